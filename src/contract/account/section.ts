@@ -1,0 +1,4 @@
+/** What the page knows of the account. */
+export interface AccountSection {
+  version: number;
+}

@@ -1,0 +1,218 @@
+import type { PnlUnit, ProtectiveLevel, Side, StoredInstrument } from "#model/clip.ts";
+
+/** What the core tells the page about capture: the helper's health, permissions, the session and the camera. */
+
+export interface CaptureBackendDescriptor {
+  id: string;
+  /** The operating system's own name for itself: "darwin", "win32", "linux"… */
+  platform: string;
+  label: string;
+  supportsCapture: boolean;
+  transport: "unix-socket" | "stdio" | "none";
+  launch: "launch-services" | "spawn" | "none";
+  screenRecordingGate: "tcc-responsible-process" | "none" | "unknown";
+  reportsPermissions: boolean;
+  unavailableReason?: string;
+}
+
+export interface BackendUnavailable {
+  reason: "no-backend-for-platform";
+  platform: string;
+  backendId: "unsupported";
+  message: string;
+}
+
+export interface HelperIdentity {
+  version: string;
+  bundleId: string;
+  bundlePath: string;
+  executablePath: string;
+  processId: number;
+  /** The helper's own screen-recording grant at the handshake. */
+  screenPermission: boolean;
+}
+
+export interface NativeEngineStatus {
+  health: "starting" | "ready" | "error" | "unavailable";
+  message?: string;
+  binaryPath?: string;
+  version?: string;
+  protocolVersion?: number;
+  lastExitReason?: string;
+  unavailable?: BackendUnavailable;
+  backend: CaptureBackendDescriptor;
+  restartCount: number;
+  /** Oldest first. */
+  recentLog: string[];
+  identity?: HelperIdentity;
+}
+
+export type AccessState = "granted" | "denied" | "restricted" | "unknown" | "not-determined";
+
+export interface PermissionSnapshot {
+  platform: string;
+  screen: AccessState;
+  accessibility: AccessState;
+  microphone: AccessState;
+  camera: AccessState;
+  /** Who vouches for `screen`. */
+  screenAuthority: "helper" | "desktop-shell" | "unknown";
+  mediaAuthority: "macos-tcc" | "windows-global" | "unknown";
+  screenDetail?: string;
+  mediaDetail?: string;
+  notApplicable?: ("screen" | "accessibility")[];
+}
+
+export const WATCHER_PHASES = [
+  "stopped",
+  "starting",
+  "watching",
+  "trade-open",
+  "unsupported",
+  "error",
+] as const;
+
+/** One scan of the chart; what could not be read is absent. */
+export interface ChartObservation {
+  observedAt?: number;
+  detected?: boolean;
+  position?: number;
+  pnl?: number;
+  currency?: PnlUnit;
+  confidence?: number;
+  evidence?: string[];
+  textSnippets?: string[];
+  recognizedTextCount?: number;
+  candidates?: ChartTextCandidate[];
+  selectionLog?: string[];
+  takeProfit?: ProtectiveLevel;
+  stopLoss?: ProtectiveLevel;
+  entryPrice?: number;
+  entryPriceTolerance?: number;
+}
+
+export interface ChartTextCandidate {
+  [field: string]: unknown;
+}
+
+export interface ChartWatcherStatus {
+  phase: (typeof WATCHER_PHASES)[number];
+  supported?: boolean;
+  sourceEligible?: boolean;
+  sourceId?: string;
+  sourceAppName?: string;
+  scanIntervalMilliseconds?: number;
+  openConfirmations?: number;
+  changeConfirmations?: number;
+  closeConfirmations?: number;
+  scansCompleted?: number;
+  positiveScans?: number;
+  ocrErrors?: number;
+  consecutivePresent?: number;
+  consecutiveAbsent?: number;
+  positionOpen?: boolean;
+  currentPosition?: number;
+  lastScanAt?: number;
+  lastMatchAt?: number;
+  lastScanDurationMilliseconds?: number;
+  lastObservation?: ChartObservation;
+  message?: string;
+}
+
+export interface WebcamStatus {
+  status: "disabled" | "recording" | "stopped" | "denied" | "unavailable" | "failed";
+  audio?: "disabled" | "recording" | "denied" | "unavailable" | "failed";
+  message?: string;
+  audioMessage?: string;
+  deviceLabel?: string;
+  bytesWritten?: number;
+  width?: number;
+  height?: number;
+}
+
+export type CapturePhase = "idle" | "arming" | "buffering" | "in-trade" | "post-roll" | "stalled" | "error";
+
+export interface CaptureStatus {
+  phase: CapturePhase;
+  message?: string;
+  sourceId?: string;
+  sourceName?: string;
+  startedAt?: string;
+  outputDirectory?: string;
+  bufferSeconds: number;
+  segmentSeconds?: number;
+  fps?: number;
+  segmentCount?: number;
+  retainedSeconds: number;
+  activeTradeId?: string;
+  framesCaptured?: number;
+  framesDropped?: number;
+  measuredFps?: number;
+  lastFrameAt?: number;
+  stalled?: boolean;
+  restartCount?: number;
+  captureBackend?: "windows-graphics-capture" | "desktop-duplication";
+  captureBackendDetail?: string;
+  captureBackendReason?: string;
+  capturesWholeScreen?: boolean;
+  encoder?: string;
+  chartWatcher: ChartWatcherStatus;
+  unavailable?: BackendUnavailable;
+  webcam?: WebcamStatus;
+}
+
+/** The smaller state from which the status pill learns whether a trade is live. */
+export interface CaptureOverlayState {
+  mode: "idle" | "watching" | "in-trade" | "processing" | "saved" | "error";
+  message?: string;
+  symbol?: string;
+  side?: Side;
+  /** Signed: negative for a short. */
+  quantity?: number;
+  pnl?: number;
+  pnlUnit?: PnlUnit;
+  takeProfit?: ProtectiveLevel;
+  stopLoss?: ProtectiveLevel;
+  tradeStartedAt?: number;
+  levelsSource?: "chart" | "manual";
+  manualLevels?: { takeProfitPrice?: number; stopLossPrice?: number; entryPrice?: number };
+  entryPrice?: number;
+  currentDirection?: Side;
+  currentQuantity?: number;
+  instrument?: StoredInstrument;
+}
+
+export interface CapturePreviewFrame {
+  sourceId: string;
+  width: number;
+  height: number;
+  capturedAt: number;
+  frameIndex: number;
+  /** A JPEG data URL. */
+  dataUrl: string;
+}
+
+export interface CaptureSource {
+  id: string;
+  kind: "window" | "screen";
+  name: string;
+  appName?: string;
+  bundleId?: string;
+  nativeWindowId?: number;
+  bounds: { x: number; y: number; width: number; height: number };
+  boundsCoordinateSpace: "physical-pixels" | "points";
+  displayId?: number;
+  isCapturable: boolean;
+  isOnScreen?: boolean;
+  isActive?: boolean;
+  discovery: "win32-enumwindows" | "win32-enumdisplaymonitors" | "coregraphics" | "screencapturekit";
+}
+
+export interface CaptureSourceList {
+  sources: CaptureSource[];
+  discovery: "screencapturekit" | "coregraphics-fallback" | "win32" | "unsupported";
+  screenPermission: boolean;
+  warning?: string;
+  unavailable?: BackendUnavailable;
+  helperIdentity?: HelperIdentity;
+}

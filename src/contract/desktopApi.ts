@@ -1,0 +1,301 @@
+import type { ClipRecord, ClipTemplate, ClipUserEdit } from "#model/clip.ts";
+import type { EditPlan } from "#model/editSegments.ts";
+import type { ExportFrameRate, ExportQuality, ExportResolutionOutcome } from "#model/exportSettings.ts";
+import type { Rect } from "#model/geometry.ts";
+import type { GuideSettings } from "#model/guides.ts";
+import type { ClipLayout } from "#model/layout.ts";
+import type { AppSettings, CameraDevice, SelectedSource } from "#model/settings.ts";
+import type { AccountSection } from "./account/section.ts";
+import type {
+  CapturePreviewFrame,
+  CaptureSourceList,
+  CaptureStatus,
+  ChartWatcherStatus,
+  NativeEngineStatus,
+  PermissionSnapshot,
+} from "./capture.ts";
+
+/** The desktop API: the only road from the page to the core. One request channel per operation, one push channel. */
+export const IPC = {
+  bootstrap: "velmora:bootstrap",
+  cloudRenderStatus: "velmora:cloud-render:status",
+  cancelCloudRender: "velmora:cloud-render:cancel",
+  listCaptureSources: "velmora:capture:list-sources",
+  captureSourceThumbnail: "velmora:capture:source-thumbnail",
+  pickCaptureRegion: "velmora:capture:pick-region",
+  refreshPermissions: "velmora:permissions:refresh",
+  requestScreenPermission: "velmora:permissions:request-screen",
+  openPermissionSettings: "velmora:permissions:open-settings",
+  startCapture: "velmora:capture:start",
+  stopCapture: "velmora:capture:stop",
+  stopTradeRecording: "velmora:capture:stop-trade",
+  updateSettings: "velmora:settings:update",
+  listCameraDevices: "velmora:camera:list-devices",
+  revealClip: "velmora:clips:reveal",
+  deleteClip: "velmora:clips:delete",
+  saveClipEdit: "velmora:clips:save-edit",
+  setClipSymbol: "velmora:clips:set-symbol",
+  getClipCloudProjectState: "velmora:clips:cloud-project-state",
+  saveClipCloudEdits: "velmora:clips:save-cloud-edits",
+  ensureClipPreview: "velmora:clips:ensure-preview",
+  ensureCloudClipSource: "velmora:clips:ensure-cloud-source",
+  ensureSegmentProxy: "velmora:clips:ensure-segment-proxy",
+  autoEdit: "velmora:clips:auto-edit",
+  mergeClips: "velmora:clips:merge",
+  previewExportPlan: "velmora:export:preview",
+  renderClip: "velmora:clips:render",
+  renderClipWithLayout: "velmora:clips:render-layout",
+  listLayouts: "velmora:layouts:list",
+  saveLayout: "velmora:layouts:save",
+  deleteLayout: "velmora:layouts:delete",
+  pickImageFile: "velmora:dialog:pick-image",
+  getDiagnostics: "velmora:diagnostics:get",
+  saveDiagnosticFrame: "velmora:diagnostics:save-frame",
+  restartNativeHelper: "velmora:native:restart",
+  event: "velmora:event",
+} as const;
+
+export type RequestKey = Exclude<keyof typeof IPC, "event">;
+
+export interface DesktopNotice {
+  level: "info" | "success" | "warning" | "error";
+  title: string;
+  message: string;
+  clipId?: string;
+}
+
+export const CLOUD_RENDER_STAGES = [
+  "checking",
+  "preparing",
+  "connecting",
+  "uploading",
+  "queued",
+  "rendering",
+  "downloading",
+  "reconnecting",
+] as const;
+export type CloudRenderStage = (typeof CLOUD_RENDER_STAGES)[number];
+
+export interface ClipProjectSyncState {
+  clipId: string;
+  state: "not-synced" | "synced" | "dirty" | "saving" | "error";
+  revision?: number;
+  latestRevision?: number;
+  error?: string;
+}
+
+export type DesktopEvent =
+  | { type: "capture-status"; payload: CaptureStatus }
+  | { type: "capture-preview"; payload: CapturePreviewFrame }
+  | { type: "native-status"; payload: NativeEngineStatus }
+  | { type: "notice"; payload: DesktopNotice }
+  | { type: "settings-changed"; payload: AppSettings }
+  | { type: "permissions"; payload: PermissionSnapshot }
+  | { type: "clip-created"; payload: ClipRecord }
+  | { type: "clip-updated"; payload: ClipRecord }
+  | { type: "clips-removed"; payload: { ids: string[]; transient?: true } }
+  | {
+      type: "render-progress";
+      payload: { clipId: string; ratio: number; stage?: CloudRenderStage | "merging" };
+    }
+  | { type: "render-progress-cleared"; payload: { clipId: string } }
+  | { type: "clip-project-sync"; payload: ClipProjectSyncState }
+  | { type: "proxy-progress"; payload: { clipId: string; key: string; ratio: number } }
+  | { type: "proxy-queue"; payload: { clipId: string; pending: number; done: number; total: number } }
+  | { type: "auto-edit-progress"; payload: { clipId: string; phase: "market" | "planning" } }
+  | { type: "layouts-changed"; payload: ClipLayout[] };
+
+export type AccountBootstrapSection =
+  ({ status: "ready" } & AccountSection) | { status: "unavailable"; version: number; reason: string };
+
+export interface ReconcileReport {
+  at: string;
+  folders: number;
+  orphanFolders: number;
+  removed: number;
+}
+
+export interface DesktopBootstrap {
+  platform: string;
+  version: string;
+  packaged: boolean;
+  permissions: PermissionSnapshot;
+  nativeEngine: NativeEngineStatus;
+  capture: CaptureStatus;
+  settings: AppSettings;
+  clips: ClipRecord[];
+  layouts: ClipLayout[];
+  account: AccountBootstrapSection;
+  library?: ReconcileReport;
+}
+
+export interface ScreenPermissionOutcome {
+  granted: boolean;
+  requiresRestart: boolean;
+  helperRestarted: boolean;
+  permissions: PermissionSnapshot;
+}
+
+export interface RegionPickResult {
+  status: "confirmed" | "cancelled" | "unavailable";
+  region?: Rect;
+  reason?: string;
+}
+
+export interface StartCaptureInput {
+  source: SelectedSource;
+  settings?: Partial<
+    Pick<
+      AppSettings,
+      | "bufferSeconds"
+      | "preRollSeconds"
+      | "postRollSeconds"
+      | "segmentSeconds"
+      | "captureFps"
+      | "microphoneEnabled"
+    >
+  >;
+  region?: Rect;
+}
+
+export interface ExportSettingsPatch {
+  exportMode?: "cloud" | "local";
+  resolution?: 1080 | 1440 | 2160;
+  quality?: ExportQuality;
+  frameRate?: ExportFrameRate;
+  includeCameraAudio?: boolean;
+  allowUpscale?: boolean;
+  revealWhenDone?: boolean;
+  postToProfile?: boolean;
+  /** Null clears the remembered folder. */
+  destinationDirectory?: string | null;
+}
+
+export type SettingsPatch = Partial<
+  Omit<AppSettings, "autoModeEnabled" | "selectedSource" | "exportSettings" | "guides">
+> & {
+  exportSettings?: ExportSettingsPatch;
+  guides?: Partial<GuideSettings>;
+};
+
+export interface AutoEditOptions {
+  targetSeconds: number;
+  slowNearLevels: boolean;
+  keepEventsRealTime: boolean;
+  maxSpeed: 16 | 32 | 50 | 100;
+}
+
+export interface AutoEditResult {
+  plan: EditPlan;
+  source: "bars" | "pnl" | "timing";
+  summary: string;
+  notes: string[];
+  overBudgetSeconds?: number;
+  /** Names the data the plan was measured from. */
+  dataSource?: string;
+}
+
+export interface ExportQualityProfile {
+  id: ExportQuality;
+  label: string;
+  description: string;
+  x264Preset: string;
+  crf: number;
+  audioBitrate: string;
+  relativeEncodeCost: number;
+  estimatedMegabitsPerSecondAtOneMegapixel: number;
+}
+
+export interface ExportPreview {
+  clipId: string;
+  resolution: ExportResolutionOutcome;
+  quality: ExportQualityProfile;
+  frameRate: ExportFrameRate;
+  outputDurationSeconds: number;
+  destinationDirectory: string;
+  fileName: string;
+  outputPath: string;
+  estimatedEncodeSeconds: number;
+  estimatedMegabytes: number;
+  warnings: string[];
+}
+
+export interface PickedImage {
+  dataUrl: string;
+  name: string;
+  bytes: number;
+}
+
+export interface DesktopDiagnostics {
+  capturedAt: string;
+  appVersion: string;
+  packaged: boolean;
+  permissions: PermissionSnapshot;
+  nativeEngine: NativeEngineStatus;
+  capture: CaptureStatus;
+  chartWatcher: ChartWatcherStatus;
+  detector?: { version: string; requirements: string[]; limitations: string[] };
+  settings: AppSettings;
+  outputDirectory?: string;
+  recentNativeLog: string[];
+  recentErrors: string[];
+  library?: ReconcileReport;
+}
+
+/** The service's list of cloud render jobs; fields not named here pass through. */
+export interface CloudRenderSnapshot {
+  jobs: { id?: string; status: string; queue?: string; [field: string]: unknown }[];
+  settings?: { cloud_rendering_enabled: boolean };
+  requirements?: unknown;
+}
+
+/** The object `velmora` of the page: one method per request key, and the listener of the pushed events. */
+export interface DesktopApi {
+  bootstrap(): Promise<DesktopBootstrap>;
+  cloudRenderStatus(): Promise<CloudRenderSnapshot>;
+  cancelCloudRender(jobId: string): Promise<void>;
+  listCaptureSources(): Promise<CaptureSourceList>;
+  captureSourceThumbnail(sourceId: string, maxWidth?: number): Promise<string>;
+  pickCaptureRegion(request: { sourceId: string; initial?: Rect }): Promise<RegionPickResult>;
+  refreshPermissions(): Promise<PermissionSnapshot>;
+  requestScreenPermission(): Promise<ScreenPermissionOutcome>;
+  openPermissionSettings(kind: "screen" | "accessibility" | "microphone" | "camera"): Promise<void>;
+  startCapture(input: StartCaptureInput): Promise<CaptureStatus>;
+  stopCapture(): Promise<CaptureStatus>;
+  stopTradeRecording(): Promise<boolean>;
+  updateSettings(patch: SettingsPatch): Promise<AppSettings>;
+  listCameraDevices(): Promise<CameraDevice[]>;
+  revealClip(id: string): Promise<boolean>;
+  deleteClip(id: string): Promise<boolean>;
+  saveClipEdit(id: string, edit: ClipUserEdit): Promise<ClipRecord>;
+  setClipSymbol(
+    id: string,
+    symbol: string,
+  ): Promise<{ clip: ClipRecord; cloud: "updated" | "failed" | "not-synced" }>;
+  getClipCloudProjectState(id: string): Promise<ClipProjectSyncState>;
+  saveClipCloudEdits(id: string, options?: { replaceLatest?: boolean }): Promise<ClipProjectSyncState>;
+  ensureClipPreview(id: string): Promise<ClipRecord>;
+  ensureCloudClipSource(id: string): Promise<ClipRecord>;
+  ensureSegmentProxy(
+    id: string,
+    segment: { start: number; end: number; speed: number },
+  ): Promise<{ path: string }>;
+  autoEdit(id: string, options: AutoEditOptions): Promise<AutoEditResult>;
+  mergeClips(ids: string[]): Promise<{ clipId: string }>;
+  previewExportPlan(
+    id: string,
+    settings?: ExportSettingsPatch,
+    target?: { template?: ClipTemplate; layoutId?: string },
+  ): Promise<ExportPreview>;
+  renderClip(id: string, template: ClipTemplate, settings?: ExportSettingsPatch): Promise<ClipRecord>;
+  renderClipWithLayout(id: string, layoutId: string, settings?: ExportSettingsPatch): Promise<ClipRecord>;
+  listLayouts(): Promise<ClipLayout[]>;
+  saveLayout(layout: Partial<ClipLayout> & { id: string; name: string }): Promise<ClipLayout[]>;
+  deleteLayout(id: string): Promise<ClipLayout[]>;
+  pickImageFile(): Promise<PickedImage | null>;
+  getDiagnostics(): Promise<DesktopDiagnostics>;
+  saveDiagnosticFrame(): Promise<string>;
+  restartNativeHelper(): Promise<NativeEngineStatus>;
+  /** Returns the function that removes exactly this subscription. */
+  onEvent(listener: (event: DesktopEvent) => void): () => void;
+}

@@ -1,0 +1,330 @@
+/**
+ * What the core needs of a desktop, whatever draws the windows. One folder beside this file implements it
+ * for each kind of desktop; what a desktop cannot do it says (`supports`), it never pretends.
+ */
+
+export interface Point {
+  x: number;
+  y: number;
+}
+export interface Bounds extends Point {
+  width: number;
+  height: number;
+}
+
+/** Removes the listener it was returned for. */
+export type Unsubscribe = () => void;
+
+export type ShellCapability =
+  | "tray"
+  | "content-protection"
+  | "login-item"
+  | "keychain"
+  | "global-shortcuts"
+  | "click-through"
+  | "always-on-top"
+  | "cursor-position"
+  | "auto-update";
+
+export interface ShellInfo {
+  /** The operating system's own identifier: "darwin", "win32", "linux"… */
+  platform: NodeJS.Platform;
+  systemVersion: string;
+  /** An installed build; false in a development run. */
+  packaged: boolean;
+  version: string;
+  /** Where an installed build keeps its programs; absent in a development run. */
+  resourcesPath?: string;
+  /** The built page's folder; its `index.html` is the application's page. */
+  pageFolder: string;
+}
+
+export type ShellFolder = "userData" | "videos" | "pictures" | "temp" | "logs";
+
+export interface ShellEvents {
+  /** Another start of the program; carries what that start handed over. */
+  "second-instance": (handedOver: unknown) => void;
+  "all-windows-closed": () => void;
+  /** Someone asked the application to quit; `hold` keeps it running until `quit` or `exit` is called again. */
+  "quit-requested": (request: { hold(): void }) => void;
+  "window-focus": (window: ShellWindow) => void;
+  /** The user pressed the application's icon or one of its windows (macOS). */
+  activate: () => void;
+}
+
+export interface Shell {
+  readonly info: ShellInfo;
+  folder(name: ShellFolder): string;
+  supports(capability: ShellCapability): boolean;
+
+  on<E extends keyof ShellEvents>(event: E, listener: ShellEvents[E]): Unsubscribe;
+  /** False when another instance holds the lock: it has received `handOver`, and this process should end. */
+  acquireSingleInstance(handOver: unknown): Promise<boolean>;
+  whenReady(): Promise<void>;
+  /** Asks to quit; "quit-requested" listeners may hold it. */
+  quit(): void;
+  /** Ends the process now, asking nobody. */
+  exit(code: number): void;
+  setLoginItem(openAtLogin: boolean): void;
+  /** Windows: the identity under which the task bar groups the application. Elsewhere nothing. */
+  setAppUserModelId(id: string): void;
+
+  /** Blocks until it is dismissed, and works before the shell is ready. */
+  showErrorBox(title: string, message: string): void;
+  showMessageBox(options: MessageBoxOptions, parent?: ShellWindow): Promise<MessageBoxAnswer>;
+  showOpenDialog(options: OpenDialogOptions, parent?: ShellWindow): Promise<{ paths: string[] }>;
+
+  openExternal(address: string): Promise<void>;
+  /** Opens a file with the system's default program; rejects with the system's reason. */
+  openPath(path: string): Promise<void>;
+  revealInFolder(path: string): void;
+
+  createWindow(options: WindowOptions): ShellWindow;
+  windows(): ShellWindow[];
+
+  /** Before the shell is ready: addresses `<scheme>://…` are secure, streamable and fetchable by every page. */
+  registerMediaScheme(scheme: string): void;
+  handleMediaScheme(scheme: string, handler: (request: MediaRequest) => Promise<MediaResponse>): void;
+  /** Rules of a page session: the default one, or the named partition of its own. */
+  session(partition?: string): PageSession;
+
+  displays(): Display[];
+  onDisplaysChanged(listener: (change: DisplayChange) => void): Unsubscribe;
+  /** Absent when this desktop does not tell. */
+  cursorPosition(): Point | undefined;
+  /** Physical pixels to points; only Windows needs it. */
+  physicalToPoints?(rect: Bounds): Bounds;
+
+  /** False when the system refused the shortcut. */
+  registerShortcut(accelerator: string, pressed: () => void): boolean;
+  unregisterShortcut(accelerator: string): void;
+
+  /** Absent on a desktop without a tray. */
+  createTray?(options: TrayOptions): Tray;
+
+  mediaAccessStatus(kind: "screen" | "microphone" | "camera"): string;
+  /** macOS asks the user; elsewhere the current state decides. */
+  askForMediaAccess(kind: "microphone" | "camera"): Promise<boolean>;
+
+  readonly keychain: Keychain;
+  /** Absent where the application does not update itself. */
+  readonly updater?: Updater;
+}
+
+export interface MessageBoxOptions {
+  type: "info" | "warning" | "error" | "question";
+  title: string;
+  message: string;
+  detail?: string;
+  buttons: string[];
+  defaultId?: number;
+  /** The answer when the box is dismissed. */
+  cancelId?: number;
+  /** Buttons stay plain instead of becoming Windows command links. */
+  noLink?: boolean;
+}
+export interface MessageBoxAnswer {
+  response: number;
+}
+
+export interface OpenDialogOptions {
+  title: string;
+  kind: "file" | "folder";
+  filters?: { name: string; extensions: string[] }[];
+}
+
+export interface WindowOptions {
+  title: string;
+  width: number;
+  height: number;
+  x?: number;
+  y?: number;
+  minWidth?: number;
+  minHeight?: number;
+  /** Shown at creation; default false. */
+  show?: boolean;
+  frame?: boolean;
+  transparent?: boolean;
+  hasShadow?: boolean;
+  resizable?: boolean;
+  movable?: boolean;
+  minimizable?: boolean;
+  maximizable?: boolean;
+  fullscreenable?: boolean;
+  closable?: boolean;
+  focusable?: boolean;
+  alwaysOnTop?: boolean;
+  skipTaskbar?: boolean;
+  acceptFirstMouse?: boolean;
+  /** macOS: a panel that does not activate the application. */
+  panel?: boolean;
+  roundedCorners?: boolean;
+  backgroundColor?: string;
+  /** Path of a PNG. */
+  icon?: string;
+  titleBar?: {
+    style: "default" | "hidden" | "hidden-inset";
+    buttonPosition?: Point;
+    overlay?: { color: string; symbolColor: string; height: number };
+  };
+  /** The system's material behind the page. */
+  material?: "mica" | "under-window";
+  /**
+   * The page's bridge: the objects that stand on its `window` before its own scripts run. Every method is an
+   * asynchronous request on a channel, every `on…` a subscription to a pushed channel.
+   */
+  bridge?: BridgeDefinition;
+  partition?: string;
+  /** Timers and drawing go on at full speed while the window is hidden. */
+  backgroundThrottling?: boolean;
+  /** Never shown to anyone: a page that only works, such as the camera's. */
+  hiddenPage?: boolean;
+}
+
+/** Object name → method name → channel. */
+export type BridgeDefinition = Record<
+  string,
+  Record<string, { request: string } | { send: string } | { subscribe: string }>
+>;
+
+export interface PageFrame {
+  url: string;
+  topLevel: boolean;
+}
+/** Answers one request of a page; what it throws rejects the page's promise with the same message. */
+export type RequestHandler = (frame: PageFrame | undefined, args: unknown[]) => unknown;
+
+export interface WindowEvents {
+  "ready-to-show": () => void;
+  closed: () => void;
+  focus: () => void;
+  blur: () => void;
+  moved: () => void;
+  "load-finished": () => void;
+  "load-failed": (reason: string) => void;
+  /** The page's process ended by itself. */
+  crashed: (reason: string) => void;
+  /** One line the page wrote to its console. */
+  console: (text: string) => void;
+}
+
+export interface ShellWindow {
+  readonly id: number;
+  on<E extends keyof WindowEvents>(event: E, listener: WindowEvents[E]): Unsubscribe;
+  /** An address, or a page of the application's own files. */
+  loadUrl(url: string): Promise<void>;
+  /** A file of the application's own page folder, such as "index.html". */
+  loadPage(file: string): Promise<void>;
+  /** A self-contained document kept in memory; it reaches nothing but itself. */
+  loadDocument(html: string): Promise<void>;
+  url(): string;
+  /** Decides about a navigation that the page asks for; "deny" is the default. */
+  onNavigate(decide: (address: string) => "allow" | "deny"): void;
+  /** Told of every window that the page asks to open; none is ever opened. */
+  onOpenRequest(listener: (address: string) => void): void;
+
+  /** Requests of this window's page on `channel`. */
+  handle(channel: string, handler: RequestHandler): Unsubscribe;
+  /** One-way messages of this window's page on `channel`. */
+  receive(channel: string, listener: (...args: unknown[]) => void): Unsubscribe;
+  send(channel: string, payload: unknown): void;
+  /** Runs a script in the page and answers its result. */
+  run(script: string, options?: { userGesture?: boolean }): Promise<unknown>;
+  /** A PNG of what the page shows. */
+  capture(): Promise<Buffer>;
+
+  show(): void;
+  showInactive(): void;
+  hide(): void;
+  focus(): void;
+  blur(): void;
+  minimize(): void;
+  restore(): void;
+  close(): void;
+  destroy(): void;
+  isVisible(): boolean;
+  isMinimized(): boolean;
+  isDestroyed(): boolean;
+  isFocused(): boolean;
+
+  bounds(): Bounds;
+  setBounds(bounds: Bounds): void;
+  setPosition(x: number, y: number): void;
+  setFocusable(focusable: boolean): void;
+  /** Click-through: the window takes no clicks; `forwardMoves` still lets its page see the pointer move. */
+  setIgnoreMouse(ignore: boolean, forwardMoves?: boolean): void;
+  setAlwaysOnTop(onTop: boolean, level?: "floating" | "screen-saver"): void;
+  setContentProtection(hidden: boolean): void;
+  setVisibleOnAllWorkspaces(visible: boolean): void;
+}
+
+export interface MediaRequest {
+  url: string;
+  /** Lower-cased names. */
+  headers: Record<string, string>;
+}
+export interface MediaResponse {
+  status: number;
+  headers: Record<string, string>;
+  body: string | NodeJS.ReadableStream;
+}
+
+export type PagePermission = "camera" | "microphone" | "clipboard-write" | "other";
+export interface PageSession {
+  /** Decides every permission request and check of the session's pages. */
+  setPermissionRule(rule: (permission: PagePermission) => boolean): void;
+  /** Headers laid over every response that the session's pages receive. */
+  setResponseHeaders(headers: Record<string, string>): void;
+}
+
+export interface Display {
+  id: number;
+  bounds: Bounds;
+  workArea: Bounds;
+  scaleFactor: number;
+}
+export type DisplayChange = "added" | "removed" | "metrics-changed";
+
+export type MenuItem =
+  | { type: "item"; label: string; enabled?: boolean; click: () => void }
+  | { type: "separator" }
+  | { type: "quit"; label?: string };
+export interface TrayOptions {
+  /** PNG or SVG data URL. */
+  icon: string;
+  iconSize: number;
+  templateIcon?: boolean;
+  tooltip: string;
+  click: () => void;
+}
+export interface Tray {
+  setMenu(items: MenuItem[]): void;
+  destroy(): void;
+}
+
+/** Encrypts small secrets with a key that the operating system keeps for the user. */
+export interface Keychain {
+  isAvailable(): boolean;
+  /** The secret store in use, or "basic_text" or "unknown" when secrets would not really be protected. */
+  backend(): string;
+  encrypt(text: string): Promise<Buffer>;
+  decrypt(data: Buffer): Promise<string>;
+}
+
+export interface UpdaterEvents {
+  checking: () => void;
+  available: (version: string) => void;
+  progress: (percent: number) => void;
+  "not-available": () => void;
+  downloaded: (version: string) => void;
+  error: (error: Error) => void;
+}
+/** Downloads what it finds at once; installs only when told. */
+export interface Updater {
+  on<E extends keyof UpdaterEvents>(event: E, listener: UpdaterEvents[E]): Unsubscribe;
+  /** Resolves when the check and the download it started have ended. */
+  check(): Promise<void>;
+  cancelInstall(): void;
+  /** Ends the application, installs silently and starts the new version. */
+  installAndRestart(): void;
+}

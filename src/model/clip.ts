@@ -1,0 +1,338 @@
+import { z } from "zod";
+import { editSegmentSchema } from "./editSegments.ts";
+import {
+  exportFrameRateSchema,
+  exportQualitySchema,
+  exportResolutionOutcomeSchema,
+  exportSettingsSchema,
+} from "./exportSettings.ts";
+import { regionRectSchema, webcamPlacementSchema } from "./geometry.ts";
+
+/**
+ * The clip record. Every stored record is read through `clipSchema`, which drops keys it does not list:
+ * a new field is added here or it is lost at the next start.
+ */
+
+const nonEmpty = z.string().min(1);
+/** ISO-8601 UTC, with milliseconds as written. */
+const time = nonEmpty;
+
+export const PNL_UNITS = ["USD", "EUR", "GBP", "TICKS", "PIPS", "POINTS", "PERCENT"] as const;
+export const pnlUnitSchema = z.enum(PNL_UNITS);
+export type PnlUnit = z.infer<typeof pnlUnitSchema>;
+
+export const sideSchema = z.enum(["long", "short"]);
+export type Side = z.infer<typeof sideSchema>;
+
+export const protectiveLevelSchema = z.object({
+  value: z.number(),
+  unit: pnlUnitSchema,
+  /** The label as the chart shows it. */
+  text: z.string().optional(),
+});
+export type ProtectiveLevel = z.infer<typeof protectiveLevelSchema>;
+
+export const storedInstrumentSchema = z.object({
+  kind: z.enum(["futures", "futures-unknown", "crypto", "forex", "stock"]),
+  root: z.string().optional(),
+  label: z.string(),
+  pointValue: z.number().optional(),
+  currency: pnlUnitSchema.optional(),
+  tickSize: z.number().optional(),
+});
+export type StoredInstrument = z.infer<typeof storedInstrumentSchema>;
+
+export const levelsSchema = z.object({
+  source: z.enum(["chart", "manual"]),
+  entryPrice: z.number().optional(),
+  takeProfitPrice: z.number().optional(),
+  stopLossPrice: z.number().optional(),
+  instrument: storedInstrumentSchema.optional(),
+});
+export type TradeLevels = z.infer<typeof levelsSchema>;
+
+export const segmentRefSchema = z.object({
+  path: nonEmpty,
+  /** The fragmented-MP4 initialisation segment that must be placed before `path`. */
+  initializationPath: nonEmpty,
+  /** Epoch seconds of the first and last frame. */
+  startedAt: z.number(),
+  endedAt: z.number(),
+  durationSeconds: z.number(),
+});
+export type SegmentRef = z.infer<typeof segmentRefSchema>;
+
+export const markerSchema = z.object({
+  id: nonEmpty,
+  type: z.enum(["setup", "entry", "add", "partial", "danger", "reversal", "exit"]),
+  /** Seconds from the clip's first frame. */
+  offsetSeconds: z.number(),
+  label: z.string(),
+});
+export type ClipMarker = z.infer<typeof markerSchema>;
+
+export const pnlSampleSchema = z.object({ atSeconds: z.number(), pnl: z.number(), unit: pnlUnitSchema });
+export type PnlSample = z.infer<typeof pnlSampleSchema>;
+
+export const levelSampleSchema = z.object({
+  atSeconds: z.number(),
+  takeProfit: protectiveLevelSchema.optional(),
+  stopLoss: protectiveLevelSchema.optional(),
+});
+export type LevelSample = z.infer<typeof levelSampleSchema>;
+
+export const CLIP_TEMPLATES = ["clean", "vertical", "story", "square"] as const;
+export const templateSchema = z.enum(CLIP_TEMPLATES);
+export type ClipTemplate = z.infer<typeof templateSchema>;
+
+export const EXPORT_ASPECTS = ["9:16", "4:5", "1:1", "16:9", "original"] as const;
+export const exportAspectSchema = z.enum(EXPORT_ASPECTS);
+export type ExportAspect = z.infer<typeof exportAspectSchema>;
+
+export const exportOutcomeSchema = z.object({
+  settings: exportSettingsSchema,
+  resolution: exportResolutionOutcomeSchema,
+  frameRate: exportFrameRateSchema,
+  quality: exportQualitySchema,
+  outputPath: nonEmpty,
+  fileBytes: z.number(),
+  encodeSeconds: z.number(),
+  completedAt: time,
+  pipeline: z.enum(["chunked", "legacy"]).optional(),
+  warnings: z.array(z.string()).optional(),
+});
+export type ExportOutcome = z.infer<typeof exportOutcomeSchema>;
+
+export const textOverlaySchema = z.object({
+  id: nonEmpty,
+  text: z.string(),
+  startSeconds: z.number(),
+  endSeconds: z.number(),
+  position: z.enum(["top", "center", "bottom"]),
+  x: z.number().optional(),
+  y: z.number().optional(),
+  color: z.string().optional(),
+  backgroundColor: z.string().optional(),
+  fontFamily: z.string().optional(),
+  fontWeight: z.enum(["normal", "bold"]).optional(),
+  fontSize: z.number().optional(),
+});
+export type TextOverlay = z.infer<typeof textOverlaySchema>;
+
+const elementBase = { id: nonEmpty, trackId: nonEmpty, startSeconds: z.number(), endSeconds: z.number() };
+
+export const storedElementSchema = z.discriminatedUnion("kind", [
+  z.object({
+    kind: z.literal("text"),
+    ...elementBase,
+    content: z.string(),
+    style: z.object({
+      color: z.string(),
+      backgroundColor: z.string(),
+      fontFamily: z.string(),
+      fontWeight: z.enum(["normal", "bold"]),
+      fontSize: z.number(),
+    }),
+    position: z.object({ x: z.number(), y: z.number() }),
+  }),
+  z.object({ kind: z.literal("webcam"), ...elementBase, placement: webcamPlacementSchema.optional() }),
+  z.object({
+    kind: z.literal("region"),
+    ...elementBase,
+    source: regionRectSchema,
+    frame: regionRectSchema,
+    style: z.object({
+      cornerRadius: z.number(),
+      shadow: z.boolean(),
+      borderColor: z.string(),
+      borderWidth: z.number(),
+    }),
+  }),
+]);
+export type StoredElement = z.infer<typeof storedElementSchema>;
+
+/** The user's saved edit. Reading is looser than the request that saves it, so no earlier edit is lost. */
+export const userEditSchema = z.object({
+  selectedLayoutId: z.string().min(1).max(200).optional(),
+  sourceDurationSeconds: z.number(),
+  estimatedDurationSeconds: z.number(),
+  segments: z.array(editSegmentSchema),
+  overlays: z.array(textOverlaySchema),
+  aspect: exportAspectSchema.optional(),
+  webcam: z
+    .object({
+      startSeconds: z.number(),
+      endSeconds: z.number(),
+      hidden: z.boolean().optional(),
+      placement: webcamPlacementSchema.optional(),
+    })
+    .optional(),
+  tracks: z
+    .array(z.object({ id: nonEmpty, kind: z.enum(["video", "webcam", "element"]), name: z.string() }))
+    .optional(),
+  elements: z.array(storedElementSchema).optional(),
+  updatedAt: time,
+});
+export type ClipUserEdit = z.infer<typeof userEditSchema>;
+
+export const vaultSchema = z.object({
+  directory: nonEmpty,
+  adoptedAt: time,
+  fileCount: z.number(),
+  sourceBytes: z.number(),
+  cameraCopied: z.boolean(),
+  warnings: z.array(z.string()).optional(),
+});
+export type ClipVaultInfo = z.infer<typeof vaultSchema>;
+
+export const mergePartSchema = z.object({
+  clipId: nonEmpty,
+  offsetSeconds: z.number(),
+  durationSeconds: z.number(),
+  timeline: z.array(z.object({ startedAt: z.number(), endedAt: z.number(), durationSeconds: z.number() })),
+  symbol: z.string(),
+  side: sideSchema,
+  quantity: z.number(),
+  pnl: z.number().optional(),
+  pnlUnit: pnlUnitSchema.optional(),
+  openedAt: time,
+  closedAt: time,
+  takeProfit: protectiveLevelSchema.optional(),
+  stopLoss: protectiveLevelSchema.optional(),
+  levels: levelsSchema.optional(),
+  detectedEntryPrice: z.number().optional(),
+  detectedExitPrice: z.number().optional(),
+});
+export type MergePart = z.infer<typeof mergePartSchema>;
+
+export const mergeInfoSchema = z.object({
+  mergedAt: time,
+  parts: z.array(mergePartSchema).min(1),
+  join: z.enum(["copy", "normalized"]),
+  warnings: z.array(z.string()).optional(),
+});
+export type MergeInfo = z.infer<typeof mergeInfoSchema>;
+
+const sha256 = z.string().regex(/^[0-9a-fA-F]{64}$/);
+
+export const clipSchema = z.object({
+  cloudProject: z
+    .object({
+      accountId: nonEmpty,
+      revision: z.int().min(1).optional(),
+      savedEditFingerprint: z.string().optional(),
+      localEditsPending: z.boolean(),
+    })
+    .optional(),
+  cloudSource: z
+    .object({
+      accountId: nonEmpty,
+      remote: z.literal(true),
+      downloadState: z.enum(["pending", "downloading", "ready", "failed"]),
+      downloadedBytes: z.number().min(0).optional(),
+      totalBytes: z.number().min(0).optional(),
+      latestProjectRevision: z.int().min(1).optional(),
+      versionUpdate: z.boolean().optional(),
+      error: z.string().optional(),
+      sourceJobId: z.string().optional(),
+      projectRevision: z.int().min(0).optional(),
+      sourceSha256: sha256.optional(),
+      cameraSha256: sha256.optional(),
+    })
+    .optional(),
+  detectedEntryPrice: z.number().optional(),
+  detectedExitPrice: z.number().optional(),
+  id: nonEmpty,
+  symbol: z.string(),
+  /** Set when the user named the symbol by hand; the chart's reading no longer replaces it. */
+  symbolEditedAt: time.optional(),
+  /** The side the trade opened on; a reversal is a marker inside the clip. */
+  side: sideSchema,
+  /** The largest size the trade reached. */
+  quantity: z.number(),
+  pnl: z.number().optional(),
+  pnlUnit: pnlUnitSchema.optional(),
+  openedAt: time,
+  closedAt: time,
+  /** Length of the recorded footage. */
+  durationSeconds: z.number(),
+  /** The recorded fragments in time order; empty until the footage has landed. */
+  segments: z.array(segmentRefSchema),
+  hasGaps: z.boolean(),
+  takeProfit: protectiveLevelSchema.optional(),
+  stopLoss: protectiveLevelSchema.optional(),
+  levels: levelsSchema.optional(),
+  pnlTimeline: z.array(pnlSampleSchema).optional(),
+  levelTimeline: z.array(levelSampleSchema).optional(),
+  /** The part of the source the clip was framed with; absent: all of it. */
+  region: regionRectSchema.optional(),
+  recordedSize: z.object({ width: z.number().positive(), height: z.number().positive() }).optional(),
+  webcamPath: z.string().optional(),
+  /** Camera start relative to the clip's first frame; negative when the camera was already rolling. */
+  webcamOffsetSeconds: z.number().optional(),
+  webcamHasAudio: z.boolean().optional(),
+  userEdit: userEditSchema.optional(),
+  lastExport: exportOutcomeSchema.optional(),
+  /** The layout of the last export; absent when it used a template. */
+  layoutId: z.string().optional(),
+  /** The clip's own folder, once its media was copied there. */
+  vault: vaultSchema.optional(),
+  /** An unreadable descriptor is dropped alone; the rest of the clip loads. */
+  merge: mergeInfoSchema.optional().catch(undefined),
+  /** A playable video of the whole clip. */
+  rawPath: z.string().optional(),
+  exportPath: z.string().optional(),
+  manifestPath: z.string().optional(),
+  thumbnailPath: z.string().optional(),
+  template: templateSchema,
+  markers: z.array(markerSchema),
+  autoEdit: z
+    .object({
+      sourceDurationSeconds: z.number(),
+      estimatedDurationSeconds: z.number(),
+      segments: z.array(editSegmentSchema),
+    })
+    .optional(),
+  detection: z
+    .object({
+      source: z.literal("tradingview-position-label"),
+      confidence: z.number().optional(),
+      evidence: z.array(z.string()).optional(),
+    })
+    .optional(),
+  verified: z
+    .object({
+      durationSeconds: z.number(),
+      width: z.number(),
+      height: z.number(),
+      codec: z.string(),
+      frameCount: z.number().optional(),
+    })
+    .optional(),
+  status: z.enum(["raw", "ready", "rendering", "failed"]),
+  /** Token of the export that started last; results that carry another token are ignored. */
+  renderRevision: z.string().max(80).optional(),
+  failureReason: z.string().optional(),
+});
+export type ClipRecord = z.infer<typeof clipSchema>;
+export type ClipStatus = ClipRecord["status"];
+
+/** What the running trade is, kept so that a crash does not turn it into an anonymous recording. */
+export const openTradeSnapshotSchema = z.strictObject({
+  sessionId: nonEmpty,
+  clipId: nonEmpty,
+  symbol: nonEmpty,
+  side: sideSchema,
+  quantity: z.number(),
+  /** Null when the chart never showed it legibly; never a guess. */
+  entryPrice: z.number().nullable(),
+  openedAt: time,
+  markers: z.array(markerSchema),
+  pnl: z.number().optional(),
+  pnlUnit: pnlUnitSchema.optional(),
+  takeProfit: protectiveLevelSchema.optional(),
+  stopLoss: protectiveLevelSchema.optional(),
+  levels: levelsSchema.optional(),
+  updatedAt: time,
+});
+export type OpenTradeSnapshot = z.infer<typeof openTradeSnapshotSchema>;

@@ -1,0 +1,24 @@
+import { z } from "zod";
+
+/** Regions, boxes and crops are fractions 0 to 1 of their canvas or source. */
+export const regionRectSchema = z.object({
+  x: z.number(),
+  y: z.number(),
+  width: z.number(),
+  height: z.number(),
+});
+export type Rect = z.infer<typeof regionRectSchema>;
+
+export interface Size {
+  width: number;
+  height: number;
+}
+
+/** Where the camera's picture sits; bounds are applied when it is drawn, not when it is read. */
+export const webcamPlacementSchema = z.object({
+  frame: regionRectSchema,
+  source: regionRectSchema.optional(),
+  cornerRadius: z.number().optional(),
+  fit: z.enum(["cover", "contain"]).optional(),
+});
+export type WebcamPlacement = z.infer<typeof webcamPlacementSchema>;

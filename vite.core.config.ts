@@ -1,0 +1,15 @@
+import { defineConfig } from "vite";
+
+/** Everything that runs in Node: the application's core and the programs that stand in for the outside world. */
+export default defineConfig({
+  build: {
+    ssr: true,
+    target: "node20",
+    outDir: "dist/node",
+    emptyOutDir: true,
+    rollupOptions: {
+      input: { main: "src/core/main.ts" },
+      output: { entryFileNames: "[name].js" },
+    },
+  },
+});
