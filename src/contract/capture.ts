@@ -30,6 +30,12 @@ export interface HelperIdentity {
   processId: number;
   /** The helper's own screen-recording grant at the handshake. */
   screenPermission: boolean;
+  accessibilityPermission: boolean;
+  /** macOS: the process that the system holds responsible for the helper's privacy decisions. */
+  responsibleProcessId?: number;
+  responsibleName?: string;
+  responsibleBundleId?: string;
+  launchMode: "launch-services" | "direct-spawn" | "stdio";
 }
 
 export interface NativeEngineStatus {
