@@ -1,0 +1,34 @@
+/** `npm run bench [-- NAME]`: one line per figure: name, value, unit, the value it is compared with, ratio. */
+import { readdirSync } from "node:fs";
+import { join } from "node:path";
+import { runnerImport } from "vite";
+import { build } from "./build.mjs";
+import { root, setUp } from "./setup.mjs";
+
+setUp();
+await build();
+
+const wanted = process.argv[2];
+const files = ["src", "simulators", "tests"]
+  .flatMap((folder) =>
+    readdirSync(join(root, folder), { recursive: true }).map((file) => join(root, folder, file)),
+  )
+  .filter((file) => file.endsWith(".bench.ts"))
+  .sort();
+
+let found = false;
+for (const file of files) {
+  const { module } = await runnerImport(file);
+  for (const [name, measure] of Object.entries(module.figures)) {
+    if (wanted && wanted !== name) continue;
+    found = true;
+    const { value, unit, baseline } = await measure();
+    console.log(
+      [name, value.toFixed(1), unit, baseline.toFixed(1), (value / baseline).toFixed(2)].join("\t"),
+    );
+  }
+}
+if (!found) {
+  console.error(`There is no figure named ${wanted}.`);
+  process.exitCode = 1;
+}

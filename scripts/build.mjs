@@ -1,0 +1,49 @@
+/** Builds the page and the programs that run in Node, each only when something it is made of has changed. */
+import { spawn } from "node:child_process";
+import { createHash } from "node:crypto";
+import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { fail, root } from "./setup.mjs";
+
+const TARGETS = [
+  { name: "page", output: "dist/page/index.html", sources: ["src/page", "src/model", "src/contract"] },
+  { name: "core", output: "dist/node/main.js", sources: ["src", "simulators"] },
+];
+
+function fingerprint(paths) {
+  const hash = createHash("sha256");
+  const add = (path) => {
+    const facts = statSync(path);
+    if (facts.isDirectory()) for (const name of readdirSync(path).sort()) add(join(path, name));
+    else hash.update(`${path}\0${facts.size}\0${facts.mtimeMs}\n`);
+  };
+  for (const path of paths) add(join(root, path));
+  return hash.digest("hex");
+}
+
+function vite(config) {
+  return new Promise((resolve) => {
+    const child = spawn(
+      process.execPath,
+      [join(root, "node_modules/vite/bin/vite.js"), "build", "--config", config, "--logLevel", "warn"],
+      { cwd: root, stdio: "inherit" },
+    );
+    child.on("close", resolve);
+  });
+}
+
+export async function build() {
+  const cache = join(root, ".cache");
+  mkdirSync(cache, { recursive: true });
+  await Promise.all(
+    TARGETS.map(async ({ name, output, sources }) => {
+      const config = `vite.${name}.config.ts`;
+      const stamp = join(cache, `built-${name}`);
+      const state = fingerprint([...sources, config, "package-lock.json"]);
+      if (existsSync(join(root, output)) && existsSync(stamp) && readFileSync(stamp, "utf8") === state)
+        return;
+      if ((await vite(config)) !== 0) fail(`The ${name} could not be built; the reason stands above.`);
+      writeFileSync(stamp, state);
+    }),
+  );
+}

@@ -1,0 +1,118 @@
+/**
+ * Installs what is missing: npm packages, and on Linux the programs and fonts that the application calls.
+ * Runs before anything else is installed, so it uses Node alone. A second run finds everything in place.
+ */
+import { spawnSync } from "node:child_process";
+import { createHash } from "node:crypto";
+import { accessSync, constants, existsSync, readFileSync, writeFileSync } from "node:fs";
+import { delimiter, join } from "node:path";
+import { fileURLToPath } from "node:url";
+
+export const root = fileURLToPath(new URL("..", import.meta.url));
+
+const onWindows = process.platform === "win32";
+const onMac = process.platform === "darwin";
+
+export function run(command, args, options = {}) {
+  const result = spawnSync(command, args, { cwd: root, stdio: "inherit", shell: onWindows, ...options });
+  return result.status ?? 1;
+}
+
+function onPath(program) {
+  const names = onWindows ? [`${program}.exe`, `${program}.cmd`] : [program];
+  return (process.env.PATH ?? "").split(delimiter).some((folder) =>
+    names.some((name) => {
+      try {
+        accessSync(join(folder, name), constants.X_OK);
+        return true;
+      } catch {
+        return false;
+      }
+    }),
+  );
+}
+
+const BROWSERS = {
+  darwin: [
+    "/Applications/Google Chrome.app",
+    "/Applications/Chromium.app",
+    "/Applications/Microsoft Edge.app",
+  ],
+  win32: [
+    `${process.env.PROGRAMFILES}\\Google\\Chrome\\Application\\chrome.exe`,
+    `${process.env["PROGRAMFILES(X86)"]}\\Microsoft\\Edge\\Application\\msedge.exe`,
+  ],
+};
+const hasBrowser = () =>
+  Boolean(process.env.VELMORA_CHROMIUM) ||
+  ["chromium", "chromium-browser", "google-chrome"].some(onPath) ||
+  (BROWSERS[process.platform] ?? []).some((path) => existsSync(path));
+
+const hasFont = (file) => () => existsSync(`/usr/share/fonts/truetype/${file}`);
+
+/** What the application calls, with the Debian package that brings it. */
+const NEEDS = [
+  { name: "FFmpeg", package: "ffmpeg", present: () => onPath("ffmpeg") && onPath("ffprobe") },
+  { name: "Chromium", package: "chromium", present: hasBrowser },
+  ...(process.platform === "linux"
+    ? [
+        { name: "the Liberation fonts", package: "fonts-liberation", present: hasFont("liberation") },
+        { name: "the DejaVu fonts", package: "fonts-dejavu-core", present: hasFont("dejavu") },
+      ]
+    : []),
+];
+
+function installPackages() {
+  const lock = createHash("sha256")
+    .update(readFileSync(join(root, "package-lock.json")))
+    .digest("hex");
+  const stamp = join(root, "node_modules", ".installed-lock");
+  if (existsSync(stamp) && readFileSync(stamp, "utf8") === lock) return;
+  console.log("Installing packages…");
+  if (run("npm", ["ci", "--no-fund", "--no-audit", "--loglevel=error"]) !== 0) {
+    fail("The packages could not be installed. Check the connection and run the same command again.");
+  }
+  writeFileSync(stamp, lock);
+}
+
+function installPrograms() {
+  const missing = NEEDS.filter((need) => !need.present());
+  if (missing.length === 0) return;
+  const names = missing.map((need) => need.name).join(", ");
+  const packages = missing.map((need) => need.package);
+  const isRoot = process.getuid?.() === 0;
+  const maySudo = !isRoot && onPath("sudo") && run("sudo", ["-n", "true"], { stdio: "ignore" }) === 0;
+  if (onPath("apt-get") && (isRoot || maySudo)) {
+    console.log(`Installing ${names}…`);
+    const [program, ...before] = [
+      ...(isRoot ? [] : ["sudo"]),
+      "env",
+      "DEBIAN_FRONTEND=noninteractive",
+      "apt-get",
+      "-qq",
+    ];
+    const apt = (...args) => run(program, [...before, ...args], { stdio: ["ignore", "ignore", "inherit"] });
+    apt("update");
+    apt("install", "-y", "--no-install-recommends", ...packages);
+  } else if (onMac && onPath("brew")) {
+    for (const name of packages)
+      run("brew", name === "chromium" ? ["install", "--cask", name] : ["install", name]);
+  }
+  const still = NEEDS.filter((need) => !need.present());
+  if (still.length > 0) {
+    fail(
+      `Velmora needs ${still.map((need) => need.name).join(", ")}. Install ${still.length > 1 ? "them" : "it"} and run the same command again.`,
+    );
+  }
+}
+
+export function fail(sentence) {
+  console.error(sentence);
+  process.exit(1);
+}
+
+export function setUp() {
+  if (Number(process.versions.node.split(".")[0]) < 20) fail("Velmora needs Node 20 or newer.");
+  installPackages();
+  installPrograms();
+}

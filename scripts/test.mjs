@@ -1,0 +1,36 @@
+/** `npm test`: types, lint, unit tests and application tests, after setting up what is missing. */
+import { spawn } from "node:child_process";
+import { join } from "node:path";
+import { build } from "./build.mjs";
+import { root, setUp } from "./setup.mjs";
+
+setUp();
+
+const bin = (name) => join(root, "node_modules", name);
+const CHECKS = {
+  types: [bin("typescript/bin/tsc"), "-b"],
+  lint: [bin("@biomejs/biome/bin/biome"), "ci", "--reporter=summary", "."],
+  unit: [bin("vitest/vitest.mjs"), "run", "--project", "unit"],
+  application: [bin("vitest/vitest.mjs"), "run", "--project", "app"],
+};
+
+function check(name) {
+  const started = Date.now();
+  return new Promise((resolve) => {
+    const child = spawn(process.execPath, CHECKS[name], {
+      cwd: root,
+      stdio: ["ignore", "inherit", "inherit"],
+    });
+    child.on("close", (code) => {
+      console.log(
+        `${code === 0 ? "passed" : "FAILED"}: ${name} (${((Date.now() - started) / 1000).toFixed(1)} s)`,
+      );
+      resolve(code === 0);
+    });
+  });
+}
+
+const [types, lint] = await Promise.all([check("types"), check("lint"), build()]);
+const unit = await check("unit");
+const application = await check("application");
+process.exit(types && lint && unit && application ? 0 : 1);
