@@ -1,0 +1,88 @@
+/** A clip's recorded fragments laid end to end in media time, with the holes between them. */
+
+export interface MediaFragment {
+  /** Epoch seconds. */
+  startedAt: number;
+  endedAt: number;
+  durationSeconds?: number;
+}
+
+export interface MediaTimelineEntry {
+  startedAt: number;
+  endedAt: number;
+  durationSeconds: number;
+  /** Where the fragment begins in the joined media. */
+  mediaOffsetSeconds: number;
+}
+
+export interface MediaGap {
+  startedAt: number;
+  endedAt: number;
+  missingSeconds: number;
+  /** Where the footage after the hole begins in the joined media. */
+  mediaOffsetSeconds: number;
+}
+
+export interface MediaTimeline {
+  entries: MediaTimelineEntry[];
+  totalMediaSeconds: number;
+  firstStartedAt: number;
+  lastEndedAt: number;
+  wallClockSeconds: number;
+  gaps: MediaGap[];
+  hasGaps: boolean;
+  missingSeconds: number;
+}
+
+/** The largest hole between two fragments that still counts as one recording. */
+export const DEFAULT_GAP_TOLERANCE_SECONDS = 0.08;
+
+export function buildMediaTimeline(
+  fragments: readonly MediaFragment[],
+  gapToleranceSeconds = DEFAULT_GAP_TOLERANCE_SECONDS,
+): MediaTimeline {
+  if (!Array.isArray(fragments)) throw new TypeError("Media segments must be an array");
+  if (!(Number.isFinite(gapToleranceSeconds) && gapToleranceSeconds >= 0))
+    throw new RangeError("gapToleranceSeconds must be a finite, non-negative number");
+  const ordered = fragments.map(measureFragment).sort((a, b) => a.startedAt - b.startedAt);
+
+  const entries: MediaTimelineEntry[] = [];
+  const gaps: MediaGap[] = [];
+  let mediaOffsetSeconds = 0;
+  let lastEndedAt = ordered[0]?.endedAt ?? 0;
+  for (const [index, fragment] of ordered.entries()) {
+    const missingSeconds = fragment.startedAt - lastEndedAt;
+    if (index > 0 && missingSeconds > gapToleranceSeconds)
+      gaps.push({
+        startedAt: lastEndedAt,
+        endedAt: fragment.startedAt,
+        missingSeconds,
+        mediaOffsetSeconds,
+      });
+    entries.push({ ...fragment, mediaOffsetSeconds });
+    mediaOffsetSeconds += fragment.durationSeconds;
+    lastEndedAt = Math.max(lastEndedAt, fragment.endedAt);
+  }
+
+  const firstStartedAt = ordered[0]?.startedAt ?? 0;
+  return {
+    entries,
+    totalMediaSeconds: mediaOffsetSeconds,
+    firstStartedAt,
+    lastEndedAt,
+    wallClockSeconds: Math.max(0, lastEndedAt - firstStartedAt),
+    gaps,
+    hasGaps: gaps.length > 0,
+    missingSeconds: gaps.reduce((sum, gap) => sum + gap.missingSeconds, 0),
+  };
+}
+
+function measureFragment({ startedAt, endedAt, durationSeconds }: MediaFragment, index: number) {
+  if (!Number.isFinite(startedAt) || !Number.isFinite(endedAt))
+    throw new RangeError(`Media segment ${index} has a non-finite start or end`);
+  const declared = Number.isFinite(durationSeconds) && durationSeconds! > 0;
+  const duration = declared ? durationSeconds! : endedAt - startedAt;
+  if (!(Number.isFinite(duration) && duration > 0))
+    throw new RangeError(`Media segment ${index} has a non-positive duration`);
+  return { startedAt, endedAt, durationSeconds: duration };
+}
