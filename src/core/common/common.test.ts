@@ -1,0 +1,84 @@
+import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import { consoleLogger, Lane, parseTime, quarantineFile, systemSleep, writeFileAtomic } from "./index.ts";
+
+let folder: string;
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), "velmora-common-"));
+});
+afterEach(() => rm(folder, { recursive: true, force: true }));
+
+describe("writeFileAtomic", () => {
+  test("creates the folder and replaces what stood there", async () => {
+    const path = join(folder, "new", "state.json");
+    await writeFileAtomic(path, "one");
+    await writeFileAtomic(path, "two");
+    expect(await readFile(path, "utf8")).toBe("two");
+    expect(await readdir(join(folder, "new"))).toEqual(["state.json"]);
+  });
+
+  test("a failed rename leaves the target as it was and no temporary file", async () => {
+    const path = join(folder, "state.json");
+    await mkdir(path);
+    await writeFile(join(path, "inside"), "kept");
+    await expect(writeFileAtomic(path, "new")).rejects.toThrow();
+    expect(await readdir(folder)).toEqual(["state.json"]);
+    expect(await readFile(join(path, "inside"), "utf8")).toBe("kept");
+  });
+});
+
+test("an unreadable file moves aside under the moment's name; a missing one gives null", async () => {
+  const path = join(folder, "account-state.json");
+  const clock = { now: () => Date.UTC(2026, 8, 4, 10, 15, 30, 123) };
+  expect(await quarantineFile(path, clock)).toBeNull();
+  await writeFile(path, "{");
+  expect(await quarantineFile(path, clock)).toMatch(
+    /account-state\.json\.corrupt-2026-09-04T10-15-30-123Z-[0-9a-f]{6}$/,
+  );
+  expect(await readdir(folder)).toHaveLength(1);
+});
+
+test("a lane runs one job at a time and goes on after a failure", async () => {
+  const lane = new Lane();
+  const steps: string[] = [];
+  const first = lane.run(async () => {
+    steps.push("first starts");
+    await systemSleep(5);
+    steps.push("first ends");
+    throw new Error("first failed");
+  });
+  const second = lane.run(async () => steps.push("second"));
+  expect(steps).toEqual([]);
+  await expect(first).rejects.toThrow("first failed");
+  expect(await second).toBe(3);
+  expect(steps).toEqual(["first starts", "first ends", "second"]);
+});
+
+test("a sleep ends early only by its signal", async () => {
+  const abort = new AbortController();
+  const sleeping = systemSleep(60_000, abort.signal);
+  abort.abort();
+  await expect(sleeping).rejects.toThrow(/^aborted$/);
+  await expect(systemSleep(60_000, abort.signal)).rejects.toThrow(/^aborted$/);
+});
+
+test.each([
+  [{ status: 503, retried: undefined }, '[account] api_call_failed {"status":503}'],
+  [{}, "[account] api_call_failed"],
+  [{ retried: undefined }, "[account] api_call_failed {}"],
+  [undefined, "[account] api_call_failed"],
+])("a log line with the fields %j", (fields, line) => {
+  const written = vi.spyOn(console, "warn").mockImplementation(() => {});
+  consoleLogger("account").warn("api_call_failed", fields);
+  expect(written.mock.calls).toEqual([[line]]);
+  written.mockRestore();
+});
+
+test.each([
+  [null, null],
+  ["", null],
+  ["soon", null],
+  ["2026-09-04T10:15:30.123Z", 1788516930123],
+])("the time of %j", (text, time) => expect(parseTime(text)).toBe(time));

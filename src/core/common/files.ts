@@ -1,0 +1,55 @@
+import { randomBytes } from "node:crypto";
+import { mkdir, open, readFile, rename, rm } from "node:fs/promises";
+import { dirname } from "node:path";
+import { type Clock, isoNow } from "./clock.ts";
+import { isNodeError } from "./errors.ts";
+
+/** The file's bytes, or null when there is no such file. */
+export async function readFileOrNull(path: string): Promise<Buffer | null> {
+  try {
+    return await readFile(path);
+  } catch (error) {
+    if (isNodeError(error, "ENOENT")) return null;
+    throw error;
+  }
+}
+
+const OWNER_ONLY = 0o600;
+
+/**
+ * Replaces the file in one step: a reader, or the next start after a power cut, finds the old content or the
+ * new one, never a part. Writes of one path must not overlap; see `Lane`.
+ */
+export async function writeFileAtomic(
+  path: string,
+  data: string | Uint8Array,
+  mode = OWNER_ONLY,
+): Promise<void> {
+  await mkdir(dirname(path), { recursive: true });
+  const temporary = `${path}.${process.pid}.${Date.now().toString(36)}.tmp`;
+  try {
+    const file = await open(temporary, "w", mode);
+    try {
+      await file.writeFile(data);
+      await file.sync();
+    } finally {
+      await file.close();
+    }
+    await rename(temporary, path);
+  } catch (error) {
+    await rm(temporary, { force: true }).catch(() => {});
+    throw error;
+  }
+}
+
+/** Moves an unreadable file aside, never deleting it; null when it could not be moved. */
+export async function quarantineFile(path: string, clock: Clock): Promise<string | null> {
+  const stamp = isoNow(clock).replace(/[:.]/g, "-");
+  const aside = `${path}.corrupt-${stamp}-${randomBytes(3).toString("hex")}`;
+  try {
+    await rename(path, aside);
+    return aside;
+  } catch {
+    return null;
+  }
+}
