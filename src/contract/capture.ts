@@ -94,11 +94,27 @@ export interface ChartObservation {
   takeProfit?: ProtectiveLevel;
   stopLoss?: ProtectiveLevel;
   entryPrice?: number;
+  /** How far the reading of the entry price may be off. */
   entryPriceTolerance?: number;
+  visiblePriceLow?: number;
+  visiblePriceHigh?: number;
+  priceAxisReadable?: boolean;
+  /** The entry price lies outside the prices the chart shows. */
+  positionOffScreen?: boolean;
+  positionLinePresent?: boolean;
 }
 
+/** One recognised text; its box in fractions of the scanned frame, measured from the bottom-left corner. */
 export interface ChartTextCandidate {
-  [field: string]: unknown;
+  text: string;
+  confidence: number;
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+  visualRole?: string;
+  quantityHint?: number;
+  rejectionReason?: string;
 }
 
 export interface ChartWatcherStatus {
