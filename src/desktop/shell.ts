@@ -37,6 +37,8 @@ export interface ShellInfo {
   resourcesPath?: string;
   /** The built page's folder; its `index.html` is the application's page. */
   pageFolder: string;
+  /** The address of that page, as its frames report it: requests of any other page are refused. */
+  pageAddress: string;
 }
 
 export type ShellFolder = "userData" | "videos" | "pictures" | "temp" | "logs";
