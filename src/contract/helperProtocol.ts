@@ -1,0 +1,124 @@
+/**
+ * What the core and the capture helper say to each other: one JSON object per line, in both directions.
+ * The helper is a program of its own, so nothing it sends is trusted before it has been read field by field.
+ */
+
+/** The version of the line protocol that the core and its capture helper speak. */
+export const CAPTURE_PROTOCOL_VERSION = 2;
+
+/** What the core asks of the helper. */
+export type HelperCommand =
+  | "listSources"
+  | "sourceThumbnail"
+  | "activateSource"
+  | "startCapture"
+  | "startChartWatcher"
+  | "stopChartWatcher"
+  | "markTrade"
+  | "endTrade"
+  | "releaseTrade"
+  | "stopCapture"
+  | "chartWatcherDiagnostics"
+  | "diagnosticFrame"
+  | "permissions"
+  | "shutdown";
+
+export type JsonObject = Record<string, unknown>;
+
+export interface NativeRequest {
+  id: string;
+  command: string;
+  payload: JsonObject;
+}
+
+export interface NativeResponse {
+  type: "response";
+  id: string;
+  ok: boolean;
+  result?: JsonObject;
+  error?: string;
+}
+
+/** `result` is untrusted: read it through the readings' own checks. */
+export interface NativeEvent {
+  type: "event";
+  event: string;
+  result?: JsonObject;
+}
+
+/** The events that the core acts on; it ignores all others. */
+export type HelperEventName =
+  | "chart-watcher-status"
+  | "position"
+  | "capture-preview"
+  | "capture-status"
+  | "trade-completed"
+  | "chart-watcher-error"
+  | "capture-error"
+  | "protocol-error";
+
+export interface NativeHello {
+  token: string;
+  protocolVersion: number;
+  processId: number;
+  version: string;
+  bundleId?: string;
+  bundlePath?: string;
+  executablePath?: string;
+  screenPermission: boolean;
+  responsibleProcessId?: number;
+  responsibleName?: string;
+  responsibleBundleId?: string;
+  responsibleIsSelf?: boolean;
+}
+
+/** The payload of "startCapture"; the Windows backend adds `ffmpegPath` itself. */
+export interface StartCapturePayload {
+  sourceType: "window" | "screen";
+  /** "window:<n>" or "screen:<n>" */
+  sourceId: string;
+  outputDirectory: string;
+  recordMode: "on-trade" | "rolling";
+  bufferSeconds: number;
+  segmentSeconds: number;
+  fps: number;
+  ffmpegPath?: string;
+}
+
+export interface MarkTradePayload {
+  sessionId: string;
+  /** Epoch milliseconds. */
+  occurredAt: number;
+  preRollSeconds: number;
+}
+
+export interface EndTradePayload {
+  sessionId: string;
+  /** Epoch milliseconds. */
+  occurredAt: number;
+  postRollSeconds: number;
+}
+
+/** One recorded fragment in a manifest. Times are epoch seconds. */
+export interface ManifestSegment {
+  path: string;
+  initializationPath: string;
+  startedAt: number;
+  endedAt: number;
+  durationSeconds?: number;
+  byteCount?: number;
+}
+
+/**
+ * The helper's description of one trade's retained footage: the payload of "trade-completed", and the content of
+ * every file in the capture cache's "manifests" folder. Times are epoch seconds.
+ */
+export interface CaptureManifest {
+  sessionId: string;
+  segments: ManifestSegment[];
+  hasGaps?: boolean;
+  effectivePreRollSeconds?: number;
+  manifestPath?: string;
+  occurredAt?: number;
+  exitOccurredAt?: number;
+}
