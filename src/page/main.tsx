@@ -1,7 +1,7 @@
 import { StrictMode, useEffect, useState } from "react";
 import { createRoot } from "react-dom/client";
 import type { DesktopBootstrap } from "#contract/desktopApi.ts";
-import "./ui/base.css";
+import "./ui/index.ts";
 
 function App() {
   const [state, setState] = useState<DesktopBootstrap | string>("Loading Velmora");

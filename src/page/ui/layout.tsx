@@ -1,0 +1,78 @@
+import type { ComponentProps, ReactNode } from "react";
+import { classes } from "./classes.ts";
+import "./layout.css";
+
+export interface PageProps {
+  title: string;
+  description?: ReactNode;
+  actions?: ReactNode;
+  /** "reading" keeps lines short, for settings and texts; "wide" uses the whole window. */
+  width?: "reading" | "wide";
+  children: ReactNode;
+}
+
+/** A workspace view: its heading with the actions that concern all of it, and its content. */
+export function Page({ title, description, actions, width = "wide", children }: PageProps) {
+  return (
+    <div className={`vl-page vl-page--${width}`}>
+      <header className="vl-page-header">
+        <div>
+          <h1>{title}</h1>
+          {description && <p>{description}</p>}
+        </div>
+        {actions && <div className="vl-actions">{actions}</div>}
+      </header>
+      {children}
+    </div>
+  );
+}
+
+export interface CardProps extends Omit<ComponentProps<"section">, "title"> {
+  title?: string;
+  description?: ReactNode;
+  actions?: ReactNode;
+}
+
+export function Card({ title, description, actions, className, children, ...rest }: CardProps) {
+  return (
+    <section className={classes("vl-card", className)} {...rest}>
+      {(title || actions) && (
+        <header className="vl-card-header">
+          <div>
+            {title && <h2>{title}</h2>}
+            {description && <p>{description}</p>}
+          </div>
+          {actions && <div className="vl-actions">{actions}</div>}
+        </header>
+      )}
+      {children}
+    </section>
+  );
+}
+
+export interface EmptyStateProps {
+  icon: ReactNode;
+  title: string;
+  action?: ReactNode;
+  children?: ReactNode;
+}
+
+/** Says why a place has nothing to show, and what to do about it. */
+export function EmptyState({ icon, title, action, children }: EmptyStateProps) {
+  return (
+    <div className="vl-empty">
+      <span className="vl-tile" aria-hidden>
+        {icon}
+      </span>
+      <h2>{title}</h2>
+      {children && <div className="vl-empty-text">{children}</div>}
+      {action}
+    </div>
+  );
+}
+
+export type BadgeTone = "neutral" | "info" | "success" | "warning" | "destructive";
+
+export function Badge({ tone = "neutral", children }: { tone?: BadgeTone; children: ReactNode }) {
+  return <span className={`vl-badge vl-badge--${tone}`}>{children}</span>;
+}

@@ -1,0 +1,64 @@
+import type { KeyboardEvent } from "react";
+import "./pillTabs.css";
+
+export interface PillTab<Id extends string = string> {
+  id: Id;
+  label: string;
+}
+
+export interface PillTabsProps<Id extends string> {
+  tabs: readonly PillTab<Id>[];
+  active: Id;
+  onSelect: (id: Id) => void;
+  /** Starts the ids of the triggers and of the panels that the host draws; see `tabPanelProps`. */
+  idPrefix: string;
+  label: string;
+}
+
+export function PillTabs<Id extends string>({ tabs, active, onSelect, idPrefix, label }: PillTabsProps<Id>) {
+  const onKeyDown = (event: KeyboardEvent<HTMLButtonElement>, position: number) => {
+    const last = tabs.length - 1;
+    const next = {
+      ArrowRight: position === last ? 0 : position + 1,
+      ArrowLeft: position === 0 ? last : position - 1,
+      Home: 0,
+      End: last,
+    }[event.key];
+    if (next === undefined) return;
+    event.preventDefault();
+    const tab = tabs[next]!;
+    onSelect(tab.id);
+    document.getElementById(`${idPrefix}-tab-${tab.id}`)?.focus();
+  };
+
+  return (
+    <div className="vl-tabs" role="tablist" aria-label={label}>
+      {tabs.map((tab, position) => (
+        <button
+          key={tab.id}
+          type="button"
+          role="tab"
+          id={`${idPrefix}-tab-${tab.id}`}
+          aria-controls={`${idPrefix}-panel-${tab.id}`}
+          aria-selected={tab.id === active}
+          tabIndex={tab.id === active ? 0 : -1}
+          className="vl-tab"
+          onClick={() => onSelect(tab.id)}
+          onKeyDown={(event) => onKeyDown(event, position)}
+        >
+          {tab.label}
+        </button>
+      ))}
+    </div>
+  );
+}
+
+/** What the panel of a tab carries: its id, its role, its name, and whether it is hidden. */
+export function tabPanelProps(idPrefix: string, id: string, active: string) {
+  return {
+    id: `${idPrefix}-panel-${id}`,
+    role: "tabpanel",
+    "aria-labelledby": `${idPrefix}-tab-${id}`,
+    hidden: id !== active,
+  } as const;
+}

@@ -1,0 +1,20 @@
+import "./progress.css";
+
+/** An endless ring. Give it a label where no text beside it says what is being waited for. */
+export function Spinner({ label }: { label?: string }) {
+  return label ? (
+    <span className="vl-spinner" role="img" aria-label={label} />
+  ) : (
+    <span className="vl-spinner" aria-hidden />
+  );
+}
+
+export interface ProgressProps {
+  /** From 0 to 1; without it the bar moves without end. */
+  ratio?: number;
+  label: string;
+}
+
+export function Progress({ ratio, label }: ProgressProps) {
+  return <progress className="vl-progress" aria-label={label} max={1} value={ratio} />;
+}
