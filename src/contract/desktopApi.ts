@@ -185,11 +185,18 @@ export interface AutoEditOptions {
   maxSpeed: 16 | 32 | 50 | 100;
 }
 
+/** Something the planner tells about the plan, at a moment of the recording. */
+export interface AutoEditNote {
+  kind: "cut" | "over-budget" | "near-target" | "near-stop";
+  atSeconds: number;
+  text: string;
+}
+
 export interface AutoEditResult {
   plan: EditPlan;
   source: "bars" | "pnl" | "timing";
   summary: string;
-  notes: string[];
+  notes: AutoEditNote[];
   overBudgetSeconds?: number;
   /** Names the data the plan was measured from. */
   dataSource?: string;
