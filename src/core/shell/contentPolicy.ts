@@ -1,0 +1,41 @@
+/** What the application's page may load. An installed page declares the packaged policy itself. */
+
+const PUBLIC_MEDIA_ORIGINS = ["https://downloads.velmora.app", "https://media.velmora.app"];
+
+const PACKAGED_CSP_DIRECTIVES: Record<string, string[]> = {
+  "default-src": ["'self'"],
+  "script-src": ["'self'"],
+  "style-src": ["'self'"],
+  "img-src": ["'self'", "data:", "blob:", "velmora-media:", ...PUBLIC_MEDIA_ORIGINS],
+  "media-src": ["'self'", "blob:", "velmora-media:"],
+  "connect-src": ["'self'"],
+  "font-src": ["'self'"],
+  "object-src": ["'none'"],
+  "frame-src": ["'none'"],
+  "base-uri": ["'none'"],
+  "form-action": ["'none'"],
+};
+
+export const serializeCsp = (directives: Record<string, string[]>): string =>
+  Object.entries(directives)
+    .map(([name, sources]) => [name, ...sources].join(" "))
+    .join("; ");
+
+export const PACKAGED_CSP = serializeCsp(PACKAGED_CSP_DIRECTIVES);
+
+/** The packaged policy, widened for the development page server at `address`. */
+export function developmentCsp(address: string): string {
+  if (!URL.canParse(address)) return PACKAGED_CSP;
+  const { origin, protocol, host } = new URL(address);
+  const socket = `${protocol === "https:" ? "wss:" : "ws:"}//${host}`;
+  return serializeCsp({
+    ...PACKAGED_CSP_DIRECTIVES,
+    "default-src": ["'self'", origin],
+    "script-src": ["'self'", "'unsafe-inline'", "'unsafe-eval'", origin],
+    "style-src": ["'self'", "'unsafe-inline'", origin],
+    "img-src": [...PACKAGED_CSP_DIRECTIVES["img-src"]!, origin],
+    "media-src": [...PACKAGED_CSP_DIRECTIVES["media-src"]!, origin],
+    "connect-src": ["'self'", origin, socket],
+    "font-src": ["'self'", origin],
+  });
+}

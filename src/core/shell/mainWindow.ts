@@ -1,0 +1,85 @@
+import { IPC } from "#contract/desktopApi.ts";
+import type { Logger } from "#core/common/index.ts";
+import type { BridgeDefinition, RequestHandler, Shell, ShellWindow, Unsubscribe } from "#desktop/shell.ts";
+import { isExternallyOpenable, openExternalSafely } from "./externalLinks.ts";
+
+/** The page's only road to the core: one method per request, and the listeners of what the core pushes. */
+const PAGE_BRIDGE: BridgeDefinition = {
+  velmora: Object.fromEntries(
+    Object.entries(IPC).map(([key, channel]) =>
+      key === "event" ? ["onEvent", { subscribe: channel }] : [key, { request: channel }],
+    ),
+  ),
+};
+
+/** The window with the application's page. The user may close it; it is made anew when it is wanted again. */
+export class MainWindow {
+  private window: ShellWindow | undefined;
+  private readonly handlers = new Map<string, RequestHandler>();
+
+  constructor(
+    private readonly shell: Shell,
+    private readonly logger: Logger,
+    /** The development page server, when the page comes from there. */
+    private readonly pageServer: string | undefined,
+  ) {}
+
+  /** The window, unless it does not exist now. */
+  get current(): ShellWindow | undefined {
+    return this.window?.isDestroyed() ? undefined : this.window;
+  }
+
+  async open(): Promise<void> {
+    const window = this.shell.createWindow({
+      title: "Velmora",
+      width: 1680,
+      height: 1050,
+      minWidth: 1180,
+      minHeight: 780,
+      backgroundColor: "#0c0d10",
+      bridge: PAGE_BRIDGE,
+    });
+    this.window = window;
+    window.on("ready-to-show", () => window.show());
+    window.on("closed", () => {
+      if (this.window === window) this.window = undefined;
+    });
+    window.onOpenRequest((address) => this.openOutside(address));
+    window.onNavigate((address) => this.judgeNavigation(window, address));
+    for (const [channel, handler] of this.handlers) window.handle(channel, handler);
+    await (this.pageServer ? window.loadUrl(this.pageServer) : window.loadPage("index.html"));
+  }
+
+  show(): void {
+    const window = this.current;
+    if (!window) {
+      this.open().catch((error) => this.logger.error("page_load_failed", { error: String(error) }));
+      return;
+    }
+    if (window.isMinimized()) window.restore();
+    window.show();
+    window.focus();
+  }
+
+  /** Answers the page's requests on `channel`, also in windows opened later. */
+  handle(channel: string, handler: RequestHandler): Unsubscribe {
+    this.handlers.set(channel, handler);
+    const stop = this.current?.handle(channel, handler);
+    return () => {
+      this.handlers.delete(channel);
+      stop?.();
+    };
+  }
+
+  private openOutside(address: string): void {
+    const scheme = URL.canParse(address) ? new URL(address).protocol : "unknown";
+    if (scheme === "https:") openExternalSafely(this.shell, address, this.logger);
+    else this.logger.warn("window_open_blocked", { scheme });
+  }
+
+  private judgeNavigation(window: ShellWindow, address: string): "allow" | "deny" {
+    if (address === window.url() || (this.pageServer && address.startsWith(this.pageServer))) return "allow";
+    if (isExternallyOpenable(address)) openExternalSafely(this.shell, address, this.logger);
+    return "deny";
+  }
+}
