@@ -1,0 +1,67 @@
+import { expect, test } from "vitest";
+import {
+  type ClipFacts,
+  formatAmount,
+  formatPnlValue,
+  formatQuantity,
+  formatShortTimecode,
+  resolveTextTemplate,
+  textChangeInstants,
+} from "./textVariables.ts";
+
+const clip: ClipFacts = {
+  symbol: " ES1! ",
+  side: "long",
+  quantity: 2,
+  pnl: 125.5,
+  pnlUnit: "USD",
+  pnlTimeline: [
+    { atSeconds: 20, pnl: -1, unit: "TICKS" },
+    { atSeconds: 11, pnl: 12, unit: "TICKS" },
+  ],
+  markers: [{ id: "entry", type: "entry", offsetSeconds: 10, label: "" }],
+};
+
+test.each([
+  ["{Symbol} {PnL}", 0, "ES1! +$125.50"],
+  ["{upnl}", 10.9, "—"],
+  ["{upnl}", 19, "+12 ticks"],
+  ["{upnl}", 19.9999995, "-1 tick"],
+  ["{elapsed} / {tp}", 75, "1:05 / —"],
+  ["{elapsed}", 3, "0:00"],
+  ["{{side}} {foo} { pnl } {p1}", 0, "{Long} {foo} { pnl } {p1}"],
+])("%s at %s s reads %s", (content, at, text) => {
+  expect(resolveTextTemplate(content, clip, at)).toBe(text);
+});
+
+test("a caption is drawn anew only where its text can change", () => {
+  expect(textChangeInstants("{elapsed}", clip, 10.3, 13)).toEqual([10.3, 11, 12]);
+  expect(textChangeInstants("{upnl}", clip, 11, 30)).toEqual([11, 20]);
+  expect(textChangeInstants("{symbol}", clip, 0, 30)).toEqual([0]);
+});
+
+test("amounts are written as traders read them", () => {
+  expect([
+    formatPnlValue(-0.004, "USD"),
+    formatPnlValue(1, "POINTS"),
+    formatPnlValue(0.5, "PIPS"),
+    formatPnlValue(3),
+    formatAmount(12.5, "USD", { signed: true }),
+    formatAmount(-3, "TICKS"),
+    formatAmount(-0.5, "PERCENT", { signed: true }),
+    formatQuantity(100),
+    formatQuantity(0.25),
+    formatShortTimecode(59.5),
+  ]).toEqual([
+    "-$0.00",
+    "+1 point",
+    "+0.5 pips",
+    "+3",
+    "+$12.50",
+    "-3 ticks",
+    "-0.50%",
+    "100",
+    "0.25",
+    "1:00",
+  ]);
+});

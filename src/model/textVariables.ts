@@ -1,0 +1,189 @@
+import type { ClipRecord, PnlSample, PnlUnit } from "./clip.ts";
+import { roundSeconds } from "./timeMapping.ts";
+
+/** The variables that captions may hold in braces, such as {symbol}, and how the trade's facts are written. */
+
+/** Stands for every value that is unknown. */
+export const EM_DASH = "—";
+
+export const TEXT_VARIABLES = ["symbol", "upnl", "side", "quantity", "pnl", "tp", "sl", "elapsed"] as const;
+export type TextVariable = (typeof TEXT_VARIABLES)[number];
+export const TIME_VARYING_TEXT_VARIABLES: ReadonlySet<string> = new Set(["upnl", "elapsed"]);
+
+export type ClipFacts = Partial<
+  Pick<
+    ClipRecord,
+    "symbol" | "side" | "quantity" | "pnl" | "pnlUnit" | "pnlTimeline" | "takeProfit" | "stopLoss" | "markers"
+  >
+>;
+
+const VARIABLE_PATTERN = /\{([A-Za-z]+)\}/g;
+const SAMPLE_EPSILON = 1e-6;
+
+export const isTextVariable = (name: string): boolean =>
+  (TEXT_VARIABLES as readonly string[]).includes(name.toLowerCase());
+
+export function listTextVariables(content: unknown): TextVariable[] {
+  if (typeof content !== "string") return [];
+  const names = [...content.matchAll(VARIABLE_PATTERN)].map((match) => match[1]!.toLowerCase());
+  return [...new Set(names.filter(isTextVariable))] as TextVariable[];
+}
+
+export const hasTimeVaryingVariable = (content: unknown): boolean =>
+  listTextVariables(content).some((name) => TIME_VARYING_TEXT_VARIABLES.has(name));
+
+export function resolveTextTemplate(
+  content: unknown,
+  clip: ClipFacts | undefined,
+  sourceSeconds: number,
+): string {
+  if (typeof content !== "string") return "";
+  return content.replace(VARIABLE_PATTERN, (match, name: string) =>
+    isTextVariable(name) ? resolveVariable(name.toLowerCase(), clip, sourceSeconds) : match,
+  );
+}
+
+export function resolveVariable(name: string, clip: ClipFacts | undefined, sourceSeconds: number): string {
+  if (!clip) return EM_DASH;
+  switch (name) {
+    case "symbol":
+      return clip.symbol?.trim() || EM_DASH;
+    case "upnl": {
+      const sample = unrealizedPnlAt(clip, sourceSeconds);
+      return sample ? formatPnlValue(sample.pnl, sample.unit) : EM_DASH;
+    }
+    case "side":
+      return { long: "Long", short: "Short" }[clip.side ?? ""] ?? EM_DASH;
+    case "quantity":
+      return clip.quantity && clip.quantity > 0 ? formatNumberPlain(clip.quantity) : EM_DASH;
+    case "pnl":
+      return formatPnlValue(clip.pnl, clip.pnlUnit);
+    case "tp":
+      return formatNumberPlain(clip.takeProfit?.value);
+    case "sl":
+      return formatNumberPlain(clip.stopLoss?.value);
+    case "elapsed":
+      return formatShortTimecode(elapsedAt(clip, sourceSeconds)?.seconds);
+    default:
+      return EM_DASH;
+  }
+}
+
+/** The last P&L reading at or before a moment of the recording. */
+export function unrealizedPnlAt(clip: ClipFacts, sourceSeconds: number): PnlSample | undefined {
+  if (!Number.isFinite(sourceSeconds)) return undefined;
+  return clip.pnlTimeline
+    ?.filter(({ atSeconds, pnl }) => Number.isFinite(atSeconds) && Number.isFinite(pnl))
+    .sort((a, b) => a.atSeconds - b.atSeconds)
+    .findLast(({ atSeconds }) => atSeconds <= sourceSeconds + SAMPLE_EPSILON);
+}
+
+export function elapsedAt(
+  clip: ClipFacts,
+  sourceSeconds: number,
+): { seconds: number; basis: "entry" | "recording-start" } | undefined {
+  if (!Number.isFinite(sourceSeconds)) return undefined;
+  const entry = clip.markers?.find(
+    ({ type, offsetSeconds }) => type === "entry" && Number.isFinite(offsetSeconds),
+  );
+  return {
+    seconds: Math.max(0, roundSeconds(sourceSeconds - (entry?.offsetSeconds ?? 0))),
+    basis: entry ? "entry" : "recording-start",
+  };
+}
+
+/** The moments between two source seconds at which a caption can read differently. */
+export function textChangeInstants(
+  content: unknown,
+  clip: ClipFacts,
+  fromSeconds: number,
+  toSeconds: number,
+  elapsedStepSeconds = 1,
+): number[] {
+  if (!(toSeconds > fromSeconds)) return [fromSeconds];
+  const variables = listTextVariables(content);
+  const instants: number[] = [];
+  if (variables.includes("upnl"))
+    for (const { atSeconds } of clip.pnlTimeline ?? [])
+      if (Number.isFinite(atSeconds)) instants.push(atSeconds);
+  if (variables.includes("elapsed") && elapsedStepSeconds > 0)
+    for (let k = Math.ceil(fromSeconds / elapsedStepSeconds); k * elapsedStepSeconds < toSeconds; k++)
+      instants.push(k * elapsedStepSeconds);
+  const inside = instants
+    .filter((at) => at > fromSeconds + SAMPLE_EPSILON && at < toSeconds - SAMPLE_EPSILON)
+    .sort((a, b) => a - b);
+  return [
+    fromSeconds,
+    ...inside.filter((at, index) => index === 0 || at - inside[index - 1]! > SAMPLE_EPSILON),
+  ];
+}
+
+export function formatNumberPlain(value: number | undefined): string {
+  return Number.isFinite(value) ? String(Math.round(value! * 1e4) / 1e4 + 0) : EM_DASH;
+}
+
+const CURRENCY_SYMBOLS: Partial<Record<PnlUnit, string>> = { USD: "$", EUR: "€", GBP: "£" };
+const UNIT_WORDS: Partial<Record<PnlUnit, [one: string, many: string]>> = {
+  TICKS: ["tick", "ticks"],
+  PIPS: ["pip", "pips"],
+  POINTS: ["point", "points"],
+};
+
+/** P&L in captions and in the library: "+$125.50", "-1 tick", "+1.25%". */
+export function formatPnlValue(value: number | undefined, unit?: PnlUnit): string {
+  if (value === undefined || !Number.isFinite(value)) return EM_DASH;
+  const sign = value > 0 ? "+" : value < 0 ? "-" : "";
+  const magnitude = Math.abs(value);
+  const currency = unit && CURRENCY_SYMBOLS[unit];
+  if (currency) return `${sign}${currency}${magnitude.toFixed(2)}`;
+  if (unit === "PERCENT") return `${sign}${magnitude.toFixed(2)}%`;
+  const words = unit && UNIT_WORDS[unit];
+  const word = words ? ` ${magnitude === 1 ? words[0] : words[1]}` : "";
+  return `${sign}${formatNumberPlain(magnitude)}${word}`;
+}
+
+const hoursMinutesSeconds = (total: number): string => {
+  const twoDigits = (value: number) => String(value).padStart(2, "0");
+  const [hours, minutes, seconds] = [Math.floor(total / 3600), Math.floor(total / 60) % 60, total % 60];
+  return hours > 0
+    ? `${hours}:${twoDigits(minutes)}:${twoDigits(seconds)}`
+    : `${minutes}:${twoDigits(seconds)}`;
+};
+
+/** To the nearest second: "0:05", "1:02:03". */
+export const formatShortTimecode = (seconds: number | undefined): string =>
+  Number.isFinite(seconds) ? hoursMinutesSeconds(Math.max(0, Math.round(seconds!))) : EM_DASH;
+
+/** A running clock: the second that has been completed. */
+export const formatElapsed = (seconds: number): string =>
+  hoursMinutesSeconds(Math.max(0, Math.floor(seconds)));
+
+const UNIT_SUFFIX: Partial<Record<PnlUnit, string>> = {
+  TICKS: " ticks",
+  PIPS: " pips",
+  POINTS: " pts",
+  PERCENT: "%",
+};
+
+const trimNumber = (value: number, decimals: number): string =>
+  value
+    .toFixed(decimals)
+    .replace(/(\.\d*?)0+$/, "$1")
+    .replace(/\.$/, "");
+
+/** Amounts on layouts: "+$12.50", "-3 ticks", "-2.5 pts". */
+export function formatAmount(
+  value: number | undefined,
+  unit: PnlUnit = "USD",
+  options: { signed?: boolean } = {},
+): string {
+  if (value === undefined || !Number.isFinite(value)) return EM_DASH;
+  const magnitude = Math.abs(value);
+  const counted = unit === "TICKS" || unit === "PIPS" || unit === "POINTS";
+  const sign = value < 0 ? "-" : options.signed ? "+" : "";
+  const text = counted ? trimNumber(magnitude, 2) : magnitude.toFixed(2);
+  return `${sign}${CURRENCY_SYMBOLS[unit] ?? ""}${text}${UNIT_SUFFIX[unit] ?? ""}`;
+}
+
+export const formatQuantity = (value: number | undefined): string =>
+  value !== undefined && Number.isFinite(value) ? trimNumber(value, 4) : EM_DASH;
