@@ -22,6 +22,10 @@ export function Tooltip({ text, names = false, children }: TooltipProps) {
     const source = target();
     if (source?.isConnected && text) tip.current?.showPopover({ source });
   };
+  const showSoon = () => {
+    clearTimeout(timer.current);
+    timer.current = window.setTimeout(show, SHOW_DELAY_MS);
+  };
   const hide = () => {
     clearTimeout(timer.current);
     if (tip.current?.matches(":popover-open")) tip.current.hidePopover();
@@ -37,12 +41,10 @@ export function Tooltip({ text, names = false, children }: TooltipProps) {
     <span
       ref={wrapper}
       className="vl-tooltip-target"
-      onPointerEnter={() => {
-        timer.current = window.setTimeout(show, SHOW_DELAY_MS);
-      }}
+      onPointerEnter={showSoon}
       onPointerLeave={hide}
       onPointerDown={hide}
-      onFocus={(event) => event.target.matches(":focus-visible") && show()}
+      onFocus={(event) => event.target.matches(":focus-visible") && showSoon()}
       onBlur={hide}
     >
       {children}
