@@ -1,18 +1,81 @@
 import { z } from "zod";
 
+/** What the user chooses about an export, and the fixed tables behind the choices. */
+
+/** The short side of the exported picture in pixels, smallest first. */
 export const EXPORT_RESOLUTIONS = [1080, 1440, 2160] as const;
 export type ExportResolution = (typeof EXPORT_RESOLUTIONS)[number];
 
-export const exportQualitySchema = z.enum(["fast", "balanced", "high"]);
+export const EXPORT_RESOLUTION_LABELS: Readonly<Record<ExportResolution, string>> = {
+  1080: "1080p",
+  1440: "1440p",
+  2160: "2160p (4K)",
+};
+
+export const EXPORT_QUALITIES = ["fast", "balanced", "high"] as const;
+export const exportQualitySchema = z.enum(EXPORT_QUALITIES);
 export type ExportQuality = z.infer<typeof exportQualitySchema>;
+
+export interface ExportQualityProfile {
+  id: ExportQuality;
+  label: string;
+  description: string;
+  x264Preset: string;
+  /** Constant rate factor: lower is better and larger. */
+  crf: number;
+  audioBitrate: string;
+  /** Encode time relative to the balanced profile. */
+  relativeEncodeCost: number;
+  /** Expected video bit rate of one megapixel at 60 frames per second. */
+  estimatedMegabitsPerSecondAtOneMegapixel: number;
+}
+
+export const EXPORT_QUALITY_PROFILES: Readonly<Record<ExportQuality, ExportQualityProfile>> = {
+  fast: {
+    id: "fast",
+    label: "Fast",
+    description: "Smallest file, quickest encode. Good for sharing in chat.",
+    x264Preset: "veryfast",
+    crf: 26,
+    audioBitrate: "128k",
+    relativeEncodeCost: 0.84,
+    estimatedMegabitsPerSecondAtOneMegapixel: 0.26,
+  },
+  balanced: {
+    id: "balanced",
+    label: "Balanced",
+    description: "Velmora's standard export. Posts well anywhere.",
+    x264Preset: "veryfast",
+    crf: 20,
+    audioBitrate: "192k",
+    relativeEncodeCost: 1,
+    estimatedMegabitsPerSecondAtOneMegapixel: 0.4,
+  },
+  high: {
+    id: "high",
+    label: "High",
+    description: "Most detail, noticeably slower to encode and a larger file.",
+    x264Preset: "slow",
+    crf: 18,
+    audioBitrate: "256k",
+    relativeEncodeCost: 1.63,
+    estimatedMegabitsPerSecondAtOneMegapixel: 0.47,
+  },
+};
+
+export function qualityProfile(quality: ExportQuality): ExportQualityProfile {
+  const profile = EXPORT_QUALITY_PROFILES[quality];
+  if (!profile) throw new RangeError(`Unsupported export quality: ${quality}`);
+  return profile;
+}
 
 export const exportFrameRateSchema = z.union([z.literal(30), z.literal(60), z.literal("source")]);
 export type ExportFrameRate = z.infer<typeof exportFrameRateSchema>;
 
 export const exportModeSchema = z.enum(["cloud", "local"]);
 
-/** The user's export choices; `resolution` is the short side of the picture in pixels. */
 export interface ExportSettings {
+  /** Absent: no explicit choice; the cloud-rendering setting decides. */
   exportMode?: "cloud" | "local";
   resolution: ExportResolution;
   quality: ExportQuality;
@@ -21,6 +84,7 @@ export interface ExportSettings {
   allowUpscale: boolean;
   revealWhenDone: boolean;
   postToProfile: boolean;
+  /** A remembered folder; exports are written to the clip's own folder all the same. */
   destinationDirectory?: string;
 }
 
@@ -47,15 +111,46 @@ export const exportSettingsSchema = z.object({
   destinationDirectory: z.string().min(1).max(4096).optional(),
 });
 
+/** Complete settings from anything: each choice that is missing or unknown takes its default. */
+export function normalizeExportSettings(settings: unknown): ExportSettings {
+  const given = (typeof settings === "object" && settings !== null ? settings : {}) as Record<
+    string,
+    unknown
+  >;
+  const choices = exportSettingsSchema.shape;
+  const take = <Key extends keyof typeof DEFAULT_EXPORT_SETTINGS & keyof typeof choices>(key: Key) => {
+    const value = choices[key].safeParse(given[key]);
+    return (
+      value.success && value.data !== undefined ? value.data : DEFAULT_EXPORT_SETTINGS[key]
+    ) as NonNullable<ExportSettings[Key]>;
+  };
+  const mode = exportModeSchema.safeParse(given.exportMode);
+  const directory = given.destinationDirectory;
+  return {
+    ...(mode.success ? { exportMode: mode.data } : {}),
+    resolution: take("resolution"),
+    quality: take("quality"),
+    frameRate: take("frameRate"),
+    includeCameraAudio: take("includeCameraAudio"),
+    allowUpscale: take("allowUpscale"),
+    revealWhenDone: take("revealWhenDone"),
+    postToProfile: take("postToProfile"),
+    ...(typeof directory === "string" && directory.trim() ? { destinationDirectory: directory } : {}),
+  };
+}
+
 /** What became of the requested size. */
 export const exportResolutionOutcomeSchema = z.object({
   requested: z.literal(EXPORT_RESOLUTIONS),
+  /** "source": an export at the recording's own size. */
   applied: z.union([z.literal(EXPORT_RESOLUTIONS), z.literal("source")]),
   width: z.number(),
   height: z.number(),
+  /** The part of the recording that is shown. */
   sourceWidth: z.number(),
   sourceHeight: z.number(),
   upscaled: z.boolean(),
+  /** A sentence for the user whenever the size is not simply what was asked for. */
   note: z.string().optional(),
 });
 export type ExportResolutionOutcome = z.infer<typeof exportResolutionOutcomeSchema>;

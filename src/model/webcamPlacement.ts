@@ -1,0 +1,43 @@
+import type { Rect, WebcamPlacement } from "./geometry.ts";
+
+/** Where the camera's picture sits on a canvas. The editor's previews and the export place it by the same numbers. */
+
+export const FULL_SOURCE: Readonly<Rect> = { x: 0, y: 0, width: 1, height: 1 };
+
+/** A circle in the upper left corner; its height is a fraction of the canvas height. */
+export const DEFAULT_WEBCAM_INSET = { x: 0.045, y: 0.045, height: 0.22, cornerRadius: 0.5 } as const;
+
+const MINIMUM_FRAME = 0.02;
+const MINIMUM_SOURCE = 0.05;
+
+/** The default frame, square on a canvas of this width-to-height ratio. */
+export function defaultWebcamFrame(canvasAspectRatio: number): Rect {
+  const ratio = Number.isFinite(canvasAspectRatio) && canvasAspectRatio > 0 ? canvasAspectRatio : 16 / 9;
+  const { x, y, height } = DEFAULT_WEBCAM_INSET;
+  return { x, y, width: height / ratio, height };
+}
+
+export function clampWebcamRect(rect: Rect, minimum = MINIMUM_FRAME): Rect {
+  const side = (value: number) => (Number.isFinite(value) ? Math.min(1, Math.max(minimum, value)) : minimum);
+  const width = side(rect.width);
+  const height = side(rect.height);
+  const edge = (value: number, room: number) =>
+    Number.isFinite(value) ? Math.min(Math.max(0, value), room) : 0;
+  return { x: edge(rect.x, 1 - width), y: edge(rect.y, 1 - height), width, height };
+}
+
+/** The placement in force: the user's, else the layout's own, else the default inset. */
+export function resolveWebcamPlacement(
+  placement: Partial<WebcamPlacement> | undefined,
+  canvasAspectRatio: number,
+  fallback?: Partial<WebcamPlacement>,
+): Required<WebcamPlacement> {
+  const chosen = <Key extends keyof WebcamPlacement>(key: Key) => placement?.[key] ?? fallback?.[key];
+  const cornerRadius = chosen("cornerRadius") ?? DEFAULT_WEBCAM_INSET.cornerRadius;
+  return {
+    frame: clampWebcamRect(chosen("frame") ?? defaultWebcamFrame(canvasAspectRatio)),
+    source: clampWebcamRect(chosen("source") ?? FULL_SOURCE, MINIMUM_SOURCE),
+    cornerRadius: Number.isFinite(cornerRadius) ? Math.min(0.5, Math.max(0, cornerRadius)) : 0,
+    fit: chosen("fit") ?? "cover",
+  };
+}
