@@ -22,3 +22,10 @@ export const webcamPlacementSchema = z.object({
   fit: z.enum(["cover", "contain"]).optional(),
 });
 export type WebcamPlacement = z.infer<typeof webcamPlacementSchema>;
+
+/** Of two whole numbers; 1 when both are 0. */
+export function greatestCommonDivisor(a: number, b: number): number {
+  let [larger, smaller] = [Math.abs(a), Math.abs(b)];
+  while (smaller > 0) [larger, smaller] = [smaller, larger % smaller];
+  return larger || 1;
+}

@@ -1,4 +1,166 @@
-/** What the page knows of the account. */
-export interface AccountSection {
-  version: number;
-}
+import { z } from "zod";
+import { ACCOUNT_CONTRACT_VERSION, type AccountErrorRecord, desktopAccountErrorSchema } from "./errors.ts";
+
+/** What the page knows of the account: views the core builds, without tokens, paths or signed addresses. */
+
+export type { AccountErrorRecord };
+
+/** Only the length is checked; the core writes UTC ISO 8601 with milliseconds. */
+export const isoTimestamp = z.string().min(1).max(64);
+const nullableTimestamp = isoTimestamp.nullable();
+const count = z.int().min(0);
+
+export const safeProfileSchema = z.object({
+  id: z.string().min(1),
+  email: z.string(),
+  email_verified: z.boolean(),
+  /** Opens the staff console. */
+  developer: z.boolean().default(false),
+  username: z.string().nullable(),
+  first_name: z.string().nullable(),
+  last_name: z.string().nullable(),
+  /** The best label: first name, "@" and username, or the e-mail address. */
+  display_name: z.string(),
+  account_status: z.enum([
+    "pending_email",
+    "pending_profile",
+    "active",
+    "locked",
+    "deletion_pending",
+    "deleted",
+  ]),
+  onboarding_state: z.enum(["pending_email", "pending_profile", "complete"]),
+});
+export type SafeProfile = z.infer<typeof safeProfileSchema>;
+
+export const ACCOUNT_STATUSES = ["signed_out", "pending", "active", "expired"] as const;
+
+export const accountViewSchema = z.object({
+  /** "pending" also covers an account that is signed in but not usable yet. */
+  status: z.enum(ACCOUNT_STATUSES),
+  safe_profile: safeProfileSchema.nullable(),
+  /** Why the status is not "active", in words for the customer. */
+  reason: z.string().max(500).nullable(),
+});
+export type AccountView = z.infer<typeof accountViewSchema>;
+
+/** The browser sign-in that waits for approval. */
+export const signInPromptSchema = z.object({
+  user_code: z.string().min(1).max(32),
+  verification_uri: z.url(),
+  verification_uri_complete: z.url(),
+  expires_at: isoTimestamp,
+  interval_seconds: z.int().min(1),
+});
+export type SignInPrompt = z.infer<typeof signInPromptSchema>;
+
+export const sessionViewSchema = z.object({
+  client_type: z.literal("desktop"),
+  state: z.enum(["none", "pending", "active", "expired"]),
+  expires_at: nullableTimestamp,
+  installation_id: z.string().min(1),
+  installation_label: z.string().max(200),
+  /** "session_only": no keychain can protect the sign-in, so it ends with the application. */
+  persistence: z.enum(["encrypted", "session_only"]),
+  persistence_reason: z.string().max(500).nullable(),
+  sign_in: signInPromptSchema.nullable(),
+});
+export type SessionView = z.infer<typeof sessionViewSchema>;
+
+export const CLOUD_BLOCKED_REASONS = ["sync_off", "not_signed_in", "consent_required"] as const;
+/** The last two come from older services and cannot be cleared by anything the user does here. */
+export type CloudBlockedReason =
+  (typeof CLOUD_BLOCKED_REASONS)[number] | "deletion_pending" | "retention_window";
+const blockedReason: z.ZodType<CloudBlockedReason | null> = z.enum(CLOUD_BLOCKED_REASONS).nullable();
+
+export const CLOUD_SYNC_STATES = [
+  "local_only",
+  "queued",
+  "uploading",
+  "paused",
+  "verifying",
+  "synced",
+  "update_pending",
+  "deletion_pending",
+  "error",
+  "blocked",
+] as const;
+export type CloudSyncState = (typeof CLOUD_SYNC_STATES)[number];
+
+/** How many clips are in each state. */
+export const cloudSyncSummarySchema = z.object({
+  local_only: count,
+  queued: count,
+  uploading: count,
+  paused: count,
+  verifying: count,
+  synced: count,
+  update_pending: count,
+  deletion_pending: count,
+  error: count,
+  blocked: count,
+  total: count,
+} satisfies Record<CloudSyncState | "total", typeof count>);
+export type CloudSyncSummary = z.infer<typeof cloudSyncSummarySchema>;
+
+/** Given on this computer when the user accepts the consent dialog; never inferred from the service. */
+export const cloudConsentSchema = z.object({
+  copy_version: z.int().min(1),
+  consented_at: isoTimestamp,
+  media_tracks_enabled: z.boolean(),
+  auto_upload: z.boolean(),
+});
+export type CloudConsent = z.infer<typeof cloudConsentSchema>;
+
+export const cloudViewSchema = z.object({
+  available: z.boolean(),
+  /** True exactly when `blocked_reason` is null. */
+  sync_enabled: z.boolean(),
+  consent: cloudConsentSchema.nullable(),
+  retention_ends_at: nullableTimestamp,
+  blocked_reason: blockedReason,
+  sync_summary: cloudSyncSummarySchema,
+});
+export type CloudView = z.infer<typeof cloudViewSchema>;
+
+export const accountSectionSchema = z.object({
+  version: z.literal(ACCOUNT_CONTRACT_VERSION),
+  account: accountViewSchema,
+  session: sessionViewSchema,
+  cloud: cloudViewSchema,
+  last_error: desktopAccountErrorSchema.nullable(),
+  updated_at: isoTimestamp,
+});
+export type AccountSection = z.infer<typeof accountSectionSchema>;
+
+/** The state of one clip's cloud copy. */
+export const cloudClipSyncViewSchema = z.object({
+  clip_id: z.string().min(1),
+  state: z.enum(CLOUD_SYNC_STATES),
+  percent: z.number().min(0).max(100),
+  bytes_sent: count,
+  bytes_total: count,
+  attempts: count,
+  media_tracks_included: z.boolean(),
+  blocked_reason: blockedReason,
+  error: desktopAccountErrorSchema.nullable(),
+  synced_at: nullableTimestamp,
+  /** On the creator's public page; independent of `state`. */
+  posted: z.boolean(),
+  public_url: z.string().max(2000).nullable(),
+  updated_at: isoTimestamp,
+});
+export type CloudClipView = z.infer<typeof cloudClipSyncViewSchema>;
+
+/** The service's own states of a cloud clip. */
+export const CLIP_STATES = [
+  "local_only",
+  "upload_pending",
+  "uploading",
+  "verifying",
+  "ready",
+  "processing",
+  "error",
+  "deletion_pending",
+  "deleted",
+] as const;

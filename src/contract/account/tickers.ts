@@ -1,0 +1,30 @@
+import { z } from "zod";
+
+/** One page of the service's instrument catalogue, passed on as it came. */
+
+export const tickerAssetClassSchema = z.enum(["equity", "future", "crypto", "forex"]);
+export type TickerAssetClass = z.infer<typeof tickerAssetClassSchema>;
+
+const short = z.string().max(64);
+
+export const tickerSchema = z.object({
+  ticker: short,
+  symbol: z.string().max(200),
+  /** Empty for some futures contracts. */
+  name: z.string().max(400),
+  asset_class: tickerAssetClassSchema,
+  market: short,
+  exchange: short,
+  locale: short.optional(),
+  currency_symbol: short.optional(),
+  base_currency_symbol: short.optional(),
+});
+export type Ticker = z.infer<typeof tickerSchema>;
+
+export const tickerSearchResultsSchema = z.object({
+  asset_class: tickerAssetClassSchema,
+  /** The query that the service answered. */
+  query: short,
+  tickers: z.array(tickerSchema),
+});
+export type TickerSearchResults = z.infer<typeof tickerSearchResultsSchema>;

@@ -1,0 +1,77 @@
+import type { CloudBlockedReason, CloudClipView, CloudSyncState } from "#contract/account/section.ts";
+
+/** What a clip's cloud state is called. */
+const SYNC_STATES: Record<CloudSyncState, { label: string; description: string }> = {
+  local_only: {
+    label: "On this computer",
+    description: "This clip is stored only on this computer. It has not been uploaded.",
+  },
+  queued: {
+    label: "Queued for upload",
+    description: "Waiting to upload. Uploads run in order while Velmora is open.",
+  },
+  uploading: {
+    label: "Uploading",
+    description: "You can keep using Velmora; the upload resumes if the connection drops.",
+  },
+  paused: {
+    label: "Upload paused",
+    description:
+      "Paused by you (or because you are offline / on a metered connection). Nothing has been lost; resume when ready.",
+  },
+  verifying: {
+    label: "Verifying",
+    description: "Upload finished. Velmora is checking the file arrived complete and unchanged.",
+  },
+  synced: { label: "Synced", description: "This clip is in your cloud library." },
+  update_pending: {
+    label: "Update pending",
+    description: "You edited this clip's details or export. The change will sync when you are online.",
+  },
+  deletion_pending: {
+    label: "Deleting cloud copy",
+    description: "The cloud copy is being deleted. This clip stays on this computer.",
+  },
+  error: { label: "Upload failed — will retry", description: "Velmora will retry automatically." },
+  blocked: { label: "Not uploaded", description: "" },
+};
+
+const SYNC_IS_OFF = "cloud sync is off";
+const BLOCKED_REASONS: Record<CloudBlockedReason, string> = {
+  sync_off: SYNC_IS_OFF,
+  not_signed_in: SYNC_IS_OFF,
+  consent_required: SYNC_IS_OFF,
+  deletion_pending: "your account is scheduled for deletion",
+  retention_window: "this clip is older than your cloud retention window",
+};
+
+/** Reasons that no upload action can clear. */
+export const HARD_BLOCKS: readonly CloudBlockedReason[] = ["deletion_pending", "retention_window"];
+
+export const blockedLabel = (reason: CloudBlockedReason): string =>
+  `Not uploaded — ${BLOCKED_REASONS[reason]}`;
+
+export const uploadingLabel = (percent: number): string => `Uploading · ${wholePercent(percent)}%`;
+
+export const wholePercent = (percent: number): number => Math.min(100, Math.max(0, Math.round(percent)));
+
+export function cloudChip(
+  view: CloudClipView | undefined,
+): { label: string; description: string; state: CloudSyncState } | undefined {
+  if (!view || !Object.hasOwn(SYNC_STATES, view.state)) return;
+  const { state, public_url, blocked_reason } = view;
+  if (view.posted) {
+    const description = public_url ? `On your public profile at ${public_url}` : "On your public profile.";
+    return { label: "Posted", description, state };
+  }
+  const { label, description } = SYNC_STATES[state];
+  if (state === "uploading") return { label: uploadingLabel(view.percent), description, state };
+  if (state === "blocked" && blocked_reason)
+    return { label: blockedLabel(blocked_reason), description, state };
+  if (state === "error" && view.error) {
+    const { message, request_id } = view.error;
+    const support = request_id ? ` Request ID ${request_id} if you contact support.` : "";
+    return { label, description: `${message} ${description}${support}`, state };
+  }
+  return { label, description, state };
+}

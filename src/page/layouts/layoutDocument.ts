@@ -1,0 +1,156 @@
+import type { Rect, Size } from "#model/geometry.ts";
+import {
+  type ClipLayout,
+  LAYOUT_CANVAS,
+  type LayoutAspect,
+  type LayoutElement,
+  type LayoutElementKind,
+} from "#model/layout.ts";
+import { clamp, clampRect, round4 } from "./layoutGeometry.ts";
+import {
+  DEFAULT_ELEMENT_CAPTION,
+  defaultFontSizeFor,
+  defaultRectFor,
+  fontScaleBetween,
+  isMediaKind,
+} from "./layoutTables.ts";
+
+/** Operations on a layout. Each gives new records and leaves what it was given as it was. */
+
+export const FULL_CROP: Readonly<Rect> = { x: 0, y: 0, width: 1, height: 1 };
+const NEW_LAYOUT_BACKGROUND = "#08090b";
+const BOLD_KINDS: readonly LayoutElementKind[] = ["symbol", "unrealizedPnl", "finalPnl"];
+
+export const canvasSize = (aspect: LayoutAspect): Size => LAYOUT_CANVAS[aspect];
+export const canvasRatio = (aspect: LayoutAspect): number =>
+  LAYOUT_CANVAS[aspect].width / LAYOUT_CANVAS[aspect].height;
+
+export const createId = (prefix: string): string => `${prefix}-${crypto.randomUUID()}`;
+
+export function createLayout(aspect: LayoutAspect, name: string): ClipLayout {
+  const now = new Date().toISOString();
+  return {
+    id: createId("layout"),
+    name,
+    aspect,
+    background: NEW_LAYOUT_BACKGROUND,
+    elements: [createElement("chart", aspect, [])],
+    createdAt: now,
+    updatedAt: now,
+  };
+}
+
+/** A new element for the list, placed clear of it and on top of it. */
+export function createElement(
+  kind: LayoutElementKind,
+  aspect: LayoutAspect,
+  existing: readonly LayoutElement[],
+): LayoutElement {
+  const element = {
+    id: createId("element"),
+    kind,
+    rect: placeClear(defaultRectFor(kind, aspect), existing),
+    z: topZ(existing) + 1,
+  };
+  if (isMediaKind(kind)) {
+    return { ...element, crop: { ...FULL_CROP }, fit: "cover", cornerRadius: kind === "webcam" ? 0.5 : 0 };
+  }
+  return {
+    ...element,
+    fontSize: defaultFontSizeFor(kind, aspect),
+    align: "left",
+    ...(BOLD_KINDS.includes(kind) && { bold: true }),
+    ...(kind === "text" && { text: "" }),
+  };
+}
+
+const SAME_PLACE = 0.005;
+const MAX_PLACING_MOVES = 12;
+
+function placeClear(rect: Rect, existing: readonly LayoutElement[]): Rect {
+  let candidate = rect;
+  for (let move = 0; move < MAX_PLACING_MOVES; move++) {
+    const taken = existing.some(
+      (element) =>
+        Math.abs(element.rect.x - candidate.x) < SAME_PLACE &&
+        Math.abs(element.rect.y - candidate.y) < SAME_PLACE,
+    );
+    if (!taken) break;
+    candidate = clampRect({ ...candidate, x: candidate.x + 0.02, y: candidate.y + 0.03 });
+  }
+  return candidate;
+}
+
+export function duplicateLayout(layout: ClipLayout, name: string): ClipLayout {
+  const now = new Date().toISOString();
+  return {
+    ...layout,
+    id: createId("layout"),
+    name,
+    elements: layout.elements.map((element) => ({ ...copyElement(element), id: createId("element") })),
+    createdAt: now,
+    updatedAt: now,
+  };
+}
+
+export const copyElement = (element: LayoutElement): LayoutElement => ({
+  ...element,
+  rect: { ...element.rect },
+  ...(element.crop && { crop: { ...element.crop } }),
+});
+
+export const touchLayout = (layout: ClipLayout): ClipLayout => ({
+  ...layout,
+  updatedAt: new Date().toISOString(),
+});
+
+/** The same design on another canvas: boxes keep their fractions, texts their size relative to the width. */
+export function retargetAspect(layout: ClipLayout, aspect: LayoutAspect): ClipLayout {
+  if (layout.aspect === aspect) return layout;
+  const scale = fontScaleBetween(layout.aspect, aspect);
+  return {
+    ...layout,
+    aspect,
+    elements: layout.elements.map((element) =>
+      element.fontSize === undefined
+        ? element
+        : { ...element, fontSize: round4(clamp(element.fontSize * scale, 0.008, 0.4)) },
+    ),
+  };
+}
+
+/** A blank label hides the kind's caption. */
+export function elementCaption(element: LayoutElement): string | undefined {
+  if (element.label === undefined) return DEFAULT_ELEMENT_CAPTION[element.kind];
+  return element.label.trim() ? element.label : undefined;
+}
+
+/** In drawing order. */
+export const sortedByZ = (elements: readonly LayoutElement[]): LayoutElement[] =>
+  elements.toSorted((a, b) => a.z - b.z || (a.id < b.id ? -1 : 1));
+
+export const topZ = (elements: readonly LayoutElement[]): number =>
+  Math.max(0, ...elements.map((element) => element.z));
+
+export function reorderElement(
+  elements: readonly LayoutElement[],
+  id: string,
+  move: "front" | "back" | "forward" | "backward",
+): LayoutElement[] {
+  const ordered = sortedByZ(elements);
+  const from = ordered.findIndex((element) => element.id === id);
+  const last = ordered.length - 1;
+  const to = { front: last, back: 0, forward: Math.min(last, from + 1), backward: Math.max(0, from - 1) }[
+    move
+  ];
+  if (from < 0 || from === to) return [...elements];
+  ordered.splice(to, 0, ...ordered.splice(from, 1));
+  return ordered.map((element, index) => ({ ...element, z: index + 1 }));
+}
+
+/** For example "4 elements · 1 hidden". */
+export function layoutSummary(layout: ClipLayout): string {
+  const hidden = layout.elements.filter((element) => element.hidden).length;
+  const shown = layout.elements.length - hidden;
+  return `${shown} ${shown === 1 ? "element" : "elements"}${hidden ? ` · ${hidden} hidden` : ""}`;
+}

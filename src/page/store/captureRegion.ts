@@ -1,0 +1,79 @@
+import { greatestCommonDivisor, type Rect, type Size } from "#model/geometry.ts";
+
+/** The part of a capture source that becomes the clip, in fractions of the source. */
+
+const ROUNDING_SLACK = 0.0001;
+
+export const isFraction = (value: unknown): value is number =>
+  typeof value === "number" && value >= 0 && value <= 1;
+
+export function parseCaptureRegion(value: unknown): Rect | undefined {
+  if (typeof value !== "object" || value === null) return;
+  const { x, y, width, height } = value as Record<string, unknown>;
+  if (!isFraction(x) || !isFraction(y) || !isFraction(width) || !isFraction(height)) return;
+  if (width === 0 || height === 0) return;
+  if (x + width > 1 + ROUNDING_SLACK || y + height > 1 + ROUNDING_SLACK) return;
+  return { x, y, width, height };
+}
+
+export function readCaptureRegion(carrier: unknown, field = "captureRegion"): Rect | undefined {
+  if (typeof carrier !== "object" || carrier === null) return;
+  return parseCaptureRegion((carrier as Record<string, unknown>)[field]);
+}
+
+export function isFullCaptureRegion({ x, y, width, height }: Rect, tolerance = 0.001): boolean {
+  const near = (value: number, target: number) => Math.abs(value - target) <= tolerance;
+  return near(x, 0) && near(y, 0) && near(width, 1) && near(height, 1);
+}
+
+/** In the units of the source's bounds; none without usable bounds. */
+export function captureRegionSize(region: Rect, bounds: Size | undefined): Size | undefined {
+  const usable = (side: number | undefined) => side !== undefined && Number.isFinite(side) && side > 0;
+  if (!bounds || !usable(bounds.width) || !usable(bounds.height)) return;
+  return {
+    width: Math.round(region.width * bounds.width),
+    height: Math.round(region.height * bounds.height),
+  };
+}
+
+/** "16:9", or "1.78:1" where the reduced numbers would say nothing. */
+export function formatCaptureRegionRatio(size: Size): string {
+  const width = Math.round(size.width);
+  const height = Math.round(size.height);
+  if (!(width > 0 && height > 0)) return "—";
+  const divisor = greatestCommonDivisor(width, height);
+  const reduced = [width / divisor, height / divisor];
+  return Math.max(...reduced) <= 64 ? reduced.join(":") : `${(width / height).toFixed(2)}:1`;
+}
+
+const percent = (fraction: number) => `${Math.round(fraction * 100)}%`;
+
+export const formatCaptureRegionPercent = ({ width, height }: Rect): string =>
+  `${percent(width)} × ${percent(height)} of the source`;
+
+export interface CaptureRegionSummary {
+  title: string;
+  detail: string;
+  cropped: boolean;
+}
+
+export function describeCaptureRegion(region: Rect | undefined, bounds?: Size): CaptureRegionSummary {
+  if (!region) {
+    return {
+      title: "Full source",
+      detail: "No region chosen yet — capture uses everything the source shows.",
+      cropped: false,
+    };
+  }
+  const size = captureRegionSize(region, bounds);
+  const sizeText = size && `${size.width} × ${size.height} pt`;
+  const ratio = size && formatCaptureRegionRatio(size);
+  if (isFullCaptureRegion(region)) {
+    const detail = size ? `${sizeText} · ${ratio}` : formatCaptureRegionPercent(region);
+    return { title: "Full source", detail, cropped: false };
+  }
+  const offset = `${percent(region.x)} / ${percent(region.y)} from the top left`;
+  return sizeText
+    ? { title: sizeText, detail: `${ratio} · offset ${offset}`, cropped: true }
+    : { title: formatCaptureRegionPercent(region), detail: `Offset ${offset}`, cropped: true };
+}

@@ -1,0 +1,14 @@
+/** Falls back to the page's own copy command where clipboard writing is refused, as it is in an unfocused window. */
+export async function copyToClipboard(text: string): Promise<void> {
+  if (navigator.clipboard) return navigator.clipboard.writeText(text);
+  const area = document.createElement("textarea");
+  area.value = text;
+  area.readOnly = true;
+  area.className = "vl-offscreen";
+  document.body.append(area);
+  area.select();
+  const copied = document.execCommand("copy");
+  area.remove();
+  if (!copied)
+    throw new Error('The clipboard write was refused (document.execCommand("copy") returned false).');
+}

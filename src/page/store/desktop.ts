@@ -1,0 +1,7 @@
+import type { DesktopApi } from "#contract/desktopApi.ts";
+
+/** The road to the core. */
+export function desktop(): DesktopApi {
+  if (!window.velmora) throw new Error("The desktop bridge is missing.");
+  return window.velmora;
+}

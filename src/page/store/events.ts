@@ -1,0 +1,123 @@
+import type { DesktopEvent } from "#contract/desktopApi.ts";
+import type { ClipRecord } from "#model/clip.ts";
+import { mergeEligibility } from "#model/mergeRules.ts";
+import type { AppFields } from "./state.ts";
+import { isRemoteClip, withBoot, withClip, withoutKey } from "./stateHelpers.ts";
+import { pushToast } from "./toasts.ts";
+
+/** The change that one pushed event makes; empty when nothing changes. */
+export function applyDesktopEvent(state: AppFields, event: DesktopEvent): Partial<AppFields> {
+  if (event.type === "capture-preview") {
+    return { previewFrame: event.payload, previewFramesReceived: state.previewFramesReceived + 1 };
+  }
+  if (!state.boot) return {};
+  switch (event.type) {
+    case "capture-status":
+      return {
+        ...withBoot(state, { capture: event.payload }),
+        ...(event.payload.phase === "idle" && { previewFrame: undefined, previewFramesReceived: 0 }),
+      };
+    case "settings-changed":
+      return withBoot(state, { settings: event.payload });
+    case "layouts-changed":
+      return withBoot(state, { layouts: event.payload });
+    case "permissions":
+      return withBoot(state, { permissions: event.payload });
+    case "native-status":
+      return withBoot(state, { nativeEngine: event.payload });
+    case "clip-created":
+      return clipCreated(state, event.payload);
+    case "clip-updated":
+      return clipUpdated(state, event.payload);
+    case "clips-removed":
+      return clipsRemoved(state, event.payload.ids, event.payload.transient === true);
+    case "render-progress": {
+      const { clipId, ratio, stage } = event.payload;
+      if (state.deletedClipIds.includes(clipId)) return {};
+      return {
+        renderProgress: { ...state.renderProgress, [clipId]: ratio },
+        renderStages: stage
+          ? { ...state.renderStages, [clipId]: stage }
+          : withoutKey(state.renderStages, clipId),
+      };
+    }
+    case "render-progress-cleared":
+      return withoutProgress(state, event.payload.clipId);
+    case "notice": {
+      const { level, title, message } = event.payload;
+      return { toasts: pushToast(state, level, title, message) };
+    }
+    // The open editor listens for these itself.
+    case "clip-project-sync":
+    case "proxy-progress":
+    case "proxy-queue":
+    case "auto-edit-progress":
+      return {};
+    // A newer core may push what this page does not know.
+    default:
+      return {};
+  }
+}
+
+function clipCreated(state: AppFields, clip: ClipRecord): Partial<AppFields> {
+  if (!state.boot || state.deletedClipIds.includes(clip.id)) return {};
+  const library = withBoot(state, { clips: [clip, ...state.boot.clips.filter(({ id }) => id !== clip.id)] });
+  if (state.view === "library" && !state.editorClip) return library;
+  return {
+    ...library,
+    unseenClipIds: [clip.id, ...state.unseenClipIds.filter((id) => id !== clip.id)],
+    ...(!isRemoteClip(clip) && {
+      toasts: pushToast(
+        state,
+        "success",
+        "Clip saved to your library",
+        `${clip.symbol} ${clip.side} - the capture is in the clip library.`,
+        { label: "Open clip library", view: "library" },
+      ),
+    }),
+  };
+}
+
+function clipUpdated(state: AppFields, clip: ClipRecord): Partial<AppFields> {
+  if (state.deletedClipIds.includes(clip.id)) return {};
+  return {
+    ...withClip(state, clip),
+    ...(clip.status !== "rendering" && withoutProgress(state, clip.id)),
+    ...(state.mergeSelection.includes(clip.id) &&
+      !mergeEligibility(clip).ok && { mergeSelection: state.mergeSelection.filter((id) => id !== clip.id) }),
+  };
+}
+
+function clipsRemoved(state: AppFields, ids: string[], transient: boolean): Partial<AppFields> {
+  if (ids.length === 0) return {};
+  return {
+    ...withoutClips(state, ids),
+    ...(!transient && {
+      deletedClipIds: [...new Set(ids), ...state.deletedClipIds.filter((id) => !ids.includes(id))],
+    }),
+  };
+}
+
+/** The change that takes clips out of the library and out of everything that names them. */
+export function withoutClips(state: AppFields, ids: string[]): Partial<AppFields> {
+  const gone = new Set(ids);
+  const stays = (id: string) => !gone.has(id);
+  const names = (id: string | undefined) => id !== undefined && gone.has(id);
+  const staying = <Value>(map: Record<string, Value>) => ids.reduce((rest, id) => withoutKey(rest, id), map);
+  return {
+    ...(state.boot && withBoot(state, { clips: state.boot.clips.filter((clip) => stays(clip.id)) })),
+    unseenClipIds: state.unseenClipIds.filter(stays),
+    mergeSelection: state.mergeSelection.filter(stays),
+    renderProgress: staying(state.renderProgress),
+    renderStages: staying(state.renderStages),
+    ...(names(state.editorClip?.id) && { editorClip: undefined }),
+    ...(names(state.previewClipId) && { previewClipId: undefined }),
+    ...(names(state.layoutPickerClipId) && { layoutPickerClipId: undefined }),
+    ...(names(state.exportDialog?.clipId) && { exportDialog: undefined }),
+  };
+}
+
+const withoutProgress = (state: AppFields, clipId: string) => ({
+  renderProgress: withoutKey(state.renderProgress, clipId),
+  renderStages: withoutKey(state.renderStages, clipId),
+});

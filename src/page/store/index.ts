@@ -1,0 +1,16 @@
+/** The page's shared state: read with `useVelmoraStore(selector)`, changed through its actions. */
+export { describeCaptureRegion } from "./captureRegion.ts";
+export { copyToClipboard } from "./clipboard.ts";
+export { remoteClipDownloadPresentation } from "./remoteDownload.ts";
+export type {
+  AppStoreState,
+  AppView,
+  ExportTarget,
+  PermissionKind,
+  RenderStage,
+  ToastLevel,
+  ToastRecord,
+} from "./state.ts";
+export { errorMessage, recordingIsCloudOnly, remoteClipNeedsDownload } from "./stateHelpers.ts";
+export * from "./statusTexts.ts";
+export { useVelmoraStore } from "./store.ts";

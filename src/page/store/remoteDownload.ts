@@ -1,0 +1,49 @@
+import type { ClipRecord } from "#model/clip.ts";
+
+export interface RemoteDownloadPresentation {
+  failed: boolean;
+  updating: boolean;
+  /** 0..1, when the size is known. */
+  ratio?: number;
+  title: string;
+  label: string;
+  message: string;
+}
+
+export const DOWNLOAD_FAILED = "The recording could not be downloaded. Check your connection and try again.";
+
+/** What is said about a clip recorded on another device while its recording is fetched. */
+export function remoteClipDownloadPresentation(
+  clip: ClipRecord,
+  latestVersion = false,
+): RemoteDownloadPresentation {
+  const source = clip.cloudSource;
+  const updating = latestVersion || source?.versionUpdate === true;
+  const ratio = downloadRatio(source?.downloadedBytes, source?.totalBytes);
+  if (source?.downloadState === "failed") {
+    return {
+      failed: true,
+      updating,
+      ratio,
+      title: "Recording download paused",
+      label: "Download paused",
+      message: source.error || DOWNLOAD_FAILED,
+    };
+  }
+  const downloading = updating ? "Downloading latest version" : "Downloading recording";
+  return {
+    failed: false,
+    updating,
+    ratio,
+    title: updating ? "Downloading latest version" : "Preparing your editor",
+    label: source?.downloadState === "downloading" ? downloading : "Available in cloud",
+    message: updating
+      ? "Your edits were updated on another device. We are loading the latest saved version."
+      : "This was recorded on another device. We are downloading it now.",
+  };
+}
+
+function downloadRatio(done: number | undefined, total: number | undefined): number | undefined {
+  if (!Number.isFinite(done) || !Number.isFinite(total) || total! <= 0) return;
+  return Math.min(1, Math.max(0, done! / total!));
+}

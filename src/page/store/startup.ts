@@ -1,0 +1,72 @@
+import { readCaptureRegion } from "./captureRegion.ts";
+import { desktop } from "./desktop.ts";
+import { applyDesktopEvent } from "./events.ts";
+import type { ActionGroup } from "./state.ts";
+import { errorMessage } from "./stateHelpers.ts";
+import { createToast, pushToast } from "./toasts.ts";
+
+export const startupActions: ActionGroup<"initialize" | "setView" | "dismissToast"> = (set) => {
+  let latestRequest = 0;
+  let unsubscribe: (() => void) | undefined;
+  const endSubscription = () => {
+    unsubscribe?.();
+    unsubscribe = undefined;
+  };
+
+  return {
+    async initialize() {
+      latestRequest += 1;
+      const request = latestRequest;
+      set({ loading: true, startupError: undefined });
+      try {
+        const boot = await desktop().bootstrap();
+        if (request !== latestRequest) return () => {};
+        const removed = boot.library?.removed ?? 0;
+        set((state) => ({
+          boot,
+          loading: false,
+          startupError: undefined,
+          captureRegion: readCaptureRegion(boot.settings),
+          ...(removed > 0 && {
+            toasts: pushToast(
+              state,
+              "warning",
+              "Clips no longer on disk were removed from the library",
+              clipsRemovedMessage(removed),
+            ),
+          }),
+        }));
+        endSubscription();
+        unsubscribe = desktop().onEvent((event) => set((state) => applyDesktopEvent(state, event)));
+      } catch (error) {
+        if (request !== latestRequest) return () => {};
+        const message = errorMessage(error, "The desktop bridge did not return startup status.");
+        set({
+          boot: undefined,
+          loading: false,
+          startupError: message,
+          toasts: [createToast("error", "Velmora could not start", message)],
+        });
+      }
+      return endSubscription;
+    },
+
+    setView(view) {
+      set({
+        view,
+        editorClip: undefined,
+        layoutPickerClipId: undefined,
+        exportDialog: undefined,
+        savingClipEdit: false,
+        ...(view === "library" && { unseenClipIds: [] }),
+      });
+    },
+
+    dismissToast(id) {
+      set((state) => ({ toasts: state.toasts.filter((toast) => toast.id !== id) }));
+    },
+  };
+};
+
+const clipsRemovedMessage = (count: number) =>
+  `${count} ${count === 1 ? "clip" : "clips"} whose folder is gone from ~/Movies/Velmora/Clips were taken out of the library.`;

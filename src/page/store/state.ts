@@ -1,0 +1,209 @@
+import type { CapturePreviewFrame, CaptureSource, CaptureSourceList } from "#contract/capture.ts";
+import type { CloudRenderStage, DesktopBootstrap, SettingsPatch } from "#contract/desktopApi.ts";
+import type { ClipRecord, ClipTemplate, ClipUserEdit } from "#model/clip.ts";
+import type { ExportSettings } from "#model/exportSettings.ts";
+import type { Rect } from "#model/geometry.ts";
+import type { GuideSettings } from "#model/guides.ts";
+import type { ClipLayout, LayoutAspect } from "#model/layout.ts";
+
+/**
+ * The page's one copy of the core's state, with the page's own view, dialogs, progress and toasts.
+ * A change replaces top-level fields with new values and never touches a value in place: views compare by identity.
+ */
+export type AppStoreState = AppFields & AppActions;
+
+export type AppView =
+  "home" | "library" | "cloud-rendering" | "capture" | "profile" | "templates" | "settings" | "developer";
+
+/** What an export renders through. */
+export type ExportTarget =
+  { kind: "template"; template: ClipTemplate } | { kind: "layout"; layout: ClipLayout };
+
+export type ToastLevel = "info" | "success" | "warning" | "error";
+
+export interface ToastRecord {
+  id: string;
+  level: ToastLevel;
+  title: string;
+  message: string;
+  action?: { label: string; view: AppView };
+}
+
+export type RenderStage = CloudRenderStage | "merging";
+
+export interface AppFields {
+  view: AppView;
+  loading: boolean;
+  startupError?: string;
+  /** The core's state as last known; absent until a start-up has succeeded. */
+  boot?: DesktopBootstrap;
+  /** Oldest first. */
+  toasts: ToastRecord[];
+  /** Clip id to ratio 0..1. */
+  renderProgress: Record<string, number>;
+  renderStages: Record<string, RenderStage>;
+  /** Clips created while the user was not looking at the library, newest first. */
+  unseenClipIds: string[];
+  /** Clips gone during this page's life, newest first: late news about them is dropped. */
+  deletedClipIds: string[];
+
+  /** The usable sources of `sourceListing`, in the core's order. */
+  sources: CaptureSource[];
+  sourceListing?: CaptureSourceList;
+  sourcesDroppedCount: number;
+  sourcesLoading: boolean;
+  /** A listing has finished at least once. */
+  sourcesLoaded: boolean;
+  sourcesError?: string;
+  sourcePickerOpen: boolean;
+  /** Source id to data address. */
+  thumbnails: Record<string, string>;
+  thumbnailErrors: Record<string, string>;
+  thumbnailsLoading: boolean;
+  previewFrame?: CapturePreviewFrame;
+  previewFramesReceived: number;
+  captureStarting: boolean;
+  captureStartError?: string;
+  /** Absent: not chosen yet, which differs from having chosen the whole source. */
+  captureRegion?: Rect;
+  regionPickerOpen: boolean;
+  regionPickerNotice?: string;
+
+  permissionsRefreshing: boolean;
+  permissionsError?: string;
+  screenPermissionRequesting: boolean;
+  screenPermissionRequiresRestart: boolean;
+  screenPermissionMessage?: string;
+  screenPermissionError?: string;
+
+  diagnosticFrameSaving: boolean;
+  diagnosticFramePath?: string;
+  diagnosticFrameError?: string;
+  diagnosticsCopying: boolean;
+  diagnosticsCopyError?: string;
+  helperRestarting: boolean;
+  helperRestartError?: string;
+
+  /** The clip open in the editor; while set, the editor fills the window. */
+  editorClip?: ClipRecord;
+  /** The clip whose saved cloud edits are being fetched. */
+  cloudProjectLoadingId?: string;
+  savingClipEdit: boolean;
+  clipEditError?: string;
+  /** In merge order. */
+  mergeSelection: string[];
+  mergeInFlight: boolean;
+
+  layoutDraft?: ClipLayout;
+  layoutDraftDirty: boolean;
+  layoutSaving: boolean;
+  layoutBusy: boolean;
+  previewClipId?: string;
+  layoutPickerClipId?: string;
+  exportDialog?: { clipId: string; target: ExportTarget };
+  /** The export settings last confirmed during this page's life. */
+  lastExportSettings?: ExportSettings;
+}
+
+export type ExportForUploadOutcome = { ok: true } | { ok: false; message: string };
+
+/** No action lets a failure escape, except `saveGuideSettings` and `setClipSymbol`. */
+export interface AppActions {
+  /** Answers the operation that ends the event subscription. */
+  initialize(): Promise<() => void>;
+  setView(view: AppView): void;
+  dismissToast(id: string): void;
+
+  setSourcePickerOpen(open: boolean): void;
+  loadSources(): Promise<void>;
+  refreshThumbnails(sourceIds?: string[]): Promise<void>;
+  startCapture(source: CaptureSource): Promise<void>;
+  pickCaptureRegion(source: CaptureSource): Promise<Rect | undefined>;
+  stopCapture(): Promise<void>;
+  updateSettings(patch: SettingsPatch): Promise<void>;
+  saveGuideSettings(patch: Partial<GuideSettings>): Promise<void>;
+  refreshPermissions(): Promise<void>;
+  requestScreenPermission(): Promise<void>;
+  openPermissionSettings(kind: PermissionKind): Promise<void>;
+  saveDiagnosticFrame(): Promise<void>;
+  copyDiagnostics(): Promise<void>;
+  restartNativeHelper(): Promise<void>;
+
+  openEditor(clip: ClipRecord): void;
+  closeEditor(): void;
+  ensureCloudClipSource(clipId: string): Promise<void>;
+  ensureClipPreview(clipId: string): Promise<void>;
+  saveClipEdit(clipId: string, edit: ClipUserEdit): Promise<void>;
+  setClipSymbol(clipId: string, symbol: string): Promise<"updated" | "failed" | "not-synced">;
+  deleteClip(clip: ClipRecord): Promise<void>;
+  toggleMergeSelection(clipId: string): void;
+  moveMergeSelection(from: number, to: number): void;
+  removeFromMergeSelection(clipId: string): void;
+  clearMergeSelection(): void;
+  mergeSelectedClips(): Promise<void>;
+
+  renderClip(clip: ClipRecord, template: ClipTemplate): void;
+  openExportDialog(clip: ClipRecord, target: ExportTarget): void;
+  setExportLayout(layoutId?: string): void;
+  closeExportDialog(): void;
+  confirmExport(settings: ExportSettings): Promise<void>;
+  exportForUpload(clipId: string, template?: ClipTemplate): Promise<ExportForUploadOutcome>;
+  openLayoutPicker(clip: ClipRecord): void;
+  closeLayoutPicker(): void;
+  exportClipWithLayout(clipId: string, layoutId: string): void;
+  refreshLayouts(): Promise<void>;
+  newLayout(aspect: LayoutAspect): void;
+  editLayout(layout: ClipLayout): void;
+  updateLayoutDraft(layout: ClipLayout): void;
+  closeLayoutEditor(): void;
+  duplicateLayoutDraft(layout: ClipLayout): void;
+  saveLayoutDraft(): Promise<void>;
+  deleteLayout(layout: ClipLayout): Promise<void>;
+  setDefaultLayout(layoutId: string): Promise<void>;
+  setPreviewClipId(clipId?: string): void;
+}
+
+export type PermissionKind = "screen" | "accessibility" | "microphone" | "camera";
+
+export const initialFields = (): AppFields => ({
+  view: "home",
+  loading: true,
+  toasts: [],
+  renderProgress: {},
+  renderStages: {},
+  unseenClipIds: [],
+  deletedClipIds: [],
+  sources: [],
+  sourcesDroppedCount: 0,
+  sourcesLoading: false,
+  sourcesLoaded: false,
+  sourcePickerOpen: false,
+  thumbnails: {},
+  thumbnailErrors: {},
+  thumbnailsLoading: false,
+  previewFramesReceived: 0,
+  captureStarting: false,
+  regionPickerOpen: false,
+  permissionsRefreshing: false,
+  screenPermissionRequesting: false,
+  screenPermissionRequiresRestart: false,
+  diagnosticFrameSaving: false,
+  diagnosticsCopying: false,
+  helperRestarting: false,
+  savingClipEdit: false,
+  mergeSelection: [],
+  mergeInFlight: false,
+  layoutDraftDirty: false,
+  layoutSaving: false,
+  layoutBusy: false,
+});
+
+type Change = Partial<AppStoreState>;
+export type SetState = (change: Change | ((state: AppStoreState) => Change)) => void;
+export type GetState = () => AppStoreState;
+
+/** One group of actions, given the road to the state. */
+export type ActionGroup<Name extends keyof AppActions> = (
+  set: SetState,
+  get: GetState,
+) => Pick<AppActions, Name>;

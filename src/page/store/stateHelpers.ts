@@ -1,0 +1,38 @@
+import type { DesktopBootstrap } from "#contract/desktopApi.ts";
+import type { ClipRecord } from "#model/clip.ts";
+import type { AppFields } from "./state.ts";
+
+/** The text to show for a failure: the core's own sentence when it gave one. */
+export function errorMessage(error: unknown, fallback: string): string {
+  const text = typeof error === "string" ? error : (error as { message?: unknown } | null)?.message;
+  return (typeof text === "string" && text.trim()) || fallback;
+}
+
+/** The same map when it has no such key, so that no change is signalled. */
+export function withoutKey<Value>(map: Record<string, Value>, key: string): Record<string, Value> {
+  if (!Object.hasOwn(map, key)) return map;
+  const { [key]: _, ...rest } = map;
+  return rest;
+}
+
+/** The change that replaces parts of `boot`; none while there is no `boot`. */
+export function withBoot(state: AppFields, patch: Partial<DesktopBootstrap>): Pick<AppFields, "boot"> {
+  return state.boot ? { boot: { ...state.boot, ...patch } } : {};
+}
+
+/** The change that puts a newer record in place of the clip of its id, in the library and in the editor. */
+export function withClip(state: AppFields, clip: ClipRecord): Pick<AppFields, "boot" | "editorClip"> {
+  return {
+    ...(state.boot &&
+      withBoot(state, { clips: state.boot.clips.map((old) => (old.id === clip.id ? clip : old)) })),
+    ...(state.editorClip?.id === clip.id && { editorClip: clip }),
+  };
+}
+
+export const isRemoteClip = (clip: ClipRecord): boolean => clip.cloudSource?.remote === true;
+
+/** A clip of another device whose recording is still to come: it opens in the download screen and cannot be exported. */
+export const remoteClipNeedsDownload = (clip: ClipRecord): boolean =>
+  isRemoteClip(clip) && (clip.cloudSource?.downloadState !== "ready" || !clip.rawPath);
+
+export const recordingIsCloudOnly = (clip: ClipRecord): boolean => isRemoteClip(clip) && !clip.rawPath;

@@ -1,0 +1,164 @@
+import type { AccessState, CapturePhase, CaptureStatus, PermissionSnapshot } from "#contract/capture.ts";
+import type { DesktopBootstrap } from "#contract/desktopApi.ts";
+import type { ClipRecord } from "#model/clip.ts";
+import { renderProgressPresentation } from "../editor/renderProgress.ts";
+import { remoteClipDownloadPresentation } from "./remoteDownload.ts";
+import type { AppFields, RenderStage } from "./state.ts";
+import { remoteClipNeedsDownload } from "./stateHelpers.ts";
+
+/** How the states of clips, capture, engine and permissions are worded and marked. */
+
+export type BadgeClass =
+  "vl-badge--info" | "vl-badge--success" | "vl-badge--warning" | "vl-badge--destructive";
+
+export interface ClipStatusText {
+  label: string;
+  detail: string;
+  badge: BadgeClass;
+}
+
+export function clipStatus(clip: ClipRecord, stage?: RenderStage, ratio?: number): ClipStatusText {
+  if (remoteClipNeedsDownload(clip)) {
+    const { label, message, failed } = remoteClipDownloadPresentation(clip);
+    return failed
+      ? { label, detail: message, badge: "vl-badge--warning" }
+      : {
+          label,
+          detail: "Recorded on another device. Open this clip to download its recording and edit it.",
+          badge: "vl-badge--info",
+        };
+  }
+  if (stage || clip.status === "rendering") {
+    return { ...renderProgressPresentation(stage, ratio), badge: "vl-badge--info" };
+  }
+  if (clip.status === "ready") {
+    return {
+      label: "Ready",
+      detail: "A playable MP4 has been written for this clip.",
+      badge: "vl-badge--success",
+    };
+  }
+  if (clip.status === "failed") {
+    return {
+      label: "Failed",
+      detail: clip.failureReason ?? "The desktop process did not report a reason.",
+      badge: "vl-badge--destructive",
+    };
+  }
+  return clip.merge
+    ? {
+        label: "Merged",
+        detail: "The joined footage is on disk. Open the editor to Auto Edit it, then export.",
+        badge: "vl-badge--info",
+      }
+    : {
+        label: "Raw capture",
+        detail: "The original footage is on disk and can be opened in the editor or exported.",
+        badge: "vl-badge--warning",
+      };
+}
+
+const PHASE_DOTS: Record<CapturePhase, string> = {
+  idle: "vl-dot vl-dot--idle",
+  arming: "vl-dot vl-dot--ready",
+  buffering: "vl-dot vl-dot--ready",
+  "in-trade": "vl-dot vl-dot--active",
+  "post-roll": "vl-dot vl-dot--active",
+  stalled: "vl-dot vl-dot--active vl-dot--pulse",
+  error: "vl-dot vl-dot--error vl-dot--pulse",
+};
+export const captureStatusDotClass = (phase: CapturePhase): string => PHASE_DOTS[phase];
+
+const PHASE_LABELS: Record<CapturePhase, string> = {
+  idle: "Standing by",
+  arming: "Preparing capture",
+  buffering: "Rolling buffer active",
+  "in-trade": "In trade",
+  "post-roll": "Finishing the clip",
+  stalled: "Capture has stalled",
+  error: "Capture needs attention",
+};
+export const phaseLabel = (phase: CapturePhase): string => PHASE_LABELS[phase];
+
+/** Neither idle nor ended by an error. */
+export const isCaptureActive = (boot: DesktopBootstrap | undefined): boolean =>
+  boot !== undefined && boot.capture.phase !== "idle" && boot.capture.phase !== "error";
+
+export const permissionStateLabel = (state: AccessState): string =>
+  state === "not-determined" ? "not determined" : state;
+
+/** `deliberateScreenRequest`: a press asks for screen access itself instead of opening the system's settings. */
+export function permissionActionLabel(state: AccessState, deliberateScreenRequest = false): string {
+  if (state === "denied") return "Denied · Settings";
+  if (state === "restricted") return "Restricted · Settings";
+  if (state === "granted") return "Granted";
+  if (deliberateScreenRequest) return "Request access";
+  return state === "not-determined" ? "Not granted · Settings" : "Unknown · Settings";
+}
+
+export function autoWatcherGuidance(boot: DesktopBootstrap): string {
+  switch (boot.capture.chartWatcher?.phase) {
+    case "watching":
+      return "Watching the selected window — open and close a trade; this status flips to In trade, then a clip is created.";
+    case "trade-open":
+      return "Keep the position, P&L and any TP/SL rows on-screen, then close the trade to create the clip.";
+    default:
+      return autoWatcherUnavailableReason(boot);
+  }
+}
+
+export function autoWatcherUnavailableReason({
+  permissions,
+  nativeEngine,
+  capture,
+}: DesktopBootstrap): string {
+  const { screen } = permissions;
+  if (screen === "denied" || screen === "restricted") {
+    return `Screen Recording is ${screen}; Velmora cannot inspect the selected window.`;
+  }
+  if (!screenCapturePermissionReady(permissions)) {
+    return "Screen Recording access is required before Velmora can inspect a window.";
+  }
+  if (nativeEngine.health !== "ready") {
+    return nativeEngine.message ?? `The native capture engine is ${nativeEngine.health}.`;
+  }
+  if (capture.phase === "error") return capture.message ?? "Native capture reported an error.";
+  if (capture.phase === "stalled") {
+    return capture.message ?? "Native capture has stalled; no new frames are arriving.";
+  }
+  const watcher = capture.chartWatcher;
+  if (watcher?.phase === "starting" || capture.phase === "arming") {
+    return watcher?.message ?? "Native capture is initializing; Velmora has not started watching yet.";
+  }
+  return (
+    watcher?.message || "Choose a live TradingView source and start native capture to activate the watcher."
+  );
+}
+
+/** "+2.5" or "−3": the sign is the trade's side. */
+export function signedQuantity(clip: Pick<ClipRecord, "quantity" | "side">): string {
+  const size = Math.abs(clip.quantity);
+  return Number.isFinite(size) ? `${clip.side === "short" ? "−" : "+"}${size}` : "—";
+}
+
+/** How full the rolling buffer is, 0..1. */
+export function bufferFillRatio({ retainedSeconds, bufferSeconds }: CaptureStatus): number {
+  const ratio = bufferSeconds ? retainedSeconds / bufferSeconds : 0;
+  return Number.isFinite(ratio) ? Math.min(1, Math.max(0, ratio)) : 0;
+}
+
+export function capturePlatformLabel(platform: string | undefined): "Windows" | "macOS" | "Native" {
+  if (platform === "win32") return "Windows";
+  return platform === "darwin" ? "macOS" : "Native";
+}
+
+export const platformLabelOf = (state: Pick<AppFields, "boot">): string =>
+  capturePlatformLabel(state.boot?.permissions.platform);
+
+export function localDeviceNoun(platform: string | undefined): "PC" | "Mac" | "device" {
+  if (platform === "win32") return "PC";
+  return platform === "darwin" ? "Mac" : "device";
+}
+
+export const screenCapturePermissionReady = ({ screen, notApplicable }: PermissionSnapshot): boolean =>
+  screen === "granted" || notApplicable?.includes("screen") === true;

@@ -1,0 +1,28 @@
+import { create } from "zustand";
+import { captureActions } from "./captureActions.ts";
+import { clipActions } from "./clipActions.ts";
+import { cloudClipActions } from "./cloudClipActions.ts";
+import { diagnosticsActions } from "./diagnosticsActions.ts";
+import { exportActions } from "./exportActions.ts";
+import { layoutActions } from "./layoutActions.ts";
+import { mergeActions } from "./mergeActions.ts";
+import { permissionActions } from "./permissionActions.ts";
+import { settingsActions } from "./settingsActions.ts";
+import { sourceActions } from "./sourceActions.ts";
+import { startupActions } from "./startup.ts";
+import { type AppStoreState, initialFields } from "./state.ts";
+
+export const useVelmoraStore = create<AppStoreState>((set, get) => ({
+  ...initialFields(),
+  ...startupActions(set, get),
+  ...sourceActions(set, get),
+  ...captureActions(set, get),
+  ...settingsActions(set, get),
+  ...permissionActions(set, get),
+  ...diagnosticsActions(set, get),
+  ...clipActions(set, get),
+  ...cloudClipActions(set, get),
+  ...mergeActions(set, get),
+  ...exportActions(set, get),
+  ...layoutActions(set, get),
+}));
