@@ -6,7 +6,7 @@ import "./fields.css";
 export interface FieldProps {
   label: string;
   hint?: ReactNode;
-  /** What is wrong with the value; takes the hint's place. */
+  /** What is wrong with the value. */
   error?: string;
   /** The control, given the id that ties it to its label. */
   children: (id: string) => ReactNode;
@@ -18,12 +18,11 @@ export function Field({ label, hint, error, children }: FieldProps) {
     <div className="vl-field">
       <label htmlFor={id}>{label}</label>
       {children(id)}
-      {error ? (
+      {hint && <p className="vl-field-hint">{hint}</p>}
+      {error && (
         <p className="vl-field-error" role="alert">
           {error}
         </p>
-      ) : (
-        hint && <p className="vl-field-hint">{hint}</p>
       )}
     </div>
   );

@@ -1,0 +1,3 @@
+export * from "./cameraSourcePicker.tsx";
+export * from "./cameraToggle.tsx";
+export * from "./startGate.ts";
