@@ -5,6 +5,8 @@ import type { Rect } from "#model/geometry.ts";
 import type { GuideSettings } from "#model/guides.ts";
 import type { ClipLayout } from "#model/layout.ts";
 import type { AppSettings, CameraDevice, SelectedSource } from "#model/settings.ts";
+import type { AccountCommand } from "./account/commands.ts";
+import type { AccountEvent, AccountResult } from "./account/results.ts";
 import type { AccountSection } from "./account/section.ts";
 import type {
   CapturePreviewFrame,
@@ -14,6 +16,8 @@ import type {
   NativeEngineStatus,
   PermissionSnapshot,
 } from "./capture.ts";
+
+export { IPC_ACCOUNT } from "./account/commands.ts";
 
 /** The desktop API: the only road from the page to the core. One request channel per operation, one push channel. */
 export const IPC = {
@@ -305,4 +309,10 @@ export interface DesktopApi {
   restartNativeHelper(): Promise<NativeEngineStatus>;
   /** Returns the function that removes exactly this subscription. */
   onEvent(listener: (event: DesktopEvent) => void): () => void;
+}
+
+/** The object `velmoraAccount` of the page. */
+export interface AccountApi {
+  command(command: AccountCommand): Promise<AccountResult>;
+  onAccountEvent(listener: (event: AccountEvent) => void): () => void;
 }

@@ -1,0 +1,49 @@
+import type { ClipRecord } from "#model/clip.ts";
+
+const FINGERPRINTED = [
+  "userEdit",
+  "autoEdit",
+  "template",
+  "markers",
+  "symbol",
+  "side",
+  "quantity",
+  "pnl",
+  "pnlUnit",
+  "takeProfit",
+  "stopLoss",
+  "levels",
+  "pnlTimeline",
+  "levelTimeline",
+  "region",
+  "webcamOffsetSeconds",
+  "webcamHasAudio",
+] as const satisfies (keyof ClipRecord)[];
+
+export type FingerprintedClip = Pick<ClipRecord, (typeof FINGERPRINTED)[number] | "layoutId">;
+
+/**
+ * A text that two clips share exactly when they hold the same edit. It is stored beside a saved cloud project
+ * and compared again by other builds and other computers, so its form must never change.
+ */
+export function cloudEditFingerprint(clip: FingerprintedClip): string {
+  const edit: Record<string, unknown> = { layoutId: clip.userEdit?.selectedLayoutId ?? clip.layoutId };
+  for (const field of FINGERPRINTED) edit[field] = clip[field];
+  return JSON.stringify(canonical(edit));
+}
+
+function canonical(value: unknown): unknown {
+  if (Array.isArray(value)) return value.map(canonical);
+  if (typeof value !== "object" || value === null) return value;
+  const fields = Object.entries(value)
+    .filter(([name, field]) => field !== undefined && name !== "updatedAt" && name !== "createdAt")
+    .sort(([one], [other]) => compareNames(one, other));
+  return Object.fromEntries(fields.map(([name, field]) => [name, canonical(field)]));
+}
+
+/** Letters first, case last ("levels" before "levelTimeline"); unlike a locale's order the same everywhere. */
+function compareNames(one: string, other: string): number {
+  return compareUnits(one.toLowerCase(), other.toLowerCase()) || -compareUnits(one, other);
+}
+
+const compareUnits = (one: string, other: string) => (one < other ? -1 : one > other ? 1 : 0);

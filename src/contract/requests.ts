@@ -1,0 +1,288 @@
+import { z } from "zod";
+import { EXPORT_ASPECTS, templateSchema } from "#model/clip.ts";
+import { CLIP_EDIT_SEGMENT_KINDS } from "#model/editSegments.ts";
+import {
+  EXPORT_RESOLUTIONS,
+  exportFrameRateSchema,
+  exportModeSchema,
+  exportQualitySchema,
+} from "#model/exportSettings.ts";
+import { webcamPlacementSchema } from "#model/geometry.ts";
+import { guideSettingsPatchSchema } from "#model/guides.ts";
+import { MERGE_MAX_PARTS, MERGE_MIN_PARTS } from "#model/mergeRules.ts";
+import { maximumPreviewPlaybackRate, needsProxy } from "#model/segmentProxy.ts";
+import type { RequestKey } from "./desktopApi.ts";
+
+/**
+ * What each request of the desktop API accepts. The page is untrusted input: a value outside these bounds
+ * refuses the whole request before anything is read or written.
+ */
+
+export const AUTO_EDIT_MIN_SECONDS = 10;
+export const AUTO_EDIT_MAX_SECONDS = 600;
+const CLIP_SYMBOL_PATTERN = /^[A-Z0-9.:/\-_=!^&$#]{1,32}$/;
+
+const nonEmpty = z.string().min(1);
+const fraction = z.number().min(0).max(1);
+const positiveFraction = z.number().positive().max(1);
+const seconds = z.number().min(0);
+
+export const regionSchema = z.object({
+  x: fraction,
+  y: fraction,
+  width: z.number().min(0.01).max(1),
+  height: z.number().min(0.01).max(1),
+});
+
+const sourceId = z.string().regex(/^(window|screen):\d+$/, "Source ID must come from the native catalog.");
+
+/** The page sends the whole record of its listing; only these fields pass. */
+export const captureSourceInputSchema = (platform: string) =>
+  z
+    .object({
+      id: sourceId,
+      kind: z.enum(["window", "screen"]),
+      name: nonEmpty,
+      appName: z.string().optional(),
+      bundleId: z.string().optional(),
+      nativeWindowId: z
+        .int()
+        .min(platform === "win32" ? 0 : 1)
+        .optional(),
+    })
+    .refine((source) => source.nativeWindowId !== 0 || source.kind === "screen", {
+      path: ["nativeWindowId"],
+      message: "A window handle must be positive.",
+    });
+
+const settingsFields = {
+  recordMode: z.enum(["rolling", "on-trade"]),
+  bufferSeconds: z.int().min(30).max(1800),
+  preRollSeconds: z.int().min(3).max(300),
+  postRollSeconds: z.int().min(1).max(120),
+  segmentSeconds: z.int().min(2).max(30),
+  captureFps: z.literal([30, 60]),
+  microphoneEnabled: z.boolean(),
+};
+
+export const startCaptureSchema = (platform: string) =>
+  z.object({
+    source: captureSourceInputSchema(platform),
+    settings: z.strictObject(settingsFields).omit({ recordMode: true }).partial().optional(),
+    region: regionSchema.optional(),
+  });
+
+export const exportSettingsPatchSchema = z
+  .strictObject({
+    exportMode: exportModeSchema,
+    resolution: z.literal(EXPORT_RESOLUTIONS),
+    quality: exportQualitySchema,
+    frameRate: exportFrameRateSchema,
+    includeCameraAudio: z.boolean(),
+    allowUpscale: z.boolean(),
+    revealWhenDone: z.boolean(),
+    postToProfile: z.boolean(),
+    destinationDirectory: z.string().min(1).max(4096).nullable(),
+  })
+  .partial();
+
+const deviceText = z.string().min(1).max(512);
+
+export const settingsPatchSchema = z
+  .strictObject({
+    ...settingsFields,
+    cameraEnabled: z.boolean(),
+    cameraDevice: z.strictObject({ id: deviceText, label: deviceText }).nullable(),
+    launchAtLogin: z.boolean(),
+    overlayEnabled: z.boolean(),
+    overlayCaptureEnabled: z.boolean(),
+    autoExportEnabled: z.boolean(),
+    cloudRenderingEnabled: z.boolean(),
+    defaultLayoutId: nonEmpty,
+    captureRegion: regionSchema,
+    defaultTemplate: templateSchema,
+    libraryViewMode: z.enum(["grid", "rows"]),
+    exportSettings: exportSettingsPatchSchema,
+    guides: guideSettingsPatchSchema,
+  })
+  .partial();
+
+const exportTargetSchema = z.strictObject({
+  template: templateSchema.optional(),
+  layoutId: nonEmpty.optional(),
+});
+
+export const segmentProxySchema = (platform: string) =>
+  z
+    .strictObject({ start: seconds, end: z.number().positive(), speed: z.number() })
+    .refine(({ start, end }) => end > start, "A preview proxy needs a segment that ends after it starts.")
+    .refine(
+      (segment) => needsProxy(segment, platform),
+      `Only a segment faster than ${maximumPreviewPlaybackRate(platform)}x needs a rendered preview; the player shows anything slower by itself.`,
+    );
+
+export const autoEditOptionsSchema = z.strictObject({
+  targetSeconds: z.number().min(AUTO_EDIT_MIN_SECONDS).max(AUTO_EDIT_MAX_SECONDS),
+  slowNearLevels: z.boolean(),
+  keepEventsRealTime: z.boolean(),
+  maxSpeed: z.literal([16, 32, 50, 100]),
+});
+
+const styleText = z.string().max(64);
+const fontWeight = z.enum(["normal", "bold"]);
+const elementBase = { id: nonEmpty, trackId: nonEmpty, startSeconds: seconds, endSeconds: seconds };
+const regionBox = z.object({
+  x: fraction,
+  y: fraction,
+  width: positiveFraction,
+  height: positiveFraction,
+});
+
+/** What it drops is dropped for good: the checked value is what the clip record stores. */
+export const clipUserEditSchema = z.object({
+  selectedLayoutId: z.string().min(1).max(200).optional(),
+  sourceDurationSeconds: seconds,
+  estimatedDurationSeconds: seconds,
+  segments: z
+    .array(
+      z.object({
+        start: seconds,
+        end: seconds,
+        speed: z.number().positive(),
+        kind: z.enum(CLIP_EDIT_SEGMENT_KINDS),
+      }),
+    )
+    .min(1),
+  overlays: z.array(
+    z.object({
+      id: nonEmpty,
+      text: z.string(),
+      startSeconds: seconds,
+      endSeconds: seconds,
+      position: z.enum(["top", "center", "bottom"]),
+      x: fraction.optional(),
+      y: fraction.optional(),
+      color: styleText.optional(),
+      backgroundColor: styleText.optional(),
+      fontFamily: styleText.optional(),
+      fontWeight: fontWeight.optional(),
+      fontSize: positiveFraction.optional(),
+    }),
+  ),
+  aspect: z.enum(EXPORT_ASPECTS).optional(),
+  webcam: z
+    .object({
+      startSeconds: seconds,
+      endSeconds: seconds,
+      hidden: z.boolean().optional(),
+      placement: webcamPlacementSchema.optional(),
+    })
+    .optional(),
+  tracks: z
+    .array(
+      z.object({ id: nonEmpty, kind: z.enum(["video", "webcam", "element"]), name: z.string().max(120) }),
+    )
+    .optional(),
+  elements: z
+    .array(
+      z.discriminatedUnion("kind", [
+        z.object({
+          kind: z.literal("text"),
+          ...elementBase,
+          content: z.string(),
+          style: z.object({
+            color: styleText,
+            backgroundColor: styleText,
+            fontFamily: styleText,
+            fontWeight,
+            fontSize: positiveFraction,
+          }),
+          position: z.object({ x: fraction, y: fraction }),
+        }),
+        z.object({ kind: z.literal("webcam"), ...elementBase, placement: webcamPlacementSchema.optional() }),
+        z.object({
+          kind: z.literal("region"),
+          ...elementBase,
+          source: regionBox,
+          frame: regionBox,
+          style: z.object({
+            cornerRadius: z.number().min(0).max(0.5),
+            shadow: z.boolean(),
+            borderColor: styleText,
+            borderWidth: fraction,
+          }),
+        }),
+      ]),
+    )
+    .optional(),
+  updatedAt: nonEmpty,
+});
+
+const symbolSchema = z
+  .string()
+  .max(200)
+  .transform((text) => text.trim().toUpperCase())
+  .refine(
+    (symbol) => CLIP_SYMBOL_PATTERN.test(symbol),
+    "A ticker is 1-32 characters: letters, digits or . : / - _ = ! ^ & $ #.",
+  );
+
+/** Some requests answer "nothing" to a value of the wrong kind instead of refusing it. */
+const textOrNone = z.string().catch("");
+
+const none = z.tuple([]);
+const clip = z.tuple([nonEmpty]);
+const exportPatch = exportSettingsPatchSchema.optional();
+
+/** The arguments of every request, in the order in which the page passes them. */
+export const requestArguments = (platform: string) =>
+  ({
+    bootstrap: none,
+    cloudRenderStatus: none,
+    cancelCloudRender: z.tuple([z.string().regex(/^[a-zA-Z0-9_-]{1,80}$/)]),
+    listCaptureSources: none,
+    captureSourceThumbnail: z.tuple([sourceId, z.int().min(64).max(1920).optional()]),
+    pickCaptureRegion: z.tuple([z.object({ sourceId, initial: regionSchema.optional() })]),
+    refreshPermissions: none,
+    requestScreenPermission: none,
+    openPermissionSettings: z.tuple([textOrNone]),
+    startCapture: z.tuple([startCaptureSchema(platform)]),
+    stopCapture: none,
+    stopTradeRecording: none,
+    updateSettings: z.tuple([settingsPatchSchema]),
+    listCameraDevices: none,
+    revealClip: z.tuple([textOrNone]),
+    deleteClip: clip,
+    saveClipEdit: z.tuple([nonEmpty, clipUserEditSchema]),
+    setClipSymbol: z.tuple([nonEmpty, symbolSchema]),
+    getClipCloudProjectState: clip,
+    saveClipCloudEdits: z.tuple([nonEmpty, z.object({ replaceLatest: z.boolean().optional() }).optional()]),
+    ensureClipPreview: clip,
+    ensureCloudClipSource: z.tuple([textOrNone]),
+    ensureSegmentProxy: z.tuple([nonEmpty, segmentProxySchema(platform)]),
+    autoEdit: z.tuple([nonEmpty, autoEditOptionsSchema]),
+    mergeClips: z.tuple([z.array(z.uuid()).min(MERGE_MIN_PARTS).max(MERGE_MAX_PARTS)]),
+    previewExportPlan: z.tuple([nonEmpty, exportPatch, exportTargetSchema.optional()]),
+    renderClip: z.tuple([nonEmpty, templateSchema, exportPatch]),
+    renderClipWithLayout: z.tuple([nonEmpty, nonEmpty, exportPatch]),
+    listLayouts: none,
+    saveLayout: z.tuple([z.looseObject({ id: nonEmpty, name: nonEmpty })]),
+    deleteLayout: clip,
+    pickImageFile: none,
+    getDiagnostics: none,
+    saveDiagnosticFrame: none,
+    restartNativeHelper: none,
+  }) satisfies Record<RequestKey, z.ZodType<unknown[]>>;
+
+export type RequestArguments = {
+  [K in RequestKey]: z.infer<ReturnType<typeof requestArguments>[K]>;
+};
+
+/** Every fault of a refused value: the field's path and what is wrong with it. */
+export const describeFaults = (error: z.ZodError): string =>
+  error.issues
+    .map(({ path, message }) => {
+      const field = path.slice(1).join(".");
+      return field ? `${field}: ${message}` : message;
+    })
+    .join("; ");
