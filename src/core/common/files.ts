@@ -24,9 +24,9 @@ export async function writeFileAtomic(
   path: string,
   data: string | Uint8Array,
   mode = OWNER_ONLY,
+  temporary = `${path}.${process.pid}.${Date.now().toString(36)}.tmp`,
 ): Promise<void> {
   await mkdir(dirname(path), { recursive: true });
-  const temporary = `${path}.${process.pid}.${Date.now().toString(36)}.tmp`;
   try {
     const file = await open(temporary, "w", mode);
     try {

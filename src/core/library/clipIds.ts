@@ -1,0 +1,31 @@
+import { createHash } from "node:crypto";
+
+/** A trade always maps to one clip id: the name-based UUID (version 5) of its session id. */
+const CLIP_NAMESPACE = "6f9d3d3c-8f2a-4b1e-9a7c-2d5e0f4b6a81";
+const LEGACY_PREFIX = "clip-session-";
+
+export function clipIdForSession(sessionId: string): string {
+  const bytes = createHash("sha1").update(uuidBytes(CLIP_NAMESPACE)).update(sessionId, "utf8").digest();
+  bytes[6] = (bytes[6]! & 0x0f) | 0x50;
+  bytes[8] = (bytes[8]! & 0x3f) | 0x80;
+  return formatUuid(bytes);
+}
+
+export const uuidBytes = (uuid: string): Buffer => Buffer.from(uuid.replaceAll("-", ""), "hex");
+
+export function formatUuid(bytes: Uint8Array): string {
+  const digits = Buffer.from(bytes.subarray(0, 16)).toString("hex");
+  return [
+    digits.slice(0, 8),
+    digits.slice(8, 12),
+    digits.slice(12, 16),
+    digits.slice(16, 20),
+    digits.slice(20),
+  ].join("-");
+}
+
+/** Earlier builds named a clip "clip-" and its session's id. */
+export function legacySessionIdOf(clipId: string): string | undefined {
+  if (!clipId.startsWith(LEGACY_PREFIX) || clipId.length === LEGACY_PREFIX.length) return undefined;
+  return clipId.slice("clip-".length);
+}

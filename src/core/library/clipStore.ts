@@ -1,0 +1,354 @@
+import { stat } from "node:fs/promises";
+import { join } from "node:path";
+import { type ClipRecord, type OpenTradeSnapshot, openTradeSnapshotSchema } from "#model/clip.ts";
+import type { GuideSettings } from "#model/guides.ts";
+import type { AppSettings } from "#model/settings.ts";
+import { consoleLogger, describeError } from "../common/index.ts";
+import { rootFolderName, unvaultedMediaPaths } from "./clipFolder.ts";
+import { copyJson } from "./copyJson.ts";
+import { isRecord } from "./isRecord.ts";
+import { type ClipIdMigration, migrateLegacyClipIds } from "./legacyClips.ts";
+import { CLIP_STORE_SCHEMA_VERSION, type LibraryState, StateWriter } from "./stateText.ts";
+import { normaliseClips, normaliseDeletedClipIds } from "./storedClips.ts";
+import {
+  freshSettings,
+  normaliseSettings,
+  patchSettings,
+  type StoreSettingsPatch,
+} from "./storedSettings.ts";
+import { StoreFile, type StoreFileOptions, type StoreProblem } from "./storeFile.ts";
+
+export interface ClipStoreLoadReport {
+  /** "recovered": the file could not be read; the store runs on defaults. */
+  status: "empty" | "loaded" | "recovered";
+  clipCount: number;
+  error?: string;
+  quarantinePath?: string;
+  migratedFrom?: number;
+  rejectedClipCount?: number;
+  rejectedClipPath?: string;
+  interruptedRenderCount?: number;
+  clipIdMigration?: ClipIdMigration;
+}
+
+/** What one look at the disk found; see `ClipReconciler`. */
+export interface DiskListing {
+  clipsRoot: string;
+  /** Names directly in the root. */
+  clipFolders: ReadonlySet<string>;
+  presentPaths: ReadonlySet<string>;
+  confirmGone?: (path: string) => Promise<boolean>;
+  /** Interrupted recordings may still give footage to records that name none. */
+  recoveryPending?: boolean;
+}
+
+const INTERRUPTED_EXPORT =
+  "The export was interrupted when Velmora closed. Your original footage and edits are safe. " +
+  "Export again, or let a pending cloud render reconnect.";
+
+export const defaultStatePath = (userDataFolder: string): string =>
+  join(userDataFolder, "velmora-state.json");
+
+/**
+ * The library: clips, settings, tombstones of deleted clips and the open trade. It lives in memory and writes
+ * itself whole after every change. Stored records are never changed, only replaced.
+ */
+export class ClipStore {
+  private readonly file: StoreFile;
+  private readonly writer = new StateWriter();
+  private state: LibraryState = { settings: freshSettings(), clips: [], deletedClipIds: [] };
+  private committedGuides: GuideSettings = this.state.settings.guides;
+  private loadReport: ClipStoreLoadReport = { status: "empty", clipCount: 0 };
+  private lastWriteError: string | undefined;
+  /** Whether the second look at a library that could not be read at the start has found it. */
+  private secondLook: Promise<boolean> | undefined;
+
+  constructor(path: string, options: StoreFileOptions = {}) {
+    const logger = options.logger ?? consoleLogger("clips");
+    this.file = new StoreFile(path, { file: "state file", content: "clips" }, logger, options);
+  }
+
+  /** Reads the library once, before anything else uses it. */
+  async load(): Promise<ClipStoreLoadReport> {
+    this.loadReport = await this.readLibrary();
+    return this.getLoadReport();
+  }
+
+  getLoadReport(): ClipStoreLoadReport {
+    return copyJson(this.loadReport);
+  }
+
+  /** Why the last write failed; nothing once one has succeeded since. */
+  getLastWriteError(): string | undefined {
+    return this.lastWriteError;
+  }
+
+  takeProblems(): StoreProblem[] {
+    return this.file.takeProblems();
+  }
+
+  /** The guides in it are those on disk: a dismissed guide is gone only when that is written. */
+  getSettings(): AppSettings {
+    return copyJson({ ...this.state.settings, guides: this.committedGuides });
+  }
+
+  /** Every write queued so far has ended; its own caller learns how. */
+  settled(): Promise<void> {
+    return this.file.settled();
+  }
+
+  /** Newest first, by the time the clip came to be. */
+  getClips(): ClipRecord[] {
+    const cameToBe = ({ merge, closedAt }: ClipRecord) => merge?.mergedAt ?? closedAt;
+    return copyJson(this.state.clips as ClipRecord[]).sort((a, b) => {
+      const [timeA, timeB] = [cameToBe(a), cameToBe(b)];
+      return timeA === timeB ? 0 : timeA < timeB ? 1 : -1;
+    });
+  }
+
+  getClip(id: string): ClipRecord | undefined {
+    return copyJson(this.state.clips.find((clip) => clip.id === id));
+  }
+
+  isClipDeleted(id: string): boolean {
+    return this.state.deletedClipIds.includes(id);
+  }
+
+  /** The trade that was open when the application last ended without closing it. */
+  getOpenTrade(): OpenTradeSnapshot | undefined {
+    return copyJson(this.state.openTrade);
+  }
+
+  async setOpenTrade(snapshot: OpenTradeSnapshot): Promise<void> {
+    const openTrade = copyJson(snapshot);
+    if (this.file.isOriginalAtRisk) await this.lookAgain();
+    this.state = { ...this.state, openTrade };
+    await this.flush();
+  }
+
+  async clearOpenTrade(): Promise<void> {
+    if (!this.state.openTrade) return;
+    const { openTrade: _closed, ...state } = this.state;
+    this.state = state;
+    await this.flush();
+  }
+
+  async updateSettings(patch: StoreSettingsPatch): Promise<AppSettings> {
+    if (this.file.isOriginalAtRisk) await this.lookAgain();
+    this.state = { ...this.state, settings: patchSettings(this.state.settings, copyJson(patch)) };
+    try {
+      await this.flush();
+    } catch (error) {
+      throw new Error(`Velmora could not save your settings: ${describeError(error)}`, { cause: error });
+    }
+    return this.getSettings();
+  }
+
+  /** Stores the record, unless the user deleted that clip. */
+  async upsertClip(clip: ClipRecord): Promise<void> {
+    const record = copyJson(clip);
+    const madeBlind = this.file.isOriginalAtRisk && (await this.lookAgain());
+    const { clips } = this.state;
+    const index = clips.findIndex(({ id }) => id === record.id);
+    // A record made without knowing the stored one must not replace it.
+    if (this.isClipDeleted(record.id) || (madeBlind && index >= 0)) return;
+    this.state = { ...this.state, clips: index < 0 ? [record, ...clips] : clips.with(index, record) };
+    await this.flush();
+  }
+
+  deleteClip(id: string): Promise<boolean> {
+    return this.removeClip(id);
+  }
+
+  /** Removes the record for good: its id can never be stored again. */
+  async removeClip(id: string): Promise<boolean> {
+    if (!this.state.clips.some((clip) => clip.id === id)) return false;
+    this.dropClips([id]);
+    await this.flush();
+    return true;
+  }
+
+  /** The paths a reconciliation has to check besides listing the root. */
+  pathsToVerify(clipsRoot: string): string[] {
+    return this.state.clips.flatMap((clip) => {
+      if (clip.cloudSource) return [];
+      if (clip.vault) return rootFolderName(clip.vault.directory, clipsRoot) ? [] : [clip.vault.directory];
+      return isFinished(clip) ? unvaultedMediaPaths(clip) : [];
+    });
+  }
+
+  /** Names directly in the root that belong to a clip. */
+  vaultFolderNames(clipsRoot: string): Set<string> {
+    const names = this.state.clips.flatMap(
+      ({ vault }) => (vault && rootFolderName(vault.directory, clipsRoot)) ?? [],
+    );
+    return new Set(names);
+  }
+
+  /** Drops the clips whose media is gone: the listing proposes them, a fresh look at the disk decides. */
+  async reconcileWithDisk(listing: DiskListing): Promise<{ removedIds: string[] }> {
+    const gone: ClipRecord[] = [];
+    for (const clip of this.state.clips.filter((candidate) => looksGone(candidate, listing)))
+      if (await this.confirmClipIsGone(clip, listing)) gone.push(clip);
+    // A record replaced during the checks may name media by now.
+    const current = new Set(this.state.clips);
+    const removedIds = gone.filter((clip) => current.has(clip)).map(({ id }) => id);
+    if (removedIds.length === 0) return { removedIds };
+    this.dropClips(removedIds);
+    await this.flush();
+    return { removedIds };
+  }
+
+  async confirmClipIsGone(clip: ClipRecord, { confirmGone }: DiskListing): Promise<boolean> {
+    if (!confirmGone) return true;
+    const paths = clip.vault ? [clip.vault.directory] : unvaultedMediaPaths(clip);
+    for (const path of paths) if (!(await confirmGone(path))) return false;
+    return true;
+  }
+
+  /** Queues one write of the state as it is when its turn comes. */
+  async flush(): Promise<void> {
+    let written = this.state;
+    try {
+      await this.file.write(() => {
+        written = this.state;
+        return this.writer.write(written);
+      });
+      this.committedGuides = written.settings.guides;
+      this.lastWriteError = undefined;
+    } catch (error) {
+      this.lastWriteError = describeError(error);
+      throw error;
+    }
+  }
+
+  private dropClips(ids: readonly string[]): void {
+    const dropped = new Set(ids);
+    this.state = {
+      ...this.state,
+      clips: this.state.clips.filter(({ id }) => !dropped.has(id)),
+      deletedClipIds: [...new Set([...this.state.deletedClipIds, ...ids])],
+    };
+  }
+
+  private async readLibrary(): Promise<ClipStoreLoadReport> {
+    const reading = await this.file.read();
+    if (reading.type === "missing") return { status: "empty", clipCount: 0 };
+    if (reading.type === "failed") return recovered(reading);
+    const stored = reading.value;
+    if (!isRecord(stored))
+      return recovered(
+        await this.file.quarantine(`${this.file.path} does not contain a Velmora state object.`),
+      );
+
+    const version = typeof stored.schemaVersion === "number" ? stored.schemaVersion : 1;
+    const settings = normaliseSettings(stored.settings, version);
+    const { clips: readable, rejected } = normaliseClips(stored.clips);
+    const {
+      clips: moved,
+      deletedClipIds,
+      changed,
+      ...clipIdMigration
+    } = await migrateLegacyClipIds(readable, normaliseDeletedClipIds(stored.deletedClipIds));
+    const clips = await Promise.all(moved.map(settleInterruptedExport));
+    const interruptedRenderCount = moved.filter(({ status }) => status === "rendering").length;
+    const openTrade = this.readOpenTrade(stored.openTrade);
+    this.state = { settings, clips, deletedClipIds, ...(openTrade && { openTrade }) };
+    this.committedGuides = settings.guides;
+
+    const report: ClipStoreLoadReport = { status: "loaded", clipCount: clips.length };
+    if (interruptedRenderCount > 0) report.interruptedRenderCount = interruptedRenderCount;
+    if (changed) {
+      report.clipIdMigration = clipIdMigration;
+      for (const failure of clipIdMigration.directoryFailures)
+        this.file.report(
+          "migration",
+          `Velmora could not move a clip folder onto its new id (${failure}); the clip still plays from where it is.`,
+        );
+    }
+    if (version !== CLIP_STORE_SCHEMA_VERSION) report.migratedFrom = version;
+    // Before the write below replaces the only other copy of them.
+    const rejection = rejected.length > 0 ? await this.keepRejected(rejected) : {};
+    if (changed || interruptedRenderCount > 0)
+      await this.flush().catch((error) => {
+        report.error = describeError(error);
+      });
+    return { ...report, ...rejection };
+  }
+
+  /** Reads the missed library before the first change is laid over it; true when it is in memory now. */
+  private lookAgain(): Promise<boolean> {
+    this.secondLook ??= this.load().then(({ status }) => status === "loaded");
+    return this.secondLook;
+  }
+
+  private readOpenTrade(stored: unknown): OpenTradeSnapshot | undefined {
+    if (stored === undefined || stored === null) return undefined;
+    const snapshot = openTradeSnapshotSchema.safeParse(stored);
+    if (!snapshot.success)
+      this.file.report(
+        "validation",
+        `Velmora could not read the open-trade snapshot in ${this.file.path}; ` +
+          "a trade recovered from this run will be rebuilt from its capture manifest alone.",
+      );
+    return snapshot.data;
+  }
+
+  private async keepRejected(entries: readonly unknown[]): Promise<Partial<ClipStoreLoadReport>> {
+    const rejectedClipCount = entries.length;
+    const { path, failure } = await this.file.preserveRejected(entries);
+    if (failure !== undefined) {
+      this.state = { ...this.state, unreadableClips: entries };
+      const error = `Velmora could not preserve unreadable clip records: ${failure}`;
+      this.file.report("write", error, path);
+      return { rejectedClipCount, error };
+    }
+    const error = `Velmora could not read ${entries.length} stored clip record(s); they were preserved at ${path}.`;
+    this.file.report("validation", error);
+    return { rejectedClipCount, rejectedClipPath: path, error };
+  }
+}
+
+const recovered = ({
+  error,
+  quarantinePath,
+}: {
+  error: string;
+  quarantinePath?: string;
+}): ClipStoreLoadReport => ({
+  status: "recovered",
+  clipCount: 0,
+  error,
+  ...(quarantinePath && { quarantinePath }),
+});
+
+/** A raw clip may be the trade being recorded right now; its files say nothing yet. */
+const isFinished = ({ status }: ClipRecord) => status === "ready" || status === "failed";
+
+function looksGone(clip: ClipRecord, listing: DiskListing): boolean {
+  if (clip.cloudSource) return false;
+  if (clip.vault) {
+    const name = rootFolderName(clip.vault.directory, listing.clipsRoot);
+    return name ? !listing.clipFolders.has(name) : !listing.presentPaths.has(clip.vault.directory);
+  }
+  if (!isFinished(clip)) return false;
+  const paths = unvaultedMediaPaths(clip);
+  if (paths.length === 0) return !listing.recoveryPending;
+  return !paths.some((path) => listing.presentPaths.has(path));
+}
+
+/** An export that the last exit cut off leaves the clip as it was before. */
+async function settleInterruptedExport(clip: ClipRecord): Promise<ClipRecord> {
+  if (clip.status !== "rendering") return clip;
+  if (!(await hasUsableExport(clip))) return { ...clip, status: "failed", failureReason: INTERRUPTED_EXPORT };
+  const { failureReason: _cutOff, ...usable } = clip;
+  return { ...usable, status: "ready" };
+}
+
+async function hasUsableExport({ exportPath, verified, lastExport }: ClipRecord): Promise<boolean> {
+  if (!exportPath || !verified) return false;
+  if (Math.min(verified.width, verified.height, verified.durationSeconds) <= 0) return false;
+  const file = await stat(exportPath).catch(() => undefined);
+  if (!file?.isFile() || file.size === 0) return false;
+  return lastExport?.outputPath !== exportPath || lastExport.fileBytes === file.size;
+}

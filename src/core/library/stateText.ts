@@ -1,0 +1,63 @@
+import type { ClipRecord, OpenTradeSnapshot } from "#model/clip.ts";
+import type { AppSettings } from "#model/settings.ts";
+
+/** The content of the library state file. */
+export interface LibraryState {
+  settings: AppSettings;
+  /** The most recently inserted first. */
+  clips: readonly ClipRecord[];
+  deletedClipIds: readonly string[];
+  openTrade?: OpenTradeSnapshot;
+  /** Stored records that could be neither read nor preserved elsewhere; they stay in the file. */
+  unreadableClips?: readonly unknown[];
+}
+
+export const CLIP_STORE_SCHEMA_VERSION = 4;
+
+const EMPTY_LIST = '\n  "clips": []';
+
+/**
+ * Writes the state as indented JSON. Every record is turned into text once and kept until it is replaced, since
+ * each change writes the whole library: callers never change a record that they have handed over.
+ */
+export class StateWriter {
+  private readonly written = new WeakMap<ClipRecord, Buffer>();
+
+  write({ settings, clips, deletedClipIds, openTrade, unreadableClips = [] }: LibraryState): Buffer {
+    const frame = {
+      schemaVersion: CLIP_STORE_SCHEMA_VERSION,
+      settings,
+      clips: [],
+      deletedClipIds,
+      openTrade,
+    };
+    const text = `${JSON.stringify(frame, null, 2)}\n`;
+    const [first, ...others] = [
+      ...clips.map((clip) => this.recordText(clip)),
+      ...unreadableClips.map(entryText),
+    ];
+    if (!first) return Buffer.from(text);
+    // Line breaks inside values are escaped, so this is the list itself and no text that looks like it.
+    const insertAt = text.indexOf(EMPTY_LIST) + EMPTY_LIST.length - 1;
+    return Buffer.concat([
+      Buffer.from(text.slice(0, insertAt)),
+      first.subarray(1),
+      ...others,
+      Buffer.from(`\n  ${text.slice(insertAt)}`),
+    ]);
+  }
+
+  private recordText(clip: ClipRecord): Buffer {
+    const known = this.written.get(clip);
+    if (known) return known;
+    const text = entryText(clip);
+    this.written.set(clip, text);
+    return text;
+  }
+}
+
+/** One entry of the list, with the comma before it. */
+function entryText(entry: unknown): Buffer {
+  const inList = JSON.stringify([[entry]], null, 2);
+  return Buffer.from(`,${inList.slice("[\n  [".length, -"\n  ]\n]".length)}`);
+}

@@ -1,0 +1,183 @@
+import { rename, writeFile } from "node:fs/promises";
+import { setTimeout as pause } from "node:timers/promises";
+import {
+  describeError,
+  isNodeError,
+  Lane,
+  type Logger,
+  readFileOrNull,
+  writeFileAtomic,
+} from "../common/index.ts";
+
+export interface StoreProblem {
+  kind: "read" | "write" | "validation" | "migration";
+  /** A whole sentence. */
+  message: string;
+  path: string;
+}
+
+export interface StoreFileOptions {
+  writeAttempts?: number;
+  retryDelayMilliseconds?: number;
+  onError?: (problem: StoreProblem) => void;
+  logger?: Logger;
+}
+
+/** How the store's own sentences speak of the file. */
+interface Wording {
+  /** Such as "state file". */
+  file: string;
+  /** Such as "clips". */
+  content: string;
+}
+
+export type StoreReading =
+  | { type: "missing" }
+  | { type: "read"; value: unknown }
+  | { type: "failed"; error: string; quarantinePath?: string };
+
+const READ_ATTEMPTS = 3;
+
+/**
+ * The JSON file of a store that lives in memory and writes itself whole. Writes are atomic and never overlap,
+ * and none replaces a file that could neither be read nor moved aside.
+ */
+export class StoreFile {
+  private readonly lane = new Lane();
+  private readonly attempts: number;
+  private readonly retryDelay: number;
+  private temporaryFiles = 0;
+  private originalAtRisk = false;
+  private problems: StoreProblem[] = [];
+
+  constructor(
+    readonly path: string,
+    private readonly wording: Wording,
+    private readonly logger: Logger,
+    private readonly options: StoreFileOptions,
+  ) {
+    this.attempts = Math.max(1, options.writeAttempts ?? 3);
+    this.retryDelay = Math.max(0, options.retryDelayMilliseconds ?? 120);
+  }
+
+  /** The disk holds a file whose content is not in memory. */
+  get isOriginalAtRisk(): boolean {
+    return this.originalAtRisk;
+  }
+
+  async read(): Promise<StoreReading> {
+    let bytes: Buffer | null;
+    try {
+      bytes = await this.withRetries(READ_ATTEMPTS, () => readFileOrNull(this.path));
+    } catch (error) {
+      this.originalAtRisk = true;
+      const message = `Velmora could not read ${this.path}: ${describeError(error)}`;
+      this.report("read", message);
+      return { type: "failed", error: message };
+    }
+    this.originalAtRisk = false;
+    if (!bytes) return { type: "missing" };
+    try {
+      // The decoder drops the byte-order mark that some editors put in front.
+      return { type: "read", value: JSON.parse(new TextDecoder().decode(bytes)) };
+    } catch (error) {
+      return this.quarantine(`${this.path} is not valid JSON: ${describeError(error)}`);
+    }
+  }
+
+  /** Moves the damaged file aside, never deleting it. */
+  async quarantine(fault: string): Promise<StoreReading & { type: "failed" }> {
+    this.originalAtRisk = true;
+    const quarantinePath = await this.moveAside();
+    const error = quarantinePath
+      ? `${fault} The file was preserved at ${quarantinePath}; no ${this.wording.content} were deleted.`
+      : `${fault} The file could not be moved aside, so nothing was written over it.`;
+    this.report("read", error);
+    return { type: "failed", error, ...(quarantinePath && { quarantinePath }) };
+  }
+
+  /** Keeps unreadable entries, as they were stored, in a file of their own; answers where they are, or would be. */
+  async preserveRejected(entries: readonly unknown[]): Promise<{ path: string; failure?: string }> {
+    const path = `${this.path}.rejected-${fileStamp()}.json`;
+    try {
+      await writeFile(path, `${JSON.stringify(entries, null, 2)}\n`);
+      return { path };
+    } catch (error) {
+      return { path, failure: describeError(error) };
+    }
+  }
+
+  /** Queues one write of what `serialise` gives when its turn comes. */
+  write(serialise: () => string | Uint8Array): Promise<void> {
+    return this.lane.run(async () => {
+      try {
+        await this.secureOriginal();
+        const content = serialise();
+        await this.withRetries(this.attempts, () => {
+          this.temporaryFiles += 1;
+          const temporary = `${this.path}.${process.pid}.${this.temporaryFiles}.tmp`;
+          return writeFileAtomic(this.path, content, undefined, temporary);
+        });
+      } catch (error) {
+        const message = `Velmora could not write ${this.path}: ${describeError(error)}`;
+        this.report("write", message);
+        throw new Error(message, { cause: error });
+      }
+    });
+  }
+
+  /** Every write queued so far has ended, well or not. */
+  settled(): Promise<void> {
+    return this.lane.run(async () => {});
+  }
+
+  report(kind: StoreProblem["kind"], message: string, path = this.path): void {
+    const problem = { kind, message, path };
+    this.problems.push(problem);
+    this.logger.error("store_problem", { ...problem });
+    this.options.onError?.(problem);
+  }
+
+  takeProblems(): StoreProblem[] {
+    const taken = this.problems;
+    this.problems = [];
+    return taken;
+  }
+
+  private async secureOriginal(): Promise<void> {
+    if (!this.originalAtRisk) return;
+    const aside = await this.moveAside();
+    if (!aside)
+      throw new Error("the file there could be neither read nor moved aside, so nothing was written over it");
+    this.report("read", `Velmora could not read ${this.path}. The file was preserved at ${aside}.`);
+  }
+
+  private async moveAside(): Promise<string | undefined> {
+    const aside = `${this.path}.corrupt-${fileStamp()}.json`;
+    try {
+      await rename(this.path, aside);
+    } catch (error) {
+      if (!isNodeError(error, "ENOENT")) {
+        const { file } = this.wording;
+        this.report("read", `Velmora could not preserve the damaged ${file}: ${describeError(error)}`);
+        return undefined;
+      }
+    }
+    this.originalAtRisk = false;
+    return aside;
+  }
+
+  private async withRetries<T>(attempts: number, action: () => Promise<T>): Promise<T> {
+    for (let attempt = 1; ; attempt += 1) {
+      try {
+        return await action();
+      } catch (error) {
+        if (attempt >= attempts) throw error;
+        if (this.retryDelay > 0) await pause(this.retryDelay, undefined, { ref: false });
+      }
+    }
+  }
+}
+
+/** The current UTC time in a form that every file system takes as part of a name. */
+const fileStamp = () => new Date().toISOString().replace(/[:.]/g, "-");

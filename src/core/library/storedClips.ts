@@ -1,0 +1,74 @@
+import { type ClipRecord, clipSchema, templateSchema } from "#model/clip.ts";
+import { isRecord } from "./isRecord.ts";
+
+/** Fields that can be rebuilt, or lost, without losing the clip. */
+const DISPENSABLE = [
+  "lastExport",
+  "userEdit",
+  "autoEdit",
+  "detection",
+  "verified",
+  "pnlTimeline",
+  "levelTimeline",
+] as const;
+
+const STATUSES: readonly unknown[] = clipSchema.shape.status.options;
+const MAX_ID_LENGTH = 512;
+
+/** Reads the stored records one by one; what cannot be read is answered as it was stored. */
+export function normaliseClips(stored: unknown): { clips: ClipRecord[]; rejected: unknown[] } {
+  if (stored === undefined) return { clips: [], rejected: [] };
+  if (!Array.isArray(stored)) return { clips: [], rejected: [stored] };
+  const clips: ClipRecord[] = [];
+  const rejected: unknown[] = [];
+  for (const entry of stored) {
+    const clip = readClip(entry);
+    if (clip) clips.push(clip);
+    else rejected.push(entry);
+  }
+  return { clips, rejected };
+}
+
+/** Tombstones of deleted clips. */
+export function normaliseDeletedClipIds(stored: unknown): string[] {
+  if (!Array.isArray(stored)) return [];
+  const ids = stored.filter(
+    (id): id is string => typeof id === "string" && id.length > 0 && id.length <= MAX_ID_LENGTH,
+  );
+  return [...new Set(ids)];
+}
+
+function readClip(entry: unknown): ClipRecord | undefined {
+  if (!isRecord(entry)) return undefined;
+  const record = migrateClip(entry);
+  const whole = clipSchema.safeParse(record);
+  if (whole.success) return whole.data;
+  for (const key of DISPENSABLE) delete record[key];
+  return clipSchema.safeParse(record).data;
+}
+
+/** Brings a record of an earlier build into today's form. */
+function migrateClip(entry: Record<string, unknown>): Record<string, unknown> {
+  const { entryPrice: _entry, exitPrice: _exit, segmentPaths, ...record } = entry;
+  if (!Array.isArray(record.segments)) {
+    record.segments = [];
+    if (Array.isArray(segmentPaths) && segmentPaths.length > 0) noteIncompatibleFootage(record, segmentPaths);
+  }
+  if (typeof record.hasGaps !== "boolean") record.hasGaps = false;
+  if (!Array.isArray(record.markers)) record.markers = [];
+  if (!templateSchema.safeParse(record.template).success) record.template = "clean";
+  if (!STATUSES.includes(record.status)) record.status = "raw";
+  return record;
+}
+
+function noteIncompatibleFootage(record: Record<string, unknown>, segmentPaths: readonly unknown[]): void {
+  record.hasGaps = true;
+  const paths = segmentPaths.filter((path) => typeof path === "string" && path !== "");
+  if (paths.length === 0) return;
+  const note =
+    "Recorded by an earlier Velmora build whose segment index is not compatible with fragmented MP4 capture. " +
+    `The original files are still on disk: ${paths.join(", ")}`;
+  const reason = record.failureReason;
+  record.failureReason = typeof reason === "string" && reason ? `${reason} ${note}` : note;
+  if (!record.exportPath && !record.rawPath) record.status = "failed";
+}
