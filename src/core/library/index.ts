@@ -1,6 +1,19 @@
-export { defaultClipsRoot, folderNameFor, rootFolderName, unvaultedMediaPaths } from "./clipFolder.ts";
+export { defaultClipsRoot, folderNameFor } from "./clipFolder.ts";
 export { clipIdForSession, formatUuid, legacySessionIdOf, uuidBytes } from "./clipIds.ts";
+export { ClipReconciler, type ClipReconcilerOptions, type Reconciliation } from "./clipReconciler.ts";
 export { ClipStore, type ClipStoreLoadReport, type DiskListing, defaultStatePath } from "./clipStore.ts";
+export {
+  type Adoption,
+  type BroughtCamera,
+  type ClipSidecar,
+  ClipVault,
+  type ClipVaultOptions,
+  EXPORTS_FOLDER,
+  type RemovedFolder,
+  type RevealTarget,
+  revealTargetFor,
+} from "./clipVault.ts";
+export { backfillRecoveredThumbnails } from "./recoveredThumbnails.ts";
 export {
   mergeExportSettings,
   readStoredExportSettings,

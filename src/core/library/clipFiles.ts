@@ -1,0 +1,106 @@
+import { execFile } from "node:child_process";
+import { constants, copyFile, lstat, open, readdir, realpath, rename, rm, stat } from "node:fs/promises";
+import { extname, join, resolve, sep } from "node:path";
+import { promisify } from "node:util";
+import { isNodeError } from "../common/index.ts";
+
+/** Copying a clip's files so that the copy is either whole or not there. */
+
+/**
+ * Copies one file, first under another name, so that a copy cut short never stands under `destination`. A source
+ * that is still being written may give more than it held at the start.
+ */
+export async function copyWhole(source: string, destination: string, sourceGrows = false): Promise<void> {
+  const partial = `${destination}.partial`;
+  try {
+    const { size } = await stat(source);
+    await cloneOrCopy(source, partial);
+    const written = await flushToDisk(partial);
+    if (written < size || (written > size && !sourceGrows))
+      throw new Error(`copied ${written} of ${size} bytes`);
+    await rename(partial, destination);
+  } catch (error) {
+    await rm(partial, { force: true }).catch(() => {});
+    throw error;
+  }
+}
+
+async function flushToDisk(path: string): Promise<number> {
+  const file = await open(path, "r+");
+  try {
+    await file.sync();
+    return (await file.stat()).size;
+  } finally {
+    await file.close();
+  }
+}
+
+/** Shares the file's blocks where the file system can, so that a copy costs no space until one side changes. */
+export async function cloneOrCopy(source: string, destination: string): Promise<void> {
+  if (await sameFile(source, destination)) return;
+  await rm(destination, { force: true });
+  if (process.platform === "darwin") {
+    try {
+      await promisify(execFile)("/bin/cp", ["-c", source, destination]);
+      return;
+    } catch {
+      await rm(destination, { force: true }).catch(() => {});
+    }
+  }
+  await copyFile(source, destination, constants.COPYFILE_FICLONE);
+}
+
+/** The name, or the first of name-2, name-3… that is free; takes it. */
+export function uniqueName(name: string, taken: Set<string>): string {
+  const extension = extname(name);
+  const stem = name.slice(0, name.length - extension.length);
+  let free = name;
+  for (let number = 2; taken.has(free); number += 1) free = `${stem}-${number}${extension}`;
+  taken.add(free);
+  return free;
+}
+
+/** What the folder holds; what cannot be examined counts nothing. */
+export async function directoryBytes(directory: string): Promise<number> {
+  const entries = await readdir(directory, { withFileTypes: true }).catch(() => []);
+  const sizes = entries.map(async (entry) => {
+    const path = join(directory, entry.name);
+    if (entry.isDirectory()) return directoryBytes(path);
+    return lstat(path).then(
+      ({ size }) => size,
+      () => 0,
+    );
+  });
+  return (await Promise.all(sizes)).reduce((sum, size) => sum + size, 0);
+}
+
+/** Whether the path, links followed, lies inside a folder given by its real path. */
+export async function resolvesInside(path: string, realDirectory: string): Promise<boolean> {
+  try {
+    return isInside(await realpath(path), realDirectory);
+  } catch {
+    return false;
+  }
+}
+
+export function isInside(candidate: string, directory: string): boolean {
+  const absolute = resolve(candidate);
+  return absolute === directory || absolute.startsWith(directory.endsWith(sep) ? directory : directory + sep);
+}
+
+export async function sameFile(a: string, b: string): Promise<boolean> {
+  try {
+    const [first, second] = await Promise.all([stat(a), stat(b)]);
+    return first.dev === second.dev && first.ino === second.ino;
+  } catch {
+    return false;
+  }
+}
+
+export const exists = (path: string): Promise<boolean> =>
+  stat(path).then(
+    () => true,
+    () => false,
+  );
+
+export const isMissing = (error: unknown): boolean => isNodeError(error, "ENOENT");

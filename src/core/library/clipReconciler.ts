@@ -1,0 +1,114 @@
+import { EventEmitter } from "node:events";
+import { readdir } from "node:fs/promises";
+import type { ReconcileReport } from "#contract/desktopApi.ts";
+import { type Clock, isNodeError, isoNow, systemClock } from "../common/index.ts";
+import type { ClipStore } from "./clipStore.ts";
+import { isDeletedFromDisk } from "./diskPresence.ts";
+
+export interface Reconciliation {
+  removedIds: string[];
+}
+
+export interface ClipReconcilerOptions {
+  listFolder?: (directory: string) => Promise<string[]>;
+  /** Deleted for certain; a path that cannot be reached is not. */
+  isGone?: (path: string) => Promise<boolean>;
+  clock?: Clock;
+  minIntervalMs?: number;
+}
+
+const FOCUS_INTERVAL_MS = 1500;
+
+/**
+ * Keeps the library in step with the Clips folder: the user can delete a clip's folder at any time. It drops
+ * records whose media is gone; it imports nothing and deletes nothing on disk.
+ */
+export class ClipReconciler extends EventEmitter<{ removed: [ids: string[]] }> {
+  private readonly listFolder: (directory: string) => Promise<string[]>;
+  private readonly isGone: (path: string) => Promise<boolean>;
+  private readonly clock: Clock;
+  private readonly minIntervalMs: number;
+  private running: Promise<Reconciliation> | undefined;
+  private lastStart = Number.NEGATIVE_INFINITY;
+  private judgedSignature: string | undefined;
+  private recoveryPending = true;
+  private report: ReconcileReport | undefined;
+
+  constructor(
+    private readonly store: ClipStore,
+    private readonly clipsRoot: string,
+    options: ClipReconcilerOptions = {},
+  ) {
+    super();
+    this.listFolder = options.listFolder ?? ((directory) => readdir(directory));
+    this.isGone = options.isGone ?? ((path) => isDeletedFromDisk(path, clipsRoot));
+    this.clock = options.clock ?? systemClock;
+    this.minIntervalMs = options.minIntervalMs ?? FOCUS_INTERVAL_MS;
+  }
+
+  /** One pass; a caller that comes during a pass gets that pass's result. */
+  run(): Promise<Reconciliation> {
+    this.running ??= this.reconcile().finally(() => {
+      this.running = undefined;
+    });
+    return this.running;
+  }
+
+  /** The main window came forward. Answers nothing when the last pass started a moment ago. */
+  async onFocus(): Promise<Reconciliation | undefined> {
+    if (this.running) return this.running;
+    return this.clock.now() - this.lastStart < this.minIntervalMs ? undefined : this.run();
+  }
+
+  /**
+   * Interrupted recordings have been brought back. Until then a record without any media is kept, since its
+   * footage may still come: a dropped clip is never recovered.
+   */
+  recoveryFinished(): void {
+    this.recoveryPending = false;
+    this.judgedSignature = undefined;
+  }
+
+  /** What the last pass that judged anything found. */
+  lastReport(): ReconcileReport | undefined {
+    return this.report;
+  }
+
+  private async reconcile(): Promise<Reconciliation> {
+    this.lastStart = this.clock.now();
+    const names = await this.listRoot();
+    const paths = this.store.pathsToVerify(this.clipsRoot);
+    const gone = await Promise.all(paths.map((path) => this.isGone(path)));
+    const present = paths.filter((_, index) => !gone[index]);
+    const signature = JSON.stringify([names.toSorted(), present.toSorted()]);
+    if (signature === this.judgedSignature) return { removedIds: [] };
+
+    const { removedIds } = await this.store.reconcileWithDisk({
+      clipsRoot: this.clipsRoot,
+      clipFolders: new Set(names),
+      presentPaths: new Set(present),
+      confirmGone: this.isGone,
+      recoveryPending: this.recoveryPending,
+    });
+    this.judgedSignature = signature;
+
+    const claimed = this.store.vaultFolderNames(this.clipsRoot);
+    this.report = {
+      at: isoNow(this.clock),
+      folders: names.length,
+      orphanFolders: names.filter((name) => !name.startsWith(".") && !claimed.has(name)).length,
+      removed: removedIds.length,
+    };
+    if (removedIds.length > 0) this.emit("removed", removedIds);
+    return { removedIds };
+  }
+
+  private async listRoot(): Promise<string[]> {
+    try {
+      return await this.listFolder(this.clipsRoot);
+    } catch (error) {
+      if (isNodeError(error, "ENOENT")) return [];
+      throw error;
+    }
+  }
+}

@@ -1,0 +1,271 @@
+import { mkdir, readdir, realpath, rm, stat, writeFile } from "node:fs/promises";
+import { basename, join, resolve } from "node:path";
+import type { ClipRecord, ClipVaultInfo, SegmentRef } from "#model/clip.ts";
+import { consoleLogger, describeError, Lane, type Logger } from "../common/index.ts";
+import {
+  type AdoptionCounts,
+  describeAdoption,
+  describeCopyFailure,
+  describeUnreadableSource,
+} from "./adoptionReport.ts";
+import { copyWhole, directoryBytes, exists, isInside, resolvesInside, uniqueName } from "./clipFiles.ts";
+import { folderNameFor } from "./clipFolder.ts";
+
+export const EXPORTS_FOLDER = "exports";
+export const CLIP_SIDECAR_VERSION = 1;
+
+/** The folder's own description of its clip ("clip.json"). The library never reads it back. */
+export interface ClipSidecar {
+  schemaVersion: typeof CLIP_SIDECAR_VERSION;
+  writtenAt: string;
+  clip: ClipRecord;
+}
+
+export interface Adoption {
+  clip: ClipRecord;
+  adopted: boolean;
+  /** Present when anything was adopted. */
+  report?: string;
+}
+
+export interface RemovedFolder {
+  removed: boolean;
+  directory: string;
+  bytes: number;
+  error?: string;
+}
+
+export interface BroughtCamera {
+  /** What the record should carry. */
+  path: string;
+  copied: boolean;
+  alreadyPresent?: true;
+  warning?: string;
+}
+
+export interface ClipVaultOptions {
+  /** Whether the user deleted the clip: nothing is put into its folder any more. */
+  isDeleted?: (clipId: string) => boolean;
+  logger?: Logger;
+}
+
+/**
+ * The clips' own folders. A clip's footage is copied into its folder, never moved; the originals stay where
+ * they are. Work on one clip's folder is done one job at a time.
+ */
+export class ClipVault {
+  private readonly clipsRoot: string;
+  private readonly isDeleted: (clipId: string) => boolean;
+  private readonly logger: Logger;
+  private readonly lanes = new Map<string, Lane>();
+  /** Copies made in this run, so that a caller with an older record finds them instead of copying again. */
+  private readonly copies = new Map<string, string>();
+
+  constructor(clipsRoot: string, options: ClipVaultOptions = {}) {
+    this.clipsRoot = resolve(clipsRoot);
+    this.isDeleted = options.isDeleted ?? (() => false);
+    this.logger = options.logger ?? consoleLogger("clips");
+  }
+
+  root(): string {
+    return this.clipsRoot;
+  }
+
+  /** The clip's folder, whether or not it exists yet. */
+  directoryFor(clipId: string): string {
+    return join(this.clipsRoot, folderNameFor(clipId));
+  }
+
+  exportsDirectoryFor(clip: ClipRecord): string {
+    return join(clip.vault?.directory ?? this.directoryFor(clip.id), EXPORTS_FOLDER);
+  }
+
+  /** Whether the record's own folder holds all its footage, judged by its paths. */
+  isAdopted(clip: ClipRecord): boolean {
+    const directory = this.directoryFor(clip.id);
+    return (
+      clip.vault !== undefined &&
+      resolve(clip.vault.directory) === directory &&
+      clip.segments.every(
+        ({ path, initializationPath }) =>
+          isInside(path, directory) && isInside(initializationPath, directory),
+      )
+    );
+  }
+
+  /** Copies the clip's footage into its folder; a file that cannot be copied stays where it is, with a warning. */
+  adopt(clip: ClipRecord): Promise<Adoption> {
+    return this.inOrder(clip.id, async () => {
+      const unchanged = { clip, adopted: false };
+      if (this.isAdopted(clip) || clip.segments.length === 0 || this.isDeleted(clip.id)) return unchanged;
+
+      const directory = this.directoryFor(clip.id);
+      const footage = await this.bringFootage(clip, directory);
+      if (this.isDeleted(clip.id)) return unchanged;
+      const { counts, warnings } = footage;
+      const camera = clip.webcamPath ? await this.bringCamera(directory, clip.webcamPath) : undefined;
+      if (camera?.warning) warnings.push(camera.warning);
+      if (this.isDeleted(clip.id)) return unchanged;
+
+      const cameraIsNew = camera?.copied && !camera.alreadyPresent;
+      const isNamed = clip.vault !== undefined && resolve(clip.vault.directory) === directory;
+      if (counts.copiedFiles === 0 && !cameraIsNew && isNamed) return unchanged;
+
+      const vault: ClipVaultInfo = {
+        directory,
+        adoptedAt: new Date().toISOString(),
+        fileCount: counts.copiedFiles + counts.presentFiles,
+        sourceBytes: counts.copiedBytes + counts.presentBytes,
+        cameraCopied: camera?.copied ?? false,
+        ...(warnings.length > 0 && { warnings }),
+      };
+      const adopted: ClipRecord = {
+        ...clip,
+        segments: footage.segments,
+        ...(camera && { webcamPath: camera.path }),
+        vault,
+      };
+      await this.putSidecar(adopted);
+      return { clip: adopted, adopted: true, report: describeAdoption(vault, clip.segments.length, counts) };
+    });
+  }
+
+  /** Never fails its caller: the clip is valid without its description. */
+  writeSidecar(clip: ClipRecord): Promise<void> {
+    return this.inOrder(clip.id, () => this.putSidecar(clip));
+  }
+
+  /** Deletes the clip's folder. The path comes from the id alone, whatever the record says. */
+  remove(clipId: string): Promise<RemovedFolder> {
+    return this.inOrder(clipId, async () => {
+      const directory = this.directoryFor(clipId);
+      const kept = { removed: false, directory };
+      if (directory === this.clipsRoot || !isInside(directory, this.clipsRoot))
+        return {
+          ...kept,
+          bytes: 0,
+          error: `${directory} is not inside ${this.clipsRoot}, so it was left alone.`,
+        };
+      const bytes = await directoryBytes(directory);
+      if (!(await exists(directory))) return { ...kept, bytes: 0 };
+      try {
+        await rm(directory, { recursive: true });
+        return { removed: true, directory, bytes };
+      } catch (error) {
+        return { ...kept, bytes, error: describeError(error) };
+      }
+    });
+  }
+
+  /**
+   * Takes the camera recording as it is now. It covers a whole capture session and may still be growing, but
+   * every second of the clip is already in it.
+   */
+  async bringCamera(directory: string, webcamPath: string): Promise<BroughtCamera> {
+    try {
+      await stat(webcamPath);
+      const folder = join(directory, "camera");
+      await mkdir(folder, { recursive: true });
+      if (await resolvesInside(webcamPath, await realpath(folder)))
+        return { path: webcamPath, copied: true, alreadyPresent: true };
+      const path = join(folder, basename(webcamPath));
+      await copyWhole(webcamPath, path, true);
+      return { path, copied: true };
+    } catch (error) {
+      const warning =
+        `Velmora could not copy the camera recording ${webcamPath} into the clip's folder, ` +
+        `so the clip still points at the original: ${describeError(error)}`;
+      return { path: webcamPath, copied: false, warning };
+    }
+  }
+
+  private async bringFootage(clip: ClipRecord, directory: string) {
+    const source = join(directory, "source");
+    await mkdir(source, { recursive: true });
+    const realSource = await realpath(source);
+    const taken = new Set(await readdir(source));
+    const counts: AdoptionCounts = { copiedFiles: 0, copiedBytes: 0, presentFiles: 0, presentBytes: 0 };
+    const warnings: string[] = [];
+
+    const bring = async (path: string): Promise<string> => {
+      if (this.isDeleted(clip.id)) return path;
+      let original: Awaited<ReturnType<typeof stat>>;
+      try {
+        original = await stat(path);
+      } catch (error) {
+        warnings.push(describeUnreadableSource(path, error));
+        return path;
+      }
+      const { size, mtimeMs } = original;
+      // The capture cache uses its file names again, so the path alone does not say which footage it is.
+      const footage = [directory, path, size, mtimeMs].join("\n");
+      const copied = this.copies.get(footage);
+      const present = (await resolvesInside(path, realSource)) ? path : copied;
+      if (present && (await exists(present))) {
+        counts.presentFiles += 1;
+        counts.presentBytes += size;
+        return present;
+      }
+      const destination = join(source, uniqueName(basename(path), taken));
+      try {
+        await copyWhole(path, destination);
+      } catch (error) {
+        warnings.push(await describeCopyFailure(path, error));
+        return path;
+      }
+      this.copies.set(footage, destination);
+      counts.copiedFiles += 1;
+      counts.copiedBytes += size;
+      return destination;
+    };
+
+    const brought = new Map<string, string>();
+    const bringOnce = async (path: string): Promise<string> => {
+      const result = brought.get(path) ?? (await bring(path));
+      brought.set(path, result);
+      return result;
+    };
+    const segments: SegmentRef[] = [];
+    for (const segment of clip.segments) {
+      const initializationPath = await bringOnce(segment.initializationPath);
+      segments.push({ ...segment, initializationPath, path: await bringOnce(segment.path) });
+    }
+    return { segments, counts, warnings };
+  }
+
+  private async putSidecar(clip: ClipRecord): Promise<void> {
+    if (!clip.vault || this.isDeleted(clip.id)) return;
+    const path = join(clip.vault.directory, "clip.json");
+    const sidecar: ClipSidecar = {
+      schemaVersion: CLIP_SIDECAR_VERSION,
+      writtenAt: new Date().toISOString(),
+      clip,
+    };
+    try {
+      await mkdir(clip.vault.directory, { recursive: true });
+      await writeFile(path, `${JSON.stringify(sidecar, null, 2)}\n`);
+    } catch (error) {
+      this.logger.error("sidecar_not_written", {
+        message: `Velmora could not write ${path}: ${describeError(error)}`,
+      });
+    }
+  }
+
+  private inOrder<T>(clipId: string, job: () => Promise<T>): Promise<T> {
+    const lane = this.lanes.get(clipId) ?? new Lane();
+    this.lanes.set(clipId, lane);
+    return lane.run(job);
+  }
+}
+
+export interface RevealTarget {
+  kind: "folder" | "file";
+  path: string;
+}
+
+/** What "show in folder" opens for a clip. */
+export function revealTargetFor(clip: ClipRecord): RevealTarget | undefined {
+  if (clip.vault) return { kind: "folder", path: clip.vault.directory };
+  const path = clip.rawPath || clip.exportPath || clip.manifestPath || clip.segments[0]?.path;
+  return path ? { kind: "file", path } : undefined;
+}

@@ -1,0 +1,41 @@
+import { stat } from "node:fs/promises";
+import type { ClipRecord } from "#model/clip.ts";
+import type { ClipStore } from "./clipStore.ts";
+import type { ClipVault } from "./clipVault.ts";
+
+/** Stands in the evidence of every clip rebuilt from a manifest. */
+const RECOVERY_EVIDENCE = "recovered from the native capture manifest";
+
+/** Gives recordings that were brought back after a crash the library still they lack. */
+export async function backfillRecoveredThumbnails(
+  store: Pick<ClipStore, "getClip" | "getClips" | "upsertClip">,
+  renderer: { createClipThumbnail(clip: ClipRecord): Promise<string | undefined> },
+  sidecar?: Pick<ClipVault, "writeSidecar">,
+): Promise<{ generated: number; failed: number }> {
+  const counts = { generated: 0, failed: 0 };
+  for (const clip of store.getClips()) {
+    if (clip.segments.length === 0 || !isRecovered(clip) || (await hasStill(clip))) continue;
+    try {
+      const thumbnailPath = await renderer.createClipThumbnail(clip);
+      if (!thumbnailPath) throw new Error("no frame could be read");
+      // Drawing takes a while, and the clip may have been edited or deleted meanwhile.
+      const current = store.getClip(clip.id);
+      if (!current) continue;
+      const illustrated = { ...current, thumbnailPath };
+      await store.upsertClip(illustrated);
+      await sidecar?.writeSidecar(illustrated);
+      counts.generated += 1;
+    } catch {
+      counts.failed += 1;
+    }
+  }
+  return counts;
+}
+
+const isRecovered = ({ detection }: ClipRecord): boolean =>
+  detection?.evidence?.some((line) => line.toLowerCase().includes(RECOVERY_EVIDENCE)) ?? false;
+
+async function hasStill({ thumbnailPath }: ClipRecord): Promise<boolean> {
+  const file = thumbnailPath ? await stat(thumbnailPath).catch(() => undefined) : undefined;
+  return Boolean(file?.isFile() && file.size > 0);
+}
