@@ -1,0 +1,389 @@
+import type {
+  Bounds,
+  RequestHandler,
+  ShellWindow,
+  Unsubscribe,
+  WindowEvents,
+  WindowOptions,
+} from "../shell.ts";
+import { type AttachedPage, BLANK_DOCUMENT, type Browser } from "./browser.ts";
+import type { DevtoolsEvent } from "./devtoolsPipe.ts";
+import { Frames } from "./frames.ts";
+import { Listeners } from "./listeners.ts";
+import {
+  BRIDGE_BINDING,
+  BRIDGE_RECEIVER,
+  bridgeScript,
+  type PageMessage,
+  pack,
+  unpack,
+} from "./pageBridge.ts";
+
+const LOAD_WAIT_MS = 30_000;
+
+/** What a window needs of the shell it belongs to. */
+export interface WindowHost {
+  browser: Promise<Browser>;
+  pageAddress(file: string): string;
+  documentAddress(html: string): string;
+  openPage(browser: Browser, options: WindowOptions): Promise<AttachedPage>;
+  focused(window: ChromiumWindow): void;
+  closed(window: ChromiumWindow): void;
+}
+
+let lastWindowId = 0;
+
+export class ChromiumWindow implements ShellWindow {
+  readonly id = ++lastWindowId;
+  private readonly events = new Listeners<WindowEvents>();
+  private readonly frames = new Frames();
+  private readonly handlers = new Map<string, RequestHandler>();
+  private readonly receivers = new Listeners<Record<string, (...args: unknown[]) => void>>();
+  /** Every command to the page waits until it exists. */
+  private readonly page: Promise<{ browser: Browser; sessionId: string; targetId: string }>;
+  private targetId?: string;
+  private loads = 0;
+  private navigating = false;
+  private decide: (address: string) => "allow" | "deny" = () => "deny";
+  private openRequested: (address: string) => void = () => {};
+  private currentBounds: Bounds;
+  private readyToShow = false;
+  private visible: boolean;
+  private minimized = false;
+  private focusedNow = false;
+  private destroyed = false;
+
+  constructor(
+    private readonly host: WindowHost,
+    private readonly options: WindowOptions,
+  ) {
+    this.currentBounds = {
+      x: options.x ?? 0,
+      y: options.y ?? 0,
+      width: options.width,
+      height: options.height,
+    };
+    this.visible = options.show ?? false;
+    this.page = this.open();
+    this.page.catch((error: Error) => {
+      if (this.destroyed) return;
+      this.events.emit("load-failed", error.message);
+      this.finish();
+    });
+  }
+
+  private async open() {
+    const browser = await this.host.browser;
+    const { sessionId, targetId } = await this.host.openPage(browser, this.options);
+    this.targetId = targetId;
+    browser.on((event) => {
+      if (event.sessionId === sessionId) this.follow(event);
+      else if (event.method === "Target.detachedFromTarget" && event.params.sessionId === sessionId)
+        this.finish();
+    });
+    const send = (method: string, params?: object) => browser.send(method, params, sessionId);
+    await Promise.all([
+      send("Page.enable"),
+      send("Page.setLifecycleEventsEnabled", { enabled: true }),
+      send("Runtime.enable"),
+      send("Runtime.addBinding", { name: BRIDGE_BINDING }),
+      send("Page.addScriptToEvaluateOnNewDocument", { source: bridgeScript(this.options.bridge ?? {}) }),
+    ]);
+    return { browser, sessionId, targetId };
+  }
+
+  private async command<T = unknown>(method: string, params?: object): Promise<T> {
+    const { browser, sessionId } = await this.page;
+    return browser.send<T>(method, params, sessionId);
+  }
+
+  /** For commands whose failure means only that the window is gone. */
+  private tell(method: string, params?: object): void {
+    this.command(method, params).catch(() => {});
+  }
+
+  private follow(event: DevtoolsEvent): void {
+    this.frames.follow(event);
+    const { method, params } = event;
+    switch (method) {
+      case "Runtime.bindingCalled":
+        if (params.name === BRIDGE_BINDING)
+          this.hear(JSON.parse(params.payload as string) as PageMessage, params.executionContextId as number);
+        return;
+      case "Runtime.consoleAPICalled":
+        this.events.emit("console", consoleText(params.args as RemoteValue[]));
+        return;
+      case "Page.lifecycleEvent":
+        if (params.name === "firstPaint" || params.name === "load") this.showReady();
+        return;
+      case "Page.loadEventFired":
+        if (!this.isBlank()) this.events.emit("load-finished");
+        return;
+      case "Inspector.targetCrashed":
+        this.events.emit("crashed", "The page's process ended.");
+    }
+  }
+
+  /** Every window starts with an empty document, which is nobody's business. */
+  private isBlank(): boolean {
+    return this.frames.url === "" || this.frames.url.startsWith(BLANK_DOCUMENT);
+  }
+
+  private showReady(): void {
+    if (this.readyToShow || this.isBlank()) return;
+    this.readyToShow = true;
+    this.events.emit("ready-to-show");
+  }
+
+  private hear(message: PageMessage, contextId: number): void {
+    switch (message.type) {
+      case "request":
+        void this.answer(message, contextId);
+        return;
+      case "send":
+        this.receivers.emit(message.channel, ...(unpack(message.args) as unknown[]));
+        return;
+      case "open":
+        this.openRequested(message.url);
+        return;
+      case "focus":
+        this.focusChanged(message.focused);
+    }
+  }
+
+  private async answer(request: Extract<PageMessage, { type: "request" }>, contextId: number): Promise<void> {
+    let outcome: [ok: boolean, value: unknown];
+    try {
+      const handler = this.handlers.get(request.channel);
+      if (!handler) throw new Error(`No handler registered for "${request.channel}".`);
+      const result = await handler(this.frames.sender(contextId), unpack(request.args) as unknown[]);
+      outcome = [true, pack(result)];
+    } catch (error) {
+      outcome = [false, error instanceof Error ? error.message : String(error)];
+    }
+    this.tell("Runtime.evaluate", {
+      contextId,
+      expression: `${BRIDGE_RECEIVER}.answer(${request.id},${JSON.stringify(outcome).slice(1, -1)})`,
+    });
+  }
+
+  private focusChanged(focused: boolean): void {
+    if (this.focusedNow === focused) return;
+    this.focusedNow = focused;
+    this.events.emit(focused ? "focus" : "blur");
+    if (focused) this.host.focused(this);
+  }
+
+  on<E extends keyof WindowEvents>(event: E, listener: WindowEvents[E]): Unsubscribe {
+    return this.events.on(event, listener);
+  }
+
+  async loadUrl(url: string): Promise<void> {
+    this.loads++;
+    const load = this.loads;
+    const { browser, sessionId } = await this.page;
+    let done: (error?: Error) => void = () => {};
+    const finished = new Promise<Error | undefined>((resolve) => {
+      done = resolve;
+    });
+    const timer = setTimeout(() => done(new Error("The page did not load in time.")), LOAD_WAIT_MS);
+    let loaderId: string | undefined;
+    const stop = browser.on((event) => {
+      if (event.method === "Target.detachedFromTarget" && event.params.sessionId === sessionId)
+        done(new Error("The window was closed."));
+      if (event.sessionId !== sessionId || event.method !== "Page.lifecycleEvent") return;
+      if (event.params.name === "load" && event.params.loaderId === loaderId) done();
+    });
+    try {
+      this.navigating = true;
+      const answer = await browser
+        .send<{ errorText?: string; loaderId?: string }>("Page.navigate", { url }, sessionId)
+        .finally(() => {
+          this.navigating = false;
+        });
+      loaderId = answer.loaderId;
+      if (answer.errorText) done(new Error(answer.errorText));
+      else if (!loaderId) done();
+      const error = await finished;
+      if (!error) return;
+      if (load === this.loads) this.events.emit("load-failed", error.message);
+      throw error;
+    } finally {
+      clearTimeout(timer);
+      stop();
+    }
+  }
+
+  loadPage(file: string): Promise<void> {
+    return this.loadUrl(this.host.pageAddress(file));
+  }
+
+  loadDocument(html: string): Promise<void> {
+    return this.loadUrl(this.host.documentAddress(html));
+  }
+
+  url(): string {
+    return this.frames.url;
+  }
+
+  onNavigate(decide: (address: string) => "allow" | "deny"): void {
+    this.decide = decide;
+  }
+
+  onOpenRequest(listener: (address: string) => void): void {
+    this.openRequested = listener;
+  }
+
+  handle(channel: string, handler: RequestHandler): Unsubscribe {
+    this.handlers.set(channel, handler);
+    return () => {
+      if (this.handlers.get(channel) === handler) this.handlers.delete(channel);
+    };
+  }
+
+  receive(channel: string, listener: (...args: unknown[]) => void): Unsubscribe {
+    return this.receivers.on(channel, listener);
+  }
+
+  send(channel: string, payload: unknown): void {
+    const values = [channel, pack(payload)].map((value) => JSON.stringify(value)).join(",");
+    this.tell("Runtime.evaluate", { expression: `${BRIDGE_RECEIVER}.push(${values})` });
+  }
+
+  async run(script: string, options: { userGesture?: boolean } = {}): Promise<unknown> {
+    const answer = await this.command<EvaluateAnswer>("Runtime.evaluate", {
+      expression: script,
+      awaitPromise: true,
+      returnByValue: true,
+      userGesture: options.userGesture ?? false,
+    });
+    if (answer.exceptionDetails) throw new Error(exceptionText(answer.exceptionDetails));
+    return answer.result.value;
+  }
+
+  async capture(): Promise<Buffer> {
+    const { data } = await this.command<{ data: string }>("Page.captureScreenshot", { format: "png" });
+    return Buffer.from(data, "base64");
+  }
+
+  show(): void {
+    this.visible = true;
+    this.restore();
+    this.focus();
+  }
+  showInactive(): void {
+    this.visible = true;
+    this.restore();
+  }
+  hide(): void {
+    this.visible = false;
+    void this.setWindow({ windowState: "minimized" });
+  }
+  focus(): void {
+    this.tell("Page.bringToFront");
+  }
+  blur(): void {}
+  minimize(): void {
+    this.minimized = true;
+    void this.setWindow({ windowState: "minimized" });
+  }
+  restore(): void {
+    if (!this.minimized) return;
+    this.minimized = false;
+    void this.setWindow({ windowState: "normal" });
+  }
+  close(): void {
+    this.destroy();
+  }
+  destroy(): void {
+    if (this.destroyed) return;
+    this.page
+      .then(({ browser, targetId }) => browser.send("Target.closeTarget", { targetId }))
+      .catch(() => {});
+    this.finish();
+  }
+
+  browserEnded(reason: string): void {
+    if (!this.destroyed) this.events.emit("crashed", reason);
+    this.finish();
+  }
+
+  private finish(): void {
+    if (this.destroyed) return;
+    this.destroyed = true;
+    this.visible = false;
+    this.events.emit("closed");
+    this.host.closed(this);
+  }
+
+  isVisible(): boolean {
+    return this.visible && !this.minimized;
+  }
+  isMinimized(): boolean {
+    return this.minimized;
+  }
+  isDestroyed(): boolean {
+    return this.destroyed;
+  }
+  isFocused(): boolean {
+    return this.focusedNow;
+  }
+
+  bounds(): Bounds {
+    return { ...this.currentBounds };
+  }
+  setBounds(bounds: Bounds): void {
+    this.currentBounds = { ...bounds };
+    const { x: left, y: top, width, height } = bounds;
+    void this.setWindow({ left, top, width, height });
+  }
+  setPosition(x: number, y: number): void {
+    this.setBounds({ ...this.currentBounds, x, y });
+  }
+  setFocusable(): void {}
+  setIgnoreMouse(): void {}
+  setAlwaysOnTop(): void {}
+  setContentProtection(): void {}
+  setVisibleOnAllWorkspaces(): void {}
+
+  private async setWindow(bounds: object): Promise<void> {
+    if (this.options.hiddenPage) return;
+    try {
+      const { browser, targetId } = await this.page;
+      const { windowId } = await browser.send<{ windowId: number }>("Browser.getWindowForTarget", {
+        targetId,
+      });
+      await browser.send("Browser.setWindowBounds", { windowId, bounds });
+    } catch {
+      // The window is gone.
+    }
+  }
+
+  /** Whether this window's page may go there: where the application sends it always, elsewhere as it decides. */
+  allowsNavigation(frameId: string, url: string): boolean {
+    return frameId !== this.targetId || this.navigating || this.decide(url) === "allow";
+  }
+}
+
+interface RemoteValue {
+  value?: unknown;
+  description?: string;
+  unserializableValue?: string;
+}
+interface ExceptionDetails {
+  text: string;
+  exception?: RemoteValue;
+}
+interface EvaluateAnswer {
+  result: RemoteValue;
+  exceptionDetails?: ExceptionDetails;
+}
+
+function consoleText(args: RemoteValue[]): string {
+  return args.map((arg) => String(arg.value ?? arg.unserializableValue ?? arg.description ?? "")).join(" ");
+}
+
+function exceptionText({ text, exception }: ExceptionDetails): string {
+  if (exception?.value !== undefined) return String(exception.value);
+  return exception?.description?.split("\n")[0]?.replace(/^\w*Error: /, "") ?? text;
+}

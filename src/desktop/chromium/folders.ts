@@ -1,0 +1,44 @@
+import { readFileSync } from "node:fs";
+import { homedir, tmpdir } from "node:os";
+import { join } from "node:path";
+import type { ShellFolder } from "../shell.ts";
+
+/**
+ * Where the user's files lie. A development run with VELMORA_HOME set keeps all of them below that one folder, so
+ * that tests and demonstrations never touch the user's own.
+ */
+export function desktopFolders(
+  name: string,
+  packaged: boolean,
+  environment: NodeJS.ProcessEnv = process.env,
+): Record<ShellFolder, string> {
+  const own = packaged ? undefined : environment.VELMORA_HOME;
+  if (own)
+    return {
+      userData: join(own, "user-data"),
+      videos: join(own, "Videos"),
+      pictures: join(own, "Pictures"),
+      temp: join(own, "temp"),
+      logs: join(own, "logs"),
+    };
+  const config = environment.XDG_CONFIG_HOME || join(homedir(), ".config");
+  const userData = join(config, name);
+  return {
+    userData,
+    videos: userFolder(config, "VIDEOS") ?? join(homedir(), "Videos"),
+    pictures: userFolder(config, "PICTURES") ?? join(homedir(), "Pictures"),
+    temp: tmpdir(),
+    logs: join(userData, "logs"),
+  };
+}
+
+/** The desktop's own record of where the user keeps such files, in the user's language. */
+function userFolder(config: string, kind: string): string | undefined {
+  try {
+    const text = readFileSync(join(config, "user-dirs.dirs"), "utf8");
+    const path = new RegExp(`^XDG_${kind}_DIR="(.+)"`, "m").exec(text)?.[1];
+    return path?.replace(/^\$HOME/, homedir());
+  } catch {
+    return undefined;
+  }
+}

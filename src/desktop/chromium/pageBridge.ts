@@ -1,0 +1,138 @@
+import type { BridgeDefinition } from "../shell.ts";
+
+/**
+ * What page and core say to each other. Values travel as JSON in which whatever JSON cannot hold stands as a
+ * tagged record, so that bytes, dates and absent arguments arrive as they were sent.
+ */
+export type PageMessage =
+  | { type: "request"; id: number; channel: string; args: unknown }
+  | { type: "send"; channel: string; args: unknown }
+  | { type: "open"; url: string }
+  | { type: "focus"; focused: boolean };
+
+/** The binding through which the page's side of the bridge speaks; gone from `window` before the page runs. */
+export const BRIDGE_BINDING = "velmoraShellSend";
+/** Where the core finds the page's side of the bridge. */
+export const BRIDGE_RECEIVER = "velmoraShellReceive";
+
+/** Self-contained: its source also runs in the page. */
+export function pack(value: unknown): unknown {
+  if (value === undefined) return { $: "undefined" };
+  if (typeof value === "function" || typeof value === "symbol") throw new Error("A function cannot be sent.");
+  if (typeof value === "number" && !Number.isFinite(value)) return { $: "number", value: String(value) };
+  if (typeof value !== "object" || value === null) return value;
+  if (value instanceof Date) return { $: "date", value: value.getTime() };
+  if (value instanceof ArrayBuffer || ArrayBuffer.isView(value)) {
+    const bytes =
+      value instanceof ArrayBuffer
+        ? new Uint8Array(value)
+        : new Uint8Array(value.buffer, value.byteOffset, value.byteLength);
+    let text = "";
+    for (let at = 0; at < bytes.length; at += 0x8000)
+      text += String.fromCharCode(...bytes.subarray(at, at + 0x8000));
+    return { $: "bytes", value: btoa(text) };
+  }
+  if (Array.isArray(value)) return value.map(pack);
+  const fields: Record<string, unknown> = {};
+  for (const [key, field] of Object.entries(value)) if (field !== undefined) fields[key] = pack(field);
+  return "$" in fields ? { $: "record", value: fields } : fields;
+}
+
+/** Self-contained: its source also runs in the page. */
+export function unpack(value: unknown): unknown {
+  if (typeof value !== "object" || value === null) return value;
+  if (Array.isArray(value)) return value.map(unpack);
+  const record = value as Record<string, unknown>;
+  switch (record.$) {
+    case "undefined":
+      return undefined;
+    case "number":
+      return Number(record.value);
+    case "date":
+      return new Date(record.value as number);
+    case "bytes":
+      return Uint8Array.from(atob(record.value as string), (character) => character.charCodeAt(0));
+  }
+  const fields = record.$ === "record" ? (record.value as Record<string, unknown>) : record;
+  return Object.fromEntries(Object.entries(fields).map(([key, field]) => [key, unpack(field)]));
+}
+
+/** Runs in every document before its own scripts. Uses nothing but its arguments and the page's globals. */
+function installBridge(
+  definition: BridgeDefinition,
+  binding: string,
+  receiver: string,
+  packValue: typeof pack,
+  unpackValue: typeof unpack,
+): void {
+  const page = globalThis as unknown as Record<string, unknown>;
+  const post = page[binding] as ((text: string) => void) | undefined;
+  if (!post) return;
+  delete page[binding];
+  const say = (message: PageMessage) => post(JSON.stringify(message));
+
+  let lastId = 0;
+  const waiting = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>();
+  const listeners = new Map<string, Set<(...args: unknown[]) => void>>();
+
+  const method = (target: BridgeDefinition[string][string]) => {
+    if ("request" in target)
+      return (...args: unknown[]) =>
+        new Promise((resolve, reject) => {
+          const id = ++lastId;
+          const message: PageMessage = {
+            type: "request",
+            id,
+            channel: target.request,
+            args: packValue(args),
+          };
+          waiting.set(id, { resolve, reject });
+          say(message);
+        });
+    if ("send" in target)
+      return (...args: unknown[]) => say({ type: "send", channel: target.send, args: packValue(args) });
+    return (listener: (payload: unknown) => void) => {
+      const own = (payload: unknown) => listener(payload);
+      const all = listeners.get(target.subscribe) ?? new Set();
+      listeners.set(target.subscribe, all.add(own));
+      return () => void all.delete(own);
+    };
+  };
+
+  for (const [name, methods] of Object.entries(definition)) {
+    const entries = Object.entries(methods).map(([key, target]) => [key, method(target)]);
+    const value = Object.freeze(Object.fromEntries(entries));
+    Object.defineProperty(page, name, { value, enumerable: true });
+  }
+
+  const open = (url: unknown) => {
+    say({ type: "open", url: new URL(String(url ?? ""), String(page.location)).href });
+    return null;
+  };
+  Object.defineProperty(page, "open", { value: open });
+
+  const top = page.top === page.self;
+  const listen = page.addEventListener as (event: string, listener: () => void) => void;
+  if (top)
+    for (const event of ["focus", "blur"])
+      listen(event, () => say({ type: "focus", focused: event === "focus" }));
+
+  const receive = {
+    answer(id: number, ok: boolean, value: unknown) {
+      const request = waiting.get(id);
+      waiting.delete(id);
+      if (ok) request?.resolve(unpackValue(value));
+      else request?.reject(new Error(String(value)));
+    },
+    push(channel: string, payload: unknown) {
+      for (const listener of [...(listeners.get(channel) ?? [])]) listener(unpackValue(payload));
+    },
+  };
+  Object.defineProperty(page, receiver, { value: Object.freeze(receive) });
+}
+
+/** The script that gives a page its bridge. */
+export function bridgeScript(definition: BridgeDefinition): string {
+  const names = [definition, BRIDGE_BINDING, BRIDGE_RECEIVER].map((part) => JSON.stringify(part)).join(",");
+  return `(() => { const pack = ${pack}; const unpack = ${unpack}; (${installBridge})(${names}, pack, unpack); })()`;
+}

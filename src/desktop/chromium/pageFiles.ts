@@ -1,0 +1,85 @@
+import { readFile } from "node:fs/promises";
+import { extname, join, sep } from "node:path";
+
+/** An invented address that never leaves this machine: every request to it is answered from the page folder. */
+export const PAGE_ORIGIN = "https://velmora.invalid";
+const DOCUMENT_HOST = ".document.velmora.invalid";
+/** A document in memory reaches nothing but itself. */
+const DOCUMENT_POLICY =
+  "default-src data: blob: 'unsafe-inline'; frame-src 'none'; object-src 'none'; base-uri 'none'; form-action 'none'";
+
+const CONTENT_TYPES: Record<string, string> = {
+  ".html": "text/html; charset=utf-8",
+  ".js": "text/javascript; charset=utf-8",
+  ".css": "text/css; charset=utf-8",
+  ".json": "application/json",
+  ".svg": "image/svg+xml",
+  ".png": "image/png",
+  ".jpg": "image/jpeg",
+  ".webp": "image/webp",
+  ".ico": "image/x-icon",
+  ".woff2": "font/woff2",
+  ".woff": "font/woff",
+  ".ttf": "font/ttf",
+  ".mp4": "video/mp4",
+  ".webm": "video/webm",
+};
+
+export interface PageAnswer {
+  status: number;
+  headers: Record<string, string>;
+  body: Buffer;
+}
+
+/** The application's own pages: the files of its page folder and documents kept in memory. */
+export class PageFiles {
+  private readonly documents = new Map<string, string>();
+  private lastDocument = 0;
+
+  constructor(private readonly folder: string) {}
+
+  owns(url: string): boolean {
+    const { protocol, host } = new URL(url);
+    return protocol === "https:" && (host === new URL(PAGE_ORIGIN).host || host.endsWith(DOCUMENT_HOST));
+  }
+
+  address(file: string): string {
+    return `${PAGE_ORIGIN}/${file}`;
+  }
+
+  /** An origin of its own for each document. */
+  keepDocument(html: string): string {
+    const host = `${++this.lastDocument}${DOCUMENT_HOST}`;
+    this.documents.set(host, html);
+    return `https://${host}/`;
+  }
+
+  forgetDocument(url: string): void {
+    if (url) this.documents.delete(new URL(url).host);
+  }
+
+  async answer(url: string): Promise<PageAnswer> {
+    const { host, pathname } = new URL(url);
+    const document = pathname === "/" ? this.documents.get(host) : undefined;
+    if (document !== undefined)
+      return {
+        status: 200,
+        headers: { "content-type": "text/html; charset=utf-8", "content-security-policy": DOCUMENT_POLICY },
+        body: Buffer.from(document),
+      };
+    if (host.endsWith(DOCUMENT_HOST)) return notFound();
+    try {
+      const path = join(this.folder, decodeURIComponent(pathname));
+      if (!path.startsWith(this.folder + sep)) return notFound();
+      const type = CONTENT_TYPES[extname(path).toLowerCase()] ?? "application/octet-stream";
+      const body = await readFile(path);
+      return { status: 200, headers: { "content-type": type, "cache-control": "no-cache" }, body };
+    } catch {
+      return notFound();
+    }
+  }
+}
+
+function notFound(): PageAnswer {
+  return { status: 404, headers: { "content-type": "text/plain" }, body: Buffer.from("Not found") };
+}

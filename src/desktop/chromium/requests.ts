@@ -1,0 +1,75 @@
+import type { Browser } from "./browser.ts";
+import type { DevtoolsEvent } from "./devtoolsPipe.ts";
+import type { MediaServer } from "./mediaServer.ts";
+import type { PageFiles } from "./pageFiles.ts";
+
+interface PausedRequest {
+  requestId: string;
+  frameId: string;
+  resourceType: string;
+  request: { url: string };
+  responseStatusCode?: number;
+  responseHeaders?: { name: string; value: string }[];
+}
+
+export interface RequestRules {
+  files: PageFiles;
+  media: MediaServer;
+  /** Decides about the documents that pages want to go to. */
+  allowsNavigation(frameId: string, url: string): boolean;
+  /** Laid over every response. */
+  responseHeaders(): Record<string, string>;
+}
+
+/** Every request of every page passes here before it leaves Chromium. */
+export async function guardRequests(browser: Browser, rules: RequestRules): Promise<void> {
+  const { files, media } = rules;
+
+  async function decide(paused: PausedRequest): Promise<void> {
+    const { requestId, request, frameId } = paused;
+    const fail = (errorReason: string) => browser.send("Fetch.failRequest", { requestId, errorReason });
+    if (paused.responseStatusCode !== undefined) {
+      await browser.send("Fetch.continueResponse", {
+        requestId,
+        responseCode: paused.responseStatusCode,
+        responseHeaders: withHeaders(paused.responseHeaders ?? [], rules.responseHeaders()),
+      });
+      return;
+    }
+    if (paused.resourceType === "Document" && !rules.allowsNavigation(frameId, request.url))
+      return void (await fail("Aborted"));
+
+    const scheme = new URL(request.url).protocol.slice(0, -1);
+    if (media.handlers.has(scheme))
+      return void (await browser.send("Fetch.continueRequest", {
+        requestId,
+        url: media.addressFor(request.url),
+      }));
+    if (files.owns(request.url)) {
+      const { status, headers, body } = await files.answer(request.url);
+      const own = Object.entries(headers).map(([name, value]) => ({ name, value }));
+      await browser.send("Fetch.fulfillRequest", {
+        requestId,
+        responseCode: status,
+        responseHeaders: withHeaders(own, rules.responseHeaders()),
+        body: body.toString("base64"),
+      });
+      return;
+    }
+    const interceptResponse = Object.keys(rules.responseHeaders()).length > 0;
+    await browser.send("Fetch.continueRequest", { requestId, interceptResponse });
+  }
+
+  browser.on((event: DevtoolsEvent) => {
+    if (event.method !== "Fetch.requestPaused") return;
+    // A request whose page has gone meanwhile needs no answer.
+    decide(event.params as unknown as PausedRequest).catch(() => {});
+  });
+  await browser.send("Fetch.enable", { patterns: [{ urlPattern: "*" }] });
+}
+
+function withHeaders(headers: { name: string; value: string }[], laidOver: Record<string, string>) {
+  const names = new Set(Object.keys(laidOver).map((name) => name.toLowerCase()));
+  const kept = headers.filter(({ name }) => !names.has(name.toLowerCase()));
+  return [...kept, ...Object.entries(laidOver).map(([name, value]) => ({ name, value }))];
+}
