@@ -8,7 +8,7 @@ export default defineConfig({
     outDir: "dist/node",
     emptyOutDir: true,
     rollupOptions: {
-      input: { main: "src/core/main.ts" },
+      input: { main: "src/core/main.ts", "capture-helper": "simulators/capture-helper/main.ts" },
       output: { entryFileNames: "[name].js" },
     },
   },

@@ -1,0 +1,368 @@
+import { type Canvas, createCanvas, type SKRSContext2D } from "@napi-rs/canvas";
+import { drawClockMark } from "./clockMark.ts";
+import { CANDLE_SECONDS, type Candle, type Market } from "./market.ts";
+
+const COLOR = {
+  ground: "#131722",
+  panel: "#1b202d",
+  line: "#2a2f3d",
+  grid: "#1e2433",
+  text: "#c9ccd6",
+  faint: "#7d8292",
+  up: "#26b29a",
+  down: "#f0525f",
+  average: "#f2a93b",
+  long: "#3d7eff",
+  short: "#f0525f",
+};
+const FONT = "Inter, 'Segoe UI', 'Helvetica Neue', 'DejaVu Sans', sans-serif";
+
+/** Everything is laid out on this grid and scaled to the frame's size. */
+const WIDTH = 1280;
+const HEIGHT = 720;
+const PLOT = { left: 48, top: 44, right: WIDTH - 84, bottom: HEIGHT - 40 };
+const CANDLES = 84;
+const AVERAGE_CANDLES = 9;
+/** How far the visible prices move away when the position's line is out of sight, in visible ranges. */
+const HIDDEN_SHIFT = 0.9;
+
+interface Scale {
+  low: number;
+  high: number;
+  y(price: number): number;
+}
+
+/** Draws one moment of the market as a charting program would show it. */
+export class ChartPainter {
+  private readonly canvas: Canvas;
+  private readonly context: SKRSContext2D;
+  private readonly frame: Canvas;
+  private middle: number | undefined;
+
+  constructor(
+    private readonly market: Market,
+    private readonly width: number,
+    private readonly height: number,
+  ) {
+    this.canvas = createCanvas(width, height);
+    this.context = this.canvas.getContext("2d");
+    this.frame = this.drawFrame();
+  }
+
+  paint(now: number, seconds: number): Canvas {
+    const candles = this.market.candlesUntil(seconds, CANDLES + AVERAGE_CANDLES);
+    const visible = candles.slice(AVERAGE_CANDLES);
+    const scale = this.scaleFor(visible);
+    const { context } = this;
+    context.setTransform(1, 0, 0, 1, 0, 0);
+    context.drawImage(this.frame, 0, 0);
+    context.scale(this.width / WIDTH, this.height / HEIGHT);
+
+    this.drawGrid(visible, scale, now, seconds);
+    context.save();
+    context.beginPath();
+    context.rect(PLOT.left, PLOT.top, PLOT.right - PLOT.left, PLOT.bottom - PLOT.top);
+    context.clip();
+    this.drawCandles(visible, scale);
+    this.drawAverage(candles, scale);
+    this.drawPosition(scale, seconds);
+    context.restore();
+    this.drawLegend(visible.at(-1)!);
+    this.drawLastPrice(visible.at(-1)!, scale, seconds);
+    this.drawClock(now);
+
+    context.setTransform(1, 0, 0, 1, 0, 0);
+    drawClockMark(context, this.height, now);
+    return this.canvas;
+  }
+
+  private text(
+    text: string,
+    x: number,
+    y: number,
+    color: string,
+    font: string,
+    align: "left" | "center" | "right" = "left",
+  ) {
+    this.context.font = `${font} ${FONT}`;
+    this.context.fillStyle = color;
+    this.context.textAlign = align;
+    this.context.textBaseline = "middle";
+    this.context.fillText(text, x, y);
+  }
+
+  private price(value: number): string {
+    const decimals = String(this.market.scenario.tickSize).split(".")[1]?.length ?? 0;
+    return value.toLocaleString("en-US", {
+      minimumFractionDigits: decimals,
+      maximumFractionDigits: decimals,
+    });
+  }
+
+  /** The visible prices follow the market smoothly, so that the picture never jumps. */
+  private scaleFor(candles: Candle[]): Scale {
+    const { position, positionHidden } = this.market;
+    const prices = candles.flatMap((candle) => [candle.low, candle.high]);
+    if (position && !positionHidden) prices.push(position.entryPrice);
+    const highest = Math.max(...prices);
+    const lowest = Math.min(...prices);
+    const reach = Math.max((highest - lowest) * 0.62, this.market.scenario.tickSize * 40);
+    const goal = (highest + lowest) / 2 + (positionHidden ? reach * 2 * HIDDEN_SHIFT : 0);
+    this.middle = this.middle === undefined ? goal : this.middle + (goal - this.middle) * 0.2;
+    const low = this.middle - reach;
+    const high = this.middle + reach;
+    return {
+      low,
+      high,
+      y: (price) => PLOT.top + ((high - price) / (high - low)) * (PLOT.bottom - PLOT.top),
+    };
+  }
+
+  private x(index: number): number {
+    return PLOT.left + ((index + 0.5) / (CANDLES + 6)) * (PLOT.right - PLOT.left);
+  }
+
+  /** What never changes: the program's own bars and buttons. */
+  private drawFrame(): Canvas {
+    const frame = createCanvas(this.width, this.height);
+    const context = frame.getContext("2d");
+    context.scale(this.width / WIDTH, this.height / HEIGHT);
+    context.fillStyle = COLOR.ground;
+    context.fillRect(0, 0, WIDTH, HEIGHT);
+    context.fillStyle = COLOR.panel;
+    context.fillRect(0, 0, WIDTH, PLOT.top - 4);
+    context.fillRect(0, 0, PLOT.left - 4, HEIGHT);
+    context.textBaseline = "middle";
+    let x = 58;
+    for (const [label, color, weight] of [
+      [this.market.scenario.symbol, COLOR.text, 600],
+      [`${CANDLE_SECONDS}s`, COLOR.text, 500],
+      ["Indicators", COLOR.faint, 500],
+      ["Alert", COLOR.faint, 500],
+      ["Replay", COLOR.faint, 500],
+    ] as const) {
+      context.font = `${weight} 14px ${FONT}`;
+      context.fillStyle = color;
+      context.fillText(label, x, 20);
+      x += context.measureText(label).width + 18;
+      context.fillStyle = COLOR.line;
+      context.fillRect(x - 9, 11, 1, 18);
+    }
+    context.strokeStyle = COLOR.faint;
+    context.lineWidth = 1.6;
+    context.lineCap = "round";
+    for (const [index, tool] of [
+      [
+        0,
+        [
+          [-7, 0, 7, 0],
+          [0, -7, 0, 7],
+        ],
+      ],
+      [1, [[-7, 6, 7, -6]]],
+      [
+        2,
+        [
+          [-7, -5, 7, -5],
+          [-7, 0, 7, 0],
+          [-7, 5, 7, 5],
+        ],
+      ],
+      [
+        3,
+        [
+          [-7, 6, -2, -4],
+          [-2, -4, 3, 3],
+          [3, 3, 7, -6],
+        ],
+      ],
+      [
+        4,
+        [
+          [-6, -6, 6, -6],
+          [6, -6, 6, 6],
+          [6, 6, -6, 6],
+          [-6, 6, -6, -6],
+        ],
+      ],
+      [
+        5,
+        [
+          [0, -7, 0, 7],
+          [-4, -7, 4, -7],
+        ],
+      ],
+    ] as [number, number[][]][])
+      for (const [fromX, fromY, toX, toY] of tool as [number, number, number, number][]) {
+        context.beginPath();
+        context.moveTo(22 + fromX, 74 + index * 40 + fromY);
+        context.lineTo(22 + toX, 74 + index * 40 + toY);
+        context.stroke();
+      }
+    return frame;
+  }
+
+  private drawGrid(candles: Candle[], scale: Scale, now: number, seconds: number): void {
+    const { context } = this;
+    const raw = (scale.high - scale.low) / 8;
+    const magnitude = 10 ** Math.floor(Math.log10(raw));
+    const step = [1, 2, 2.5, 5, 10].map((factor) => factor * magnitude).find((size) => size >= raw)!;
+    context.fillStyle = COLOR.grid;
+    for (let price = Math.ceil(scale.low / step) * step; price < scale.high; price += step) {
+      const y = Math.round(scale.y(price));
+      if (y < PLOT.top + 8 || y > PLOT.bottom - 8) continue;
+      context.fillStyle = COLOR.grid;
+      context.fillRect(PLOT.left, y, PLOT.right - PLOT.left, 1);
+      this.text(this.price(price), PLOT.right + 10, y, COLOR.faint, "12px");
+    }
+    for (const [index, candle] of candles.entries()) {
+      if (Math.round(candle.at / CANDLE_SECONDS) % 12 !== 0) continue;
+      const x = Math.round(this.x(index));
+      context.fillStyle = COLOR.grid;
+      context.fillRect(x, PLOT.top, 1, PLOT.bottom - PLOT.top);
+      const time = new Date(now + (candle.at - seconds) * 1000);
+      this.text(time.toLocaleTimeString("en-GB"), x, PLOT.bottom + 15, COLOR.faint, "12px", "center");
+    }
+    context.fillStyle = COLOR.line;
+    context.fillRect(PLOT.right, PLOT.top, 1, PLOT.bottom - PLOT.top);
+    context.fillRect(PLOT.left, PLOT.bottom, WIDTH - PLOT.left, 1);
+  }
+
+  private drawCandles(candles: Candle[], scale: Scale): void {
+    const { context } = this;
+    const width = ((PLOT.right - PLOT.left) / (CANDLES + 6)) * 0.68;
+    const busiest = Math.max(...candles.map((candle) => candle.volume));
+    for (const [index, candle] of candles.entries()) {
+      const x = this.x(index);
+      const color = candle.close >= candle.open ? COLOR.up : COLOR.down;
+      const volume = (candle.volume / busiest) * 84;
+      context.fillStyle = color;
+      context.globalAlpha = 0.26;
+      context.fillRect(x - width / 2, PLOT.bottom - volume, width, volume);
+      context.globalAlpha = 1;
+      context.fillRect(x - 0.6, scale.y(candle.high), 1.2, scale.y(candle.low) - scale.y(candle.high));
+      const top = scale.y(Math.max(candle.open, candle.close));
+      const bottom = scale.y(Math.min(candle.open, candle.close));
+      context.fillRect(x - width / 2, top, width, Math.max(1.2, bottom - top));
+    }
+  }
+
+  private drawAverage(candles: Candle[], scale: Scale): void {
+    const { context } = this;
+    context.beginPath();
+    for (let index = AVERAGE_CANDLES; index < candles.length; index++) {
+      let sum = 0;
+      for (let back = 0; back < AVERAGE_CANDLES; back++) sum += candles[index - back]!.close;
+      context.lineTo(this.x(index - AVERAGE_CANDLES), scale.y(sum / AVERAGE_CANDLES));
+    }
+    context.strokeStyle = COLOR.average;
+    context.lineWidth = 1.6;
+    context.stroke();
+  }
+
+  private drawPosition(scale: Scale, seconds: number): void {
+    const { position, positionHidden, scenario } = this.market;
+    if (!position || positionHidden) return;
+    const profit = this.market.profit(seconds);
+    const perPoint = position.quantity * scenario.pointValue;
+    const line = position.quantity > 0 ? COLOR.long : COLOR.short;
+    for (const [name, amount, color] of [
+      ["TP", position.takeProfit, COLOR.up],
+      ["SL", position.stopLoss, COLOR.down],
+    ] as const)
+      if (amount !== undefined)
+        this.drawOrder(scale, position.entryPrice + amount / perPoint, color, [name, dollars(amount)], true);
+    this.drawOrder(scale, position.entryPrice, line, [String(position.quantity), dollars(profit)], false);
+  }
+
+  private drawOrder(
+    scale: Scale,
+    price: number,
+    color: string,
+    labels: [string, string],
+    dashed: boolean,
+  ): void {
+    const { context } = this;
+    const y = Math.round(scale.y(price)) + 0.5;
+    context.strokeStyle = color;
+    context.lineWidth = 1.2;
+    context.setLineDash(dashed ? [5, 4] : []);
+    context.beginPath();
+    context.moveTo(PLOT.left, y);
+    context.lineTo(PLOT.right, y);
+    context.stroke();
+    context.setLineDash([]);
+
+    context.font = `600 13px ${FONT}`;
+    const [first, second] = labels;
+    const firstWidth = context.measureText(first).width + 16;
+    const width = firstWidth + context.measureText(second).width + 18;
+    const left = PLOT.right - width - 150;
+    context.fillStyle = COLOR.ground;
+    context.beginPath();
+    context.roundRect(left, y - 12, width, 24, 4);
+    context.fill();
+    context.stroke();
+    context.fillStyle = color;
+    context.beginPath();
+    context.roundRect(left, y - 12, firstWidth, 24, [4, 0, 0, 4]);
+    context.fill();
+    this.text(first, left + firstWidth / 2, y, "#ffffff", "600 13px", "center");
+    const gain = second.startsWith("−") ? COLOR.down : COLOR.up;
+    this.text(second, left + firstWidth + 9, y, gain, "600 13px");
+  }
+
+  private drawLegend(candle: Candle): void {
+    const { scenario } = this.market;
+    const color = candle.close >= candle.open ? COLOR.up : COLOR.down;
+    const title = `${scenario.name} · ${CANDLE_SECONDS}s`;
+    this.text(title, PLOT.left + 12, PLOT.top + 20, COLOR.text, "500 15px");
+    let x = PLOT.left + 28 + this.context.measureText(title).width;
+    for (const [letter, value] of [
+      ["O", candle.open],
+      ["H", candle.high],
+      ["L", candle.low],
+      ["C", candle.close],
+    ] as const) {
+      this.text(letter, x, PLOT.top + 20, COLOR.faint, "13px");
+      this.text(this.price(value), x + 13, PLOT.top + 20, color, "13px");
+      x += this.context.measureText(this.price(value)).width + 24;
+    }
+  }
+
+  private drawLastPrice(candle: Candle, scale: Scale, seconds: number): void {
+    const y = Math.round(scale.y(candle.close));
+    if (y < PLOT.top || y > PLOT.bottom) return;
+    const { context } = this;
+    const color = candle.close >= candle.open ? COLOR.up : COLOR.down;
+    context.strokeStyle = color;
+    context.lineWidth = 1;
+    context.setLineDash([2, 3]);
+    context.beginPath();
+    context.moveTo(PLOT.left, y + 0.5);
+    context.lineTo(PLOT.right, y + 0.5);
+    context.stroke();
+    context.setLineDash([]);
+    context.fillStyle = color;
+    context.beginPath();
+    context.roundRect(PLOT.right + 1, y - 11, WIDTH - PLOT.right - 3, 36, 3);
+    context.fill();
+    const left = Math.ceil(CANDLE_SECONDS - (seconds - candle.at));
+    this.text(this.price(candle.close), PLOT.right + 10, y, "#ffffff", "600 12px");
+    this.text(`00:0${left}`, PLOT.right + 10, y + 15, "#ffffffcc", "11px");
+  }
+
+  private drawClock(now: number): void {
+    this.text(
+      new Date(now).toISOString().slice(11, 21).concat(" UTC"),
+      WIDTH - 14,
+      20,
+      COLOR.faint,
+      "500 13px",
+      "right",
+    );
+  }
+}
+
+const dollars = (amount: number): string =>
+  `${amount < 0 ? "−" : "+"}$${Math.abs(amount).toLocaleString("en-US", { minimumFractionDigits: 2 })}`;

@@ -1,0 +1,34 @@
+import type { SKRSContext2D } from "@napi-rs/canvas";
+
+/**
+ * The moment a frame was drawn, as a row of small squares in its lower left corner: one bit each, the highest
+ * first, counting hundredths of a second. It survives video compression, so a test can tell from any frame of a
+ * recording when the frame was taken.
+ */
+const BITS = 32;
+const SQUARE = 8;
+const TICK_MS = 10;
+const DARK = "#131722";
+const LIT = "#6f7480";
+const LIT_ABOVE = 70;
+
+export function drawClockMark(context: SKRSContext2D, frameHeight: number, now: number): void {
+  const ticks = Math.floor(now / TICK_MS) % 2 ** BITS;
+  for (let bit = 0; bit < BITS; bit++) {
+    context.fillStyle = Math.floor(ticks / 2 ** (BITS - 1 - bit)) % 2 ? LIT : DARK;
+    context.fillRect(bit * SQUARE, frameHeight - SQUARE, SQUARE, SQUARE);
+  }
+}
+
+/** Epoch milliseconds, from a frame's brightness (0 to 255) by pixel; `near` is any moment within 200 days. */
+export function readClockMark(
+  brightness: (x: number, y: number) => number,
+  frameHeight: number,
+  near = Date.now(),
+): number {
+  let ticks = 0;
+  for (let bit = 0; bit < BITS; bit++)
+    ticks = ticks * 2 + (brightness(bit * SQUARE + SQUARE / 2, frameHeight - SQUARE / 2) > LIT_ABOVE ? 1 : 0);
+  const round = 2 ** BITS * TICK_MS;
+  return ticks * TICK_MS + Math.round((near - ticks * TICK_MS) / round) * round;
+}

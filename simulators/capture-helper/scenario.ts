@@ -1,0 +1,127 @@
+import { readFileSync, writeFileSync } from "node:fs";
+
+/** What happens on the chart, in seconds since the recording began, and what goes wrong. */
+export type ScenarioStep = { at: number } & (
+  | {
+      do: "trade";
+      /** The signed size held from now on; 0 is flat. */
+      quantity: number;
+      /** What this step's contracts were filled at; the market's price when absent. */
+      price?: number;
+      takeProfit?: number;
+      stopLoss?: number;
+    }
+  /** In money; null takes the level off the chart. */
+  | { do: "levels"; takeProfit?: number | null; stopLoss?: number | null }
+  /** The position's line scrolls out of the visible prices, and back. */
+  | { do: "hide-position" }
+  | { do: "show-position" }
+  /** One frame is misread as this size. */
+  | { do: "misread"; quantity: number }
+  | { do: "die" }
+  | { do: "hang" }
+  /** No frame arrives for so long; the footage has a hole. */
+  | { do: "gap"; seconds: number }
+  /** The newest kept fragment loses its last byte after its manifest was written. */
+  | { do: "cut-short" }
+);
+
+export type LaunchFault = "none" | "bad-token" | "wrong-version" | "silent" | "banner";
+
+export interface Scenario {
+  symbol: string;
+  name: string;
+  startPrice: number;
+  tickSize: number;
+  /** Money per whole point. */
+  pointValue: number;
+  /** The same seed draws the same market. */
+  seed: number;
+  /** The recording's size in pixels. */
+  width: number;
+  height: number;
+  /** The share of scans that can read the position's label. */
+  legibility: number;
+  screenPermission: boolean;
+  steps: ScenarioStep[];
+  /** The steps begin again after so many seconds; 0 plays them once. */
+  repeatSeconds: number;
+  /** Command → the sentence with which it is refused. */
+  refuse: Record<string, string>;
+  /** What goes wrong at the first, second… launch. */
+  launches: LaunchFault[];
+}
+
+const DEFAULT_SCENARIO: Scenario = {
+  symbol: "NQ1!",
+  name: "E-mini Nasdaq-100 Futures",
+  startPrice: 21_450,
+  tickSize: 0.25,
+  pointValue: 20,
+  seed: 27,
+  width: 1280,
+  height: 720,
+  legibility: 0.8,
+  screenPermission: true,
+  steps: [
+    { at: 6, do: "trade", quantity: 2, takeProfit: 1600, stopLoss: -600 },
+    { at: 16, do: "trade", quantity: 3 },
+    { at: 27, do: "trade", quantity: 1 },
+    { at: 36, do: "trade", quantity: 0 },
+  ],
+  repeatSeconds: 80,
+  refuse: {},
+  launches: [],
+};
+
+interface Progress {
+  launches: number;
+  /** Epoch milliseconds at which the steps began; null between two recordings. */
+  startedAt: number | null;
+}
+
+/**
+ * The scenario and how far it has come. The market goes on while a helper is dead, so the progress lies in a file
+ * beside the scenario and the next helper takes it up; without a scenario file it ends with the process.
+ */
+export class ScenarioRun {
+  readonly scenario: Scenario;
+  private readonly progress: Progress = { launches: 0, startedAt: null };
+
+  constructor(private readonly path = process.env.VELMORA_SCENARIO) {
+    const own = path ? (JSON.parse(readFileSync(path, "utf8")) as Partial<Scenario>) : {};
+    this.scenario = { ...DEFAULT_SCENARIO, ...(own.steps ? { repeatSeconds: 0 } : {}), ...own };
+    try {
+      if (path) Object.assign(this.progress, JSON.parse(readFileSync(`${path}.progress`, "utf8")));
+    } catch {
+      // The first helper of this scenario.
+    }
+  }
+
+  launch(): LaunchFault {
+    const fault = this.scenario.launches[this.progress.launches] ?? "none";
+    this.progress.launches += 1;
+    this.save();
+    return fault;
+  }
+
+  begin(now: number): void {
+    this.progress.startedAt ??= now;
+    this.save();
+  }
+
+  end(): void {
+    this.progress.startedAt = null;
+    this.save();
+  }
+
+  /** Seconds since the recording began; below zero before. */
+  seconds(now: number): number {
+    if (this.progress.startedAt !== null) return (now - this.progress.startedAt) / 1000;
+    return -600 + ((now / 1000) % 590);
+  }
+
+  private save(): void {
+    if (this.path) writeFileSync(`${this.path}.progress`, JSON.stringify(this.progress));
+  }
+}
