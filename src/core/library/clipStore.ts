@@ -60,8 +60,6 @@ export class ClipStore {
   private committedGuides: GuideSettings = this.state.settings.guides;
   private loadReport: ClipStoreLoadReport = { status: "empty", clipCount: 0 };
   private lastWriteError: string | undefined;
-  /** Whether the second look at a library that could not be read at the start has found it. */
-  private secondLook: Promise<boolean> | undefined;
 
   constructor(path: string, options: StoreFileOptions = {}) {
     const logger = options.logger ?? consoleLogger("clips");
@@ -121,7 +119,7 @@ export class ClipStore {
 
   async setOpenTrade(snapshot: OpenTradeSnapshot): Promise<void> {
     const openTrade = copyJson(snapshot);
-    if (this.file.isOriginalAtRisk) await this.lookAgain();
+    if (this.file.isOriginalAtRisk) await this.file.lookAgain(() => this.load());
     this.state = { ...this.state, openTrade };
     await this.flush();
   }
@@ -134,7 +132,7 @@ export class ClipStore {
   }
 
   async updateSettings(patch: StoreSettingsPatch): Promise<AppSettings> {
-    if (this.file.isOriginalAtRisk) await this.lookAgain();
+    if (this.file.isOriginalAtRisk) await this.file.lookAgain(() => this.load());
     this.state = { ...this.state, settings: patchSettings(this.state.settings, copyJson(patch)) };
     try {
       await this.flush();
@@ -147,7 +145,7 @@ export class ClipStore {
   /** Stores the record, unless the user deleted that clip. */
   async upsertClip(clip: ClipRecord): Promise<void> {
     const record = copyJson(clip);
-    const madeBlind = this.file.isOriginalAtRisk && (await this.lookAgain());
+    const madeBlind = this.file.isOriginalAtRisk && (await this.file.lookAgain(() => this.load()));
     const { clips } = this.state;
     const index = clips.findIndex(({ id }) => id === record.id);
     // A record made without knowing the stored one must not replace it.
@@ -274,12 +272,6 @@ export class ClipStore {
         report.error = describeError(error);
       });
     return { ...report, ...rejection };
-  }
-
-  /** Reads the missed library before the first change is laid over it; true when it is in memory now. */
-  private lookAgain(): Promise<boolean> {
-    this.secondLook ??= this.load().then(({ status }) => status === "loaded");
-    return this.secondLook;
   }
 
   private readOpenTrade(stored: unknown): OpenTradeSnapshot | undefined {

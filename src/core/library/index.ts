@@ -13,6 +13,7 @@ export {
   type RevealTarget,
   revealTargetFor,
 } from "./clipVault.ts";
+export { defaultLayoutPath, LayoutStore, type LayoutStoreLoadReport } from "./layoutStore.ts";
 export { backfillRecoveredThumbnails } from "./recoveredThumbnails.ts";
 export {
   mergeExportSettings,

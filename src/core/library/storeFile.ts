@@ -49,6 +49,7 @@ export class StoreFile {
   private temporaryFiles = 0;
   private originalAtRisk = false;
   private problems: StoreProblem[] = [];
+  private secondLook: Promise<boolean> | undefined;
 
   constructor(
     readonly path: string,
@@ -85,6 +86,15 @@ export class StoreFile {
     }
   }
 
+  /**
+   * Before the first change is laid over a store whose file could not be read: reads it once more. True when the
+   * store holds its content now.
+   */
+  lookAgain(load: () => Promise<{ status: string }>): Promise<boolean> {
+    this.secondLook ??= load().then(({ status }) => status === "loaded");
+    return this.secondLook;
+  }
+
   /** Moves the damaged file aside, never deleting it. */
   async quarantine(fault: string): Promise<StoreReading & { type: "failed" }> {
     this.originalAtRisk = true;
@@ -96,7 +106,7 @@ export class StoreFile {
     return { type: "failed", error, ...(quarantinePath && { quarantinePath }) };
   }
 
-  /** Keeps unreadable entries, as they were stored, in a file of their own; answers where they are, or would be. */
+  /** Writes unreadable entries, as they were stored, into a file of their own. */
   async preserveRejected(entries: readonly unknown[]): Promise<{ path: string; failure?: string }> {
     const path = `${this.path}.rejected-${fileStamp()}.json`;
     try {
