@@ -21,6 +21,7 @@ import type {
 } from "../shell.ts";
 import { Browser } from "./browser.ts";
 import { ChromiumWindow } from "./chromiumWindow.ts";
+import { openDriverChannel } from "./driverChannel.ts";
 import { CHROMIUM_MISSING, findChromium } from "./findChromium.ts";
 import { desktopFolders } from "./folders.ts";
 import { Listeners } from "./listeners.ts";
@@ -62,6 +63,7 @@ class ChromiumShell implements Shell {
   private running?: Browser;
   private screens: Display[] = [];
   private quitting = false;
+  private chosenFiles?: string[];
 
   constructor(private readonly options: ChromiumShellOptions) {
     const { version, packaged, pageFolder, resourcesPath } = options;
@@ -79,6 +81,13 @@ class ChromiumShell implements Shell {
     this.headless = options.headless ?? !(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
     for (const signal of ["SIGINT", "SIGTERM"] as const) process.once(signal, () => this.quit());
     process.on("exit", () => this.running?.kill());
+    if (!packaged)
+      openDriverChannel({
+        windows: () => [...this.openWindows],
+        chooseFiles: (paths) => {
+          this.chosenFiles = paths;
+        },
+      });
   }
 
   folder(name: ShellFolder): string {
@@ -175,7 +184,9 @@ class ChromiumShell implements Shell {
   }
 
   async showOpenDialog(_options: OpenDialogOptions): Promise<{ paths: string[] }> {
-    return { paths: [] };
+    const paths = this.chosenFiles ?? [];
+    this.chosenFiles = undefined;
+    return { paths };
   }
 
   async openExternal(address: string): Promise<void> {

@@ -92,7 +92,8 @@ export class ChromiumWindow implements ShellWindow {
     return { browser, sessionId, targetId };
   }
 
-  private async command<T = unknown>(method: string, params?: object): Promise<T> {
+  /** One command of the debugging protocol to this window's page. */
+  async command<T = unknown>(method: string, params?: object): Promise<T> {
     const { browser, sessionId } = await this.page;
     return browser.send<T>(method, params, sessionId);
   }

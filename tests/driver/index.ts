@@ -1,0 +1,140 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { existsSync, mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { DrivenWindowInfo, DriverAnswer, DriverRequest } from "#desktop/chromium/driverChannel.ts";
+import { DrivenWindow } from "./drivenWindow.ts";
+import { waitUntil } from "./waiting.ts";
+
+export { DrivenWindow, type Spot, type Target } from "./drivenWindow.ts";
+export { waitUntil } from "./waiting.ts";
+
+const PROGRAM = join(import.meta.dirname, "../../dist/node/main.js");
+const WINDOW_PATIENCE_MS = 20_000;
+const QUIT_PATIENCE_MS = 15_000;
+
+export interface StartOptions {
+  /** Holds all the application's folders: user-data, Videos, Pictures, temp, logs. A new one unless given. */
+  home?: string;
+  environment?: Record<string, string>;
+  /** The program to run; the built application unless given. */
+  program?: string;
+  /** The X display to use. Without one the application runs headless. */
+  display?: string;
+}
+
+type Asked = DriverRequest extends infer Request
+  ? Request extends unknown
+    ? Omit<Request, "driver">
+    : never
+  : never;
+
+/**
+ * Starts the built application in a process and folders of its own:
+ *
+ *     const application = await startApplication();
+ *     const window = await application.window("Velmora");
+ *     await window.click({ role: "button", name: "Start capture" });
+ *     await window.waitForText("Watching");
+ *     await application.quit();
+ *
+ * These variables tell a development run what a test wants; an installed build ignores them:
+ * - VELMORA_HOME: the folder below which user data, videos, pictures and temporary files lie
+ * - VELMORA_DRIVER=1: the parent process may drive the windows over its channel to this process
+ * - VELMORA_CHROMIUM: the Chromium to use
+ */
+export async function startApplication(options: StartOptions = {}): Promise<DrivenApplication> {
+  const program = options.program ?? PROGRAM;
+  if (!existsSync(program)) throw new Error("The application is not built; npm test builds it.");
+  return new DrivenApplication(program, options);
+}
+
+export class DrivenApplication {
+  readonly home: string;
+  /** Every line the application has written so far. */
+  output = "";
+  /** Resolves with the exit code once the process has ended. */
+  readonly ended: Promise<number | null>;
+  private readonly process: ChildProcess;
+  private readonly ownsHome: boolean;
+  private readonly waiting = new Map<number, (answer: DriverAnswer) => void>();
+  private lastId = 0;
+
+  constructor(program: string, options: StartOptions) {
+    this.ownsHome = options.home === undefined;
+    this.home = options.home ?? mkdtempSync(join(tmpdir(), "velmora-test-"));
+    const { DISPLAY: _display, WAYLAND_DISPLAY: _wayland, ...inherited } = process.env;
+    const display: Record<string, string> = options.display ? { DISPLAY: options.display } : {};
+    this.process = spawn(process.execPath, [program], {
+      stdio: ["ignore", "pipe", "pipe", "ipc"],
+      env: { ...inherited, ...display, VELMORA_HOME: this.home, VELMORA_DRIVER: "1", ...options.environment },
+    });
+    for (const stream of [this.process.stdout, this.process.stderr])
+      stream?.setEncoding("utf8").on("data", (text: string) => {
+        this.output += text;
+      });
+    this.process.on("message", (answer: DriverAnswer) => {
+      this.waiting.get(answer.driver)?.(answer);
+      this.waiting.delete(answer.driver);
+    });
+    this.ended = new Promise((resolve) => this.process.on("close", resolve));
+    void this.ended.then(() => {
+      for (const [driver, answered] of this.waiting)
+        answered({ driver, error: "The application has ended." });
+      this.waiting.clear();
+    });
+  }
+
+  get pid(): number | undefined {
+    return this.process.pid;
+  }
+
+  windows(): Promise<DrivenWindowInfo[]> {
+    return this.ask({ type: "windows" });
+  }
+
+  /** Waits for the window with this title. */
+  async window(title: string | RegExp, patienceMs = WINDOW_PATIENCE_MS): Promise<DrivenWindow> {
+    const hasTitle = (text: string) => (typeof title === "string" ? text === title : title.test(text));
+    const isLoaded = (url: string) => url !== "" && !url.startsWith("data:");
+    const found = await waitUntil(
+      `the window ${title}`,
+      async () => {
+        if (this.process.exitCode !== null)
+          throw new Error(`the application ended: ${this.output.slice(-2000)}`);
+        return (await this.windows()).find((window) => isLoaded(window.url) && hasTitle(window.title));
+      },
+      patienceMs,
+    );
+    const window = new DrivenWindow(found.id, (method, params = {}) =>
+      this.ask({ type: "command", window: found.id, method, params }),
+    );
+    return window;
+  }
+
+  /** What the next open dialog answers, instead of being shown. */
+  async chooseFiles(...paths: string[]): Promise<void> {
+    await this.ask({ type: "choose-files", paths });
+  }
+
+  /** Asks the application to quit as a closing session does, and waits until it has saved its work and ended. */
+  async quit(): Promise<number | null> {
+    this.process.kill("SIGTERM");
+    const force = setTimeout(() => this.process.kill("SIGKILL"), QUIT_PATIENCE_MS);
+    const code = await this.ended;
+    clearTimeout(force);
+    if (this.ownsHome) rmSync(this.home, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 });
+    return code;
+  }
+
+  private async ask<T>(request: Asked): Promise<T> {
+    if (!this.process.connected) throw new Error("The application has ended.");
+    const driver = ++this.lastId;
+    const answer = await new Promise<DriverAnswer>((resolve) => {
+      this.waiting.set(driver, resolve);
+      this.process.send({ driver, ...request });
+    });
+    if ("error" in answer) throw new Error(answer.error);
+    return answer.result as T;
+  }
+}
