@@ -1,0 +1,293 @@
+import { stat } from "node:fs/promises";
+import { resolve } from "node:path";
+import type { ClipRecord } from "#model/clip.ts";
+import { type EditMode, type EditPlan, type EditSegment, validateEditSegments } from "#model/editSegments.ts";
+import { type ExportFraming, framedSourceGeometry, resolveExportResolution } from "#model/exportCanvas.ts";
+import type { ExportPipeline } from "#model/exportEstimate.ts";
+import {
+  type ExportResolutionOutcome,
+  type ExportSettings,
+  normalizeExportSettings,
+} from "#model/exportSettings.ts";
+import type { Rect, Size } from "#model/geometry.ts";
+import { mapSourceRangeToOutputSpans } from "#model/outputTime.ts";
+import { type CameraRecording, resolveCameraRecording } from "./cameraRecording.ts";
+import type { CameraSound } from "./cameraSound.ts";
+import { type ExportPicture, runExport, runWithFallback } from "./exportRun.ts";
+import { assertSafeAbsoluteMp4Path } from "./mediaPaths.ts";
+import { durationTolerance, type MediaProbe, measuredFrameRate } from "./mediaProbe.ts";
+import type { ProgressListener } from "./mediaTools.ts";
+import { groupSegmentsByInitialization, recordedSeconds } from "./recordingGroups.ts";
+import {
+  clampPlanToMedia,
+  type Footage,
+  type JoinedRecording,
+  withJoinedRecording,
+} from "./recordingJoin.ts";
+import { RenderFailure } from "./renderFailure.ts";
+import { placeWhenComplete, type RenderRuntime } from "./runtime.ts";
+import { writeThumbnail } from "./stills.ts";
+
+export interface RenderResult {
+  outputPath: string;
+  estimatedDurationSeconds: number;
+  /** The finished file as it was measured. */
+  verified: MediaProbe;
+  resolution: ExportResolutionOutcome;
+  settings: ExportSettings;
+  fileBytes: number;
+  thumbnailPath?: string;
+  pipeline: ExportPipeline;
+  /** What was not drawn or not used, in whole sentences. */
+  warnings?: string[];
+}
+
+export interface ExportRequest {
+  clip: ClipRecord;
+  outputPath: string;
+  settings?: Partial<ExportSettings>;
+  onProgress?: ProgressListener;
+}
+
+/** What a template or a layout makes of a clip. */
+export interface ExportDesign {
+  /** Absent for an export at the recording's own size. */
+  baseCanvas?: Size;
+  framing: ExportFraming;
+  /** Names what asks for the size when a finished file misses it. */
+  requirement: string;
+  compose(scene: ExportScene): Promise<ExportPicture> | ExportPicture;
+}
+
+export interface ExportScene {
+  clip: ClipRecord;
+  recordingPath: string;
+  segments: readonly EditSegment[];
+  canvas: Size;
+  camera?: CameraRecording;
+  warnings: string[];
+}
+
+export async function exportClip(
+  runtime: RenderRuntime,
+  { clip, outputPath, settings: wished, onProgress }: ExportRequest,
+  design: ExportDesign,
+): Promise<RenderResult> {
+  const settings = normalizeExportSettings(wished);
+  const { plan, footage, resolvedOutputPath } = await prepareExport(clip, outputPath);
+  const warnings: string[] = [];
+  const camera = await resolveCameraRecording(clip, warnings);
+
+  return withJoinedRecording(runtime, footage, plan.sourceDurationSeconds, async (joined) => {
+    const source = framedSourceGeometry(joined.probe, clip.region);
+    const { baseCanvas, framing } = design;
+    const resolution = resolveExportResolution({ ...settings, baseCanvas, framing, source });
+    const expected = baseCanvas
+      ? { ...sizeOf(resolution), tolerancePixels: 0, requirement: design.requirement }
+      : expectedOriginalGeometry(joined.probe, clip.region, source);
+    const frameRate = settings.frameRate === "source" ? measuredFrameRate(joined.probe) : settings.frameRate;
+
+    const { pipeline, value: verified } = await runWithFallback(
+      runtime,
+      (mode) =>
+        placeWhenComplete(resolvedOutputPath, async (staging) => {
+          const segments = withFootage(plan.segments, joined);
+          const scene = {
+            clip,
+            recordingPath: joined.path,
+            segments,
+            canvas: sizeOf(expected),
+            camera,
+            warnings,
+          };
+          const picture = await design.compose(scene);
+          const sound = settings.includeCameraAudio ? soundOf(scene) : undefined;
+          const { workingDirectory } = joined;
+          const { quality } = settings;
+          const run = {
+            picture,
+            sound,
+            segments,
+            frameRate,
+            quality,
+            workingDirectory,
+            outputPath: staging,
+            onProgress,
+          };
+          await runExport(runtime, run, mode);
+          return verifyExport(runtime, staging, expected, plan.estimatedDurationSeconds);
+        }),
+      warnings,
+    );
+
+    return {
+      outputPath: resolvedOutputPath,
+      estimatedDurationSeconds: plan.estimatedDurationSeconds,
+      verified,
+      resolution: baseCanvas ? resolution : { ...resolution, ...sizeOf(verified) },
+      settings,
+      fileBytes: await stat(resolvedOutputPath).then(
+        ({ size }) => size,
+        () => 0,
+      ),
+      thumbnailPath: await writeThumbnail(runtime, resolvedOutputPath, verified.durationSeconds).catch(
+        () => undefined,
+      ),
+      pipeline,
+      warnings,
+    };
+  });
+}
+
+const sizeOf = ({ width, height }: Size): Size => ({ width, height });
+
+/** Seconds that the plan reaches past the recording, within the tolerance, have nothing to show. */
+function withFootage(segments: readonly EditSegment[], { probe }: JoinedRecording): EditSegment[] {
+  const frame = 1 / measuredFrameRate(probe);
+  return segments.filter(({ start }) => start < probe.durationSeconds - frame);
+}
+
+/** The camera's sound where the edit lets it be heard. */
+function soundOf({ clip, camera, segments, warnings }: ExportScene): CameraSound | undefined {
+  if (!camera || clip.webcamHasAudio !== true) return undefined;
+  const lane = clip.userEdit?.webcam;
+  if (lane?.hidden) return undefined;
+  const windows = lane && mapSourceRangeToOutputSpans(segments, lane.startSeconds, lane.endSeconds);
+  if (windows?.length === 0) {
+    warnings.push(
+      "The camera lane falls in footage this edit removed, so the export carries no sound from it.",
+    );
+    return undefined;
+  }
+  return { path: camera.path, startSeconds: camera.startSeconds, windows };
+}
+
+interface PreparedExport {
+  plan: EditPlan;
+  footage: Footage;
+  resolvedOutputPath: string;
+}
+
+/** Checks everything that can be checked before a program runs. */
+async function prepareExport(clip: ClipRecord, outputPath: string): Promise<PreparedExport> {
+  assertSafeAbsoluteMp4Path(outputPath, "Output path");
+  const edited = Boolean(clip.userEdit?.segments?.length);
+  const wholePlan = edited ? clip.userEdit : clip.autoEdit;
+  // A merged clip's recording is one file; it never had fragments.
+  const joinedPath = clip.segments?.length ? undefined : clip.rawPath;
+  if (!clip.segments?.length && !joinedPath)
+    throw new TypeError("ClipRecord must contain at least one media segment");
+  if (!wholePlan?.segments?.length) throw new TypeError("ClipRecord must contain a non-empty auto-edit plan");
+  assertPositive(wholePlan.sourceDurationSeconds, "Auto-edit source duration");
+  assertPositive(wholePlan.estimatedDurationSeconds, "Auto-edit estimated duration");
+  assertRenderableEditPlan(
+    wholePlan.segments,
+    wholePlan.sourceDurationSeconds,
+    edited ? "user" : "automatic",
+  );
+
+  const groups = joinedPath ? [] : groupSegmentsByInitialization(clip.segments);
+  const resolvedOutputPath = resolve(outputPath);
+  const fragments = groups.flatMap((group) => [
+    group.initializationPath,
+    ...group.segments.map((segment) => segment.path),
+  ]);
+  const sources = new Set([...fragments, ...(joinedPath ? [joinedPath] : [])].map((path) => resolve(path)));
+  const kept = [clip.rawPath, clip.webcamPath].flatMap((path) => (path ? [resolve(path)] : []));
+  if (sources.has(resolvedOutputPath) || kept.includes(resolvedOutputPath))
+    throw new TypeError("Output path must not overwrite a source segment");
+  await Promise.all([...sources].map(assertSourceFile));
+
+  if (joinedPath) return { plan: wholePlan, footage: { type: "file", path: joinedPath }, resolvedOutputPath };
+  const plan = planForFootage(wholePlan, recordedSeconds(groups), groups.length);
+  return { plan, footage: { type: "fragments", groups }, resolvedOutputPath };
+}
+
+export const assertRenderableEditPlan = (
+  segments: readonly EditSegment[] | undefined,
+  sourceDurationSeconds?: number,
+  mode: EditMode = "automatic",
+): void => validateEditSegments(segments, sourceDurationSeconds, mode);
+
+function assertPositive(value: number, label: string): void {
+  if (!(Number.isFinite(value) && value > 0)) throw new RangeError(`${label} must be greater than zero`);
+}
+
+async function assertSourceFile(path: string): Promise<void> {
+  const file = await stat(path).catch(() => undefined);
+  if (!file) throw new RenderFailure("validate", `Segment file does not exist: ${path}`);
+  if (!file.isFile()) throw new RenderFailure("validate", `Segment path is not a file: ${path}`);
+  if (file.size === 0) throw new RenderFailure("validate", `Segment file is empty: ${path}`);
+}
+
+const CLAMP_SECONDS = 3;
+const CLAMP_RATIO = 0.15;
+
+/** A little footage missing at the end shortens the plan; more would cut the clip from the wrong moments. */
+function planForFootage(plan: EditPlan, declared: number, groupCount: number): EditPlan {
+  const planned = plan.sourceDurationSeconds;
+  const shortfall = planned - declared;
+  if (shortfall <= durationTolerance(planned)) return plan;
+  const covers = `The edit plan covers ${planned.toFixed(2)}s but only ${declared.toFixed(2)}s of footage was retained`;
+  if (groupCount > 1 || shortfall > Math.max(CLAMP_SECONDS, planned * CLAMP_RATIO))
+    throw new RenderFailure(
+      "validate",
+      `${covers} (${shortfall.toFixed(2)}s missing across ${groupCount} recording group(s)). Refusing to export a clip cut from the wrong moments.`,
+    );
+  const clamped = clampPlanToMedia(plan, declared);
+  if (clamped.segments.length === 0)
+    throw new RenderFailure(
+      "validate",
+      `${covers}, and no part of the plan falls inside it. There is nothing to export.`,
+    );
+  return clamped;
+}
+
+/** What a finished export must measure. */
+interface ExpectedGeometry extends Size {
+  tolerancePixels: number;
+  requirement: string;
+}
+
+function expectedOriginalGeometry(joined: Size, region: Rect | undefined, framed: Size): ExpectedGeometry {
+  const whole = framed.width === joined.width && framed.height === joined.height;
+  if (!region || whole)
+    return {
+      ...sizeOf(joined),
+      tolerancePixels: 0,
+      requirement: "an original-size export of this recording",
+    };
+  return {
+    width: Math.floor(framed.width),
+    height: Math.floor(framed.height),
+    tolerancePixels: 2,
+    requirement: "an original-size export of the framed region",
+  };
+}
+
+async function verifyExport(
+  { tools }: RenderRuntime,
+  path: string,
+  expected: ExpectedGeometry,
+  plannedSeconds: number,
+): Promise<MediaProbe> {
+  const probe = await tools.probe(path, "The exported clip");
+  const { codec, width, height, durationSeconds } = probe;
+  const fail = (message: string) => new RenderFailure("verify", message);
+  if (!codec.toLowerCase().startsWith("h264"))
+    throw fail(`The exported clip is ${codec || "an unknown codec"}, not H.264.`);
+
+  const { tolerancePixels, requirement } = expected;
+  const near = (measured: number, wanted: number) => Math.abs(measured - wanted) <= tolerancePixels;
+  if (!near(width, expected.width) || !near(height, expected.height)) {
+    const within = tolerancePixels > 0 ? ` (within ${tolerancePixels}px)` : "";
+    throw fail(
+      `The exported clip is ${width}x${height} but ${requirement} requires ${expected.width}x${expected.height}${within}.`,
+    );
+  }
+  if (Math.abs(durationSeconds - plannedSeconds) > durationTolerance(plannedSeconds))
+    throw fail(
+      `The exported clip is ${durationSeconds.toFixed(2)}s but the edit plan called for ${plannedSeconds.toFixed(2)}s. FFmpeg exited 0 while losing footage, so the export is not usable.`,
+    );
+  return probe;
+}

@@ -1,0 +1,63 @@
+import { writeFile } from "node:fs/promises";
+import { join } from "node:path";
+
+/** Collects the inputs and nodes of one ffmpeg run and gives every stream a label of its own. */
+export class FilterGraph {
+  /** The arguments that open the inputs. */
+  readonly inputArguments: string[] = [];
+  private readonly nodes: string[] = [];
+  private inputs = 0;
+  private labels = 0;
+
+  constructor(readonly files: WorkFiles) {}
+
+  /** Opens a file, with options such as a seek before it, and answers the number that its streams go by. */
+  input(path: string, options: readonly string[] = []): number {
+    this.inputArguments.push(...options, "-i", path);
+    return this.inputs++;
+  }
+
+  /** Sends the sources through a chain of filters; the answer names the result. */
+  chain(sources: readonly string[], filters: readonly string[]): string {
+    return this.split(sources, filters, 1)[0]!;
+  }
+
+  /** Copies a stream for several readers. */
+  copies(source: string, count: number): string[] {
+    return count === 1 ? [source] : this.split([source], [`split=${count}`], count);
+  }
+
+  private split(sources: readonly string[], filters: readonly string[], outputs: number): string[] {
+    const results = Array.from({ length: outputs }, () => `s${this.labels++}`);
+    const [from, to] = [sources, results].map((labels) => labels.map((label) => `[${label}]`).join(""));
+    this.nodes.push(`${from}${filters.join(",") || "null"}${to}`);
+    return results;
+  }
+
+  get text(): string {
+    return this.nodes.join(";");
+  }
+}
+
+/** Files that ffmpeg reads beside the footage, such as masks. They have to be written before it starts. */
+export class WorkFiles {
+  private readonly written = new Map<string, Promise<void>>();
+
+  constructor(private readonly folder: string) {}
+
+  /** The path of the named file; its content is made only once. */
+  add(name: string, content: () => Uint8Array | string): string {
+    const path = join(this.folder, name);
+    if (!this.written.has(path)) {
+      const writing = writeFile(path, content());
+      writing.catch(() => {});
+      this.written.set(path, writing);
+    }
+    return path;
+  }
+
+  /** Completes when every file stands. */
+  async ready(): Promise<void> {
+    await Promise.all(this.written.values());
+  }
+}

@@ -1,0 +1,61 @@
+import type { Rect } from "#model/geometry.ts";
+import type { OutputWindow } from "#model/outputTime.ts";
+import { hasLineBreakOrNul } from "./mediaPaths.ts";
+
+/** How values are written into ffmpeg's filter graphs. */
+
+/** Plain decimal notation with at most six decimals. */
+export const filterNumber = (value: number): string => String(Number(value.toFixed(6)) + 0);
+
+/**
+ * Escapes a value for its option and then for the graph that the option stands in: ffmpeg takes the text apart
+ * twice. Blanks at the ends would be trimmed otherwise.
+ */
+function escapeFilterValue(value: string): string {
+  const option = value.replace(/[\\':]|^\s|\s$/g, "\\$&");
+  return option.replace(/[\\',;[\]]|\s$/g, "\\$&");
+}
+
+export function escapeFilterArgument(value: unknown): string {
+  if (typeof value !== "string") throw new TypeError("Filter argument must be a string");
+  if (hasLineBreakOrNul(value)) throw new TypeError("Filter argument contains an unsafe control character");
+  return escapeFilterValue(value);
+}
+
+/** Text for drawtext; line feeds stay and break the line. */
+export function escapeDrawtextValue(value: unknown): string {
+  if (typeof value !== "string") throw new TypeError("Drawtext value must be a string");
+  if (value.includes("\0")) throw new TypeError("Drawtext value contains an unsafe control character");
+  return escapeFilterValue(value.replace(/\r\n?/g, "\n"));
+}
+
+/** Keeps the frame at a window's end out of it: times are those of whole frames. */
+const WINDOW_END_SLACK = 0.001;
+
+/** True while the output time lies in one of the windows. */
+export const enableExpression = (windows: readonly OutputWindow[]): string =>
+  windows
+    .map(({ startSeconds, endSeconds }) => {
+      const edge = (seconds: number) => filterNumber(Math.max(0, seconds - WINDOW_END_SLACK));
+      return `between(t,${edge(startSeconds)},${edge(endSeconds)})`;
+    })
+    .join("+");
+
+/** Cuts a fractional rectangle out of whatever picture comes in. */
+export function fractionalCrop(rect: Rect): string {
+  const part = (value: number) => filterNumber(Number.isFinite(value) ? Math.min(1, Math.max(0, value)) : 0);
+  return `crop=w=iw*${part(rect.width)}:h=ih*${part(rect.height)}:x=iw*${part(rect.x)}:y=ih*${part(rect.y)}`;
+}
+
+const EPSILON = 1e-9;
+
+/** A playback speed as factors that one "atempo" filter each can play. */
+export function decomposeAtempo(speed: number): number[] {
+  if (!(Number.isFinite(speed) && speed > 0)) throw new RangeError("Speed must be a positive, finite number");
+  if (Math.abs(speed - 1) <= EPSILON) return [];
+  const factors: number[] = [];
+  let remainder = speed;
+  for (; remainder > 2 + EPSILON; remainder /= 2) factors.push(2);
+  for (; remainder < 0.5 - EPSILON; remainder *= 2) factors.push(0.5);
+  return [...factors, Number(remainder.toFixed(9))];
+}

@@ -1,0 +1,136 @@
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { ClipRecord, ClipTemplate } from "#model/clip.ts";
+import type { ExportPipeline } from "#model/exportEstimate.ts";
+import type { ExportSettings } from "#model/exportSettings.ts";
+import type { ClipLayout } from "#model/layout.ts";
+import type { ProxySegment } from "#model/segmentProxy.ts";
+import { type MadeMedia, materializeClipPreview } from "./clipPreview.ts";
+import type { RenderResult } from "./exportClip.ts";
+import { exportPipeline } from "./exportRun.ts";
+import { exportWithLayout } from "./layoutExport.ts";
+import { assertSafeAbsolutePath, hasLineBreakOrNul } from "./mediaPaths.ts";
+import type { MediaProbe } from "./mediaProbe.ts";
+import { defaultSpawn, type ProcessSpawner, SILENCE_CHECK_MS } from "./mediaProcess.ts";
+import { MediaTools, type ProgressListener } from "./mediaTools.ts";
+import { probeClipSource } from "./recordingJoin.ts";
+import type { RenderStage } from "./renderFailure.ts";
+import type { RenderRuntime } from "./runtime.ts";
+import { materializeSegmentProxy } from "./segmentProxy.ts";
+import { createClipThumbnail } from "./stills.ts";
+import { exportWithTemplate } from "./templateExport.ts";
+
+export interface RenderServiceOptions {
+  /** A path, or a name to be found on the search path. */
+  ffmpegPath?: string;
+  ffprobePath?: string;
+  /** Holds working folders. Pass a folder of the application's own. */
+  tempRoot?: string;
+  thumbnailRoot?: string;
+  spawn?: ProcessSpawner;
+  platform?: string;
+  silenceCheckMs?: number;
+}
+
+/** The core's media engine. Every operation lives in a module of its own; this is their front. */
+export class RenderService {
+  private readonly runtime: RenderRuntime;
+
+  constructor(options: RenderServiceOptions = {}) {
+    const {
+      ffmpegPath = "ffmpeg",
+      ffprobePath = "ffprobe",
+      tempRoot = tmpdir(),
+      thumbnailRoot = join(tempRoot, "thumbnails"),
+      spawn = defaultSpawn,
+      platform = process.platform,
+      silenceCheckMs = SILENCE_CHECK_MS,
+    } = options;
+    assertExecutable(ffmpegPath, "ffmpegPath");
+    assertExecutable(ffprobePath, "ffprobePath");
+    assertSafeAbsolutePath(tempRoot, "Temporary root");
+    const tools = new MediaTools({ ffmpegPath, ffprobePath, spawn, platform, silenceCheckMs });
+    this.runtime = { tools, tempRoot, thumbnailRoot };
+  }
+
+  /** Exports the clip, as the user edited it or by its own plan, in one of the built-in shapes. */
+  renderClip(
+    clip: ClipRecord,
+    template: ClipTemplate,
+    outputPath: string,
+    onProgress?: ProgressListener,
+    settings?: Partial<ExportSettings>,
+  ): Promise<RenderResult> {
+    return exportWithTemplate(this.runtime, template, { clip, outputPath, onProgress, settings });
+  }
+
+  /** Exports the clip through one of the user's own designs. */
+  renderClipWithLayout(
+    clip: ClipRecord,
+    layout: ClipLayout,
+    outputPath: string,
+    onProgress?: ProgressListener,
+    settings?: Partial<ExportSettings>,
+  ): Promise<RenderResult> {
+    return exportWithLayout(this.runtime, layout, { clip, outputPath, onProgress, settings });
+  }
+
+  /** The pipeline that the next export will take. */
+  exportPipeline(): Promise<ExportPipeline> {
+    return exportPipeline(this.runtime);
+  }
+
+  /** A still for the library; none when no frame could be read. */
+  createClipThumbnail(clip: ClipRecord, destinationPath?: string): Promise<string | undefined> {
+    return createClipThumbnail(this.runtime, clip, destinationPath);
+  }
+
+  materializeClipPreview(clip: ClipRecord, destinationPath: string): Promise<MadeMedia> {
+    return materializeClipPreview(this.runtime, clip, destinationPath);
+  }
+
+  materializeSegmentProxy(
+    clip: ClipRecord,
+    segment: ProxySegment,
+    destinationPath: string,
+    onProgress?: ProgressListener,
+  ): Promise<MadeMedia> {
+    return materializeSegmentProxy(this.runtime, clip, segment, destinationPath, onProgress);
+  }
+
+  probe(mediaPath: string, label?: string, extensions?: readonly string[]): Promise<MediaProbe> {
+    return this.runtime.tools.probe(mediaPath, label, extensions);
+  }
+
+  /** Measures the captured picture of a clip. */
+  probeClipSource(clip: ClipRecord): Promise<MediaProbe> {
+    return probeClipSource(this.runtime, clip);
+  }
+
+  ffmpegEncoders(): Promise<string> {
+    return this.runtime.tools.ffmpegEncoders();
+  }
+
+  /** One ffmpeg job under the platform's rules. */
+  runFfmpeg(
+    args: readonly string[],
+    stage: RenderStage,
+    totalSeconds?: number,
+    onProgress?: ProgressListener,
+  ): Promise<void> {
+    return this.runtime.tools.runFfmpeg(args, stage, totalSeconds, onProgress);
+  }
+
+  /** A run whose complaints the caller reads; it completes whatever the exit code. */
+  runFfmpegCapture(
+    args: readonly string[],
+    stage: RenderStage,
+  ): Promise<{ code: number | undefined; stderr: string }> {
+    return this.runtime.tools.runFfmpegCapture(args, stage);
+  }
+}
+
+function assertExecutable(path: string, option: string): void {
+  if (!path.trim() || hasLineBreakOrNul(path))
+    throw new TypeError(`${option} must be a non-empty executable path`);
+}

@@ -1,0 +1,54 @@
+import { mkdir, mkdtemp, rename, rm } from "node:fs/promises";
+import { basename, dirname, extname, join } from "node:path";
+import type { MediaTools } from "./mediaTools.ts";
+
+/** What every media operation works with. */
+export interface RenderRuntime {
+  tools: MediaTools;
+  /** Holds each operation's working folder while it runs. */
+  tempRoot: string;
+  thumbnailRoot: string;
+}
+
+/** Runs the work in a folder of its own that is gone afterwards. */
+export async function inWorkingFolder<T>(
+  { tempRoot }: Pick<RenderRuntime, "tempRoot">,
+  operation: "render" | "probe" | "thumbnail" | "preview",
+  work: (folder: string) => Promise<T>,
+): Promise<T> {
+  await mkdir(tempRoot, { recursive: true });
+  const folder = await mkdtemp(join(tempRoot, `velmora-${operation}-`));
+  try {
+    return await work(folder);
+  } finally {
+    await rm(folder, { recursive: true, force: true }).catch(() => {});
+  }
+}
+
+/**
+ * Has a file written under a hidden name beside its destination and moves it there once it is complete, so that
+ * no reader ever finds a part of it and a failure leaves what was there before.
+ */
+export async function placeWhenComplete<T>(
+  destination: string,
+  write: (staging: string) => Promise<T>,
+): Promise<T> {
+  const folder = dirname(destination);
+  await mkdir(folder, { recursive: true });
+  const extension = extname(destination);
+  const name = basename(destination, extension);
+  const staging = join(folder, `.${name}-${process.pid}-${uniqueMilliseconds()}.tmp${extension}`);
+  try {
+    const result = await write(staging);
+    await rename(staging, destination);
+    return result;
+  } finally {
+    await rm(staging, { force: true }).catch(() => {});
+  }
+}
+
+let lastMilliseconds = 0;
+function uniqueMilliseconds(): number {
+  lastMilliseconds = Math.max(Date.now(), lastMilliseconds + 1);
+  return lastMilliseconds;
+}

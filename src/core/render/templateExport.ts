@@ -1,0 +1,69 @@
+import type { ClipTemplate } from "#model/clip.ts";
+import { assertTemplate, exportFramingFor, resolveExportCanvas } from "#model/exportCanvas.ts";
+import { mapSourceRangeToOutputSpans } from "#model/outputTime.ts";
+import { resolveWebcamPlacement } from "#model/webcamPlacement.ts";
+import { type CameraPicture, cameraFit, drawCameraPicture, measureCameraPicture } from "./cameraPicture.ts";
+import { buildCaptions, captionFilters } from "./captions.ts";
+import { chartShapeFilters, regionCropFilters } from "./chartShape.ts";
+import { type ExportRequest, type ExportScene, exportClip, type RenderResult } from "./exportClip.ts";
+import type { ExportPicture } from "./exportRun.ts";
+import { rectToPixels } from "./fitPicture.ts";
+import { playRecording } from "./playback.ts";
+import { drawRegions, planRegions } from "./regionElements.ts";
+import type { RenderRuntime } from "./runtime.ts";
+
+/** Exports a clip in one of the built-in shapes: the chart, the camera's inset, magnified regions, captions. */
+export async function exportWithTemplate(
+  runtime: RenderRuntime,
+  template: ClipTemplate,
+  request: ExportRequest,
+): Promise<RenderResult> {
+  assertTemplate(template);
+  const aspect = request.clip.userEdit?.aspect;
+  const { warnings, ...result } = await exportClip(runtime, request, {
+    baseCanvas: resolveExportCanvas(template, aspect),
+    framing: exportFramingFor(template),
+    requirement: aspect ? `the ${aspect} export shape` : `the ${template} template`,
+    compose: (scene) => composeTemplate(runtime, template, scene),
+  });
+  return warnings?.length ? { ...result, warnings } : result;
+}
+
+async function composeTemplate(
+  runtime: RenderRuntime,
+  template: ClipTemplate,
+  scene: ExportScene,
+): Promise<ExportPicture> {
+  const { clip, recordingPath, segments, canvas, warnings } = scene;
+  const { userEdit, region } = clip;
+  const aspect = userEdit?.aspect;
+  const shape =
+    aspect === "original" ? chartShapeFilters(template, aspect) : chartShapeFilters(template, aspect, canvas);
+  const captionContext = { segments, canvasHeight: canvas.height, clip };
+  const captions = buildCaptions(userEdit?.overlays, captionContext, warnings);
+  const regions = planRegions(userEdit?.elements, segments);
+  const camera = await cameraOfLane(runtime, scene);
+  const placement = resolveWebcamPlacement(userEdit?.webcam?.placement, canvas.width / canvas.height);
+  const inset = rectToPixels(placement.frame, canvas);
+
+  return (graph, piece) => {
+    let picture = playRecording(graph, recordingPath, piece, [...regionCropFilters(region), ...shape]);
+    if (camera) picture = drawCameraPicture(graph, picture, camera, inset, cameraFit(placement), piece);
+    picture = drawRegions(graph, picture, regions, canvas, piece);
+    const texts = captionFilters(captions, piece);
+    return texts.length > 0 ? graph.chain([picture], texts) : picture;
+  };
+}
+
+/** The camera as the editor's lane shows it; an edit without the lane shows none. */
+async function cameraOfLane(
+  { tools }: RenderRuntime,
+  { clip, camera, segments, warnings }: ExportScene,
+): Promise<CameraPicture | undefined> {
+  const lane = clip.userEdit?.webcam;
+  if (!camera || !lane || lane.hidden) return undefined;
+  const windows = mapSourceRangeToOutputSpans(segments, lane.startSeconds, lane.endSeconds);
+  if (windows.length > 0) return measureCameraPicture(tools, camera, windows, warnings);
+  warnings.push("The camera lane falls in footage this edit removed, so the export draws no camera.");
+  return undefined;
+}
