@@ -1,3 +1,4 @@
+import { isWholeFrame } from "#model/exportCanvas.ts";
 import { greatestCommonDivisor, type Rect, type Size } from "#model/geometry.ts";
 
 /** The part of a capture source that becomes the clip, in fractions of the source. */
@@ -19,11 +20,6 @@ export function parseCaptureRegion(value: unknown): Rect | undefined {
 export function readCaptureRegion(carrier: unknown, field = "captureRegion"): Rect | undefined {
   if (typeof carrier !== "object" || carrier === null) return;
   return parseCaptureRegion((carrier as Record<string, unknown>)[field]);
-}
-
-export function isFullCaptureRegion({ x, y, width, height }: Rect, tolerance = 0.001): boolean {
-  const near = (value: number, target: number) => Math.abs(value - target) <= tolerance;
-  return near(x, 0) && near(y, 0) && near(width, 1) && near(height, 1);
 }
 
 /** In the units of the source's bounds; none without usable bounds. */
@@ -68,7 +64,7 @@ export function describeCaptureRegion(region: Rect | undefined, bounds?: Size): 
   const size = captureRegionSize(region, bounds);
   const sizeText = size && `${size.width} × ${size.height} pt`;
   const ratio = size && formatCaptureRegionRatio(size);
-  if (isFullCaptureRegion(region)) {
+  if (isWholeFrame(region)) {
     const detail = size ? `${sizeText} · ${ratio}` : formatCaptureRegionPercent(region);
     return { title: "Full source", detail, cropped: false };
   }

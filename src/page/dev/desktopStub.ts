@@ -1,0 +1,234 @@
+import type { CaptureSource, CaptureStatus } from "#contract/capture.ts";
+import type { DesktopApi, DesktopBootstrap, DesktopEvent } from "#contract/desktopApi.ts";
+import type { ClipRecord } from "#model/clip.ts";
+import { DEFAULT_SETTINGS } from "#model/settings.ts";
+import { devClips } from "./clips.ts";
+
+/** A desktop in memory: it answers what the core would, and `push` sends what the core would push. */
+export interface DesktopStub extends DesktopApi {
+  boot: DesktopBootstrap;
+  sources: CaptureSource[];
+  push(event: DesktopEvent): void;
+}
+
+export interface StubOptions {
+  clips?: ClipRecord[];
+  changes?: Partial<DesktopBootstrap>;
+}
+
+export function createDesktopStub({ clips = devClips(24), changes = {} }: StubOptions = {}): DesktopStub {
+  const listeners = new Set<(event: DesktopEvent) => void>();
+  const push = (event: DesktopEvent) => {
+    for (const listener of listeners) listener(event);
+  };
+  const boot: DesktopBootstrap = { ...defaultBoot(clips), ...changes };
+
+  const setCapture = (capture: CaptureStatus) => {
+    boot.capture = capture;
+    push({ type: "capture-status", payload: capture });
+    return capture;
+  };
+  const clipOf = (id: string) => {
+    const clip = boot.clips.find((candidate) => candidate.id === id);
+    if (!clip) throw new Error("That clip is no longer in the library.");
+    return clip;
+  };
+  const setClip = (clip: ClipRecord) => {
+    boot.clips = boot.clips.map((old) => (old.id === clip.id ? clip : old));
+    push({ type: "clip-updated", payload: clip });
+    return clip;
+  };
+  async function render(id: string): Promise<ClipRecord> {
+    setClip({ ...clipOf(id), status: "rendering" });
+    for (let ratio = 0; ratio <= 1; ratio += 0.1) {
+      push({ type: "render-progress", payload: { clipId: id, ratio } });
+      await pause(300);
+    }
+    return setClip({ ...clipOf(id), status: "ready" });
+  }
+
+  const stub: DesktopStub = {
+    boot,
+    sources: devSources,
+    push,
+    bootstrap: async () => structuredClone(boot),
+    cloudRenderStatus: async () => ({ jobs: [] }),
+    cancelCloudRender: async () => {},
+    listCaptureSources: async () => {
+      await pause(120);
+      return { sources: stub.sources, discovery: "screencapturekit", screenPermission: true };
+    },
+    captureSourceThumbnail: async (id) => drawChart(id.length * 31 + Number(id.split(":")[1]), 480, 300),
+    pickCaptureRegion: async () => {
+      await pause(400);
+      return { status: "confirmed", region: { x: 0.02, y: 0.08, width: 0.8, height: 0.84 } };
+    },
+    refreshPermissions: async () => boot.permissions,
+    requestScreenPermission: async () => ({
+      granted: true,
+      requiresRestart: false,
+      helperRestarted: false,
+      permissions: { ...boot.permissions, screen: "granted" },
+    }),
+    openPermissionSettings: async () => {},
+    startCapture: async ({ source }) =>
+      setCapture({
+        ...boot.capture,
+        phase: "buffering",
+        sourceName: source.name,
+        startedAt: new Date().toISOString(),
+        retainedSeconds: 180,
+        chartWatcher: { phase: "watching" },
+      }),
+    stopCapture: async () => setCapture(idleCapture),
+    stopTradeRecording: async () => false,
+    updateSettings: async ({ exportSettings, guides, ...patch }) => {
+      const { destinationDirectory, ...choices } = exportSettings ?? {};
+      boot.settings = {
+        ...boot.settings,
+        ...patch,
+        exportSettings: {
+          ...boot.settings.exportSettings,
+          ...choices,
+          ...(destinationDirectory && { destinationDirectory }),
+        },
+        guides: { ...boot.settings.guides, ...guides },
+      };
+      push({ type: "settings-changed", payload: boot.settings });
+      return boot.settings;
+    },
+    listCameraDevices: async () => [{ id: "facetime", label: "FaceTime HD Camera" }],
+    revealClip: async () => true,
+    deleteClip: async (id) => {
+      boot.clips = boot.clips.filter((clip) => clip.id !== id);
+      return true;
+    },
+    saveClipEdit: async (id, userEdit) => setClip({ ...clipOf(id), userEdit }),
+    setClipSymbol: async (id, symbol) => ({
+      clip: setClip({ ...clipOf(id), symbol: symbol.trim().toUpperCase() }),
+      cloud: "not-synced",
+    }),
+    getClipCloudProjectState: async (clipId) => ({ clipId, state: "not-synced" }),
+    saveClipCloudEdits: async (clipId) => ({ clipId, state: "not-synced" }),
+    ensureClipPreview: async (id) => clipOf(id),
+    ensureCloudClipSource: async (id) => clipOf(id),
+    ensureSegmentProxy: async () => ({ path: "" }),
+    autoEdit: () => unavailable("Auto Edit"),
+    mergeClips: () => unavailable("Merging"),
+    previewExportPlan: () => unavailable("The export plan"),
+    renderClip: (id) => render(id),
+    renderClipWithLayout: (id) => render(id),
+    listLayouts: async () => boot.layouts,
+    saveLayout: async () => boot.layouts,
+    deleteLayout: async () => boot.layouts,
+    pickImageFile: async () => null,
+    getDiagnostics: () => unavailable("The diagnostics snapshot"),
+    saveDiagnosticFrame: () => unavailable("A diagnostic frame"),
+    restartNativeHelper: async () => boot.nativeEngine,
+    onEvent(listener) {
+      listeners.add(listener);
+      return () => listeners.delete(listener);
+    },
+  };
+  return stub;
+}
+
+const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
+
+async function unavailable(what: string): Promise<never> {
+  throw new Error(`${what} needs the desktop application.`);
+}
+
+const idleCapture: CaptureStatus = {
+  phase: "idle",
+  bufferSeconds: 180,
+  retainedSeconds: 0,
+  chartWatcher: { phase: "stopped" },
+};
+
+const defaultBoot = (clips: ClipRecord[]): DesktopBootstrap => ({
+  platform: "darwin",
+  version: "0.1.0",
+  packaged: false,
+  permissions: {
+    platform: "darwin",
+    screen: "granted",
+    accessibility: "granted",
+    microphone: "granted",
+    camera: "granted",
+    screenAuthority: "helper",
+    mediaAuthority: "macos-tcc",
+  },
+  nativeEngine: {
+    health: "ready",
+    restartCount: 0,
+    recentLog: [],
+    backend: {
+      id: "macos",
+      platform: "darwin",
+      label: "macOS",
+      supportsCapture: true,
+      transport: "unix-socket",
+      launch: "launch-services",
+      screenRecordingGate: "tcc-responsible-process",
+      reportsPermissions: true,
+    },
+  },
+  capture: idleCapture,
+  settings: { ...DEFAULT_SETTINGS, guides: { welcomeCompleted: true, tutorials: {} } },
+  clips,
+  layouts: [],
+  account: { status: "unavailable", version: 1, reason: "This page runs without the desktop application." },
+});
+
+const window = (number: number, appName: string, name: string, bundleId: string): CaptureSource => ({
+  id: `window:${number}`,
+  kind: "window",
+  name,
+  appName,
+  bundleId,
+  nativeWindowId: number,
+  bounds: { x: 0, y: 0, width: 1728, height: 1080 },
+  boundsCoordinateSpace: "points",
+  displayId: 1,
+  isCapturable: true,
+  discovery: "screencapturekit",
+});
+
+const devSources: CaptureSource[] = [
+  window(412, "Notes", "Trading plan", "com.apple.Notes"),
+  window(387, "TradingView", "ES1! 6 012.25 ▲ +0.42% Morning", "com.tradingview.tradingviewapp.desktop"),
+  window(391, "Google Chrome", "NQ1! 21 840.50 ▼ −0.18% — TradingView", "com.google.Chrome"),
+  { ...window(398, "Finder", "Downloads", "com.apple.finder"), isCapturable: false },
+  window(402, "Slack", "#desk — Slack", "com.tinyspeck.slackmacgap"),
+  {
+    id: "screen:1",
+    kind: "screen",
+    name: "Built-in Display",
+    bounds: { x: 0, y: 0, width: 1728, height: 1117 },
+    boundsCoordinateSpace: "points",
+    displayId: 1,
+    isCapturable: true,
+    discovery: "screencapturekit",
+  },
+];
+
+/** A candle chart as a data address, drawn by the browser itself. */
+export function drawChart(seed: number, width: number, height: number): string {
+  const canvas = document.createElement("canvas");
+  canvas.width = width;
+  canvas.height = height;
+  const context = canvas.getContext("2d")!;
+  context.fillStyle = "#0d1016";
+  context.fillRect(0, 0, width, height);
+  let price = height / 2;
+  for (let x = 6; x < width - 30; x += 9) {
+    seed = (seed * 1103515245 + 12345) % 2 ** 31;
+    const change = (seed / 2 ** 31 - 0.48) * 34;
+    context.fillStyle = change < 0 ? "#3ddc63" : "#ff6a80";
+    context.fillRect(x + 2, Math.min(price, price + change) - 5, 1, Math.abs(change) + 10);
+    context.fillRect(x, Math.min(price, price + change), 5, Math.max(1, Math.abs(change)));
+    price = Math.min(height - 20, Math.max(20, price + change));
+  }
+  return canvas.toDataURL("image/jpeg", 0.85);
+}

@@ -1,0 +1,48 @@
+import type { ClipRecord, PnlUnit, Side } from "#model/clip.ts";
+
+/** How results, lengths and sizes of a trade are written everywhere on the page. */
+
+export type ValueTone = "up" | "down" | "flat";
+
+const MINUS = "−";
+const money = new Intl.NumberFormat(undefined, { minimumFractionDigits: 2, maximumFractionDigits: 2 });
+const measure = new Intl.NumberFormat(undefined, { maximumFractionDigits: 2 });
+const UNIT_WORDS: Partial<Record<PnlUnit, string>> = { TICKS: "tick", PIPS: "pip", POINTS: "point" };
+const CURRENCY_SIGNS: Partial<Record<PnlUnit, string>> = { EUR: "€", GBP: "£" };
+
+export function formatPnl(pnl: number | undefined, unit: PnlUnit = "USD"): string {
+  if (pnl === undefined || !Number.isFinite(pnl)) return "P&L pending";
+  const sign = pnl < 0 ? MINUS : "+";
+  const size = Math.abs(pnl);
+  if (unit === "PERCENT") return `${sign}${measure.format(size)}%`;
+  const word = UNIT_WORDS[unit];
+  if (word) return `${sign}${measure.format(size)} ${word}${size === 1 ? "" : "s"}`;
+  return `${sign}${CURRENCY_SIGNS[unit] ?? "$"}${money.format(size)}`;
+}
+
+/** Whole minutes and two-digit seconds: "62:05" is an hour and two minutes. */
+export function formatDuration(seconds: number): string {
+  const whole = seconds > 0 && Number.isFinite(seconds) ? Math.floor(seconds) : 0;
+  return `${Math.floor(whole / 60)}:${String(whole % 60).padStart(2, "0")}`;
+}
+
+export function signedQuantityLabel({ side, quantity }: { side: Side; quantity: number }): string {
+  const size = Math.abs(quantity);
+  return `${side === "short" ? MINUS : "+"}${Number.isInteger(size) ? size : size.toFixed(2)}`;
+}
+
+export function tone(value: number | undefined): ValueTone {
+  if (value === undefined || !Number.isFinite(value)) return "flat";
+  return value < 0 ? "down" : "up";
+}
+
+/** The last reading at or before a moment of the recording. */
+export function pnlSampleAt(
+  clip: Pick<ClipRecord, "pnlTimeline">,
+  atSeconds: number,
+): { pnl: number; unit: PnlUnit } | undefined {
+  const samples = clip.pnlTimeline ?? [];
+  const later = samples.findIndex((sample) => sample.atSeconds > atSeconds);
+  const sample = later < 0 ? samples.at(-1) : samples[later - 1];
+  return sample && { pnl: sample.pnl, unit: sample.unit };
+}

@@ -1,0 +1,132 @@
+import { memo } from "react";
+import type { ClipRecord } from "#model/clip.ts";
+import { cloudChip, useAccountStore } from "../account/index.ts";
+import { formatDuration, formatPnl, tone } from "../layouts/formats.ts";
+import { clipStatus, signedQuantity, useVelmoraStore } from "../store/index.ts";
+import { Badge, Progress } from "../ui/index.ts";
+import { ClipActions } from "./clipActions.tsx";
+import { captureTime, mergeIdentity } from "./clipFacts.ts";
+import { ClipSelectControl, ClipThumbnail } from "./clipThumbnail.tsx";
+import "./clips.css";
+
+interface ClipProps {
+  clip: ClipRecord;
+  mergeable?: boolean;
+}
+
+/** A clip as a tile. */
+export const ClipCard = memo(({ clip, mergeable = false }: ClipProps) => {
+  return (
+    <article className="clip-card">
+      <div className="clip-picture">
+        <ClipThumbnail clip={clip} mergeable={mergeable} />
+        {mergeable && <ClipSelectControl clip={clip} />}
+        <div className="clip-overlay">
+          <span className="clip-length vl-num">{formatDuration(clip.durationSeconds)}</span>
+          <ClipNotice clip={clip} />
+        </div>
+        <ClipProgress clip={clip} />
+      </div>
+      <div className="clip-head">
+        <ClipIdentity clip={clip} />
+        <ClipResult clip={clip} />
+      </div>
+      <div className="clip-foot">
+        <ClipStatusBadge clip={clip} />
+        <CloudChip clipId={clip.id} />
+        <span className="clip-when vl-num vl-truncate">
+          {formatDuration(clip.durationSeconds)} held · {captureTime(clip)}
+        </span>
+        <ClipActions clip={clip} />
+      </div>
+    </article>
+  );
+});
+
+/** A clip as a dense line. */
+export const ClipRow = memo(({ clip, mergeable = false }: ClipProps) => (
+  <article className="clip-row">
+    <span className="clip-row-pick">{mergeable && <ClipSelectControl clip={clip} />}</span>
+    <ClipThumbnail clip={clip} mergeable={mergeable} />
+    <ClipIdentity clip={clip} />
+    <ClipResult clip={clip} />
+    <span className="clip-row-when vl-num vl-muted vl-truncate">
+      {formatDuration(clip.durationSeconds)} · {captureTime(clip)}
+    </span>
+    <ClipStatusBadge clip={clip} />
+    <ClipActions clip={clip} />
+  </article>
+));
+
+function ClipIdentity({ clip }: { clip: ClipRecord }) {
+  const { label, count } = mergeIdentity(clip);
+  return (
+    <div className="clip-identity">
+      <strong className="vl-truncate">{label}</strong>
+      {clip.merge ? (
+        <span className="vl-muted vl-truncate">Merged · {count} clips</span>
+      ) : (
+        <>
+          <Badge tone={clip.side === "long" ? "success" : "destructive"}>
+            {clip.side === "long" ? "Long" : "Short"}
+          </Badge>
+          <Badge>{signedQuantity(clip)}</Badge>
+        </>
+      )}
+    </div>
+  );
+}
+
+const ClipResult = ({ clip }: { clip: ClipRecord }) => (
+  <span className={`clip-result clip-result--${tone(clip.pnl)} vl-num`}>
+    {formatPnl(clip.pnl, clip.pnlUnit)}
+  </span>
+);
+
+function ClipStatusBadge({ clip }: { clip: ClipRecord }) {
+  const stage = useVelmoraStore((state) => state.renderStages[clip.id]);
+  const ratio = useVelmoraStore((state) => state.renderProgress[clip.id]);
+  const { label, detail, badge } = clipStatus(clip, stage, ratio);
+  return (
+    <span className={`vl-badge ${badge}`} title={detail}>
+      {label}
+    </span>
+  );
+}
+
+function CloudChip({ clipId }: { clipId: string }) {
+  const chip = cloudChip(useAccountStore((state) => state.cloudClips[clipId]));
+  return chip ? (
+    <span className="vl-badge vl-badge--neutral" title={chip.description}>
+      {chip.label}
+    </span>
+  ) : null;
+}
+
+function ClipProgress({ clip }: { clip: ClipRecord }) {
+  const stage = useVelmoraStore((state) => state.renderStages[clip.id]);
+  const ratio = useVelmoraStore((state) => state.renderProgress[clip.id]);
+  if (!stage && clip.status !== "rendering") return null;
+  return <Progress label={clipStatus(clip, stage, ratio).label} ratio={ratio ?? 0} />;
+}
+
+/** What went wrong with the footage or its export. */
+function ClipNotice({ clip }: { clip: ClipRecord }) {
+  const stage = useVelmoraStore((state) => state.renderStages[clip.id]);
+  const failed = clip.status === "failed" && !stage;
+  if (!failed && !clip.hasGaps) return null;
+  const title = failed ? "Capture reported a failure" : "The retained footage has a gap";
+  const body = failed
+    ? (clip.failureReason ?? "The desktop process did not report a reason.")
+    : `One or more rolling-buffer segments are missing, so the exported clip will jump. ${clip.segments.length} segment(s) are on disk for a ${clip.durationSeconds.toFixed(1)}s trade.`;
+  return (
+    <div
+      className={`clip-notice clip-notice--${failed ? "failed" : "gap"}`}
+      role={failed ? "alert" : undefined}
+      title={body}
+    >
+      <strong>{title}</strong>
+      <p>{body}</p>
+    </div>
+  );
+}

@@ -1,0 +1,38 @@
+import type { ClipRecord } from "#model/clip.ts";
+
+/** What the cards and rows of the library say about a clip. */
+
+/** A merged clip is named after its parts. */
+export function mergeIdentity(clip: ClipRecord): { label: string; count: number } {
+  const parts = clip.merge?.parts ?? [];
+  if (parts.length === 0) return { label: clip.symbol, count: 1 };
+  return { label: [...new Set(parts.map((part) => part.symbol))].join(" + "), count: parts.length };
+}
+
+export const hasMedia = (clip: ClipRecord): boolean => Boolean(clip.rawPath) || clip.segments.length > 0;
+
+const captureTimes = new Intl.DateTimeFormat(undefined, { dateStyle: "medium", timeStyle: "short" });
+
+export function captureTime(clip: ClipRecord): string {
+  const closedAt = Date.parse(clip.closedAt);
+  return Number.isNaN(closedAt) ? "capture time not recorded" : captureTimes.format(closedAt);
+}
+
+export function findClips(clips: readonly ClipRecord[], search: string): readonly ClipRecord[] {
+  const query = search.trim().toLowerCase();
+  return query ? clips.filter((clip) => clip.symbol.toLowerCase().includes(query)) : clips;
+}
+
+/** For example "1h05m", or "12m". */
+export function formatKeptDuration(totalSeconds: number): string {
+  const total = Math.round(Math.max(0, totalSeconds) / 60);
+  const hours = Math.floor(total / 60);
+  return hours > 0 ? `${hours}h${String(total % 60).padStart(2, "0")}m` : `${total}m`;
+}
+
+export function clipsSummaryLine(clips: readonly ClipRecord[]): string {
+  const count = (status: ClipRecord["status"]) => clips.filter((clip) => clip.status === status).length;
+  const kept = formatKeptDuration(clips.reduce((sum, clip) => sum + clip.durationSeconds, 0));
+  const noun = clips.length === 1 ? "clip" : "clips";
+  return `${clips.length} ${noun} · ${count("ready")} ready · ${count("raw")} awaiting export · ${kept} kept`;
+}

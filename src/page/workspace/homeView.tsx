@@ -1,0 +1,55 @@
+import { ChevronRight, LineChart } from "lucide-react";
+import type { DesktopBootstrap } from "#contract/desktopApi.ts";
+import { useVelmoraStore } from "../store/index.ts";
+import { Button, Card, EmptyState, Page } from "../ui/index.ts";
+import { CaptureCard } from "./captureCard.tsx";
+import { ClipCard } from "./clipCard.tsx";
+import { clipsSummaryLine } from "./clipFacts.ts";
+import { EmptyClips } from "./emptyClips.tsx";
+import "./home.css";
+
+const RECENT_CLIPS = 3;
+
+/** Is capture healthy, what were the latest clips, how is the trading going. */
+export function HomeView() {
+  const boot = useVelmoraStore((state) => state.boot);
+  if (!boot) return null;
+  return (
+    <Page title="Overview">
+      <CaptureCard boot={boot} />
+      <RecentClips clips={boot.clips} />
+      <Card title="Trading journal" data-tour="overview-journal">
+        <EmptyState icon={<LineChart />} title="The trading journal is not available in this build">
+          Your clips keep every result it will be computed from.
+        </EmptyState>
+      </Card>
+    </Page>
+  );
+}
+
+function RecentClips({ clips }: Pick<DesktopBootstrap, "clips">) {
+  const setView = useVelmoraStore((state) => state.setView);
+  return (
+    <section className="home-recent" data-tour="overview-recent">
+      <header>
+        <div>
+          <h2>Recent clips</h2>
+          <p className="vl-num vl-muted">{clipsSummaryLine(clips)}</p>
+        </div>
+        <Button variant="ghost" onClick={() => setView("library")}>
+          Open clip library
+          <ChevronRight />
+        </Button>
+      </header>
+      {clips.length === 0 ? (
+        <EmptyClips />
+      ) : (
+        <div className="home-clips">
+          {clips.slice(0, RECENT_CLIPS).map((clip) => (
+            <ClipCard key={clip.id} clip={clip} />
+          ))}
+        </div>
+      )}
+    </section>
+  );
+}

@@ -1,0 +1,6 @@
+/** The workspace's pages and dialogs. Each takes what it shows from the store. */
+export { ClipViewer } from "./clipViewer.tsx";
+export { HomeView } from "./homeView.tsx";
+export { LibraryView } from "./libraryView.tsx";
+export { openSettingsTab } from "./settingsTabs.ts";
+export { SourcePicker } from "./sourcePicker.tsx";
