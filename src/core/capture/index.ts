@@ -1,10 +1,5 @@
-export type * from "./backend/types.ts";
-export {
-  CaptureController,
-  type CaptureControllerEvents,
-  type ManualLevels,
-  type ManualLevelsAnswer,
-} from "./controller/captureController.ts";
+export * from "./backend/index.ts";
+export { CaptureController, type CaptureControllerEvents } from "./controller/captureController.ts";
 export type {
   CameraFacts,
   CameraStartInput,
@@ -13,4 +8,7 @@ export type {
   CaptureLibrary,
   WebcamCapture,
 } from "./controller/collaborators.ts";
+export type { ManualLevelsAnswer } from "./controller/tradeLevels.ts";
 export type { LevelChange } from "./trades/levelChanges.ts";
+export type { ManualLevels } from "./trades/manualLevels.ts";
+export { readChartWatcherStatus } from "./trades/readings.ts";

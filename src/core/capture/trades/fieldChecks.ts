@@ -1,0 +1,54 @@
+import { PNL_UNITS, type PnlUnit } from "#model/clip.ts";
+
+/** Each answers the field's value, or nothing when the helper sent something else; never a plausible stand-in. */
+
+const LIST_LIMIT = 80;
+const SECONDS_BELOW = 1e11;
+
+export type JsonRecord = Record<string, unknown>;
+
+export const recordValue = (value: unknown): JsonRecord | undefined =>
+  typeof value === "object" && value !== null && !Array.isArray(value) ? (value as JsonRecord) : undefined;
+
+export const finiteNumber = (value: unknown): number | undefined =>
+  typeof value === "number" && Number.isFinite(value) ? value : undefined;
+
+export const nonNegativeNumber = (value: unknown): number | undefined => {
+  const number = finiteNumber(value);
+  return number !== undefined && number >= 0 ? number : undefined;
+};
+
+export const boundedNumber = (value: unknown, min: number, max: number): number | undefined => {
+  const number = finiteNumber(value);
+  return number !== undefined && number >= min && number <= max ? number : undefined;
+};
+
+export const booleanValue = (value: unknown): boolean | undefined =>
+  typeof value === "boolean" ? value : undefined;
+
+export const stringValue = (value: unknown): string | undefined =>
+  (typeof value === "string" && value.trim()) || undefined;
+
+export const stringArray = (value: unknown): string[] | undefined => {
+  if (!Array.isArray(value)) return undefined;
+  const texts = value.flatMap((item) => stringValue(item) ?? []).slice(0, LIST_LIMIT);
+  return texts.length > 0 ? texts : undefined;
+};
+
+export const pnlUnit = (value: unknown): PnlUnit | undefined => {
+  const unit = stringValue(value)?.toUpperCase();
+  return PNL_UNITS.find((known) => known === unit);
+};
+
+/** Epoch milliseconds of a time given in seconds or milliseconds, as a number or a text, or as a date. */
+export function timestamp(value: unknown): number | undefined {
+  const text = stringValue(value);
+  const number = text === undefined ? finiteNumber(value) : finiteNumber(Number(text));
+  if (number !== undefined) return Math.abs(number) < SECONDS_BELOW ? number * 1000 : number;
+  return text === undefined ? undefined : finiteNumber(Date.parse(text));
+}
+
+/** The same record without the keys that have no value. */
+export function present<T extends object>(record: T): T {
+  return Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined)) as T;
+}
