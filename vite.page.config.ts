@@ -1,9 +1,19 @@
 import { defineConfig } from "vite";
+import { PACKAGED_CSP } from "./src/core/shell/contentPolicy.ts";
 
-/** The page: what the main window shows. Its policy allows no inline scripts or styles and no data: scripts. */
+/** The page: what the main window shows. The built one declares its own policy: no inline scripts or styles. */
 export default defineConfig({
   root: "src/page",
   base: "./",
+  plugins: [
+    {
+      name: "content-policy",
+      apply: "build",
+      transformIndexHtml: () => [
+        { tag: "meta", attrs: { "http-equiv": "Content-Security-Policy", content: PACKAGED_CSP } },
+      ],
+    },
+  ],
   build: {
     outDir: "../../dist/page",
     emptyOutDir: true,

@@ -1,23 +1,16 @@
-import { StrictMode, useEffect, useState } from "react";
+import "./strictPolicy.ts";
 import { createRoot } from "react-dom/client";
-import type { DesktopBootstrap } from "#contract/desktopApi.ts";
 import "./ui/index.ts";
-
-function App() {
-  const [state, setState] = useState<DesktopBootstrap | string>("Loading Velmora");
-  useEffect(() => {
-    window.velmora?.bootstrap().then(setState, (error: Error) => setState(error.message));
-  }, []);
-  if (typeof state === "string") return <main>{state}</main>;
-  return (
-    <main>
-      Velmora {state.version} on {state.platform}, {state.clips.length} clips
-    </main>
-  );
-}
+import { App } from "./shell/app.tsx";
+import { BridgeUnavailable } from "./shell/bridgeUnavailable.tsx";
+import { RendererErrorBoundary } from "./shell/rendererErrorBoundary.tsx";
 
 createRoot(document.getElementById("root")!).render(
-  <StrictMode>
-    <App />
-  </StrictMode>,
+  window.velmora ? (
+    <RendererErrorBoundary>
+      <App />
+    </RendererErrorBoundary>
+  ) : (
+    <BridgeUnavailable />
+  ),
 );

@@ -1,0 +1,71 @@
+import { ChevronDown, CircleAlert, Info, TriangleAlert } from "lucide-react";
+import { Button } from "../ui/index.ts";
+import { useAccountStore } from "./accountStore.ts";
+import { type AccountBanner, accountBanners, type BannerActionKind } from "./banners.ts";
+import "./accountBanners.css";
+
+const ICONS = { info: Info, warning: TriangleAlert, error: CircleAlert };
+const SAFE_WORK = "Every clip and export already on this computer is safe and untouched.";
+
+/** What the user should know about the account now; nothing when all is well. */
+export function AccountBanners({ onAction }: { onAction: (kind: BannerActionKind) => void }) {
+  const { section, unavailable, online, lastError } = useAccountStore();
+  const banners = accountBanners({ section, unavailableReason: unavailable, online, lastError });
+  if (banners.length === 0) return null;
+  return (
+    <section className="account-banners" aria-label="Account status">
+      {banners.map((banner) => (
+        <AccountBannerRow key={banner.id} banner={banner} onAction={onAction} />
+      ))}
+    </section>
+  );
+}
+
+interface AccountBannerRowProps {
+  banner: AccountBanner;
+  onAction: (kind: BannerActionKind) => void;
+}
+
+/** One line, so that the work below keeps its place; the facts open on demand. */
+function AccountBannerRow({ banner, onAction }: AccountBannerRowProps) {
+  const { level, title, whatStillWorks, whatIsBlocked, localIsSafe, nextAction, requestId, action } = banner;
+  const Icon = ICONS[level];
+  return (
+    <div className={`account-banner account-banner--${level}`} role={level === "error" ? "alert" : "status"}>
+      <details>
+        <summary>
+          <Icon aria-hidden />
+          <h2>{title}</h2>
+          <ChevronDown className="account-banner-chevron" aria-hidden />
+        </summary>
+        <dl>
+          <dt>What still works</dt>
+          <dd>{whatStillWorks}</dd>
+          <dt>What is blocked</dt>
+          <dd>{whatIsBlocked}</dd>
+          {localIsSafe && (
+            <>
+              <dt>Your work</dt>
+              <dd>{SAFE_WORK}</dd>
+            </>
+          )}
+          <dt>What to do</dt>
+          <dd>{nextAction}</dd>
+          {requestId && (
+            <>
+              <dt>Reference</dt>
+              <dd>
+                <code className="vl-selectable">{requestId}</code>
+              </dd>
+            </>
+          )}
+        </dl>
+      </details>
+      {action && (
+        <Button size="small" variant="ghost" onClick={() => onAction(action.kind)}>
+          {action.label}
+        </Button>
+      )}
+    </div>
+  );
+}

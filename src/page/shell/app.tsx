@@ -1,0 +1,38 @@
+import { useState } from "react";
+import { AuthScreen } from "../account/authScreen.tsx";
+import { appGate, useAccountStore } from "../account/index.ts";
+import { useVelmoraStore } from "../store/index.ts";
+import { hasCompletedWelcome, WelcomeCarousel } from "../welcome/index.ts";
+import { LoadingScreen, StartupError } from "./startScreens.tsx";
+import { useAccountConnection } from "./useAccountConnection.ts";
+import { useCaptureShortcut } from "./useCaptureShortcut.ts";
+import { useSourceRefresh } from "./useSourceRefresh.ts";
+import { useStartup } from "./useStartup.ts";
+import { Workspace } from "./workspace.tsx";
+
+/** Decides which one screen fills the window. */
+export function App() {
+  const [completedBefore] = useState(() => hasCompletedWelcome());
+  const loading = useVelmoraStore((state) => state.loading);
+  const started = useVelmoraStore((state) => state.boot !== undefined);
+  const startupError = useVelmoraStore((state) => state.startupError);
+  const completed = useVelmoraStore((state) => state.boot?.settings.guides.welcomeCompleted === true);
+  const { initialize, saveGuideSettings } = useVelmoraStore.getState();
+  const account = useAccountStore();
+  const welcomePending = !completedBefore && !completed;
+
+  useStartup(completedBefore);
+  useAccountConnection();
+  useSourceRefresh();
+  useCaptureShortcut(!welcomePending);
+
+  if (loading) return <LoadingScreen />;
+  if (!started) return <StartupError message={startupError} retry={initialize} />;
+  if (welcomePending) {
+    return <WelcomeCarousel onComplete={() => saveGuideSettings({ welcomeCompleted: true })} />;
+  }
+  const gate = appGate({ ...account, unavailableReason: account.unavailable });
+  if (gate.kind === "loading") return <LoadingScreen />;
+  if (gate.kind === "auth") return <AuthScreen {...gate} />;
+  return <Workspace />;
+}

@@ -1,0 +1,109 @@
+import {
+  Cloud,
+  LayoutDashboard,
+  LayoutTemplate,
+  Library,
+  type LucideIcon,
+  MonitorUp,
+  Settings,
+  ShieldCheck,
+  User,
+} from "lucide-react";
+import type { ReactNode } from "react";
+import { AccountRail } from "../account/accountRail.tsx";
+import { useAccountStore } from "../account/index.ts";
+import { type AppView, isCaptureActive, useVelmoraStore } from "../store/index.ts";
+import { Badge, Tooltip } from "../ui/index.ts";
+import "./sidebar.css";
+
+export const navItems: { id: AppView; label: string; icon: LucideIcon }[] = [
+  { id: "home", label: "Overview", icon: LayoutDashboard },
+  { id: "library", label: "Clip library", icon: Library },
+  { id: "cloud-rendering", label: "Cloud rendering", icon: Cloud },
+  { id: "capture", label: "Capture setup", icon: MonitorUp },
+  { id: "profile", label: "Profile", icon: User },
+  { id: "templates", label: "Layouts", icon: LayoutTemplate },
+];
+
+const PRIVACY_DETAIL =
+  "Video is captured and saved on this computer. Account checks and signed-in trade and export activity are recorded online, including observed trade facts and the delivery IP. Video uploads follow your cloud sync, cloud rendering and posting choices. Open Settings → Account for details.";
+
+export function Sidebar() {
+  const setView = useVelmoraStore((state) => state.setView);
+  const active = useVelmoraStore((state) => isCaptureActive(state.boot));
+  const clips = useVelmoraStore((state) => state.boot?.clips.length ?? 0);
+  const unseen = useVelmoraStore((state) => state.unseenClipIds.length);
+  const exitLocalOnly = useAccountStore((state) => state.exitLocalOnly);
+
+  const badges: Partial<Record<AppView, ReactNode>> = {
+    home: active && <span className="vl-dot vl-dot--ready" aria-hidden />,
+    library:
+      unseen > 0 ? (
+        <Badge tone="info">{unseen} new</Badge>
+      ) : (
+        clips > 0 && <span className="nav-count vl-num">{clips}</span>
+      ),
+  };
+
+  return (
+    <aside className="sidebar">
+      <div className="sidebar-drag" />
+      <button type="button" className="brand" onClick={() => setView("home")}>
+        <img src="./brand/velmora-mark-64.png" width={20} height={20} alt="Velmora" />
+        <span aria-hidden>Velmora</span>
+      </button>
+
+      <nav className="sidebar-nav" aria-label="Main navigation">
+        <h2>Workspace</h2>
+        {navItems.map(({ id, label, icon: Icon }) => (
+          <NavRow key={id} view={id} icon={<Icon />} badge={badges[id]}>
+            {label}
+          </NavRow>
+        ))}
+        <NavRow view="settings" icon={<Settings />}>
+          Settings
+        </NavRow>
+      </nav>
+
+      <div className="sidebar-foot">
+        <AccountRail onSignIn={exitLocalOnly} />
+        {active && (
+          <p className="recording-lamp" role="status">
+            <span className="vl-dot vl-dot--error vl-dot--pulse" />
+            Recording
+          </p>
+        )}
+        <Tooltip text={PRIVACY_DETAIL}>
+          <p className="privacy-line">
+            <ShieldCheck aria-hidden />
+            Recording stays on this computer
+          </p>
+        </Tooltip>
+      </div>
+    </aside>
+  );
+}
+
+interface NavRowProps {
+  view: AppView;
+  icon: ReactNode;
+  badge?: ReactNode;
+  children: ReactNode;
+}
+
+function NavRow({ view, icon, badge, children }: NavRowProps) {
+  const current = useVelmoraStore((state) => state.view === view);
+  const setView = useVelmoraStore((state) => state.setView);
+  return (
+    <button
+      type="button"
+      className="nav-row"
+      aria-current={current ? "page" : undefined}
+      onClick={() => setView(view)}
+    >
+      {icon}
+      <span className="vl-truncate">{children}</span>
+      {badge}
+    </button>
+  );
+}

@@ -1,0 +1,22 @@
+import { useEffect } from "react";
+import { useAccountStore } from "../account/index.ts";
+import { useVelmoraStore } from "../store/index.ts";
+
+/** Keeps the account store's picture of the account and of the connection current. */
+export function useAccountConnection(): void {
+  const section = useVelmoraStore((state) => state.boot?.account);
+
+  useEffect(() => {
+    if (section) useAccountStore.getState().adoptBootstrap(section);
+  }, [section]);
+
+  useEffect(() => {
+    const report = () => useAccountStore.getState().setOnline(navigator.onLine);
+    window.addEventListener("online", report);
+    window.addEventListener("offline", report);
+    return () => {
+      window.removeEventListener("online", report);
+      window.removeEventListener("offline", report);
+    };
+  }, []);
+}

@@ -1,0 +1,22 @@
+import { useEffect } from "react";
+import { useVelmoraStore } from "../store/index.ts";
+
+/** Asks for the core's state once, and carries a welcome completed under an older version into the settings. */
+export function useStartup(welcomeCompletedBefore: boolean): void {
+  const started = useVelmoraStore((state) => state.boot !== undefined);
+  const recorded = useVelmoraStore((state) => state.boot?.settings.guides.welcomeCompleted === true);
+
+  useEffect(() => {
+    const subscription = useVelmoraStore.getState().initialize();
+    return () => void subscription.then((end) => end());
+  }, []);
+
+  useEffect(() => {
+    if (!started || recorded || !welcomeCompletedBefore) return;
+    // The older flag keeps the carousel away; the next start tries again.
+    useVelmoraStore
+      .getState()
+      .saveGuideSettings({ welcomeCompleted: true })
+      .catch(() => {});
+  }, [started, recorded, welcomeCompletedBefore]);
+}

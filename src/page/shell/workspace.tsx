@@ -1,0 +1,103 @@
+import type { ReactNode } from "react";
+import { AccountBanners } from "../account/accountBanners.tsx";
+import type { BannerActionKind } from "../account/banners.ts";
+import { useAccountStore } from "../account/index.ts";
+import { type AppView, isCaptureActive, remoteClipNeedsDownload, useVelmoraStore } from "../store/index.ts";
+import { TutorialProvider } from "../tours/index.ts";
+import { Button, classes, Dialog } from "../ui/index.ts";
+import { ClipViewer, HomeView, LibraryView, SourcePicker } from "../workspace/index.ts";
+import { Sidebar } from "./sidebar.tsx";
+import { ToastStack } from "./toasts.tsx";
+import { Topbar } from "./topbar.tsx";
+import { UnavailableView } from "./unavailableView.tsx";
+import "./workspace.css";
+
+const VIEWS: Record<AppView, ReactNode> = {
+  home: <HomeView />,
+  library: <LibraryView />,
+  "cloud-rendering": <UnavailableView name="Cloud rendering" />,
+  capture: <UnavailableView name="Capture setup" />,
+  profile: <UnavailableView name="The profile" />,
+  templates: <UnavailableView name="The layout designer" />,
+  settings: <UnavailableView name="The settings page" />,
+  developer: <UnavailableView name="The staff console" />,
+};
+
+/** The sidebar, the top bar, and one view or the open clip, with the dialogs and toasts above them. */
+export function Workspace() {
+  const view = useVelmoraStore((state) => state.view);
+  const clipOpen = useVelmoraStore((state) => state.editorClip !== undefined);
+  const captureActive = useVelmoraStore((state) => isCaptureActive(state.boot));
+  const choosingRegion = useVelmoraStore((state) => state.regionPickerOpen);
+  const choosingSource = useVelmoraStore((state) => state.sourcePickerOpen);
+  const accountId = useAccountStore((state) => state.section?.account.safe_profile?.id ?? "local-device");
+
+  return (
+    <TutorialProvider
+      accountId={accountId}
+      page={clipOpen ? "editor" : view}
+      captureActive={captureActive}
+      suspended={choosingRegion}
+    >
+      <div className={classes("app-shell", clipOpen && "app-shell--editor")}>
+        {!clipOpen && <Sidebar />}
+        <div className="app-main">
+          <Topbar />
+          {clipOpen ? (
+            <OpenClip />
+          ) : (
+            <>
+              <AccountBanners onAction={followBanner} />
+              <main key={view} className="app-view">
+                {VIEWS[view]}
+              </main>
+            </>
+          )}
+        </div>
+      </div>
+      {choosingSource && <SourcePicker />}
+      <ExportPlace />
+      <ToastStack />
+    </TutorialProvider>
+  );
+}
+
+function followBanner(kind: BannerActionKind) {
+  if (kind === "sign-in") useAccountStore.getState().exitLocalOnly();
+  if (kind === "resume-uploads") useVelmoraStore.getState().setView("library");
+}
+
+function OpenClip() {
+  const clip = useVelmoraStore((state) => state.editorClip);
+  const closeEditor = useVelmoraStore((state) => state.closeEditor);
+  if (!clip) return null;
+  if (remoteClipNeedsDownload(clip)) {
+    return (
+      <UnavailableView
+        name="Downloading clips of other devices"
+        action={<Button onClick={closeEditor}>Back to the library</Button>}
+      />
+    );
+  }
+  return <ClipViewer clip={clip} />;
+}
+
+/** Where the export dialog and the layout picker will stand. */
+function ExportPlace() {
+  const open = useVelmoraStore(
+    (state) => state.exportDialog !== undefined || state.layoutPickerClipId !== undefined,
+  );
+  const { closeExportDialog, closeLayoutPicker } = useVelmoraStore.getState();
+  if (!open) return null;
+  const close = () => {
+    closeExportDialog();
+    closeLayoutPicker();
+  };
+  return (
+    <Dialog title="Export clip" size="small" onClose={close} footer={<Button onClick={close}>Close</Button>}>
+      <p className="vl-muted">
+        Choosing export settings is not available in this build. Finished trades are exported on their own.
+      </p>
+    </Dialog>
+  );
+}

@@ -1,0 +1,2 @@
+export { TutorialReplayButton } from "./tutorialContext.tsx";
+export { TutorialProvider } from "./tutorialProvider.tsx";

@@ -1,0 +1,2 @@
+export { hasCompletedWelcome } from "./completion.ts";
+export { WelcomeCarousel } from "./welcomeCarousel.tsx";
