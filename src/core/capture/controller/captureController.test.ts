@@ -1,0 +1,465 @@
+import { existsSync, statSync, truncateSync } from "node:fs";
+import { join } from "node:path";
+import { afterEach, describe, expect, test, vi } from "vitest";
+import { ClipVault, defaultClipsRoot } from "#core/library/index.ts";
+import type { ClipRecord } from "#model/clip.ts";
+import { manifestFolder } from "./captureFolders.ts";
+import type { CameraState, CaptureControllerOptions, WebcamCapture } from "./collaborators.ts";
+import { CaptureRig, SOURCE } from "./testing/captureRig.ts";
+
+const rigs: CaptureRig[] = [];
+function createRig(options?: Partial<CaptureControllerOptions>, camera?: WebcamCapture): CaptureRig {
+  const rig = new CaptureRig(options, camera);
+  rigs.push(rig);
+  return rig;
+}
+async function startedRig(options?: Partial<CaptureControllerOptions>): Promise<CaptureRig> {
+  const rig = createRig(options);
+  await rig.store.updateSettings({ recordMode: "rolling" });
+  rig.controller.setSettings(rig.store.getSettings());
+  await rig.controller.start(SOURCE);
+  return rig;
+}
+afterEach(async () => {
+  for (const rig of rigs.splice(0)) await rig.dispose();
+});
+
+const flat = { price: undefined };
+/** The flat reading and, 12 s later, the scan that confirms it. */
+async function close(rig: CaptureRig, atSeconds: number): Promise<void> {
+  await rig.at(atSeconds).position(0, flat);
+  await rig.at(atSeconds + 12).scan({ detected: false });
+}
+const saved = (rig: CaptureRig, count = 1) =>
+  vi.waitFor(() => {
+    expect(rig.notices.filter(({ title }) => title === "Trade recorded")).toHaveLength(count);
+  });
+const storedClips = (rig: CaptureRig) => rig.store.getClips();
+
+describe("a trade", () => {
+  test("becomes one clip with its footage in a folder of its own", async () => {
+    const rig = await startedRig();
+    await rig.at(60).position(2, { price: 100, entryPriceTolerance: 1, pnl: 0, currency: "USD" });
+    await rig.at(70).scan({ pnl: 125, currency: "USD", takeProfit: { value: 400, unit: "USD" } });
+    await rig.at(75).position(3, { price: 104, entryPriceTolerance: 1 });
+    await close(rig, 90);
+    await saved(rig);
+
+    const [clip, ...others] = storedClips(rig);
+    expect(others).toEqual([]);
+    expect(clip).toMatchObject({
+      symbol: "NQ1!",
+      side: "long",
+      quantity: 3,
+      pnl: 125,
+      takeProfit: { value: 400, unit: "USD" },
+      status: "raw",
+      hasGaps: false,
+      durationSeconds: 50,
+    });
+    expect(clip?.autoEdit?.segments.map(({ kind }) => kind)).toEqual([
+      "context",
+      "setup",
+      "entry",
+      "context",
+      "add",
+      "context",
+      "exit",
+      "context",
+    ]);
+    expect(clip?.markers.map(({ type, offsetSeconds }) => [type, offsetSeconds])).toEqual([
+      ["entry", 15],
+      ["add", 30],
+      ["exit", 45],
+    ]);
+    const folder = join(defaultClipsRoot(rig.videosFolder), clip!.id, "source");
+    expect(clip?.segments).toHaveLength(5);
+    for (const { path, initializationPath } of clip!.segments) {
+      expect(path.startsWith(folder)).toBe(true);
+      expect(existsSync(path) && existsSync(initializationPath)).toBe(true);
+    }
+    expect(rig.notices).toEqual([
+      { level: "success", title: "Trade recorded", message: "NQ1! is ready to export from your library." },
+    ]);
+    expect(rig.store.getOpenTrade()).toBeUndefined();
+    expect(rig.controller.getOverlayState()).toMatchObject({ mode: "saved", symbol: "NQ1!", quantity: 3 });
+  });
+
+  test("that is off the chart for 5 s goes on", async () => {
+    const rig = await startedRig();
+    await rig.at(0).position(1, { price: 100, entryPriceTolerance: 1 });
+    await rig.at(20).position(0, flat);
+    expect(rig.controller.getStatus().message).toBe("Confirming the exit before finishing this clip — 12s");
+    await rig.at(25).position(1, { price: 100.5, entryPriceTolerance: 1 });
+    await close(rig, 40);
+    await saved(rig);
+    expect(storedClips(rig)).toHaveLength(1);
+    expect(rig.commands("markTrade")).toHaveLength(1);
+  });
+
+  test("that comes back at another price is another trade", async () => {
+    const rig = await startedRig();
+    await rig.at(0).position(1, { price: 100, entryPriceTolerance: 1, pnl: 80, currency: "USD" });
+    await rig.at(20).position(0, flat);
+    await rig.at(25).position(1, { price: 110, entryPriceTolerance: 1, pnl: 0, currency: "USD" });
+    await close(rig, 40);
+    await saved(rig, 2);
+    expect(storedClips(rig).map(({ pnl }) => pnl)).toEqual([0, 80]);
+  });
+
+  test("is not touched by a misread size, and the diagnostics say so", async () => {
+    const rig = await startedRig();
+    await rig.at(0).position(2);
+    await rig.at(5).position(5000);
+    expect(rig.controller.getOverlayState()).toMatchObject({ mode: "in-trade", quantity: 2 });
+    expect(rig.controller.getRecentErrors().at(-1)).toContain("ignored 5000 against an open position of 2");
+  });
+
+  test("ends 12 s after a flat reading even when the chart says nothing more", async () => {
+    vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
+    try {
+      const rig = await startedRig();
+      await rig.at(0).position(1);
+      await rig.at(30).position(0, flat);
+      rig.at(41);
+      vi.advanceTimersByTime(1000);
+      await rig.handled();
+      expect(storedClips(rig)).toEqual([]);
+      rig.at(42);
+      vi.advanceTimersByTime(1000);
+      await rig.handled();
+      expect(storedClips(rig)).toMatchObject([{ closedAt: "2026-01-05T14:30:30.000Z" }]);
+    } finally {
+      vi.useRealTimers();
+    }
+  });
+
+  test("whose line scrolled away and back keeps its identity through the next add", async () => {
+    const rig = await startedRig();
+    const onChart = { priceAxisReadable: true, entryPriceTolerance: 1 };
+    await rig.at(0).position(1, { price: 100, entryPriceTolerance: 1 });
+    await rig.at(5).scan({ detected: false, positionOffScreen: true }, 1);
+    expect(rig.controller.getOverlayState().message).toBe("Position off screen · still recording");
+    await rig.at(10).scan({ ...onChart, entryPrice: 100.2 }, 1);
+    expect(rig.controller.getOverlayState().message).toBeUndefined();
+    await rig.at(15).position(2, { price: 130, entryPriceTolerance: 1 });
+    expect(rig.commands("markTrade")).toHaveLength(1);
+
+    await rig.at(20).scan({ detected: false, positionOffScreen: true }, 2);
+    await rig.at(25).scan({ ...onChart, entryPrice: 170 }, 2);
+    expect(rig.commands("markTrade")).toHaveLength(2);
+  });
+
+  test("starts without the levels of the one before", async () => {
+    const rig = await startedRig();
+    await rig.at(0).position(1, { takeProfit: { value: 400, unit: "USD" } });
+    await close(rig, 20);
+    await rig.at(40).position(1);
+    expect(rig.controller.getOverlayState().takeProfit).toBeUndefined();
+  });
+
+  test("keeps the pill while the one before is still being saved", async () => {
+    const rig = await startedRig();
+    await rig.at(0).position(1);
+    let complete = () => {};
+    rig.helper.answers.endTrade = ({ sessionId }) => {
+      complete = () =>
+        rig.helper.see("trade-completed", rig.helper.record(String(sessionId), rig.now, rig.now + 5000));
+      return {};
+    };
+    await close(rig, 20);
+    await rig.at(33).position(-4);
+    complete();
+    await saved(rig);
+    expect(rig.controller.getOverlayState()).toMatchObject({ mode: "in-trade", quantity: -4 });
+    expect(rig.controller.getStatus().phase).toBe("in-trade");
+  });
+
+  test("stopped by hand keeps the P&L it was last seen with", async () => {
+    const rig = await startedRig();
+    await rig.at(0).position(1, { pnl: 0, currency: "USD" });
+    await rig.at(10).scan({ pnl: 250, currency: "USD" }, 1);
+    await expect(rig.at(12).controller.stopTradeRecording()).resolves.toBe(true);
+    expect(storedClips(rig)).toMatchObject([{ pnl: 250 }]);
+    await expect(rig.controller.stopTradeRecording()).resolves.toBe(false);
+  });
+});
+
+describe("footage", () => {
+  test("that the helper refuses to finish leaves one failed clip with the reason", async () => {
+    const rig = await startedRig();
+    await rig.at(0).position(1);
+    rig.helper.answers.endTrade = () => Promise.reject(new Error("The disk is full."));
+    await close(rig, 20);
+    expect(storedClips(rig)).toMatchObject([{ status: "failed", failureReason: "The disk is full." }]);
+    expect(rig.notices).toMatchObject([
+      { title: "Could not finalize the trade recording", message: "NQ1!: The disk is full." },
+    ]);
+  });
+
+  test("that does not exist fails the clip with a sentence", async () => {
+    const rig = await startedRig();
+    await rig.at(0).position(1);
+    rig.helper.answers.endTrade = ({ sessionId }) => {
+      rig.helper.see("trade-completed", { sessionId, segments: [] });
+      return {};
+    };
+    await close(rig, 20);
+    await vi.waitFor(() => expect(storedClips(rig)).toMatchObject([{ status: "failed" }]));
+    expect(rig.notices[0]?.message).toContain("retained no video segments");
+  });
+
+  test("arriving late does not undo what the user changed while it was copied", async () => {
+    let release = () => {};
+    const copied = new Promise<void>((resolve) => {
+      release = resolve;
+    });
+    const rig = await startedRig({
+      vault: {
+        adopt: async (clip) => {
+          await copied;
+          return new ClipVault(join(rig.folder, "Clips")).adopt(clip);
+        },
+        writeSidecar: async () => {},
+      },
+    });
+    await rig.at(0).position(1);
+    await close(rig, 20);
+    const [clip] = storedClips(rig);
+    await rig.store.upsertClip({ ...clip!, symbol: "MNQ", symbolEditedAt: "2026-01-05T15:00:00.000Z" });
+    release();
+    await saved(rig);
+    expect(storedClips(rig)).toMatchObject([{ symbol: "MNQ", vault: { fileCount: 5 } }]);
+  });
+
+  test("of a clip that the user deleted brings nothing back", async () => {
+    const rig = await startedRig();
+    await rig.at(0).position(1);
+    let sessionId = "";
+    rig.helper.answers.endTrade = (payload) => {
+      sessionId = String(payload.sessionId);
+      return {};
+    };
+    await close(rig, 20);
+    await rig.store.removeClip(storedClips(rig)[0]!.id);
+    rig.events.length = 0;
+    rig.helper.see("trade-completed", rig.helper.record(sessionId, rig.now, rig.now + 1000));
+    await rig.handled();
+    await rig.controller.stop();
+    expect(storedClips(rig)).toEqual([]);
+    expect(rig.events.filter(({ type }) => type.startsWith("clip-"))).toEqual([]);
+  });
+});
+
+describe("a session", () => {
+  const camera = (start: () => Promise<unknown>): WebcamCapture => {
+    const state: CameraState = { status: "disabled", audio: "disabled", bytesWritten: 0 };
+    return {
+      start: async () => {
+        await start();
+        return state;
+      },
+      stop: async () => state,
+      describeForClip: () => undefined,
+      getState: () => state,
+    };
+  };
+
+  test("keeps a trade that was open before the camera was", async () => {
+    const rig = createRig(
+      {},
+      camera(() => rig.position(2)),
+    );
+    const status = await rig.controller.start(SOURCE);
+    expect(status).toMatchObject({ phase: "in-trade", message: "Long NQ1! detected" });
+    expect(rig.controller.getOverlayState().mode).toBe("in-trade");
+  });
+
+  test("stopped while it starts never records", async () => {
+    let stopped: Promise<unknown> = Promise.resolve();
+    const rig = createRig(
+      {},
+      camera(async () => {
+        stopped = rig.controller.stop();
+      }),
+    );
+    await expect(rig.controller.start(SOURCE)).rejects.toThrow("Capture was stopped before it had started.");
+    await expect(stopped).resolves.toMatchObject({ phase: "idle" });
+    expect(rig.helper.requests.at(-1)?.command).toBe("stopCapture");
+    expect(rig.controller.getOverlayState()).toEqual({ mode: "idle" });
+  });
+
+  test("refuses a second start, and two stops are one", async () => {
+    const rig = await startedRig();
+    await expect(rig.controller.start(SOURCE)).rejects.toThrow(
+      "Capture is already buffering. Stop the current session before choosing another source.",
+    );
+    const [first, second] = await Promise.all([rig.controller.stop(), rig.controller.stop()]);
+    expect(first).toBe(second);
+    expect(rig.commands("stopCapture")).toHaveLength(1);
+  });
+
+  test("that could not start says why, and the next start clears up first", async () => {
+    const rig = createRig();
+    rig.helper.answers.startCapture = () => Promise.reject(new Error("The window is gone."));
+    await expect(rig.controller.start(SOURCE)).rejects.toThrow("The window is gone.");
+    expect(rig.controller.getStatus()).toMatchObject({ phase: "error", message: "The window is gone." });
+    delete rig.helper.answers.startCapture;
+    rig.helper.requests.length = 0;
+    await expect(rig.controller.start(SOURCE)).resolves.toMatchObject({ phase: "buffering" });
+    expect(rig.helper.requests.map(({ command }) => command)).toEqual([
+      "stopChartWatcher",
+      "stopCapture",
+      "startCapture",
+      "startChartWatcher",
+    ]);
+  });
+
+  test("ends idle although the helper did not confirm the stop", async () => {
+    const rig = await startedRig();
+    rig.helper.answers.stopCapture = () => Promise.reject(new Error("No answer."));
+    await expect(rig.controller.stop()).rejects.toThrow("No answer.");
+    expect(rig.controller.getStatus()).toMatchObject({
+      phase: "idle",
+      chartWatcher: { message: "Chart detector is stopped" },
+    });
+    expect(rig.notices.map(({ title }) => title)).toEqual(["Capture stopped with a warning"]);
+  });
+
+  test("without a chart detector records and says that no trade will be seen", async () => {
+    const rig = createRig();
+    rig.helper.answers.startChartWatcher = () =>
+      Promise.reject(new Error("Unknown command startChartWatcher"));
+    const status = await rig.controller.start(SOURCE);
+    expect(status).toMatchObject({
+      phase: "buffering",
+      message: "Watching, but the chart detector is not connected",
+      chartWatcher: { phase: "unsupported" },
+    });
+    expect(rig.controller.getOverlayState().mode).toBe("error");
+  });
+
+  test("goes on after an event that makes no sense", async () => {
+    const rig = await startedRig();
+    rig.helper.see("position", { symbol: "", position: "2" });
+    await rig.position(2);
+    expect(rig.notices.map(({ title }) => title)).toEqual(["Chart detector event failed"]);
+    expect(rig.controller.getStatus().phase).toBe("in-trade");
+  });
+});
+
+describe("typed levels", () => {
+  test("win over the chart, follow the size and hand back to the chart", async () => {
+    const rig = await startedRig();
+    expect(rig.controller.setManualLevels({ entryPrice: 100, takeProfitPrice: 110 })).toMatchObject({
+      applied: false,
+    });
+    await rig.at(0).position(1, { stopLoss: { value: -50, unit: "USD" } });
+    const answer = rig.controller.setManualLevels({ entryPrice: 100, takeProfitPrice: 110 });
+    expect(answer).toMatchObject({ applied: true, takeProfit: { value: 200, unit: "USD", text: "manual" } });
+    await rig.at(5).position(2, { stopLoss: { value: -50, unit: "USD" } });
+    expect(rig.controller.getOverlayState()).toMatchObject({
+      levelsSource: "manual",
+      takeProfit: { value: 400 },
+      stopLoss: undefined,
+    });
+    rig.controller.clearManualLevels();
+    expect(rig.controller.getOverlayState()).toMatchObject({
+      levelsSource: "chart",
+      takeProfit: undefined,
+      stopLoss: { value: -50 },
+    });
+  });
+});
+
+describe("an interrupted recording", () => {
+  test("by a dead helper goes on as the same trade in one clip", async () => {
+    const rig = await startedRig();
+    await rig.at(100).position(2, { price: 100, entryPriceTolerance: 1 });
+    const { sessionId } = rig.commands("markTrade")[0]!;
+    rig.helper.record(String(sessionId), rig.now, rig.now + 20_000);
+    rig.at(120).helper.die();
+    expect(rig.controller.getStatus().phase).toBe("error");
+
+    rig.at(125).helper.comeBack();
+    await vi.waitFor(() => expect(rig.controller.getStatus().phase).toBe("in-trade"));
+    expect(rig.notices[0]?.message).toContain("the footage from before the restart is already in its clip.");
+    expect(rig.commands("markTrade")[1]).toMatchObject({ sessionId, occurredAt: rig.at(100).now });
+
+    rig.helper.answers.endTrade = () => {
+      rig.helper.see(
+        "trade-completed",
+        rig.helper.record(String(sessionId), rig.at(125).now, rig.at(145).now),
+      );
+      return {};
+    };
+    await close(rig, 140);
+    await saved(rig);
+    expect(storedClips(rig)).toMatchObject([{ hasGaps: true, side: "long", quantity: 2 }]);
+    expect(storedClips(rig)[0]?.segments.map(({ startedAt }) => startedAt - rig.at(0).now / 1000)).toEqual([
+      100, 110, 125, 135,
+    ]);
+    expect(rig.notices.at(-1)).toMatchObject({ level: "warning", title: "Trade recorded" });
+  });
+
+  test("holds a confirmed close back until the new helper has the trade", async () => {
+    const rig = await startedRig();
+    await rig.at(0).position(2);
+    await rig.at(10).position(0, flat);
+    rig.helper.die();
+    rig.helper.answers.startChartWatcher = async () => {
+      rig
+        .at(30)
+        .helper.see("chart-watcher-status", { phase: "watching", lastObservation: { detected: false } });
+      await rig.handled();
+      expect(storedClips(rig)).toEqual([]);
+      return { phase: "watching" };
+    };
+    rig.helper.comeBack();
+    await saved(rig);
+    const commands = rig.helper.requests.map(({ command }) => command);
+    expect(commands.lastIndexOf("markTrade")).toBeLessThan(commands.indexOf("endTrade"));
+    expect(storedClips(rig)).toHaveLength(1);
+  });
+
+  test("by a crash of everything is recovered once, with the trade's own facts", async () => {
+    const rig = await startedRig();
+    await rig.at(100).position(-3, { symbol: "ES1!", price: 5000, entryPriceTolerance: 1 });
+    const { sessionId } = rig.commands("markTrade")[0]!;
+    rig.helper.record(String(sessionId), rig.at(90).now, rig.at(130).now);
+    rig.helper.record("session-unknown", rig.at(200).now, rig.at(210).now);
+
+    await rig.relaunch();
+    await expect(rig.controller.recoverOrphanedCaptures()).resolves.toBe(2);
+    const [unknown, clip] = storedClips(rig);
+    expect(clip).toMatchObject({ symbol: "ES1!", side: "short", quantity: 3, durationSeconds: 40 });
+    expect(clip?.markers.map(({ type }) => type)).toEqual(["setup", "entry", "exit"]);
+    expect(unknown).toMatchObject({ symbol: "RECOVERED", side: "long", quantity: 1 });
+    expect(rig.store.getOpenTrade()).toBeUndefined();
+
+    await rig.relaunch();
+    await expect(rig.controller.recoverOrphanedCaptures()).resolves.toBe(0);
+    expect(storedClips(rig)).toHaveLength(2);
+  });
+
+  test("is refused while a fragment is one byte short", async () => {
+    const rig = createRig();
+    const { segments } = rig.helper.record("session-1", rig.now, rig.now + 20_000);
+    const [{ path }] = segments as [{ path: string }];
+    truncateSync(path, statSync(path).size - 1);
+    await expect(rig.controller.recoverOrphanedCaptures()).resolves.toBe(0);
+    expect(storedClips(rig)).toEqual([]);
+    expect(existsSync(join(manifestFolder(rig.videosFolder), `session-1-${rig.now}.json`))).toBe(true);
+  });
+});
+
+// A record is only worth something when the next start can read it.
+test("every clip survives a new start of the application", async () => {
+  const rig = await startedRig();
+  await rig.at(0).position(1, { pnl: 5, currency: "USD" });
+  await close(rig, 20);
+  await saved(rig);
+  const before: ClipRecord[] = storedClips(rig);
+  await rig.relaunch();
+  expect(storedClips(rig)).toEqual(before);
+});

@@ -1,0 +1,102 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { ChartObservation } from "#contract/capture.ts";
+import type { DesktopEvent, DesktopNotice, StartCaptureInput } from "#contract/desktopApi.ts";
+import { ClipStore, ClipVault, defaultClipsRoot, defaultStatePath } from "#core/library/index.ts";
+import { CaptureController } from "../captureController.ts";
+import { captureCacheFolder } from "../captureFolders.ts";
+import type { CaptureControllerOptions, WebcamCapture } from "../collaborators.ts";
+import { ScriptedHelper } from "./scriptedHelper.ts";
+
+export const SOURCE: StartCaptureInput = { source: { id: "window:7", kind: "window", name: "Chart" } };
+
+const MARKET_OPEN = Date.UTC(2026, 0, 5, 14, 30);
+
+/** A controller on a real library in a folder of its own, with a scripted helper and a clock that tests move. */
+export class CaptureRig {
+  readonly folder = mkdtempSync(join(tmpdir(), "velmora-capture-"));
+  readonly videosFolder = join(this.folder, "Videos");
+  readonly events: DesktopEvent[] = [];
+  now = MARKET_OPEN;
+  store = new ClipStore(defaultStatePath(this.folder));
+  helper = new ScriptedHelper(captureCacheFolder(this.videosFolder));
+  controller: CaptureController;
+  private frames = 0;
+
+  constructor(
+    private readonly options: Partial<CaptureControllerOptions> = {},
+    private readonly camera?: WebcamCapture,
+  ) {
+    this.controller = this.createController();
+  }
+
+  /** A new start of the application on the same files. */
+  async relaunch(): Promise<void> {
+    await this.store.settled();
+    this.store = new ClipStore(defaultStatePath(this.folder));
+    await this.store.load();
+    this.helper = new ScriptedHelper(captureCacheFolder(this.videosFolder));
+    this.controller = this.createController();
+  }
+
+  /** Seconds since the market opened. */
+  at(seconds: number): this {
+    this.now = MARKET_OPEN + seconds * 1000;
+    return this;
+  }
+
+  position(position: number, more: Record<string, unknown> = {}): Promise<void> {
+    this.helper.see("position", { symbol: "NQ1!", position, occurredAt: this.now, ...more });
+    return this.handled();
+  }
+
+  scan(observation: ChartObservation, currentPosition?: number): Promise<void> {
+    const lastObservation = { observedAt: this.now, detected: true, ...observation };
+    this.helper.see("chart-watcher-status", { phase: "trade-open", currentPosition, lastObservation });
+    return this.handled();
+  }
+
+  /** Resolves once the controller has handled every event sent so far: a frame is shown when its turn comes. */
+  handled(): Promise<void> {
+    const frameIndex = ++this.frames;
+    return new Promise((resolve) => {
+      const onEvent = (event: DesktopEvent) => {
+        if (event.type !== "capture-preview" || event.payload.frameIndex !== frameIndex) return;
+        this.controller.off("event", onEvent);
+        resolve();
+      };
+      this.controller.on("event", onEvent);
+      this.helper.see("capture-preview", { jpegBase64: "AA==", frameIndex });
+    });
+  }
+
+  get notices(): DesktopNotice[] {
+    return this.events.flatMap((event) => (event.type === "notice" ? event.payload : []));
+  }
+
+  commands(command: string): Record<string, unknown>[] {
+    return this.helper.requests
+      .filter((request) => request.command === command)
+      .map(({ payload }) => payload);
+  }
+
+  async dispose(): Promise<void> {
+    await this.controller.stop().catch(() => {});
+    await this.store.settled();
+    rmSync(this.folder, { recursive: true, force: true });
+  }
+
+  private createController(): CaptureController {
+    const controller = new CaptureController(this.helper, this.store, this.camera, {
+      videosFolder: this.videosFolder,
+      vault: new ClipVault(defaultClipsRoot(this.videosFolder)),
+      now: () => this.now,
+      ...this.options,
+    });
+    controller.on("event", (event) => {
+      if (event.type !== "capture-preview") this.events.push(event);
+    });
+    return controller;
+  }
+}
