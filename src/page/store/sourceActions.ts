@@ -84,11 +84,9 @@ export const sourceActions: ActionGroup<"setSourcePickerOpen" | "loadSources" | 
 
 function usableSources(listed: CaptureSource[]): { sources: CaptureSource[]; dropped: number } {
   const usable = listed.filter(isUsableCaptureSource);
-  const byId = new Map(usable.toReversed().map((source) => [source.id, source]));
-  return {
-    sources: usable.filter((source) => byId.get(source.id) === source),
-    dropped: listed.length - usable.length,
-  };
+  const ids = new Set<string>();
+  const sources = usable.filter(({ id }) => !ids.has(id) && ids.add(id));
+  return { sources, dropped: listed.length - usable.length };
 }
 
 const SOURCE_ID = /^(window|screen):(\d+)(?::\d+)?$/;

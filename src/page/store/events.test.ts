@@ -1,0 +1,99 @@
+import { beforeEach, expect, test } from "vitest";
+import type { DesktopEvent } from "#contract/desktopApi.ts";
+import { devClip } from "../dev/clips.ts";
+import { applyDesktopEvent } from "./events.ts";
+import { remoteClip, startStore, state, toastTitles } from "./testStore.ts";
+
+const fold = (event: DesktopEvent) => useStore(applyDesktopEvent(state(), event));
+let useStore: (change: ReturnType<typeof applyDesktopEvent>) => void;
+const ids = () => state().boot!.clips.map((clip) => clip.id);
+
+beforeEach(async () => {
+  const { store } = await startStore();
+  useStore = store.setState;
+});
+
+test("a new clip goes to the top, is announced once, and waits to be seen", () => {
+  const clip = devClip(9);
+  fold({ type: "clip-created", payload: clip });
+  expect(ids()[0]).toBe(clip.id);
+  expect(state().unseenClipIds).toEqual([clip.id]);
+  expect(state().toasts).toMatchObject([
+    { title: "Clip saved to your library", action: { view: "library", label: "Open clip library" } },
+  ]);
+  fold({ type: "clip-created", payload: clip });
+  expect(ids()).toHaveLength(4);
+  expect(state().unseenClipIds).toEqual([clip.id]);
+});
+
+test("a clip that appears before the user's eyes is not announced, unless an editor covers the library", () => {
+  state().setView("library");
+  fold({ type: "clip-created", payload: devClip(9) });
+  expect([state().unseenClipIds, toastTitles()]).toEqual([[], []]);
+  state().openEditor(devClip(0));
+  fold({ type: "clip-created", payload: devClip(10) });
+  expect(state().unseenClipIds).toEqual([devClip(10).id]);
+  expect(toastTitles()).toHaveLength(1);
+});
+
+test("a clip of another device is counted as new without a word", () => {
+  fold({ type: "clip-created", payload: remoteClip });
+  expect(state().unseenClipIds).toEqual([remoteClip.id]);
+  expect(toastTitles()).toEqual([]);
+});
+
+test("an update keeps an export's progress while it runs, and drops the clip from a merge it cannot join", () => {
+  const clip = devClip(1);
+  state().toggleMergeSelection(devClip(0).id);
+  state().toggleMergeSelection(clip.id);
+  fold({ type: "render-progress", payload: { clipId: clip.id, ratio: 0.4, stage: "uploading" } });
+  fold({ type: "clip-updated", payload: { ...clip, status: "rendering" } });
+  expect(state().renderProgress).toEqual({ [clip.id]: 0.4 });
+  expect(state().mergeSelection).toEqual([devClip(0).id]);
+
+  fold({ type: "render-progress", payload: { clipId: clip.id, ratio: 0.5 } });
+  expect(state().renderStages).toEqual({});
+  fold({ type: "clip-updated", payload: { ...clip, status: "ready" } });
+  expect(state().renderProgress).toEqual({});
+});
+
+test("an update for a clip the library does not hold still reaches the editor that shows it", () => {
+  const clip = devClip(9);
+  state().openEditor(clip);
+  fold({ type: "clip-updated", payload: { ...clip, symbol: "GC1!" } });
+  expect(state().editorClip?.symbol).toBe("GC1!");
+  expect(ids()).not.toContain(clip.id);
+});
+
+test("removed clips leave every place, and late news about them is dropped", () => {
+  const clip = devClip(0);
+  state().openEditor(clip);
+  state().openExportDialog(clip, { kind: "template", template: "clean" });
+  state().toggleMergeSelection(clip.id);
+  fold({ type: "clips-removed", payload: { ids: [clip.id] } });
+  expect(state()).toMatchObject({ editorClip: undefined, exportDialog: undefined, mergeSelection: [] });
+
+  fold({ type: "clip-created", payload: clip });
+  fold({ type: "render-progress", payload: { clipId: clip.id, ratio: 0.1 } });
+  expect(ids()).not.toContain(clip.id);
+  expect(state().renderProgress).toEqual({});
+});
+
+test("clips hidden with their account come back with it", () => {
+  fold({ type: "clips-removed", payload: { ids: [devClip(0).id], transient: true } });
+  fold({ type: "clip-created", payload: devClip(0) });
+  expect(ids()).toContain(devClip(0).id);
+});
+
+test("events that change nothing keep every value as it is", () => {
+  expect(applyDesktopEvent(state(), { type: "clips-removed", payload: { ids: [] } })).toEqual({});
+  const { renderProgress } = state();
+  fold({ type: "render-progress-cleared", payload: { clipId: "unknown" } });
+  expect(state().renderProgress).toBe(renderProgress);
+});
+
+test("the preview ends with the session", () => {
+  useStore({ previewFramesReceived: 7 });
+  fold({ type: "capture-status", payload: { ...state().boot!.capture, phase: "idle" } });
+  expect(state().previewFramesReceived).toBe(0);
+});

@@ -1,0 +1,62 @@
+import { expect, test, vi } from "vitest";
+import { DEFAULT_EXPORT_SETTINGS } from "#model/exportSettings.ts";
+import { devClip } from "../dev/clips.ts";
+import { createLayout } from "../layouts/layoutDocument.ts";
+import { deferred, remoteClip, startStore, state, toastTitles } from "./testStore.ts";
+
+const layout = createLayout("mobile", "Mobile layout");
+const edited = devClip(0, { userEdit: { selectedLayoutId: layout.id } as never });
+
+test("a clip exports through the layout its edit chose, or not at all when that is gone", async () => {
+  await startStore({}, { clips: [edited], changes: { layouts: [layout] } });
+  state().renderClip(edited, "clean");
+  expect(state().exportDialog).toEqual({ clipId: edited.id, target: { kind: "layout", layout } });
+
+  await startStore({}, { clips: [edited] });
+  state().renderClip(edited, "clean");
+  expect(state().exportDialog).toBeUndefined();
+  expect(toastTitles()).toEqual(["Layout unavailable"]);
+});
+
+test("a clip still to be downloaded opens its download instead of the export dialog", async () => {
+  await startStore({}, { clips: [remoteClip] });
+  state().renderClip(remoteClip, "clean");
+  expect(state().exportDialog).toBeUndefined();
+  expect(state().editorClip?.id).toBe(remoteClip.id);
+});
+
+test("a clip of another device exports in the cloud, whatever was chosen", async () => {
+  const clip = {
+    ...remoteClip,
+    rawPath: "/clip.mp4",
+    cloudSource: { ...remoteClip.cloudSource!, downloadState: "ready" as const },
+  };
+  const renderClip = vi.fn(async () => clip);
+  await startStore({ renderClip }, { clips: [clip] });
+  state().openExportDialog(clip, { kind: "template", template: "vertical" });
+  await state().confirmExport({ ...DEFAULT_EXPORT_SETTINGS, exportMode: "local" });
+  expect(renderClip).toHaveBeenCalledWith(
+    clip.id,
+    "vertical",
+    expect.objectContaining({ exportMode: "cloud" }),
+  );
+  expect(state().exportDialog).toBeUndefined();
+});
+
+test("a new layout takes the first free name", async () => {
+  const second = { ...layout, id: "2", name: "Mobile layout 2" };
+  await startStore({}, { changes: { layouts: [layout, second] } });
+  state().newLayout("mobile");
+  expect(state().layoutDraft?.name).toBe("Mobile layout 3");
+});
+
+test("changes made while a layout is being saved are kept", async () => {
+  const answer = deferred<(typeof layout)[]>();
+  await startStore({ saveLayout: () => answer.promise });
+  state().editLayout(layout);
+  const save = state().saveLayoutDraft();
+  state().updateLayoutDraft({ ...layout, name: "Renamed meanwhile" });
+  answer.resolve([layout]);
+  await save;
+  expect(state()).toMatchObject({ layoutDraft: { name: "Renamed meanwhile" }, layoutDraftDirty: true });
+});

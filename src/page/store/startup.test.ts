@@ -1,0 +1,81 @@
+import { expect, test } from "vitest";
+import type { DesktopBootstrap } from "#contract/desktopApi.ts";
+import { devClip } from "../dev/clips.ts";
+import { createDesktopStub } from "../dev/desktopStub.ts";
+import { startStore, state, toastTitles } from "./testStore.ts";
+
+const notice = {
+  type: "notice",
+  payload: { level: "info", title: "Hello", message: "From the core" },
+} as const;
+
+test("of two start-ups only the later answer counts, and one subscription remains", async () => {
+  const answers: ((boot: DesktopBootstrap) => void)[] = [];
+  const { boot } = createDesktopStub();
+  const { stub } = await startStore();
+  stub.bootstrap = () => new Promise((resolve) => answers.push(resolve));
+
+  const first = state().initialize();
+  const second = state().initialize();
+  answers[1]!({ ...boot, version: "second" });
+  answers[0]!({ ...boot, version: "first" });
+  await Promise.all([first, second]);
+
+  expect(state().boot?.version).toBe("second");
+  stub.push(notice);
+  expect(toastTitles()).toEqual(["Hello"]);
+});
+
+test("a start-up that fails after a success leaves its reason and folds only preview frames", async () => {
+  const { stub } = await startStore();
+  stub.bootstrap = async () => {
+    throw new Error("The library file is locked.");
+  };
+  await state().initialize();
+  expect(state()).toMatchObject({
+    loading: false,
+    boot: undefined,
+    startupError: "The library file is locked.",
+  });
+  expect(toastTitles()).toEqual(["Velmora could not start"]);
+
+  stub.push(notice);
+  stub.push({
+    type: "capture-preview",
+    payload: { sourceId: "window:1", width: 16, height: 9, capturedAt: 1, frameIndex: 0, dataUrl: "data:," },
+  });
+  expect(toastTitles()).toHaveLength(1);
+  expect(state().previewFramesReceived).toBe(1);
+});
+
+test.each([
+  [1, "1 clip whose folder is gone"],
+  [3, "3 clips whose folder is gone"],
+])("clips that vanished while Velmora was closed are told: %i", async (removed, words) => {
+  const library = { at: "", folders: 0, orphanFolders: 0, removed };
+  await startStore({}, { changes: { library } });
+  expect(state().toasts[0]?.message).toContain(words);
+});
+
+test("ending the subscription stops every event", async () => {
+  const { stub } = await startStore();
+  const end = await state().initialize();
+  end();
+  stub.push({ type: "clip-created", payload: devClip(9) });
+  expect(state().boot?.clips).toHaveLength(3);
+});
+
+test("opening another view closes what stood over the last one", async () => {
+  await startStore();
+  const clip = state().boot!.clips[0]!;
+  state().openEditor(clip);
+  state().openLayoutPicker(clip);
+  state().openExportDialog(clip, { kind: "template", template: "clean" });
+  state().setView("library");
+  expect(state()).toMatchObject({
+    view: "library",
+    editorClip: undefined,
+    layoutPickerClipId: undefined,
+    exportDialog: undefined,
+  });
+});
