@@ -1,1 +1,2 @@
+export { answerAccountCommand } from "./commandChannel.ts";
 export * from "./environment.ts";

@@ -9,6 +9,7 @@ export type {
   WebcamCapture,
 } from "./controller/collaborators.ts";
 export type { ManualLevelsAnswer } from "./controller/tradeLevels.ts";
+export * from "./media/index.ts";
 export type { LevelChange } from "./trades/levelChanges.ts";
 export type { ManualLevels } from "./trades/manualLevels.ts";
 export { readChartWatcherStatus } from "./trades/readings.ts";

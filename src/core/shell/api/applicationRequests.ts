@@ -1,0 +1,77 @@
+import { ACCOUNT_CONTRACT_VERSION } from "#contract/account/errors.ts";
+import { assertSafeExportDirectory } from "#core/render/index.ts";
+import type { Handlers } from "./answering.ts";
+import { isCloudClip } from "./cloudClips.ts";
+import { mediaEnableNotice } from "./mediaNotice.ts";
+import type { PageEvents } from "./pageEvents.ts";
+import type { Services } from "./services.ts";
+
+/** The page's first answer, and the settings. */
+export function applicationRequests(
+  services: Services,
+  events: PageEvents,
+): Handlers<"bootstrap" | "updateSettings" | "listCameraDevices"> {
+  const { shell, store, layouts, reconciler, backend, permissions, camera, controller } = services;
+  const { platform, version, packaged } = shell.info;
+
+  /** Tells the user when the system keeps a camera or microphone shut that was just switched on. */
+  async function noticeMediaRefusal(kind: "camera" | "microphone"): Promise<void> {
+    const notice = mediaEnableNotice(kind, platform, {
+      granted: platform === "darwin" && (await shell.askForMediaAccess(kind).catch(() => false)),
+      windowsStatus: platform === "win32" ? shell.mediaAccessStatus(kind) : undefined,
+    });
+    if (notice) events.notify({ level: "warning", ...notice });
+  }
+
+  return {
+    async bootstrap() {
+      return {
+        platform,
+        version,
+        packaged,
+        permissions: await permissions.snapshot(),
+        nativeEngine: backend.getStatus(),
+        capture: controller.getStatus(),
+        settings: store.getSettings(),
+        clips: store.getClips().filter((clip) => !isCloudClip(clip)),
+        layouts: layouts.getLayouts(),
+        account: {
+          status: "unavailable",
+          version: ACCOUNT_CONTRACT_VERSION,
+          reason:
+            "The account service did not start, so cloud sync is unavailable. Recording, editing and exporting on this computer are unaffected.",
+        },
+        library: reconciler.lastReport(),
+      };
+    },
+
+    async updateSettings(patch) {
+      if (patch.cloudRenderingEnabled) throw new Error("Sign in before enabling cloud rendering.");
+      if (patch.microphoneEnabled) await noticeMediaRefusal("microphone");
+      if (patch.cameraEnabled) await noticeMediaRefusal("camera");
+      const folder = patch.exportSettings?.destinationDirectory;
+      const checked = folder
+        ? {
+            ...patch,
+            exportSettings: {
+              ...patch.exportSettings,
+              destinationDirectory: assertSafeExportDirectory(folder, "Export folder"),
+            },
+          }
+        : patch;
+      const settings = await store.updateSettings(checked);
+      controller.setSettings(settings);
+      events.send({ type: "settings-changed", payload: settings });
+      if (patch.launchAtLogin !== undefined) shell.setLoginItem(patch.launchAtLogin);
+      return settings;
+    },
+
+    async listCameraDevices() {
+      if (!store.getSettings().cameraEnabled) throw new Error("Turn on Camera before choosing a source.");
+      const { phase } = controller.getStatus();
+      if (phase !== "idle" && phase !== "error")
+        throw new Error("Stop the current session before changing cameras.");
+      return camera.listCameraDevices();
+    },
+  };
+}

@@ -1,0 +1,100 @@
+import { readdir, rm } from "node:fs/promises";
+import { join } from "node:path";
+import { ProxyQueue } from "#core/render/index.ts";
+import type { ClipRecord } from "#model/clip.ts";
+import { validateEditSegments } from "#model/editSegments.ts";
+import { classifyInstrument, toClipLevelsInstrument } from "#model/instruments.ts";
+import { needsProxy, PROXY_FOLDER, proxyKeyFor, proxyKeyFromFileName } from "#model/segmentProxy.ts";
+import type { Handlers } from "./answering.ts";
+import { type ClipMedia, canRead } from "./clipMedia.ts";
+import type { PageEvents } from "./pageEvents.ts";
+import type { Services } from "./services.ts";
+
+const CONCURRENT_PROXIES = 2;
+
+/** Through these the clip editor changes a clip and gets the media it plays. */
+export function clipEditRequests(
+  services: Services,
+  events: PageEvents,
+  media: ClipMedia,
+): Handlers<"saveClipEdit" | "setClipSymbol" | "ensureClipPreview" | "ensureSegmentProxy"> {
+  const { store, vault, layouts, renderer, shell } = services;
+  const proxies = new ProxyQueue({
+    concurrency: CONCURRENT_PROXIES,
+    onChange: (counts) => events.send({ type: "proxy-queue", payload: counts }),
+  });
+
+  const libraryClip = (id: string): ClipRecord => {
+    const clip = store.getClip(id);
+    if (!clip) throw new Error("That clip is no longer in the library.");
+    return clip;
+  };
+  const proxyFolder = (clipId: string) => join(vault.directoryFor(clipId), PROXY_FOLDER);
+
+  async function saveEdited(clip: ClipRecord): Promise<void> {
+    await store.upsertClip(clip);
+    await vault.writeSidecar(clip);
+  }
+  function announce(clip: ClipRecord): void {
+    events.send({ type: "clip-updated", payload: clip });
+    events.send({ type: "clip-project-sync", payload: { clipId: clip.id, state: "not-synced" } });
+  }
+
+  /** Deletes the previews of segments that the saved edit no longer holds. */
+  async function sweepProxies(clip: ClipRecord): Promise<void> {
+    const segments = clip.userEdit?.segments ?? [];
+    const wanted = new Set(
+      segments.filter((segment) => needsProxy(segment, shell.info.platform)).map(proxyKeyFor),
+    );
+    const folder = proxyFolder(clip.id);
+    const names = await readdir(folder).catch(() => []);
+    const stale = names.filter((name) => {
+      const key = proxyKeyFromFileName(name);
+      return key !== undefined && !wanted.has(key);
+    });
+    await Promise.allSettled(stale.map((name) => rm(join(folder, name))));
+  }
+
+  return {
+    async saveClipEdit(id, userEdit) {
+      const clip = libraryClip(id);
+      const layoutId = userEdit.selectedLayoutId;
+      if (layoutId && layoutId !== clip.userEdit?.selectedLayoutId && !layouts.getLayout(layoutId))
+        throw new Error("That layout no longer exists.");
+      validateEditSegments(userEdit.segments, userEdit.sourceDurationSeconds, "user");
+      const edited = { ...(await media.adopt(clip)), userEdit };
+      await saveEdited(edited);
+      await sweepProxies(edited);
+      announce(edited);
+      return edited;
+    },
+
+    async setClipSymbol(id, symbol) {
+      const clip = libraryClip(id);
+      if (clip.symbol === symbol) return { clip, cloud: "not-synced" };
+      const renamed: ClipRecord = { ...clip, symbol, symbolEditedAt: new Date().toISOString() };
+      // Levels priced against the old contract must not keep its point value.
+      if (clip.levels)
+        renamed.levels = { ...clip.levels, instrument: toClipLevelsInstrument(classifyInstrument(symbol)) };
+      await saveEdited(renamed);
+      announce(renamed);
+      return { clip: renamed, cloud: "not-synced" };
+    },
+
+    ensureClipPreview: (id) => media.ensurePreview(libraryClip(id)),
+
+    async ensureSegmentProxy(id, segment) {
+      const clip = libraryClip(id);
+      const key = proxyKeyFor(segment);
+      const path = join(proxyFolder(id), `${key}.mp4`);
+      if (await canRead(path)) return { path };
+      return proxies.enqueue(id, key, async () => {
+        const playable = await media.ensurePreview(clip);
+        await renderer.materializeSegmentProxy(playable, segment, path, ({ ratio }) =>
+          events.send({ type: "proxy-progress", payload: { clipId: id, key, ratio } }),
+        );
+        return { path };
+      });
+    },
+  };
+}

@@ -1,0 +1,237 @@
+import { randomUUID } from "node:crypto";
+import { mkdir, stat } from "node:fs/promises";
+import { cpus, totalmem } from "node:os";
+import type { DesktopEvent, DesktopNotice, ExportSettingsPatch } from "#contract/desktopApi.ts";
+import { describeError } from "#core/common/index.ts";
+import type { ClipRecord, ClipTemplate } from "#model/clip.ts";
+import { type ExportResolutionOutcome, normalizeExportSettings } from "#model/exportSettings.ts";
+import type { ClipLayout } from "#model/layout.ts";
+import { assessRenderRequirements } from "#model/renderRequirements.ts";
+import type { ClipMedia } from "./clipMedia.ts";
+import { planExport } from "./exportPlan.ts";
+import type { PageEvents } from "./pageEvents.ts";
+import type { Services } from "./services.ts";
+
+export interface ExportRequest {
+  /** Absent: the clip's own. */
+  template?: ClipTemplate;
+  /** Absent: the one that the saved edit names, if any. */
+  layout?: ClipLayout;
+  /** Laid over the stored export settings for this export alone. */
+  settings?: ExportSettingsPatch;
+}
+
+const MIB = 1024 * 1024;
+
+/** Runs exports, one at a time for each clip, and the automatic export of every finished trade. */
+export class ClipExporter {
+  private readonly running = new Set<string>();
+  /** Clips whose footage grew while an automatic export had to wait. */
+  private readonly grown = new Set<string>();
+
+  constructor(
+    private readonly services: Pick<Services, "shell" | "store" | "vault" | "layouts" | "renderer">,
+    private readonly media: ClipMedia,
+    private readonly events: PageEvents,
+  ) {}
+
+  isExporting(clipId: string): boolean {
+    return this.running.has(clipId);
+  }
+
+  /** Exports every clip that capture has finished, without a click. */
+  readonly followCapture = (event: DesktopEvent): void => {
+    if (event.type !== "clip-updated") return;
+    const clip = event.payload;
+    const { autoExportEnabled } = this.services.store.getSettings();
+    if (!autoExportEnabled || clip.status !== "raw" || clip.segments.length === 0) return;
+    if (this.running.has(clip.id)) this.grown.add(clip.id);
+    else void this.exportByItself(clip);
+  };
+
+  async export(id: string, request: ExportRequest): Promise<ClipRecord> {
+    const { store } = this.services;
+    const clip = store.getClip(id);
+    if (!clip) throw new Error("The requested clip no longer exists.");
+    const layout = request.layout ?? this.chosenLayout(clip);
+    if (this.running.has(id)) throw new Error("This clip is already rendering.");
+    this.running.add(id);
+    try {
+      await assertHasFootage(clip);
+      return await this.render(clip, { ...request, layout });
+    } finally {
+      this.running.delete(id);
+      const latest = store.getClip(id);
+      if (this.grown.delete(id) && latest && !hasSameFootage(latest, clip)) void this.exportByItself(latest);
+    }
+  }
+
+  /** The layout that the saved edit names. */
+  chosenLayout(clip: ClipRecord, id = clip.userEdit?.selectedLayoutId): ClipLayout | undefined {
+    const layout = id ? this.services.layouts.getLayout(id) : undefined;
+    if (id && !layout) throw new Error("That layout no longer exists. Choose another layout in the editor.");
+    return layout;
+  }
+
+  private async exportByItself(clip: ClipRecord): Promise<void> {
+    const { store, layouts } = this.services;
+    const { defaultLayoutId } = store.getSettings();
+    const layout = defaultLayoutId ? layouts.getLayout(defaultLayoutId) : undefined;
+    try {
+      await this.export(clip.id, { template: clip.template, layout });
+    } catch (error) {
+      if (!store.getClip(clip.id)) return;
+      this.events.notify({
+        level: "error",
+        title: "Automatic export failed",
+        message: `${clip.symbol}: ${describeError(error)}`,
+      });
+    }
+  }
+
+  private async render(clip: ClipRecord, request: ExportRequest): Promise<ClipRecord> {
+    const renderRevision = randomUUID();
+    try {
+      return await this.renderAs(renderRevision, clip, request);
+    } catch (error) {
+      const latest = this.services.store.getClip(clip.id);
+      if (latest?.renderRevision === renderRevision)
+        await this.save({ ...latest, status: "failed", failureReason: describeError(error) });
+      throw error;
+    }
+  }
+
+  private async renderAs(
+    renderRevision: string,
+    clip: ClipRecord,
+    { template = clip.template, layout, settings: patch }: ExportRequest,
+  ): Promise<ClipRecord> {
+    const { store, vault, renderer, shell } = this.services;
+    const rendering: ClipRecord = {
+      ...(await this.media.adopt(clip)),
+      renderRevision,
+      template,
+      layoutId: layout?.id,
+      status: "rendering",
+      failureReason: undefined,
+    };
+    await this.save(rendering);
+
+    const settings = normalizeExportSettings({ ...store.getSettings().exportSettings, ...patch });
+    const plan = await planExport(this.services, rendering, template, layout, settings);
+    const { directory, outputPath } = plan.destination;
+    await mkdir(directory, { recursive: true }).catch((error) => {
+      throw new Error(
+        `Velmora could not write to ${directory}: ${describeError(error)}. The clip's folder may have been moved or deleted.`,
+      );
+    });
+
+    const startedAt = performance.now();
+    const reportProgress = ({ ratio }: { ratio: number }) =>
+      this.events.send({ type: "render-progress", payload: { clipId: clip.id, ratio } });
+    reportProgress({ ratio: 0 });
+    this.events.notify(describeLocalRendering(shell.info.platform, clip.symbol));
+    const source = { ...rendering, recordedSize: plan.recordedSize };
+    const result = layout
+      ? await renderer.renderClipWithLayout(source, layout, outputPath, reportProgress, settings)
+      : await renderer.renderClip(source, template, outputPath, reportProgress, settings);
+    const encodeSeconds = (performance.now() - startedAt) / 1000;
+
+    const latest = store.getClip(clip.id);
+    if (!latest) {
+      // Deleted meanwhile: its folder must not come back with the export in it.
+      await vault.remove(clip.id);
+      throw new Error("The requested clip no longer exists.");
+    }
+    const completed: ClipRecord = {
+      ...source,
+      ...latest,
+      exportPath: result.outputPath,
+      thumbnailPath: result.thumbnailPath ?? latest.thumbnailPath,
+      verified: result.verified,
+      lastExport: {
+        settings: result.settings,
+        resolution: result.resolution,
+        frameRate: result.settings.frameRate,
+        quality: result.settings.quality,
+        outputPath: result.outputPath,
+        fileBytes: result.fileBytes,
+        encodeSeconds: Math.round(encodeSeconds * 100) / 100,
+        completedAt: new Date().toISOString(),
+        pipeline: result.pipeline,
+        warnings: result.warnings?.length ? result.warnings : undefined,
+      },
+      status: "ready",
+      failureReason: undefined,
+    };
+    await this.save(completed);
+    await vault.writeSidecar(completed);
+
+    this.events.notify({
+      level: "success",
+      title: "Clip saved",
+      message: `${clip.symbol} saved to ${result.outputPath}${describeFile(completed, encodeSeconds)}.`,
+      clipId: clip.id,
+    });
+    if (settings.revealWhenDone) shell.revealInFolder(result.outputPath);
+    const scaled = describeScaling(result.resolution);
+    if (scaled) this.events.notify(scaled);
+    if (result.warnings?.length)
+      this.events.notify({
+        level: "warning",
+        title: "Some of the layout could not be drawn",
+        message: result.warnings.join(" "),
+      });
+    return store.getClip(clip.id) ?? completed;
+  }
+
+  private async save(clip: ClipRecord): Promise<void> {
+    await this.services.store.upsertClip(clip);
+    this.events.send({ type: "clip-updated", payload: clip });
+  }
+}
+
+export async function assertHasFootage(clip: ClipRecord): Promise<void> {
+  if (clip.segments.length > 0) return;
+  const recording = clip.rawPath ? await stat(clip.rawPath).catch(() => undefined) : undefined;
+  if (!recording?.isFile() || recording.size === 0)
+    throw new Error("This clip has no recorded video segments on disk, so there is nothing to export.");
+}
+
+const hasSameFootage = (one: ClipRecord, other: ClipRecord): boolean =>
+  one.segments.length === other.segments.length && one.durationSeconds === other.durationSeconds;
+
+function describeLocalRendering(platform: string, symbol: string): DesktopNotice {
+  const { status, reasons } = assessRenderRequirements(platform, cpus().length, totalmem());
+  const working = `${symbol} is being processed locally.`;
+  if (status === "ready")
+    return {
+      level: "info",
+      title: "Rendering on this PC",
+      message: `${working} You can keep using Velmora.`,
+    };
+  return {
+    level: "info",
+    title: "Local rendering · SLOW",
+    message: `${working} ${reasons.join(". ")}. Enable Cloud Rendering to take processing off this PC.`,
+  };
+}
+
+function describeFile({ verified, lastExport }: ClipRecord, encodeSeconds: number): string {
+  if (!verified || !lastExport) return "";
+  const { durationSeconds, width, height, codec } = verified;
+  const megabytes = (lastExport.fileBytes / MIB).toFixed(1);
+  return ` (${durationSeconds.toFixed(1)}s, ${width}x${height} ${codec}, ${megabytes} MB in ${encodeSeconds.toFixed(1)}s)`;
+}
+
+function describeScaling({
+  note,
+  upscaled,
+  width,
+  height,
+}: ExportResolutionOutcome): DesktopNotice | undefined {
+  if (!note) return undefined;
+  return upscaled
+    ? { level: "warning", title: "This export was scaled up", message: note }
+    : { level: "info", title: `Exported at ${width}x${height}`, message: note };
+}

@@ -1,0 +1,74 @@
+import { access } from "node:fs/promises";
+import { join } from "node:path";
+import { describeError } from "#core/common/index.ts";
+import type { ClipRecord } from "#model/clip.ts";
+import type { PageEvents } from "./pageEvents.ts";
+import type { Services } from "./services.ts";
+
+/** Gives a clip what edits, previews and exports work with: a folder of its own and one playable recording. */
+export class ClipMedia {
+  private readonly previews = new Map<string, Promise<ClipRecord>>();
+
+  constructor(
+    private readonly services: Pick<Services, "store" | "vault" | "renderer">,
+    private readonly events: PageEvents,
+  ) {}
+
+  /** Copies the clip's footage into its folder the first time it is needed; a failure leaves the clip as it is. */
+  async adopt(clip: ClipRecord): Promise<ClipRecord> {
+    try {
+      const { clip: adopted, adopted: isNew, report = "" } = await this.services.vault.adopt(clip);
+      if (!isNew) return adopted;
+      await this.store(adopted);
+      this.events.notify({
+        level: adopted.vault?.warnings ? "warning" : "info",
+        title: `${adopted.symbol} now has a folder of its own`,
+        message: report,
+      });
+      return adopted;
+    } catch (error) {
+      this.events.notify({
+        level: "warning",
+        title: "This clip is still in the shared capture cache",
+        message: `Velmora could not copy ${clip.symbol}'s footage into a folder of its own, so a later recording could still overwrite it: ${describeError(error)}`,
+      });
+      return clip;
+    }
+  }
+
+  /** The clip with a recording that plays in source seconds; callers that come meanwhile share one join. */
+  ensurePreview(clip: ClipRecord): Promise<ClipRecord> {
+    const running = this.previews.get(clip.id) ?? this.makePreview(clip);
+    this.previews.set(clip.id, running);
+    const forget = () => {
+      if (this.previews.get(clip.id) === running) this.previews.delete(clip.id);
+    };
+    running.then(forget, forget);
+    return running;
+  }
+
+  private async makePreview(clip: ClipRecord): Promise<ClipRecord> {
+    if (clip.rawPath && (await canRead(clip.rawPath))) return clip;
+    const { store, vault, renderer } = this.services;
+    const adopted = await this.adopt(clip);
+    const { path } = await renderer.materializeClipPreview(
+      adopted,
+      join(vault.directoryFor(clip.id), "preview.mp4"),
+    );
+    const playable = { ...adopted, ...store.getClip(clip.id), rawPath: path };
+    await this.store(playable);
+    await vault.writeSidecar(playable);
+    return playable;
+  }
+
+  private async store(clip: ClipRecord): Promise<void> {
+    await this.services.store.upsertClip(clip);
+    this.events.send({ type: "clip-updated", payload: clip });
+  }
+}
+
+export const canRead = (path: string): Promise<boolean> =>
+  access(path).then(
+    () => true,
+    () => false,
+  );

@@ -1,0 +1,80 @@
+import { lstat } from "node:fs/promises";
+import { isNodeError } from "#core/common/index.ts";
+import { type ExportDestination, resolveExportOutputPath } from "#core/render/index.ts";
+import type { ClipRecord, ClipTemplate, ExportAspect } from "#model/clip.ts";
+import {
+  exportFramingFor,
+  framedSourceGeometry,
+  layoutCanvas,
+  resolveExportCanvas,
+  resolveExportResolution,
+} from "#model/exportCanvas.ts";
+import type { ExportResolutionOutcome, ExportSettings } from "#model/exportSettings.ts";
+import type { Size } from "#model/geometry.ts";
+import type { ClipLayout } from "#model/layout.ts";
+import type { Services } from "./services.ts";
+
+/** What an export will be, decided before anything is rendered. */
+export interface ExportPlan {
+  /** The part of the recording that shows, after the clip's region is cut out. */
+  source: Size;
+  recordedSize: Size;
+  resolution: ExportResolutionOutcome;
+  destination: ExportDestination;
+  aspect?: ExportAspect;
+}
+
+export async function planExport(
+  { vault, renderer }: Pick<Services, "vault" | "renderer">,
+  clip: ClipRecord,
+  template: ClipTemplate,
+  layout: ClipLayout | undefined,
+  settings: ExportSettings,
+): Promise<ExportPlan> {
+  const { width, height } = clip.recordedSize ?? (await renderer.probeClipSource(clip));
+  const recordedSize = { width, height };
+  const source = framedSourceGeometry(recordedSize, clip.region);
+  const aspect = clip.userEdit?.aspect;
+  const resolution = resolveExportResolution({
+    baseCanvas: layout ? layoutCanvas(layout.aspect) : resolveExportCanvas(template, aspect),
+    resolution: settings.resolution,
+    allowUpscale: settings.allowUpscale,
+    framing: layout ? "fit" : exportFramingFor(template),
+    source,
+  });
+  const destination = await resolveFreeExportPath({
+    directory: vault.exportsDirectoryFor(clip),
+    symbol: clip.symbol,
+    closedAt: clip.closedAt,
+    variant: layout?.name ?? template,
+    resolution,
+  });
+  return { source, recordedSize, resolution, destination, aspect };
+}
+
+const MAX_NAMES = 200;
+
+/** The export's name, numbered from the second export on: an earlier export is never overwritten. */
+export async function resolveFreeExportPath(
+  input: Parameters<typeof resolveExportOutputPath>[0],
+  exists: (path: string) => Promise<boolean> = pathExists,
+): Promise<ExportDestination> {
+  for (let copy = 1; copy <= MAX_NAMES; copy++) {
+    const variant = copy === 1 ? input.variant : `${input.variant}-${copy}`;
+    const destination = resolveExportOutputPath({ ...input, variant });
+    if (!(await exists(destination.outputPath))) return destination;
+  }
+  throw new Error(
+    `${input.directory} already holds ${MAX_NAMES} exports of this kind. Move or delete some, then export again.`,
+  );
+}
+
+/** What cannot be inspected counts as taken. */
+async function pathExists(path: string): Promise<boolean> {
+  try {
+    await lstat(path);
+    return true;
+  } catch (error) {
+    return !isNodeError(error, "ENOENT");
+  }
+}

@@ -1,0 +1,52 @@
+import { type DesktopEvent, type DesktopNotice, IPC } from "#contract/desktopApi.ts";
+import type { ClipStore } from "#core/library/index.ts";
+import type { Shell } from "#desktop/shell.ts";
+import { CornerWindow } from "../cornerWindow.ts";
+import type { MainWindow } from "../mainWindow.ts";
+import { isCloudClip } from "./cloudClips.ts";
+
+/** The core's voice: tells the page what happened, and the screen's corner while the main window is hidden. */
+export class PageEvents {
+  private readonly corner: CornerWindow;
+
+  constructor(
+    private readonly shell: Shell,
+    private readonly mainWindow: MainWindow,
+    private readonly store: Pick<ClipStore, "getClip">,
+  ) {
+    this.corner = new CornerWindow(shell);
+  }
+
+  send(event: DesktopEvent): void {
+    const window = this.mainWindow.current;
+    if (!window || this.isAboutHiddenClip(event)) return;
+    window.send(IPC.event, event);
+    if (window.isVisible()) this.corner.close();
+    else if (event.type === "notice") this.showInCorner(event.payload);
+  }
+
+  notify(notice: DesktopNotice): void {
+    this.send({ type: "notice", payload: notice });
+  }
+
+  dispose(): void {
+    this.corner.close();
+  }
+
+  private isAboutHiddenClip({ type, payload }: DesktopEvent): boolean {
+    if (type === "clip-created" || type === "clip-updated") return isCloudClip(payload);
+    return (
+      "clipId" in payload && payload.clipId !== undefined && isCloudClip(this.store.getClip(payload.clipId))
+    );
+  }
+
+  private showInCorner({ clipId, ...notice }: DesktopNotice): void {
+    this.corner.show(clipId === undefined ? notice : { ...notice, open: () => this.openClip(clipId) });
+  }
+
+  private openClip(id: string): void {
+    const exported = this.store.getClip(id)?.exportPath;
+    if (exported) this.shell.revealInFolder(exported);
+    else this.mainWindow.show();
+  }
+}

@@ -1,0 +1,87 @@
+import { type DesktopEvent, IPC_ACCOUNT } from "#contract/desktopApi.ts";
+import { answerAccountCommand } from "#core/account/index.ts";
+import type { Unsubscribe } from "#desktop/shell.ts";
+import { answerRequests, type Handlers } from "./answering.ts";
+import { applicationRequests } from "./applicationRequests.ts";
+import { autoEditRequests } from "./autoEditRequests.ts";
+import { captureRequests } from "./captureRequests.ts";
+import { clipEditRequests } from "./clipEditRequests.ts";
+import { ClipExporter } from "./clipExporter.ts";
+import { ClipMedia } from "./clipMedia.ts";
+import { cloudRequests } from "./cloudRequests.ts";
+import { diagnosticsRequests } from "./diagnosticsRequests.ts";
+import { exportRequests } from "./exportRequests.ts";
+import { imageRequests } from "./imageRequests.ts";
+import { libraryRequests } from "./libraryRequests.ts";
+import { mergeRequests } from "./mergeRequests.ts";
+import { PageEvents } from "./pageEvents.ts";
+import { permissionRequests } from "./permissionRequests.ts";
+import { describeRejectedSender, type FrameRules, isTrustedFrame } from "./senderCheck.ts";
+import type { Services } from "./services.ts";
+
+/**
+ * Answers the page's requests and tells it what happens, until the returned function is called. To add a request:
+ * name it in the contract, check its arguments there, and answer it in one of the files listed here.
+ */
+export function registerIpc(services: Services, rules: FrameRules): Unsubscribe {
+  const { shell, mainWindow, store, vault, controller, backend, reconciler } = services;
+  const events = new PageEvents(shell, mainWindow, store);
+  const media = new ClipMedia(services, events);
+  const exporter = new ClipExporter(services, media, events);
+
+  const handlers: Handlers = {
+    ...applicationRequests(services, events),
+    ...captureRequests(services),
+    ...permissionRequests(services, events),
+    ...libraryRequests(services, events),
+    ...imageRequests(services),
+    ...diagnosticsRequests(services, events),
+    ...cloudRequests(services),
+    ...clipEditRequests(services, events, media),
+    ...mergeRequests(services, events, media),
+    ...autoEditRequests(services, events),
+    ...exportRequests(services, events, exporter),
+  };
+  const stopAnswering = answerRequests(handlers, {
+    mainWindow,
+    store,
+    rules,
+    platform: shell.info.platform,
+  });
+  const stopAccount = mainWindow.handle(IPC_ACCOUNT.command, (frame, [command]) =>
+    answerAccountCommand(command, isTrustedFrame(frame, rules) ? undefined : describeRejectedSender(frame)),
+  );
+
+  let sessionActive = false;
+  /** Windows took the main window away when the session began; it comes back when the session ends. */
+  const bringWindowBack = (event: DesktopEvent) => {
+    if (shell.info.platform !== "win32" || event.type !== "capture-status") return;
+    const active = event.payload.phase !== "idle" && event.payload.phase !== "error";
+    if (sessionActive && !active) mainWindow.show();
+    sessionActive = active;
+  };
+  const forward = (event: DesktopEvent) => events.send(event);
+  const tellStatus = () => events.send({ type: "native-status", payload: backend.getStatus() });
+  const tellRemoved = (ids: string[]) => {
+    events.send({ type: "clips-removed", payload: { ids } });
+    events.notify({
+      level: "warning",
+      title: "Clips no longer on disk were removed from the library",
+      message: `${ids.length} clip${ids.length === 1 ? "" : "s"} whose folder is gone from ${vault.root()} were taken out of the library.`,
+    });
+  };
+  // For each event of the controller in this order.
+  const listeners = [exporter.followCapture, bringWindowBack, forward];
+  for (const listener of listeners) controller.on("event", listener);
+  backend.on("status", tellStatus);
+  reconciler.on("removed", tellRemoved);
+
+  return () => {
+    events.dispose();
+    for (const listener of listeners) controller.off("event", listener);
+    backend.off("status", tellStatus);
+    reconciler.off("removed", tellRemoved);
+    stopAccount();
+    stopAnswering();
+  };
+}

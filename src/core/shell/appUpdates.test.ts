@@ -1,0 +1,75 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { Updater, UpdaterEvents } from "#desktop/shell.ts";
+import { AppUpdates, type AppUpdatesOptions } from "./appUpdates.ts";
+
+beforeEach(() => {
+  vi.useFakeTimers();
+});
+afterEach(() => {
+  vi.useRealTimers();
+});
+
+function setUp(promptAtLaunch: AppUpdatesOptions["promptAtLaunch"]) {
+  const calls: string[] = [];
+  const listeners: Partial<UpdaterEvents> = {};
+  const updater: Updater = {
+    on: (event, listener) => {
+      listeners[event] = listener;
+      return () => {};
+    },
+    check: async () => void calls.push("check"),
+    cancelInstall: () => calls.push("cancel"),
+    installAndRestart: () => calls.push("install"),
+  };
+  const updates = new AppUpdates({
+    updater,
+    changed: () => {},
+    requestQuit: () => calls.push("quit"),
+    log: () => {},
+    promptAtLaunch,
+    launchInstallFailed: () => calls.push("tell that it failed"),
+  });
+  return { updates, calls, tell: listeners as UpdaterEvents };
+}
+
+test("an update that the user accepts at launch installs itself once it is there", async () => {
+  const { updates, calls, tell } = setUp(async () => true);
+  updates.start();
+  vi.advanceTimersByTime(3000);
+  tell.available("2.0");
+  await vi.advanceTimersByTimeAsync(0);
+  expect(calls).toEqual(["check"]);
+  tell.progress(41.6);
+  expect(updates.status).toEqual({ phase: "downloading", version: "2.0", percent: 42 });
+  tell.downloaded("2.0");
+  expect(calls).toEqual(["check", "quit"]);
+  updates.stop();
+  expect(updates.installAfterShutdown()).toBe(true);
+  expect(calls.at(-1)).toBe("install");
+});
+
+test("only the first check asks; a ready update waits for the user and stops further checks", async () => {
+  const prompt = vi.fn(async () => false);
+  const { updates, calls, tell } = setUp(prompt);
+  updates.start();
+  await vi.advanceTimersByTimeAsync(3000);
+  tell["not-available"]();
+  await vi.advanceTimersByTimeAsync(6 * 60 * 60 * 1000);
+  tell.available("2.0");
+  tell.downloaded("2.0");
+  expect(prompt).not.toHaveBeenCalled();
+  await updates.check();
+  expect(calls).toEqual(["check", "check"]);
+  expect(updates.installAfterShutdown()).toBe(false);
+});
+
+test("a download that fails after the user agreed is told", async () => {
+  const { updates, calls, tell } = setUp(async () => true);
+  updates.start();
+  vi.advanceTimersByTime(3000);
+  tell.available("2.0");
+  await vi.advanceTimersByTimeAsync(0);
+  tell.error(new Error("offline"));
+  expect(calls).toEqual(["check", "tell that it failed"]);
+  expect(updates.status).toEqual({ phase: "error" });
+});

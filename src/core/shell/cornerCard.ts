@@ -1,0 +1,70 @@
+import type { DesktopNotice } from "#contract/desktopApi.ts";
+
+/** The page of the corner window: one notice as a card, without any script. */
+
+export const OPEN_LINK = "velmora-render-notice://open";
+export const CLOSE_LINK = "velmora-render-notice://close";
+
+const MAX_TITLE = 120;
+const MAX_MESSAGE = 420;
+
+const LOOKS: Record<DesktopNotice["level"], { accent: string; glyph: string }> = {
+  success: { accent: "#63dcb0", glyph: "✓" },
+  error: { accent: "#fb8888", glyph: "!" },
+  warning: { accent: "#e8be70", glyph: "↑" },
+  info: { accent: "#a5b8fd", glyph: "↑" },
+};
+
+const CHARACTER_REFERENCES: Record<string, string> = {
+  "&": "&amp;",
+  "<": "&lt;",
+  ">": "&gt;",
+  '"': "&quot;",
+  "'": "&#39;",
+};
+const escaped = (text: string, length: number) =>
+  text.slice(0, length).replace(/[&<>"']/g, (character) => CHARACTER_REFERENCES[character]!);
+
+export function renderNoticeHtml(notice: Omit<DesktopNotice, "clipId"> & { open?: () => void }): string {
+  const { accent, glyph } = LOOKS[notice.level] ?? LOOKS.info;
+  const openLink = notice.open ? `<a class="open" href="${OPEN_LINK}">Open clip ↗</a>` : "";
+  return `<!doctype html>
+<html lang="en">
+<head>
+<meta charset="utf-8">
+<meta http-equiv="Content-Security-Policy" content="default-src 'none'; style-src 'unsafe-inline'; base-uri 'none'; form-action 'none'">
+<title>Velmora</title>
+<style>
+  html, body { height: 100%; margin: 0; background: transparent; overflow: hidden; }
+  body { display: flex; align-items: flex-end; padding: 12px; box-sizing: border-box;
+    font: 13px/1.45 -apple-system, "Segoe UI", Inter, "Noto Sans", sans-serif; color: #f2f3f5; cursor: default; }
+  .card { position: relative; display: grid; grid-template-columns: 36px 1fr; gap: 0 12px; width: 100%;
+    box-sizing: border-box; padding: 14px 40px 14px 14px; border: 1px solid rgba(255, 255, 255, 0.09);
+    border-radius: 14px; background: rgba(18, 19, 23, 0.97); }
+  .tile { width: 36px; height: 36px; border-radius: 10px; display: grid; place-items: center;
+    font-size: 17px; font-weight: 600; color: ${accent}; background: ${accent}1f; }
+  h1 { margin: 1px 0 3px; font-size: 14px; font-weight: 600; line-height: 1.35;
+    overflow: hidden; text-overflow: ellipsis; white-space: nowrap; }
+  .text { min-width: 0; }
+  p { margin: 0; color: #a3a7b2; overflow: hidden; overflow-wrap: anywhere;
+    display: -webkit-box; -webkit-line-clamp: 4; -webkit-box-orient: vertical; }
+  a { color: inherit; text-decoration: none; }
+  .open { display: inline-block; margin-top: 8px; font-weight: 600; color: ${accent}; }
+  .close { position: absolute; top: 8px; right: 8px; width: 24px; height: 24px; border-radius: 7px;
+    display: grid; place-items: center; font-size: 17px; color: #8b909c; }
+  .close:hover { background: rgba(255, 255, 255, 0.08); color: #f2f3f5; }
+</style>
+</head>
+<body>
+<section class="card" role="status">
+  <div class="tile" aria-hidden="true">${glyph}</div>
+  <div class="text">
+    <h1>${escaped(notice.title, MAX_TITLE)}</h1>
+    <p>${escaped(notice.message, MAX_MESSAGE)}</p>
+    ${openLink}
+  </div>
+  <a class="close" href="${CLOSE_LINK}" aria-label="Dismiss">×</a>
+</section>
+</body>
+</html>`;
+}

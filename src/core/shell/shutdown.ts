@@ -1,0 +1,91 @@
+import { type Clock, describeError, systemClock } from "#core/common/index.ts";
+import type { Shell } from "#desktop/shell.ts";
+
+/** Ends the application in order and under a deadline: a step that hangs never keeps the process alive. */
+
+const SHUTDOWN_DEADLINE_MS = 10_000;
+const WINDOWS_SHUTDOWN_DEADLINE_MS = 30_000;
+
+export interface ShutdownStep {
+  name: string;
+  /** Begins the warning when the step fails. */
+  failure: string;
+  run: () => unknown;
+}
+
+export interface ShutdownPlan {
+  /** What must not see the rest end: no more requests, prompts and panels. */
+  detach: () => void;
+  /** Asked for when the application quits: only what was built by then. */
+  steps: () => ShutdownStep[];
+  /** The deadline has passed: nothing may be installed over unfinished work. */
+  giveUp: () => void;
+  /** True when an update takes over and ends the application itself. */
+  handOver: () => boolean;
+}
+
+export class Shutdown {
+  private phase: "running" | "ending" | "ended" = "running";
+
+  constructor(
+    private readonly shell: Shell,
+    private readonly plan: ShutdownPlan,
+  ) {
+    shell.on("quit-requested", (request) => {
+      if (this.phase === "ended") return;
+      request.hold();
+      if (this.phase === "ending") return;
+      this.phase = "ending";
+      void this.end();
+    });
+  }
+
+  get started(): boolean {
+    return this.phase !== "running";
+  }
+
+  private async end(): Promise<void> {
+    this.plan.detach();
+    let current = "";
+    const runSteps = async () => {
+      for (const step of this.plan.steps()) {
+        current = step.name;
+        try {
+          await step.run();
+        } catch (error) {
+          console.warn(`${step.failure}:`, describeError(error));
+        }
+      }
+    };
+    const deadlineMs =
+      this.shell.info.platform === "win32" ? WINDOWS_SHUTDOWN_DEADLINE_MS : SHUTDOWN_DEADLINE_MS;
+    const inTime = await finishesWithin(deadlineMs, runSteps());
+    if (!inTime) {
+      this.plan.giveUp();
+      console.warn(`Shutdown deadline of ${deadlineMs}ms passed during: ${current}. Exiting anyway.`);
+      this.shell.exit(0);
+      return;
+    }
+    this.phase = "ended";
+    if (!this.plan.handOver()) this.shell.quit();
+  }
+}
+
+/** False once the time has passed by the clock, even when the timer fires early. */
+export function finishesWithin(
+  milliseconds: number,
+  work: Promise<unknown>,
+  clock: Clock = systemClock,
+): Promise<boolean> {
+  const startedAt = clock.now();
+  let timer: NodeJS.Timeout;
+  const deadline = new Promise<boolean>((resolve) => {
+    const check = () => {
+      const remaining = milliseconds - (clock.now() - startedAt);
+      if (remaining > 0) timer = setTimeout(check, remaining);
+      else resolve(false);
+    };
+    check();
+  });
+  return Promise.race([work.then(() => true), deadline]).finally(() => clearTimeout(timer));
+}
