@@ -53,7 +53,7 @@ export function resolveVariable(name: string, clip: ClipFacts | undefined, sourc
       return sample ? formatPnlValue(sample.pnl, sample.unit) : EM_DASH;
     }
     case "side":
-      return { long: "Long", short: "Short" }[clip.side ?? ""] ?? EM_DASH;
+      return clip.side ? { long: "Long", short: "Short" }[clip.side] : EM_DASH;
     case "quantity":
       return clip.quantity && clip.quantity > 0 ? formatNumberPlain(clip.quantity) : EM_DASH;
     case "pnl":

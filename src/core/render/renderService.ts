@@ -102,6 +102,11 @@ export class RenderService {
     return this.runtime.tools.probe(mediaPath, label, extensions);
   }
 
+  /** Also for recordings that declare no length, such as a browser's; nothing when it cannot be told. */
+  cameraDurationSeconds(cameraPath: string): Promise<number | undefined> {
+    return this.runtime.tools.cameraDurationSeconds(cameraPath);
+  }
+
   /** Measures the captured picture of a clip. */
   probeClipSource(clip: ClipRecord): Promise<MediaProbe> {
     return probeClipSource(this.runtime, clip);
