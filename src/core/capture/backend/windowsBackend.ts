@@ -113,8 +113,7 @@ export class WindowsCaptureBackend extends HelperBackend {
   protected receive(line: string): void {
     let message: HelperMessage;
     try {
-      message = readStrictly(line);
-      this.assertExpected(message);
+      message = this.handshake ? this.readHello(line, this.handshake.token) : this.readMessage(line);
     } catch (error) {
       this.lose(`Windows helper protocol fault: ${describeError(error)}`);
       return;
@@ -149,21 +148,29 @@ export class WindowsCaptureBackend extends HelperBackend {
     this.addErrorOutput("\n");
   }
 
-  /** Throws the fault of a message that may not come now, or not like this. */
-  private assertExpected(message: HelperMessage): void {
-    if (!this.handshake) {
-      if (message.type === "hello") throw new Error("The Windows helper sent a duplicate handshake.");
-      if (message.type === "event" && message.event.event === "protocol-error")
-        throw new Error(`Helper rejected protocol input: ${JSON.stringify(message.event.result)}`);
-      return;
+  private readHello(line: string, token: string): HelperMessage {
+    let message: HelperMessage | undefined;
+    try {
+      message = readStrictly(line);
+    } catch {
+      // Whatever it is, it is no hello.
     }
-    if (message.type !== "hello") throw new Error("The first helper message must be hello.");
+    if (message?.type !== "hello") throw new Error("The first helper message must be hello.");
     const hello = message.hello ?? {};
-    if (hello.token !== this.handshake.token) throw new Error("Unexpected helper handshake token.");
+    if (hello.token !== token) throw new Error("Unexpected helper handshake token.");
     const mismatch = versionMismatch(hello, "Windows helper");
     if (mismatch) throw new Error(mismatch);
     if (!isProcessId(hello.processId) || hello.processId !== this.child?.pid || !textOrNone(hello.version))
       throw new Error("The Windows helper returned an invalid process identity.");
+    return message;
+  }
+
+  private readMessage(line: string): HelperMessage {
+    const message = readStrictly(line);
+    if (message.type === "hello") throw new Error("The Windows helper sent a duplicate handshake.");
+    if (message.type === "event" && message.event.event === "protocol-error")
+      throw new Error(`Helper rejected protocol input: ${JSON.stringify(message.event.result)}`);
+    return message;
   }
 
   private greet(hello: JsonObject): void {

@@ -1,0 +1,47 @@
+/** A repeatable stream of lines that no helper should send; tests only. */
+const PIECES = [
+  ...'{}[]",:\\0-9etrufalsn \t\u0000é漢🂡'.split(""),
+  '"type":"event"',
+  '"event":',
+  '"id":',
+  '"ok":true',
+  '"result":',
+  "__proto__",
+  "1e999",
+  "null",
+];
+const ENVELOPES = [
+  "null",
+  "42",
+  '"hello"',
+  "[]",
+  "{}",
+  '{"type":"event"}',
+  '{"type":"event","event":7}',
+  '{"type":"event","event":null,"result":{}}',
+  '{"type":"response"}',
+  '{"type":"response","id":"unknown","ok":"yes"}',
+  '{"type":"response","id":{},"ok":true}',
+  '{"__proto__":{"type":"event"},"id":"constructor"}',
+  '{"type":"request","id":"1","command":"shutdown"}',
+];
+
+/** mulberry32 */
+function chances(seed: number): () => number {
+  let state = seed;
+  return () => {
+    state = (state + 0x6d2b79f5) | 0;
+    let mixed = Math.imul(state ^ (state >>> 15), 1 | state);
+    mixed = (mixed + Math.imul(mixed ^ (mixed >>> 7), 61 | mixed)) ^ mixed;
+    return ((mixed ^ (mixed >>> 14)) >>> 0) / 2 ** 32;
+  };
+}
+
+export function brokenLine(seed: number): string {
+  const next = chances(seed);
+  const pick = (from: string[]) => from[Math.floor(next() * from.length)]!;
+  if (next() < 0.3) return pick(ENVELOPES);
+  let line = next() < 0.5 ? '{"type":"event","event":"position",' : "";
+  for (let length = Math.floor(next() * 30); length >= 0; length--) line += pick(PIECES);
+  return `${line}!`;
+}
