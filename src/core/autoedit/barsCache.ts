@@ -1,0 +1,112 @@
+import { mkdir, readFile, writeFile } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import { consoleLogger, describeError } from "#core/common/index.ts";
+
+/** Price bars of a clip's recorded window, asked for once and kept in the clip's own folder. */
+
+export interface BarsQuery {
+  symbol: string;
+  from: Date;
+  to: Date;
+  timespan: "second" | "minute";
+}
+
+export interface MarketBar {
+  /** Start of the bar, epoch milliseconds. */
+  t: number;
+  o: number;
+  h: number;
+  l: number;
+  c: number;
+  v?: number;
+}
+
+export interface MarketBars {
+  symbol: string;
+  ticker: string;
+  timespan: "second" | "minute";
+  kind: string;
+  bars: MarketBar[];
+}
+
+export const MARKET_FOLDER = "market";
+const SECOND_BARS_MAX_WINDOW_SECONDS = 10_800;
+
+export const chooseTimespan = (windowSeconds: number): BarsQuery["timespan"] =>
+  windowSeconds <= SECOND_BARS_MAX_WINDOW_SECONDS ? "second" : "minute";
+
+const symbolSlug = (symbol: string): string =>
+  symbol
+    .trim()
+    .toUpperCase()
+    .replace(/[^A-Z0-9._-]+/g, "_") || "SYMBOL";
+
+export const barsFileName = ({ symbol, timespan, from, to }: BarsQuery): string =>
+  `${symbolSlug(symbol)}-${timespan}-${from.getTime()}-${to.getTime()}.json`;
+
+export function looksLikeBars(value: unknown): value is MarketBars {
+  if (typeof value !== "object" || value === null) return false;
+  const { symbol, ticker, timespan, kind, bars } = value as Record<string, unknown>;
+  return (
+    typeof symbol === "string" &&
+    typeof ticker === "string" &&
+    (timespan === "second" || timespan === "minute") &&
+    typeof kind === "string" &&
+    Array.isArray(bars)
+  );
+}
+
+export class BarsCache {
+  private readonly documents = new Map<string, MarketBars>();
+  private readonly pending = new Map<string, Promise<MarketBars>>();
+  private readonly logger = consoleLogger("clips");
+
+  constructor(
+    private readonly options: {
+      directoryFor: (clipId: string) => string;
+      fetch: (query: BarsQuery) => Promise<unknown>;
+    },
+  ) {}
+
+  bars(clipId: string, query: BarsQuery): Promise<MarketBars> {
+    const key = `${clipId}|${barsFileName(query)}`;
+    const known = this.documents.get(key);
+    if (known) return Promise.resolve(known);
+    const running = this.pending.get(key);
+    if (running) return running;
+    const resolution = this.resolve(clipId, query)
+      .then((document) => {
+        this.documents.set(key, document);
+        return document;
+      })
+      .finally(() => this.pending.delete(key));
+    this.pending.set(key, resolution);
+    return resolution;
+  }
+
+  private async resolve(clipId: string, query: BarsQuery): Promise<MarketBars> {
+    const path = join(this.options.directoryFor(clipId), MARKET_FOLDER, barsFileName(query));
+    const stored = await readBars(path);
+    if (stored) return stored;
+    const document = await this.options.fetch(query);
+    // A malformed answer is refused here: remembered, it would spoil every later Auto Edit of the clip.
+    if (!looksLikeBars(document))
+      throw new Error("The market data service sent an answer that Velmora cannot read.");
+    try {
+      await mkdir(dirname(path), { recursive: true });
+      await writeFile(path, `${JSON.stringify(document, null, 2)}\n`);
+    } catch (error) {
+      this.logger.warn("auto_edit_bars_cache_write_failed", { path, error: describeError(error) });
+    }
+    return document;
+  }
+}
+
+async function readBars(path: string): Promise<MarketBars | undefined> {
+  try {
+    const document: unknown = JSON.parse(await readFile(path, "utf8"));
+    return looksLikeBars(document) ? document : undefined;
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,188 @@
+import { execFileSync } from "node:child_process";
+import { existsSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import type { DesktopEvent } from "#contract/desktopApi.ts";
+import { RenderService } from "#core/render/index.ts";
+import type { ClipRecord } from "#model/clip.ts";
+import { ClipMergeMedia, cameraPieces } from "./mergeMedia.ts";
+import { ClipMergeService } from "./mergeService.ts";
+
+const folder = mkdtempSync(join(tmpdir(), "velmora-merge-test-"));
+const ffmpeg = (...args: string[]) => execFileSync("ffmpeg", ["-v", "error", "-y", ...args]);
+const footage = (name: string, seconds: number, size = "160x90") => {
+  const path = join(folder, name);
+  ffmpeg(
+    "-f",
+    "lavfi",
+    "-i",
+    `testsrc=s=${size}:r=30:d=${seconds}`,
+    "-pix_fmt",
+    "yuv420p",
+    "-t",
+    String(seconds),
+    path,
+  );
+  return path;
+};
+/** Written through a pipe, as a browser does: the file declares no length. */
+const camera = (name: string, seconds: number) => {
+  const path = join(folder, name);
+  const sources = [
+    "-f",
+    "lavfi",
+    "-i",
+    `color=red:s=64x48:r=30:d=${seconds}`,
+    "-f",
+    "lavfi",
+    "-i",
+    "sine=440",
+  ];
+  writeFileSync(
+    path,
+    ffmpeg(...sources, "-t", String(seconds), "-c:v", "libvpx", "-c:a", "libopus", "-f", "webm", "-"),
+  );
+  return path;
+};
+
+const render = new RenderService({
+  ffmpegPath: "ffmpeg",
+  ffprobePath: "ffprobe",
+  tempRoot: join(folder, "temp"),
+  thumbnailRoot: join(folder, "stills"),
+});
+const media = new ClipMergeMedia({ renderService: render, ffprobePath: "ffprobe" });
+
+let library: Map<string, ClipRecord>;
+let events: DesktopEvent[];
+let service: ClipMergeService;
+let paths: Record<"seven" | "eight" | "wide" | "camera", string>;
+
+beforeAll(() => {
+  paths = {
+    seven: footage("seven.mp4", 7),
+    eight: footage("eight.mp4", 8),
+    wide: footage("wide.mp4", 2, "200x90"),
+    camera: camera("camera.webm", 4),
+  };
+}, 60_000);
+afterAll(() => rmSync(folder, { recursive: true, force: true }));
+
+const clip = (id: string, facts: Partial<ClipRecord>): ClipRecord => ({
+  id,
+  symbol: id.toUpperCase(),
+  side: "long",
+  quantity: 1,
+  pnl: 40,
+  pnlUnit: "USD",
+  openedAt: "2026-01-02T10:00:00.000Z",
+  closedAt: "2026-01-02T10:01:00.000Z",
+  durationSeconds: 7,
+  segments: [],
+  hasGaps: false,
+  template: "clean",
+  markers: [{ id: "in", type: "entry", offsetSeconds: 2, label: "Entry" }],
+  status: "raw",
+  ...facts,
+});
+
+beforeEach(() => {
+  library = new Map(
+    [
+      clip("es", { rawPath: paths.seven, webcamPath: paths.camera, webcamOffsetSeconds: 1 }),
+      clip("nq", { rawPath: paths.eight, durationSeconds: 8 }),
+      clip("cl", { rawPath: paths.wide, durationSeconds: 2 }),
+      clip("gc", { rawPath: join(folder, "broken.mp4") }),
+      clip("busy", { status: "rendering" }),
+    ].map((each) => [each.id, each]),
+  );
+  writeFileSync(join(folder, "broken.mp4"), "no video");
+  events = [];
+  service = new ClipMergeService({
+    store: {
+      getClip: (id) => library.get(id),
+      upsertClip: async (record) => void library.set(record.id, record),
+    },
+    clipVault: { directoryFor: (id) => join(folder, "Clips", id), writeSidecar: async () => {} },
+    media,
+    ensurePreview: async (each) => each,
+    thumbnail: async () => undefined,
+    sendEvent: (event) => events.push(event),
+  });
+});
+
+test("two clips become one of their whole length, with a camera track as long", async () => {
+  const { clipId } = await service.merge(["es", "nq"]);
+  expect(library.get(clipId)).toMatchObject({ status: "rendering", durationSeconds: 15 });
+  await expect(service.merge(["es", "nq"])).rejects.toThrow(
+    "Another merge is still running. Wait for it to finish before starting the next one.",
+  );
+  await service.settled();
+
+  const merged = library.get(clipId)!;
+  expect(merged).toMatchObject({
+    status: "raw",
+    symbol: "ES",
+    pnl: 80,
+    merge: { join: "copy" },
+    webcamHasAudio: true,
+  });
+  expect(merged.markers.map(({ offsetSeconds }) => Math.round(offsetSeconds))).toEqual([2, 9]);
+  expect((await render.probe(merged.rawPath!)).durationSeconds).toBeCloseTo(15, 1);
+  expect((await media.probe(merged.webcamPath!)).durationSeconds).toBeCloseTo(15, 1);
+  const ratios = events.flatMap((event) => (event.type === "render-progress" ? [event.payload.ratio] : []));
+  expect(ratios).toEqual([...new Set(ratios)].sort((a, b) => a - b));
+  expect(ratios.at(-1)).toBe(1);
+  expect(events.slice(-2).map(({ type }) => type)).toEqual(["render-progress-cleared", "clip-updated"]);
+}, 60_000);
+
+test("recordings of different sizes are encoded into one picture", async () => {
+  const { clipId } = await service.merge(["cl", "es"]);
+  await service.settled();
+  const merged = library.get(clipId)!;
+  expect(merged.merge!.join).toBe("normalized");
+  expect(merged.recordedSize).toEqual({ width: 200, height: 90 });
+}, 60_000);
+
+test("a source that cannot be read fails the card, says why and leaves no media", async () => {
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  const { clipId } = await service.merge(["es", "gc"]);
+  await service.settled();
+  const card = library.get(clipId)!;
+  expect(card.status).toBe("failed");
+  expect(card.failureReason).toMatch(/^Could not measure broken\.mp4: /);
+  expect(card.rawPath).toBeUndefined();
+  expect(readdirSync(join(folder, "Clips", clipId))).toEqual([]);
+  expect(events.at(-1)).toMatchObject({ type: "notice", payload: { title: "Merge failed", clipId } });
+  expect(service.running).toBe(false);
+});
+
+test("a card deleted while its merge runs leaves no footage behind", async () => {
+  const { clipId } = await service.merge(["es", "nq"]);
+  library.delete(clipId);
+  await service.settled();
+  expect(library.has(clipId)).toBe(false);
+  expect(existsSync(join(folder, "Clips", clipId))).toBe(false);
+  expect(events.some(({ type }) => type === "clip-updated")).toBe(false);
+}, 60_000);
+
+test.each([
+  [["es"], "A merge needs at least two clips."],
+  [["es", "es"], "A clip can only be in a merge once."],
+  [["es", "gone"], "One of those clips is no longer in the library."],
+  [["es", "busy"], "BUSY: Wait for this clip to finish rendering"],
+])("%j is refused before anything is written", async (ids, sentence) => {
+  await expect(service.merge(ids)).rejects.toThrow(sentence);
+  expect(events).toEqual([]);
+  expect(service.running).toBe(false);
+});
+
+test("a camera fills its part from where it ran, black elsewhere", () => {
+  const probe = (durationSeconds: number) => ({ durationSeconds }) as Awaited<ReturnType<typeof media.probe>>;
+  const piece = (durationSeconds: number, offsetSeconds: number, length: number) =>
+    cameraPieces({ durationSeconds, camera: { path: "", offsetSeconds, probe: probe(length) } });
+  expect(piece(10, 2, 20)).toEqual({ lead: 2, bodyStart: 0, body: 8, tail: 0 });
+  expect(piece(6, -3, 5)).toEqual({ lead: 0, bodyStart: 3, body: 2, tail: 4 });
+  expect(piece(6, 7, 5)).toEqual({ lead: 6, bodyStart: 0, body: 0, tail: 0 });
+});

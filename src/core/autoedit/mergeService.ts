@@ -1,0 +1,288 @@
+import { randomUUID } from "node:crypto";
+import { mkdir, rm, stat } from "node:fs/promises";
+import { join } from "node:path";
+import type { DesktopEvent } from "#contract/desktopApi.ts";
+import { describeError } from "#core/common/index.ts";
+import type { ClipStore, ClipVault } from "#core/library/index.ts";
+import type { ClipRecord } from "#model/clip.ts";
+import { MERGE_MAX_PARTS, MERGE_MIN_PARTS, mergeEligibility } from "#model/mergeRules.ts";
+import { type MergePlanInput, placeholderMergedClip, planMergedClip } from "./mergedClip.ts";
+import { MergeFailure } from "./mergeFailure.ts";
+import {
+  type ClipMergeMedia,
+  type MergeCameraPart,
+  type MergeSourceProbe,
+  stagingPathFor,
+} from "./mergeMedia.ts";
+
+/** Joins clips of the library into a new one: refused at once or carried out in the background. */
+
+export interface ClipMergeServiceOptions {
+  store: Pick<ClipStore, "getClip" | "upsertClip">;
+  clipVault: Pick<ClipVault, "directoryFor" | "writeSidecar">;
+  media: Pick<ClipMergeMedia, "probe" | "join" | "mergeCameras">;
+  /** Answers the clip with a playable single-file recording at `rawPath`. */
+  ensurePreview: (clip: ClipRecord) => Promise<ClipRecord>;
+  thumbnail: (clip: ClipRecord) => Promise<string | undefined>;
+  sendEvent: (event: DesktopEvent) => void;
+  /** Fails with a sentence when the signed-in user may not use the clip. */
+  assertOwner?: (clip: ClipRecord) => void;
+  now?: () => Date;
+}
+
+interface MergeSource {
+  clip: ClipRecord;
+  probe: MergeSourceProbe;
+}
+
+/** Share of the merge bar reached after each stage. */
+const PREPARED = 0.3;
+const JOINED = 0.8;
+const CAMERA_MERGED = 0.95;
+
+const PREVIEW_FILE = "preview.mp4";
+const CAMERA_FILE = join("camera", "merged-camera.mp4");
+
+export class ClipMergeService {
+  private busy = false;
+  private background: Promise<void> = Promise.resolve();
+
+  constructor(private readonly options: ClipMergeServiceOptions) {}
+
+  get running(): boolean {
+    return this.busy;
+  }
+
+  /** Completes when the latest merge has ended, however it did. */
+  settled(): Promise<void> {
+    return this.background;
+  }
+
+  /** Answers as soon as the new clip's card stands in the library. */
+  async merge(clipIds: readonly string[]): Promise<{ clipId: string }> {
+    if (this.busy)
+      throw new MergeFailure(
+        "Another merge is still running. Wait for it to finish before starting the next one.",
+        "validate",
+      );
+    this.busy = true;
+    try {
+      const { store, clipVault, sendEvent } = this.options;
+      const clips = this.partsFor(clipIds);
+      const id = randomUUID();
+      const directory = clipVault.directoryFor(id);
+      await attempt(
+        mkdir(directory, { recursive: true }),
+        "prepare",
+        "Velmora could not make a folder for the merged clip",
+      );
+      const card = placeholderMergedClip({ id, directory, parts: clips, now: this.now() });
+      await store.upsertClip(card);
+      sendEvent({ type: "clip-created", payload: card });
+      const report = this.reporter(id);
+      report(0);
+      this.background = this.run(id, directory, clips, report)
+        .catch((error: unknown) => this.failed(id, directory, error))
+        .finally(() => {
+          this.busy = false;
+        });
+      return { clipId: id };
+    } catch (error) {
+      this.busy = false;
+      throw error;
+    }
+  }
+
+  private now(): string {
+    return (this.options.now?.() ?? new Date()).toISOString();
+  }
+
+  private partsFor(clipIds: readonly string[]): ClipRecord[] {
+    const refuse = (sentence: string) => new MergeFailure(sentence, "validate");
+    if (clipIds.length < MERGE_MIN_PARTS) throw refuse("A merge needs at least two clips.");
+    if (clipIds.length > MERGE_MAX_PARTS) throw refuse(`A merge takes at most ${MERGE_MAX_PARTS} clips.`);
+    if (new Set(clipIds).size < clipIds.length) throw refuse("A clip can only be in a merge once.");
+    return clipIds.map((id) => {
+      const clip = this.options.store.getClip(id);
+      if (!clip) throw refuse("One of those clips is no longer in the library.");
+      try {
+        this.options.assertOwner?.(clip);
+      } catch (error) {
+        throw error instanceof MergeFailure ? error : refuse(describeError(error));
+      }
+      const eligibility = mergeEligibility(clip);
+      if (!eligibility.ok) throw refuse(`${clip.symbol}: ${eligibility.reason}`);
+      return clip;
+    });
+  }
+
+  private async run(
+    id: string,
+    directory: string,
+    clips: readonly ClipRecord[],
+    report: (ratio: number) => void,
+  ): Promise<void> {
+    const { media, store, clipVault, sendEvent } = this.options;
+    const within = (from: number, to: number) => (ratio: number) => report(from + (to - from) * ratio);
+    const warnings: string[] = [];
+    const sources: MergeSource[] = [];
+    const cameraParts: MergeCameraPart[] = [];
+    for (const clip of clips) {
+      const source = await this.prepare(clip);
+      sources.push(source);
+      cameraParts.push(await this.cameraPartOf(source, warnings));
+      report((sources.length / clips.length) * PREPARED);
+    }
+
+    const joinedPath = join(directory, PREVIEW_FILE);
+    const joinParts = sources.map(({ clip, probe }) => ({
+      path: clip.rawPath!,
+      probe,
+      ...(clip.region && { region: clip.region }),
+    }));
+    const joined = await media.join(joinParts, joinedPath, within(PREPARED, JOINED));
+    report(JOINED);
+    const camera = cameraParts.some((part) => part.camera)
+      ? await this.mergeCameras(
+          id,
+          cameraParts,
+          join(directory, CAMERA_FILE),
+          within(JOINED, CAMERA_MERGED),
+          warnings,
+        )
+      : undefined;
+    report(CAMERA_MERGED);
+
+    const planned = await this.plan({
+      id,
+      directory,
+      parts: sources,
+      joined: { ...joined, path: joinedPath, sourceBytes: await bytesOf(joinedPath) },
+      camera,
+      now: this.now(),
+      warnings,
+    });
+    const thumbnailPath = await this.options.thumbnail(planned).catch(() => undefined);
+    report(1);
+
+    const merged: ClipRecord = { ...planned, ...(thumbnailPath && { thumbnailPath }) };
+    if (!store.getClip(id)) return this.discard(directory);
+    await attempt(store.upsertClip(merged), "save", "The merged clip could not be saved");
+    if (!store.getClip(id)) return this.discard(directory);
+    await attempt(clipVault.writeSidecar(merged), "save", "The merged clip could not be saved");
+    sendEvent({ type: "render-progress-cleared", payload: { clipId: id } });
+    sendEvent({ type: "clip-updated", payload: merged });
+  }
+
+  /** The user deleted the card while its merge ran: nothing of it stays. */
+  private async discard(directory: string): Promise<void> {
+    await rm(directory, { recursive: true, force: true });
+  }
+
+  private async prepare(clip: ClipRecord): Promise<MergeSource> {
+    const { symbol } = clip;
+    const prepared = await attempt(this.options.ensurePreview(clip), "prepare", symbol);
+    if (!prepared.rawPath)
+      throw new MergeFailure(`${symbol}: Velmora could not find this clip's footage on disk.`, "prepare");
+    const probe = await attempt(this.options.media.probe(prepared.rawPath), "prepare", symbol);
+    return { clip: prepared, probe };
+  }
+
+  private async cameraPartOf({ clip, probe }: MergeSource, warnings: string[]): Promise<MergeCameraPart> {
+    const { durationSeconds } = probe;
+    const { webcamPath: path, webcamOffsetSeconds: offsetSeconds = 0 } = clip;
+    if (!path || !(await isFilled(path))) return { durationSeconds };
+    try {
+      return {
+        durationSeconds,
+        camera: { path, offsetSeconds, probe: await this.options.media.probe(path) },
+      };
+    } catch (error) {
+      warnings.push(`${clip.symbol}: its camera recording could not be read (${describeError(error)})`);
+      return { durationSeconds };
+    }
+  }
+
+  /** A camera that cannot be joined costs the merge its camera, nothing else. */
+  private async mergeCameras(
+    clipId: string,
+    parts: readonly MergeCameraPart[],
+    path: string,
+    onProgress: (ratio: number) => void,
+    warnings: string[],
+  ): Promise<MergePlanInput["camera"]> {
+    try {
+      return { path, ...(await this.options.media.mergeCameras(parts, path, onProgress)) };
+    } catch (error) {
+      const message = describeError(error);
+      warnings.push(message);
+      await rm(path, { force: true }).catch(() => {});
+      const title = "Merged without the camera track";
+      this.options.sendEvent({ type: "notice", payload: { level: "warning", title, message, clipId } });
+      return undefined;
+    }
+  }
+
+  private async plan(input: MergePlanInput): Promise<ClipRecord> {
+    try {
+      return planMergedClip(input);
+    } catch (error) {
+      throw error instanceof MergeFailure ? error : new MergeFailure(describeError(error), "plan", error);
+    }
+  }
+
+  private async failed(id: string, directory: string, error: unknown): Promise<void> {
+    const { store, sendEvent } = this.options;
+    const message =
+      error instanceof MergeFailure ? error.message : `The merge failed: ${describeError(error)}`;
+    console.error(`[merge] ${id} failed: ${message}`, error);
+    try {
+      for (const file of [PREVIEW_FILE, CAMERA_FILE].map((name) => join(directory, name)))
+        for (const path of [file, stagingPathFor(file)]) await rm(path, { force: true }).catch(() => {});
+      const card = store.getClip(id);
+      if (card) {
+        const { rawPath, webcamPath, webcamOffsetSeconds, webcamHasAudio, ...facts } = card;
+        const failed: ClipRecord = { ...facts, status: "failed", failureReason: message };
+        await store.upsertClip(failed);
+        sendEvent({ type: "render-progress-cleared", payload: { clipId: id } });
+        sendEvent({ type: "clip-updated", payload: failed });
+      }
+      sendEvent({ type: "notice", payload: { level: "error", title: "Merge failed", message, clipId: id } });
+    } catch (secondError) {
+      console.error(`[merge] ${id} could not be marked as failed:`, secondError);
+    }
+  }
+
+  /** The merge bar never moves back. */
+  private reporter(clipId: string): (ratio: number) => void {
+    let furthest = -1;
+    return (value) => {
+      const ratio = Number.isFinite(value) ? Math.min(1, Math.max(0, value)) : 0;
+      if (ratio <= furthest) return;
+      furthest = ratio;
+      this.options.sendEvent({ type: "render-progress", payload: { clipId, ratio, stage: "merging" } });
+    };
+  }
+}
+
+/** Waits for the work; a failure that has no sentence of its own gets this one before it. */
+async function attempt<T>(work: Promise<T>, stage: MergeFailure["stage"], failed: string): Promise<T> {
+  try {
+    return await work;
+  } catch (error) {
+    throw error instanceof MergeFailure
+      ? error
+      : new MergeFailure(`${failed}: ${describeError(error)}`, stage, error);
+  }
+}
+
+const isFilled = async (path: string): Promise<boolean> => {
+  const file = await stat(path).catch(() => undefined);
+  return Boolean(file?.isFile() && file.size > 0);
+};
+
+async function bytesOf(path: string): Promise<number> {
+  const file = await stat(path).catch(() => undefined);
+  if (!file?.isFile()) throw new MergeFailure("The joined recording is not on disk.", "join");
+  return file.size;
+}

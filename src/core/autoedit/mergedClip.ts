@@ -1,0 +1,342 @@
+import type {
+  ClipMarker,
+  ClipRecord,
+  ClipUserEdit,
+  MergePart,
+  StoredElement,
+  TextOverlay,
+} from "#model/clip.ts";
+import { type EditMode, type EditPlan, type EditSegment, validateEditSegments } from "#model/editSegments.ts";
+import type { Rect } from "#model/geometry.ts";
+import { mergePartsOf, partCountOf } from "#model/mergeRules.ts";
+import { isTextVariable, resolveVariable, TIME_VARYING_TEXT_VARIABLES } from "#model/textVariables.ts";
+import { roundSeconds } from "#model/timeMapping.ts";
+import { MergeFailure } from "./mergeFailure.ts";
+
+/** The library record of a merged clip: everything its source clips knew, laid out on the joined recording. */
+
+export interface MergePlanInput {
+  id: string;
+  directory: string;
+  /** In merge order, each with the measured length of its single-file recording. */
+  parts: { clip: ClipRecord; probe: { durationSeconds: number } }[];
+  joined: {
+    path: string;
+    probe: { durationSeconds: number; width: number; height: number };
+    join: "copy" | "normalized";
+    sourceBytes: number;
+  };
+  camera?: { path: string; hasAudio: boolean };
+  now: string;
+  warnings: string[];
+}
+
+/** The stretch of the merged timeline that one selected clip occupies. */
+interface Unit {
+  clip: ClipRecord;
+  part: MergePart;
+  start: number;
+  duration: number;
+}
+
+type Placed = { start: number; end: number };
+
+/** Anything this short or shorter is dropped. */
+const EPSILON = 1e-6;
+const REGION_EPSILON = 0.001;
+const MAX_AUTOMATIC_SPEED = 12;
+const NEEDS_PARTS = "A merge needs at least two clips";
+
+const shortfallTolerance = (totalSeconds: number) => Math.max(0.5, totalSeconds * 0.01);
+const usableLength = (seconds: number) => (Number.isFinite(seconds) ? Math.max(0, seconds) : 0);
+const sum = (values: readonly number[]) => values.reduce((total, value) => total + value, 0);
+const copyOf = <T>(value: T): T => structuredClone(value);
+
+export function planMergedClip(input: MergePlanInput): ClipRecord {
+  const { joined, camera, now } = input;
+  const clips = input.parts.map(({ clip }) => clip);
+  const joinedDuration = roundSeconds(joined.probe.durationSeconds);
+  const parts = measuredParts(input.parts, joinedDuration);
+  const units = unitsOf(clips, parts);
+  const warnings = [...new Set([...input.warnings, ...speedWarnings(units)])];
+
+  const first = clips[0]!;
+  const region = joined.join === "copy" ? commonRegion(clips) : undefined;
+  const { width, height } = joined.probe;
+  const pnlTimeline = units.flatMap((unit) => samplesOf(unit, unit.clip.pnlTimeline));
+  const levelTimeline = units.flatMap((unit) => samplesOf(unit, unit.clip.levelTimeline));
+  const automatic = (clip: ClipRecord) => clip.autoEdit;
+  const edited = (clip: ClipRecord) => clip.userEdit ?? clip.autoEdit;
+  const selectedLayoutId = first.userEdit?.selectedLayoutId ?? first.layoutId;
+  return {
+    id: input.id,
+    ...mergeScalars(parts, clips),
+    durationSeconds: joinedDuration,
+    segments: [],
+    ...(pnlTimeline.length > 0 && { pnlTimeline }),
+    ...(levelTimeline.length > 0 && { levelTimeline }),
+    ...(camera && { webcamPath: camera.path, webcamOffsetSeconds: 0, webcamHasAudio: camera.hasAudio }),
+    ...(region && { region }),
+    ...(width > 0 && height > 0 && { recordedSize: { width, height } }),
+    ...(first.layoutId && { layoutId: first.layoutId }),
+    vault: {
+      directory: input.directory,
+      adoptedAt: now,
+      fileCount: camera ? 2 : 1,
+      sourceBytes: joined.sourceBytes,
+      cameraCopied: Boolean(camera),
+    },
+    merge: { mergedAt: now, parts, join: joined.join, ...(warnings.length > 0 && { warnings }) },
+    rawPath: joined.path,
+    template: first.template,
+    markers: units.flatMap(markersOf),
+    autoEdit: concatenatePlans(units, automatic, joinedDuration, "automatic"),
+    userEdit: {
+      ...concatenatePlans(units, edited, joinedDuration, "user"),
+      ...(selectedLayoutId && { selectedLayoutId }),
+      ...carryEdits(units),
+      ...(first.userEdit?.aspect && { aspect: first.userEdit.aspect }),
+      updatedAt: now,
+    },
+    status: "raw",
+  };
+}
+
+/** The card that stands in the library while the merge runs. */
+export function placeholderMergedClip(input: {
+  id: string;
+  directory: string;
+  parts: ClipRecord[];
+  now: string;
+}): ClipRecord {
+  const { id, directory, parts: clips, now } = input;
+  const parts = laidEndToEnd(
+    clips.flatMap(mergePartsOf).map((part) => ({ part, duration: usableLength(part.durationSeconds) })),
+  );
+  const scalars = mergeScalars(parts, clips);
+  const first = clips[0]!;
+  return {
+    id,
+    ...scalars,
+    durationSeconds: roundSeconds(sum(parts.map((part) => part.durationSeconds))),
+    segments: [],
+    ...(first.layoutId && { layoutId: first.layoutId }),
+    vault: { directory, adoptedAt: now, fileCount: 0, sourceBytes: 0, cameraCopied: false },
+    merge: { mergedAt: now, parts, join: "copy" },
+    template: first.template,
+    markers: [],
+    status: "rendering",
+  };
+}
+
+function laidEndToEnd(lengths: { part: MergePart; duration: number }[]): MergePart[] {
+  let offset = 0;
+  return lengths.map(({ part, duration }) => {
+    const placed = { ...part, offsetSeconds: roundSeconds(offset), durationSeconds: roundSeconds(duration) };
+    offset = placed.offsetSeconds + placed.durationSeconds;
+    return placed;
+  });
+}
+
+/** Shares each recording's measured length among the parts it carries, and holds the joined one to the sum. */
+export function measuredParts(sources: MergePlanInput["parts"], joinedDuration: number): MergePart[] {
+  if (sources.length === 0) throw new MergeFailure(NEEDS_PARTS, "validate");
+  const parts = laidEndToEnd(
+    sources.flatMap(({ clip, probe }) => {
+      const carried = mergePartsOf(clip);
+      const measured = usableLength(probe.durationSeconds);
+      const claimed = sum(carried.map((part) => usableLength(part.durationSeconds)));
+      return carried.map((part) => ({
+        part,
+        duration:
+          claimed > 0 ? (usableLength(part.durationSeconds) * measured) / claimed : measured / carried.length,
+      }));
+    }),
+  );
+  const last = parts.at(-1)!;
+  const total = last.offsetSeconds + last.durationSeconds;
+  const joined = usableLength(joinedDuration);
+  if (joined < total - shortfallTolerance(total))
+    throw new MergeFailure(
+      `The joined recording is ${joined.toFixed(2)} s long but the clips add up to ${total.toFixed(2)} s, so footage is missing from it`,
+      "join",
+    );
+  if (total > joined) last.durationSeconds = roundSeconds(Math.max(0, joined - last.offsetSeconds));
+  return parts;
+}
+
+function unitsOf(clips: readonly ClipRecord[], parts: readonly MergePart[]): Unit[] {
+  let next = 0;
+  return clips.map((clip) => {
+    const own = parts.slice(next, next + partCountOf(clip));
+    next += own.length;
+    const duration = roundSeconds(sum(own.map((part) => part.durationSeconds)));
+    return { clip, part: own[0]!, start: own[0]!.offsetSeconds, duration };
+  });
+}
+
+const speedWarnings = (units: readonly Unit[]): string[] =>
+  units
+    .filter(({ clip }) => clip.autoEdit?.segments.some(({ speed }) => speed > MAX_AUTOMATIC_SPEED))
+    .map(({ part }) => `${part.symbol}: automatic plan speed capped at ${MAX_AUTOMATIC_SPEED}x`);
+
+/** A stretch of a unit on the merged timeline, held inside the unit; nothing when too little is left of it. */
+function place({ start, duration }: Unit, from: number, to: number): Placed | undefined {
+  const onTimeline = (seconds: number) =>
+    roundSeconds(start + Math.min(duration, Math.max(0, roundSeconds(seconds))));
+  const placed = { start: onTimeline(from), end: onTimeline(to) };
+  return placed.end - placed.start > EPSILON ? placed : undefined;
+}
+
+export function concatenatePlans(
+  units: readonly Unit[],
+  planOf: (clip: ClipRecord) => Pick<EditPlan, "segments"> | undefined,
+  joinedDuration: number,
+  mode: EditMode,
+): EditPlan {
+  const segments: EditSegment[] = units.flatMap((unit) => {
+    const plan = planOf(unit.clip)?.segments ?? [];
+    const whole: EditSegment = { start: 0, end: unit.duration, speed: 1, kind: "context" };
+    return (plan.length > 0 ? plan : [whole]).flatMap(({ start, end, speed, kind }) => {
+      const placed = place(unit, start, end);
+      const capped = mode === "automatic" ? Math.min(speed, MAX_AUTOMATIC_SPEED) : speed;
+      return placed ? [{ ...placed, speed: capped, kind }] : [];
+    });
+  });
+  validateEditSegments(segments, joinedDuration, mode);
+  return {
+    sourceDurationSeconds: joinedDuration,
+    estimatedDurationSeconds: roundSeconds(
+      sum(segments.map(({ start, end, speed }) => (end - start) / speed)),
+    ),
+    segments,
+  };
+}
+
+/** Texts and regions that the user placed on the source clips; cameras are joined into a track of their own. */
+export function carryEdits(units: readonly Unit[]): Pick<ClipUserEdit, "tracks" | "elements" | "overlays"> {
+  const tracks: NonNullable<ClipUserEdit["tracks"]> = [];
+  const elements: StoredElement[] = [];
+  for (const [index, unit] of units.entries()) {
+    const prefix = `p${index}-`;
+    for (const track of unit.clip.userEdit?.tracks ?? [])
+      if (track.kind === "element") tracks.push({ ...track, id: prefix + track.id });
+    for (const element of unit.clip.userEdit?.elements ?? []) {
+      const placed = place(unit, element.startSeconds, element.endSeconds);
+      if (element.kind === "webcam" || !placed) continue;
+      elements.push({
+        ...copyOf(element),
+        id: prefix + element.id,
+        trackId: prefix + element.trackId,
+        startSeconds: placed.start,
+        endSeconds: placed.end,
+        ...(element.kind === "text" && { content: bakeStaticVariables(element.content, unit.part) }),
+      });
+    }
+  }
+  const overlays = elements.flatMap((element) => (element.kind === "text" ? [overlayOf(element)] : []));
+  overlays.sort((a, b) => a.startSeconds - b.startSeconds || a.endSeconds - b.endSeconds);
+  return { overlays, tracks, elements };
+}
+
+/** Writes a trade's own facts into its texts; what changes over time is resolved later, on the merged clip. */
+export function bakeStaticVariables(content: string, part: MergePart): string {
+  return content.replace(/\{([A-Za-z]+)\}/g, (match, name: string) => {
+    const variable = name.toLowerCase();
+    const isStatic = isTextVariable(variable) && !TIME_VARYING_TEXT_VARIABLES.has(variable);
+    return isStatic ? resolveVariable(variable, part, 0) : match;
+  });
+}
+
+function overlayOf(element: Extract<StoredElement, { kind: "text" }>): TextOverlay {
+  const { id, content, startSeconds, endSeconds, position, style } = element;
+  return {
+    id,
+    text: content,
+    startSeconds,
+    endSeconds,
+    position: yToPosition(position.y),
+    ...position,
+    ...style,
+  };
+}
+
+function yToPosition(y: number): TextOverlay["position"] {
+  if (y <= 0.34) return "top";
+  return y < 0.66 ? "center" : "bottom";
+}
+
+const isInside = ({ duration }: Unit, seconds: number) => seconds >= 0 && seconds < duration;
+
+const markersOf = (unit: Unit, index: number): ClipMarker[] =>
+  unit.clip.markers
+    .filter(({ offsetSeconds }) => isInside(unit, offsetSeconds))
+    .map((marker) => ({
+      ...marker,
+      id: `p${index}-${marker.id}`,
+      offsetSeconds: roundSeconds(marker.offsetSeconds + unit.start),
+    }));
+
+const samplesOf = <T extends { atSeconds: number }>(unit: Unit, samples: readonly T[] = []): T[] =>
+  samples
+    .filter(({ atSeconds }) => isInside(unit, atSeconds))
+    .map((sample) => ({ ...copyOf(sample), atSeconds: roundSeconds(sample.atSeconds + unit.start) }));
+
+/** The first trade names the clip; times and money span all of them. */
+function mergeScalars(parts: readonly MergePart[], clips: readonly ClipRecord[]) {
+  const first = parts[0];
+  const last = parts.at(-1);
+  if (!first || !last) throw new MergeFailure(NEEDS_PARTS, "validate");
+  const { symbol, side, quantity, takeProfit, stopLoss, levels, detectedEntryPrice } = first;
+  const { detectedExitPrice } = last;
+  return {
+    symbol,
+    side,
+    quantity,
+    ...(takeProfit && { takeProfit: copyOf(takeProfit) }),
+    ...(stopLoss && { stopLoss: copyOf(stopLoss) }),
+    ...(levels && { levels: copyOf(levels) }),
+    ...(detectedEntryPrice !== undefined && { detectedEntryPrice }),
+    ...(detectedExitPrice !== undefined && { detectedExitPrice }),
+    ...summedPnl(parts),
+    openedAt: pickIso(
+      parts.map((part) => part.openedAt),
+      (time, best) => time < best,
+    ),
+    closedAt: pickIso(
+      parts.map((part) => part.closedAt),
+      (time, best) => time > best,
+    ),
+    hasGaps: clips.some((clip) => clip.hasGaps),
+  };
+}
+
+/** Money of one unit adds up; anything else has no common result. */
+function summedPnl(parts: readonly MergePart[]): Pick<ClipRecord, "pnl" | "pnlUnit"> {
+  const { pnlUnit } = parts[0]!;
+  const amounts = parts.map((part) => (part.pnlUnit === pnlUnit ? part.pnl : undefined));
+  if (!pnlUnit || !amounts.every((pnl): pnl is number => Number.isFinite(pnl))) return {};
+  return { pnl: roundSeconds(sum(amounts)), pnlUnit };
+}
+
+function pickIso(times: readonly string[], isBetter: (time: number, best: number) => boolean): string {
+  let best = times[0] ?? "";
+  for (const time of times) {
+    const [parsed, standing] = [Date.parse(time), Date.parse(best)];
+    if (!Number.isNaN(parsed) && (Number.isNaN(standing) || isBetter(parsed, standing))) best = time;
+  }
+  return best;
+}
+
+/** Same crop, or both none. */
+export function regionsMatch(a: Rect | undefined, b: Rect | undefined): boolean {
+  if (!a || !b) return a === b;
+  return (["x", "y", "width", "height"] as const).every(
+    (side) => Math.abs(a[side] - b[side]) <= REGION_EPSILON,
+  );
+}
+
+function commonRegion(clips: readonly ClipRecord[]): Rect | undefined {
+  const region = clips[0]!.region;
+  return region && clips.every((clip) => regionsMatch(clip.region, region)) ? { ...region } : undefined;
+}

@@ -1,0 +1,149 @@
+import { expect, test } from "vitest";
+import type { AutoEditOptions } from "#contract/desktopApi.ts";
+import type { ClipMarker } from "#model/clip.ts";
+import { buildMediaTimeline } from "#model/mediaTimeline.ts";
+import type { MarketBar } from "./barsCache.ts";
+import { type AutoEditInput, clock, mergeCuts, planAutoEdit, withGapCuts } from "./planner.ts";
+
+const options: AutoEditOptions = {
+  targetSeconds: 10,
+  slowNearLevels: true,
+  keepEventsRealTime: true,
+  maxSpeed: 16,
+};
+const marker = (type: ClipMarker["type"], offsetSeconds: number): ClipMarker => ({
+  id: `${type}-${offsetSeconds}`,
+  type,
+  offsetSeconds,
+  label: "",
+});
+const clip = (seconds: number, changes: Partial<AutoEditInput> = {}): AutoEditInput => ({
+  sourceDurationSeconds: seconds,
+  timeline: buildMediaTimeline(seconds > 0 ? [{ startedAt: 1000, endedAt: 1000 + seconds }] : []),
+  trade: {},
+  markers: [marker("entry", 10), marker("exit", 50)],
+  options,
+  ...changes,
+});
+const barsOf = (closes: number[]): MarketBar[] =>
+  closes.map((c, i) => ({ t: (1000 + i) * 1000, o: c, h: c, l: c, c }));
+
+test("a trade without price data: both events in real time, the rest fast enough to fit", () => {
+  const { plan, summary, source, notes } = planAutoEdit(clip(60));
+  expect(plan.segments.map(({ speed }) => speed)).toEqual([14.5, 1, 14.5, 1, 14.5]);
+  expect(plan.segments.map(({ kind }) => kind)).toEqual(["context", "entry", "context", "exit", "context"]);
+  expect(plan.estimatedDurationSeconds).toBeCloseTo(9.724, 3);
+  expect({ summary, source, notes }).toEqual({
+    summary: "Auto Edit · 1:00 → 0:10 · 5 segments",
+    source: "timing",
+    notes: [],
+  });
+});
+
+test("price that never moves is cut, price near the target plays at half speed", () => {
+  const closes = Array.from({ length: 100 }, (_, i) => (i < 60 ? 100 : 100 + (i - 60) * 0.25));
+  const { plan, source, summary, notes } = planAutoEdit(
+    clip(100, {
+      bars: barsOf(closes),
+      trade: { entryPrice: 100, takeProfitPrice: 105 },
+      markers: [marker("entry", 30), marker("exit", 99)],
+      options: { ...options, targetSeconds: 60 },
+    }),
+  );
+  expect(source).toBe("bars");
+  expect(notes.filter(({ kind }) => kind === "cut").length).toBeGreaterThan(0);
+  expect(plan.segments.some(({ kind, speed }) => kind === "near-target" && speed === 0.5)).toBe(true);
+  expect(summary).toContain("slowed near target at 1:");
+});
+
+test("an empty clip has an empty plan", () => {
+  expect(planAutoEdit(clip(0))).toEqual({
+    plan: { sourceDurationSeconds: 0, estimatedDurationSeconds: 0, segments: [] },
+    source: "timing",
+    summary: "Auto Edit · 0:00 → 0:00 · 0 segments",
+    notes: [],
+  });
+});
+
+test("segments split at holes of the recording, and no piece flashes by", () => {
+  const fast = { start: 0, end: 30, speed: 16, kind: "context" } as const;
+  const spans = (gaps: number[], segment = { ...fast }) =>
+    withGapCuts([segment], gaps, 30).map(({ start, end, speed }) => [start, end, speed]);
+  expect(spans([10])).toEqual([
+    [0, 10, 16],
+    [10, 30, 16],
+  ]);
+  expect(spans([1, 29])).toEqual([[0, 30, 16]]);
+  expect(spans([1.5], { ...fast, speed: 8 })[0]).toEqual([0, 1.5, 3.5]);
+});
+
+test("touching cuts are told as one", () => {
+  const cuts = (second: number) =>
+    mergeCuts([
+      { atSeconds: second, sourceSeconds: 3 },
+      { atSeconds: 10, sourceSeconds: 5 },
+    ]);
+  expect(cuts(15)).toEqual([{ atSeconds: 10, sourceSeconds: 8 }]);
+  expect(cuts(15.5)).toHaveLength(2);
+  expect([59.5, -1, 3725].map(clock)).toEqual(["1:00", "0:00", "62:05"]);
+});
+
+/** A small seeded generator, so that a failure can be repeated. */
+function randomFrom(seed: number): () => number {
+  let state = seed;
+  return () => {
+    state = (Math.imul(state, 1664525) + 1013904223) >>> 0;
+    return state / 2 ** 32;
+  };
+}
+
+test("1,000 random clips: every plan is in order, inside the clip, on the speed grid and shows the trade", () => {
+  const random = randomFrom(7);
+  const between = (low: number, high: number) => low + random() * (high - low);
+  for (let round = 0; round < 1000; round++) {
+    const seconds = between(5, 900);
+    const entry = between(0, seconds * 0.6);
+    const exit = between(entry, seconds);
+    let price = 100;
+    const closes = Array.from({ length: Math.ceil(seconds) }, () => {
+      price += random() < 0.3 ? 0 : between(-0.5, 0.5);
+      return price;
+    });
+    const maxSpeed = ([16, 32, 50, 100] as const)[Math.floor(random() * 4)]!;
+    const hole = between(1, seconds - 1);
+    const input = clip(seconds, {
+      timeline: buildMediaTimeline([
+        { startedAt: 1000, endedAt: 1000 + hole },
+        { startedAt: 1030 + hole, endedAt: 1030 + seconds },
+      ]),
+      markers: [marker("entry", entry), marker("add", between(entry, exit)), marker("exit", exit)],
+      ...(random() < 0.7 && { bars: barsOf(closes) }),
+      trade: { entryPrice: closes[0], takeProfitPrice: closes[0]! + 3, stopLossPrice: closes[0]! - 3 },
+      options: {
+        targetSeconds: Math.round(between(10, 600)),
+        slowNearLevels: random() < 0.5,
+        keepEventsRealTime: random() < 0.5,
+        maxSpeed,
+      },
+    });
+    const result = planAutoEdit(input);
+    const { segments, estimatedDurationSeconds } = result.plan;
+
+    let end = 0;
+    for (const segment of segments) {
+      expect(segment.start).toBeGreaterThanOrEqual(end);
+      expect(segment.end).toBeGreaterThan(segment.start);
+      expect((segment.speed * 2) % 1).toBe(0);
+      expect(segment.speed).toBeGreaterThanOrEqual(0.5);
+      expect(segment.speed).toBeLessThanOrEqual(maxSpeed);
+      end = segment.end;
+    }
+    expect(end).toBeLessThanOrEqual(seconds);
+    if (result.overBudgetSeconds === undefined)
+      expect(estimatedDurationSeconds).toBeLessThanOrEqual(input.options.targetSeconds);
+    if (result.overBudgetSeconds === undefined)
+      for (const at of [entry, exit])
+        expect(segments.some((segment) => segment.start <= at && at <= segment.end + 1e-6)).toBe(true);
+    expect(planAutoEdit(input)).toEqual(result);
+  }
+});

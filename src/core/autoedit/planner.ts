@@ -1,0 +1,284 @@
+import type { AutoEditNote, AutoEditOptions, AutoEditResult } from "#contract/desktopApi.ts";
+import type { ClipEditSegmentKind, EditSegment } from "#model/editSegments.ts";
+import type { MediaTimeline } from "#model/mediaTimeline.ts";
+import { roundSeconds } from "#model/timeMapping.ts";
+import { type AutoEditSignal, buildSignal, gridLength, type SignalInput } from "./signal.ts";
+import {
+  MIN_SEGMENT_OUTPUT_SECONDS,
+  onGrid,
+  type PlanCut,
+  type PlanRun,
+  runSourceSeconds,
+  runSpeed,
+  type SolvedSpeeds,
+  solveWithCuts,
+  type Tier,
+} from "./solver.ts";
+
+/** Cuts a clip down to a chosen length around what happened in the trade. Same input, same plan. */
+
+export interface AutoEditInput extends Omit<SignalInput, "timeline"> {
+  timeline: MediaTimeline;
+  options: AutoEditOptions;
+}
+
+const HOT_INTEREST = 0.75;
+const WARM_INTEREST = 0.35;
+const MIN_SEGMENT_SOURCE_SECONDS = 1.5;
+const SLOW_WINDOW_CELLS = 3;
+const EPSILON = 1e-9;
+
+const TIER_RANK: Record<Tier, number> = { event: 0, hot: 1, warm: 2, cool: 3, quiet: 4 };
+/** Which kind names a segment made of two runs. */
+const KIND_RANK: Record<ClipEditSegmentKind, number> = {
+  gap: 6,
+  entry: 5,
+  exit: 5,
+  reversal: 5,
+  add: 4,
+  partial: 4,
+  setup: 4,
+  "near-target": 3,
+  "near-stop": 3,
+  quiet: 2,
+  context: 1,
+};
+
+export function planAutoEdit(input: AutoEditInput): AutoEditResult {
+  const { options, timeline } = input;
+  const duration = Number.isFinite(input.sourceDurationSeconds)
+    ? Math.max(0, input.sourceDurationSeconds)
+    : 0;
+  const cells = gridLength(duration);
+  const signal = buildSignal({ ...input, sourceDurationSeconds: duration });
+
+  const slow = options.slowNearLevels ? slowWindows(signal, cells) : new Uint8Array(cells);
+  const runs = mergeStubs(buildRuns(signal, slow, cells, options.keepEventsRealTime), duration);
+  const gaps = innerGaps(timeline, duration);
+  const reserve = gaps.length * MIN_SEGMENT_OUTPUT_SECONDS;
+  const outcome = solveWithCuts(runs, duration, options.targetSeconds, options.maxSpeed, signal, reserve);
+
+  const segments = withGapCuts(assemble(outcome.runs, outcome.solved, duration), gaps, duration);
+  const estimated = segments.reduce(
+    (sum, { start, end, speed }) => sum + Math.max(0, end - start) / speed,
+    0,
+  );
+  const cuts = mergeCuts(outcome.cuts);
+  const strained = cells > 0 && (outcome.squeezed || !outcome.fits);
+  return {
+    plan: {
+      sourceDurationSeconds: roundSeconds(duration),
+      estimatedDurationSeconds: roundSeconds(estimated),
+      segments,
+    },
+    source: signal.source,
+    summary: buildSummary(duration, estimated, segments, cuts, signal, options.slowNearLevels),
+    notes: cells === 0 ? [] : buildNotes(cuts, strained, options.targetSeconds, segments, signal),
+    ...(strained && {
+      overBudgetSeconds: roundSeconds(Math.max(0, outcome.neededSeconds - options.targetSeconds)),
+    }),
+  };
+}
+
+/** Up to three cells around the moment price came closest to each level. */
+function slowWindows(signal: AutoEditSignal, cells: number): Uint8Array {
+  const slow = new Uint8Array(cells);
+  const mark = (peak: number | undefined, near: Uint8Array) => {
+    if (peak === undefined) return;
+    let from = peak;
+    let to = peak;
+    while (from > 0 && near[from - 1]) from--;
+    while (to < cells - 1 && near[to + 1]) to++;
+    const reach = SLOW_WINDOW_CELLS - 1;
+    const end = Math.min(to, Math.max(from, peak - 1) + reach);
+    slow.fill(1, Math.max(from, end - reach), end + 1);
+  };
+  mark(signal.closestTargetSecond, signal.nearTarget);
+  mark(signal.closestStopSecond, signal.nearStop);
+  return slow;
+}
+
+function buildRuns(
+  signal: AutoEditSignal,
+  slow: Uint8Array,
+  cells: number,
+  eventsInRealTime: boolean,
+): PlanRun[] {
+  const runs: PlanRun[] = [];
+  for (let i = 0; i < cells; i++) {
+    const isEvent = signal.event[i] === 1;
+    const tier = isEvent && eventsInRealTime ? "event" : tierOf(signal, i);
+    const kind = isEvent ? (signal.eventKind[i] ?? "context") : kindOf(signal, i);
+    const next: PlanRun = { from: i, to: i, tier, kind, slow: !isEvent && slow[i] === 1 };
+    const last = runs.at(-1);
+    if (last && isAlike(last, next)) last.to = i;
+    else runs.push(next);
+  }
+  return runs;
+}
+
+function tierOf(signal: AutoEditSignal, cell: number): Tier {
+  const interest = signal.interest[cell]!;
+  if (interest >= HOT_INTEREST) return "hot";
+  if (interest >= WARM_INTEREST) return "warm";
+  return signal.quiet[cell] ? "quiet" : "cool";
+}
+
+function kindOf(signal: AutoEditSignal, cell: number): ClipEditSegmentKind {
+  if (signal.nearTarget[cell]) return "near-target";
+  if (signal.nearStop[cell]) return "near-stop";
+  return signal.quiet[cell] ? "quiet" : "context";
+}
+
+const isAlike = (a: PlanRun, b: PlanRun) => a.tier === b.tier && a.kind === b.kind && a.slow === b.slow;
+
+/** Folds runs too short to follow into the neighbour that matters about as much. */
+export function mergeStubs(allRuns: readonly PlanRun[], duration: number): PlanRun[] {
+  const runs = allRuns.map((run) => ({ ...run }));
+  const isStub = (run: PlanRun) => runSourceSeconds(run, duration) < MIN_SEGMENT_SOURCE_SECONDS - EPSILON;
+  while (runs.length > 1) {
+    const at = runs.findIndex(isStub);
+    if (at < 0) break;
+    const stub = runs[at]!;
+    const previous = runs[at - 1];
+    const next = runs[at + 1];
+    const distance = (other: PlanRun | undefined) =>
+      other ? Math.abs(TIER_RANK[other.tier] - TIER_RANK[stub.tier]) : Number.POSITIVE_INFINITY;
+    if (previous && distance(previous) <= distance(next)) previous.to = stub.to;
+    else next!.from = stub.from;
+    runs.splice(at, 1);
+    const [left, right] = [runs[at - 1], runs[at]];
+    if (left && right && isAlike(left, right)) {
+      left.to = right.to;
+      runs.splice(at, 1);
+    }
+  }
+  return runs;
+}
+
+/** Media seconds, inside the source, at which a recording gap was joined over. */
+const innerGaps = ({ gaps }: MediaTimeline, duration: number): number[] =>
+  gaps
+    .map((gap) => gap.mediaOffsetSeconds)
+    .filter((at) => at > EPSILON && at < duration - EPSILON)
+    .sort((a, b) => a - b);
+
+function assemble(runs: readonly PlanRun[], speeds: SolvedSpeeds, duration: number): EditSegment[] {
+  const segments: EditSegment[] = [];
+  for (const run of runs) {
+    const start = run.from;
+    const end = Math.min(run.to + 1, duration);
+    if (end - start <= EPSILON) continue;
+    const speed = runSpeed(run, duration, speeds);
+    const last = segments.at(-1);
+    if (last?.speed === speed && start - last.end <= EPSILON) {
+      last.end = end;
+      if (KIND_RANK[run.kind] > KIND_RANK[last.kind]) last.kind = run.kind;
+    } else {
+      segments.push({ start, end, speed, kind: run.kind });
+    }
+  }
+  return segments.map((segment) => rounded(segment, duration));
+}
+
+const rounded = (segment: EditSegment, duration: number): EditSegment => ({
+  ...segment,
+  start: roundSeconds(segment.start),
+  end: Math.min(roundSeconds(segment.end), duration),
+});
+
+/** Splits segments where the recording has a hole, so that none plays over it; no piece flashes by. */
+export function withGapCuts(
+  segments: readonly EditSegment[],
+  gaps: readonly number[],
+  duration: number,
+): EditSegment[] {
+  if (gaps.length === 0) return [...segments];
+  const shortest = MIN_SEGMENT_SOURCE_SECONDS - EPSILON;
+  return segments.flatMap((segment) => {
+    const pieces: EditSegment[] = [];
+    let cursor = segment.start;
+    const emit = (end: number) => {
+      const speed = onGrid(segment.speed, (end - cursor) / MIN_SEGMENT_OUTPUT_SECONDS);
+      pieces.push(rounded({ ...segment, start: cursor, end, speed }, duration));
+      cursor = end;
+    };
+    for (const gap of gaps) if (gap - cursor >= shortest && segment.end - gap >= shortest) emit(gap);
+    emit(segment.end);
+    return pieces;
+  });
+}
+
+export function mergeCuts(cuts: readonly PlanCut[]): PlanCut[] {
+  const merged: PlanCut[] = [];
+  for (const cut of cuts.toSorted((a, b) => a.atSeconds - b.atSeconds)) {
+    const last = merged.at(-1);
+    if (last && cut.atSeconds <= last.atSeconds + last.sourceSeconds + EPSILON)
+      last.sourceSeconds = Math.max(last.sourceSeconds, cut.atSeconds + cut.sourceSeconds - last.atSeconds);
+    else merged.push({ ...cut });
+  }
+  return merged;
+}
+
+/** "0:07", "1:05", "62:05". */
+export function clock(seconds: number): string {
+  const whole = Math.max(0, Math.round(seconds));
+  return `${Math.floor(whole / 60)}:${String(whole % 60).padStart(2, "0")}`;
+}
+
+const isSlowed = (segments: readonly EditSegment[], kind: ClipEditSegmentKind) =>
+  segments.some((segment) => segment.kind === kind && segment.speed < 1);
+
+function buildSummary(
+  duration: number,
+  estimated: number,
+  segments: readonly EditSegment[],
+  cuts: readonly PlanCut[],
+  signal: AutoEditSignal,
+  slowNearLevels: boolean,
+): string {
+  const count = segments.filter(({ start, end }) => end > start).length;
+  const cutSeconds = cuts.reduce((sum, cut) => sum + cut.sourceSeconds, 0);
+  const pieces = [
+    "Auto Edit",
+    `${clock(duration)} → ${clock(estimated)}`,
+    `${count} ${count === 1 ? "segment" : "segments"}`,
+  ];
+  if (cutSeconds > EPSILON) pieces.push(`cut ${clock(cutSeconds)}`);
+  if (slowNearLevels) {
+    const { closestTargetSecond: target, closestStopSecond: stop } = signal;
+    if (target !== undefined && isSlowed(segments, "near-target"))
+      pieces.push(`slowed near target at ${clock(target)}`);
+    if (stop !== undefined && isSlowed(segments, "near-stop"))
+      pieces.push(`slowed near stop at ${clock(stop)}`);
+  }
+  return pieces.join(" · ");
+}
+
+function buildNotes(
+  cuts: readonly PlanCut[],
+  strained: boolean,
+  targetSeconds: number,
+  segments: readonly EditSegment[],
+  signal: AutoEditSignal,
+): AutoEditNote[] {
+  const notes: AutoEditNote[] = cuts.map(({ atSeconds, sourceSeconds }) => ({
+    kind: "cut",
+    atSeconds,
+    text: `Cut ${clock(sourceSeconds)} of quiet chart at ${clock(atSeconds)}`,
+  }));
+  if (strained)
+    notes.push({
+      kind: "over-budget",
+      atSeconds: 0,
+      text: `Only the entry and exit fit in ${clock(targetSeconds)}.`,
+    });
+  const closest = (kind: "near-target" | "near-stop", level: string, atSeconds: number | undefined) => {
+    if (atSeconds === undefined) return;
+    const slowed = isSlowed(segments, kind) ? ", so this part plays at half speed" : "";
+    notes.push({ kind, atSeconds, text: `Price came closest to your ${level} here${slowed}.` });
+  };
+  closest("near-target", "target", signal.closestTargetSecond);
+  closest("near-stop", "stop", signal.closestStopSecond);
+  return notes.sort((a, b) => a.atSeconds - b.atSeconds);
+}
