@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useId, useRef } from "react";
+import { type ReactNode, useEffect, useRef, useState } from "react";
 import "./tooltip.css";
 
 const SHOW_DELAY_MS = 450;
@@ -12,29 +12,28 @@ export interface TooltipProps {
 }
 
 export function Tooltip({ text, names = false, children }: TooltipProps) {
-  const id = useId();
   const wrapper = useRef<HTMLSpanElement>(null);
-  const tip = useRef<HTMLSpanElement>(null);
   const timer = useRef(0);
+  const [open, setOpen] = useState(false);
 
-  const target = () => wrapper.current?.firstElementChild as HTMLElement | null;
-  const show = () => {
-    const source = target();
-    if (source?.isConnected && text) tip.current?.showPopover({ source });
-  };
+  useEffect(() => {
+    const target = wrapper.current?.firstElementChild;
+    if (!names) target?.setAttribute("aria-description", text);
+  }, [names, text]);
+  useEffect(() => () => clearTimeout(timer.current), []);
+
   const showSoon = () => {
     clearTimeout(timer.current);
-    timer.current = window.setTimeout(show, SHOW_DELAY_MS);
+    timer.current = window.setTimeout(() => setOpen(true), SHOW_DELAY_MS);
   };
   const hide = () => {
     clearTimeout(timer.current);
-    if (tip.current?.matches(":popover-open")) tip.current.hidePopover();
+    setOpen(false);
   };
-
-  useEffect(() => {
-    if (!names) target()?.setAttribute("aria-describedby", id);
-    return () => clearTimeout(timer.current);
-  });
+  const showBesideTarget = (tip: HTMLSpanElement | null) => {
+    const source = tip?.parentElement?.firstElementChild as HTMLElement | undefined;
+    tip?.showPopover({ source });
+  };
 
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: it only listens for what happens to its child
@@ -48,9 +47,11 @@ export function Tooltip({ text, names = false, children }: TooltipProps) {
       onBlur={hide}
     >
       {children}
-      <span ref={tip} id={id} role="tooltip" popover="hint" className="vl-tooltip">
-        {text}
-      </span>
+      {open && (
+        <span ref={showBesideTarget} role="tooltip" popover="hint" className="vl-tooltip">
+          {text}
+        </span>
+      )}
     </span>
   );
 }
