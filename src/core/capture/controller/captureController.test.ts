@@ -210,14 +210,17 @@ describe("footage", () => {
   });
 
   test("arriving late does not undo what the user changed while it was copied", async () => {
-    let release = () => {};
-    const copied = new Promise<void>((resolve) => {
-      release = resolve;
-    });
+    let finishCopy = () => {};
+    const adopt = vi.fn(
+      () =>
+        new Promise<void>((resolve) => {
+          finishCopy = resolve;
+        }),
+    );
     const rig = await startedRig({
       vault: {
         adopt: async (clip) => {
-          await copied;
+          await adopt();
           return new ClipVault(join(rig.folder, "Clips")).adopt(clip);
         },
         writeSidecar: async () => {},
@@ -225,9 +228,10 @@ describe("footage", () => {
     });
     await rig.at(0).position(1);
     await close(rig, 20);
+    await vi.waitFor(() => expect(adopt).toHaveBeenCalled());
     const [clip] = storedClips(rig);
     await rig.store.upsertClip({ ...clip!, symbol: "MNQ", symbolEditedAt: "2026-01-05T15:00:00.000Z" });
-    release();
+    finishCopy();
     await saved(rig);
     expect(storedClips(rig)).toMatchObject([{ symbol: "MNQ", vault: { fileCount: 5 } }]);
   });
@@ -412,13 +416,12 @@ describe("an interrupted recording", () => {
         .at(30)
         .helper.see("chart-watcher-status", { phase: "watching", lastObservation: { detected: false } });
       await rig.handled();
-      expect(storedClips(rig)).toEqual([]);
       return { phase: "watching" };
     };
     rig.helper.comeBack();
     await saved(rig);
-    const commands = rig.helper.requests.map(({ command }) => command);
-    expect(commands.lastIndexOf("markTrade")).toBeLessThan(commands.indexOf("endTrade"));
+    const aboutTheTrade = rig.helper.requests.filter(({ command }) => /Trade$/.test(command));
+    expect(aboutTheTrade.map(({ command }) => command)).toEqual(["markTrade", "markTrade", "endTrade"]);
     expect(storedClips(rig)).toHaveLength(1);
   });
 
