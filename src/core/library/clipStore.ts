@@ -271,6 +271,7 @@ export class ClipStore {
       await this.flush().catch((error) => {
         report.error = describeError(error);
       });
+    void this.writer.prepare(clips);
     return { ...report, ...rejection };
   }
 

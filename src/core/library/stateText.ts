@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from "node:timers/promises";
 import type { ClipRecord, OpenTradeSnapshot } from "#model/clip.ts";
 import type { AppSettings } from "#model/settings.ts";
 
@@ -14,6 +15,7 @@ export interface LibraryState {
 
 export const CLIP_STORE_SCHEMA_VERSION = 4;
 
+const RECORDS_PER_TURN = 50;
 const EMPTY_LIST = '\n  "clips": []';
 
 /**
@@ -45,6 +47,14 @@ export class StateWriter {
       ...others,
       Buffer.from(`\n  ${text.slice(insertAt)}`),
     ]);
+  }
+
+  /** Turns the records of a freshly read library into text, a few at a time, so that its first write is quick. */
+  async prepare(clips: readonly ClipRecord[]): Promise<void> {
+    for (const [index, clip] of clips.entries()) {
+      this.recordText(clip);
+      if (index % RECORDS_PER_TURN === 0) await nextTurn();
+    }
   }
 
   private recordText(clip: ClipRecord): Buffer {
