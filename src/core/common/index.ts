@@ -4,3 +4,4 @@ export * from "./files.ts";
 export * from "./httpsUrl.ts";
 export * from "./lane.ts";
 export * from "./logger.ts";
+export * from "./timeLimit.ts";

@@ -103,7 +103,7 @@ test("only one connection is held, and an answer needs no more than a known id",
     socket.write(hello(launch));
     createInterface({ input: socket }).on("line", (text) => {
       const { id, command } = JSON.parse(text);
-      socket.write(line(command === "listSources" ? { id } : { id, ok: false }));
+      if (command !== "shutdown") socket.write(line(command === "listSources" ? { id } : { id, ok: false }));
     });
   });
   await backend.start();

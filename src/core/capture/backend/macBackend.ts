@@ -7,7 +7,7 @@ import { createServer, type Server, type Socket } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { CAPTURE_PROTOCOL_VERSION, type JsonObject } from "#contract/helperProtocol.ts";
-import { isNodeError } from "#core/common/index.ts";
+import { isNodeError, withTimeLimit } from "#core/common/index.ts";
 import { MAC_BACKEND_DESCRIPTOR, unsupportedBackendDescriptor } from "./descriptors.ts";
 import { HelperBackend } from "./helperBackend.ts";
 import { isProcessId, readLeniently, textOrNone, versionMismatch } from "./messages.ts";
@@ -153,9 +153,7 @@ export class MacCaptureBackend extends HelperBackend {
     if (connection?.writable) {
       const closed = new Promise((resolve) => connection.once("close", resolve));
       connection.write(requestLine(randomUUID(), "shutdown", {}), () => {});
-      const limit = new AbortController();
-      await Promise.race([closed, waitAtMost(STOP_TIMEOUT_MS, limit.signal)]);
-      limit.abort();
+      await withTimeLimit(closed, STOP_TIMEOUT_MS, "The helper keeps its connection.").catch(() => {});
     }
     if (helperProcess !== undefined) signal(helperProcess, "SIGTERM");
   }
@@ -324,9 +322,3 @@ function signal(processId: number, name: NodeJS.Signals | 0): boolean {
     return !isNodeError(error, "ESRCH");
   }
 }
-
-const waitAtMost = (milliseconds: number, ended: AbortSignal): Promise<void> =>
-  new Promise((resolve) => {
-    const timer = setTimeout(resolve, milliseconds);
-    ended.addEventListener("abort", () => clearTimeout(timer));
-  });

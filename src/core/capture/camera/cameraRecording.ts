@@ -1,0 +1,136 @@
+import { randomUUID } from "node:crypto";
+import { once } from "node:events";
+import { createWriteStream, type WriteStream } from "node:fs";
+import { withTimeLimit } from "#core/common/index.ts";
+import type { ShellWindow } from "#desktop/shell.ts";
+import type { CameraDevice } from "#model/settings.ts";
+import { recordingPage } from "./cameraPages.ts";
+import { type CameraShell, openHiddenPage } from "./hiddenPage.ts";
+
+export const READY_TIMEOUT_MS = 20_000;
+const STOP_TIMEOUT_MS = 8_000;
+const CHUNK_INTERVAL_MS = 1_000;
+
+/** What the hidden page tells once it records. */
+export interface ReadyReport {
+  /** Epoch milliseconds of the first frame. */
+  startedAt?: number;
+  width?: number;
+  height?: number;
+  label?: string;
+  audio?: boolean;
+  audioError?: string;
+}
+
+interface RecordingListener {
+  /** The recording has ended by itself; what was written stays. */
+  failed(reason: string): void;
+  soundLost(reason: string): void;
+}
+
+interface Deferred<T> {
+  promise: Promise<T>;
+  resolve(value: T): void;
+  reject(error: Error): void;
+}
+
+function deferred<T>(): Deferred<T> {
+  const settle = {} as Omit<Deferred<T>, "promise">;
+  const promise = new Promise<T>((resolve, reject) => Object.assign(settle, { resolve, reject }));
+  return { promise, ...settle };
+}
+
+/** One recording of the camera: the hidden page that encodes it and the file it grows in. */
+export class CameraRecording {
+  bytesWritten = 0;
+  private window: ShellWindow | undefined;
+  private file: WriteStream | undefined;
+  private ready = false;
+  private readonly channel = `velmora:webcam:${randomUUID()}`;
+  private readonly started = deferred<ReadyReport>();
+  private readonly stopped = deferred<void>();
+
+  constructor(
+    private readonly shell: CameraShell,
+    readonly path: string,
+    private readonly listener: RecordingListener,
+  ) {
+    this.started.promise.catch(() => {});
+  }
+
+  async start(settings: { wantsSound: boolean; camera: CameraDevice | null }): Promise<ReadyReport> {
+    this.file = createWriteStream(this.path);
+    await once(this.file, "open");
+    this.file.on("error", (error) => this.fail(`Could not write camera recording: ${error.message}`));
+    const window = this.openPage();
+    const page = recordingPage({
+      ...settings,
+      chunkIntervalMs: CHUNK_INTERVAL_MS,
+      prefersVp8: this.shell.info.platform === "win32",
+    });
+    window.loadDocument(page).catch((error: Error) => this.fail(error.message));
+    const report = await withTimeLimit(
+      this.started.promise,
+      READY_TIMEOUT_MS,
+      "The camera did not produce video within 20 seconds.",
+    );
+    this.ready = true;
+    return report;
+  }
+
+  /** Stops recording; the file is complete when this resolves. */
+  async end(): Promise<void> {
+    const { window, file } = this;
+    this.window = undefined;
+    if (window && !window.isDestroyed()) {
+      window.send(`${this.channel}:stop`, null);
+      await withTimeLimit(this.stopped.promise, STOP_TIMEOUT_MS, "No answer.").catch(() => {});
+      window.destroy();
+    }
+    this.file = undefined;
+    if (file && !file.closed) await new Promise<void>((resolve) => file.once("close", resolve).end());
+  }
+
+  private openPage(): ShellWindow {
+    const { channel } = this;
+    const window = openHiddenPage(this.shell, {
+      velmoraWebcam: {
+        ready: { send: `${channel}:ready` },
+        failed: { send: `${channel}:error` },
+        audioFailed: { send: `${channel}:audio-error` },
+        chunk: { send: `${channel}:chunk` },
+        stopped: { send: `${channel}:stopped` },
+        onStop: { subscribe: `${channel}:stop` },
+      },
+    });
+    this.window = window;
+    window.receive(`${channel}:ready`, (report) => this.started.resolve((report ?? {}) as ReadyReport));
+    window.receive(`${channel}:error`, (text) =>
+      this.fail(text ? String(text) : "The camera page reported an unknown failure."),
+    );
+    window.receive(`${channel}:audio-error`, (text) =>
+      this.listener.soundLost(text ? String(text) : "The input device disconnected."),
+    );
+    window.receive(`${channel}:chunk`, (bytes) => this.append(bytes));
+    window.receive(`${channel}:stopped`, () => this.stopped.resolve());
+    window.on("crashed", (reason) => this.pageEnded(reason));
+    window.on("closed", () => this.pageEnded("its window closed"));
+    return window;
+  }
+
+  private pageEnded(reason: string): void {
+    this.stopped.resolve();
+    this.fail(`The camera page stopped: ${reason}`);
+  }
+
+  private fail(reason: string): void {
+    this.started.reject(new Error(reason));
+    if (this.ready && this.window) this.listener.failed(reason);
+  }
+
+  private append(bytes: unknown): void {
+    if (!(bytes instanceof Uint8Array) || bytes.length === 0 || !this.file) return;
+    this.bytesWritten += bytes.length;
+    this.file.write(bytes);
+  }
+}

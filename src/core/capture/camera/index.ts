@@ -1,0 +1,2 @@
+export { describeWindowsMediaPermission } from "./mediaPermission.ts";
+export { WebcamRecorder, type WebcamState } from "./webcamRecorder.ts";

@@ -1,0 +1,129 @@
+/* global closeTracks, messageOf, openAnyCamera, settings, velmoraWebcam, videoInputs */
+
+const VIDEO_BITS_PER_SECOND = 3_500_000;
+const AUDIO_BITS_PER_SECOND = 128_000;
+
+/** The error's own name says whether access was refused or the device is missing. */
+const describe = (error) => (error?.name ? `${error.name}: ${messageOf(error)}` : messageOf(error));
+
+const videoTypes = settings.prefersVp8 ? ["vp8", "vp9"] : ["vp9", "vp8"];
+const supportedType = (types) => types.find((type) => MediaRecorder.isTypeSupported(type));
+const typeWithSound = () =>
+  supportedType([...videoTypes.map((codec) => `video/webm;codecs=${codec},opus`), "video/webm;codecs=opus"]);
+const typeWithoutSound = () => {
+  const type = supportedType([...videoTypes.map((codec) => `video/webm;codecs=${codec}`), "video/webm"]);
+  if (!type) throw new Error("This build cannot encode WebM video.");
+  return type;
+};
+
+/** Device ids can change with an update of the browser; a unique name still tells the chosen camera. */
+async function findCamera({ id, label }) {
+  const inputs = await videoInputs();
+  if (inputs.some(({ deviceId }) => deviceId === id)) return id;
+  const probe = await openAnyCamera(inputs);
+  const named = (await videoInputs()).filter((input) => input.label === label);
+  closeTracks(probe);
+  if (named.length === 1) return named[0].deviceId;
+  throw new Error("Selected camera is unavailable. Choose a camera again in Capture setup.");
+}
+
+async function openCamera() {
+  const deviceId = settings.camera ? { deviceId: { exact: await findCamera(settings.camera) } } : {};
+  const video = { ...deviceId, width: { ideal: 1280 }, height: { ideal: 720 }, frameRate: { ideal: 30 } };
+  return navigator.mediaDevices.getUserMedia({ audio: false, video });
+}
+
+/** Asked for by itself: a refused microphone must not cost the camera. */
+async function openMicrophone() {
+  const audio = { echoCancellation: true, noiseSuppression: true, autoGainControl: true };
+  const [track] = (await navigator.mediaDevices.getUserMedia({ audio, video: false })).getAudioTracks();
+  if (!track) throw new DOMException("the microphone produced no audio track.", "NotFoundError");
+  return track;
+}
+
+/** A recorder for the camera, with sound when that can be had; `audioError` says why not. */
+async function createRecorder(stream) {
+  let audioError = "";
+  if (settings.wantsSound) {
+    let microphone;
+    try {
+      microphone = await openMicrophone();
+    } catch (error) {
+      audioError = describe(error);
+    }
+    const type = microphone && typeWithSound();
+    if (type) {
+      stream.addTrack(microphone);
+      try {
+        const bitRates = {
+          videoBitsPerSecond: VIDEO_BITS_PER_SECOND,
+          audioBitsPerSecond: AUDIO_BITS_PER_SECOND,
+        };
+        return { recorder: new MediaRecorder(stream, { mimeType: type, ...bitRates }), audioError };
+      } catch (error) {
+        stream.removeTrack(microphone);
+        audioError = `The recorder refused the microphone: ${messageOf(error)}`;
+      }
+    } else if (microphone) audioError = "This build cannot encode Opus audio into WebM.";
+    microphone?.stop();
+  }
+  const options = { mimeType: typeWithoutSound(), videoBitsPerSecond: VIDEO_BITS_PER_SECOND };
+  return { recorder: new MediaRecorder(stream, options), audioError };
+}
+
+/** Sends the recording piece by piece; the next piece leaves only after the one before it. */
+function sendChunks(recorder, stream) {
+  let sending = Promise.resolve();
+  recorder.ondataavailable = ({ data }) => {
+    if (data.size === 0) return;
+    sending = sending
+      .then(() => data.arrayBuffer())
+      .then((bytes) => velmoraWebcam.chunk(new Uint8Array(bytes)))
+      .catch(() => {});
+  };
+  recorder.onstop = () => {
+    closeTracks(stream);
+    void sending.then(() => velmoraWebcam.stopped());
+  };
+}
+
+async function record() {
+  let stream;
+  try {
+    stream = await openCamera();
+    const [camera] = stream.getVideoTracks();
+    const { recorder, audioError } = await createRecorder(stream);
+    const [microphone] = stream.getAudioTracks();
+
+    sendChunks(recorder, stream);
+    recorder.onerror = ({ error }) => velmoraWebcam.failed(error?.message || "The camera recorder failed.");
+    camera.onended = () => velmoraWebcam.failed("The camera disconnected or access was revoked.");
+    if (microphone)
+      microphone.onended = () =>
+        velmoraWebcam.audioFailed("The microphone disconnected or access was revoked.");
+    velmoraWebcam.onStop(() => {
+      try {
+        if (recorder.state !== "inactive") recorder.stop();
+      } catch {
+        velmoraWebcam.stopped();
+      }
+    });
+
+    recorder.start(settings.chunkIntervalMs);
+    const { width, height } = camera.getSettings();
+    velmoraWebcam.ready({
+      startedAt: Date.now(),
+      width,
+      height,
+      label: camera.label,
+      audio: stream.getAudioTracks().length > 0,
+      audioLabel: microphone?.label ?? "",
+      audioError,
+    });
+  } catch (error) {
+    if (stream) closeTracks(stream);
+    velmoraWebcam.failed(describe(error));
+  }
+}
+
+void record();

@@ -1,0 +1,147 @@
+import { execFileSync } from "node:child_process";
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from "vitest";
+import { createChromiumShell } from "#desktop/chromium/index.ts";
+import type { Shell, ShellWindow, WindowOptions } from "#desktop/shell.ts";
+import { WebcamRecorder } from "./webcamRecorder.ts";
+
+let home: string;
+let folder: string;
+let shell: Shell;
+/** The hidden pages, newest last. */
+const pages: ShellWindow[] = [];
+
+beforeAll(async () => {
+  home = mkdtempSync(join(tmpdir(), "velmora-camera-"));
+  vi.stubEnv("VELMORA_HOME", home);
+  shell = createChromiumShell({
+    name: "Velmora",
+    version: "1",
+    packaged: false,
+    pageFolder: home,
+    headless: true,
+    chromiumArguments: ["--use-fake-device-for-media-stream=device-count=2"],
+  });
+  const createWindow = shell.createWindow.bind(shell);
+  shell.createWindow = (options: WindowOptions) => {
+    const window = createWindow(options);
+    pages.push(window);
+    return window;
+  };
+});
+beforeEach(() => {
+  folder = mkdtempSync(join(home, "recordings-"));
+});
+afterAll(async () => {
+  for (const page of pages) page.destroy();
+  rmSync(home, { recursive: true, force: true, maxRetries: 5 });
+});
+
+const input = (other: object = {}) => ({
+  enabled: true,
+  microphoneEnabled: true,
+  outputDirectory: folder,
+  isFileInUse: () => false,
+  ...other,
+});
+const streamsOf = (path: string): string =>
+  execFileSync("ffprobe", ["-v", "error", "-show_entries", "stream=codec_type", "-of", "csv=p=0", path], {
+    encoding: "utf8",
+  });
+
+test("camera and microphone land in one file, and a clip finds its place in it", async () => {
+  const camera = new WebcamRecorder(shell);
+  const before = Date.now();
+  const state = await camera.start(input());
+  expect(state).toMatchObject({ status: "recording", audio: "recording", width: 1280, height: 720 });
+  expect(state.deviceLabel).toContain("fake_device");
+  await vi.waitFor(() => expect(camera.getState().bytesWritten).toBeGreaterThan(1000), 8_000);
+
+  const facts = camera.describeForClip(before - 2_000)!;
+  expect(facts.webcamHasAudio).toBe(true);
+  expect(facts.webcamOffsetSeconds).toBeGreaterThanOrEqual(2);
+  expect(camera.describeForClip(Number.NaN)).toBeUndefined();
+  await expect(camera.listCameraDevices()).rejects.toThrow(
+    "Stop the current session before changing cameras.",
+  );
+
+  const stopped = await camera.stop();
+  expect(stopped).toMatchObject({ status: "stopped", path: facts.webcamPath });
+  expect(stopped.bytesWritten).toBe(statSync(facts.webcamPath).size);
+  expect(streamsOf(facts.webcamPath).trim().split("\n").sort()).toEqual(["audio", "video"]);
+});
+
+test("a chosen camera is found again by its name when its id has changed", async () => {
+  const camera = new WebcamRecorder(shell);
+  const devices = await camera.listCameraDevices();
+  expect(devices).toHaveLength(2);
+  const cameraDevice = { id: "forgotten", label: devices[1]!.label };
+  const state = await camera.start(input({ cameraDevice, microphoneEnabled: false }));
+  expect(state).toMatchObject({ status: "recording", audio: "disabled", deviceLabel: cameraDevice.label });
+  await vi.waitFor(() => expect(camera.getState().bytesWritten).toBeGreaterThan(1000), 8_000);
+  await camera.stop({ keepRecording: false });
+  expect(readdirSync(folder)).toEqual([]);
+  expect(camera.getState()).not.toHaveProperty("path", expect.anything());
+
+  const gone = { id: "forgotten", label: "Gone" };
+  expect(await camera.start(input({ cameraDevice: gone }))).toMatchObject({
+    status: "unavailable",
+    message:
+      "Velmora could not start the camera: Error: Selected camera is unavailable. Choose a camera again in Capture setup.",
+  });
+  expect(readdirSync(folder)).toEqual([]);
+});
+
+test("a camera page that dies is reported, and what it recorded stays", async () => {
+  const camera = new WebcamRecorder(shell);
+  const { path } = await camera.start(input());
+  await vi.waitFor(() => expect(camera.getState().bytesWritten).toBeGreaterThan(1000), 8_000);
+  pages.at(-1)!.destroy();
+  await vi.waitFor(() => expect(camera.getState().status).toBe("failed"));
+  expect(camera.getState().message).toMatch(
+    /^Velmora stopped recording the camera: The camera page stopped: /,
+  );
+  expect(await camera.stop()).toMatchObject({ status: "failed", path });
+  expect(streamsOf(path!)).toContain("video");
+});
+
+test("only recordings that a clip uses outlive the next session", async () => {
+  mkdirSync(folder, { recursive: true });
+  for (const name of ["webcam-1.webm", "webcam-2.webm", "notes.webm"]) writeFileSync(join(folder, name), "");
+  const isFileInUse = (path: string) => path === join(folder, "webcam-2.webm");
+  const state = await new WebcamRecorder(shell).start(input({ enabled: false, isFileInUse }));
+  expect(state).toEqual({ status: "disabled", audio: "disabled", bytesWritten: 0 });
+  expect(readdirSync(folder).sort()).toEqual(["notes.webm", "webcam-2.webm"]);
+});
+
+describe("permissions", () => {
+  const asking = (platform: string, camera: string, microphone: string): Shell =>
+    Object.assign(Object.create(shell) as Shell, {
+      info: { ...shell.info, platform },
+      mediaAccessStatus: (kind: string) => (kind === "camera" ? camera : microphone),
+      askForMediaAccess: async () => false,
+    });
+
+  test.each([
+    ["darwin", "denied", /^Camera access is turned off for Velmora, .* → Privacy & Security → Camera/],
+    ["darwin", "not-determined", /^Camera access was declined, /],
+    ["win32", "denied", /"Let desktop apps access your camera" - then start capture again\.$/],
+  ])("on %s a camera that is %s is left alone", async (platform, status, message) => {
+    const camera = new WebcamRecorder(asking(platform, status, "granted"));
+    const state = await camera.start(input());
+    expect(state.status).toBe("denied");
+    expect(state.message).toMatch(message);
+    expect(existsSync(join(folder, "webcam"))).toBe(false);
+  });
+
+  test("a refused microphone costs the sound, not the camera", async () => {
+    const camera = new WebcamRecorder(asking("darwin", "granted", "denied"));
+    const state = await camera.start(input());
+    expect(state).toMatchObject({ status: "recording", audio: "denied" });
+    expect(state.audioMessage).toContain("your camera is recorded without sound");
+    expect(camera.describeForClip(0)).toMatchObject({ webcamHasAudio: false });
+    await camera.dispose();
+  });
+});

@@ -1,0 +1,210 @@
+import { mkdir, readdir, rm } from "node:fs/promises";
+import { join } from "node:path";
+import { type Clock, describeError, Lane, systemClock } from "#core/common/index.ts";
+import type { CameraDevice } from "#model/settings.ts";
+import type {
+  CameraFacts,
+  CameraStartInput,
+  CameraState,
+  WebcamCapture,
+} from "../controller/collaborators.ts";
+import { CameraRecording, type ReadyReport } from "./cameraRecording.ts";
+import type { CameraShell } from "./hiddenPage.ts";
+import { listCameras } from "./listCameras.ts";
+import { askForMedia } from "./mediaPermission.ts";
+
+/** The state, and what only the recorder knows about the file. */
+export interface WebcamState extends CameraState {
+  path?: string;
+  /** Epoch milliseconds. */
+  startedAtMs?: number;
+}
+
+const IDLE: WebcamState = { status: "disabled", audio: "disabled", bytesWritten: 0 };
+
+/**
+ * Records the camera, and the microphone when wanted, for a whole capture session into one file that all of the
+ * session's clips share. A problem with either device never reaches the session: it becomes a state.
+ */
+export class WebcamRecorder implements WebcamCapture {
+  private readonly lane = new Lane();
+  private state: WebcamState = IDLE;
+  private recording: CameraRecording | null = null;
+  private hasSound = false;
+  private isFileInUse: (path: string) => boolean = () => false;
+
+  constructor(
+    private readonly shell: CameraShell,
+    private readonly clock: Clock = systemClock,
+  ) {}
+
+  start(input: CameraStartInput): Promise<WebcamState> {
+    return this.lane.run(() => this.startRecording(input));
+  }
+
+  stop({ keepRecording = true }: { keepRecording?: boolean } = {}): Promise<WebcamState> {
+    return this.lane.run(async () => {
+      const { status, path } = this.state;
+      await this.endRecording(keepRecording);
+      if (status === "recording")
+        this.state = { ...this.state, status: "stopped", path: keepRecording ? path : undefined };
+      return this.getState();
+    });
+  }
+
+  dispose(): Promise<void> {
+    return this.lane.run(() => this.endRecording(true));
+  }
+
+  getState(): WebcamState {
+    return { ...this.state, bytesWritten: this.recording?.bytesWritten ?? this.state.bytesWritten };
+  }
+
+  /** Where a clip finds its part of the recording, given the epoch milliseconds of the clip's first frame. */
+  describeForClip(clipStartMs: number): CameraFacts | undefined {
+    const { path, startedAtMs } = this.state;
+    if (!path || startedAtMs === undefined || !Number.isFinite(clipStartMs)) return undefined;
+    return {
+      webcamPath: path,
+      webcamOffsetSeconds: Math.round(startedAtMs - clipStartMs) / 1000,
+      webcamHasAudio: this.hasSound,
+    };
+  }
+
+  listCameraDevices(): Promise<CameraDevice[]> {
+    return this.lane.run(async () => {
+      if (this.state.status === "recording")
+        throw new Error("Stop the current session before changing cameras.");
+      const refusal = await askForMedia(this.shell, "camera");
+      if (refusal) throw new Error(refusal);
+      return listCameras(this.shell);
+    });
+  }
+
+  private async startRecording(input: CameraStartInput): Promise<WebcamState> {
+    const { enabled, microphoneEnabled, cameraDevice = null, outputDirectory } = input;
+    await this.endRecording(true);
+    this.isFileInUse = input.isFileInUse;
+    this.state = IDLE;
+    if (!enabled) {
+      await this.sweep(outputDirectory);
+      return this.getState();
+    }
+    const refusal = await askForMedia(this.shell, "camera");
+    if (refusal) return this.settle({ ...IDLE, status: "denied", message: refusal });
+    const soundRefusal = microphoneEnabled ? await askForMedia(this.shell, "microphone") : undefined;
+    const wantsSound = microphoneEnabled && !soundRefusal;
+
+    try {
+      await mkdir(outputDirectory, { recursive: true });
+    } catch (error) {
+      const message = `Velmora could not create the camera folder ${outputDirectory}: ${describeError(error)}`;
+      return this.settle({ ...IDLE, status: "failed", message });
+    }
+    const path = join(outputDirectory, `webcam-${this.clock.now()}.webm`);
+    await this.sweep(outputDirectory, path);
+
+    const recording = this.openRecording(path);
+    try {
+      const report = await recording.start({ wantsSound, camera: cameraDevice });
+      this.hasSound = wantsSound && report.audio === true;
+      const sound = soundRefusal
+        ? ({ audio: "denied", audioMessage: soundRefusal } as const)
+        : describeSound(wantsSound, report);
+      return this.settle({ ...IDLE, ...this.describeStart(path, report), ...sound });
+    } catch (error) {
+      const reason = describeError(error);
+      await this.endRecording(false);
+      return this.settle({
+        ...IDLE,
+        status: failureStatus(reason, this.shell.info.platform),
+        message: `Velmora could not start the camera: ${reason}`,
+      });
+    }
+  }
+
+  private settle(state: WebcamState): WebcamState {
+    this.state = state;
+    return this.getState();
+  }
+
+  private openRecording(path: string): CameraRecording {
+    const whileRecording = (change: (reason: string) => Partial<WebcamState>) => (reason: string) => {
+      if (this.recording === recording && this.state.status === "recording")
+        this.state = { ...this.state, ...change(reason) };
+    };
+    const recordFailure = whileRecording((reason) => ({
+      status: "failed",
+      message: `Velmora stopped recording the camera: ${reason}`,
+    }));
+    const recording: CameraRecording = new CameraRecording(this.shell, path, {
+      failed: (reason) => {
+        recordFailure(reason);
+        void this.lane.run(async () => {
+          if (this.recording === recording) await this.endRecording(true);
+        });
+      },
+      soundLost: whileRecording((reason) => ({
+        audio: "failed",
+        audioMessage: `Microphone recording stopped: ${reason}`,
+      })),
+    });
+    this.recording = recording;
+    return recording;
+  }
+
+  private describeStart(
+    path: string,
+    { startedAt, width, height, label }: ReadyReport,
+  ): Partial<WebcamState> {
+    return {
+      status: "recording",
+      path,
+      startedAtMs: typeof startedAt === "number" ? startedAt : this.clock.now(),
+      ...(typeof width === "number" ? { width } : {}),
+      ...(typeof height === "number" ? { height } : {}),
+      ...(label ? { deviceLabel: label } : {}),
+    };
+  }
+
+  private async endRecording(keepFile: boolean): Promise<void> {
+    const { recording } = this;
+    if (!recording) return;
+    await recording.end();
+    this.state = { ...this.state, bytesWritten: recording.bytesWritten };
+    this.recording = null;
+    if (!keepFile && !this.isFileInUse(recording.path)) await remove(recording.path);
+  }
+
+  /** Deletes the recordings that no clip has taken. */
+  private async sweep(folder: string, spared?: string): Promise<void> {
+    const names = await readdir(folder).catch(() => []);
+    for (const name of names) {
+      const path = join(folder, name);
+      if (name.startsWith("webcam-") && name.endsWith(".webm") && path !== spared && !this.isFileInUse(path))
+        await remove(path);
+    }
+  }
+}
+
+const remove = (path: string): Promise<void> => rm(path, { force: true }).catch(() => {});
+
+const REFUSED = /NotAllowedError|SecurityError|Permission|denied/i;
+const NO_MICROPHONE = /NotFoundError|DevicesNotFound|OverconstrainedError|no microphone|Opus/i;
+const NO_CAMERA = /no camera|not found|unavailable|NotFoundError|NotReadableError|WebM/i;
+
+function describeSound(wanted: boolean, { audio, audioError }: ReadyReport): Partial<WebcamState> {
+  if (!wanted) return { audio: "disabled" };
+  if (audio === true) return { audio: "recording" };
+  const reason = audioError || "The microphone produced no audio.";
+  return {
+    audio: REFUSED.test(reason) ? "denied" : NO_MICROPHONE.test(reason) ? "unavailable" : "failed",
+    audioMessage: `Velmora recorded your camera without sound: ${reason}`,
+  };
+}
+
+function failureStatus(reason: string, platform: string): WebcamState["status"] {
+  // Elsewhere the system's own prompt has already settled whether the camera may be used.
+  if (platform === "win32" && REFUSED.test(reason)) return "denied";
+  return NO_CAMERA.test(reason) ? "unavailable" : "failed";
+}
