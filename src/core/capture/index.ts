@@ -1,4 +1,5 @@
 export * from "./backend/index.ts";
+export * from "./camera/index.ts";
 export { CaptureController, type CaptureControllerEvents } from "./controller/captureController.ts";
 export type {
   CameraFacts,

@@ -5,6 +5,7 @@ import {
   createCaptureBackend,
   PermissionService,
   resolveMediaBinaries,
+  WebcamRecorder,
 } from "#core/capture/index.ts";
 import { consoleLogger, describeError } from "#core/common/index.ts";
 import {
@@ -22,7 +23,6 @@ import type { Shell, Unsubscribe } from "#desktop/shell.ts";
 import { registerIpc } from "./api/registerIpc.ts";
 import { ApplicationTray } from "./applicationTray.ts";
 import { AppUpdates } from "./appUpdates.ts";
-import { WebcamRecorder } from "./cameraStandIn.ts";
 import { developmentCsp } from "./contentPolicy.ts";
 import { MainWindow } from "./mainWindow.ts";
 import { MEDIA_SCHEME, mediaRootsOf, serveMedia } from "./mediaScheme.ts";
@@ -117,7 +117,7 @@ export async function start(shell: Shell): Promise<void> {
   await reconcile(reconciler);
   const layouts = await openLayouts(shell);
 
-  const camera = new WebcamRecorder();
+  const camera = new WebcamRecorder(shell);
   running.camera = camera;
   const controller = new CaptureController(backend, store, camera, {
     videosFolder: shell.folder("videos"),

@@ -1,4 +1,4 @@
-import { describeWindowsMediaPermission } from "../cameraStandIn.ts";
+import { describeWindowsMediaPermission } from "#core/capture/index.ts";
 
 /** What to tell a user who switched on a camera or microphone that the system keeps shut. */
 export function mediaEnableNotice(

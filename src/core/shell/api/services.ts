@@ -1,8 +1,12 @@
-import type { CaptureBackend, CaptureController, PermissionService } from "#core/capture/index.ts";
+import type {
+  CaptureBackend,
+  CaptureController,
+  PermissionService,
+  WebcamRecorder,
+} from "#core/capture/index.ts";
 import type { ClipReconciler, ClipStore, ClipVault, LayoutStore } from "#core/library/index.ts";
 import type { RenderService } from "#core/render/index.ts";
 import type { Shell } from "#desktop/shell.ts";
-import type { WebcamRecorder } from "../cameraStandIn.ts";
 import type { MainWindow } from "../mainWindow.ts";
 import type { CapturePanels } from "../panels.ts";
 
