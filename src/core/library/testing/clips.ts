@@ -1,0 +1,26 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { ClipRecord } from "#model/clip.ts";
+
+/** A folder that is gone when the test ends. */
+export function temporaryFolder(onTestFinished: (clean: () => void) => void): string {
+  const folder = mkdtempSync(join(tmpdir(), "velmora-library-"));
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
+  return folder;
+}
+
+export const rawClip = (fields: Partial<ClipRecord> & { id: string }): ClipRecord => ({
+  symbol: "ES1!",
+  side: "long",
+  quantity: 1,
+  openedAt: "2026-03-02T14:30:00.000Z",
+  closedAt: "2026-03-02T14:31:00.000Z",
+  durationSeconds: 60,
+  segments: [],
+  hasGaps: false,
+  template: "clean",
+  markers: [],
+  status: "raw",
+  ...fields,
+});
