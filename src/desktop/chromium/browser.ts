@@ -14,9 +14,9 @@ export interface BrowserOptions {
   program: string;
   profile: string;
   headless: boolean;
-  /** The size of the first window, which opens together with Chromium. */
+  /** The size of the first window, which opens together with a Chromium that is not headless. */
   firstWindow: { width: number; height: number };
-  extraArguments?: string[];
+  extraArguments: string[];
 }
 
 export interface TargetInfo {
@@ -24,7 +24,6 @@ export interface TargetInfo {
   type: string;
   url: string;
   openerId?: string;
-  browserContextId?: string;
 }
 
 export interface AttachedPage {
@@ -41,6 +40,28 @@ const PREFERENCES = {
   browser: { has_seen_welcome_page: true },
   session: { restore_on_startup: 5 },
 };
+
+/** What every Chromium of the application is started with. */
+export function commonArguments(profile: string): string[] {
+  return [
+    `--user-data-dir=${profile}`,
+    "--no-first-run",
+    "--no-default-browser-check",
+    "--password-store=basic",
+    "--disable-sync",
+    "--disable-component-update",
+    "--disable-background-networking",
+    "--disable-extensions",
+    "--disable-features=Translate,MediaRouter,GlobalMediaControls",
+    "--disable-background-timer-throttling",
+    "--disable-renderer-backgrounding",
+    "--disable-backgrounding-occluded-windows",
+    "--autoplay-policy=no-user-gesture-required",
+    "--hide-crash-restore-bubble",
+    // Chromium's sandbox refuses to run for root.
+    ...(process.getuid?.() === 0 ? ["--no-sandbox", "--test-type"] : []),
+  ];
+}
 
 /** One running Chromium: its process, its debugging pipe and the pages that open in it. */
 export class Browser {
@@ -59,8 +80,9 @@ export class Browser {
     const first = options.headless
       ? ["--headless", "--no-startup-window"]
       : [`--app=${BLANK_DOCUMENT}`, `--window-size=${width},${height}`];
-    this.process = spawn(options.program, [...this.commonArguments(), "--remote-debugging-pipe", ...first], {
-      stdio: ["ignore", "ignore", process.env.CHROMIUM_LOG ? "inherit" : "ignore", "pipe", "pipe"],
+    const own = ["--remote-debugging-pipe", "--keep-alive-for-test", ...options.extraArguments];
+    this.process = spawn(options.program, [...commonArguments(options.profile), ...own, ...first], {
+      stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
     });
     const [, , , output, input] = this.process.stdio;
     this.pipe = new DevtoolsPipe(output as Writable, input as Readable, (event) => this.dispatch(event));
@@ -71,29 +93,6 @@ export class Browser {
       );
     });
     void this.ended.then(() => this.pipe.close());
-  }
-
-  private commonArguments(): string[] {
-    return [
-      `--user-data-dir=${this.options.profile}`,
-      "--no-first-run",
-      "--no-default-browser-check",
-      "--password-store=basic",
-      "--disable-sync",
-      "--disable-component-update",
-      "--disable-background-networking",
-      "--disable-extensions",
-      "--disable-features=Translate,MediaRouter,GlobalMediaControls,LocalNetworkAccessChecks",
-      "--disable-background-timer-throttling",
-      "--disable-renderer-backgrounding",
-      "--disable-backgrounding-occluded-windows",
-      "--autoplay-policy=no-user-gesture-required",
-      "--hide-crash-restore-bubble",
-      "--keep-alive-for-test",
-      // Chromium's sandbox refuses to run for root.
-      ...(process.getuid?.() === 0 ? ["--no-sandbox", "--test-type"] : []),
-      ...(this.options.extraArguments ?? []),
-    ];
   }
 
   send<T = unknown>(method: string, params?: object, sessionId?: string): Promise<T> {
@@ -142,7 +141,7 @@ export class Browser {
     const opener = spawn(
       this.options.program,
       [
-        ...this.commonArguments(),
+        ...commonArguments(this.options.profile),
         `--app=${address}`,
         `--window-size=${bounds.width},${bounds.height}`,
         ...position,
@@ -150,18 +149,6 @@ export class Browser {
       { stdio: "ignore" },
     );
     opener.on("error", () => {});
-    return opened;
-  }
-
-  /** A page that nobody ever sees. */
-  async openHidden(browserContextId?: string): Promise<AttachedPage> {
-    const mark = `mark-${Math.random().toString(36).slice(2)}`;
-    const opened = this.expect(mark);
-    await this.send("Target.createTarget", {
-      url: `${BLANK_DOCUMENT}<!--${mark}-->`,
-      browserContextId,
-      hidden: true,
-    });
     return opened;
   }
 

@@ -9,7 +9,6 @@ import type {
   MessageBoxAnswer,
   MessageBoxOptions,
   OpenDialogOptions,
-  PageSession,
   Shell,
   ShellCapability,
   ShellEvents,
@@ -19,15 +18,19 @@ import type {
   Unsubscribe,
   WindowOptions,
 } from "../shell.ts";
-import { Browser } from "./browser.ts";
-import { ChromiumWindow } from "./chromiumWindow.ts";
+import type { Browser } from "./browser.ts";
+import { ChromiumWindow, type WindowHost } from "./chromiumWindow.ts";
 import { openDriverChannel } from "./driverChannel.ts";
+import { showBlockingBox } from "./errorBox.ts";
+import { chooseFile } from "./fileDialog.ts";
 import { CHROMIUM_MISSING, findChromium } from "./findChromium.ts";
 import { desktopFolders } from "./folders.ts";
 import { Listeners } from "./listeners.ts";
 import { MediaServer } from "./mediaServer.ts";
+import { MESSAGE_BOX_HEIGHT, MESSAGE_BOX_WIDTH, messageBoxPage } from "./messageBox.ts";
 import { PageFiles } from "./pageFiles.ts";
 import { guardRequests } from "./requests.ts";
+import { ChromiumSession } from "./session.ts";
 import { acquireInstance } from "./singleInstance.ts";
 
 export interface ChromiumShellOptions {
@@ -42,6 +45,8 @@ export interface ChromiumShellOptions {
   chromiumArguments?: string[];
 }
 
+/** The application's main window, which opens first. */
+const FIRST_WINDOW = { width: 1680, height: 1050 };
 const ENDED_SENTENCE =
   "Chromium, which shows Velmora's windows, ended unexpectedly. Velmora saves its work and ends; start it again to go on.";
 
@@ -57,10 +62,11 @@ class ChromiumShell implements Shell {
   private readonly files: PageFiles;
   private readonly media = new MediaServer();
   private readonly openWindows = new Set<ChromiumWindow>();
+  private readonly mediaReady = this.media.start();
+  /** Message boxes, which are no windows of the application's own. */
+  private readonly boxes = new Set<ChromiumWindow>();
   private readonly sessions = new Map<string, ChromiumSession>();
   private readonly headless: boolean;
-  private browser?: Promise<Browser>;
-  private running?: Browser;
   private screens: Display[] = [];
   private quitting = false;
   private chosenFiles?: string[];
@@ -80,10 +86,12 @@ class ChromiumShell implements Shell {
     this.folders = desktopFolders(options.name, packaged);
     this.headless = options.headless ?? !(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
     for (const signal of ["SIGINT", "SIGTERM"] as const) process.once(signal, () => this.quit());
-    process.on("exit", () => this.running?.kill());
+    process.on("exit", () => {
+      for (const session of this.sessions.values()) session.kill();
+    });
     if (!packaged)
       openDriverChannel({
-        windows: () => [...this.openWindows],
+        windows: () => this.pages(),
         chooseFiles: (paths) => {
           this.chosenFiles = paths;
         },
@@ -109,47 +117,53 @@ class ChromiumShell implements Shell {
   }
 
   async whenReady(): Promise<void> {
-    await this.startBrowser();
+    await this.session().start();
   }
 
-  private startBrowser(): Promise<Browser> {
-    this.browser ??= this.launch();
-    return this.browser;
+  session(partition = ""): ChromiumSession {
+    const known = this.sessions.get(partition);
+    if (known) return known;
+    const profile = join(this.folders.userData, "chromium", partition.replace(/[^\w-]/g, "_") || "main");
+    const session = new ChromiumSession(
+      () => ({
+        program: requireChromium(),
+        profile,
+        // Only hidden pages live in a partition of their own.
+        headless: this.headless || partition !== "",
+        firstWindow: FIRST_WINDOW,
+        extraArguments: this.options.chromiumArguments ?? [],
+      }),
+      (browser) => this.prepare(browser, session),
+    );
+    this.sessions.set(partition, session);
+    return session;
   }
 
-  private async launch(): Promise<Browser> {
-    const program = findChromium();
-    if (!program) throw new Error(CHROMIUM_MISSING);
-    const browser = new Browser({
-      program,
-      profile: join(this.folders.userData, "chromium"),
-      headless: this.headless,
-      firstWindow: { width: 1680, height: 1050 },
-      extraArguments: this.options.chromiumArguments,
-    });
-    this.running = browser;
-    void browser.ended.then((reason) => this.browserEnded(reason));
+  private async prepare(browser: Browser, session: ChromiumSession): Promise<void> {
+    const visible = session === this.session();
+    void browser.ended.then((reason) => this.browserEnded(browser, visible, reason));
     await Promise.all([
-      this.media.start(),
+      this.mediaReady,
       guardRequests(browser, {
         files: this.files,
         media: this.media,
-        allowsNavigation: (frameId, url) =>
-          [...this.openWindows].every((window) => window.allowsNavigation(frameId, url)),
-        responseHeaders: () => this.defaultSession().headers,
+        allowsNavigation: (frameId, url) => this.pages().every((page) => page.allowsNavigation(frameId, url)),
+        responseHeaders: () => session.headers,
       }),
       browser.watchPages(),
-      readDisplays(browser).then((displays) => {
-        this.screens = displays;
-      }),
+      visible && this.readDisplays(browser),
     ]);
-    return browser;
   }
 
-  private browserEnded(reason: string | undefined): void {
+  private pages(): ChromiumWindow[] {
+    return [...this.openWindows, ...this.boxes];
+  }
+
+  private browserEnded(browser: Browser, visible: boolean, reason: string | undefined): void {
     if (reason === undefined || this.quitting) return;
+    for (const page of this.pages()) page.browserEnded(browser, reason);
+    if (!visible) return;
     console.error(`${ENDED_SENTENCE} (${reason})`);
-    for (const window of [...this.openWindows]) window.browserEnded(reason);
     this.quit();
   }
 
@@ -168,8 +182,7 @@ class ChromiumShell implements Shell {
     this.quitting = true;
     this.media.close();
     const end = () => process.exit(code);
-    if (this.running) void this.running.close().then(end, end);
-    else end();
+    void Promise.allSettled([...this.sessions.values()].map((session) => session.stop())).then(end);
   }
 
   setLoginItem(): void {}
@@ -177,16 +190,40 @@ class ChromiumShell implements Shell {
 
   showErrorBox(title: string, message: string): void {
     console.error(`${title}\n${message}`);
+    if (!this.headless) showBlockingBox(title, message);
   }
 
-  async showMessageBox(options: MessageBoxOptions): Promise<MessageBoxAnswer> {
-    return { response: options.cancelId ?? options.defaultId ?? 0 };
+  async showMessageBox(options: MessageBoxOptions, parent?: ShellWindow): Promise<MessageBoxAnswer> {
+    const around = parent?.bounds() ?? this.screens[0]?.workArea ?? { x: 0, y: 0, ...FIRST_WINDOW };
+    const box = new ChromiumWindow(this.host(this.boxes), {
+      title: options.title,
+      width: MESSAGE_BOX_WIDTH,
+      height: MESSAGE_BOX_HEIGHT,
+      x: Math.round(around.x + (around.width - MESSAGE_BOX_WIDTH) / 2),
+      y: Math.round(around.y + (around.height - MESSAGE_BOX_HEIGHT) / 3),
+      show: true,
+      alwaysOnTop: true,
+      bridge: { velmoraBox: { answer: { send: "answer" } } },
+    });
+    this.boxes.add(box);
+    const response = new Promise<number>((resolve) => {
+      box.receive("answer", (id) => resolve(Number(id)));
+      box.on("closed", () => resolve(options.cancelId ?? options.defaultId ?? 0));
+    });
+    await box.loadDocument(messageBoxPage(options, "velmoraBox.answer"));
+    await box.fitHeight();
+    const answer = await response;
+    box.destroy();
+    return { response: answer };
   }
 
-  async showOpenDialog(_options: OpenDialogOptions): Promise<{ paths: string[] }> {
-    const paths = this.chosenFiles ?? [];
+  async showOpenDialog(options: OpenDialogOptions, parent?: ShellWindow): Promise<{ paths: string[] }> {
+    const chosen = this.chosenFiles;
     this.chosenFiles = undefined;
-    return { paths };
+    if (chosen) return { paths: chosen };
+    const asking = [...this.openWindows].find((window) => window === parent) ?? [...this.openWindows][0];
+    if (this.headless || !asking) return { paths: [] };
+    return { paths: await chooseFile(asking, options) };
   }
 
   async openExternal(address: string): Promise<void> {
@@ -202,25 +239,25 @@ class ChromiumShell implements Shell {
   }
 
   createWindow(options: WindowOptions): ShellWindow {
-    const window = new ChromiumWindow(
-      {
-        browser: this.startBrowser(),
-        pageAddress: (file) => this.files.address(file),
-        documentAddress: (html) => this.files.keepDocument(html),
-        openPage: async (browser, wanted) => {
-          if (wanted.hiddenPage) return browser.openHidden();
-          return (wanted.frame !== false && browser.takeFirstPage()) || browser.openWindow(wanted);
-        },
-        focused: (focused) => this.events.emit("window-focus", focused),
-        closed: (closed) => {
-          this.openWindows.delete(closed);
-          if (this.openWindows.size === 0 && !this.quitting) this.events.emit("all-windows-closed");
-        },
-      },
-      options,
-    );
+    const window = new ChromiumWindow(this.host(this.openWindows), options);
     this.openWindows.add(window);
+    window.on("closed", () => {
+      if (this.openWindows.size === 0 && !this.quitting) this.events.emit("all-windows-closed");
+    });
     return window;
+  }
+
+  private host(windows: Set<ChromiumWindow>): WindowHost {
+    return {
+      start: ({ hiddenPage, partition }) => this.session(partition ?? (hiddenPage ? "hidden" : "")).start(),
+      pageAddress: (file) => this.files.address(file),
+      documentAddress: (html) => this.files.keepDocument(html),
+      forgetDocument: (address) => this.files.forgetDocument(address),
+      focused: (focused) => this.events.emit("window-focus", focused),
+      closed: (closed) => {
+        windows.delete(closed);
+      },
+    };
   }
 
   windows(): ShellWindow[] {
@@ -233,14 +270,8 @@ class ChromiumShell implements Shell {
     this.media.handlers.set(scheme, handler);
   }
 
-  private defaultSession(): ChromiumSession {
-    return this.session() as ChromiumSession;
-  }
-
-  session(partition = ""): PageSession {
-    const session = this.sessions.get(partition) ?? new ChromiumSession();
-    this.sessions.set(partition, session);
-    return session;
+  private async readDisplays(browser: Browser): Promise<void> {
+    this.screens = await askDisplays(browser);
   }
 
   displays(): Display[] {
@@ -273,14 +304,6 @@ class ChromiumShell implements Shell {
   };
 }
 
-class ChromiumSession implements PageSession {
-  headers: Record<string, string> = {};
-  setPermissionRule(): void {}
-  setResponseHeaders(headers: Record<string, string>): void {
-    this.headers = headers;
-  }
-}
-
 interface ScreenInfo {
   id: string;
   left: number;
@@ -294,7 +317,13 @@ interface ScreenInfo {
   devicePixelRatio: number;
 }
 
-async function readDisplays(browser: Browser): Promise<Display[]> {
+function requireChromium(): string {
+  const program = findChromium();
+  if (!program) throw new Error(CHROMIUM_MISSING);
+  return program;
+}
+
+async function askDisplays(browser: Browser): Promise<Display[]> {
   const { screenInfos } = await browser.send<{ screenInfos: ScreenInfo[] }>("Emulation.getScreenInfos");
   return screenInfos.map((screen) => ({
     id: Number(screen.id),

@@ -6,7 +6,7 @@ import type {
   WindowEvents,
   WindowOptions,
 } from "../shell.ts";
-import { type AttachedPage, BLANK_DOCUMENT, type Browser } from "./browser.ts";
+import { BLANK_DOCUMENT, type Browser } from "./browser.ts";
 import type { DevtoolsEvent } from "./devtoolsPipe.ts";
 import { Frames } from "./frames.ts";
 import { Listeners } from "./listeners.ts";
@@ -23,10 +23,10 @@ const LOAD_WAIT_MS = 30_000;
 
 /** What a window needs of the shell it belongs to. */
 export interface WindowHost {
-  browser: Promise<Browser>;
+  start(options: WindowOptions): Promise<Browser>;
   pageAddress(file: string): string;
   documentAddress(html: string): string;
-  openPage(browser: Browser, options: WindowOptions): Promise<AttachedPage>;
+  forgetDocument(address: string): void;
   focused(window: ChromiumWindow): void;
   closed(window: ChromiumWindow): void;
 }
@@ -41,9 +41,12 @@ export class ChromiumWindow implements ShellWindow {
   private readonly receivers = new Listeners<Record<string, (...args: unknown[]) => void>>();
   /** Every command to the page waits until it exists. */
   private readonly page: Promise<{ browser: Browser; sessionId: string; targetId: string }>;
+  private browser?: Browser;
   private targetId?: string;
   private loads = 0;
   private navigating = false;
+  /** The address of the document in memory that this window shows or showed. */
+  private document = "";
   private decide: (address: string) => "allow" | "deny" = () => "deny";
   private openRequested: (address: string) => void = () => {};
   private currentBounds: Bounds;
@@ -73,8 +76,11 @@ export class ChromiumWindow implements ShellWindow {
   }
 
   private async open() {
-    const browser = await this.host.browser;
-    const { sessionId, targetId } = await this.host.openPage(browser, this.options);
+    const { options } = this;
+    const browser = await this.host.start(options);
+    this.browser = browser;
+    const first = options.frame === false ? undefined : browser.takeFirstPage();
+    const { sessionId, targetId } = await (first ?? browser.openWindow(options));
     this.targetId = targetId;
     browser.on((event) => {
       if (event.sessionId === sessionId) this.follow(event);
@@ -120,6 +126,10 @@ export class ChromiumWindow implements ShellWindow {
       case "Page.loadEventFired":
         if (!this.isBlank()) this.events.emit("load-finished");
         return;
+      case "Page.frameRequestedNavigation":
+        // What Chromium loads itself is decided when it asks for the document.
+        if (!/^(https?|file):/.test(params.url as string)) this.decide(params.url as string);
+        return;
       case "Inspector.targetCrashed":
         this.events.emit("crashed", "The page's process ended.");
     }
@@ -146,6 +156,9 @@ export class ChromiumWindow implements ShellWindow {
         return;
       case "open":
         this.openRequested(message.url);
+        return;
+      case "navigate":
+        this.decide(message.url);
         return;
       case "focus":
         this.focusChanged(message.focused);
@@ -219,8 +232,10 @@ export class ChromiumWindow implements ShellWindow {
     return this.loadUrl(this.host.pageAddress(file));
   }
 
-  loadDocument(html: string): Promise<void> {
-    return this.loadUrl(this.host.documentAddress(html));
+  async loadDocument(html: string): Promise<void> {
+    this.host.forgetDocument(this.document);
+    this.document = this.host.documentAddress(html);
+    await this.loadUrl(this.document);
   }
 
   url(): string {
@@ -304,7 +319,8 @@ export class ChromiumWindow implements ShellWindow {
     this.finish();
   }
 
-  browserEnded(reason: string): void {
+  browserEnded(browser: Browser, reason: string): void {
+    if (this.browser !== browser) return;
     if (!this.destroyed) this.events.emit("crashed", reason);
     this.finish();
   }
@@ -313,6 +329,7 @@ export class ChromiumWindow implements ShellWindow {
     if (this.destroyed) return;
     this.destroyed = true;
     this.visible = false;
+    this.host.forgetDocument(this.document);
     this.events.emit("closed");
     this.host.closed(this);
   }
@@ -346,6 +363,15 @@ export class ChromiumWindow implements ShellWindow {
   setAlwaysOnTop(): void {}
   setContentProtection(): void {}
   setVisibleOnAllWorkspaces(): void {}
+
+  /** Gives the window the height that its document needs. */
+  async fitHeight(): Promise<void> {
+    const script = "[...document.body.children].reduce((sum, { offsetHeight }) => sum + offsetHeight, 0)";
+    const height = Number(await this.run(script));
+    const { browser, targetId } = await this.page;
+    const { windowId } = await browser.send<{ windowId: number }>("Browser.getWindowForTarget", { targetId });
+    await browser.send("Browser.setContentsSize", { windowId, width: this.options.width, height });
+  }
 
   private async setWindow(bounds: object): Promise<void> {
     if (this.options.hiddenPage) return;

@@ -8,7 +8,20 @@ export type PageMessage =
   | { type: "request"; id: number; channel: string; args: unknown }
   | { type: "send"; channel: string; args: unknown }
   | { type: "open"; url: string }
+  /** To an address that no page of Chromium's own shows. */
+  | { type: "navigate"; url: string }
   | { type: "focus"; focused: boolean };
+
+/** What the page's side reads of a press on a link. */
+interface LinkEvent {
+  defaultPrevented: boolean;
+  button: number;
+  ctrlKey: boolean;
+  shiftKey: boolean;
+  metaKey: boolean;
+  preventDefault(): void;
+  composedPath(): { href?: string; target?: string; localName?: string }[];
+}
 
 /** The binding through which the page's side of the bridge speaks; gone from `window` before the page runs. */
 export const BRIDGE_BINDING = "velmoraShellSend";
@@ -111,8 +124,21 @@ function installBridge(
   };
   Object.defineProperty(page, "open", { value: open });
 
+  // A link that leads to another window, or to no page at all, is told to the core and followed by nobody.
+  const followLink = (event: LinkEvent) => {
+    const link = event.composedPath().find((node) => node.localName === "a");
+    if (event.defaultPrevented || !link?.href) return;
+    const elsewhere = link.target && link.target !== "_self";
+    const another = elsewhere || event.ctrlKey || event.shiftKey || event.metaKey || event.button === 1;
+    const ours = /^(https?|file|blob):/.test(link.href);
+    if (!another && ours) return;
+    event.preventDefault();
+    say({ type: another ? "open" : "navigate", url: link.href });
+  };
+
   const top = page.top === page.self;
-  const listen = page.addEventListener as (event: string, listener: () => void) => void;
+  const listen = page.addEventListener as (event: string, listener: (event: LinkEvent) => void) => void;
+  for (const event of ["click", "auxclick"]) listen(event, followLink);
   if (top)
     for (const event of ["focus", "blur"])
       listen(event, () => say({ type: "focus", focused: event === "focus" }));

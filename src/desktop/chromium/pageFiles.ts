@@ -3,7 +3,7 @@ import { extname, join, sep } from "node:path";
 
 /** An invented address that never leaves this machine: every request to it is answered from the page folder. */
 export const PAGE_ORIGIN = "https://velmora.invalid";
-const DOCUMENT_HOST = ".document.velmora.invalid";
+const DOCUMENT_ORIGIN = "https://document.velmora.invalid";
 /** A document in memory reaches nothing but itself. */
 const DOCUMENT_POLICY =
   "default-src data: blob: 'unsafe-inline'; frame-src 'none'; object-src 'none'; base-uri 'none'; form-action 'none'";
@@ -39,35 +39,34 @@ export class PageFiles {
   constructor(private readonly folder: string) {}
 
   owns(url: string): boolean {
-    const { protocol, host } = new URL(url);
-    return protocol === "https:" && (host === new URL(PAGE_ORIGIN).host || host.endsWith(DOCUMENT_HOST));
+    return url.startsWith(`${PAGE_ORIGIN}/`) || url.startsWith(`${DOCUMENT_ORIGIN}/`);
   }
 
   address(file: string): string {
     return `${PAGE_ORIGIN}/${file}`;
   }
 
-  /** An origin of its own for each document. */
   keepDocument(html: string): string {
-    const host = `${++this.lastDocument}${DOCUMENT_HOST}`;
-    this.documents.set(host, html);
-    return `https://${host}/`;
+    const address = `${DOCUMENT_ORIGIN}/${++this.lastDocument}`;
+    this.documents.set(address, html);
+    return address;
   }
 
-  forgetDocument(url: string): void {
-    if (url) this.documents.delete(new URL(url).host);
+  forgetDocument(address: string): void {
+    this.documents.delete(address);
   }
 
   async answer(url: string): Promise<PageAnswer> {
-    const { host, pathname } = new URL(url);
-    const document = pathname === "/" ? this.documents.get(host) : undefined;
-    if (document !== undefined)
-      return {
-        status: 200,
-        headers: { "content-type": "text/html; charset=utf-8", "content-security-policy": DOCUMENT_POLICY },
-        body: Buffer.from(document),
+    const { origin, pathname } = new URL(url);
+    if (origin === DOCUMENT_ORIGIN) {
+      const html = this.documents.get(origin + pathname);
+      if (html === undefined) return notFound();
+      const headers = {
+        "content-type": "text/html; charset=utf-8",
+        "content-security-policy": DOCUMENT_POLICY,
       };
-    if (host.endsWith(DOCUMENT_HOST)) return notFound();
+      return { status: 200, headers, body: Buffer.from(html) };
+    }
     try {
       const path = join(this.folder, decodeURIComponent(pathname));
       if (!path.startsWith(this.folder + sep)) return notFound();

@@ -1,0 +1,104 @@
+import type { PagePermission, PageSession } from "../shell.ts";
+import { Browser, type BrowserOptions } from "./browser.ts";
+
+/** What Chromium calls each permission. It refuses names that its version does not know. */
+const PERMISSIONS: Record<PagePermission, string[]> = {
+  camera: ["camera"],
+  microphone: ["microphone"],
+  "clipboard-write": ["clipboard-write"],
+  other: [
+    "accelerometer",
+    "background-sync",
+    "captured-surface-control",
+    "clipboard-read",
+    "display-capture",
+    "geolocation",
+    "idle-detection",
+    "keyboard-lock",
+    "local-fonts",
+    "midi",
+    "nfc",
+    "notifications",
+    "payment-handler",
+    "persistent-storage",
+    "pointer-lock",
+    "screen-wake-lock",
+    "speaker-selection",
+    "storage-access",
+    "window-management",
+  ],
+};
+/** The pages load media from this machine. */
+const LOOPBACK_PERMISSIONS = ["loopback-network", "local-network-access"];
+
+/**
+ * The pages that share storage, permissions and response headers. Each session is a Chromium with a profile of its
+ * own, which runs while it has pages.
+ */
+export class ChromiumSession implements PageSession {
+  headers: Record<string, string> = {};
+  private rule: (permission: PagePermission) => boolean = () => false;
+  private running?: Promise<Browser>;
+  private process?: Browser;
+  private ending: Promise<unknown> = Promise.resolve();
+
+  constructor(
+    private readonly options: () => BrowserOptions,
+    private readonly prepare: (browser: Browser, session: ChromiumSession) => Promise<unknown>,
+  ) {}
+
+  start(): Promise<Browser> {
+    this.running ??= this.launch();
+    return this.running;
+  }
+
+  private async launch(): Promise<Browser> {
+    await this.ending;
+    const browser = new Browser(this.options());
+    this.process = browser;
+    this.ending = browser.ended;
+    void browser.ended.then(() => {
+      if (this.process === browser) this.forget();
+    });
+    await Promise.all([this.applyRule(browser), this.prepare(browser, this)]);
+    return browser;
+  }
+
+  private forget(): void {
+    this.process = undefined;
+    this.running = undefined;
+  }
+
+  async stop(): Promise<void> {
+    const browser = this.process;
+    this.forget();
+    await browser?.close();
+  }
+
+  /** For the last moment of the process, when nothing can be waited for. */
+  kill(): void {
+    this.process?.kill();
+  }
+
+  setPermissionRule(rule: (permission: PagePermission) => boolean): void {
+    this.rule = rule;
+    if (this.process) void this.applyRule(this.process);
+  }
+
+  setResponseHeaders(headers: Record<string, string>): void {
+    this.headers = headers;
+  }
+
+  private async applyRule(browser: Browser): Promise<void> {
+    const decisions = Object.entries(PERMISSIONS).flatMap(([permission, names]) =>
+      names.map((name) => ({ name, granted: this.rule(permission as PagePermission) })),
+    );
+    const loopback = LOOPBACK_PERMISSIONS.map((name) => ({ name, granted: true }));
+    const set = ({ name, granted }: { name: string; granted: boolean }) =>
+      browser.send("Browser.setPermission", {
+        permission: { name },
+        setting: granted ? "granted" : "denied",
+      });
+    await Promise.allSettled([...loopback, ...decisions].map(set));
+  }
+}
