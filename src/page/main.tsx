@@ -5,7 +5,11 @@ import { App } from "./shell/app.tsx";
 import { BridgeUnavailable } from "./shell/bridgeUnavailable.tsx";
 import { RendererErrorBoundary } from "./shell/rendererErrorBoundary.tsx";
 
-createRoot(document.getElementById("root")!).render(
+const root = createRoot(document.getElementById("root")!, {
+  onCaughtError: (error, { componentStack }) =>
+    console.error("[renderer] uncaught error", error, componentStack),
+});
+root.render(
   window.velmora ? (
     <RendererErrorBoundary>
       <App />

@@ -1,6 +1,7 @@
 import { Button } from "../ui/index.ts";
 import { useAccountStore } from "./accountStore.ts";
 import type { AppGateResult } from "./appGate.ts";
+import { AuthVisual } from "./authVisual.tsx";
 import "./authScreen.css";
 
 type AuthScreenProps = Omit<Extract<AppGateResult, { kind: "auth" }>, "kind">;
@@ -18,16 +19,23 @@ export function AuthScreen({ reason, message, requestId }: AuthScreenProps) {
   return (
     <div className="auth-screen">
       <div className="auth-drag" />
+      <AuthVisual />
       <main className="auth-panel" aria-label="Your Velmora account">
-        <img src="./brand/velmora-mark-128.png" width={40} height={40} alt="" />
+        <div className="auth-brand">
+          <img src="./brand/velmora-mark-64.png" width={28} height={28} alt="" />
+          Velmora
+        </div>
         <h1>{HEADINGS[reason]}</h1>
-        <p>{message ?? "Signing in is not available in this build."}</p>
+        <p>
+          {message ?? "Signing in is not available in this build."} Recording, the clip library, the editor
+          and exporting to this computer are unaffected.
+        </p>
         {requestId && (
-          <p className="auth-reference">
+          <p className="auth-note">
             Reference <code className="vl-selectable">{requestId}</code>
           </p>
         )}
-        <Button variant="primary" size="large" autoFocus onClick={chooseLocalOnly}>
+        <Button variant="primary" size="large" onClick={chooseLocalOnly}>
           Continue without an account
         </Button>
         <p className="auth-note">Record, edit and export locally. You can sign in anytime.</p>

@@ -1,4 +1,4 @@
-import { Component, type ErrorInfo, type ReactNode } from "react";
+import { Component, type ReactNode } from "react";
 import "./rendererErrorBoundary.css";
 
 interface Guard {
@@ -11,10 +11,6 @@ export class RendererErrorBoundary extends Component<{ children: ReactNode }, Gu
 
   static getDerivedStateFromError(error: unknown): Guard {
     return { failure: { message: error instanceof Error ? error.message : String(error ?? "") } };
-  }
-
-  override componentDidCatch(error: unknown, { componentStack }: ErrorInfo) {
-    console.error("[renderer] uncaught error", error, componentStack);
   }
 
   override render() {
