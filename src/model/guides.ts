@@ -71,6 +71,7 @@ export const guideSettingsPatchSchema = z.strictObject({
       z.record(
         accountKeySchema,
         plainMap.pipe(z.partialRecord(z.enum(TUTORIAL_IDS), tutorialProgressSchema)),
+        { error: (issue) => (issue.code === "invalid_key" ? issue.issues[0]?.message : undefined) },
       ),
     )
     .optional(),

@@ -1,0 +1,146 @@
+import { mkdirSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { beforeEach, describe, expect, onTestFinished, test } from "vitest";
+import type { ClipRecord } from "#model/clip.ts";
+import { silentLogger } from "../common/index.ts";
+import { backfillRecoveredThumbnails, ClipReconciler, ClipStore } from "./index.ts";
+import { rawClip, temporaryFolder } from "./testing/clips.ts";
+
+let drive: string;
+let clipsRoot: string;
+let store: ClipStore;
+let reconciler: ClipReconciler;
+let now = 0;
+
+beforeEach(() => {
+  const folder = temporaryFolder(onTestFinished);
+  drive = join(folder, "drive");
+  clipsRoot = join(drive, "Velmora", "Clips");
+  mkdirSync(clipsRoot, { recursive: true });
+  now = 0;
+  store = new ClipStore(join(folder, "state.json"), { logger: silentLogger });
+  reconciler = new ClipReconciler(store, clipsRoot, { clock: { now: () => now } });
+  reconciler.recoveryFinished();
+});
+
+async function addClip(id: string, fields: Partial<ClipRecord> = {}): Promise<void> {
+  await store.upsertClip(rawClip({ id, ...fields }));
+}
+
+async function addClipIn(directory: string, id: string): Promise<void> {
+  mkdirSync(directory, { recursive: true });
+  await addClip(id, {
+    vault: { directory, adoptedAt: "2026", fileCount: 0, sourceBytes: 0, cameraCopied: false },
+  });
+}
+
+const ids = () =>
+  store
+    .getClips()
+    .map(({ id }) => id)
+    .sort();
+
+describe("what is dropped", () => {
+  test("a clip whose folder was deleted, for good; a clip being recorded and a cloud clip stay", async () => {
+    await addClipIn(join(clipsRoot, "kept"), "kept");
+    await addClipIn(join(clipsRoot, "gone"), "gone");
+    await addClip("recording");
+    const cloudSource = { accountId: "me", remote: true as const, downloadState: "pending" as const };
+    await addClip("cloud", { status: "ready", cloudSource });
+    rmSync(join(clipsRoot, "gone"), { recursive: true });
+    const removed: string[][] = [];
+    reconciler.on("removed", (dropped) => removed.push(dropped));
+
+    expect(await reconciler.run()).toEqual({ removedIds: ["gone"] });
+    expect(removed).toEqual([["gone"]]);
+    await addClip("gone");
+    expect(ids()).toEqual(["cloud", "kept", "recording"]);
+  });
+
+  test("every clip of a Clips folder that the user deleted", async () => {
+    await addClipIn(join(clipsRoot, "a"), "a");
+    rmSync(clipsRoot, { recursive: true });
+    expect(await reconciler.run()).toEqual({ removedIds: ["a"] });
+  });
+
+  test("nothing on a drive that is unplugged", async () => {
+    await addClipIn(join(clipsRoot, "a"), "a");
+    await addClipIn(join(drive, "moved", "b"), "b");
+    await addClip("c", { status: "ready", exportPath: join(drive, "exports", "c.mp4") });
+    renameSync(drive, `${drive} unplugged`);
+    expect(await reconciler.run()).toEqual({ removedIds: [] });
+    renameSync(`${drive} unplugged`, drive);
+    rmSync(join(drive, "moved", "b"), { recursive: true });
+    expect(await reconciler.run()).toEqual({ removedIds: ["b"] });
+  });
+
+  test("a finished clip without a folder once its last file is gone", async () => {
+    const [first, last] = [join(drive, "1.mp4"), join(drive, "2.mp4")];
+    writeFileSync(last, "");
+    await addClip("a", { status: "failed", rawPath: first, exportPath: last });
+    expect(await reconciler.run()).toEqual({ removedIds: [] });
+    rmSync(last);
+    expect(await reconciler.run()).toEqual({ removedIds: ["a"] });
+  });
+
+  test("a record without any media only after recovery had its chance", async () => {
+    await addClip("a", { status: "failed" });
+    const atStart = new ClipReconciler(store, clipsRoot);
+    expect(await atStart.run()).toEqual({ removedIds: [] });
+    atStart.recoveryFinished();
+    expect(await atStart.run()).toEqual({ removedIds: ["a"] });
+  });
+
+  test("no clip whose folder appears between the listing and the judgement", async () => {
+    await addClipIn(join(clipsRoot, "a"), "a");
+    const stale = new ClipReconciler(store, clipsRoot, { listFolder: async () => [] });
+    expect(await stale.run()).toEqual({ removedIds: [] });
+  });
+});
+
+describe("passes", () => {
+  test("an unchanged disk is judged once", async () => {
+    await addClipIn(join(clipsRoot, "a"), "a");
+    mkdirSync(join(clipsRoot, "unknown"));
+    writeFileSync(join(clipsRoot, ".hidden"), "");
+    now = 5;
+    await reconciler.run();
+    now = 10;
+    await reconciler.run();
+    const at = new Date(5).toISOString();
+    expect(reconciler.lastReport()).toEqual({ at, folders: 3, orphanFolders: 1, removed: 0 });
+  });
+
+  test("a focus joins the pass in flight and waits 1.5 s for the next", async () => {
+    const pass = reconciler.run();
+    expect(await reconciler.onFocus()).toBe(await pass);
+    now = 1499;
+    expect(await reconciler.onFocus()).toBeUndefined();
+    now = 1500;
+    expect(await reconciler.onFocus()).toEqual({ removedIds: [] });
+  });
+});
+
+test("recovered recordings get the still they lack, laid on the record as it is by then", async () => {
+  const detection = {
+    source: "tradingview-position-label" as const,
+    evidence: ["Recovered from the native capture manifest after startup or capture shutdown."],
+  };
+  const segments = [{ path: "1", initializationPath: "0", startedAt: 0, endedAt: 1, durationSeconds: 1 }];
+  const still = join(drive, "still.jpg");
+  writeFileSync(still, "jpg");
+  await addClip("recovered", { detection, segments });
+  await addClip("unreadable", { detection, segments });
+  await addClip("has one", { detection, segments, thumbnailPath: still });
+  await addClip("captured", { segments });
+  const createClipThumbnail = async ({ id }: ClipRecord) => {
+    if (id !== "recovered") return undefined;
+    await addClip(id, { detection, segments, symbol: "named meanwhile" });
+    return still;
+  };
+  expect(await backfillRecoveredThumbnails(store, { createClipThumbnail })).toEqual({
+    generated: 1,
+    failed: 1,
+  });
+  expect(store.getClip("recovered")).toMatchObject({ symbol: "named meanwhile", thumbnailPath: still });
+});

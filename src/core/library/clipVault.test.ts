@@ -1,0 +1,164 @@
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  truncateSync,
+  writeFileSync,
+} from "node:fs";
+import { join } from "node:path";
+import { beforeEach, describe, expect, onTestFinished, test } from "vitest";
+import type { ClipRecord } from "#model/clip.ts";
+import { silentLogger } from "../common/index.ts";
+import { uniqueName } from "./clipFiles.ts";
+import { ClipVault, folderNameFor } from "./index.ts";
+import { rawClip, temporaryFolder } from "./testing/clips.ts";
+
+let folder: string;
+let cache: string;
+let vault: ClipVault;
+
+beforeEach(() => {
+  folder = temporaryFolder(onTestFinished);
+  cache = join(folder, "cache");
+  mkdirSync(join(cache, "later"), { recursive: true });
+  vault = new ClipVault(join(folder, "Clips"), { logger: silentLogger });
+});
+
+/** A clip whose fragments share one initialisation segment; each file holds its own name. */
+function recorded(...names: string[]): ClipRecord {
+  const segments = names.map((name, index) => ({
+    path: write(name),
+    initializationPath: write("init.mp4"),
+    startedAt: index,
+    endedAt: index + 1,
+    durationSeconds: 1,
+  }));
+  return rawClip({ id: "a", segments });
+}
+
+function write(name: string): string {
+  const path = join(cache, name);
+  if (!existsSync(path)) writeFileSync(path, name);
+  return path;
+}
+
+const vaultOf = (id: string) => ({
+  directory: vault.directoryFor(id),
+  adoptedAt: "2026",
+  fileCount: 0,
+  sourceBytes: 0,
+  cameraCopied: false,
+});
+const inSource = () => readdirSync(join(vault.directoryFor("a"), "source")).sort();
+const contents = (clip: ClipRecord) => clip.segments.map(({ path }) => readFileSync(path, "utf8"));
+
+test.each([
+  ["../x", "_x"],
+  ["...", "unnamed-clip"],
+  ["clip session/1", "clip_session_1"],
+  ["94792a7a-8688-576e-956a-be1455d57c79", "94792a7a-8688-576e-956a-be1455d57c79"],
+  ["x".repeat(200), "x".repeat(180)],
+])("the folder of %s", (id, name) => {
+  expect(folderNameFor(id)).toBe(name);
+});
+
+test("a taken file name gets a number before its extension", () => {
+  const taken = new Set(["seg.m4s", ".hidden"]);
+  expect(["seg.m4s", "seg.m4s", ".hidden"].map((name) => uniqueName(name, taken))).toEqual([
+    "seg-2.m4s",
+    "seg-3.m4s",
+    ".hidden-2",
+  ]);
+});
+
+describe("adoption", () => {
+  test("copies each file once, tells equal names apart and describes the clip", async () => {
+    const clip = { ...recorded("1.m4s", "later/1.m4s"), webcamPath: write("camera.webm") };
+    const { clip: adopted, report } = await vault.adopt(clip);
+    expect(contents(adopted)).toEqual(["1.m4s", "later/1.m4s"]);
+    expect(inSource()).toEqual(["1-2.m4s", "1.m4s", "init.mp4"]);
+    expect(adopted.vault).toMatchObject({ fileCount: 3, sourceBytes: 24, cameraCopied: true });
+    expect(adopted.webcamPath).toBe(join(vault.directoryFor("a"), "camera", "camera.webm"));
+    expect(report).toBe(
+      `Copied 3 file(s) covering 2 fragment(s), 0.0 MB and its camera recording, into ${vault.directoryFor("a")}. ` +
+        "The originals were left untouched.",
+    );
+    const sidecar = JSON.parse(readFileSync(join(vault.directoryFor("a"), "clip.json"), "utf8"));
+    expect(sidecar).toMatchObject({ schemaVersion: 1, clip: adopted });
+    expect(await vault.adopt(adopted)).toEqual({ clip: adopted, adopted: false });
+  });
+
+  test("a fragment that is gone keeps its path and is tried again later", async () => {
+    const clip = recorded("1.m4s", "2.m4s");
+    rmSync(join(cache, "2.m4s"));
+    const { clip: partly, report } = await vault.adopt(clip);
+    expect(partly.segments[1]?.path).toBe(join(cache, "2.m4s"));
+    expect(partly.vault?.warnings).toEqual([
+      expect.stringContaining(`Velmora could not find ${join(cache, "2.m4s")}, so nothing was copied`),
+    ]);
+    expect(report).toMatch(/ 1 file\(s\) could not be copied and still point at their original location\.$/);
+    expect(await vault.adopt(partly)).toEqual({ clip: partly, adopted: false });
+
+    write("2.m4s");
+    const { clip: whole, report: second } = await vault.adopt(partly);
+    expect(contents(whole)).toEqual(["1.m4s", "2.m4s"]);
+    expect(second).toContain(" 2 file(s) were already in the folder and were left as they are.");
+  });
+
+  test("two callers at once share one set of copies", async () => {
+    const clip = recorded("1.m4s", "2.m4s");
+    const [first, second] = await Promise.all([vault.adopt(clip), vault.adopt(clip)]);
+    expect(second.clip.segments).toEqual(first.clip.segments);
+    expect(inSource()).toEqual(["1.m4s", "2.m4s", "init.mp4"]);
+  });
+
+  test("a file name that the capture cache used again is other footage", async () => {
+    const clip = recorded("1.m4s");
+    const { clip: before } = await vault.adopt(clip);
+    writeFileSync(join(cache, "1.m4s"), "footage of the next recording");
+    const { clip: after } = await vault.adopt(clip);
+    expect([...contents(before), ...contents(after)]).toEqual(["1.m4s", "footage of the next recording"]);
+  });
+
+  test("a clip deleted while it is copied stays deleted", async () => {
+    const clip = recorded("1.m4s", "2.m4s");
+    const firstCopy = join(vault.directoryFor("a"), "source", "1.m4s");
+    let removal: ReturnType<ClipVault["remove"]> | undefined;
+    const busy = new ClipVault(vault.root(), {
+      isDeleted: (id) => {
+        if (existsSync(firstCopy)) removal ??= busy.remove(id);
+        return removal !== undefined;
+      },
+    });
+    expect(await busy.adopt(clip)).toEqual({ clip, adopted: false });
+    expect(existsSync(join(vault.directoryFor("a"), "source", "2.m4s"))).toBe(false);
+    expect(await removal).toMatchObject({ removed: true });
+    const { clip: adopted } = await busy.adopt(clip);
+    await busy.writeSidecar({ ...adopted, vault: vaultOf(adopted.id) });
+    expect(existsSync(vault.directoryFor("a"))).toBe(false);
+  });
+
+  test("a failed second copy leaves the camera snapshot that is there", async () => {
+    const directory = vault.directoryFor("a");
+    const camera = write("camera.webm");
+    const { path } = await vault.bringCamera(directory, camera);
+    expect(await vault.bringCamera(directory, path)).toEqual({ path, copied: true, alreadyPresent: true });
+    rmSync(camera);
+    const missing = await vault.bringCamera(directory, camera);
+    expect(missing).toMatchObject({ path: camera, copied: false });
+    expect(missing.warning).toContain("so the clip still points at the original");
+    expect(readFileSync(path, "utf8")).toBe("camera.webm");
+  });
+});
+
+describe("deleting", () => {
+  test("takes the whole folder and says what it held", async () => {
+    await vault.adopt(recorded("1.m4s"));
+    truncateSync(join(vault.directoryFor("a"), "clip.json"), 0);
+    expect(await vault.remove("a")).toEqual({ removed: true, directory: vault.directoryFor("a"), bytes: 13 });
+    expect(await vault.remove("a")).toEqual({ removed: false, directory: vault.directoryFor("a"), bytes: 0 });
+    expect(existsSync(join(cache, "1.m4s"))).toBe(true);
+  });
+});
