@@ -425,6 +425,20 @@ describe("an interrupted recording", () => {
     expect(storedClips(rig)).toHaveLength(1);
   });
 
+  test("whose position was closed while no helper looked ends all the same", async () => {
+    const rig = await startedRig();
+    await rig.at(0).position(2);
+    rig.at(10).helper.die();
+    rig.at(20).helper.comeBack();
+    await vi.waitFor(() => expect(rig.controller.getStatus().phase).toBe("in-trade"));
+    await rig.at(21).scan({ detected: false }, 0);
+    await rig.at(32).scan({ detected: false }, 0);
+    expect(storedClips(rig)).toEqual([]);
+    await rig.at(33).scan({ detected: false }, 0);
+    await saved(rig);
+    expect(storedClips(rig)).toMatchObject([{ closedAt: "2026-01-05T14:30:21.000Z" }]);
+  });
+
   test("by a crash of everything is recovered once, with the trade's own facts", async () => {
     const rig = await startedRig();
     await rig.at(100).position(-3, { symbol: "ES1!", price: 5000, entryPriceTolerance: 1 });

@@ -29,13 +29,13 @@ export class LevelWatch {
     const trade = book.engine.getActiveSession();
     if (!trade || !observation.detected) return;
     const atMs = observation.observedAt ?? now();
-    const { pnl, currency: pnlUnit, confidence, takeProfit, stopLoss } = observation;
+    const { pnl, currency: pnlUnit, confidence, evidence, takeProfit, stopLoss } = observation;
     const shown = levels.resolve(trade.id, levels.observe({ takeProfit, stopLoss }), trade);
     book.timelines.recordPnl(trade, pnl, pnlUnit, atMs);
     book.timelines.recordLevels(trade, shown, atMs);
 
     const last = book.metadata.get(trade.id);
-    const metadata = mergeMetadata(last, { pnl, pnlUnit, confidence, ...shown }, "live");
+    const metadata = mergeMetadata(last, { pnl, pnlUnit, confidence, evidence, ...shown }, "live");
     book.metadata.set(trade.id, metadata);
     for (const change of this.changes.observe(shown, atMs)) void this.record(trade, change);
     if (sameMetadata(last, metadata)) return;

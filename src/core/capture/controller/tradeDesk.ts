@@ -49,10 +49,7 @@ export class TradeDesk {
     const verdict = this.guard.observe(reading.position, reading.occurredAt);
     if (verdict.type === "misread") return;
     this.parts.book.lastReading = reading;
-    if (verdict.type === "hold") {
-      this.parts.view.showConfirmingExit(this.guard.remainingSeconds(this.parts.now()));
-      return;
-    }
+    if (verdict.type === "hold") return this.showConfirmingExit();
     if (wasFlat && verdict.release.position !== 0) this.wasAbsent = true;
     await this.believe(verdict.release, reading);
   }
@@ -61,6 +58,7 @@ export class TradeDesk {
     const observation = status.lastObservation;
     if (observation?.positionOffScreen) this.wasAbsent = true;
     await this.recognisePosition(status);
+    await this.noticeMissedClose(status);
     if (observation) this.levelWatch.follow(observation);
     this.parts.view.showOffScreen(observation);
     await this.expireHeldClose();
@@ -120,6 +118,22 @@ export class TradeDesk {
     const reading = { symbol: trade.symbol, position, occurredAt, price, entryPriceTolerance };
     await this.believe(verdict.release, reading, this.parts.levels.steady);
     if (this.openTrade?.id !== trade.id) this.parts.book.lastReading = undefined;
+  }
+
+  /** A restarted watcher never reports the end of a position that was gone before it looked. */
+  private async noticeMissedClose({
+    positionOpen,
+    lastObservation: seen,
+  }: ChartWatcherStatus): Promise<void> {
+    const isGone = positionOpen === false && !seen?.positionLinePresent && !seen?.positionOffScreen;
+    if (!isGone || !this.openTrade || this.deferred || this.guard.isHolding()) return;
+    const verdict = this.guard.observe(0, seen?.observedAt ?? this.parts.now());
+    if (verdict.type === "hold") this.showConfirmingExit();
+    if (verdict.type === "pass") await this.believe(verdict.release, undefined);
+  }
+
+  private showConfirmingExit(): void {
+    this.parts.view.showConfirmingExit(this.guard.remainingSeconds(this.parts.now()));
   }
 
   private async believe(

@@ -53,7 +53,13 @@ export class CaptureRig {
 
   scan(observation: ChartObservation, currentPosition?: number): Promise<void> {
     const lastObservation = { observedAt: this.now, detected: true, ...observation };
-    this.helper.see("chart-watcher-status", { phase: "trade-open", currentPosition, lastObservation });
+    const positionOpen = currentPosition === undefined ? undefined : currentPosition !== 0;
+    this.helper.see("chart-watcher-status", {
+      phase: "trade-open",
+      positionOpen,
+      currentPosition,
+      lastObservation,
+    });
     return this.handled();
   }
 

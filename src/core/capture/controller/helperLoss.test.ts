@@ -1,0 +1,36 @@
+import { expect, test, vi } from "vitest";
+import { openSimulatedSession, playableSeconds } from "./testing/simulatedSession.ts";
+
+test("a trade whose helper was killed is one clip with footage of both processes", {
+  timeout: 60_000,
+}, async () => {
+  const { store, notices, close } = await openSimulatedSession({
+    steps: [
+      { at: 2, do: "trade", quantity: -1 },
+      { at: 5, do: "die" },
+      { at: 8, do: "trade", quantity: 0 },
+    ],
+  });
+  try {
+    const titles = () => notices.map(({ title }) => title);
+    await vi.waitFor(() => expect(titles()).toContain("Trade recorded"), 40_000);
+    expect(notices).toMatchObject([
+      {
+        title: "Capture helper restarted",
+        message: expect.stringContaining("the footage from before the restart is already in its clip."),
+      },
+      { level: "warning", title: "Trade recorded", message: expect.stringContaining("has a gap") },
+    ]);
+    const clips = store.getClips();
+    expect(clips).toMatchObject([{ side: "short", quantity: 1, hasGaps: true, status: "raw" }]);
+    const { segments } = clips[0]!;
+    const recordings = new Set(segments.map(({ initializationPath }) => initializationPath));
+    expect(recordings.size).toBe(2);
+    for (const recording of recordings) {
+      const ofOneProcess = segments.filter(({ initializationPath }) => initializationPath === recording);
+      expect(playableSeconds(ofOneProcess)).toBeGreaterThan(0);
+    }
+  } finally {
+    await close();
+  }
+});
