@@ -20,7 +20,6 @@ beforeEach(() => {
   now = 0;
   store = new ClipStore(join(folder, "state.json"), { logger: silentLogger });
   reconciler = new ClipReconciler(store, clipsRoot, { clock: { now: () => now } });
-  reconciler.recoveryFinished();
 });
 
 async function addClip(id: string, fields: Partial<ClipRecord> = {}): Promise<void> {
@@ -83,12 +82,13 @@ describe("what is dropped", () => {
     expect(await reconciler.run()).toEqual({ removedIds: ["a"] });
   });
 
-  test("a record without any media only after recovery had its chance", async () => {
-    await addClip("a", { status: "failed" });
-    const atStart = new ClipReconciler(store, clipsRoot);
-    expect(await atStart.run()).toEqual({ removedIds: [] });
-    atStart.recoveryFinished();
-    expect(await atStart.run()).toEqual({ removedIds: ["a"] });
+  test("a record without any media only after a recovery looked for it", async () => {
+    await addClip("before", { status: "failed" });
+    expect(await reconciler.run()).toEqual({ removedIds: [] });
+    reconciler.recoveryFinished();
+    await addClip("after", { status: "failed" });
+    expect(await reconciler.run()).toEqual({ removedIds: ["before"] });
+    expect(ids()).toEqual(["after"]);
   });
 
   test("no clip whose folder appears between the listing and the judgement", async () => {

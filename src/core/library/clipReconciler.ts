@@ -31,7 +31,8 @@ export class ClipReconciler extends EventEmitter<{ removed: [ids: string[]] }> {
   private running: Promise<Reconciliation> | undefined;
   private lastStart = Number.NEGATIVE_INFINITY;
   private judgedSignature: string | undefined;
-  private recoveryPending = true;
+  private rootFound = false;
+  private searchedClipIds: ReadonlySet<string> = new Set();
   private report: ReconcileReport | undefined;
 
   constructor(
@@ -61,11 +62,14 @@ export class ClipReconciler extends EventEmitter<{ removed: [ids: string[]] }> {
   }
 
   /**
-   * Interrupted recordings have been brought back. Until then a record without any media is kept, since its
-   * footage may still come: a dropped clip is never recovered.
+   * Interrupted recordings have been brought back, without a failure. A record that names no media is kept until
+   * then, and one made later until the next start: its footage may still come, and a dropped clip is never
+   * recovered.
    */
   recoveryFinished(): void {
-    this.recoveryPending = false;
+    // Without the root, the drive that holds the interrupted recordings may not have been there either.
+    if (!this.rootFound) return;
+    this.searchedClipIds = new Set(this.store.getClipIds());
     this.judgedSignature = undefined;
   }
 
@@ -88,7 +92,7 @@ export class ClipReconciler extends EventEmitter<{ removed: [ids: string[]] }> {
       clipFolders: new Set(names),
       presentPaths: new Set(present),
       confirmGone: this.isGone,
-      recoveryPending: this.recoveryPending,
+      searchedClipIds: this.searchedClipIds,
     });
     this.judgedSignature = signature;
 
@@ -104,8 +108,11 @@ export class ClipReconciler extends EventEmitter<{ removed: [ids: string[]] }> {
   }
 
   private async listRoot(): Promise<string[]> {
+    this.rootFound = false;
     try {
-      return await this.listFolder(this.clipsRoot);
+      const names = await this.listFolder(this.clipsRoot);
+      this.rootFound = true;
+      return names;
     } catch (error) {
       if (isNodeError(error, "ENOENT")) return [];
       throw error;

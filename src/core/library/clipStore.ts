@@ -38,8 +38,8 @@ export interface DiskListing {
   clipFolders: ReadonlySet<string>;
   presentPaths: ReadonlySet<string>;
   confirmGone?: (path: string) => Promise<boolean>;
-  /** Interrupted recordings may still give footage to records that name none. */
-  recoveryPending?: boolean;
+  /** The clips whose footage was looked for among interrupted recordings; given, no other is dropped for naming none. */
+  searchedClipIds?: ReadonlySet<string>;
 }
 
 const INTERRUPTED_EXPORT =
@@ -102,6 +102,10 @@ export class ClipStore {
       const [timeA, timeB] = [cameToBe(a), cameToBe(b)];
       return timeA === timeB ? 0 : timeA < timeB ? 1 : -1;
     });
+  }
+
+  getClipIds(): string[] {
+    return this.state.clips.map(({ id }) => id);
   }
 
   getClip(id: string): ClipRecord | undefined {
@@ -326,7 +330,7 @@ function looksGone(clip: ClipRecord, listing: DiskListing): boolean {
   }
   if (!isFinished(clip)) return false;
   const paths = unvaultedMediaPaths(clip);
-  if (paths.length === 0) return !listing.recoveryPending;
+  if (paths.length === 0) return listing.searchedClipIds?.has(clip.id) ?? true;
   return !paths.some((path) => listing.presentPaths.has(path));
 }
 

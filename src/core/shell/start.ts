@@ -125,8 +125,7 @@ export async function start(shell: Shell): Promise<void> {
     createThumbnail: (clip) => renderer.createClipThumbnail(clip),
   });
   running.controller = controller;
-  await recoverRecordings(controller, store, renderer, vault);
-  reconciler.recoveryFinished();
+  await recoverRecordings(controller, store, renderer, vault, reconciler);
 
   const panels = createCapturePanels(backend);
   running.unregisterIpc = registerIpc(
@@ -232,9 +231,11 @@ async function recoverRecordings(
   store: ClipStore,
   renderer: RenderService,
   vault: ClipVault,
+  reconciler: ClipReconciler,
 ): Promise<void> {
   try {
     const recovered = await controller.recoverOrphanedCaptures();
+    reconciler.recoveryFinished();
     if (recovered > 0)
       console.warn(
         `[capture] Recovered ${recovered} intact recording(s) that an older shutdown left out of the library.`,
