@@ -1,0 +1,50 @@
+import { expect, test } from "vitest";
+import type { SegmentRef } from "#model/clip.ts";
+import type { TradeSession } from "#model/trade.ts";
+import { detectGaps, mergeSegmentRefs, parseSegmentRefs } from "./footage.ts";
+import { planOverFootage } from "./tradeClip.ts";
+import { TradeEngine } from "./tradeEngine.ts";
+
+const fragment = (startedAt: number, endedAt: number, path = `/cache/${startedAt}.m4s`): SegmentRef => ({
+  path,
+  initializationPath: "/cache/init.mp4",
+  startedAt,
+  endedAt,
+  durationSeconds: endedAt - startedAt,
+});
+
+test("a manifest's list gives its usable fragments in time order", () => {
+  const { durationSeconds: _, ...untimed } = fragment(10, 20);
+  const broken = [null, { ...fragment(1, 2), path: "" }, { ...fragment(1, 2), startedAt: "1" }];
+  expect(parseSegmentRefs([{ ...fragment(20, 30), byteCount: 9 }, ...broken, untimed])).toEqual([
+    fragment(10, 20),
+    fragment(20, 30),
+  ]);
+  expect(parseSegmentRefs({})).toEqual([]);
+});
+
+test("a fragment that was copied into the clip's folder is not added again", () => {
+  const owned = [fragment(10, 20, "/clips/a/source/10.m4s")];
+  expect(mergeSegmentRefs(owned, [fragment(20, 30), fragment(10, 20)])).toEqual([...owned, fragment(20, 30)]);
+});
+
+test.each([
+  [0.25, false],
+  [0.26, true],
+])("%s s between two fragments is a gap: %s", (seconds, isGap) => {
+  expect(detectGaps([fragment(0, 10), fragment(10 + seconds, 20)])).toBe(isGap);
+});
+
+test.each([
+  ["the whole trade", [fragment(85, 135)], 15, { entry: 15, exit: 45, end: 50 }],
+  ["nothing before the entry", [fragment(98, 135)], 0, { entry: 0, exit: 30, end: 35 }],
+  ["an end before the exit", [fragment(85, 120)], 15, { entry: 15, exit: 35, end: 35 }],
+  ["a beginning after the entry", [fragment(110, 135)], 0, { entry: 0, exit: 25, end: 25 }],
+])("the edit over %s", (_, footage, preRollSeconds, expected) => {
+  const engine = new TradeEngine();
+  engine.ingestPosition({ symbol: "ES1!", position: 1, timestamp: 100_000 });
+  const [session] = engine.ingestPosition({ symbol: "ES1!", position: 0, timestamp: 130_000 }).closedSessions;
+  const plan = planOverFootage(session as TradeSession, footage, preRollSeconds);
+  const [entry, exit] = plan.markers.map(({ offsetSeconds }) => offsetSeconds);
+  expect({ entry, exit, end: plan.durationSeconds }).toEqual(expected);
+});

@@ -1,0 +1,98 @@
+import { describe, expect, test } from "vitest";
+import { type PositionUpdate, TradeEngine } from "./tradeEngine.ts";
+
+const read = (position: number, more: Partial<PositionUpdate> = {}): PositionUpdate => ({
+  symbol: " es1! ",
+  position,
+  timestamp: 1000,
+  ...more,
+});
+
+test("a trade from its entry over every kind of change to its close", () => {
+  const engine = new TradeEngine();
+  const events = [1, 3, 2, -2, -0].flatMap((position) => engine.ingestPosition(read(position)).events);
+  expect(events.map(({ type, direction, quantity }) => [type, direction, quantity])).toEqual([
+    ["entry", "long", 1],
+    ["add", "long", 2],
+    ["partial", "long", 1],
+    ["reversal", "short", 2],
+    ["close", "short", 2],
+  ]);
+  expect(events.map(({ positionBefore, positionAfter }) => [positionBefore, positionAfter])).toEqual([
+    [0, 1],
+    [1, 3],
+    [3, 2],
+    [2, -2],
+    [-2, 0],
+  ]);
+  expect(engine.getCompletedSession("session-1000-1")).toMatchObject({
+    symbol: "ES1!",
+    direction: "long",
+    currentDirection: "short",
+    status: "closed",
+    maxQuantity: 3,
+    currentQuantity: 0,
+    closeReason: "position-flat",
+  });
+  expect(engine.ingestPosition(read(0)).events).toEqual([]);
+});
+
+describe("a position that is back after a gap", () => {
+  const back = (change: Partial<PositionUpdate>, position = 2) => {
+    const engine = new TradeEngine();
+    engine.ingestPosition(read(2, { price: 90, entryPriceTolerance: 5 }));
+    return engine.ingestPosition(
+      read(position, { price: 100, entryPriceTolerance: 8, afterAbsence: true, symbol: "NQ1!", ...change }),
+    );
+  };
+
+  test("beyond both tolerances is another trade", () => {
+    const { events, symbol, activeSession } = back({});
+    expect(events.map(({ type, price, closeReason }) => [type, price, closeReason])).toEqual([
+      ["close", null, "replaced"],
+      ["entry", 100, null],
+    ]);
+    expect([symbol, activeSession?.symbol]).toEqual(["NQ1!", "NQ1!"]);
+  });
+
+  test.each([
+    ["exactly at the larger tolerance", { entryPriceTolerance: 10 }, 2, []],
+    ["without a gap", { afterAbsence: false }, 3, ["add"]],
+    ["without a tolerance", { entryPriceTolerance: null }, 2, []],
+    ["on the other side", {}, -2, ["reversal"]],
+  ])("%s is the same trade", (_, change, position, types) => {
+    const { events, activeSession } = back(change, position);
+    expect(events.map(({ type }) => type)).toEqual(types);
+    expect(activeSession?.id).toBe("session-1000-1");
+  });
+});
+
+test("the observed entry price follows only readings that were measured", () => {
+  const engine = new TradeEngine();
+  engine.ingestPosition(read(1, { price: 100 }));
+  engine.ingestPosition(read(2, { price: 104 }));
+  expect(engine.getObservedEntryPrice()).toBe(100);
+  engine.ingestPosition(read(2, { price: 103, entryPriceTolerance: 1 }));
+  expect(engine.getObservedEntryPrice()).toBe(103);
+  engine.ingestPosition(read(0));
+  expect(engine.getObservedEntryPrice()).toBeUndefined();
+});
+
+test.each([
+  ["Trade symbol must not be empty", { symbol: " " }],
+  ["Position must be a finite number", { position: Number.NaN }],
+  ["Price must be a finite number when provided", { entryPriceTolerance: Number.POSITIVE_INFINITY }],
+  ["Timestamp must be a finite number", { timestamp: Number.NaN }],
+])("an invalid reading changes nothing: %s", (message, change) => {
+  const engine = new TradeEngine();
+  engine.ingestPosition(read(1));
+  expect(() => engine.ingestPosition(read(0, change))).toThrow(message);
+  expect(engine.getActiveSession()?.currentQuantity).toBe(1);
+});
+
+test("nobody outside can change a trade", () => {
+  const engine = new TradeEngine();
+  const { activeSession } = engine.ingestPosition(read(1));
+  activeSession!.events.length = 0;
+  expect(engine.getActiveSession()?.events).toHaveLength(1);
+});
