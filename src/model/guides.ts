@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { isRecord } from "./isRecord.ts";
 
 /** Which explanations the user has seen: the welcome carousel, and the guided tours per account. */
 
@@ -57,7 +58,7 @@ export const tutorialProgressSchema = z.strictObject({
 
 /** Stands before a record schema, which would pass over an own "__proto__" silently. */
 const plainMap = z
-  .custom<Record<string, unknown>>(isPlainObject, "Expected an object")
+  .custom<Record<string, unknown>>(isRecord, "Expected an object")
   .refine((value) => !Object.hasOwn(value, "__proto__"), "Reserved identifier");
 
 export const guideSettingsPatchSchema = z.strictObject({
@@ -81,11 +82,11 @@ export type GuideSettingsPatch = Partial<GuideSettings>;
 /** Reads stored guides of any shape: what cannot be read is dropped, the rest kept. */
 export function normaliseGuideSettings(raw: unknown): GuideSettings {
   const guides = emptyGuideSettings();
-  if (!isPlainObject(raw)) return guides;
+  if (!isRecord(raw)) return guides;
   guides.welcomeCompleted = raw.welcomeCompleted === true;
-  if (!isPlainObject(raw.tutorials)) return guides;
+  if (!isRecord(raw.tutorials)) return guides;
   for (const [account, stored] of Object.entries(raw.tutorials)) {
-    if (!accountKeySchema.safeParse(account).success || !isPlainObject(stored)) continue;
+    if (!accountKeySchema.safeParse(account).success || !isRecord(stored)) continue;
     const progress: GuideSettings["tutorials"][string] = {};
     for (const id of TUTORIAL_IDS) {
       const read = tutorialProgressSchema.safeParse(stored[id]);
@@ -107,8 +108,4 @@ export function mergeGuideSettings(previous: unknown, patch?: unknown): GuideSet
   for (const [account, progress] of Object.entries(tutorials))
     guides.tutorials[account] = { ...guides.tutorials[account], ...progress };
   return guides;
-}
-
-function isPlainObject(value: unknown): value is Record<string, unknown> {
-  return typeof value === "object" && value !== null && !Array.isArray(value);
 }

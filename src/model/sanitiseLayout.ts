@@ -1,5 +1,6 @@
 import { DEFAULT_LAYOUT_BACKGROUND } from "./builtInLayouts.ts";
 import type { Rect } from "./geometry.ts";
+import { isRecord } from "./isRecord.ts";
 import {
   type ClipLayout,
   LAYOUT_ASPECTS,
@@ -20,10 +21,6 @@ const MAX_FONT_SIZE = 0.5;
 const DEFAULT_FONT_SIZE = 0.03;
 const MAX_CORNER_RADIUS = 0.5;
 const WHOLE_CANVAS: Rect = { x: 0, y: 0, width: 1, height: 1 };
-
-type Fields = Record<string, unknown>;
-const isFields = (value: unknown): value is Fields =>
-  typeof value === "object" && value !== null && !Array.isArray(value);
 
 const clamp = (value: number, minimum: number, maximum: number) =>
   Math.max(minimum, Math.min(value, maximum));
@@ -71,7 +68,7 @@ export function sanitiseLayout(
   value: unknown,
   now: string,
 ): { layout: ClipLayout; changed: boolean } | undefined {
-  if (!isFields(value)) return undefined;
+  if (!isRecord(value)) return undefined;
   const [id, name] = [trimmed(value.id), trimmed(value.name)];
   if (!id || !name || !isOneOf<LayoutAspect>(LAYOUT_ASPECTS, value.aspect)) return undefined;
 
@@ -105,7 +102,7 @@ export function sanitiseElement(
   value: unknown,
   usedIds: ReadonlySet<string>,
 ): { element: LayoutElement; changed: boolean } | undefined {
-  if (!isFields(value) || !isOneOf<LayoutElementKind>(LAYOUT_ELEMENT_KINDS, value.kind)) return undefined;
+  if (!isRecord(value) || !isOneOf<LayoutElementKind>(LAYOUT_ELEMENT_KINDS, value.kind)) return undefined;
   const { kind } = value;
   let changed = false;
   const mark = <T>(result: T, isRepair: boolean): T => {
@@ -159,7 +156,7 @@ export function sanitiseElement(
 }
 
 export function sanitiseRect(value: unknown, fallback: Rect): { rect: Rect; changed: boolean } {
-  if (!isFields(value)) return { rect: { ...fallback }, changed: true };
+  if (!isRecord(value)) return { rect: { ...fallback }, changed: true };
   const x = clamp(finiteOr(value.x, fallback.x), 0, 1 - MIN_RECT_SIZE);
   const y = clamp(finiteOr(value.y, fallback.y), 0, 1 - MIN_RECT_SIZE);
   const width = clamp(finiteOr(value.width, fallback.width), MIN_RECT_SIZE, 1 - x);

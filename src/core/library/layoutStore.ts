@@ -1,10 +1,10 @@
 import { join } from "node:path";
 import { BUILT_IN_SINCE_SCHEMA, builtInLayouts } from "#model/builtInLayouts.ts";
+import { isRecord } from "#model/isRecord.ts";
 import { type ClipLayout, LAYOUT_ASPECTS } from "#model/layout.ts";
 import { normaliseLayouts, sanitiseLayout } from "#model/sanitiseLayout.ts";
 import { consoleLogger, describeError } from "../common/index.ts";
 import { copyJson } from "./copyJson.ts";
-import { isRecord } from "./isRecord.ts";
 import { StoreFile, type StoreFileOptions } from "./storeFile.ts";
 
 export interface LayoutStoreLoadReport {

@@ -1,5 +1,5 @@
 import { type ClipRecord, clipSchema, templateSchema } from "#model/clip.ts";
-import { isRecord } from "./isRecord.ts";
+import { isRecord } from "#model/isRecord.ts";
 
 /** Fields that can be rebuilt, or lost, without losing the clip. */
 const DISPENSABLE = [

@@ -3,8 +3,8 @@ import { templateSchema } from "#model/clip.ts";
 import { DEFAULT_EXPORT_SETTINGS, type ExportSettings, exportSettingsSchema } from "#model/exportSettings.ts";
 import type { Rect } from "#model/geometry.ts";
 import { mergeGuideSettings, normaliseGuideSettings } from "#model/guides.ts";
+import { isRecord } from "#model/isRecord.ts";
 import { type AppSettings, DEFAULT_SETTINGS, type SelectedSource } from "#model/settings.ts";
-import { isRecord } from "./isRecord.ts";
 
 /** What the core itself may change besides what the page may. */
 export type StoreSettingsPatch = SettingsPatch &
