@@ -44,7 +44,7 @@ export function CaptureCard({ boot }: { boot: DesktopBootstrap }) {
               End session
             </Button>
           ) : (
-            <Button variant="primary" size="large" icon={<Play />} onClick={() => setSourcePickerOpen(true)}>
+            <Button size="large" icon={<Play />} onClick={() => setSourcePickerOpen(true)}>
               Choose window & start
             </Button>
           )}

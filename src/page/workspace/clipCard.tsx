@@ -28,12 +28,17 @@ export const ClipCard = memo(({ clip, mergeable = false }: ClipProps) => {
         <ClipProgress clip={clip} />
       </div>
       <div className="clip-head">
-        <ClipIdentity clip={clip} />
+        <ClipName clip={clip} />
         <ClipResult clip={clip} />
       </div>
+      <div className="clip-facts">
+        <ClipTrade clip={clip} />
+        <span className="clip-states">
+          <CloudChip clipId={clip.id} />
+          <ClipStatusBadge clip={clip} />
+        </span>
+      </div>
       <div className="clip-foot">
-        <ClipStatusBadge clip={clip} />
-        <CloudChip clipId={clip.id} />
         <span className="clip-when vl-num vl-truncate">
           {formatDuration(clip.durationSeconds)} held · {captureTime(clip)}
         </span>
@@ -48,32 +53,33 @@ export const ClipRow = memo(({ clip, mergeable = false }: ClipProps) => (
   <article className="clip-row">
     <span className="clip-row-pick">{mergeable && <ClipSelectControl clip={clip} />}</span>
     <ClipThumbnail clip={clip} mergeable={mergeable} />
-    <ClipIdentity clip={clip} />
+    <ClipName clip={clip} />
+    <ClipTrade clip={clip} />
     <ClipResult clip={clip} />
-    <span className="clip-row-when vl-num vl-muted vl-truncate">
-      {formatDuration(clip.durationSeconds)} · {captureTime(clip)}
-    </span>
     <ClipStatusBadge clip={clip} />
-    <ClipActions clip={clip} />
+    <div className="clip-foot">
+      <span className="clip-when vl-num vl-truncate">
+        {formatDuration(clip.durationSeconds)} · {captureTime(clip)}
+      </span>
+      <ClipActions clip={clip} />
+    </div>
   </article>
 ));
 
-function ClipIdentity({ clip }: { clip: ClipRecord }) {
-  const { label, count } = mergeIdentity(clip);
+const ClipName = ({ clip }: { clip: ClipRecord }) => (
+  <strong className="clip-name vl-truncate">{mergeIdentity(clip).label}</strong>
+);
+
+function ClipTrade({ clip }: { clip: ClipRecord }) {
+  if (clip.merge)
+    return <span className="clip-merged vl-muted">Merged · {mergeIdentity(clip).count} clips</span>;
   return (
-    <div className="clip-identity">
-      <strong className="vl-truncate">{label}</strong>
-      {clip.merge ? (
-        <span className="vl-muted vl-truncate">Merged · {count} clips</span>
-      ) : (
-        <>
-          <Badge tone={clip.side === "long" ? "success" : "destructive"}>
-            {clip.side === "long" ? "Long" : "Short"}
-          </Badge>
-          <Badge>{signedQuantity(clip)}</Badge>
-        </>
-      )}
-    </div>
+    <span className="clip-trade">
+      <Badge tone={clip.side === "long" ? "success" : "destructive"}>
+        {clip.side === "long" ? "Long" : "Short"}
+      </Badge>
+      <Badge>{signedQuantity(clip)}</Badge>
+    </span>
   );
 }
 

@@ -1,7 +1,7 @@
-import { ChevronRight, LineChart } from "lucide-react";
+import { ChevronRight } from "lucide-react";
 import type { DesktopBootstrap } from "#contract/desktopApi.ts";
 import { useVelmoraStore } from "../store/index.ts";
-import { Button, Card, EmptyState, Page } from "../ui/index.ts";
+import { Button, Card, Page } from "../ui/index.ts";
 import { CaptureCard } from "./captureCard.tsx";
 import { ClipCard } from "./clipCard.tsx";
 import { clipsSummaryLine } from "./clipFacts.ts";
@@ -18,11 +18,11 @@ export function HomeView() {
     <Page title="Overview">
       <CaptureCard boot={boot} />
       <RecentClips clips={boot.clips} />
-      <Card title="Trading journal" data-tour="overview-journal">
-        <EmptyState icon={<LineChart />} title="The trading journal is not available in this build">
-          Your clips keep every result it will be computed from.
-        </EmptyState>
-      </Card>
+      <Card
+        title="Trading journal"
+        description="The journal is not available in this build. Your clips keep every result it will be computed from."
+        data-tour="overview-journal"
+      />
     </Page>
   );
 }
