@@ -1,0 +1,115 @@
+import { execFileSync } from "node:child_process";
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { dirname, join } from "node:path";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import type { DesktopApi } from "#contract/desktopApi.ts";
+import { findChromium } from "#desktop/chromium/findChromium.ts";
+import type { ClipRecord } from "#model/clip.ts";
+import { type DrivenApplication, type DrivenWindow, startApplication, waitUntil } from "./driver/index.ts";
+
+const CAPTURE_HELPER = join(import.meta.dirname, "../dist/node/capture-helper.js");
+const CHART = {
+  id: "window:4711",
+  kind: "window",
+  name: "NQ1! — TradingView",
+  nativeWindowId: 4711,
+} as const;
+
+let home: string;
+let application: DrivenApplication;
+beforeEach(() => {
+  home = mkdtempSync(join(tmpdir(), "velmora-capture-"));
+  const chromium = `#!/bin/sh\nexec ${findChromium()} --use-fake-device-for-media-stream "$@"\n`;
+  writeFileSync(join(home, "chromium"), chromium, { mode: 0o755 });
+});
+afterEach(async () => {
+  await application.quit();
+  rmSync(home, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 });
+});
+
+async function openApplication(): Promise<DrivenWindow> {
+  application = await startApplication({
+    home,
+    environment: {
+      VELMORA_CHROMIUM: join(home, "chromium"),
+      VELMORA_SIMULATED_CAPTURE: "darwin",
+      VELMORA_CAPTURE_HELPER: CAPTURE_HELPER,
+      VELMORA_SCENARIO: join(home, "scenario.json"),
+    },
+  });
+  return application.window("Velmora");
+}
+
+const playScenario = (...steps: object[]): void =>
+  writeFileSync(join(home, "scenario.json"), JSON.stringify({ width: 320, height: 180, steps }));
+
+const ask = <K extends Exclude<keyof DesktopApi, "onEvent">>(
+  page: DrivenWindow,
+  request: K,
+  ...args: Parameters<DesktopApi[K]>
+): Promise<Awaited<ReturnType<DesktopApi[K]>>> =>
+  page.evaluate(`velmora.${request}(...${JSON.stringify(args)})`);
+
+const firstClip = (page: DrivenWindow, isDone: (clip: ClipRecord) => boolean): Promise<ClipRecord> =>
+  waitUntil("the clip", async () => (await ask(page, "bootstrap")).clips.find(isDone), 60_000);
+
+/** The kinds of stream in a file that was written in these parts. */
+function streamsOf(...parts: string[]): string[] {
+  const whole = join(home, "whole");
+  writeFileSync(whole, Buffer.concat(parts.map((part) => readFileSync(part))));
+  const facts = ["-v", "error", "-show_entries", "stream=codec_type", "-of", "csv=p=0"];
+  return execFileSync("ffprobe", [...facts, whole], { encoding: "utf8", timeout: 10_000 })
+    .trim()
+    .split("\n")
+    .sort();
+}
+
+test("a trade is kept with its footage, the camera and the sound", async () => {
+  playScenario({ at: 3, do: "trade", quantity: 2, takeProfit: 1600 }, { at: 7, do: "trade", quantity: 0 });
+  const page = await openApplication();
+  await ask(page, "updateSettings", {
+    cameraEnabled: true,
+    microphoneEnabled: true,
+    autoExportEnabled: false,
+  });
+  await ask(page, "startCapture", { source: CHART, settings: { postRollSeconds: 1 } });
+
+  const clip = await firstClip(page, ({ segments }) => segments.length > 0);
+  expect(clip).toMatchObject({
+    symbol: "NQ1!",
+    side: "long",
+    quantity: 2,
+    status: "raw",
+    webcamHasAudio: true,
+  });
+  const { path, initializationPath } = clip.segments[0]!;
+  expect(dirname(path)).toBe(join(clip.vault!.directory, "source"));
+  expect(streamsOf(initializationPath, path)).toEqual(["video"]);
+  expect((await ask(page, "stopCapture")).phase).toBe("idle");
+  expect(streamsOf(clip.webcamPath!)).toEqual(["audio", "video"]);
+});
+
+test("a trade survives the end of the application and its helper, and comes back once", async () => {
+  playScenario({ at: 1, do: "trade", quantity: -3 });
+  let page = await openApplication();
+  const settings = { segmentSeconds: 2 };
+  await ask(page, "startCapture", { source: CHART, settings });
+  await waitUntil("footage of the trade", async () => {
+    const { capture } = await ask(page, "getDiagnostics");
+    return capture.phase === "in-trade" && (capture.segmentCount ?? 0) > 1;
+  });
+  const { nativeEngine } = await ask(page, "bootstrap");
+  process.kill(nativeEngine.identity!.processId, "SIGKILL");
+  process.kill(application.pid!, "SIGKILL");
+  await application.ended;
+
+  for (const launch of ["first", "second"]) {
+    page = await openApplication();
+    const { clips } = await ask(page, "bootstrap");
+    expect(clips, `after the ${launch} launch`).toMatchObject([
+      { symbol: "NQ1!", side: "short", quantity: 3 },
+    ]);
+    if (launch === "first") await application.quit();
+  }
+});
