@@ -9,21 +9,17 @@ import {
   type ExportSettings,
   normalizeExportSettings,
 } from "#model/exportSettings.ts";
-import type { Rect, Size } from "#model/geometry.ts";
+import type { Size } from "#model/geometry.ts";
 import { mapSourceRangeToOutputSpans } from "#model/outputTime.ts";
 import { type CameraRecording, resolveCameraRecording } from "./cameraRecording.ts";
 import type { CameraSound } from "./cameraSound.ts";
 import { type ExportPicture, runExport, runWithFallback } from "./exportRun.ts";
+import { WorkFiles } from "./filterGraph.ts";
 import { assertSafeAbsoluteMp4Path } from "./mediaPaths.ts";
 import { durationTolerance, type MediaProbe, measuredFrameRate } from "./mediaProbe.ts";
 import type { ProgressListener } from "./mediaTools.ts";
 import { groupSegmentsByInitialization, recordedSeconds } from "./recordingGroups.ts";
-import {
-  clampPlanToMedia,
-  type Footage,
-  type JoinedRecording,
-  withJoinedRecording,
-} from "./recordingJoin.ts";
+import { clampPlanToMedia, type Footage, withJoinedRecording } from "./recordingJoin.ts";
 import { RenderFailure } from "./renderFailure.ts";
 import { placeWhenComplete, type RenderRuntime } from "./runtime.ts";
 import { writeThumbnail } from "./stills.ts";
@@ -56,7 +52,12 @@ export interface ExportDesign {
   framing: ExportFraming;
   /** Names what asks for the size when a finished file misses it. */
   requirement: string;
-  compose(scene: ExportScene): Promise<ExportPicture> | ExportPicture;
+  compose(scene: ExportScene): Promise<ExportComposition>;
+}
+
+export interface ExportComposition {
+  picture: ExportPicture;
+  sound?: CameraSound;
 }
 
 export interface ExportScene {
@@ -65,6 +66,9 @@ export interface ExportScene {
   segments: readonly EditSegment[];
   canvas: Size;
   camera?: CameraRecording;
+  includeCameraAudio: boolean;
+  /** What the graph reads beside the footage. */
+  files: WorkFiles;
   warnings: string[];
 }
 
@@ -79,87 +83,72 @@ export async function exportClip(
   const camera = await resolveCameraRecording(clip, warnings);
 
   return withJoinedRecording(runtime, footage, plan.sourceDurationSeconds, async (joined) => {
+    const { baseCanvas, framing, requirement } = design;
     const source = framedSourceGeometry(joined.probe, clip.region);
-    const { baseCanvas, framing } = design;
     const resolution = resolveExportResolution({ ...settings, baseCanvas, framing, source });
     const expected = baseCanvas
-      ? { ...sizeOf(resolution), tolerancePixels: 0, requirement: design.requirement }
-      : expectedOriginalGeometry(joined.probe, clip.region, source);
+      ? { ...sizeOf(resolution), tolerancePixels: 0, requirement }
+      : expectedOriginalGeometry(joined.probe, source);
     const frameRate = settings.frameRate === "source" ? measuredFrameRate(joined.probe) : settings.frameRate;
 
+    const compose = async (pipeline: ExportPipeline, staging: string) => {
+      const segments = segmentsWithFootage(plan.segments, joined.probe);
+      const files = new WorkFiles(joined.workingDirectory);
+      const { path: recordingPath } = joined;
+      const { includeCameraAudio, quality } = settings;
+      const canvas = sizeOf(expected);
+      const scene = { clip, recordingPath, segments, canvas, camera, includeCameraAudio, files, warnings };
+      const composition = await design.compose(scene);
+      const run = { ...composition, segments, frameRate, quality, files, outputPath: staging, onProgress };
+      await runExport(runtime, run, pipeline);
+      return verifyExport(runtime, staging, expected, plan.estimatedDurationSeconds);
+    };
     const { pipeline, value: verified } = await runWithFallback(
       runtime,
-      (mode) =>
-        placeWhenComplete(resolvedOutputPath, async (staging) => {
-          const segments = withFootage(plan.segments, joined);
-          const scene = {
-            clip,
-            recordingPath: joined.path,
-            segments,
-            canvas: sizeOf(expected),
-            camera,
-            warnings,
-          };
-          const picture = await design.compose(scene);
-          const sound = settings.includeCameraAudio ? soundOf(scene) : undefined;
-          const { workingDirectory } = joined;
-          const { quality } = settings;
-          const run = {
-            picture,
-            sound,
-            segments,
-            frameRate,
-            quality,
-            workingDirectory,
-            outputPath: staging,
-            onProgress,
-          };
-          await runExport(runtime, run, mode);
-          return verifyExport(runtime, staging, expected, plan.estimatedDurationSeconds);
-        }),
+      (mode) => placeWhenComplete(resolvedOutputPath, (staging) => compose(mode, staging)),
       warnings,
     );
 
+    const still = writeThumbnail(runtime, resolvedOutputPath, verified.durationSeconds);
     return {
       outputPath: resolvedOutputPath,
       estimatedDurationSeconds: plan.estimatedDurationSeconds,
       verified,
       resolution: baseCanvas ? resolution : { ...resolution, ...sizeOf(verified) },
       settings,
-      fileBytes: await stat(resolvedOutputPath).then(
-        ({ size }) => size,
-        () => 0,
-      ),
-      thumbnailPath: await writeThumbnail(runtime, resolvedOutputPath, verified.durationSeconds).catch(
-        () => undefined,
-      ),
+      fileBytes: await fileSize(resolvedOutputPath),
+      thumbnailPath: await still.catch(() => undefined),
       pipeline,
       warnings,
     };
   });
 }
 
+const fileSize = (path: string): Promise<number> =>
+  stat(path).then(
+    ({ size }) => size,
+    () => 0,
+  );
+
 const sizeOf = ({ width, height }: Size): Size => ({ width, height });
 
-/** Seconds that the plan reaches past the recording, within the tolerance, have nothing to show. */
-function withFootage(segments: readonly EditSegment[], { probe }: JoinedRecording): EditSegment[] {
-  const frame = 1 / measuredFrameRate(probe);
-  return segments.filter(({ start }) => start < probe.durationSeconds - frame);
+/** A plan may reach a little past the recording; segments that begin there have nothing to show. */
+function segmentsWithFootage(segments: readonly EditSegment[], recording: MediaProbe): EditSegment[] {
+  const lastFrame = recording.durationSeconds - 1 / measuredFrameRate(recording);
+  return segments.filter(({ start }) => start < lastFrame);
 }
 
-/** The camera's sound where the edit lets it be heard. */
-function soundOf({ clip, camera, segments, warnings }: ExportScene): CameraSound | undefined {
-  if (!camera || clip.webcamHasAudio !== true) return undefined;
+/** The camera's sound where the edit lets it be heard; none when it is not wanted or was never recorded. */
+export function cameraSoundOfLane(scene: ExportScene): CameraSound | undefined {
+  const { clip, camera, segments, warnings } = scene;
   const lane = clip.userEdit?.webcam;
-  if (lane?.hidden) return undefined;
+  if (!scene.includeCameraAudio || !camera || clip.webcamHasAudio !== true || lane?.hidden) return undefined;
   const windows = lane && mapSourceRangeToOutputSpans(segments, lane.startSeconds, lane.endSeconds);
-  if (windows?.length === 0) {
-    warnings.push(
-      "The camera lane falls in footage this edit removed, so the export carries no sound from it.",
-    );
-    return undefined;
-  }
-  return { path: camera.path, startSeconds: camera.startSeconds, windows };
+  if (windows?.length !== 0) return { ...camera, windows };
+  warnings.push(
+    "The camera lane falls in footage this edit removed, so the export carries no sound from it.",
+  );
+  return undefined;
 }
 
 interface PreparedExport {
@@ -249,9 +238,8 @@ interface ExpectedGeometry extends Size {
   requirement: string;
 }
 
-function expectedOriginalGeometry(joined: Size, region: Rect | undefined, framed: Size): ExpectedGeometry {
-  const whole = framed.width === joined.width && framed.height === joined.height;
-  if (!region || whole)
+function expectedOriginalGeometry(joined: Size, framed: Size): ExpectedGeometry {
+  if (framed.width === joined.width && framed.height === joined.height)
     return {
       ...sizeOf(joined),
       tolerancePixels: 0,

@@ -1,13 +1,11 @@
-import { writeFile } from "node:fs/promises";
 import { availableParallelism } from "node:os";
-import { join } from "node:path";
 import type { EditSegment } from "#model/editSegments.ts";
 import type { ExportPipeline } from "#model/exportEstimate.ts";
 import type { ExportQuality } from "#model/exportSettings.ts";
 import { type CameraSound, playCameraSound } from "./cameraSound.ts";
 import { buildAudioArguments, buildVideoArguments } from "./encodeArguments.ts";
 import { CHUNK_LIMITS, cutIntoPieces, type ExportPiece, NO_LIMITS, totalFrames } from "./exportPieces.ts";
-import { FilterGraph, WorkFiles } from "./filterGraph.ts";
+import { FilterGraph, type WorkFiles } from "./filterGraph.ts";
 import { filterNumber } from "./filterText.ts";
 import type { ProgressListener } from "./mediaTools.ts";
 import { buildConcatManifest, CONCAT_INPUT_ARGUMENTS } from "./recordingJoin.ts";
@@ -27,17 +25,20 @@ export interface ExportRun {
   segments: readonly EditSegment[];
   frameRate: number;
   quality: ExportQuality;
-  workingDirectory: string;
+  /** Work files of the export; its chunks lie beside them. */
+  files: WorkFiles;
   outputPath: string;
   onProgress?: ProgressListener;
 }
 
+/** Whether an ffmpeg with these encoders can spread an export over processes on macOS. */
+export const canUseHardwarePipeline = (encoders: string): boolean => /\bh264_videotoolbox\b/.test(encoders);
+
 export async function exportPipeline({ tools }: RenderRuntime): Promise<ExportPipeline> {
-  if (tools.options.platform === "linux") return "chunked";
-  if (process.env.VELMORA_EXPORT_PIPELINE === "legacy") return "legacy";
-  const hardware =
-    tools.options.platform === "darwin" && /\bh264_videotoolbox\b/.test(await tools.ffmpegEncoders());
-  return hardware ? "chunked" : "legacy";
+  const { platform } = tools.options;
+  if (platform === "linux") return "chunked";
+  if (platform !== "darwin" || process.env.VELMORA_EXPORT_PIPELINE === "legacy") return "legacy";
+  return canUseHardwarePipeline(await tools.ffmpegEncoders()) ? "chunked" : "legacy";
 }
 
 const FALLBACK_WARNING = "The fast export path failed; this export used the standard path.";
@@ -66,9 +67,9 @@ export const runExport = (runtime: RenderRuntime, run: ExportRun, pipeline: Expo
 const RUN_ARGUMENTS = ["-hide_banner", "-nostdin", "-y"];
 
 async function renderInOnePass({ tools }: RenderRuntime, run: ExportRun): Promise<void> {
-  const { picture, sound, segments, quality, frameRate, workingDirectory } = run;
+  const { picture, sound, segments, quality, frameRate, files } = run;
   const pieces = cutIntoPieces(segments, frameRate, NO_LIMITS);
-  const graph = new FilterGraph(new WorkFiles(workingDirectory));
+  const graph = new FilterGraph(files);
   const drawn = pieces.map((piece) => graph.chain([picture(graph, piece)], ["setpts=PTS-STARTPTS"]));
   const video = graph.chain(drawn, [`concat=n=${drawn.length}:v=1:a=0`]);
   const outputSeconds = totalFrames(pieces) / frameRate;
@@ -90,25 +91,24 @@ async function renderInOnePass({ tools }: RenderRuntime, run: ExportRun): Promis
 const CHUNK_PROGRESS_SHARE = 0.7;
 
 async function renderChunked(runtime: RenderRuntime, run: ExportRun): Promise<void> {
-  const { sound, segments, quality, frameRate, workingDirectory, onProgress } = run;
+  const { sound, segments, quality, frameRate, files, onProgress } = run;
   const pieces = cutIntoPieces(segments, frameRate, CHUNK_LIMITS);
   const paths = await renderPieces(runtime, run, pieces);
 
-  const manifestPath = join(workingDirectory, "chunks.ffconcat");
   const entries = pieces.map(({ frames }, index) => ({
     path: paths[index]!,
     durationSeconds: frames / frameRate,
   }));
-  await writeFile(manifestPath, buildConcatManifest(entries));
+  const manifestPath = files.add("chunks.ffconcat", () => buildConcatManifest(entries));
 
   const outputSeconds = totalFrames(pieces) / frameRate;
-  const graph = new FilterGraph(new WorkFiles(workingDirectory));
+  const graph = new FilterGraph(files);
   graph.input(manifestPath, CONCAT_INPUT_ARGUMENTS);
   const audio = sound && playCameraSound(graph, sound, segments, outputSeconds);
   const args = [
     ...RUN_ARGUMENTS,
     ...graph.inputArguments,
-    ...(audio ? await graphArguments(graph, "sound") : []),
+    ...(await graphArguments(graph, "sound")),
     ...["-map", "0:v:0", "-c:v", "copy"],
     ...buildAudioArguments(audio, quality),
     ...["-t", filterNumber(outputSeconds), "-movflags", "+faststart", run.outputPath],
@@ -133,13 +133,10 @@ async function renderPieces(
   run: ExportRun,
   pieces: readonly ExportPiece[],
 ): Promise<string[]> {
-  const { quality, frameRate, workingDirectory, onProgress } = run;
+  const { quality, frameRate, files, onProgress } = run;
   const { platform } = tools.options;
   const hardware = platform === "darwin" && process.arch === "arm64";
-  const files = new WorkFiles(workingDirectory);
-  const paths = pieces.map((_, index) =>
-    join(workingDirectory, `chunk-${String(index).padStart(3, "0")}.mp4`),
-  );
+  const paths = pieces.map((_, index) => files.pathOf(`chunk-${String(index).padStart(3, "0")}.mp4`));
   const sourceSeconds = pieces.map(({ start, end }) => end - start);
   const totalSourceSeconds = sourceSeconds.reduce((sum, seconds) => sum + seconds, 0);
   const totalSeconds = totalFrames(pieces) / frameRate;
@@ -190,8 +187,9 @@ const LONGEST_INLINE_GRAPH = 8_000;
 
 async function graphArguments(graph: FilterGraph, name: string): Promise<string[]> {
   const { text, files } = graph;
-  const args =
-    text.length > LONGEST_INLINE_GRAPH
+  const args = !text
+    ? []
+    : text.length > LONGEST_INLINE_GRAPH
       ? ["-filter_complex_script", files.add(`${name}.graph`, () => text)]
       : ["-filter_complex", text];
   await files.ready();

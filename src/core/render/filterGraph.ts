@@ -45,9 +45,13 @@ export class WorkFiles {
 
   constructor(private readonly folder: string) {}
 
+  pathOf(name: string): string {
+    return join(this.folder, name);
+  }
+
   /** The path of the named file; its content is made only once. */
   add(name: string, content: () => Uint8Array | string): string {
-    const path = join(this.folder, name);
+    const path = this.pathOf(name);
     if (!this.written.has(path)) {
       const writing = writeFile(path, content());
       writing.catch(() => {});

@@ -1,6 +1,8 @@
+export { regionCropFilters } from "./chartShape.ts";
 export type { MadeMedia } from "./clipPreview.ts";
 export { assertRenderableEditPlan, type RenderResult } from "./exportClip.ts";
 export { type ExportDestination, resolveExportOutputPath } from "./exportDestination.ts";
+export { canUseHardwarePipeline } from "./exportRun.ts";
 export { decomposeAtempo, filterNumber } from "./filterText.ts";
 export {
   assertSafeAbsoluteMediaPath,
@@ -15,6 +17,6 @@ export {
   type RecordingGroup,
   segmentGroupsAreContiguous,
 } from "./recordingGroups.ts";
-export { buildConcatManifest, type ConcatEntry } from "./recordingJoin.ts";
+export { buildConcatArguments, buildConcatManifest, type ConcatEntry } from "./recordingJoin.ts";
 export { RenderFailure, type RenderStage } from "./renderFailure.ts";
 export { RenderService, type RenderServiceOptions } from "./renderService.ts";

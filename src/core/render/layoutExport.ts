@@ -1,11 +1,191 @@
-import type { ClipLayout } from "#model/layout.ts";
-import type { ExportRequest, RenderResult } from "./exportClip.ts";
+import { layoutCanvas } from "#model/exportCanvas.ts";
+import type { Rect } from "#model/geometry.ts";
+import type { ClipLayout, LayoutElement } from "#model/layout.ts";
+import { mapSourceRangeToOutputSpans, planOutputSeconds } from "#model/outputTime.ts";
+import { type CameraPicture, drawCameraPicture, measureCameraPicture } from "./cameraPicture.ts";
+import { buildCaptions, captionFilters } from "./captions.ts";
+import { regionCropFilters } from "./chartShape.ts";
+import { BLACK, parseCssColor, toFfmpegColor } from "./colors.ts";
+import { roundCorners } from "./corners.ts";
+import {
+  cameraSoundOfLane,
+  type ExportComposition,
+  type ExportRequest,
+  type ExportScene,
+  exportClip,
+  type RenderResult,
+} from "./exportClip.ts";
+import { type ExportPiece, pieceWindow } from "./exportPieces.ts";
+import type { FilterGraph } from "./filterGraph.ts";
+import { escapeFilterArgument, filterNumber } from "./filterText.ts";
+import { fitFilters, type PictureFit, rectToPixels } from "./fitPicture.ts";
+import { composeLayoutForCamera } from "./layoutCamera.ts";
+import { buildLayoutTexts, isTextElement } from "./layoutTexts.ts";
+import { playRecording } from "./playback.ts";
 import type { RenderRuntime } from "./runtime.ts";
 
+/** Exports a clip through one of the user's own designs. */
 export async function exportWithLayout(
-  _runtime: RenderRuntime,
+  runtime: RenderRuntime,
   layout: ClipLayout,
-  _request: ExportRequest,
+  request: ExportRequest,
 ): Promise<RenderResult> {
-  throw new Error(`Layout export of ${layout.name} is being built`);
+  if (typeof layout !== "object" || layout === null) throw new TypeError("A ClipLayout is required");
+  const { userEdit, webcamPath } = request.clip;
+  const canvas = layoutCanvas(layout.aspect);
+  const wantsCamera = Boolean(userEdit?.webcam && webcamPath?.trim());
+  const composed = composeLayoutForCamera(layout, wantsCamera, userEdit?.webcam?.placement, canvas);
+  return exportClip(runtime, request, {
+    baseCanvas: canvas,
+    framing: "fit",
+    requirement: `the ${layout.name} layout`,
+    compose: (scene) => composeLayout(runtime, composed, scene),
+  });
+}
+
+/** What is drawn, from the lowest to the highest: pictures, and documents of the texts between them. */
+type Layer = { type: "chart" | "camera"; element: LayoutElement } | { type: "texts"; path: string };
+
+async function composeLayout(
+  runtime: RenderRuntime,
+  layout: ClipLayout,
+  scene: ExportScene,
+): Promise<ExportComposition> {
+  const { clip, recordingPath, segments, canvas, warnings } = scene;
+  const { userEdit, region } = clip;
+  if (userEdit?.elements?.some(({ kind }) => kind === "region"))
+    warnings.push("Region elements are not drawn in a layout export yet, so they were left out.");
+  const background = parseCssColor(layout.background);
+  if (!background)
+    warnings.push(
+      `Layout background "${layout.background}" is not a colour Velmora can read; the canvas is black.`,
+    );
+  const canvasColor = toFfmpegColor({ ...(background ?? BLACK), a: 255 });
+
+  const elements = drawableElements(layout, warnings);
+  const hasCameraElement = elements.some(({ kind }) => kind === "webcam");
+  const camera = hasCameraElement ? await cameraOfLayout(runtime, scene) : undefined;
+  const layers = stackLayers(elements, camera !== undefined, scene);
+  const charts = layers.filter(({ type }) => type === "chart").length;
+  const captions = buildCaptions(
+    userEdit?.overlays,
+    { segments, canvasHeight: canvas.height, clip },
+    warnings,
+  );
+
+  return {
+    sound: camera && cameraSoundOfLane(scene),
+    picture: (graph, piece) => {
+      const chartCopies =
+        charts > 0
+          ? graph.copies(playRecording(graph, recordingPath, piece, regionCropFilters(region)), charts)
+          : [];
+      let picture = drawCanvas(graph, canvasColor, scene, piece);
+      for (const layer of layers) {
+        if (layer.type === "texts") {
+          picture = graph.chain([picture], [`subtitles=filename=${escapeFilterArgument(layer.path)}`]);
+          continue;
+        }
+        const box = rectToPixels(layer.element.rect, canvas);
+        const look = lookOf(layer.element);
+        if (layer.type === "camera") {
+          picture = drawCameraPicture(graph, picture, camera!, box, look, piece);
+        } else {
+          const fitted = graph.chain([chartCopies.pop()!], fitFilters(box, look));
+          const chart = roundCorners(graph, fitted, box, look.cornerRadius, look.fit);
+          picture = graph.chain([picture, chart], [`overlay=x=${box.x}:y=${box.y}:format=auto`]);
+        }
+      }
+      return graph.chain([picture], [...captionFilters(captions, piece), "format=yuv420p"]);
+    },
+  };
+}
+
+function drawCanvas(graph: FilterGraph, color: string, { canvas }: ExportScene, piece: ExportPiece): string {
+  const { startSeconds, endSeconds } = pieceWindow(piece);
+  const size = `s=${canvas.width}x${canvas.height}:r=${piece.frameRate}`;
+  const length = `d=${filterNumber(endSeconds - startSeconds)}`;
+  return graph.chain(
+    [],
+    [
+      `color=c=${color}:${size}:${length}`,
+      "format=yuv420p",
+      `trim=end_frame=${piece.frames}`,
+      `setpts=PTS+${filterNumber(startSeconds)}/TB`,
+    ],
+  );
+}
+
+const isUsableRect = (rect: Rect | undefined): rect is Rect =>
+  rect !== undefined &&
+  [rect.x, rect.y, rect.width, rect.height].every(Number.isFinite) &&
+  rect.width > 0 &&
+  rect.height > 0;
+
+function lookOf({ crop, fit = "cover", cornerRadius = 0 }: LayoutElement): PictureFit {
+  return {
+    crop: isUsableRect(crop) ? crop : undefined,
+    fit,
+    cornerRadius: Number.isFinite(cornerRadius) ? cornerRadius : 0,
+  };
+}
+
+/** The visible elements, lowest first. */
+function drawableElements(layout: ClipLayout, warnings: string[]): LayoutElement[] {
+  return (layout.elements ?? [])
+    .filter((element) => {
+      if (element.hidden) return false;
+      if (isUsableRect(element.rect)) return true;
+      warnings.push(`Element ${element.id} has no usable rectangle and was skipped.`);
+      return false;
+    })
+    .toSorted((a, b) => (a.z ?? 0) - (b.z ?? 0));
+}
+
+/** The camera for the layout's camera elements; none, with a warning, when the edit has nothing to show. */
+async function cameraOfLayout(
+  { tools }: RenderRuntime,
+  { clip, camera, segments, warnings }: ExportScene,
+): Promise<CameraPicture | undefined> {
+  const lane = clip.userEdit?.webcam;
+  if (!camera) {
+    warnings.push(
+      "This layout has a webcam element but the clip has no camera recording, so nothing is drawn for it.",
+    );
+    return undefined;
+  }
+  if (lane?.hidden) {
+    warnings.push("The camera lane is hidden in this edit, so the webcam element draws nothing.");
+    return undefined;
+  }
+  const windows = lane && mapSourceRangeToOutputSpans(segments, lane.startSeconds, lane.endSeconds);
+  if (windows?.length === 0) {
+    warnings.push("The camera lane falls in footage this edit removed, so the webcam element draws nothing.");
+    return undefined;
+  }
+  return measureCameraPicture(tools, camera, windows, warnings);
+}
+
+function stackLayers(elements: readonly LayoutElement[], hasCamera: boolean, scene: ExportScene): Layer[] {
+  const { files, segments } = scene;
+  const context = { ...scene, outputSeconds: planOutputSeconds(segments) };
+  const layers: Layer[] = [];
+  let texts: LayoutElement[] = [];
+  const flushTexts = () => {
+    const document = buildLayoutTexts(texts, context);
+    texts = [];
+    if (document === undefined) return;
+    const path = files.add(`layout-texts-${layers.length}.ass`, () => document);
+    layers.push({ type: "texts", path });
+  };
+  for (const element of elements) {
+    if (isTextElement(element)) {
+      texts.push(element);
+    } else if (element.kind === "chart" || (element.kind === "webcam" && hasCamera)) {
+      flushTexts();
+      layers.push({ type: element.kind === "chart" ? "chart" : "camera", element });
+    }
+  }
+  flushTexts();
+  return layers;
 }

@@ -5,8 +5,14 @@ import { resolveWebcamPlacement } from "#model/webcamPlacement.ts";
 import { type CameraPicture, cameraFit, drawCameraPicture, measureCameraPicture } from "./cameraPicture.ts";
 import { buildCaptions, captionFilters } from "./captions.ts";
 import { chartShapeFilters, regionCropFilters } from "./chartShape.ts";
-import { type ExportRequest, type ExportScene, exportClip, type RenderResult } from "./exportClip.ts";
-import type { ExportPicture } from "./exportRun.ts";
+import {
+  cameraSoundOfLane,
+  type ExportComposition,
+  type ExportRequest,
+  type ExportScene,
+  exportClip,
+  type RenderResult,
+} from "./exportClip.ts";
 import { rectToPixels } from "./fitPicture.ts";
 import { playRecording } from "./playback.ts";
 import { drawRegions, planRegions } from "./regionElements.ts";
@@ -33,7 +39,7 @@ async function composeTemplate(
   runtime: RenderRuntime,
   template: ClipTemplate,
   scene: ExportScene,
-): Promise<ExportPicture> {
+): Promise<ExportComposition> {
   const { clip, recordingPath, segments, canvas, warnings } = scene;
   const { userEdit, region } = clip;
   const aspect = userEdit?.aspect;
@@ -46,12 +52,15 @@ async function composeTemplate(
   const placement = resolveWebcamPlacement(userEdit?.webcam?.placement, canvas.width / canvas.height);
   const inset = rectToPixels(placement.frame, canvas);
 
-  return (graph, piece) => {
-    let picture = playRecording(graph, recordingPath, piece, [...regionCropFilters(region), ...shape]);
-    if (camera) picture = drawCameraPicture(graph, picture, camera, inset, cameraFit(placement), piece);
-    picture = drawRegions(graph, picture, regions, canvas, piece);
-    const texts = captionFilters(captions, piece);
-    return texts.length > 0 ? graph.chain([picture], texts) : picture;
+  return {
+    sound: cameraSoundOfLane(scene),
+    picture: (graph, piece) => {
+      let picture = playRecording(graph, recordingPath, piece, [...regionCropFilters(region), ...shape]);
+      if (camera) picture = drawCameraPicture(graph, picture, camera, inset, cameraFit(placement), piece);
+      picture = drawRegions(graph, picture, regions, canvas, piece);
+      const texts = captionFilters(captions, piece);
+      return texts.length > 0 ? graph.chain([picture], texts) : picture;
+    },
   };
 }
 

@@ -1,0 +1,107 @@
+import type { Size } from "#model/geometry.ts";
+import type { OutputWindow } from "#model/outputTime.ts";
+import type { RgbaColor } from "./colors.ts";
+
+/** Writes timed texts as an ASS document, which ffmpeg's "subtitles" filter draws. */
+
+/** One text at a place on the canvas, while its window plays. */
+export interface SubtitleCue extends OutputWindow {
+  text: string;
+}
+
+export interface SubtitleText {
+  fontName: string;
+  /** Pixels, like everything here. */
+  fontSize: number;
+  color: RgbaColor;
+  /** Fills a box behind the text. */
+  background?: RgbaColor;
+  bold: boolean;
+  /** Which side of the text lies at `x`; it is always centred on `y`. */
+  align: "left" | "center" | "right";
+  x: number;
+  y: number;
+  cues: SubtitleCue[];
+}
+
+const ALIGNMENT = { left: 4, center: 5, right: 6 } as const;
+const TRANSPARENT: RgbaColor = { r: 0, g: 0, b: 0, a: 0 };
+
+const STYLE_FORMAT =
+  "Format: Name, Fontname, Fontsize, PrimaryColour, SecondaryColour, OutlineColour, BackColour, Bold, Italic, Underline, StrikeOut, ScaleX, ScaleY, Spacing, Angle, BorderStyle, Outline, Shadow, Alignment, MarginL, MarginR, MarginV, Encoding";
+const EVENT_FORMAT = "Format: Layer, Start, End, Style, Name, MarginL, MarginR, MarginV, Effect, Text";
+
+export function buildSubtitleDocument(canvas: Size, texts: readonly SubtitleText[]): string {
+  return [
+    "[Script Info]",
+    "ScriptType: v4.00+",
+    `PlayResX: ${canvas.width}`,
+    `PlayResY: ${canvas.height}`,
+    "ScaledBorderAndShadow: yes",
+    "WrapStyle: 2",
+    "",
+    "[V4+ Styles]",
+    STYLE_FORMAT,
+    ...texts.map(styleLine),
+    "",
+    "[Events]",
+    EVENT_FORMAT,
+    ...texts.flatMap((text, index) => text.cues.map((cue) => cueLine(text, cue, index))),
+    "",
+  ].join("\n");
+}
+
+function styleLine(text: SubtitleText, index: number): string {
+  const { background, bold, align, fontName } = text;
+  const fontSize = Math.max(1, Math.round(text.fontSize));
+  const primary = toAssColor(text.color);
+  const outline = toAssColor(background ?? TRANSPARENT);
+  const [borderStyle, border] = background ? [3, Math.round(fontSize * 0.25)] : [1, 0];
+  const colors = [primary, primary, outline, outline];
+  const shape = [
+    bold ? -1 : 0,
+    0,
+    0,
+    0,
+    100,
+    100,
+    0,
+    0,
+    borderStyle,
+    border,
+    0,
+    ALIGNMENT[align],
+    0,
+    0,
+    0,
+    1,
+  ];
+  return `Style: ${[`text${index}`, fontName, fontSize, ...colors, ...shape].join(",")}`;
+}
+
+function cueLine({ x, y }: SubtitleText, cue: SubtitleCue, index: number): string {
+  const [start, end] = [cue.startSeconds, cue.endSeconds].map(formatAssTime);
+  const place = `{\\pos(${Math.round(x)},${Math.round(y)})}`;
+  return `Dialogue: 0,${start},${end},text${index},,0,0,0,,${place}${escapeAssText(cue.text)}`;
+}
+
+/** Subtitle colours count transparency, and go from blue to red. */
+const toAssColor = ({ r, g, b, a }: RgbaColor): string =>
+  `&H${[255 - a, b, g, r].map((part) => part.toString(16).padStart(2, "0").toUpperCase()).join("")}&`;
+
+export function formatAssTime(seconds: number): string {
+  const total = Math.round(Math.max(0, seconds * 100));
+  const twoDigits = (value: number) => String(value).padStart(2, "0");
+  const [hours, minutes] = [Math.floor(total / 360_000), Math.floor(total / 6_000) % 60];
+  return `${hours}:${twoDigits(minutes)}:${twoDigits(Math.floor(total / 100) % 60)}.${twoDigits(total % 100)}`;
+}
+
+/**
+ * Nothing a user types is a command. A backslash has no escape of its own: an invisible character behind it keeps
+ * "\N" from breaking the line.
+ */
+export const escapeAssText = (text: string): string =>
+  text
+    .replaceAll("\\", "\\\u2060")
+    .replace(/[{}]/g, "\\$&")
+    .replace(/\r\n?|\n/g, "\\N");
