@@ -1,12 +1,18 @@
-import { stat } from "node:fs/promises";
 import { join } from "node:path";
 import { type ClipRecord, type OpenTradeSnapshot, openTradeSnapshotSchema } from "#model/clip.ts";
 import type { GuideSettings } from "#model/guides.ts";
 import { isRecord } from "#model/isRecord.ts";
 import type { AppSettings } from "#model/settings.ts";
 import { consoleLogger, describeError } from "../common/index.ts";
-import { rootFolderName, unvaultedMediaPaths } from "./clipFolder.ts";
 import { copyJson } from "./copyJson.ts";
+import {
+  confirmClipIsGone,
+  type DiskListing,
+  looksGone,
+  pathsToVerify,
+  rootFolderName,
+} from "./diskListing.ts";
+import { settleInterruptedExport } from "./interruptedExport.ts";
 import { type ClipIdMigration, migrateLegacyClipIds } from "./legacyClips.ts";
 import { CLIP_STORE_SCHEMA_VERSION, type LibraryState, StateWriter } from "./stateText.ts";
 import { normaliseClips, normaliseDeletedClipIds } from "./storedClips.ts";
@@ -30,21 +36,6 @@ export interface ClipStoreLoadReport {
   interruptedRenderCount?: number;
   clipIdMigration?: ClipIdMigration;
 }
-
-/** What one look at the disk found; see `ClipReconciler`. */
-export interface DiskListing {
-  clipsRoot: string;
-  /** Names directly in the root. */
-  clipFolders: ReadonlySet<string>;
-  presentPaths: ReadonlySet<string>;
-  confirmGone?: (path: string) => Promise<boolean>;
-  /** The clips whose footage was looked for among interrupted recordings; given, no other is dropped for naming none. */
-  searchedClipIds?: ReadonlySet<string>;
-}
-
-const INTERRUPTED_EXPORT =
-  "The export was interrupted when Velmora closed. Your original footage and edits are safe. " +
-  "Export again, or let a pending cloud render reconnect.";
 
 export const defaultStatePath = (userDataFolder: string): string =>
   join(userDataFolder, "velmora-state.json");
@@ -123,7 +114,7 @@ export class ClipStore {
 
   async setOpenTrade(snapshot: OpenTradeSnapshot): Promise<void> {
     const openTrade = copyJson(snapshot);
-    if (this.file.isOriginalAtRisk) await this.file.lookAgain(() => this.load());
+    if (this.file.isOriginalAtRisk) await this.lookAgain();
     this.state = { ...this.state, openTrade };
     await this.flush();
   }
@@ -136,7 +127,7 @@ export class ClipStore {
   }
 
   async updateSettings(patch: StoreSettingsPatch): Promise<AppSettings> {
-    if (this.file.isOriginalAtRisk) await this.file.lookAgain(() => this.load());
+    if (this.file.isOriginalAtRisk) await this.lookAgain();
     this.state = { ...this.state, settings: patchSettings(this.state.settings, copyJson(patch)) };
     try {
       await this.flush();
@@ -149,7 +140,7 @@ export class ClipStore {
   /** Stores the record, unless the user deleted that clip. */
   async upsertClip(clip: ClipRecord): Promise<void> {
     const record = copyJson(clip);
-    const madeBlind = this.file.isOriginalAtRisk && (await this.file.lookAgain(() => this.load()));
+    const madeBlind = this.file.isOriginalAtRisk && (await this.lookAgain());
     const { clips } = this.state;
     const index = clips.findIndex(({ id }) => id === record.id);
     // A record made without knowing the stored one must not replace it.
@@ -172,11 +163,7 @@ export class ClipStore {
 
   /** The paths a reconciliation has to check besides listing the root. */
   pathsToVerify(clipsRoot: string): string[] {
-    return this.state.clips.flatMap((clip) => {
-      if (clip.cloudSource) return [];
-      if (clip.vault) return rootFolderName(clip.vault.directory, clipsRoot) ? [] : [clip.vault.directory];
-      return isFinished(clip) ? unvaultedMediaPaths(clip) : [];
-    });
+    return this.state.clips.flatMap((clip) => pathsToVerify(clip, clipsRoot));
   }
 
   /** Names directly in the root that belong to a clip. */
@@ -191,7 +178,7 @@ export class ClipStore {
   async reconcileWithDisk(listing: DiskListing): Promise<{ removedIds: string[] }> {
     const gone: ClipRecord[] = [];
     for (const clip of this.state.clips.filter((candidate) => looksGone(candidate, listing)))
-      if (await this.confirmClipIsGone(clip, listing)) gone.push(clip);
+      if (await confirmClipIsGone(clip, listing)) gone.push(clip);
     // A record replaced during the checks may name media by now.
     const current = new Set(this.state.clips);
     const removedIds = gone.filter((clip) => current.has(clip)).map(({ id }) => id);
@@ -199,13 +186,6 @@ export class ClipStore {
     this.dropClips(removedIds);
     await this.flush();
     return { removedIds };
-  }
-
-  async confirmClipIsGone(clip: ClipRecord, { confirmGone }: DiskListing): Promise<boolean> {
-    if (!confirmGone) return true;
-    const paths = clip.vault ? [clip.vault.directory] : unvaultedMediaPaths(clip);
-    for (const path of paths) if (!(await confirmGone(path))) return false;
-    return true;
   }
 
   /** Queues one write of the state as it is when its turn comes. */
@@ -222,6 +202,10 @@ export class ClipStore {
       this.lastWriteError = describeError(error);
       throw error;
     }
+  }
+
+  private lookAgain(): Promise<boolean> {
+    return this.file.lookAgain(() => this.load());
   }
 
   private dropClips(ids: readonly string[]): void {
@@ -318,34 +302,3 @@ const recovered = ({
   error,
   ...(quarantinePath && { quarantinePath }),
 });
-
-/** A raw clip may be the trade being recorded right now; its files say nothing yet. */
-const isFinished = ({ status }: ClipRecord) => status === "ready" || status === "failed";
-
-function looksGone(clip: ClipRecord, listing: DiskListing): boolean {
-  if (clip.cloudSource) return false;
-  if (clip.vault) {
-    const name = rootFolderName(clip.vault.directory, listing.clipsRoot);
-    return name ? !listing.clipFolders.has(name) : !listing.presentPaths.has(clip.vault.directory);
-  }
-  if (!isFinished(clip)) return false;
-  const paths = unvaultedMediaPaths(clip);
-  if (paths.length === 0) return listing.searchedClipIds?.has(clip.id) ?? true;
-  return !paths.some((path) => listing.presentPaths.has(path));
-}
-
-/** An export that the last exit cut off leaves the clip as it was before. */
-async function settleInterruptedExport(clip: ClipRecord): Promise<ClipRecord> {
-  if (clip.status !== "rendering") return clip;
-  if (!(await hasUsableExport(clip))) return { ...clip, status: "failed", failureReason: INTERRUPTED_EXPORT };
-  const { failureReason: _cutOff, ...usable } = clip;
-  return { ...usable, status: "ready" };
-}
-
-async function hasUsableExport({ exportPath, verified, lastExport }: ClipRecord): Promise<boolean> {
-  if (!exportPath || !verified) return false;
-  if (Math.min(verified.width, verified.height, verified.durationSeconds) <= 0) return false;
-  const file = await stat(exportPath).catch(() => undefined);
-  if (!file?.isFile() || file.size === 0) return false;
-  return lastExport?.outputPath !== exportPath || lastExport.fileBytes === file.size;
-}

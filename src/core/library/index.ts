@@ -1,7 +1,7 @@
 export { defaultClipsRoot, folderNameFor } from "./clipFolder.ts";
 export { clipIdForSession, formatUuid, legacySessionIdOf, uuidBytes } from "./clipIds.ts";
 export { ClipReconciler, type ClipReconcilerOptions, type Reconciliation } from "./clipReconciler.ts";
-export { ClipStore, type ClipStoreLoadReport, type DiskListing, defaultStatePath } from "./clipStore.ts";
+export { ClipStore, type ClipStoreLoadReport, defaultStatePath } from "./clipStore.ts";
 export {
   type Adoption,
   type BroughtCamera,

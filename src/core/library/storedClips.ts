@@ -17,7 +17,7 @@ const MAX_ID_LENGTH = 512;
 
 /** Reads the stored records one by one; what cannot be read is answered as it was stored. */
 export function normaliseClips(stored: unknown): { clips: ClipRecord[]; rejected: unknown[] } {
-  if (stored === undefined) return { clips: [], rejected: [] };
+  if (stored === undefined || stored === null) return { clips: [], rejected: [] };
   if (!Array.isArray(stored)) return { clips: [], rejected: [stored] };
   const clips: ClipRecord[] = [];
   const rejected: unknown[] = [];
