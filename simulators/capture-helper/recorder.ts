@@ -58,6 +58,7 @@ export class Recorder {
   lastFrameAt = this.startedAt / 1000;
   private encoder: Encoder | null = null;
   private encoderStartedAt = 0;
+  private flushed: Promise<void> = Promise.resolve();
   private framesWritten = 0;
   private recordingNumber = 0;
   private segmentNumber = 0;
@@ -181,11 +182,12 @@ export class Recorder {
     });
   }
 
-  private async stopEncoder(): Promise<void> {
-    const encoder = this.encoder;
+  /** Resolves when everything recorded so far, by this encoder or an earlier one, lies in its segments. */
+  private stopEncoder(): Promise<void> {
+    const { encoder } = this;
     this.encoder = null;
-    await encoder?.end();
-    this.closeSegment();
+    this.flushed = Promise.all([this.flushed, encoder?.end()]).then(() => this.closeSegment());
+    return this.flushed;
   }
 
   private append({ data, start, duration }: Fragment, recording: Recording): void {
