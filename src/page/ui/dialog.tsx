@@ -49,7 +49,12 @@ export function Dialog({
     const element = dialog.current!;
     if (!element.contains(before))
       (element.querySelector<HTMLElement>("[data-autofocus]") ?? element).focus();
-    return () => before?.focus({ preventScroll: true });
+    const takeLostFocus = () => document.activeElement === document.body && element.focus();
+    document.addEventListener("keydown", takeLostFocus, true);
+    return () => {
+      document.removeEventListener("keydown", takeLostFocus, true);
+      before?.focus({ preventScroll: true });
+    };
   }, []);
 
   const onKeyDown = (event: KeyboardEvent<HTMLDialogElement>) => {
