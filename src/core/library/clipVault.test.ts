@@ -12,7 +12,8 @@ import { beforeEach, describe, expect, onTestFinished, test } from "vitest";
 import type { ClipRecord } from "#model/clip.ts";
 import { silentLogger } from "../common/index.ts";
 import { uniqueName } from "./clipFiles.ts";
-import { ClipVault, folderNameFor } from "./index.ts";
+import { folderNameFor } from "./clipFolder.ts";
+import { ClipVault } from "./index.ts";
 import { rawClip, temporaryFolder } from "./testing/clips.ts";
 
 let folder: string;
@@ -102,8 +103,12 @@ describe("adoption", () => {
     expect(await vault.adopt(partly)).toEqual({ clip: partly, adopted: false });
 
     write("2.m4s");
-    const { clip: whole, report: second } = await vault.adopt(partly);
+    const [{ clip: whole, report: second }, atTheSameTime] = await Promise.all([
+      vault.adopt(partly),
+      vault.adopt(partly),
+    ]);
     expect(contents(whole)).toEqual(["1.m4s", "2.m4s"]);
+    expect(atTheSameTime.clip.segments).toEqual(whole.segments);
     expect(second).toContain(" 2 file(s) were already in the folder and were left as they are.");
   });
 

@@ -109,7 +109,7 @@ export class ClipVault {
 
       const cameraIsNew = camera?.copied && !camera.alreadyPresent;
       const isNamed = clip.vault !== undefined && resolve(clip.vault.directory) === directory;
-      if (counts.copiedFiles === 0 && !cameraIsNew && isNamed) return unchanged;
+      if (!footage.repointed && !cameraIsNew && isNamed) return unchanged;
 
       const vault: ClipVaultInfo = {
         directory,
@@ -149,7 +149,7 @@ export class ClipVault {
       const bytes = await directoryBytes(directory);
       if (!(await exists(directory))) return { ...kept, bytes: 0 };
       try {
-        await rm(directory, { recursive: true });
+        await rm(directory, { recursive: true, maxRetries: 3 });
         return { removed: true, directory, bytes };
       } catch (error) {
         return { ...kept, bytes, error: describeError(error) };
@@ -219,10 +219,12 @@ export class ClipVault {
       return destination;
     };
 
+    let repointed = false;
     const brought = new Map<string, string>();
     const bringOnce = async (path: string): Promise<string> => {
       const result = brought.get(path) ?? (await bring(path));
       brought.set(path, result);
+      repointed ||= result !== path;
       return result;
     };
     const segments: SegmentRef[] = [];
@@ -230,7 +232,7 @@ export class ClipVault {
       const initializationPath = await bringOnce(segment.initializationPath);
       segments.push({ ...segment, initializationPath, path: await bringOnce(segment.path) });
     }
-    return { segments, counts, warnings };
+    return { segments, counts, warnings, repointed };
   }
 
   private async putSidecar(clip: ClipRecord): Promise<void> {

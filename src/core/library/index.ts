@@ -1,23 +1,9 @@
-export { defaultClipsRoot, folderNameFor } from "./clipFolder.ts";
-export { clipIdForSession, formatUuid, legacySessionIdOf, uuidBytes } from "./clipIds.ts";
-export { ClipReconciler, type ClipReconcilerOptions, type Reconciliation } from "./clipReconciler.ts";
+export { defaultClipsRoot } from "./clipFolder.ts";
+export { clipIdForSession } from "./clipIds.ts";
+export { ClipReconciler } from "./clipReconciler.ts";
 export { ClipStore, type ClipStoreLoadReport, defaultStatePath } from "./clipStore.ts";
-export {
-  type Adoption,
-  type BroughtCamera,
-  type ClipSidecar,
-  ClipVault,
-  type ClipVaultOptions,
-  EXPORTS_FOLDER,
-  type RemovedFolder,
-  type RevealTarget,
-  revealTargetFor,
-} from "./clipVault.ts";
+export { type Adoption, ClipVault, type RemovedFolder, revealTargetFor } from "./clipVault.ts";
 export { defaultLayoutPath, LayoutStore, type LayoutStoreLoadReport } from "./layoutStore.ts";
 export { backfillRecoveredThumbnails } from "./recoveredThumbnails.ts";
-export {
-  mergeExportSettings,
-  readStoredExportSettings,
-  type StoreSettingsPatch,
-} from "./storedSettings.ts";
-export type { StoreFileOptions, StoreProblem } from "./storeFile.ts";
+export type { StoreSettingsPatch } from "./storedSettings.ts";
+export type { StoreProblem } from "./storeFile.ts";
