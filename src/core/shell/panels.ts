@@ -1,6 +1,7 @@
 import type { CaptureSource, CaptureSourceList } from "#contract/capture.ts";
 import type { RegionPickResult } from "#contract/desktopApi.ts";
 import type { CaptureBackend } from "#core/capture/index.ts";
+import { parseNativeSources, sortSources } from "#core/panels/index.ts";
 import type { Rect } from "#model/geometry.ts";
 
 /** The windows over the chart and the list of what can be captured. */
@@ -18,7 +19,9 @@ export function createCapturePanels(backend: CaptureBackend): CapturePanels {
         const warning = descriptor.unavailableReason;
         return { sources: [], discovery: "unsupported", screenPermission: false, warning };
       }
-      return (await backend.request("listSources", {})) as unknown as CaptureSourceList;
+      const listing = (await backend.request("listSources", {})) as unknown as CaptureSourceList;
+      const sources = parseNativeSources(listing.sources, descriptor.platform);
+      return { ...listing, sources: sortSources(sources, descriptor.platform) };
     },
     async thumbnail(sourceId, maxWidth) {
       const [sourceType, id] = sourceId.split(":");
