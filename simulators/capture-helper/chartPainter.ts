@@ -1,5 +1,4 @@
 import { type Canvas, createCanvas, type SKRSContext2D } from "@napi-rs/canvas";
-import { drawClockMark } from "./clockMark.ts";
 import { CANDLE_SECONDS, type Candle, type Market } from "./market.ts";
 
 const COLOR = {
@@ -70,9 +69,7 @@ export class ChartPainter {
     this.drawLegend(visible.at(-1)!);
     this.drawLastPrice(visible.at(-1)!, scale, seconds);
     this.drawClock(now);
-
     context.setTransform(1, 0, 0, 1, 0, 0);
-    drawClockMark(context, this.height, now);
     return this.canvas;
   }
 

@@ -1,4 +1,4 @@
-import type { SKRSContext2D } from "@napi-rs/canvas";
+import type { Canvas } from "@napi-rs/canvas";
 
 /**
  * The moment a frame was drawn, as a row of small squares in its lower left corner: one bit each, the highest
@@ -9,14 +9,15 @@ const BITS = 32;
 const SQUARE = 8;
 const TICK_MS = 10;
 const DARK = "#131722";
-const LIT = "#6f7480";
-const LIT_ABOVE = 70;
+const LIT = "#454a57";
+const LIT_ABOVE = 48;
 
-export function drawClockMark(context: SKRSContext2D, frameHeight: number, now: number): void {
+export function drawClockMark(frame: Canvas, now: number): void {
+  const context = frame.getContext("2d");
   const ticks = Math.floor(now / TICK_MS) % 2 ** BITS;
   for (let bit = 0; bit < BITS; bit++) {
     context.fillStyle = Math.floor(ticks / 2 ** (BITS - 1 - bit)) % 2 ? LIT : DARK;
-    context.fillRect(bit * SQUARE, frameHeight - SQUARE, SQUARE, SQUARE);
+    context.fillRect(bit * SQUARE, frame.height - SQUARE, SQUARE, SQUARE);
   }
 }
 

@@ -7,6 +7,7 @@ import type {
   StartCapturePayload,
 } from "#contract/helperProtocol.ts";
 import { ChartPainter } from "./chartPainter.ts";
+import { drawClockMark } from "./clockMark.ts";
 import type { Connection } from "./connection.ts";
 import { Market } from "./market.ts";
 import { Recorder } from "./recorder.ts";
@@ -145,6 +146,7 @@ export class CaptureHelper {
     for (const step of this.market.advance(seconds)) this.goWrong(step);
     if (this.interrupted) return;
     this.lastFrame = this.painter.paint(now, seconds);
+    drawClockMark(this.lastFrame, now);
     this.frameIndex += 1;
     this.recorder?.capture(this.lastFrame.data(), now);
   }

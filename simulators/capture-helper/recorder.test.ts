@@ -5,7 +5,7 @@ import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import type { CaptureManifest } from "#contract/helperProtocol.ts";
 import { ChartPainter } from "./chartPainter.ts";
-import { readClockMark } from "./clockMark.ts";
+import { drawClockMark, readClockMark } from "./clockMark.ts";
 import { Market } from "./market.ts";
 import { Recorder } from "./recorder.ts";
 import { ScenarioRun } from "./scenario.ts";
@@ -47,7 +47,9 @@ async function film(
   );
   const film = setInterval(() => {
     const now = Date.now();
-    recorder.capture(painter.paint(now, now % 100_000).data(), now);
+    const frame = painter.paint(now, now % 100_000);
+    drawClockMark(frame, now);
+    recorder.capture(frame.data(), now);
   }, 1000 / recorder.drawnRate);
   try {
     await during(recorder);
