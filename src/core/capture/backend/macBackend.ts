@@ -60,6 +60,7 @@ export class MacCaptureBackend extends HelperBackend {
   private helperProcess: number | undefined;
   private processWatch: NodeJS.Timeout | undefined;
   private early: string[] = [];
+  private earlyCharacters = 0;
 
   constructor(options: MacBackendOptions) {
     const { platform = process.platform, packaged } = options;
@@ -108,12 +109,14 @@ export class MacCaptureBackend extends HelperBackend {
     this.removeRuntimeFolder();
     this.runtimeFolder = mkdtempSync(join(tmpdir(), "velmora-helper-"));
     this.early = [];
+    this.earlyCharacters = 0;
     const socketPath = join(this.runtimeFolder, "control.sock");
     const server = createServer((socket) => this.hold(socket));
     this.server = server;
     server.listen(socketPath);
     await once(server, "listening");
-    if (server !== this.server) return;
+    if (this.handshake?.token !== token) return;
+    server.on("error", (error) => this.lose(`Native helper socket error: ${error.message}`));
     const launcher = this.options.open(
       helper,
       ["--socket", socketPath, "--token", token, "--log-file", join(this.runtimeFolder, "helper.log")],
@@ -139,7 +142,7 @@ export class MacCaptureBackend extends HelperBackend {
       return;
     }
     if (message?.type === "hello") this.greet(message.hello ?? {});
-    else if (this.handshake) this.keepForLater(line);
+    else if (message && this.handshake) this.keepForLater(line);
     else if (message?.type === "answer") this.pending.settle(message.answer);
     else if (message?.type === "event") {
       if (message.event.event === "protocol-error")
@@ -202,8 +205,8 @@ export class MacCaptureBackend extends HelperBackend {
   /** Nothing is believed before the hello has shown the launch token; what came earlier waits for it. */
   private keepForLater(line: string): void {
     this.early.push(line);
-    const characters = this.early.reduce((sum, held) => sum + held.length, 0);
-    if (characters > MAX_EARLY_CHARACTERS)
+    this.earlyCharacters += line.length;
+    if (this.earlyCharacters > MAX_EARLY_CHARACTERS)
       this.lose("The native capture helper sent too much before its handshake.");
   }
 

@@ -79,7 +79,7 @@ export class WindowsCaptureBackend extends HelperBackend {
     this.unfinishedLogLine = "";
     const { logFolder } = this.options;
     await mkdir(logFolder, { recursive: true });
-    if (!this.handshake || this.stopping) return;
+    if (this.handshake?.token !== token) return;
     const logFile = join(logFolder, "windows-capture-helper.log");
     const child = this.spawnProcess(helper, ["--token", token, "--log-file", logFile], {
       stdio: "pipe",
