@@ -18,7 +18,7 @@ export function AuthScreen({ reason, message, requestId }: AuthScreenProps) {
   const chooseLocalOnly = useAccountStore((state) => state.chooseLocalOnly);
   return (
     <div className="auth-screen">
-      <div className="auth-drag" />
+      <div className="vl-drag-strip" />
       <AuthVisual />
       <main className="auth-panel" aria-label="Your Velmora account">
         <div className="auth-brand">

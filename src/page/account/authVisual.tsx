@@ -1,6 +1,7 @@
 import { Check, Command, Film, Monitor, Pause, Play, Scissors } from "lucide-react";
 import { type CSSProperties, useState } from "react";
 import { classes, IconButton } from "../ui/index.ts";
+import "../welcome/demos/demos.css";
 import "./authVisual.css";
 
 /** x, high, low, open, close in a drawing area of 432 × 232; smaller is higher. */
@@ -56,9 +57,9 @@ export function AuthVisual() {
         </p>
       </div>
 
-      <div className="auth-visual-stage" aria-hidden>
-        <div className="auth-visual-window">
-          <div className="auth-visual-titlebar">
+      <div className="demo auth-visual-stage" aria-hidden>
+        <div className="demo-window auth-visual-window">
+          <div className="demo-titlebar auth-visual-titlebar">
             <i />
             <i />
             <i />
@@ -122,13 +123,13 @@ export function AuthVisual() {
             </div>
           </div>
         </div>
-        <div className="auth-visual-moment">
+        <div className="demo-notice auth-visual-moment">
           <Play fill="currentColor" />
           <p>
             <strong>Moment captured.</strong>
-            Ready for your next review
+            <span>Ready for your next review</span>
           </p>
-          <Check />
+          <Check className="vl-profit" />
         </div>
       </div>
 

@@ -27,9 +27,9 @@ export function BridgeUnavailable() {
               which builds the bridge script anew.
             </li>
             <li>
-              Confirm with <code>ls dist</code> that the bridge script exists. A sandboxed window loads it
-              only as a classic script; a module fails there with “Cannot use import statement outside a
-              module”.
+              Confirm with <code>ls dist/node/main.js</code> that the built core exists: it carries the bridge
+              script. A window loads that only as a classic script; as a module it fails with “Cannot use
+              import statement outside a module”.
             </li>
             <li>
               Start the application again and read the core process’s console: a bridge that fails to load is

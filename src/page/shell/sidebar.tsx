@@ -47,7 +47,7 @@ export function Sidebar() {
 
   return (
     <aside className="sidebar">
-      <div className="sidebar-drag" />
+      <div className="vl-drag-strip" />
       <button type="button" className="brand" onClick={() => setView("home")}>
         <img src="./brand/velmora-mark-64.png" width={20} height={20} alt="Velmora" />
         <span aria-hidden>Velmora</span>

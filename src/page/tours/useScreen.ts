@@ -55,7 +55,7 @@ export function useScreen(page: TutorialId): Screen | undefined {
     });
     const size = new ResizeObserver(scanSoon);
     size.observe(document.body);
-    const events = ["resize", "scroll", "load"];
+    const events = ["resize", "scroll", "load", "animationend", "transitionend"];
     for (const event of events) window.addEventListener(event, scanSoon, true);
     scanSoon();
 

@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type ReactNode, useId, useRef, useState } from "react";
+import { type KeyboardEvent, type ReactNode, type ToggleEvent, useId, useRef, useState } from "react";
 import { classes } from "./classes.ts";
 import "./popover.css";
 
@@ -20,28 +20,35 @@ export interface PopoverProps {
 }
 
 /** A light surface beside its trigger. A press elsewhere and Escape close it; the focus returns to the trigger. */
-export function Popover({ label, trigger, children, align = "start", className }: PopoverProps) {
-  const id = useId();
-  const surface = useRef<HTMLDivElement>(null);
-  const [open, setOpen] = useState(false);
-  const close = () => surface.current?.hidePopover();
-
+export function Popover({ label, trigger, children, align, className }: PopoverProps) {
+  const { open, close, triggerProps, surfaceProps } = usePopover("dialog", align, className);
   return (
     <>
-      {trigger({ popoverTarget: id, "aria-haspopup": "dialog", "aria-expanded": open })}
-      <div
-        ref={surface}
-        id={id}
-        popover="auto"
-        role="dialog"
-        aria-label={label}
-        className={classes("vl-popover", `vl-popover--${align}`, className)}
-        onBeforeToggle={(event) => setOpen(event.newState === "open")}
-      >
+      {trigger(triggerProps)}
+      <div role="dialog" aria-label={label} {...surfaceProps}>
         {open && children(close)}
       </div>
     </>
   );
+}
+
+function usePopover(kind: "dialog" | "menu", align: "start" | "end" = "start", className?: string) {
+  const id = useId();
+  const surface = useRef<HTMLDivElement>(null);
+  const [open, setOpen] = useState(false);
+  const triggerProps: PopoverTrigger = { popoverTarget: id, "aria-haspopup": kind, "aria-expanded": open };
+  return {
+    open,
+    close: () => surface.current?.hidePopover(),
+    triggerProps,
+    surfaceProps: {
+      ref: surface,
+      id,
+      popover: "auto",
+      className: classes("vl-popover", `vl-popover--${align}`, className),
+      onBeforeToggle: (event: ToggleEvent) => setOpen(event.newState === "open"),
+    },
+  } as const;
 }
 
 export interface MenuItem {
@@ -65,23 +72,16 @@ export interface MenuProps {
   align?: "start" | "end";
 }
 
-export function Menu({ label, trigger, items, align = "start" }: MenuProps) {
-  const id = useId();
-  const surface = useRef<HTMLDivElement>(null);
-  const [open, setOpen] = useState(false);
-
+export function Menu({ label, trigger, items, align }: MenuProps) {
+  const { close, triggerProps, surfaceProps } = usePopover("menu", align, "vl-menu");
   return (
     <>
-      {trigger({ popoverTarget: id, "aria-haspopup": "menu", "aria-expanded": open })}
+      {trigger(triggerProps)}
       <div
-        ref={surface}
-        id={id}
-        popover="auto"
         role="menu"
         aria-label={label}
         tabIndex={-1}
-        className={classes("vl-popover", "vl-menu", `vl-popover--${align}`)}
-        onBeforeToggle={(event) => setOpen(event.newState === "open")}
+        {...surfaceProps}
         onToggle={(event) => {
           if (event.newState === "open") enabledItems(event.currentTarget)[0]?.focus();
         }}
@@ -103,7 +103,7 @@ export function Menu({ label, trigger, items, align = "start" }: MenuProps) {
             )}
             onPointerMove={(event) => event.currentTarget.focus({ preventScroll: true })}
             onClick={() => {
-              surface.current?.hidePopover();
+              close();
               item.onSelect();
             }}
           >

@@ -71,7 +71,7 @@ export function WelcomeCarousel({ onComplete }: { onComplete: () => Promise<void
       aria-roledescription="carousel"
       onKeyDown={onKeyDown}
     >
-      <div className="welcome-drag" />
+      <div className="vl-drag-strip" />
       <header className="welcome-header">
         <img src="./brand/velmora-mark-128.png" width={30} height={30} alt="" />
         <strong>Velmora</strong>
