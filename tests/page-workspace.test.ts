@@ -1,0 +1,57 @@
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, expect, test } from "vitest";
+import { type DrivenApplication, startApplication } from "./driver/index.ts";
+
+const CAPTURE_HELPER = join(import.meta.dirname, "../dist/node/capture-helper.js");
+const TRADE_PATIENCE_MS = 60_000;
+
+let home: string;
+let application: DrivenApplication | undefined;
+afterEach(async () => {
+  await application?.quit();
+  rmSync(home, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 });
+});
+
+test("a person records a trade and watches its exported video", async () => {
+  home = mkdtempSync(join(tmpdir(), "velmora-road-"));
+  const steps = [
+    { at: 2, do: "trade", quantity: 2 },
+    { at: 5, do: "trade", quantity: 0 },
+  ];
+  writeFileSync(join(home, "scenario.json"), JSON.stringify({ width: 320, height: 180, steps }));
+  application = await startApplication({
+    home,
+    environment: {
+      VELMORA_SIMULATED_CAPTURE: "darwin",
+      VELMORA_CAPTURE_HELPER: CAPTURE_HELPER,
+      VELMORA_SCENARIO: join(home, "scenario.json"),
+    },
+  });
+  const page = await application.window("Velmora");
+  await page.click({ role: "tab", name: /^5 of 5/ });
+  await page.click("Take me to Velmora");
+  await page.click("Continue without an account");
+  await page.click("Skip tutorial");
+  await page.waitForText("No clips yet");
+
+  await page.click({ role: "button", name: "Start session" });
+  await page.click("Skip tutorial");
+  await page.click({ role: "button", name: /TradingView/ });
+  await page.click({ role: "button", name: "Start rolling buffer" });
+  await page.waitForText("Session elapsed");
+
+  await page.waitForText("Clip saved to your library", TRADE_PATIENCE_MS);
+  await page.click("Open clip library");
+  const [clip, still] = ["Open the NQ1! clip", "Frame from the NQ1! clip"];
+  await page.waitForText("Ready", TRADE_PATIENCE_MS);
+  await page.waitFor(
+    "the clip's still",
+    (alt: string) => document.querySelector<HTMLImageElement>(`img[alt="${alt}"]`)?.naturalWidth,
+    still,
+  );
+  await page.click({ role: "button", name: clip });
+  await page.waitFor("the moving video", () => (document.querySelector("video")?.currentTime ?? 0) > 0.2);
+  expect(await page.evaluate(() => document.querySelector("video")?.src)).toContain("exports");
+});
