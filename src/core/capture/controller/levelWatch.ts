@@ -39,7 +39,7 @@ export class LevelWatch {
     book.metadata.set(trade.id, metadata);
     for (const change of this.changes.observe(shown, atMs)) void this.record(trade, change);
     if (sameMetadata(last, metadata)) return;
-    void snapshots.write(trade, "sampled");
+    snapshots.write(trade, "sampled");
     view.refreshFigures(trade);
   }
 
@@ -67,7 +67,7 @@ export class LevelWatch {
     const { book, view, snapshots } = this.parts;
     book.metadata.set(trade.id, mergeMetadata(book.metadata.get(trade.id), levels, "live"));
     view.refreshFigures(trade);
-    void snapshots.write(trade, "immediate");
+    snapshots.write(trade, "immediate");
   }
 
   private async record(trade: TradeSession, change: LevelChange): Promise<void> {

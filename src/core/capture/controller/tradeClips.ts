@@ -35,6 +35,7 @@ export interface AttachOptions {
 export class TradeClips {
   /** A clip of this session took the camera recording, so it must outlive the session. */
   cameraClaimed = false;
+  private savedTimer?: NodeJS.Timeout;
 
   constructor(
     private readonly parts: Parts<
@@ -266,7 +267,8 @@ export class TradeClips {
       pnl,
       pnlUnit,
     });
-    setTimeout(() => {
+    clearTimeout(this.savedTimer);
+    this.savedTimer = setTimeout(() => {
       if (board.overlay.mode === "saved")
         board.setOverlay({ mode: "watching", message: this.bufferingMessage() });
     }, SAVED_SHOWN_MS).unref();

@@ -185,7 +185,7 @@ export class TradeDesk {
     for (const trade of closedSessions) await this.life.closed(trade, isReplacement ? undefined : seen);
     for (const trade of openedSessions) await this.life.opened(trade, seen);
     if (activeSession && !isReplacement)
-      await this.life.updated(activeSession, seen, updatedSessions.length > 0 ? "size" : "figures");
+      this.life.updated(activeSession, seen, updatedSessions.length > 0 ? "size" : "figures");
     if (!activeSession && closedSessions.length === 0 && board.status.phase === "in-trade")
       board.setOverlay({ mode: "watching" });
   }

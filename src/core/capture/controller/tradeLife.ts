@@ -43,16 +43,16 @@ export class TradeLife {
       "Trade detected but not pinned",
       "saw the position open but could not pin the footage",
     );
-    await snapshots.write(trade, "immediate");
+    snapshots.write(trade, "immediate");
     await activity;
   }
 
-  async updated(trade: TradeSession, seen: TradeMetadata, change: "size" | "figures"): Promise<void> {
+  updated(trade: TradeSession, seen: TradeMetadata, change: "size" | "figures"): void {
     const { book, levels, view, snapshots } = this.parts;
     const shown = pickLevels(levels.resolve(trade.id, seen, trade));
     book.metadata.set(trade.id, mergeMetadata(book.metadata.get(trade.id), { ...seen, ...shown }, "live"));
     view.showTrade(trade);
-    await snapshots.write(trade, change === "size" ? "immediate" : "sampled");
+    snapshots.write(trade, change === "size" ? "immediate" : "sampled");
   }
 
   /** `seen` is absent when the reading already speaks of the next trade. */
