@@ -1,5 +1,5 @@
-import { readFile } from "node:fs/promises";
-import { extname, join } from "node:path";
+import { readdir, readFile } from "node:fs/promises";
+import { extname, join, relative } from "node:path";
 import { type Browser, chromium, type Page } from "playwright-core";
 import { build, type Rolldown } from "vite";
 import { afterAll, afterEach, beforeAll, describe, expect, test } from "vitest";
@@ -22,7 +22,12 @@ declare const window: Stubbed;
 
 let browser: Browser;
 let stubScript: string;
+const files = new Map<string, Buffer>();
 beforeAll(async () => {
+  for (const file of await readdir(PAGE, { recursive: true, withFileTypes: true })) {
+    const path = join(file.parentPath, file.name);
+    if (file.isFile()) files.set(relative(PAGE, path), await readFile(path));
+  }
   const [output] = (await build({
     configFile: false,
     logLevel: "error",
@@ -51,19 +56,19 @@ afterEach(async () => {
 interface OpenOptions {
   /** Changes the desktop before the page loads. */
   prepare?: (stub: DesktopStub) => void;
-  reducedMotion?: boolean;
-  /** Answers the welcome's older flag, the sign-in screen and every tour, to look at the workspace alone. */
+  moving?: boolean;
+  /** Goes past the sign-in screen and the first tour. */
   inWorkspace?: boolean;
 }
 
-async function open({ prepare = () => {}, reducedMotion = false, inWorkspace = false }: OpenOptions = {}) {
+async function open({ prepare = () => {}, moving = false, inWorkspace = false }: OpenOptions = {}) {
   page = await browser.newPage({
     viewport: { width: 1180, height: 780 },
-    reducedMotion: reducedMotion ? "reduce" : "no-preference",
+    reducedMotion: moving ? "no-preference" : "reduce",
   });
   await page.route(`${ADDRESS}**`, async (route) => {
-    const path = new URL(route.request().url()).pathname.replace(/\/$/, "/index.html");
-    await route.fulfill({ body: await readFile(join(PAGE, path)), contentType: TYPES[extname(path)] });
+    const path = new URL(route.request().url()).pathname.slice(1) || "index.html";
+    await route.fulfill({ body: files.get(path), contentType: TYPES[extname(path)] });
   });
   await page.addInitScript(`${stubScript}
     window.violations = [];
@@ -140,18 +145,18 @@ describe("the welcome carousel", () => {
     await button("Continue without an account").waitFor();
   });
 
-  const moving = () =>
+  const animations = () =>
     page.evaluate(() => document.querySelector(".demo")!.getAnimations({ subtree: true }).length);
 
   test("stands still when asked to, by its button or by the system", async () => {
-    await open({ prepare: firstRun });
+    await open({ prepare: firstRun, moving: true });
     await page.locator(".demo").waitFor();
-    expect(await moving()).toBeGreaterThan(0);
+    expect(await animations()).toBeGreaterThan(0);
     await button("Pause feature animations").click();
-    expect(await moving()).toBe(0);
+    expect(await animations()).toBe(0);
     await page.close();
 
-    await open({ prepare: firstRun, reducedMotion: true });
+    await open({ prepare: firstRun });
     await page.locator(".demo").waitFor();
     expect(await page.evaluate(() => document.getAnimations().length)).toBe(0);
   });
@@ -162,7 +167,7 @@ describe("a guided tour", () => {
   const progress = () => page.evaluate(() => window.stub.boot.settings.guides.tutorials["local-device"]);
 
   test("is walked by keyboard, hides while a session runs and comes back on request", async () => {
-    await open({ reducedMotion: true });
+    await open();
     await button("Continue without an account").click();
     await panel().getByRole("button", { name: "Next" }).click();
     await panel().getByRole("heading", { name: "Your latest clips" }).waitFor();
