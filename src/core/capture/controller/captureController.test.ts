@@ -3,6 +3,8 @@ import { join } from "node:path";
 import { afterEach, describe, expect, test, vi } from "vitest";
 import { ClipVault, defaultClipsRoot } from "#core/library/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
+import { UnsupportedPlatformCaptureBackend } from "../backend/unsupportedBackend.ts";
+import { CaptureController } from "./captureController.ts";
 import { manifestFolder } from "./captureFolders.ts";
 import type { CameraState, CaptureControllerOptions, WebcamCapture } from "./collaborators.ts";
 import { CaptureRig, SOURCE } from "./testing/captureRig.ts";
@@ -291,6 +293,30 @@ describe("a session", () => {
     await expect(stopped).resolves.toMatchObject({ phase: "idle" });
     expect(rig.helper.requests.at(-1)?.command).toBe("stopCapture");
     expect(rig.controller.getOverlayState()).toEqual({ mode: "idle" });
+  });
+
+  test("without a capture helper for this system says so and stays idle", async () => {
+    const rig = createRig();
+    const backend = new UnsupportedPlatformCaptureBackend("linux");
+    const controller = new CaptureController(backend, rig.store, undefined, { videosFolder: rig.folder });
+    const notices: unknown[] = [];
+    controller.on("event", (event) => event.type === "notice" && notices.push(event.payload));
+    const reason = expect.stringContaining("Velmora cannot record on Linux yet");
+    for (const status of [controller.getStatus(), await controller.start(SOURCE), await controller.stop()])
+      expect(status).toMatchObject({
+        phase: "idle",
+        message: reason,
+        unavailable: { platform: "linux" },
+        chartWatcher: { phase: "unsupported" },
+      });
+    expect(notices).toMatchObject([{ level: "warning", message: reason }]);
+  });
+
+  test("with a source that does not exist changes nothing", async () => {
+    const rig = createRig();
+    const source = { ...SOURCE.source, id: "window:0" };
+    await expect(rig.controller.start({ source })).rejects.toThrow("Refresh the source list");
+    expect(rig.events).toEqual([]);
   });
 
   test("refuses a second start, and two stops are one", async () => {

@@ -7,13 +7,15 @@ import type {
 } from "#contract/capture.ts";
 import type { DesktopEvent, StartCaptureInput } from "#contract/desktopApi.ts";
 import { Lane } from "#core/common/index.ts";
+import { resolveNativeCaptureSourceId } from "#model/captureSource.ts";
 import type { AppSettings } from "#model/settings.ts";
+import { describeMissingBackend } from "../backend/descriptors.ts";
 import type { CaptureBackend } from "../backend/types.ts";
 import type { ManualLevels } from "../trades/manualLevels.ts";
 import { CameraSession, describeCamera } from "./cameraSession.ts";
 import { CaptureBoard } from "./captureBoard.ts";
 import { cameraFolder, manifestFolder } from "./captureFolders.ts";
-import { CaptureSession, StartCancelled, type StillWanted } from "./captureSession.ts";
+import { CaptureSession, type SessionRequest, StartCancelled, type StillWanted } from "./captureSession.ts";
 import { bufferingMessage, idleStatus } from "./captureStatus.ts";
 import type { CaptureControllerOptions, CaptureLibrary, WebcamCapture } from "./collaborators.ts";
 import { HelperEvents } from "./helperEvents.ts";
@@ -53,7 +55,7 @@ export class CaptureController extends EventEmitter<CaptureControllerEvents> {
   /** Opening, reopening and closing a session never overlap. */
   private readonly transitions = new Lane();
   /** Of the session that runs or failed to start; a restarted helper opens it again. */
-  private lastStart?: StartCaptureInput;
+  private lastStart?: SessionRequest;
   private stopping?: Promise<CaptureStatus>;
   private stopsAsked = 0;
 
@@ -66,15 +68,14 @@ export class CaptureController extends EventEmitter<CaptureControllerEvents> {
     super();
     const now = options.now ?? Date.now;
     this.settings = new SessionSettings(library.getSettings());
-    this.board = new CaptureBoard(
-      idleStatus(this.settings.current.bufferSeconds, backend.getStatus().unavailable),
-      {
-        now,
-        cameraStatus: () => describeCamera(camera),
-        publish: (event) => this.emit("event", event),
-        publishOverlay: (overlay) => this.emit("overlay", overlay),
-      },
-    );
+    const { supportsCapture, platform } = backend.descriptor;
+    const unavailable = supportsCapture ? undefined : describeMissingBackend(platform);
+    this.board = new CaptureBoard(idleStatus(this.settings.current.bufferSeconds, unavailable), {
+      now,
+      cameraStatus: () => describeCamera(camera),
+      publish: (event) => this.emit("event", event),
+      publishOverlay: (overlay) => this.emit("overlay", overlay),
+    });
 
     const adoption = new Lane();
     const lanes = { events: this.events, adoption };
@@ -150,6 +151,7 @@ export class CaptureController extends EventEmitter<CaptureControllerEvents> {
     }
     // A session that is just ending makes room first.
     if (!this.stopping) this.refuseWhileCapturing();
+    const sourceId = resolveNativeCaptureSourceId(input.source, this.backend.descriptor.platform);
     const stillWanted = this.untilNextStop();
     return this.transitions.run(async () => {
       stillWanted();
@@ -157,8 +159,8 @@ export class CaptureController extends EventEmitter<CaptureControllerEvents> {
       // What a broken session still holds, an open trade above all, is brought home first.
       if (this.board.status.phase === "error") await this.closeSession();
       this.session.resetTrades();
-      this.lastStart = input;
-      return this.session.open(input, stillWanted);
+      this.lastStart = { input, sourceId };
+      return this.session.open(this.lastStart, stillWanted);
     });
   }
 
@@ -257,10 +259,10 @@ export class CaptureController extends EventEmitter<CaptureControllerEvents> {
   private onHelperRestarted(): void {
     const stillWanted = this.untilNextStop();
     const reopen = async () => {
-      const input = this.lastStart;
+      const request = this.lastStart;
       // A start that went on with the new helper needs no other.
-      if (!input || this.board.status.phase !== "error") return;
-      await this.restore.run(() => this.session.open(input, stillWanted), stillWanted);
+      if (!request || this.board.status.phase !== "error") return;
+      await this.restore.run(() => this.session.open(request, stillWanted), stillWanted);
     };
     this.transitions.run(reopen).catch((error) => this.board.recordError(error));
   }

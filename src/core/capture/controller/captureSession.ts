@@ -1,7 +1,7 @@
 import type { CaptureStatus } from "#contract/capture.ts";
 import type { StartCaptureInput } from "#contract/desktopApi.ts";
 import { describeError, type Lane } from "#core/common/index.ts";
-import { resolveNativeCaptureSourceId } from "#model/captureSource.ts";
+import type { AppSettings } from "#model/settings.ts";
 import { isoTime } from "../trades/tradeClip.ts";
 import type { CameraSession } from "./cameraSession.ts";
 import { captureCacheFolder } from "./captureFolders.ts";
@@ -11,6 +11,12 @@ import type { Parts } from "./parts.ts";
 import type { TradeDesk } from "./tradeDesk.ts";
 
 const CLOSE_GUARD_TICK_MS = 1000;
+
+export interface SessionRequest {
+  input: StartCaptureInput;
+  /** The source as the helper knows it. */
+  sourceId: string;
+}
 
 /** Throws `StartCancelled` when the user has stopped the session that is being opened. */
 export type StillWanted = () => void;
@@ -27,7 +33,7 @@ export class CaptureSession {
 
   constructor(
     private readonly parts: Parts<
-      "options" | "backend" | "library" | "board" | "session" | "book" | "levels" | "snapshots" | "now"
+      "options" | "library" | "board" | "session" | "book" | "levels" | "snapshots" | "now"
     >,
     private readonly native: NativeSession,
     private readonly camera: CameraSession,
@@ -35,10 +41,9 @@ export class CaptureSession {
     private readonly lanes: { events: Lane; adoption: Lane },
   ) {}
 
-  /** The region and the source are checked before anything changes. */
-  async open(input: StartCaptureInput, stillWanted: StillWanted): Promise<CaptureStatus> {
-    const { backend, board, session } = this.parts;
-    const sourceId = resolveNativeCaptureSourceId(input.source, backend.descriptor.platform);
+  async open(request: SessionRequest, stillWanted: StillWanted): Promise<CaptureStatus> {
+    const { board, session } = this.parts;
+    const { input, sourceId } = request;
     const settings = { ...session.current, ...input.settings };
     session.region = input.region;
     session.autoMode = session.current.autoModeEnabled;
@@ -58,7 +63,7 @@ export class CaptureSession {
       chartWatcher: { phase: "starting", sourceId, message: "Starting the TradingView chart watcher…" },
     });
     try {
-      await this.arm(input, sourceId, settings, stillWanted);
+      await this.arm(request, settings, stillWanted);
       return board.describeStatus();
     } catch (error) {
       stillWanted();
@@ -69,13 +74,9 @@ export class CaptureSession {
     }
   }
 
-  private async arm(
-    input: StartCaptureInput,
-    sourceId: string,
-    settings: Parts<"session">["session"]["current"],
-    stillWanted: StillWanted,
-  ): Promise<void> {
+  private async arm(request: SessionRequest, settings: AppSettings, stillWanted: StillWanted): Promise<void> {
     const { options, board, session, now } = this.parts;
+    const { sourceId } = request;
     const outputDirectory = captureCacheFolder(options.videosFolder);
     const checkSession = () => {
       stillWanted();
@@ -100,7 +101,7 @@ export class CaptureSession {
     this.startCloseGuardTimer();
     await this.camera.start(settings);
     checkSession();
-    await this.saveSettings(input, sourceId, settings);
+    await this.saveSettings(request, settings);
     checkSession();
     board.updateStatus({ startedAt: isoTime(now()), outputDirectory });
     this.showArmed();
@@ -160,11 +161,7 @@ export class CaptureSession {
     this.desk.reset();
   }
 
-  private async saveSettings(
-    input: StartCaptureInput,
-    sourceId: string,
-    settings: Parts<"session">["session"]["current"],
-  ): Promise<void> {
+  private async saveSettings({ input, sourceId }: SessionRequest, settings: AppSettings): Promise<void> {
     const { library, board, session } = this.parts;
     const selectedSource = {
       ...input.source,
