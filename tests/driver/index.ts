@@ -123,7 +123,7 @@ export class DrivenApplication {
     const force = setTimeout(() => this.process.kill("SIGKILL"), QUIT_PATIENCE_MS);
     const code = await this.ended;
     clearTimeout(force);
-    if (this.ownsHome) rmSync(this.home, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 });
+    if (this.ownsHome) rmSync(this.home, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 });
     return code;
   }
 

@@ -7,8 +7,6 @@ import { type DevtoolsEvent, DevtoolsPipe } from "./devtoolsPipe.ts";
 
 const CLOSE_WAIT_MS = 3000;
 const OPEN_WAIT_MS = 15_000;
-/** Shown while the page is on its way; as dark as the application. */
-export const BLANK_DOCUMENT = "data:text/html,<title>Velmora</title><body style='background:%23101114'>";
 
 export interface BrowserOptions {
   program: string;
@@ -19,16 +17,13 @@ export interface BrowserOptions {
   extraArguments: string[];
 }
 
-export interface TargetInfo {
-  targetId: string;
-  type: string;
-  url: string;
-  openerId?: string;
-}
-
-export interface AttachedPage {
+export interface OpenedPage {
   sessionId: string;
   targetId: string;
+  /** Stands in the window's title until the page has one of its own. */
+  mark: string;
+  /** The window that opened together with Chromium. */
+  first: boolean;
 }
 
 /** What a profile of the application's own leaves out of Chromium: nothing offers to save, fill or translate. */
@@ -37,7 +32,7 @@ const PREFERENCES = {
   profile: { password_manager_enabled: false, exit_type: "Normal" },
   autofill: { profile_enabled: false, credit_card_enabled: false },
   translate: { enabled: false },
-  browser: { has_seen_welcome_page: true },
+  browser: { has_seen_welcome_page: true, custom_chrome_frame: false },
   session: { restore_on_startup: 5 },
 };
 
@@ -58,9 +53,18 @@ export function commonArguments(profile: string): string[] {
     "--disable-backgrounding-occluded-windows",
     "--autoplay-policy=no-user-gesture-required",
     "--hide-crash-restore-bubble",
+    // Only there can windows float, hide and let clicks through.
+    ...(process.env.DISPLAY ? ["--ozone-platform=x11"] : []),
     // Chromium's sandbox refuses to run for root.
     ...(process.getuid?.() === 0 ? ["--no-sandbox", "--test-type"] : []),
   ];
+}
+
+const BLANK_DOCUMENT = "data:text/html;charset=utf-8;velmora=";
+
+/** Every window starts with an empty document, as dark as the application. */
+export function isBlank(url: string): boolean {
+  return url === "" || url.startsWith(BLANK_DOCUMENT);
 }
 
 /** One running Chromium: its process, its debugging pipe and the pages that open in it. */
@@ -68,7 +72,9 @@ export class Browser {
   private readonly process: ChildProcess;
   private readonly pipe: DevtoolsPipe;
   private readonly listeners = new Set<(event: DevtoolsEvent) => void>();
-  private readonly expected = new Map<string, (page: AttachedPage) => void>();
+  private readonly expected = new Map<string, (page: Omit<OpenedPage, "mark" | "first">) => void>();
+  private lastWindow = 0;
+  private firstPage?: Promise<OpenedPage>;
   private closing = false;
   /** Settles when the process has ended; the reason is absent when we ended it. */
   readonly ended: Promise<string | undefined>;
@@ -76,12 +82,13 @@ export class Browser {
   constructor(private readonly options: BrowserOptions) {
     mkdirSync(join(options.profile, "Default"), { recursive: true, mode: 0o700 });
     writePreferencesOnce(join(options.profile, "Default", "Preferences"));
+    const first = options.headless ? undefined : this.expectPage(true);
     const { width, height } = options.firstWindow;
-    const first = options.headless
-      ? ["--headless", "--no-startup-window"]
-      : [`--app=${BLANK_DOCUMENT}`, `--window-size=${width},${height}`];
-    const own = ["--remote-debugging-pipe", "--keep-alive-for-test", ...options.extraArguments];
-    this.process = spawn(options.program, [...commonArguments(options.profile), ...own, ...first], {
+    const shown = first
+      ? [`--app=${first.address}`, `--window-size=${width},${height}`]
+      : ["--headless", "--no-startup-window"];
+    const own = ["--remote-debugging-pipe", ...options.extraArguments];
+    this.process = spawn(options.program, [...commonArguments(options.profile), ...own, ...shown], {
       stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
     });
     const [, , , output, input] = this.process.stdio;
@@ -93,6 +100,7 @@ export class Browser {
       );
     });
     void this.ended.then(() => this.pipe.close());
+    this.firstPage = first?.opened;
   }
 
   send<T = unknown>(method: string, params?: object, sessionId?: string): Promise<T> {
@@ -114,59 +122,56 @@ export class Browser {
     });
   }
 
-  private adoptFirst?: (page: AttachedPage) => void;
-  private readonly firstPage = new Promise<AttachedPage>((resolve) => {
-    this.adoptFirst = resolve;
-  });
-
   /** The window that opened together with Chromium; once. */
-  takeFirstPage(): Promise<AttachedPage> | undefined {
-    if (this.options.headless || this.firstTaken) return undefined;
-    this.firstTaken = true;
-    return this.firstPage;
+  takeFirstPage(): Promise<OpenedPage> | undefined {
+    const first = this.firstPage;
+    this.firstPage = undefined;
+    return first;
   }
-  private firstTaken = false;
 
   /** Opens a window of its own, without tabs or an address line. */
-  async openWindow(bounds: Partial<Bounds> & { width: number; height: number }): Promise<AttachedPage> {
-    const mark = `mark-${Math.random().toString(36).slice(2)}`;
-    const address = `${BLANK_DOCUMENT}<!--${mark}-->`;
-    const opened = this.expect(mark);
+  openWindow({
+    x,
+    y,
+    width,
+    height,
+  }: Partial<Bounds> & { width: number; height: number }): Promise<OpenedPage> {
+    const { address, opened } = this.expectPage(false);
     if (this.options.headless) {
-      const { x: left, y: top, width, height } = bounds;
-      await this.send("Target.createTarget", { url: address, newWindow: true, left, top, width, height });
+      const target = { url: address, newWindow: true, left: x, top: y, width, height };
+      this.send("Target.createTarget", target).catch(() => {});
       return opened;
     }
-    const position = bounds.x === undefined ? [] : [`--window-position=${bounds.x},${bounds.y}`];
-    const opener = spawn(
-      this.options.program,
-      [
-        ...commonArguments(this.options.profile),
-        `--app=${address}`,
-        `--window-size=${bounds.width},${bounds.height}`,
-        ...position,
-      ],
-      { stdio: "ignore" },
-    );
+    // A second start with the same profile hands its window to the running Chromium and ends.
+    const place = x === undefined ? [] : [`--window-position=${x},${y}`];
+    const window = [`--app=${address}`, `--window-size=${width},${height}`, ...place];
+    const opener = spawn(this.options.program, [...commonArguments(this.options.profile), ...window], {
+      stdio: "ignore",
+    });
     opener.on("error", () => {});
     return opened;
   }
 
-  private expect(mark: string): Promise<AttachedPage> {
-    return new Promise((resolve, reject) => {
-      const timer = setTimeout(() => {
-        this.expected.delete(mark);
-        reject(new Error("Chromium did not open the window in time."));
-      }, OPEN_WAIT_MS);
-      this.expected.set(mark, (page) => {
+  private expectPage(first: boolean): { address: string; opened: Promise<OpenedPage> } {
+    const number = ++this.lastWindow;
+    const start = `${BLANK_DOCUMENT}${number},`;
+    const mark = invisibleNumber(number);
+    const opened = new Promise<OpenedPage>((resolve, reject) => {
+      const fail = (message: string) => {
         clearTimeout(timer);
-        resolve(page);
-      });
-      void this.ended.then(() => {
+        this.expected.delete(start);
+        reject(new Error(message));
+      };
+      const timer = setTimeout(() => fail("Chromium did not open the window in time."), OPEN_WAIT_MS);
+      this.expected.set(start, (page) => {
         clearTimeout(timer);
-        reject(new Error("Chromium has ended."));
+        resolve({ ...page, mark, first });
       });
+      queueMicrotask(() => void this.ended.then(() => fail("Chromium has ended.")));
     });
+    opened.catch(() => {});
+    const page = `<title>Velmora${mark}</title><body style="background:#0c0d10">`;
+    return { address: start + encodeURIComponent(page), opened };
   }
 
   private dispatch(event: DevtoolsEvent): void {
@@ -175,21 +180,19 @@ export class Browser {
   }
 
   private adopt(event: DevtoolsEvent): void {
-    const { sessionId, targetInfo } = event.params as { sessionId: string; targetInfo: TargetInfo };
-    const page = { sessionId, targetId: targetInfo.targetId };
-    for (const [mark, opened] of this.expected)
-      if (targetInfo.url.includes(mark)) {
-        this.expected.delete(mark);
-        opened(page);
+    const { sessionId, targetInfo } = event.params as {
+      sessionId: string;
+      targetInfo: { targetId: string; url: string };
+    };
+    const { targetId, url } = targetInfo;
+    for (const [start, opened] of this.expected)
+      if (url.startsWith(start)) {
+        this.expected.delete(start);
+        opened({ sessionId, targetId });
         return;
       }
-    if (this.adoptFirst && targetInfo.url.startsWith("data:") && !targetInfo.openerId) {
-      this.adoptFirst(page);
-      this.adoptFirst = undefined;
-      return;
-    }
     // Nothing but the application opens windows: not a page, and not a keyboard shortcut of Chromium's own.
-    void this.send("Target.closeTarget", { targetId: targetInfo.targetId }).catch(() => {});
+    this.send("Target.closeTarget", { targetId }).catch(() => {});
   }
 
   /** Ends Chromium, by force when it does not end by itself. */
@@ -205,6 +208,11 @@ export class Browser {
     this.closing = true;
     this.process.kill("SIGKILL");
   }
+}
+
+/** Tells windows apart by their titles, in characters that nobody sees. */
+function invisibleNumber(number: number): string {
+  return number.toString(2).padStart(12, "0").replaceAll("0", "\u200b").replaceAll("1", "\u200c");
 }
 
 function writePreferencesOnce(path: string): void {

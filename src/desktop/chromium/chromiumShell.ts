@@ -9,6 +9,7 @@ import type {
   MessageBoxAnswer,
   MessageBoxOptions,
   OpenDialogOptions,
+  Point,
   Shell,
   ShellCapability,
   ShellEvents,
@@ -18,6 +19,7 @@ import type {
   Unsubscribe,
   WindowOptions,
 } from "../shell.ts";
+import { XDesktop } from "../x11/xDesktop.ts";
 import type { Browser } from "./browser.ts";
 import { ChromiumWindow, type WindowHost } from "./chromiumWindow.ts";
 import { openDriverChannel } from "./driverChannel.ts";
@@ -45,6 +47,14 @@ export interface ChromiumShellOptions {
   chromiumArguments?: string[];
 }
 
+const DISPLAY_CAPABILITIES = new Set<ShellCapability>([
+  "global-shortcuts",
+  "click-through",
+  "always-on-top",
+  "cursor-position",
+]);
+/** The keys that a shortcut may name, as the display numbers them. */
+const SHORTCUT_KEYS: Record<string, number> = { Escape: 0xff1b };
 /** The application's main window, which opens first. */
 const FIRST_WINDOW = { width: 1680, height: 1050 };
 const ENDED_SENTENCE =
@@ -68,6 +78,7 @@ class ChromiumShell implements Shell {
   private readonly sessions = new Map<string, ChromiumSession>();
   private readonly headless: boolean;
   private screens: Display[] = [];
+  private display?: XDesktop;
   private quitting = false;
   private chosenFiles?: string[];
 
@@ -102,8 +113,9 @@ class ChromiumShell implements Shell {
     return this.folders[name];
   }
 
-  supports(_capability: ShellCapability): boolean {
-    return false;
+  supports(capability: ShellCapability): boolean {
+    if (capability === "keychain") return this.keychain.isAvailable();
+    return DISPLAY_CAPABILITIES.has(capability) && this.display !== undefined;
   }
 
   on<E extends keyof ShellEvents>(event: E, listener: ShellEvents[E]): Unsubscribe {
@@ -117,7 +129,14 @@ class ChromiumShell implements Shell {
   }
 
   async whenReady(): Promise<void> {
-    await this.session().start();
+    await Promise.all([this.session().start(), this.openDisplay()]);
+  }
+
+  private async openDisplay(): Promise<void> {
+    const { DISPLAY } = process.env;
+    if (this.headless || !DISPLAY || this.display) return;
+    // Without it, windows stay plain: what only the display can do is unsupported.
+    this.display = await XDesktop.open(DISPLAY).catch(() => undefined);
   }
 
   session(partition = ""): ChromiumSession {
@@ -195,7 +214,7 @@ class ChromiumShell implements Shell {
 
   async showMessageBox(options: MessageBoxOptions, parent?: ShellWindow): Promise<MessageBoxAnswer> {
     const around = parent?.bounds() ?? this.screens[0]?.workArea ?? { x: 0, y: 0, ...FIRST_WINDOW };
-    const box = new ChromiumWindow(this.host(this.boxes), {
+    const box = new ChromiumWindow(this.host(this.boxes, {}), {
       title: options.title,
       width: MESSAGE_BOX_WIDTH,
       height: MESSAGE_BOX_HEIGHT,
@@ -239,7 +258,7 @@ class ChromiumShell implements Shell {
   }
 
   createWindow(options: WindowOptions): ShellWindow {
-    const window = new ChromiumWindow(this.host(this.openWindows), options);
+    const window = new ChromiumWindow(this.host(this.openWindows, options), options);
     this.openWindows.add(window);
     window.on("closed", () => {
       if (this.openWindows.size === 0 && !this.quitting) this.events.emit("all-windows-closed");
@@ -247,15 +266,18 @@ class ChromiumShell implements Shell {
     return window;
   }
 
-  private host(windows: Set<ChromiumWindow>): WindowHost {
+  private host(windows: Set<ChromiumWindow>, { hiddenPage, partition }: Partial<WindowOptions>): WindowHost {
+    const session = this.session(partition ?? (hiddenPage ? "hidden" : ""));
     return {
-      start: ({ hiddenPage, partition }) => this.session(partition ?? (hiddenPage ? "hidden" : "")).start(),
+      browser: session.hold(),
+      display: () => this.display,
       pageAddress: (file) => this.files.address(file),
       documentAddress: (html) => this.files.keepDocument(html),
       forgetDocument: (address) => this.files.forgetDocument(address),
       focused: (focused) => this.events.emit("window-focus", focused),
       closed: (closed) => {
         windows.delete(closed);
+        session.release();
       },
     };
   }
@@ -280,14 +302,19 @@ class ChromiumShell implements Shell {
   onDisplaysChanged(_listener: (change: DisplayChange) => void): Unsubscribe {
     return () => {};
   }
-  cursorPosition(): undefined {
-    return undefined;
+  cursorPosition(): Point | undefined {
+    return this.display?.cursorPosition();
   }
 
-  registerShortcut(): boolean {
-    return false;
+  registerShortcut(accelerator: string, pressed: () => void): boolean {
+    const key = SHORTCUT_KEYS[accelerator];
+    return key !== undefined && this.display !== undefined && this.display.grabKey(key, pressed);
   }
-  unregisterShortcut(): void {}
+
+  unregisterShortcut(accelerator: string): void {
+    const key = SHORTCUT_KEYS[accelerator];
+    if (key !== undefined) this.display?.releaseKey(key);
+  }
 
   mediaAccessStatus(): string {
     return "granted";

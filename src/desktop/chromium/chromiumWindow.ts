@@ -6,7 +6,8 @@ import type {
   WindowEvents,
   WindowOptions,
 } from "../shell.ts";
-import { BLANK_DOCUMENT, type Browser } from "./browser.ts";
+import type { XDesktop } from "../x11/xDesktop.ts";
+import { type Browser, isBlank } from "./browser.ts";
 import type { DevtoolsEvent } from "./devtoolsPipe.ts";
 import { Frames } from "./frames.ts";
 import { Listeners } from "./listeners.ts";
@@ -18,12 +19,16 @@ import {
   pack,
   unpack,
 } from "./pageBridge.ts";
+import { Surface } from "./surface.ts";
 
 const LOAD_WAIT_MS = 30_000;
 
 /** What a window needs of the shell it belongs to. */
 export interface WindowHost {
-  start(options: WindowOptions): Promise<Browser>;
+  /** The Chromium for this window; it may end once the window is closed. */
+  browser: Promise<Browser>;
+  /** The display that shows the windows, when there is one that can be asked. */
+  display(): XDesktop | undefined;
   pageAddress(file: string): string;
   documentAddress(html: string): string;
   forgetDocument(address: string): void;
@@ -44,15 +49,14 @@ export class ChromiumWindow implements ShellWindow {
   private browser?: Browser;
   private targetId?: string;
   private loads = 0;
-  private navigating = false;
+  /** Navigations that the application itself has ordered and Chromium has not answered yet. */
+  private navigating = 0;
   /** The address of the document in memory that this window shows or showed. */
   private document = "";
   private decide: (address: string) => "allow" | "deny" = () => "deny";
   private openRequested: (address: string) => void = () => {};
-  private currentBounds: Bounds;
+  private readonly surface: Surface;
   private readyToShow = false;
-  private visible: boolean;
-  private minimized = false;
   private focusedNow = false;
   private destroyed = false;
 
@@ -60,13 +64,7 @@ export class ChromiumWindow implements ShellWindow {
     private readonly host: WindowHost,
     private readonly options: WindowOptions,
   ) {
-    this.currentBounds = {
-      x: options.x ?? 0,
-      y: options.y ?? 0,
-      width: options.width,
-      height: options.height,
-    };
-    this.visible = options.show ?? false;
+    this.surface = new Surface(options);
     this.page = this.open();
     this.page.catch((error: Error) => {
       if (this.destroyed) return;
@@ -77,10 +75,11 @@ export class ChromiumWindow implements ShellWindow {
 
   private async open() {
     const { options } = this;
-    const browser = await this.host.start(options);
+    const browser = await this.host.browser;
     this.browser = browser;
     const first = options.frame === false ? undefined : browser.takeFirstPage();
-    const { sessionId, targetId } = await (first ?? browser.openWindow(options));
+    const opened = await (first ?? browser.openWindow(options));
+    const { sessionId, targetId } = opened;
     this.targetId = targetId;
     browser.on((event) => {
       if (event.sessionId === sessionId) this.follow(event);
@@ -93,7 +92,8 @@ export class ChromiumWindow implements ShellWindow {
       send("Page.setLifecycleEventsEnabled", { enabled: true }),
       send("Runtime.enable"),
       send("Runtime.addBinding", { name: BRIDGE_BINDING }),
-      send("Page.addScriptToEvaluateOnNewDocument", { source: bridgeScript(this.options.bridge ?? {}) }),
+      send("Page.addScriptToEvaluateOnNewDocument", { source: bridgeScript(options.bridge ?? {}) }),
+      options.hiddenPage || this.surface.adopt(browser, opened, this.host.display()),
     ]);
     return { browser, sessionId, targetId };
   }
@@ -124,7 +124,7 @@ export class ChromiumWindow implements ShellWindow {
         if (params.name === "firstPaint" || params.name === "load") this.showReady();
         return;
       case "Page.loadEventFired":
-        if (!this.isBlank()) this.events.emit("load-finished");
+        if (!isBlank(this.frames.url)) this.events.emit("load-finished");
         return;
       case "Page.frameRequestedNavigation":
         // What Chromium loads itself is decided when it asks for the document.
@@ -135,13 +135,8 @@ export class ChromiumWindow implements ShellWindow {
     }
   }
 
-  /** Every window starts with an empty document, which is nobody's business. */
-  private isBlank(): boolean {
-    return this.frames.url === "" || this.frames.url.startsWith(BLANK_DOCUMENT);
-  }
-
   private showReady(): void {
-    if (this.readyToShow || this.isBlank()) return;
+    if (this.readyToShow || isBlank(this.frames.url)) return;
     this.readyToShow = true;
     this.events.emit("ready-to-show");
   }
@@ -209,11 +204,11 @@ export class ChromiumWindow implements ShellWindow {
       if (event.params.name === "load" && event.params.loaderId === loaderId) done();
     });
     try {
-      this.navigating = true;
+      this.navigating++;
       const answer = await browser
         .send<{ errorText?: string; loaderId?: string }>("Page.navigate", { url }, sessionId)
         .finally(() => {
-          this.navigating = false;
+          this.navigating--;
         });
       loaderId = answer.loaderId;
       if (answer.errorText) done(new Error(answer.errorText));
@@ -283,30 +278,26 @@ export class ChromiumWindow implements ShellWindow {
   }
 
   show(): void {
-    this.visible = true;
-    this.restore();
+    this.surface.show();
     this.focus();
   }
   showInactive(): void {
-    this.visible = true;
-    this.restore();
+    this.surface.show();
   }
   hide(): void {
-    this.visible = false;
-    void this.setWindow({ windowState: "minimized" });
+    this.surface.hide();
   }
   focus(): void {
     this.tell("Page.bringToFront");
   }
-  blur(): void {}
+  blur(): void {
+    this.surface.blur();
+  }
   minimize(): void {
-    this.minimized = true;
-    void this.setWindow({ windowState: "minimized" });
+    this.surface.minimize();
   }
   restore(): void {
-    if (!this.minimized) return;
-    this.minimized = false;
-    void this.setWindow({ windowState: "normal" });
+    this.surface.restore();
   }
   close(): void {
     this.destroy();
@@ -328,17 +319,16 @@ export class ChromiumWindow implements ShellWindow {
   private finish(): void {
     if (this.destroyed) return;
     this.destroyed = true;
-    this.visible = false;
     this.host.forgetDocument(this.document);
-    this.events.emit("closed");
     this.host.closed(this);
+    this.events.emit("closed");
   }
 
   isVisible(): boolean {
-    return this.visible && !this.minimized;
+    return !this.destroyed && this.surface.isVisible();
   }
   isMinimized(): boolean {
-    return this.minimized;
+    return this.surface.isMinimized();
   }
   isDestroyed(): boolean {
     return this.destroyed;
@@ -348,47 +338,39 @@ export class ChromiumWindow implements ShellWindow {
   }
 
   bounds(): Bounds {
-    return { ...this.currentBounds };
+    return { ...this.surface.bounds };
   }
   setBounds(bounds: Bounds): void {
-    this.currentBounds = { ...bounds };
-    const { x: left, y: top, width, height } = bounds;
-    void this.setWindow({ left, top, width, height });
+    this.surface.setBounds(bounds);
+    this.events.emit("moved");
   }
   setPosition(x: number, y: number): void {
-    this.setBounds({ ...this.currentBounds, x, y });
+    this.setBounds({ ...this.surface.bounds, x, y });
   }
-  setFocusable(): void {}
-  setIgnoreMouse(): void {}
-  setAlwaysOnTop(): void {}
+  setFocusable(focusable: boolean): void {
+    this.surface.setFocusable(focusable);
+  }
+  setIgnoreMouse(ignore: boolean): void {
+    this.surface.setClickThrough(ignore);
+  }
+  setAlwaysOnTop(onTop: boolean): void {
+    this.surface.setAlwaysOnTop(onTop);
+  }
+  /** No Linux desktop can keep a window out of recordings. */
   setContentProtection(): void {}
-  setVisibleOnAllWorkspaces(): void {}
+  setVisibleOnAllWorkspaces(visible: boolean): void {
+    this.surface.setVisibleOnAllWorkspaces(visible);
+  }
 
   /** Gives the window the height that its document needs. */
   async fitHeight(): Promise<void> {
     const script = "[...document.body.children].reduce((sum, { offsetHeight }) => sum + offsetHeight, 0)";
-    const height = Number(await this.run(script));
-    const { browser, targetId } = await this.page;
-    const { windowId } = await browser.send<{ windowId: number }>("Browser.getWindowForTarget", { targetId });
-    await browser.send("Browser.setContentsSize", { windowId, width: this.options.width, height });
-  }
-
-  private async setWindow(bounds: object): Promise<void> {
-    if (this.options.hiddenPage) return;
-    try {
-      const { browser, targetId } = await this.page;
-      const { windowId } = await browser.send<{ windowId: number }>("Browser.getWindowForTarget", {
-        targetId,
-      });
-      await browser.send("Browser.setWindowBounds", { windowId, bounds });
-    } catch {
-      // The window is gone.
-    }
+    this.surface.setBounds({ ...this.surface.bounds, height: Number(await this.run(script)) });
   }
 
   /** Whether this window's page may go there: where the application sends it always, elsewhere as it decides. */
   allowsNavigation(frameId: string, url: string): boolean {
-    return frameId !== this.targetId || this.navigating || this.decide(url) === "allow";
+    return frameId !== this.targetId || this.navigating > 0 || this.decide(url) === "allow";
   }
 }
 

@@ -40,6 +40,7 @@ export class ChromiumSession implements PageSession {
   private rule: (permission: PagePermission) => boolean = () => false;
   private running?: Promise<Browser>;
   private process?: Browser;
+  private pages = 0;
   private ending: Promise<unknown> = Promise.resolve();
 
   constructor(
@@ -50,6 +51,18 @@ export class ChromiumSession implements PageSession {
   start(): Promise<Browser> {
     this.running ??= this.launch();
     return this.running;
+  }
+
+  /** For one more page, which is released when it has closed. */
+  hold(): Promise<Browser> {
+    this.pages++;
+    return this.start();
+  }
+
+  /** Chromium ends with its last window anyway; so it ends in order. */
+  release(): void {
+    this.pages--;
+    if (this.pages === 0) void this.stop();
   }
 
   private async launch(): Promise<Browser> {

@@ -1,0 +1,158 @@
+import type { Bounds, WindowOptions } from "../shell.ts";
+import type { WindowState, XDesktop } from "../x11/xDesktop.ts";
+import type { Browser, OpenedPage } from "./browser.ts";
+
+const FIND_WAIT_MS = 2000;
+const LOOK_AGAIN_MS = 10;
+
+/** A window on the X display that Chromium opened for a page. */
+interface DisplayWindow {
+  desktop: XDesktop;
+  id: number;
+}
+
+/** Must look before the page has a title of its own. */
+async function findOnDisplay(desktop: XDesktop, mark: string): Promise<DisplayWindow | undefined> {
+  for (const end = Date.now() + FIND_WAIT_MS; Date.now() < end; ) {
+    const id = await desktop.findWindow(mark);
+    if (id !== undefined) return { desktop, id };
+    await new Promise((resolve) => setTimeout(resolve, LOOK_AGAIN_MS));
+  }
+  return undefined;
+}
+
+/**
+ * The window around a page: where it stands and how the desktop treats it. Wishes are carried out one after another
+ * once the window exists; what it is told last is what `bounds` and `isVisible` answer.
+ */
+export class Surface {
+  bounds: Bounds;
+  private visible: boolean;
+  private minimized = false;
+  private onTop: boolean;
+  private clickThrough = false;
+  private work: Promise<unknown>;
+  private browser?: Browser;
+  private targetId?: string;
+  private window?: DisplayWindow;
+
+  constructor(private readonly options: WindowOptions) {
+    const { x = 0, y = 0, width, height } = options;
+    this.bounds = { x, y, width, height };
+    this.visible = options.show ?? false;
+    this.onTop = options.alwaysOnTop ?? false;
+    this.work = new Promise<void>((resolve) => {
+      this.begin = resolve;
+    });
+  }
+  private begin: () => void = () => {};
+
+  /** Takes over the window that Chromium opened for the page. */
+  async adopt(browser: Browser, page: OpenedPage, desktop: XDesktop | undefined): Promise<void> {
+    this.browser = browser;
+    this.targetId = page.targetId;
+    this.window = desktop && (await findOnDisplay(desktop, page.mark));
+    if (this.window) this.dress(this.window, page.first);
+    if (!page.first || !this.visible) await this.place();
+    this.begin();
+  }
+
+  private dress({ desktop, id }: DisplayWindow, first: boolean): void {
+    const { frame, focusable, skipTaskbar } = this.options;
+    // The first window is on the screen from the start, so that something shows while the page is on its way.
+    if (!this.visible && !first) desktop.unmap(id);
+    if (frame === false) desktop.removeFrame(id);
+    if (focusable === false) desktop.setFocusable(id, false);
+    const states: WindowState[] = [];
+    if (this.onTop) states.push("ABOVE");
+    if (skipTaskbar) states.push("SKIP_TASKBAR", "SKIP_PAGER");
+    for (const state of states) desktop.changeState(id, state, true);
+    if (!this.visible) desktop.setStates(id, states);
+  }
+
+  private enqueue(act: () => unknown): void {
+    // A window that has gone meanwhile needs nothing more.
+    this.work = this.work.then(act).catch(() => {});
+  }
+
+  private onDisplay(act: (desktop: XDesktop, id: number) => void): void {
+    this.enqueue(() => this.window && act(this.window.desktop, this.window.id));
+  }
+
+  private async command(method: string, params: object): Promise<void> {
+    const { browser, targetId } = this;
+    if (!browser || this.options.hiddenPage) return;
+    const { windowId } = await browser.send<{ windowId: number }>("Browser.getWindowForTarget", { targetId });
+    await browser.send(method, { windowId, ...params });
+  }
+
+  private async place(): Promise<void> {
+    const { x: left, y: top, width, height } = this.bounds;
+    await this.command("Browser.setWindowBounds", { bounds: { left, top } });
+    await this.command("Browser.setContentsSize", { width, height });
+  }
+
+  isVisible(): boolean {
+    return this.visible && !this.minimized;
+  }
+
+  isMinimized(): boolean {
+    return this.minimized;
+  }
+
+  show(): void {
+    if (this.minimized) this.restore();
+    if (this.visible) return;
+    this.visible = true;
+    this.onDisplay((desktop, id) => {
+      desktop.map(id);
+      if (this.onTop) desktop.raise(id);
+    });
+    this.enqueue(() => this.place());
+  }
+
+  hide(): void {
+    if (!this.visible) return;
+    this.visible = false;
+    this.onDisplay((desktop, id) => desktop.unmap(id));
+  }
+
+  minimize(): void {
+    this.minimized = true;
+    this.enqueue(() => this.command("Browser.setWindowBounds", { bounds: { windowState: "minimized" } }));
+  }
+
+  restore(): void {
+    if (!this.minimized) return;
+    this.minimized = false;
+    this.enqueue(() => this.command("Browser.setWindowBounds", { bounds: { windowState: "normal" } }));
+  }
+
+  setBounds(bounds: Bounds): void {
+    this.bounds = { ...bounds };
+    this.enqueue(() => this.place());
+  }
+
+  blur(): void {
+    this.onDisplay((desktop) => desktop.dropFocus());
+  }
+
+  setFocusable(focusable: boolean): void {
+    this.onDisplay((desktop, id) => desktop.setFocusable(id, focusable));
+  }
+
+  setClickThrough(through: boolean): void {
+    if (this.clickThrough === through) return;
+    this.clickThrough = through;
+    this.onDisplay((desktop, id) => desktop.setClickThrough(id, through));
+  }
+
+  setAlwaysOnTop(onTop: boolean): void {
+    this.onTop = onTop;
+    this.onDisplay((desktop, id) => desktop.changeState(id, "ABOVE", onTop));
+  }
+
+  setVisibleOnAllWorkspaces(everywhere: boolean): void {
+    this.onDisplay((desktop, id) => desktop.changeState(id, "STICKY", everywhere));
+  }
+}

@@ -1,0 +1,270 @@
+import type { Point } from "../shell.ts";
+import { XConnection } from "./connection.ts";
+
+const MAP_WINDOW = 8;
+const UNMAP_WINDOW = 10;
+const CONFIGURE_WINDOW = 12;
+const QUERY_TREE = 15;
+const INTERN_ATOM = 16;
+const CHANGE_PROPERTY = 18;
+const GET_PROPERTY = 20;
+const SEND_EVENT = 25;
+const GRAB_KEY = 33;
+const UNGRAB_KEY = 34;
+const QUERY_POINTER = 38;
+const SET_INPUT_FOCUS = 42;
+const QUERY_EXTENSION = 98;
+const GET_KEYBOARD_MAPPING = 101;
+
+const KEY_PRESS_EVENT = 2;
+const UNMAP_NOTIFY_EVENT = 18;
+const CLIENT_MESSAGE_EVENT = 33;
+const SENT_EVENT = 0x80;
+
+const ATOM_TYPE = 4;
+const CARDINAL_TYPE = 6;
+const WM_HINTS = 35;
+const SHAPE_RECTANGLES = 1;
+const SHAPE_MASK = 2;
+const SHAPE_INPUT = 2;
+const TO_WINDOW_MANAGER = 0x18_0000;
+const TREE_DEPTH = 4;
+/** Caps Lock and Num Lock change nothing about a shortcut. */
+const LOCKS = [0, 2, 16, 18];
+
+const ATOMS = [
+  "UTF8_STRING",
+  "_NET_WM_NAME",
+  "_NET_WM_STATE",
+  "_NET_WM_STATE_ABOVE",
+  "_NET_WM_STATE_SKIP_TASKBAR",
+  "_NET_WM_STATE_SKIP_PAGER",
+  "_NET_WM_STATE_STICKY",
+  "_NET_WM_USER_TIME",
+  "_NET_WM_WINDOW_TYPE",
+  "_NET_WM_WINDOW_TYPE_UTILITY",
+  "_MOTIF_WM_HINTS",
+  "WM_PROTOCOLS",
+  "WM_DELETE_WINDOW",
+] as const;
+type AtomName = (typeof ATOMS)[number];
+
+export type WindowState = "ABOVE" | "SKIP_TASKBAR" | "SKIP_PAGER" | "STICKY";
+
+function words(...values: number[]): Buffer {
+  const buffer = Buffer.alloc(values.length * 4);
+  for (const [index, value] of values.entries()) buffer.writeInt32LE(value | 0, index * 4);
+  return buffer;
+}
+
+/**
+ * What the application asks of the display itself, because Chromium offers no way to it: where the pointer is, and
+ * windows without frames that float, stay out of the task bar, take no focus or let clicks through.
+ */
+export class XDesktop {
+  private readonly atoms = new Map<AtomName, number>();
+  private readonly keycodes = new Map<number, number>();
+  private readonly shortcuts = new Map<number, () => void>();
+  private connection!: XConnection;
+  private shape?: number;
+  private pointer?: Point;
+  private pointerAsked = false;
+
+  static async open(display: string): Promise<XDesktop> {
+    const desktop = new XDesktop();
+    desktop.connection = await XConnection.open(display, (event) => desktop.hear(event));
+    await Promise.all([
+      ...ATOMS.map((name) => desktop.learnAtom(name)),
+      desktop.learnShape(),
+      desktop.learnKeys(),
+      desktop.askPointer(),
+    ]);
+    return desktop;
+  }
+
+  private async learnAtom(name: AtomName): Promise<void> {
+    const head = Buffer.alloc(4);
+    head.writeUInt16LE(name.length, 0);
+    const reply = await this.connection.ask(INTERN_ATOM, 0, Buffer.concat([head, Buffer.from(name)]));
+    this.atoms.set(name, reply.readUInt32LE(8));
+  }
+
+  private async learnShape(): Promise<void> {
+    const head = Buffer.alloc(4);
+    head.writeUInt16LE(5, 0);
+    const reply = await this.connection.ask(QUERY_EXTENSION, 0, Buffer.concat([head, Buffer.from("SHAPE")]));
+    if (reply.readUInt8(8)) this.shape = reply.readUInt8(9);
+  }
+
+  private atom(name: AtomName): number {
+    return this.atoms.get(name) ?? 0;
+  }
+
+  close(): void {
+    this.connection.close();
+  }
+
+  /** Where the pointer was when last asked; each call asks again for the next one. */
+  cursorPosition(): Point | undefined {
+    if (!this.pointerAsked) this.askPointer().catch(() => {});
+    return this.pointer;
+  }
+
+  private async askPointer(): Promise<void> {
+    this.pointerAsked = true;
+    try {
+      const reply = await this.connection.ask(QUERY_POINTER, 0, words(this.connection.root));
+      this.pointer = { x: reply.readInt16LE(16), y: reply.readInt16LE(18) };
+    } finally {
+      this.pointerAsked = false;
+    }
+  }
+
+  /** The window whose title holds this text. */
+  async findWindow(
+    title: string,
+    within = this.connection.root,
+    depth = TREE_DEPTH,
+  ): Promise<number | undefined> {
+    const tree = await this.connection.ask(QUERY_TREE, 0, words(within));
+    const children = Array.from({ length: tree.readUInt16LE(16) }, (_, index) =>
+      tree.readUInt32LE(32 + index * 4),
+    );
+    const found = await Promise.all(
+      children.map(async (child) => {
+        if ((await this.title(child).catch(() => "")).includes(title)) return child;
+        return depth > 1 ? this.findWindow(title, child, depth - 1).catch(() => undefined) : undefined;
+      }),
+    );
+    return found.find((window) => window !== undefined);
+  }
+
+  private async title(window: number): Promise<string> {
+    const body = words(window, this.atom("_NET_WM_NAME"), this.atom("UTF8_STRING"), 0, 256);
+    const reply = await this.connection.ask(GET_PROPERTY, 0, body);
+    return reply.toString("utf8", 32, 32 + reply.readUInt32LE(16));
+  }
+
+  private setProperty(window: number, property: number, type: number, values: number[]): void {
+    const body = Buffer.concat([words(window, property, type, 32, values.length), words(...values)]);
+    this.connection.tell(CHANGE_PROPERTY, 0, body);
+  }
+
+  map(window: number): void {
+    this.connection.tell(MAP_WINDOW, 0, words(window));
+  }
+
+  /** Takes the window off the screen; the second message tells a window manager that it is meant so. */
+  unmap(window: number): void {
+    this.connection.tell(UNMAP_WINDOW, 0, words(window));
+    const event = Buffer.alloc(32);
+    event.writeUInt8(UNMAP_NOTIFY_EVENT, 0);
+    event.writeUInt32LE(this.connection.root, 4);
+    event.writeUInt32LE(window, 8);
+    this.sendToManager(event);
+  }
+
+  raise(window: number): void {
+    const STACK_MODE = 0x40;
+    this.connection.tell(CONFIGURE_WINDOW, 0, words(window, STACK_MODE, 0));
+  }
+
+  removeFrame(window: number): void {
+    const DECORATIONS = 2;
+    const hints = this.atom("_MOTIF_WM_HINTS");
+    this.setProperty(window, hints, hints, [DECORATIONS, 0, 0, 0, 0]);
+  }
+
+  /** What a window that is not on the screen asks for when it is shown. */
+  setStates(window: number, states: WindowState[]): void {
+    const atoms = states.map((state) => this.atom(`_NET_WM_STATE_${state}`));
+    this.setProperty(window, this.atom("_NET_WM_STATE"), ATOM_TYPE, atoms);
+  }
+
+  /** Changes one state of a window on the screen. */
+  changeState(window: number, state: WindowState, on: boolean): void {
+    const event = Buffer.alloc(32);
+    event.writeUInt8(CLIENT_MESSAGE_EVENT, 0);
+    event.writeUInt8(32, 1);
+    event.writeUInt32LE(window, 4);
+    event.writeUInt32LE(this.atom("_NET_WM_STATE"), 8);
+    event.writeUInt32LE(on ? 1 : 0, 12);
+    event.writeUInt32LE(this.atom(`_NET_WM_STATE_${state}`), 16);
+    this.sendToManager(event);
+  }
+
+  private sendToManager(event: Buffer): void {
+    const body = Buffer.concat([words(this.connection.root, TO_WINDOW_MANAGER), event]);
+    this.connection.tell(SEND_EVENT, 0, body);
+  }
+
+  setFocusable(window: number, focusable: boolean): void {
+    const INPUT_HINT = 1;
+    this.setProperty(window, WM_HINTS, WM_HINTS, [INPUT_HINT, focusable ? 1 : 0, 0, 0, 0, 0, 0, 0, 0]);
+    // Without the wish to be told of the focus, a window manager never gives it.
+    if (!focusable)
+      this.setProperty(window, this.atom("WM_PROTOCOLS"), ATOM_TYPE, [this.atom("WM_DELETE_WINDOW")]);
+    this.setProperty(window, this.atom("_NET_WM_USER_TIME"), CARDINAL_TYPE, [0]);
+  }
+
+  /** Leaves the keyboard to whatever the pointer is over, as before the application took it. */
+  dropFocus(): void {
+    const POINTER_ROOT = 1;
+    this.connection.tell(SET_INPUT_FOCUS, POINTER_ROOT, words(POINTER_ROOT, 0));
+  }
+
+  /** Lets every click fall through to what lies beneath. */
+  setClickThrough(window: number, through: boolean): void {
+    if (this.shape === undefined) return;
+    const SET = 0;
+    if (through)
+      this.connection.tell(
+        this.shape,
+        SHAPE_RECTANGLES,
+        Buffer.concat([Buffer.from([SET, SHAPE_INPUT, 0, 0]), words(window, 0)]),
+      );
+    else
+      this.connection.tell(
+        this.shape,
+        SHAPE_MASK,
+        Buffer.concat([Buffer.from([SET, SHAPE_INPUT, 0, 0]), words(window, 0, 0)]),
+      );
+  }
+
+  /** False when the keyboard has no such key. */
+  grabKey(keysym: number, pressed: () => void): boolean {
+    const keycode = this.keycodes.get(keysym);
+    if (!keycode) return false;
+    const ASYNCHRONOUS = 1;
+    for (const lock of LOCKS) {
+      const body = Buffer.alloc(12);
+      body.writeUInt32LE(this.connection.root, 0);
+      body.writeUInt16LE(lock, 4);
+      body.writeUInt8(keycode, 6);
+      body.writeUInt8(ASYNCHRONOUS, 7);
+      body.writeUInt8(ASYNCHRONOUS, 8);
+      this.connection.tell(GRAB_KEY, 0, body);
+    }
+    this.shortcuts.set(keycode, pressed);
+    return true;
+  }
+
+  releaseKey(keysym: number): void {
+    const keycode = this.keycodes.get(keysym);
+    if (!keycode || !this.shortcuts.delete(keycode)) return;
+    for (const lock of LOCKS) this.connection.tell(UNGRAB_KEY, keycode, words(this.connection.root, lock));
+  }
+
+  private async learnKeys(): Promise<void> {
+    const { first, last } = this.connection.keycodes;
+    const count = last - first + 1;
+    const reply = await this.connection.ask(GET_KEYBOARD_MAPPING, 0, Buffer.from([first, count, 0, 0]));
+    const perKey = reply.readUInt8(1);
+    for (let key = count - 1; key >= 0; key--)
+      this.keycodes.set(reply.readUInt32LE(32 + key * perKey * 4), first + key);
+  }
+
+  private hear(event: Buffer): void {
+    if ((event.readUInt8(0) & ~SENT_EVENT) === KEY_PRESS_EVENT) this.shortcuts.get(event.readUInt8(1))?.();
+  }
+}
