@@ -1,7 +1,9 @@
 import { defineConfig } from "vite";
+import { pageScript } from "./scripts/pageScript.ts";
 
 /** Everything that runs in Node: the application's core and the programs that stand in for the outside world. */
 export default defineConfig({
+  plugins: [pageScript()],
   build: {
     ssr: true,
     target: "node20",

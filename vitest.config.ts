@@ -1,10 +1,12 @@
 import { defineConfig } from "vitest/config";
+import { pageScript } from "./scripts/pageScript.ts";
 
 /** "unit" tests stand beside their file; "app" tests drive the built application through its real window. */
 export default defineConfig({
   test: {
     projects: [
       {
+        plugins: [pageScript()],
         test: {
           name: "unit",
           include: ["src/**/*.test.{ts,tsx}", "simulators/**/*.test.ts"],

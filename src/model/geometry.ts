@@ -29,3 +29,15 @@ export function greatestCommonDivisor(a: number, b: number): number {
   while (smaller > 0) [larger, smaller] = [smaller, larger % smaller];
   return larger || 1;
 }
+
+const LARGEST_RATIO_TERM = 64;
+
+/** "16:9", or "1.78:1" where the reduced numbers would say nothing. */
+export function formatRegionRatio(size: Size): string {
+  const width = Math.round(size.width);
+  const height = Math.round(size.height);
+  if (!(width > 0 && height > 0)) return "—";
+  const divisor = greatestCommonDivisor(width, height);
+  const reduced = [width / divisor, height / divisor];
+  return Math.max(...reduced) <= LARGEST_RATIO_TERM ? reduced.join(":") : `${(width / height).toFixed(2)}:1`;
+}

@@ -110,11 +110,23 @@ export interface LevelPnlInput {
 
 /** What the trade makes when the price reaches the target; nothing where no money value can be stated. */
 export function levelPnl(input: LevelPnlInput): { value: number; unit: InstrumentCurrency } | undefined {
-  const { instrument, direction, quantity, entryPrice = Number.NaN, targetPrice = Number.NaN } = input;
+  const { instrument, ...position } = input;
   if (instrument.kind === "futures-unknown" || !instrument.currency) return undefined;
+  const value = moneyAtTarget({ ...position, pointValue: instrument.pointValue });
+  return value === undefined ? undefined : { value, unit: instrument.currency };
+}
+
+/** The same for a position whose point value is known, in the instrument's currency. */
+export function moneyAtTarget({
+  direction,
+  quantity,
+  pointValue,
+  entryPrice = Number.NaN,
+  targetPrice = Number.NaN,
+}: Omit<LevelPnlInput, "instrument"> & { pointValue: number }): number | undefined {
   const distance = (targetPrice - entryPrice) * (direction === "long" ? 1 : -1);
   if (!Number.isFinite(distance) || !Number.isFinite(quantity) || quantity <= 0) return undefined;
-  return { value: round2(distance * quantity * instrument.pointValue), unit: instrument.currency };
+  return round2(distance * quantity * pointValue);
 }
 
 /** To the cent, never a negative zero. */

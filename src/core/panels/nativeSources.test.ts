@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { parseNativeSources, sortSources } from "./index.ts";
+import { parseNativeSources, sortSources } from "./nativeSources.ts";
 
 const entry = { id: "window:7", name: "Chart", x: 1, y: 2, width: 3, height: Number.NaN, isCapturable: true };
 

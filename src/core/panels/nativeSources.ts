@@ -2,7 +2,7 @@ import type { CaptureSource } from "#contract/capture.ts";
 import { isNativeNumber, isTradingViewWindow } from "#model/captureSource.ts";
 import { isRecord } from "#model/isRecord.ts";
 
-const SOURCE_ID = /^(window|screen):(\d+)$/;
+export const SOURCE_ID = /^(window|screen):(\d+)$/;
 const TRADINGVIEW_BUNDLE_ID = "com.tradingview.tradingviewapp.desktop";
 const DISCOVERIES: readonly unknown[] = [
   "win32-enumwindows",

@@ -1,35 +1,182 @@
-import type { CaptureSource, CaptureSourceList } from "#contract/capture.ts";
-import type { RegionPickResult } from "#contract/desktopApi.ts";
-import type { CaptureBackend } from "#core/capture/index.ts";
-import { parseNativeSources, sortSources } from "#core/panels/index.ts";
+import type { CaptureOverlayState, CaptureSource } from "#contract/capture.ts";
+import type { DesktopEvent, RegionPickResult } from "#contract/desktopApi.ts";
+import type { OverlayIntent } from "#contract/panels.ts";
+import type { CaptureBackend, CaptureController } from "#core/capture/index.ts";
+import { describeError } from "#core/common/index.ts";
+import type { ClipStore } from "#core/library/index.ts";
+import {
+  CaptureRegionPicker,
+  CaptureSourceService,
+  focusCaptureSource,
+  type OverlayTradeState,
+  StatusOverlay,
+} from "#core/panels/index.ts";
+import type { Shell } from "#desktop/shell.ts";
 import type { Rect } from "#model/geometry.ts";
 
-/** The windows over the chart and the list of what can be captured. */
-export interface CapturePanels {
-  listSources(): Promise<CaptureSourceList>;
-  thumbnail(sourceId: string, maxWidth: number): Promise<string>;
-  pickRegion(source: CaptureSource, options: { initial?: Rect }): Promise<RegionPickResult>;
+const ACTIVATE_TIMEOUT_MS = 5000;
+const NOT_RAISED = "Windows could not bring the selected window forward. Select it again to retry.";
+
+interface PanelServices {
+  shell: Shell;
+  backend: CaptureBackend;
+  controller: CaptureController;
+  store: ClipStore;
+  showMainWindow: () => void;
+  /** Whose guided tours the panels show. */
+  accountId: () => string;
 }
 
-export function createCapturePanels(backend: CaptureBackend): CapturePanels {
-  return {
-    async listSources() {
-      const { descriptor } = backend;
-      if (!descriptor.supportsCapture) {
-        const warning = descriptor.unavailableReason;
-        return { sources: [], discovery: "unsupported", screenPermission: false, warning };
-      }
-      const listing = (await backend.request("listSources", {})) as unknown as CaptureSourceList;
-      const sources = parseNativeSources(listing.sources, descriptor.platform);
-      return { ...listing, sources: sortSources(sources, descriptor.platform) };
-    },
-    async thumbnail(sourceId, maxWidth) {
-      const [sourceType, id] = sourceId.split(":");
-      const { jpegBase64 } = await backend.request("sourceThumbnail", { sourceType, sourceId: id, maxWidth });
-      return `data:image/jpeg;base64,${jpegBase64}`;
-    },
-    async pickRegion() {
-      return { status: "unavailable", reason: "This desktop cannot show the region picker." };
-    },
+/** The windows over the chart and the list of what can be captured, wired to the capture session. */
+export class CapturePanels {
+  private readonly sources: CaptureSourceService;
+  private readonly pill: StatusOverlay;
+  private readonly regionPicker: CaptureRegionPicker;
+
+  constructor(private readonly services: PanelServices) {
+    const { shell, backend, controller, store, accountId: tutorialAccountId } = services;
+    const { overlayCaptureEnabled } = store.getSettings();
+    this.sources = new CaptureSourceService(backend);
+    this.regionPicker = new CaptureRegionPicker(shell, {
+      tutorialAccountId,
+      captureEnabled: overlayCaptureEnabled,
+    });
+    this.pill = new StatusOverlay(shell, { tutorialAccountId, overlayCaptureEnabled });
+    this.refreshPill();
+    this.pill.on("intent", (intent) => void this.carryOut(intent));
+    controller.on("event", this.followEvent);
+    controller.on("overlay", this.followTrade);
+  }
+
+  listSources() {
+    return this.sources.listSources();
+  }
+
+  thumbnail(sourceId: string, maxWidth: number): Promise<string> {
+    return this.sources.thumbnail(sourceId, maxWidth);
+  }
+
+  /** Windows must raise the window before it can be framed; elsewhere the picker does so itself. */
+  async bringForward(source: CaptureSource) {
+    const { backend } = this.services;
+    const { platform } = backend.descriptor;
+    if (platform !== "win32") return undefined;
+    const outcome = await focusCaptureSource(source, {
+      platform,
+      activateWindow: (sourceId) => backend.request("activateSource", { sourceId }, ACTIVATE_TIMEOUT_MS),
+    });
+    if (source.kind === "window" && !outcome.raised) throw new Error(outcome.detail || NOT_RAISED);
+    return outcome;
+  }
+
+  pickRegion(
+    source: CaptureSource,
+    options: { initial?: Rect; focusOutcome?: Awaited<ReturnType<CapturePanels["bringForward"]>> },
+  ): Promise<RegionPickResult> {
+    return this.regionPicker.pick(source, {
+      ...options,
+      platform: this.services.backend.descriptor.platform,
+    });
+  }
+
+  /** macOS reports a press on a panel as a wish for the main window; it is none. */
+  get isInUse(): boolean {
+    const { regionPicker, pill } = this;
+    return (
+      regionPicker.isOpen ||
+      regionPicker.wasRecentlyInteractedWith() ||
+      pill.wasRecentlyInteractedWith() ||
+      pill.isPointerInteractive ||
+      pill.isDragging
+    );
+  }
+
+  dispose(): void {
+    const { controller } = this.services;
+    controller.off("event", this.followEvent);
+    controller.off("overlay", this.followTrade);
+    this.pill.destroy();
+    this.regionPicker.destroy();
+  }
+
+  private refreshPill(more: { levelsNotice?: string | null; trade?: OverlayTradeState | null } = {}): void {
+    const { controller, store } = this.services;
+    const { preRollSeconds, postRollSeconds, overlayEnabled, overlayCaptureEnabled } = store.getSettings();
+    this.pill.update({
+      ...controller.getStatus(),
+      preRollSeconds,
+      postRollSeconds,
+      overlayEnabled,
+      overlayCaptureEnabled,
+      ...more,
+    });
+  }
+
+  private readonly followEvent = (event: DesktopEvent): void => {
+    this.pill.applyEvent(event);
+    if (event.type !== "capture-status") return;
+    this.refreshPill();
+    this.regionPicker.setCaptureEnabled(this.services.store.getSettings().overlayCaptureEnabled);
   };
+
+  private readonly followTrade = (overlay: CaptureOverlayState): void =>
+    this.refreshPill({ trade: tradeOf(overlay) });
+
+  private async carryOut(intent: OverlayIntent): Promise<void> {
+    let levelsNotice: string | null | undefined;
+    try {
+      levelsNotice = await this.answerIntent(intent);
+    } catch (error) {
+      console.warn("Overlay intent failed:", describeError(error));
+    }
+    this.refreshPill({ levelsNotice });
+  }
+
+  /** What the pill then says about its levels: null clears the notice, nothing keeps it. */
+  private async answerIntent(intent: OverlayIntent): Promise<string | null | undefined> {
+    const { controller, store, showMainWindow } = this.services;
+    switch (intent.type) {
+      case "stop":
+        await controller.stop();
+        return;
+      case "open-app":
+        showMainWindow();
+        return;
+      case "set-pre-roll":
+        controller.setSettings(await store.updateSettings({ preRollSeconds: intent.seconds }));
+        return;
+      case "set-post-roll":
+        controller.setSettings(await store.updateSettings({ postRollSeconds: intent.seconds }));
+        return;
+      case "open-clip":
+        await this.openClip(intent.clipId);
+        return;
+      case "open-levels":
+      case "close-levels":
+        return null;
+      case "set-levels": {
+        if (intent.mode === "auto") {
+          controller.clearManualLevels();
+          return null;
+        }
+        const { entryPrice, takeProfitPrice, stopLossPrice } = intent;
+        const answer = controller.setManualLevels({ entryPrice, takeProfitPrice, stopLossPrice });
+        return answer.applied ? null : answer.reason;
+      }
+    }
+  }
+
+  private async openClip(clipId: string | undefined): Promise<void> {
+    const { shell, store, showMainWindow } = this.services;
+    const clip = clipId ? store.getClip(clipId) : undefined;
+    const path = clip?.exportPath ?? clip?.rawPath;
+    if (path) await shell.openPath(path);
+    else showMainWindow();
+  }
+}
+
+function tradeOf(overlay: CaptureOverlayState): OverlayTradeState | null {
+  const { mode, message: _, tradeStartedAt, ...trade } = overlay;
+  if (mode !== "in-trade" && mode !== "processing") return null;
+  return { ...trade, openedAt: tradeStartedAt, confirmed: true };
 }

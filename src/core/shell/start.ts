@@ -26,7 +26,7 @@ import { AppUpdates } from "./appUpdates.ts";
 import { developmentCsp } from "./contentPolicy.ts";
 import { MainWindow } from "./mainWindow.ts";
 import { MEDIA_SCHEME, mediaRootsOf, serveMedia } from "./mediaScheme.ts";
-import { createCapturePanels } from "./panels.ts";
+import { CapturePanels } from "./panels.ts";
 import { explainEnvironmentConflict, secondInstanceIntent } from "./secondInstance.ts";
 import { Shutdown, type ShutdownStep } from "./shutdown.ts";
 import { UpdateDialogs } from "./updateDialogs.ts";
@@ -37,6 +37,7 @@ interface Running {
   backend?: ReturnType<typeof createCaptureBackend>;
   camera?: WebcamRecorder;
   controller?: CaptureController;
+  panels?: CapturePanels;
   unregisterIpc?: Unsubscribe;
   updates?: AppUpdates;
 }
@@ -59,6 +60,7 @@ export async function start(shell: Shell): Promise<void> {
     detach() {
       running.updates?.stop();
       running.unregisterIpc?.();
+      running.panels?.dispose();
     },
     steps: () => shutdownSteps(running),
     giveUp: () => running.updates?.cancelInstall(),
@@ -127,7 +129,15 @@ export async function start(shell: Shell): Promise<void> {
   running.controller = controller;
   await recoverRecordings(controller, store, renderer, vault, reconciler);
 
-  const panels = createCapturePanels(backend);
+  const panels = new CapturePanels({
+    shell,
+    backend,
+    controller,
+    store,
+    showMainWindow: () => mainWindow.show(),
+    accountId: () => "local-device",
+  });
+  running.panels = panels;
   running.unregisterIpc = registerIpc(
     {
       shell,
@@ -180,7 +190,7 @@ export async function start(shell: Shell): Promise<void> {
       );
   });
   shell.on("activate", () => {
-    if (!mainWindow.current?.isVisible()) mainWindow.show();
+    if (!panels.isInUse && !mainWindow.current?.isVisible()) mainWindow.show();
   });
 }
 

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
-import { describeCaptureRegion, formatCaptureRegionRatio, parseCaptureRegion } from "./captureRegion.ts";
+import { formatRegionRatio } from "#model/geometry.ts";
+import { describeCaptureRegion, parseCaptureRegion } from "./captureRegion.ts";
 
 test.each([
   [{ x: 0.5, y: 0, width: 0.50005, height: 1, note: "extra" }, true],
@@ -21,7 +22,7 @@ test.each([
   [{ width: 1366, height: 768 }, "1.78:1"],
   [{ width: 0, height: 768 }, "—"],
 ])("ratio of %j", (size, ratio) => {
-  expect(formatCaptureRegionRatio(size)).toBe(ratio);
+  expect(formatRegionRatio(size)).toBe(ratio);
 });
 
 test.each([

@@ -1,5 +1,5 @@
 import { isWholeFrame } from "#model/exportCanvas.ts";
-import { greatestCommonDivisor, type Rect, type Size } from "#model/geometry.ts";
+import { formatRegionRatio, type Rect, type Size } from "#model/geometry.ts";
 
 /** The part of a capture source that becomes the clip, in fractions of the source. */
 
@@ -32,16 +32,6 @@ export function captureRegionSize(region: Rect, bounds: Size | undefined): Size 
   };
 }
 
-/** "16:9", or "1.78:1" where the reduced numbers would say nothing. */
-export function formatCaptureRegionRatio(size: Size): string {
-  const width = Math.round(size.width);
-  const height = Math.round(size.height);
-  if (!(width > 0 && height > 0)) return "—";
-  const divisor = greatestCommonDivisor(width, height);
-  const reduced = [width / divisor, height / divisor];
-  return Math.max(...reduced) <= 64 ? reduced.join(":") : `${(width / height).toFixed(2)}:1`;
-}
-
 const percent = (fraction: number) => `${Math.round(fraction * 100)}%`;
 
 export const formatCaptureRegionPercent = ({ width, height }: Rect): string =>
@@ -63,7 +53,7 @@ export function describeCaptureRegion(region: Rect | undefined, bounds?: Size): 
   }
   const size = captureRegionSize(region, bounds);
   const sizeText = size && `${size.width} × ${size.height} pt`;
-  const ratio = size && formatCaptureRegionRatio(size);
+  const ratio = size && formatRegionRatio(size);
   if (isWholeFrame(region)) {
     const detail = size ? `${sizeText} · ${ratio}` : formatCaptureRegionPercent(region);
     return { title: "Full source", detail, cropped: false };

@@ -33,11 +33,12 @@ export function captureRequests({
           : "That window is no longer in the macOS source list. Refresh the sources and try again.";
         return { status: "unavailable", reason };
       }
+      const focusOutcome = await panels.bringForward(source);
       const window = mainWindow.current;
       const hidden = window?.isVisible() ?? false;
       if (hidden) window?.hide();
       try {
-        const { status, region, reason } = await panels.pickRegion(source, { initial });
+        const { status, region, reason } = await panels.pickRegion(source, { initial, focusOutcome });
         if (status === "confirmed" && region)
           controller.setSettings(await store.updateSettings({ captureRegion: region }));
         return { status, region, reason };

@@ -1,0 +1,51 @@
+import type { CaptureSource } from "#contract/capture.ts";
+import type { Bounds, Display } from "#desktop/shell.ts";
+
+/** The part of the screen that a source covers, in points. */
+export interface CaptureSurface {
+  bounds: Bounds;
+  scaleFactor?: number;
+  displayId?: number;
+}
+
+type ScreenDisplay = Pick<Display, "id" | "bounds" | "scaleFactor">;
+type Placed = Pick<CaptureSource, "kind" | "bounds" | "displayId">;
+
+const isUsable = ({ x, y, width, height }: Bounds): boolean =>
+  [x, y, width, height].every(Number.isFinite) && width > 0 && height > 0;
+
+export function surfaceForSource(source: Placed, displays: ScreenDisplay[]): CaptureSurface | undefined {
+  const matched = displays.find(({ id }) => id === source.displayId);
+  const whole = (display: ScreenDisplay): CaptureSurface => ({
+    bounds: { ...display.bounds },
+    scaleFactor: display.scaleFactor,
+    displayId: display.id,
+  });
+  if (matched && source.kind === "screen") return whole(matched);
+  if (!isUsable(source.bounds)) return matched && whole(matched);
+  const host = matched ?? displays.find(({ bounds }) => holdsCentre(bounds, source.bounds));
+  return { bounds: { ...source.bounds }, scaleFactor: host?.scaleFactor, displayId: host?.id };
+}
+
+function holdsCentre(display: Bounds, { x, y, width, height }: Bounds): boolean {
+  const [centreX, centreY] = [x + width / 2, y + height / 2];
+  return (
+    centreX >= display.x &&
+    centreX <= display.x + display.width &&
+    centreY >= display.y &&
+    centreY <= display.y + display.height
+  );
+}
+
+/** The helper of Windows tells bounds in physical pixels, and its display numbers are its own. */
+export function surfaceForNativeSource(
+  source: Placed,
+  displays: ScreenDisplay[],
+  platform: string,
+  physicalToPoints: (rect: Bounds) => Bounds = (rect) => rect,
+): CaptureSurface | undefined {
+  const usable = displays.filter(({ bounds }) => isUsable(bounds));
+  if (platform !== "win32") return surfaceForSource(source, usable);
+  if (!isUsable(source.bounds)) return undefined;
+  return surfaceForSource({ kind: source.kind, bounds: physicalToPoints(source.bounds) }, usable);
+}

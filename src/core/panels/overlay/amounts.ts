@@ -1,0 +1,29 @@
+import type { PnlUnit, Side } from "#model/clip.ts";
+import { formatPnlValue } from "#model/textVariables.ts";
+
+/** How the status pill writes amounts, sizes and durations. */
+
+/** Whole numbers plain, all others with two decimals. */
+const trimNumber = (value: number): string => (Number.isInteger(value) ? String(value) : value.toFixed(2));
+
+const COUNTED_UNITS: Partial<Record<PnlUnit, string>> = { TICKS: " ticks", PIPS: " pips", POINTS: " pts" };
+
+/** "+$125.50", "-2.50 pips", "+1.23%". */
+export function formatPnl(amount: number, unit: PnlUnit | undefined): string {
+  const counted = unit && COUNTED_UNITS[unit];
+  if (unit && !counted) return formatPnlValue(amount, unit);
+  const sign = amount > 0 ? "+" : amount < 0 ? "-" : "";
+  return `${sign}${trimNumber(Math.abs(amount))}${counted ?? ""}`;
+}
+
+/** "2 long"; without a known side the sign of the quantity tells it. */
+export function formatQuantity(quantity: number, direction?: Side): string {
+  const side = direction ?? (quantity > 0 ? "long" : quantity < 0 ? "short" : undefined);
+  return [trimNumber(Math.abs(quantity)), side].filter(Boolean).join(" ");
+}
+
+/** "42s", "1m 05s". */
+export function formatDuration(seconds: number): string {
+  const whole = Math.max(0, Math.round(seconds));
+  return whole < 60 ? `${whole}s` : `${Math.floor(whole / 60)}m ${String(whole % 60).padStart(2, "0")}s`;
+}

@@ -1,0 +1,226 @@
+import type { OverlayDrag } from "#contract/panels.ts";
+import type { Bounds, Point, Shell, Unsubscribe } from "#desktop/shell.ts";
+import {
+  DRAG_MAX_MS,
+  holds,
+  LastInteraction,
+  type PanelOptions,
+  PanelWindow,
+  POINTER_POLL_MS,
+} from "../panelWindow.ts";
+import {
+  clampOverlayIntoView,
+  defaultOverlayPosition,
+  displayAreas,
+  isOverlayReachable,
+  readOverlayPosition,
+  writeOverlayPosition,
+} from "./placement.ts";
+
+/** The pill is 40 high and at most 856 wide; around it 12 points stay clear for its shadow. */
+const WIDTH = 880;
+const COLLAPSED_SIZE = 58;
+const HEIGHTS = { pill: 64, settings: 336, levels: 312, tour: 336 };
+const SAVE_DELAY_MS = 400;
+
+/** What hangs below the pill. */
+export type PillContent = keyof typeof HEIGHTS;
+
+interface PillDrag {
+  /** The point of the window that stays under the pointer. */
+  grab: Point;
+  /** The system's cursor drives the move, not what the page tells. */
+  tracking: boolean;
+  startedAt: number;
+}
+
+/** The pill's window: where it stands, how large it is, and when it takes the pointer. */
+export class PillWindow {
+  readonly interaction = new LastInteraction();
+  private readonly panel: PanelWindow;
+  private readonly poll: NodeJS.Timeout;
+  private readonly stopWatchingDisplays: Unsubscribe;
+  private saveTimer?: NodeJS.Timeout;
+  private pointerRects: Bounds[] = [];
+  private drag?: PillDrag;
+  private collapsed: boolean;
+  /** A popover near the screen's bottom edge lifts the pill for as long as it is open. */
+  private lift?: { from: number; to: number };
+
+  constructor(
+    private readonly shell: Shell,
+    private readonly positionFile: string,
+    options: Omit<PanelOptions, "bounds" | "movable" | "title">,
+  ) {
+    const { at, collapsed } = readOverlayPosition(positionFile);
+    this.collapsed = collapsed;
+    const size = sizeOf("pill", collapsed);
+    const areas = this.areas();
+    const start = at && isOverlayReachable({ ...at, ...size }, areas) ? at : this.defaultPosition(size.width);
+    this.panel = new PanelWindow(shell, {
+      ...options,
+      title: "Velmora Status",
+      bounds: { ...start, ...size },
+      movable: true,
+    });
+    this.panel.window.on("moved", () => this.saveSoon());
+    this.stopWatchingDisplays = shell.onDisplaysChanged(() => {
+      if (this.ensureReachable()) this.save();
+    });
+    this.poll = setInterval(() => this.followPointer(), POINTER_POLL_MS);
+    this.poll.unref();
+  }
+
+  get window() {
+    return this.panel.window;
+  }
+  get isCollapsed(): boolean {
+    return this.collapsed;
+  }
+  get isDragging(): boolean {
+    return this.drag !== undefined;
+  }
+  get isPointerInteractive(): boolean {
+    return this.panel.isPointerInteractive;
+  }
+
+  collapse(collapsed: boolean): void {
+    this.collapsed = collapsed;
+  }
+
+  /** Gives the window the room that its content needs; the pill keeps its place when there is room below it. */
+  fit(content: PillContent): void {
+    const bounds = this.window.bounds();
+    const size = sizeOf(content, this.collapsed);
+    let top = this.lift?.to === bounds.y ? this.lift.from : bounds.y;
+    this.lift = undefined;
+    const area = this.areas().find(
+      ({ x, y, width, height }) =>
+        bounds.x >= x && bounds.x < x + width && bounds.y >= y && bounds.y < y + height,
+    );
+    if (area && content !== "pill" && !this.collapsed) {
+      const lifted = Math.max(area.y, Math.min(top, area.y + area.height - size.height));
+      if (lifted !== top && content !== "tour") this.lift = { from: top, to: lifted };
+      top = lifted;
+    }
+    this.window.setBounds({ x: bounds.x, y: top, ...size });
+  }
+
+  /** What the page draws, and with it where presses are meant for the pill. */
+  setPointerRects(rects: Bounds[]): void {
+    this.pointerRects = rects;
+  }
+
+  followDrag({ phase, x, y }: OverlayDrag): void {
+    if (this.window.isDestroyed()) return;
+    this.interaction.note();
+    switch (phase) {
+      case "start": {
+        const cursor = this.panel.cursor();
+        const tracking = cursor !== undefined && this.isOverPill(cursor);
+        this.drag = { grab: tracking ? cursor : { x, y }, tracking, startedAt: Date.now() };
+        this.panel.takePointer(true);
+        return;
+      }
+      case "move":
+        if (this.drag && !this.drag.tracking) this.dragTo({ x, y });
+        return;
+      case "end":
+        this.endDrag();
+    }
+  }
+
+  resetPosition(): void {
+    const { x, y } = this.defaultPosition(this.window.bounds().width);
+    this.lift = undefined;
+    this.window.setPosition(x, y);
+    this.save();
+  }
+
+  save(): void {
+    clearTimeout(this.saveTimer);
+    if (this.window.isDestroyed()) return;
+    const { x, y } = this.window.bounds();
+    writeOverlayPosition(this.positionFile, { x, y: this.lift?.from ?? y }, this.collapsed);
+  }
+
+  destroy(): void {
+    this.stopWatchingDisplays();
+    clearTimeout(this.saveTimer);
+    clearInterval(this.poll);
+    this.drag = undefined;
+    if (!this.window.isDestroyed()) this.window.destroy();
+  }
+
+  private areas(): Bounds[] {
+    return displayAreas(this.shell.displays());
+  }
+
+  private defaultPosition(width: number): Point {
+    const [primary] = this.areas();
+    return defaultOverlayPosition(primary ?? { x: 0, y: 0, width: 0, height: 0 }, width);
+  }
+
+  /** True when the window had to move. */
+  private ensureReachable(): boolean {
+    if (this.window.isDestroyed()) return false;
+    const areas = this.areas();
+    const bounds = this.window.bounds();
+    if (areas.length === 0 || isOverlayReachable(bounds, areas)) return false;
+    const { x, y } = clampOverlayIntoView(bounds, areas);
+    if (x === bounds.x && y === bounds.y) return false;
+    this.window.setPosition(x, y);
+    return true;
+  }
+
+  private saveSoon(): void {
+    clearTimeout(this.saveTimer);
+    this.saveTimer = setTimeout(() => {
+      if (this.drag) return this.saveSoon();
+      this.ensureReachable();
+      this.save();
+    }, SAVE_DELAY_MS);
+    this.saveTimer.unref();
+  }
+
+  private isOverPill(point: Point): boolean {
+    return this.pointerRects.some((rect) => holds(rect, point));
+  }
+
+  /** Asks the system's cursor, not the page, so that even the first press reaches the pill. */
+  private followPointer(): void {
+    if (this.window.isDestroyed()) return;
+    const visible = this.window.isVisible();
+    if (!this.drag) {
+      const cursor = visible && this.pointerRects.length > 0 ? this.panel.cursor() : undefined;
+      this.panel.takePointer(cursor !== undefined && this.isOverPill(cursor));
+    } else if (!visible || Date.now() - this.drag.startedAt > DRAG_MAX_MS) this.endDrag();
+    else {
+      this.panel.takePointer(true);
+      this.interaction.note();
+      const cursor = this.drag.tracking ? this.panel.cursor() : undefined;
+      if (cursor) this.dragTo(cursor);
+    }
+  }
+
+  /** Moves the window until the grabbed point lies under the pointer. */
+  private dragTo(pointer: Point): void {
+    if (!this.drag) return;
+    const { grab } = this.drag;
+    const { x, y } = this.window.bounds();
+    const [left, top] = [Math.round(x + pointer.x - grab.x), Math.round(y + pointer.y - grab.y)];
+    if (left !== x || top !== y) this.window.setPosition(left, top);
+  }
+
+  private endDrag(): void {
+    if (!this.drag) return;
+    this.interaction.note();
+    this.drag = undefined;
+    this.lift = undefined;
+    this.ensureReachable();
+    this.save();
+  }
+}
+
+const sizeOf = (content: PillContent, collapsed: boolean) =>
+  collapsed ? { width: COLLAPSED_SIZE, height: COLLAPSED_SIZE } : { width: WIDTH, height: HEIGHTS[content] };

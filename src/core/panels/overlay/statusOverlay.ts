@@ -1,0 +1,253 @@
+import { EventEmitter } from "node:events";
+import { join } from "node:path";
+import type { DesktopEvent } from "#contract/desktopApi.ts";
+import {
+  OVERLAY_LINES,
+  type OverlayIntent,
+  type OverlayPageUpdate,
+  type OverlayViewModel,
+} from "#contract/panels.ts";
+import type { Shell } from "#desktop/shell.ts";
+import { overlayDocument } from "../documents.ts";
+import { PanelTour } from "../tour/panelTour.ts";
+import { OVERLAY_TUTORIAL } from "../tour/tours.ts";
+import { currentPlatformFacts } from "../windowChrome.ts";
+import { parseDragMessage, parseIntent, parseOverlayRects } from "./messages.ts";
+import { PillWindow } from "./pillWindow.ts";
+import {
+  clipStateFromRecord,
+  type OverlayClipState,
+  type OverlayState,
+  overlayModel,
+  overlayRowGroups,
+} from "./viewModel.ts";
+
+const INTERACTION_GRACE_MS = 1500;
+const CLIP_NOTICE_MS = 6000;
+
+export interface StatusOverlayOptions {
+  /** Whose guided tour it is; without an account there is none. */
+  tutorialAccountId?: () => string | undefined;
+  /** Screen recordings show the pill. */
+  overlayCaptureEnabled?: boolean;
+}
+
+/**
+ * The status pill: floats over the chart while a capture session runs, shows its state and carries its controls. What
+ * the trader asks for is emitted as "intent".
+ */
+export class StatusOverlay extends EventEmitter<{ intent: [OverlayIntent] }> {
+  private readonly pill: PillWindow;
+  private readonly tour: PanelTour;
+  private lastState: OverlayState = {};
+  /** What the page shows or is about to show; absent while the pill is hidden. */
+  private pending?: OverlayViewModel;
+  private loaded = false;
+  private clip?: OverlayClipState;
+  private clipTimer?: NodeJS.Timeout;
+  private popover?: "settings" | "levels";
+  private tutorialOpen = false;
+  private captureEnabled: boolean;
+  /** Moves on with every hiding: a drawing that completes later must not bring the window back. */
+  private timesHidden = 0;
+
+  constructor(shell: Shell, { tutorialAccountId, overlayCaptureEnabled }: StatusOverlayOptions = {}) {
+    super();
+    const userData = shell.folder("userData");
+    this.captureEnabled = overlayCaptureEnabled === true;
+    this.tour = new PanelTour(
+      tutorialAccountId ?? (() => undefined),
+      join(userData, "velmora-overlay-tutorials.json"),
+      OVERLAY_TUTORIAL,
+    );
+    this.pill = new PillWindow(shell, join(userData, "velmora-overlay-position.json"), {
+      facts: currentPlatformFacts(shell.info.platform, shell.info.systemVersion),
+      captureEnabled: this.captureEnabled,
+      lines: {
+        [OVERLAY_LINES.tutorial]: (action) => this.hearTutorial(action),
+        [OVERLAY_LINES.intent]: (body) => this.hearIntent(parseIntent(body)),
+        [OVERLAY_LINES.rect]: (body) => {
+          const rects = parseOverlayRects(body);
+          if (rects) this.pill.setPointerRects(rects);
+        },
+        [OVERLAY_LINES.drag]: (body) => {
+          const drag = parseDragMessage(body);
+          if (drag) this.pill.followDrag(drag);
+        },
+      },
+    });
+    this.window.on("load-finished", () => {
+      this.loaded = true;
+      this.draw();
+    });
+    this.window.loadDocument(overlayDocument()).catch(() => {});
+  }
+
+  private get window() {
+    return this.pill.window;
+  }
+
+  get isPointerInteractive(): boolean {
+    return this.pill.isPointerInteractive;
+  }
+  get isDragging(): boolean {
+    return this.pill.isDragging;
+  }
+  wasRecentlyInteractedWith(withinMs = INTERACTION_GRACE_MS): boolean {
+    return this.pill.interaction.isWithin(withinMs);
+  }
+
+  /** What the state leaves absent stays as it was. */
+  update(state: OverlayState): void {
+    if (this.window.isDestroyed()) return;
+    const { overlayCaptureEnabled = this.captureEnabled, clip } = state;
+    if (overlayCaptureEnabled !== this.captureEnabled) {
+      this.captureEnabled = overlayCaptureEnabled;
+      this.window.setContentProtection(!overlayCaptureEnabled);
+    }
+    const last = this.lastState;
+    this.lastState = {
+      ...state,
+      clip: undefined,
+      preRollSeconds: state.preRollSeconds ?? last.preRollSeconds,
+      postRollSeconds: state.postRollSeconds ?? last.postRollSeconds,
+      overlayEnabled: state.overlayEnabled ?? last.overlayEnabled,
+      levelsNotice: state.levelsNotice === undefined ? last.levelsNotice : state.levelsNotice,
+      trade: state.trade === undefined ? last.trade : state.trade,
+    };
+    if (clip) this.showClip(clip);
+    else if (state.phase === "in-trade") this.dropClip();
+    this.render();
+  }
+
+  applyEvent(event: DesktopEvent): void {
+    if (event.type === "capture-status") this.update(event.payload);
+    else if (event.type === "clip-created" || event.type === "clip-updated")
+      this.update({ ...this.lastState, clip: clipStateFromRecord(event.payload) });
+  }
+
+  destroy(): void {
+    this.removeAllListeners();
+    this.dropClip();
+    this.pill.destroy();
+  }
+
+  /** A rendering clip stays until other news replace it; bad news stay longer than good ones. */
+  private showClip(clip: OverlayClipState): void {
+    this.dropClip();
+    this.clip = clip;
+    if (clip.status === "rendering") return;
+    this.clipTimer = setTimeout(
+      () => {
+        this.clip = undefined;
+        this.render();
+      },
+      clip.status === "failed" ? 2 * CLIP_NOTICE_MS : CLIP_NOTICE_MS,
+    );
+    this.clipTimer.unref();
+  }
+
+  private dropClip(): void {
+    clearTimeout(this.clipTimer);
+    this.clip = undefined;
+  }
+
+  private render(): void {
+    if (this.window.isDestroyed()) return;
+    const model = overlayModel({ ...this.lastState, clip: this.clip });
+    if (model.hidden || this.lastState.overlayEnabled === false) {
+      this.pending = undefined;
+      this.timesHidden++;
+      if (this.window.isVisible()) this.window.hide();
+      return;
+    }
+    this.pending = model;
+    if ((this.tutorial() !== undefined) !== this.tutorialOpen) this.resize();
+    else this.draw();
+  }
+
+  /** The tour explains the pill while nothing else asks for attention. */
+  private tutorial() {
+    const quiet = !this.pill.isCollapsed && !this.popover && this.pending?.state === "watching";
+    return quiet ? this.tour.current() : undefined;
+  }
+
+  private resize(): void {
+    this.tutorialOpen = this.tutorial() !== undefined;
+    this.pill.fit(this.popover ?? (this.tutorialOpen ? "tour" : "pill"));
+    this.draw();
+  }
+
+  private draw(): void {
+    if (!this.loaded || !this.pending || this.window.isDestroyed()) return;
+    this.tour.noteDrawn();
+    const update: OverlayPageUpdate = {
+      ...this.pending,
+      groups: overlayRowGroups(this.pending),
+      collapsed: this.pill.isCollapsed,
+      settingsOpen: this.popover === "settings",
+      levelsOpen: this.popover === "levels",
+      tutorial: this.tutorial() ?? null,
+    };
+    const { timesHidden } = this;
+    this.window.run(`velmoraOverlayUpdate(${JSON.stringify(update)})`, { userGesture: true }).then(
+      () => {
+        const wanted = timesHidden === this.timesHidden && !this.window.isDestroyed();
+        if (wanted && !this.window.isVisible()) this.window.showInactive();
+      },
+      () => {},
+    );
+  }
+
+  private hearTutorial(action: string): void {
+    if (!this.tour.press(action)) return;
+    this.pill.interaction.note();
+    if (action === "replay") this.openPopover(undefined);
+    this.resize();
+  }
+
+  /** The pill does its own part first; the rest is for those who listen. */
+  private hearIntent(intent: OverlayIntent | undefined): void {
+    if (!intent || this.window.isDestroyed()) return;
+    switch (intent.type) {
+      case "open-settings":
+        this.openPopover("settings");
+        this.resize();
+        break;
+      case "open-levels":
+        this.openPopover("levels");
+        this.resize();
+        break;
+      case "close-settings":
+      case "open-app":
+        if (this.popover === "settings") this.openPopover(undefined);
+        this.resize();
+        break;
+      case "close-levels":
+        if (this.popover === "levels") this.openPopover(undefined);
+        this.resize();
+        break;
+      case "reset-position":
+        this.pill.resetPosition();
+        break;
+      case "collapse":
+        if (intent.collapsed) this.openPopover(undefined);
+        this.pill.collapse(intent.collapsed);
+        this.resize();
+        this.pill.save();
+    }
+    this.pill.interaction.note();
+    this.emit("intent", intent);
+  }
+
+  /** Only the levels editor has fields, so only for it the pill takes the keyboard, and gives it back. */
+  private openPopover(popover: "settings" | "levels" | undefined): void {
+    const hadKeyboard = this.popover === "levels";
+    const needsKeyboard = popover === "levels";
+    this.popover = popover;
+    if (hadKeyboard === needsKeyboard) return;
+    this.window.setFocusable(needsKeyboard);
+    if (needsKeyboard) this.window.focus();
+    else this.window.blur();
+  }
+}

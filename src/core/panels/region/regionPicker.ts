@@ -1,0 +1,330 @@
+import { join } from "node:path";
+import type { CaptureSource } from "#contract/capture.ts";
+import {
+  type CaptureRegionPreset,
+  REGION_LINES,
+  type RegionDrag,
+  type RegionGesture,
+  type RegionIntent,
+  type RegionPageUpdate,
+} from "#contract/panels.ts";
+import type { Shell } from "#desktop/shell.ts";
+import { formatRegionRatio, type Rect, type Size } from "#model/geometry.ts";
+import { type CaptureSurface, surfaceForNativeSource } from "../captureSurface.ts";
+import { regionDocument } from "../documents.ts";
+import { type FocusOutcome, focusCaptureSource } from "../focusCaptureSource.ts";
+import { DRAG_MAX_MS, holds, LastInteraction, PanelWindow, POINTER_POLL_MS } from "../panelWindow.ts";
+import { PanelTour } from "../tour/panelTour.ts";
+import { REGION_TUTORIAL } from "../tour/tours.ts";
+import { currentPlatformFacts } from "../windowChrome.ts";
+import {
+  applyRegionPreset,
+  drawRegion,
+  formatRegionSize,
+  fractionToRegion,
+  moveRegionTo,
+  type Point,
+  PRESET_CHIPS,
+  presetAspect,
+  presetRegion,
+  regionRectEquals,
+  regionToFraction,
+  resizeRegion,
+  roundRegionRect,
+} from "./geometry.ts";
+import { parseRegionDrag, parseRegionIntent } from "./messages.ts";
+
+const INTERACTION_GRACE_MS = 2000;
+const CANCEL_KEY = "Escape";
+
+export interface CaptureRegionPickerOptions {
+  /** Whose guided tour it is; without an account there is none. */
+  tutorialAccountId?: () => string | undefined;
+  /** Screen recordings show the picker. */
+  captureEnabled?: boolean;
+}
+
+export interface RegionPickOptions {
+  /** The operating system that listed the source. */
+  platform?: string;
+  /** A stored region, as fractions of the source. */
+  initial?: Rect;
+  /** What became of bringing the source forward, when the caller has done it. */
+  focusOutcome?: FocusOutcome;
+}
+
+export type RegionPick =
+  | {
+      status: "confirmed";
+      /** As fractions of the source. */
+      region: Rect;
+      preset: CaptureRegionPreset;
+      rect: Rect;
+      surface: CaptureSurface;
+      focus: FocusOutcome;
+    }
+  | { status: "cancelled"; focus: FocusOutcome }
+  | { status: "unavailable"; reason: string; focus: FocusOutcome };
+
+interface RegionDragInFlight {
+  gesture: RegionGesture;
+  /** The rectangle when the drag began. */
+  base: Rect;
+  /** The press; also the corner from which a new rectangle is drawn. */
+  anchor: Point;
+  /** The system's cursor drives the drag, not what the page tells. */
+  tracking: boolean;
+  startedAt: number;
+}
+
+/** One opened picker: its window, and the rectangle as the trader has it now. */
+interface Framing {
+  panel: PanelWindow;
+  surface: CaptureSurface;
+  focus: FocusOutcome;
+  rect: Rect;
+  preset: CaptureRegionPreset;
+  drag?: RegionDragInFlight;
+  loaded: boolean;
+  lastPushed: string;
+  poll: NodeJS.Timeout;
+  holdsEscape: boolean;
+  settle: (pick: RegionPick) => void;
+}
+
+/** Lets the trader frame the part of a window or screen that a session records. One picker is open at a time. */
+export class CaptureRegionPicker {
+  private readonly interaction = new LastInteraction();
+  private readonly tour: PanelTour;
+  private captureEnabled: boolean;
+  private open?: Framing;
+  /** Moves on with every pick: one that is still bringing its source forward is overtaken by a later one. */
+  private picks = 0;
+
+  constructor(
+    private readonly shell: Shell,
+    { tutorialAccountId, captureEnabled }: CaptureRegionPickerOptions = {},
+  ) {
+    this.captureEnabled = captureEnabled === true;
+    this.tour = new PanelTour(
+      tutorialAccountId ?? (() => undefined),
+      join(shell.folder("userData"), "velmora-region-tutorials.json"),
+      REGION_TUTORIAL,
+    );
+  }
+
+  get isOpen(): boolean {
+    return this.open !== undefined;
+  }
+
+  wasRecentlyInteractedWith(withinMs = INTERACTION_GRACE_MS): boolean {
+    return this.interaction.isWithin(withinMs);
+  }
+
+  setCaptureEnabled(enabled: boolean): void {
+    if (enabled === this.captureEnabled) return;
+    this.captureEnabled = enabled;
+    this.open?.panel.window.setContentProtection(!enabled);
+  }
+
+  /** Never fails. */
+  async pick(
+    source: CaptureSource,
+    { platform = this.shell.info.platform, initial, focusOutcome }: RegionPickOptions = {},
+  ): Promise<RegionPick> {
+    this.close("cancelled");
+    const number = ++this.picks;
+    const focus = focusOutcome ?? (await focusCaptureSource(source, { platform }));
+    if (number !== this.picks) return { status: "cancelled", focus };
+    const surface = surfaceForNativeSource(source, this.shell.displays(), platform, (rect) =>
+      this.shell.physicalToPoints ? this.shell.physicalToPoints(rect) : rect,
+    );
+    if (!surface)
+      return {
+        status: "unavailable",
+        reason:
+          "The capture helper did not report bounds for this source, so Velmora cannot place a region picker over it. Capture will use the whole source.",
+        focus,
+      };
+    return new Promise((settle) => this.frame(source.name, surface, focus, initial, settle));
+  }
+
+  destroy(): void {
+    this.picks++;
+    this.close("cancelled");
+  }
+
+  private frame(
+    sourceName: string,
+    surface: CaptureSurface,
+    focus: FocusOutcome,
+    initial: Rect | undefined,
+    settle: Framing["settle"],
+  ): void {
+    const { x, y, width, height } = surface.bounds;
+    const panel = new PanelWindow(this.shell, {
+      title: "Velmora capture region",
+      bounds: { x: Math.round(x), y: Math.round(y), width: Math.round(width), height: Math.round(height) },
+      movable: false,
+      facts: currentPlatformFacts(this.shell.info.platform, this.shell.info.systemVersion),
+      captureEnabled: this.captureEnabled,
+      lines: {
+        [REGION_LINES.tutorial]: (action) => {
+          if (!this.tour.press(action)) return;
+          this.interaction.note();
+          this.push(true);
+        },
+        [REGION_LINES.intent]: (body) => this.hearIntent(parseRegionIntent(body)),
+        [REGION_LINES.drag]: (body) => this.hearDrag(parseRegionDrag(body)),
+      },
+    });
+    const preset = "full";
+    const framing: Framing = {
+      panel,
+      surface,
+      focus,
+      rect: (initial && fractionToRegion(initial, surface.bounds)) ?? presetRegion(preset, surface.bounds),
+      preset,
+      loaded: false,
+      lastPushed: "",
+      poll: setInterval(() => this.followPointer(), POINTER_POLL_MS),
+      holdsEscape: this.shell.registerShortcut(CANCEL_KEY, () => this.close("cancelled")),
+      settle,
+    };
+    framing.poll.unref();
+    this.open = framing;
+    panel.window.on("load-finished", () => {
+      framing.loaded = true;
+      this.push(true);
+    });
+    panel.window.on("closed", () => {
+      if (this.open === framing) this.close("cancelled");
+    });
+    panel.window.loadDocument(regionDocument(sourceName)).catch(() => {});
+  }
+
+  private close(status: "confirmed" | "cancelled"): void {
+    const framing = this.open;
+    if (!framing) return;
+    this.open = undefined;
+    clearInterval(framing.poll);
+    if (framing.holdsEscape) this.shell.unregisterShortcut(CANCEL_KEY);
+    const { panel, focus, settle } = framing;
+    if (!panel.window.isDestroyed()) panel.window.destroy();
+    settle(status === "cancelled" ? { status, focus } : confirmed(framing));
+  }
+
+  private hearIntent(intent: RegionIntent | undefined): void {
+    if (!intent || !this.open) return;
+    this.interaction.note();
+    if (intent.type !== "preset") {
+      this.close(intent.type === "confirm" ? "confirmed" : "cancelled");
+      return;
+    }
+    const { rect, surface } = this.open;
+    this.open.preset = intent.preset;
+    this.open.rect = applyRegionPreset(rect, intent.preset, surface.bounds);
+    this.push();
+  }
+
+  private hearDrag(line: RegionDrag | undefined): void {
+    const framing = this.open;
+    if (!line || !framing) return;
+    this.interaction.note();
+    switch (line.phase) {
+      case "start": {
+        const cursor = framing.panel.cursor();
+        const anchor = cursor ?? { x: line.x, y: line.y };
+        framing.drag = {
+          gesture: line.gesture,
+          base: { ...framing.rect },
+          anchor,
+          tracking: cursor !== undefined,
+          startedAt: Date.now(),
+        };
+        framing.panel.takePointer(true);
+        // A click on the shade already draws a new rectangle.
+        if (line.gesture === "draw") this.applyGesture(anchor);
+        this.push();
+        return;
+      }
+      case "move":
+        if (framing.drag && !framing.drag.tracking) this.applyGesture(line);
+        return;
+      case "end":
+        framing.drag = undefined;
+        this.push();
+    }
+  }
+
+  private applyGesture(pointer: Point): void {
+    const framing = this.open;
+    if (!framing?.drag) return;
+    const rect = draggedRect(framing.drag, pointer, framing.surface.bounds, presetAspect(framing.preset));
+    if (regionRectEquals(rect, framing.rect)) return;
+    framing.rect = rect;
+    this.push();
+  }
+
+  private followPointer(): void {
+    const framing = this.open;
+    if (!framing) return;
+    const { panel, drag, surface } = framing;
+    const cursor = panel.cursor();
+    if (!drag) panel.takePointer(cursor !== undefined && holds({ ...surface.bounds, x: 0, y: 0 }, cursor));
+    else if (Date.now() - drag.startedAt > DRAG_MAX_MS) {
+      framing.drag = undefined;
+      this.push();
+    } else {
+      panel.takePointer(true);
+      if (drag.tracking && cursor) this.applyGesture(cursor);
+    }
+  }
+
+  /** Draws the page anew when something changed; the first drawing uncovers the window. */
+  private push(force = false): void {
+    const framing = this.open;
+    if (!framing?.loaded) return;
+    this.tour.noteDrawn();
+    const { panel, surface, rect, preset, drag } = framing;
+    const { width, height } = surface.bounds;
+    const update: RegionPageUpdate = {
+      rect: roundRegionRect(rect),
+      size: { width, height },
+      preset,
+      presets: PRESET_CHIPS,
+      sizeLabel: formatRegionSize(rect, surface.scaleFactor),
+      ratioLabel: formatRegionRatio(rect),
+      dragging: drag !== undefined,
+      tutorial: drag ? null : (this.tour.current() ?? null),
+    };
+    const text = JSON.stringify(update);
+    if (!force && text === framing.lastPushed) return;
+    framing.lastPushed = text;
+    panel.window.run(`velmoraRegionUpdate(${text})`).then(
+      () => {
+        if (this.open === framing && !panel.window.isVisible()) panel.window.showInactive();
+      },
+      () => {},
+    );
+  }
+}
+
+function confirmed({ rect, surface, preset, focus }: Framing): RegionPick {
+  const region = regionToFraction(rect, surface.bounds);
+  if (region) return { status: "confirmed", region, preset, rect, surface, focus };
+  const reason = "The source size was no longer usable when the region was confirmed.";
+  return { status: "unavailable", reason, focus };
+}
+
+function draggedRect(
+  { gesture, base, anchor }: RegionDragInFlight,
+  pointer: Point,
+  size: Size,
+  aspect: number | undefined,
+): Rect {
+  if (gesture === "move")
+    return moveRegionTo(base, base.x + pointer.x - anchor.x, base.y + pointer.y - anchor.y, size);
+  if (gesture === "draw") return drawRegion(anchor, pointer, size, { aspect });
+  return resizeRegion(base, gesture, pointer, size, { aspect });
+}
