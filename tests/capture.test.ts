@@ -25,7 +25,11 @@ beforeEach(() => {
 });
 afterEach(async () => {
   await application.quit();
-  rmSync(home, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 });
+  // A browser that is just ending may still write something.
+  await waitUntil("the folder to be gone", () => {
+    rmSync(home, { recursive: true, force: true });
+    return true;
+  });
 });
 
 async function openApplication(): Promise<DrivenWindow> {
@@ -51,6 +55,12 @@ const ask = <K extends Exclude<keyof DesktopApi, "onEvent">>(
 ): Promise<Awaited<ReturnType<DesktopApi[K]>>> =>
   page.evaluate(`velmora.${request}(...${JSON.stringify(args)})`);
 
+const recordedSegments = (page: DrivenWindow, count: number): Promise<unknown> =>
+  waitUntil(`${count} recorded segments of the trade`, async () => {
+    const { capture } = await ask(page, "getDiagnostics");
+    return capture.phase === "in-trade" && (capture.segmentCount ?? 0) >= count;
+  });
+
 const firstClip = (page: DrivenWindow, isDone: (clip: ClipRecord) => boolean): Promise<ClipRecord> =>
   waitUntil("the clip", async () => (await ask(page, "bootstrap")).clips.find(isDone), 60_000);
 
@@ -66,14 +76,20 @@ function streamsOf(...parts: string[]): string[] {
 }
 
 test("a trade is kept with its footage, the camera and the sound", async () => {
-  playScenario({ at: 3, do: "trade", quantity: 2, takeProfit: 1600 }, { at: 7, do: "trade", quantity: 0 });
+  playScenario({ at: 1, do: "trade", quantity: 2, takeProfit: 1600 });
   const page = await openApplication();
   await ask(page, "updateSettings", {
     cameraEnabled: true,
     microphoneEnabled: true,
     autoExportEnabled: false,
   });
-  await ask(page, "startCapture", { source: CHART, settings: { postRollSeconds: 1 } });
+  await ask(page, "startCapture", { source: CHART, settings: { postRollSeconds: 1, segmentSeconds: 2 } });
+  await recordedSegments(page, 1);
+  await waitUntil("some seconds of camera", async () => {
+    const { webcam } = (await ask(page, "getDiagnostics")).capture;
+    return (webcam?.bytesWritten ?? 0) > 10_000;
+  });
+  expect(await ask(page, "stopTradeRecording")).toBeTruthy();
 
   const clip = await firstClip(page, ({ segments }) => segments.length > 0);
   expect(clip).toMatchObject({
@@ -93,12 +109,8 @@ test("a trade is kept with its footage, the camera and the sound", async () => {
 test("a trade survives the end of the application and its helper, and comes back once", async () => {
   playScenario({ at: 1, do: "trade", quantity: -3 });
   let page = await openApplication();
-  const settings = { segmentSeconds: 2 };
-  await ask(page, "startCapture", { source: CHART, settings });
-  await waitUntil("footage of the trade", async () => {
-    const { capture } = await ask(page, "getDiagnostics");
-    return capture.phase === "in-trade" && (capture.segmentCount ?? 0) > 1;
-  });
+  await ask(page, "startCapture", { source: CHART, settings: { segmentSeconds: 2 } });
+  await recordedSegments(page, 2);
   const { nativeEngine } = await ask(page, "bootstrap");
   process.kill(nativeEngine.identity!.processId, "SIGKILL");
   process.kill(application.pid!, "SIGKILL");
