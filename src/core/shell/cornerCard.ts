@@ -33,7 +33,7 @@ export function renderNoticeHtml(notice: Omit<DesktopNotice, "clipId"> & { open?
 <head>
 <meta charset="utf-8">
 <meta http-equiv="Content-Security-Policy" content="default-src 'none'; style-src 'unsafe-inline'; base-uri 'none'; form-action 'none'">
-<title>Velmora</title>
+<title>Velmora notice</title>
 <style>
   html, body { height: 100%; margin: 0; background: transparent; overflow: hidden; }
   body { display: flex; align-items: flex-end; padding: 12px; box-sizing: border-box;

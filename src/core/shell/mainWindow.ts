@@ -1,5 +1,7 @@
-import { IPC } from "#contract/desktopApi.ts";
-import type { Logger } from "#core/common/index.ts";
+import { join } from "node:path";
+import { IPC, IPC_ACCOUNT } from "#contract/desktopApi.ts";
+import { describeError, type Logger } from "#core/common/index.ts";
+import { currentPlatformFacts, mainWindowChrome } from "#core/panels/index.ts";
 import type { BridgeDefinition, RequestHandler, Shell, ShellWindow, Unsubscribe } from "#desktop/shell.ts";
 import { isExternallyOpenable, openExternalSafely } from "./externalLinks.ts";
 
@@ -10,6 +12,10 @@ const PAGE_BRIDGE: BridgeDefinition = {
       key === "event" ? ["onEvent", { subscribe: channel }] : [key, { request: channel }],
     ),
   ),
+  velmoraAccount: {
+    command: { request: IPC_ACCOUNT.command },
+    onAccountEvent: { subscribe: IPC_ACCOUNT.event },
+  },
 };
 
 /** The window with the application's page. The user may close it; it is made anew when it is wanted again. */
@@ -29,31 +35,38 @@ export class MainWindow {
     return this.window?.isDestroyed() ? undefined : this.window;
   }
 
-  async open(): Promise<void> {
+  open(): void {
+    const { platform, systemVersion, pageFolder } = this.shell.info;
     const window = this.shell.createWindow({
       title: "Velmora",
       width: 1680,
       height: 1050,
       minWidth: 1180,
       minHeight: 780,
-      backgroundColor: "#0c0d10",
+      ...(platform === "win32" && { icon: join(pageFolder, "brand", "velmora-mark-32.png") }),
+      ...mainWindowChrome(currentPlatformFacts(platform, systemVersion)).windowOptions,
       bridge: PAGE_BRIDGE,
     });
     this.window = window;
     window.on("ready-to-show", () => window.show());
     window.on("closed", () => {
       if (this.window === window) this.window = undefined;
+      // Without a tray nothing would bring the window back.
+      if (platform !== "darwin" && !this.shell.createTray) this.shell.quit();
     });
     window.onOpenRequest((address) => this.openOutside(address));
     window.onNavigate((address) => this.judgeNavigation(window, address));
     for (const [channel, handler] of this.handlers) window.handle(channel, handler);
-    await (this.pageServer ? window.loadUrl(this.pageServer) : window.loadPage("index.html"));
+    const loaded = this.pageServer ? window.loadUrl(this.pageServer) : window.loadPage("index.html");
+    loaded.catch((error) => {
+      if (!window.isDestroyed()) this.logger.error("page_load_failed", { error: describeError(error) });
+    });
   }
 
   show(): void {
     const window = this.current;
     if (!window) {
-      this.open().catch((error) => this.logger.error("page_load_failed", { error: String(error) }));
+      this.open();
       return;
     }
     if (window.isMinimized()) window.restore();

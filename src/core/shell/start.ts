@@ -1,6 +1,8 @@
 import { join } from "node:path";
+import type { DesktopNotice } from "#contract/desktopApi.ts";
 import { runtimeEnvironmentFor } from "#core/account/index.ts";
 import {
+  type CaptureBackend,
   CaptureController,
   createCaptureBackend,
   PermissionService,
@@ -8,33 +10,27 @@ import {
   WebcamRecorder,
 } from "#core/capture/index.ts";
 import { consoleLogger, describeError } from "#core/common/index.ts";
-import {
-  backfillRecoveredThumbnails,
-  ClipReconciler,
-  ClipStore,
-  ClipVault,
-  defaultClipsRoot,
-  defaultLayoutPath,
-  defaultStatePath,
-  LayoutStore,
-} from "#core/library/index.ts";
+import { ClipReconciler, type ClipStore, ClipVault, defaultClipsRoot } from "#core/library/index.ts";
+import { contentProtectionSupport, currentPlatformFacts } from "#core/panels/index.ts";
 import { RenderService } from "#core/render/index.ts";
 import type { Shell, Unsubscribe } from "#desktop/shell.ts";
 import { registerIpc } from "./api/registerIpc.ts";
-import { ApplicationTray } from "./applicationTray.ts";
-import { AppUpdates } from "./appUpdates.ts";
+import type { AppUpdates } from "./appUpdates.ts";
 import { developmentCsp } from "./contentPolicy.ts";
+import { openLayouts, openLibrary, reconcile, recoverRecordings } from "./libraryStart.ts";
 import { MainWindow } from "./mainWindow.ts";
 import { MEDIA_SCHEME, mediaRootsOf, serveMedia } from "./mediaScheme.ts";
 import { CapturePanels } from "./panels.ts";
 import { explainEnvironmentConflict, secondInstanceIntent } from "./secondInstance.ts";
 import { Shutdown, type ShutdownStep } from "./shutdown.ts";
-import { UpdateDialogs } from "./updateDialogs.ts";
+import { startTrayAndUpdates } from "./trayAndUpdates.ts";
+
+const CANNOT_START = "Velmora cannot start";
 
 /** What start-up has built so far: a quit at any moment ends exactly this. */
 interface Running {
   store?: ClipStore;
-  backend?: ReturnType<typeof createCaptureBackend>;
+  backend?: CaptureBackend;
   camera?: WebcamRecorder;
   controller?: CaptureController;
   panels?: CapturePanels;
@@ -42,11 +38,11 @@ interface Running {
   updates?: AppUpdates;
 }
 
-/** Builds every service of the core in one fixed order, wires them to each other and opens the main window. */
+/** Starts the application, unless it runs already; a quit ends whatever has been built by then. */
 export async function start(shell: Shell): Promise<void> {
   const { info } = shell;
   const environment = runtimeEnvironmentFor({ packaged: info.packaged });
-  const windowLogger = consoleLogger("window");
+  const logger = consoleLogger("window");
   shell.registerMediaScheme(MEDIA_SCHEME);
   if (!(await shell.acquireSingleInstance({ environment }))) {
     shell.quit();
@@ -54,7 +50,7 @@ export async function start(shell: Shell): Promise<void> {
   }
 
   const pageServer = info.packaged ? undefined : process.env.VELMORA_PAGE_SERVER;
-  const mainWindow = new MainWindow(shell, windowLogger, pageServer);
+  const mainWindow = new MainWindow(shell, logger, pageServer);
   const running: Running = {};
   const shutdown = new Shutdown(shell, {
     detach() {
@@ -70,13 +66,40 @@ export async function start(shell: Shell): Promise<void> {
     mainWindow.show();
     const intent = secondInstanceIntent(environment, handedOver);
     if (intent.kind === "environment-conflict")
-      explainEnvironmentConflict(shell, environment, intent.requested, windowLogger);
+      explainEnvironmentConflict(shell, environment, intent.requested, logger);
   });
   shell.on("all-windows-closed", () => {
     if (info.platform !== "darwin") shell.quit();
   });
 
-  await shell.whenReady();
+  try {
+    await shell.whenReady();
+    await buildCore(shell, mainWindow, pageServer, running);
+    if (shutdown.started || !running.controller) return;
+    running.updates = startTrayAndUpdates(
+      shell,
+      mainWindow,
+      running.controller,
+      logger,
+      () => shutdown.started,
+    );
+  } catch (error) {
+    // What the quit took away from under the start is no failure of it.
+    if (shutdown.started) return;
+    console.error(error);
+    shell.showErrorBox(CANNOT_START, describeError(error));
+    shell.quit();
+  }
+}
+
+/** Builds every service in one fixed order, wires them to each other and opens the main window. */
+async function buildCore(
+  shell: Shell,
+  mainWindow: MainWindow,
+  pageServer: string | undefined,
+  running: Running,
+): Promise<void> {
+  const { info } = shell;
   shell.setAppUserModelId("com.velmora.desktop");
   shell.handleMediaScheme(MEDIA_SCHEME, (request) => serveMedia(request, mediaRootsOf(shell)));
   // The page copies links and reports; it needs nothing else of the system.
@@ -86,29 +109,15 @@ export async function start(shell: Shell): Promise<void> {
 
   const store = await openLibrary(shell);
   running.store = store;
-
   const backend = createCaptureBackend(shell);
   running.backend = backend;
   await backend.start();
   const permissions = new PermissionService(backend, shell);
 
-  const binaries = resolveMediaBinaries({
-    platform: info.platform,
-    arch: process.arch,
-    packaged: info.packaged,
-    resourcesPath: info.resourcesPath,
-  });
-  for (const warning of binaries.warnings) console.warn(`[binaries] ${warning}`);
-  if (binaries.problems.length > 0) {
-    const problems = binaries.problems.join("\n\n");
-    console.error(`[binaries] ${problems}`);
-    shell.showErrorBox("Velmora cannot start", problems);
-    shell.quit();
-    return;
-  }
+  const programs = findMediaPrograms(shell);
+  if (!programs) return;
   const renderer = new RenderService({
-    ffmpegPath: binaries.ffmpeg.path,
-    ffprobePath: binaries.ffprobe.path,
+    ...programs,
     tempRoot: join(shell.folder("temp"), "Velmora"),
     thumbnailRoot: join(shell.folder("pictures"), "Velmora", "Thumbnails"),
   });
@@ -151,35 +160,13 @@ export async function start(shell: Shell): Promise<void> {
       camera,
       controller,
       renderer,
-      ffprobePath: binaries.ffprobe.path!,
+      ffprobePath: programs.ffprobePath,
       panels,
+      startupNotice: overlayNotice(shell, backend, store),
     },
     { packaged: info.packaged, pageAddress: info.pageAddress, pageServer },
   );
-  await mainWindow.open();
-
-  const dialogs = new UpdateDialogs({
-    shell,
-    logger: windowLogger,
-    showMainWindow: () => mainWindow.show(),
-    isShuttingDown: () => shutdown.started,
-  });
-  const tray = new ApplicationTray(shell, windowLogger, {
-    open: () => mainWindow.show(),
-    stopCapture: () => void controller.stop().catch(() => {}),
-    checkForUpdates: () => dialogs.check(updates),
-  });
-  const updates = new AppUpdates({
-    updater: info.packaged ? shell.updater : undefined,
-    changed: (status) => tray.refresh(status),
-    requestQuit: () => shell.quit(),
-    log: (error) => console.warn("[updates]", describeError(error)),
-    promptAtLaunch: (version) => dialogs.promptAtLaunch(version),
-    launchInstallFailed: () => dialogs.launchInstallFailed(),
-  });
-  running.updates = updates;
-  tray.create(updates);
-  updates.start();
+  mainWindow.open();
 
   shell.on("window-focus", (window) => {
     if (window !== mainWindow.current) return;
@@ -194,6 +181,39 @@ export async function start(shell: Shell): Promise<void> {
   });
 }
 
+/** Without ffmpeg no clip can be cut: an installed build that lacks it says so and ends. */
+function findMediaPrograms(shell: Shell): { ffmpegPath: string; ffprobePath: string } | undefined {
+  const { platform, packaged, resourcesPath } = shell.info;
+  const { ffmpeg, ffprobe, problems, warnings } = resolveMediaBinaries({
+    platform,
+    arch: process.arch,
+    packaged,
+    resourcesPath,
+  });
+  for (const warning of warnings) console.warn(`[binaries] ${warning}`);
+  if (ffmpeg.path && ffprobe.path) return { ffmpegPath: ffmpeg.path, ffprobePath: ffprobe.path };
+  const missing = problems.join("\n\n");
+  console.error(`[binaries] ${missing}`);
+  shell.showErrorBox(CANNOT_START, missing);
+  shell.quit();
+  return undefined;
+}
+
+/** Told when this machine records its screen but cannot keep the panels out of the recording. */
+function overlayNotice(shell: Shell, backend: CaptureBackend, store: ClipStore): DesktopNotice | undefined {
+  const { platform, systemVersion } = shell.info;
+  const recordsThisScreen = backend.descriptor.supportsCapture && backend.descriptor.platform === platform;
+  const support = contentProtectionSupport(currentPlatformFacts(platform, systemVersion));
+  if (!recordsThisScreen || store.getSettings().overlayCaptureEnabled || support.status === "supported")
+    return undefined;
+  console.warn(`[overlay] content protection ${support.status}: ${support.reason}`);
+  return {
+    level: support.status === "unsupported" ? "error" : "warning",
+    title: "The Velmora overlay may appear in your clips",
+    message: support.reason,
+  };
+}
+
 const shutdownSteps = ({ store, controller, camera, backend }: Running): ShutdownStep[] => [
   ...(store
     ? [{ name: "local settings", failure: "Settings shutdown failed", run: () => store.settled() }]
@@ -206,58 +226,3 @@ const shutdownSteps = ({ store, controller, camera, backend }: Running): Shutdow
     ? [{ name: "native helper", failure: "Native helper shutdown failed", run: () => backend.dispose() }]
     : []),
 ];
-
-async function openLibrary(shell: Shell): Promise<ClipStore> {
-  const store = new ClipStore(defaultStatePath(shell.folder("userData")));
-  const { clipIdMigration: moved } = await store.load();
-  if (moved)
-    console.info(
-      `[clips] Migrated ${moved.migrated} clip(s) onto UUID ids (${moved.superseded} superseded, ${moved.directoriesRenamed} folder(s) moved).`,
-    );
-  return store;
-}
-
-async function openLayouts(shell: Shell): Promise<LayoutStore> {
-  const layouts = new LayoutStore(defaultLayoutPath(shell.folder("userData")));
-  const { status, error, quarantinePath } = await layouts.load();
-  if (error)
-    console.warn(`[layouts] ${status}: ${error}${quarantinePath ? ` (preserved at ${quarantinePath})` : ""}`);
-  return layouts;
-}
-
-async function reconcile(reconciler: ClipReconciler): Promise<void> {
-  try {
-    const { removedIds } = await reconciler.run();
-    if (removedIds.length > 0)
-      console.warn(`[clips] Dropped ${removedIds.length} clip(s) whose media is no longer on disk.`);
-  } catch (error) {
-    console.warn("[clips] Could not reconcile the library with the Clips folder:", describeError(error));
-  }
-}
-
-/** Brings back what an interrupted run recorded, before anyone can look at the library. */
-async function recoverRecordings(
-  controller: CaptureController,
-  store: ClipStore,
-  renderer: RenderService,
-  vault: ClipVault,
-  reconciler: ClipReconciler,
-): Promise<void> {
-  try {
-    const recovered = await controller.recoverOrphanedCaptures();
-    reconciler.recoveryFinished();
-    if (recovered > 0)
-      console.warn(
-        `[capture] Recovered ${recovered} intact recording(s) that an older shutdown left out of the library.`,
-      );
-  } catch (error) {
-    console.warn("[capture] Could not scan interrupted recordings:", describeError(error));
-  }
-  const { generated, failed } = await backfillRecoveredThumbnails(store, renderer, vault);
-  if (generated > 0)
-    console.warn(`[capture] Generated ${generated} thumbnail(s) for recovered recording(s).`);
-  if (failed > 0)
-    console.warn(
-      `[capture] Could not generate ${failed} recovered recording thumbnail(s); the footage is intact and thumbnail generation will retry next launch.`,
-    );
-}

@@ -1,4 +1,5 @@
 import { ACCOUNT_CONTRACT_VERSION } from "#contract/account/errors.ts";
+import { type DesktopBootstrap, IPC } from "#contract/desktopApi.ts";
 import { assertSafeExportDirectory } from "#core/render/index.ts";
 import type { Handlers } from "./answering.ts";
 import { isCloudClip } from "./cloudClips.ts";
@@ -11,7 +12,8 @@ export function applicationRequests(
   services: Services,
   events: PageEvents,
 ): Handlers<"bootstrap" | "updateSettings" | "listCameraDevices"> {
-  const { shell, store, layouts, reconciler, backend, permissions, camera, controller } = services;
+  const { shell, mainWindow, store, layouts, reconciler, backend, permissions, camera, controller } =
+    services;
   const { platform, version, packaged } = shell.info;
 
   /** Tells the user when the system keeps a camera or microphone shut that was just switched on. */
@@ -23,9 +25,16 @@ export function applicationRequests(
     if (notice) events.notify({ level: "warning", ...notice });
   }
 
+  let startupNotice = services.startupNotice;
+  /** The page listens to events as soon as it has this answer. */
+  function tellStartupNotice(): void {
+    if (startupNotice) mainWindow.current?.send(IPC.event, { type: "notice", payload: startupNotice });
+    startupNotice = undefined;
+  }
+
   return {
     async bootstrap() {
-      return {
+      const answer: DesktopBootstrap = {
         platform,
         version,
         packaged,
@@ -43,6 +52,8 @@ export function applicationRequests(
         },
         library: reconciler.lastReport(),
       };
+      setImmediate(tellStartupNotice);
+      return answer;
     },
 
     async updateSettings(patch) {

@@ -1,3 +1,4 @@
+import type { DesktopNotice } from "#contract/desktopApi.ts";
 import type {
   CaptureBackend,
   CaptureController,
@@ -25,4 +26,6 @@ export interface Services {
   renderer: RenderService;
   ffprobePath: string;
   panels: CapturePanels;
+  /** What start-up has to say, told once the page listens. */
+  startupNotice: DesktopNotice | undefined;
 }

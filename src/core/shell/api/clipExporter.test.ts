@@ -1,0 +1,157 @@
+import { mkdir, mkdtemp, readdir, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { dirname, join } from "node:path";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { DesktopEvent } from "#contract/desktopApi.ts";
+import { ClipStore, ClipVault } from "#core/library/index.ts";
+import type { RenderResult } from "#core/render/index.ts";
+import type { ClipRecord, SegmentRef } from "#model/clip.ts";
+import { DEFAULT_EXPORT_SETTINGS } from "#model/exportSettings.ts";
+import { ClipExporter } from "./clipExporter.ts";
+import { ClipMedia } from "./clipMedia.ts";
+import type { PageEvents } from "./pageEvents.ts";
+import type { Services } from "./services.ts";
+
+let folder: string;
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), "velmora-exporter-"));
+});
+afterEach(() => rm(folder, { recursive: true, force: true }));
+
+async function footage(count: number): Promise<SegmentRef[]> {
+  const segments = [...Array(count).keys()].map((index) => ({
+    path: join(folder, `${index}.m4s`),
+    initializationPath: join(folder, "init.mp4"),
+    startedAt: index,
+    endedAt: index + 1,
+    durationSeconds: 1,
+  }));
+  for (const { path, initializationPath } of segments)
+    await Promise.all([path, initializationPath].map((file) => writeFile(file, "media")));
+  return segments;
+}
+
+const trade = (segments: SegmentRef[]): ClipRecord => ({
+  id: "0b8f2a34-5a0e-4c8e-9d2b-1c2d3e4f5a6b",
+  symbol: "ES",
+  side: "long",
+  quantity: 1,
+  openedAt: "2026-09-04T14:00:00.000Z",
+  closedAt: "2026-09-04T14:03:22.123Z",
+  durationSeconds: segments.length,
+  segments,
+  hasGaps: false,
+  template: "clean",
+  markers: [],
+  status: "raw",
+});
+
+/** The real library; only the rendering itself is stood in for, and ends when the test says so. */
+async function setUp() {
+  const store = new ClipStore(join(folder, "state.json"));
+  await store.load();
+  const vault = new ClipVault(join(folder, "Clips"), { isDeleted: (id) => store.isClipDeleted(id) });
+  const renders: { clip: ClipRecord; outputPath: string; finish: () => Promise<void>; fail: () => void }[] =
+    [];
+  const renderClip = (clip: ClipRecord, _template: string, outputPath: string) =>
+    new Promise<RenderResult>((resolve, reject) => {
+      const finish = async () => {
+        await mkdir(dirname(outputPath), { recursive: true });
+        await writeFile(outputPath, "video");
+        resolve({
+          outputPath,
+          estimatedDurationSeconds: 1,
+          verified: { durationSeconds: 1, width: 1920, height: 1080, codec: "h264" },
+          resolution: {
+            requested: 1080,
+            applied: 1080,
+            width: 1920,
+            height: 1080,
+            sourceWidth: 1920,
+            sourceHeight: 1080,
+            upscaled: false,
+          },
+          settings: { ...DEFAULT_EXPORT_SETTINGS },
+          fileBytes: 5,
+          pipeline: "legacy",
+        });
+      };
+      renders.push({ clip, outputPath, finish, fail: () => reject(new Error("ffmpeg gave up")) });
+    });
+  const services = {
+    store,
+    vault,
+    renderer: { renderClip, probeClipSource: async () => ({ width: 1920, height: 1080 }) },
+    layouts: { getLayout: () => undefined },
+    shell: { info: { platform: "linux" }, revealInFolder() {} },
+  } as unknown as Services;
+  const told: DesktopEvent[] = [];
+  const events = {
+    send: (event: DesktopEvent) => told.push(event),
+    notify: (payload: object) => told.push({ type: "notice", payload } as DesktopEvent),
+  } as unknown as PageEvents;
+  const exporter = new ClipExporter(services, new ClipMedia(services, events), events);
+  const capture = async (clip: ClipRecord) => {
+    await store.upsertClip(clip);
+    exporter.followCapture({ type: "clip-updated", payload: clip });
+  };
+  const notices = () => told.flatMap((event) => (event.type === "notice" ? event.payload.title : []));
+  return { store, vault, exporter, renders, capture, notices };
+}
+const started = (renders: unknown[], count: number) =>
+  vi.waitFor(() => expect(renders).toHaveLength(count), { timeout: 5000 });
+
+test("footage that lands during an automatic export is exported too", async () => {
+  const { store, renders, capture } = await setUp();
+  const segments = await footage(3);
+  await capture(trade(segments.slice(0, 1)));
+  await started(renders, 1);
+  await capture(trade(segments));
+  await renders[0]!.finish();
+  await started(renders, 2);
+  expect(renders[1]!.clip.segments).toHaveLength(3);
+  expect(renders[1]!.outputPath).toMatch(/ES-2026-09-04T14-03-22-123Z-clean-2-1080p\.mp4$/);
+  await renders[1]!.finish();
+  await vi.waitFor(() => expect(store.getClips()[0]).toMatchObject({ status: "ready" }));
+  expect(store.getClips()[0]!.exportPath).toBe(renders[1]!.outputPath);
+});
+
+test("a clip deleted during its export stays deleted, and so does its folder", async () => {
+  const { store, vault, exporter, renders } = await setUp();
+  const clip = trade(await footage(1));
+  await store.upsertClip(clip);
+  const exporting = exporter.export(clip.id, {});
+  exporting.catch(() => {});
+  await started(renders, 1);
+  await store.removeClip(clip.id);
+  await vault.remove(clip.id);
+  await renders[0]!.finish();
+  await expect(exporting).rejects.toThrow("The requested clip no longer exists.");
+  expect(store.getClips()).toEqual([]);
+  expect(await readdir(vault.root())).toEqual([]);
+});
+
+test("a clip is exported once at a time, and a failed export says why", async () => {
+  const { store, exporter, renders } = await setUp();
+  const clip = trade(await footage(1));
+  await store.upsertClip(clip);
+  const exporting = exporter.export(clip.id, {});
+  exporting.catch(() => {});
+  await expect(exporter.export(clip.id, {})).rejects.toThrow("This clip is already rendering.");
+  await started(renders, 1);
+  renders[0]!.fail();
+  await expect(exporting).rejects.toThrow("ffmpeg gave up");
+  expect(store.getClip(clip.id)).toMatchObject({ status: "failed", failureReason: "ffmpeg gave up" });
+});
+
+test("an edit saved during the export survives it", async () => {
+  const { store, exporter, renders, notices } = await setUp();
+  const clip = trade(await footage(1));
+  await store.upsertClip(clip);
+  const exporting = exporter.export(clip.id, {});
+  await started(renders, 1);
+  await store.upsertClip({ ...store.getClip(clip.id)!, symbol: "MES" });
+  await renders[0]!.finish();
+  expect(await exporting).toMatchObject({ symbol: "MES", status: "ready", verified: { width: 1920 } });
+  expect(notices()).toEqual(["ES now has a folder of its own", "Rendering on this PC", "Clip saved"]);
+});

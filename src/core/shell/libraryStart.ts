@@ -1,0 +1,70 @@
+import type { CaptureController } from "#core/capture/index.ts";
+import { describeError } from "#core/common/index.ts";
+import {
+  backfillRecoveredThumbnails,
+  type ClipReconciler,
+  ClipStore,
+  type ClipVault,
+  defaultLayoutPath,
+  defaultStatePath,
+  LayoutStore,
+} from "#core/library/index.ts";
+import type { RenderService } from "#core/render/index.ts";
+import type { Shell } from "#desktop/shell.ts";
+
+/** What start-up does with the library, and what it says in the log about it. None of it stops the start. */
+
+export async function openLibrary(shell: Shell): Promise<ClipStore> {
+  const store = new ClipStore(defaultStatePath(shell.folder("userData")));
+  const { clipIdMigration: moved } = await store.load();
+  if (moved)
+    console.info(
+      `[clips] Migrated ${moved.migrated} clip(s) onto UUID ids (${moved.superseded} superseded, ${moved.directoriesRenamed} folder(s) moved).`,
+    );
+  return store;
+}
+
+export async function openLayouts(shell: Shell): Promise<LayoutStore> {
+  const layouts = new LayoutStore(defaultLayoutPath(shell.folder("userData")));
+  const { status, error, quarantinePath } = await layouts.load();
+  if (error)
+    console.warn(`[layouts] ${status}: ${error}${quarantinePath ? ` (preserved at ${quarantinePath})` : ""}`);
+  return layouts;
+}
+
+export async function reconcile(reconciler: ClipReconciler): Promise<void> {
+  try {
+    const { removedIds } = await reconciler.run();
+    if (removedIds.length > 0)
+      console.warn(`[clips] Dropped ${removedIds.length} clip(s) whose media is no longer on disk.`);
+  } catch (error) {
+    console.warn("[clips] Could not reconcile the library with the Clips folder:", describeError(error));
+  }
+}
+
+/** Brings back what an interrupted run recorded, before anyone can look at the library. */
+export async function recoverRecordings(
+  controller: CaptureController,
+  store: ClipStore,
+  renderer: RenderService,
+  vault: ClipVault,
+  reconciler: ClipReconciler,
+): Promise<void> {
+  try {
+    const recovered = await controller.recoverOrphanedCaptures();
+    reconciler.recoveryFinished();
+    if (recovered > 0)
+      console.warn(
+        `[capture] Recovered ${recovered} intact recording(s) that an older shutdown left out of the library.`,
+      );
+  } catch (error) {
+    console.warn("[capture] Could not scan interrupted recordings:", describeError(error));
+  }
+  const { generated, failed } = await backfillRecoveredThumbnails(store, renderer, vault);
+  if (generated > 0)
+    console.warn(`[capture] Generated ${generated} thumbnail(s) for recovered recording(s).`);
+  if (failed > 0)
+    console.warn(
+      `[capture] Could not generate ${failed} recovered recording thumbnail(s); the footage is intact and thumbnail generation will retry next launch.`,
+    );
+}

@@ -1,0 +1,219 @@
+import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { stat } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { basename, join } from "node:path";
+import { afterAll, afterEach, beforeAll, describe, expect, test } from "vitest";
+import type { DesktopApi, RequestKey, StartCaptureInput } from "#contract/desktopApi.ts";
+import { type DrivenApplication, type DrivenWindow, startApplication, waitUntil } from "./driver/index.ts";
+
+const CAPTURE_HELPER = join(import.meta.dirname, "../dist/node/capture-helper.js");
+const CHART: StartCaptureInput = {
+  source: { id: "window:4711", kind: "window", name: "NQ1! — TradingView", nativeWindowId: 4711 },
+};
+
+/** One request through the page's own bridge. */
+async function ask<K extends RequestKey>(
+  page: DrivenWindow,
+  request: K,
+  ...args: Parameters<DesktopApi[K]>
+): Promise<Awaited<ReturnType<DesktopApi[K]>>> {
+  type Bridge = Record<string, (...values: unknown[]) => unknown>;
+  return (await page.evaluate(
+    (name: string, values: unknown[]) => (window as unknown as { velmora: Bridge }).velmora[name]!(...values),
+    request as string,
+    args as unknown[],
+  )) as Awaited<ReturnType<DesktopApi[K]>>;
+}
+
+describe("on a desktop without capture", () => {
+  let application: DrivenApplication;
+  let page: DrivenWindow;
+  beforeAll(async () => {
+    application = await startApplication();
+    page = await application.window("Velmora");
+  });
+  afterAll(() => application?.quit());
+
+  const unknownClip = "0b8f2a34-5a0e-4c8e-9d2b-1c2d3e4f5a6b";
+  test.each<[RequestKey, unknown[], string | object]>([
+    ["bootstrap", [], { platform: "linux", clips: [], account: { status: "unavailable" } }],
+    ["cloudRenderStatus", [], { jobs: [], requirements: { status: "ready" } }],
+    ["cancelCloudRender", ["../x"], "Invalid string"],
+    ["listCaptureSources", [], { sources: [], discovery: "unsupported" }],
+    ["captureSourceThumbnail", ["window:1", 20], "expected number to be >=64"],
+    ["pickCaptureRegion", [{ sourceId: "window:1" }], { status: "unavailable" }],
+    ["refreshPermissions", [], { platform: "linux" }],
+    ["requestScreenPermission", [], { granted: false, requiresRestart: false }],
+    ["startCapture", [{ source: { id: "tab:1" } }], "Source ID must come from the native catalog."],
+    ["stopCapture", [], { phase: "idle" }],
+    ["updateSettings", [{ autoModeEnabled: true }], "autoModeEnabled"],
+    ["updateSettings", [{ cloudRenderingEnabled: true }], "Sign in before enabling cloud rendering."],
+    ["updateSettings", [{ bufferSeconds: 240 }], { bufferSeconds: 240 }],
+    ["listCameraDevices", [], "Turn on Camera before choosing a source."],
+    ["saveClipEdit", [unknownClip, {}], "segments"],
+    ["setClipSymbol", [unknownClip, "N Q"], "A ticker is 1-32 characters"],
+    ["setClipSymbol", [unknownClip, "NQ"], "That clip is no longer in the library."],
+    ["getClipCloudProjectState", [unknownClip], "That clip is no longer in the library."],
+    ["saveClipCloudEdits", [unknownClip], "Sign in before saving edited changes to the cloud."],
+    ["ensureClipPreview", [unknownClip], "That clip is no longer in the library."],
+    ["ensureCloudClipSource", ["any"], "Sign in to download editable cloud recordings."],
+    ["ensureSegmentProxy", [unknownClip, { start: 2, end: 1, speed: 20 }], "ends after it starts."],
+    ["autoEdit", [unknownClip, { targetSeconds: 5 }], "targetSeconds"],
+    ["mergeClips", [[unknownClip]], ">=2 items"],
+    ["previewExportPlan", [unknownClip], "The requested clip no longer exists."],
+    ["renderClip", [unknownClip, "wide"], "Invalid option"],
+    ["renderClip", [unknownClip, "clean"], "The requested clip no longer exists."],
+    ["renderClipWithLayout", [unknownClip, "none"], "That layout no longer exists."],
+    ["saveLayout", [{ id: "", name: "x" }], "id: Too small"],
+    ["saveDiagnosticFrame", [], "Velmora cannot record on Linux yet"],
+    ["restartNativeHelper", [], { health: "unavailable" }],
+    ["getDiagnostics", [], { packaged: false, recentErrors: [] }],
+  ])("%s %j", async (request, args, expected) => {
+    const answer = ask(page, request, ...(args as never));
+    if (typeof expected === "string") await expect(answer).rejects.toThrow(expected);
+    else expect(await answer).toMatchObject(expected);
+  });
+
+  test.each<[RequestKey, unknown[], unknown]>([
+    ["openPermissionSettings", ["display"], undefined],
+    ["stopTradeRecording", [], false],
+    ["revealClip", [7], false],
+    ["deleteClip", [unknownClip], false],
+  ])("%s %j answers %j", async (request, args, expected) => {
+    expect(await ask(page, request, ...(args as never))).toBe(expected);
+  });
+
+  test("layouts are listed, saved and deleted", async () => {
+    const [first] = await ask(page, "listLayouts");
+    const saved = await ask(page, "saveLayout", { ...first!, id: "own", name: "My own" });
+    expect(saved.map(({ name }) => name)).toContain("My own");
+    expect(await ask(page, "deleteLayout", "own")).toHaveLength(saved.length - 1);
+  });
+
+  test("a chosen picture arrives as its bytes, another file is refused", async () => {
+    const picture = join(application.home, "me.PNG");
+    writeFileSync(picture, "not really a picture");
+    await application.chooseFiles(picture);
+    expect(await ask(page, "pickImageFile")).toMatchObject({ name: "me.PNG", bytes: 20 });
+    writeFileSync(join(application.home, "me.txt"), "text");
+    await application.chooseFiles(join(application.home, "me.txt"));
+    await expect(ask(page, "pickImageFile")).rejects.toThrow("That file is not a PNG, JPEG or WebP picture.");
+  });
+
+  test("a frame inside the page is refused", async () => {
+    const answer = await page.evaluate(() => {
+      const frame = document.createElement("iframe");
+      document.body.append(frame);
+      const inner = frame.contentWindow as unknown as { velmora: DesktopApi };
+      return inner.velmora.bootstrap().then(
+        () => "answered",
+        (error: Error) => error.message,
+      );
+    });
+    expect(answer).toBe("This request did not come from the Velmora window and was refused.");
+    expect(application.output).toMatch(/\[ipc\] refused a call from .* \(subframe\)/);
+  });
+
+  test("the page shows pictures of the application's folders and nothing else", async () => {
+    const pixel = Buffer.from(
+      "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==",
+      "base64",
+    );
+    const folder = join(application.home, "Pictures/Velmora");
+    const outside = join(application.home, "private.png");
+    mkdirSync(folder, { recursive: true });
+    writeFileSync(join(folder, "still + 1.png"), pixel);
+    writeFileSync(outside, pixel);
+    symlinkSync(outside, join(folder, "link.png"));
+    const shows = (path: string) =>
+      page.evaluate(
+        (address: string) => {
+          const picture = new Image();
+          return new Promise<boolean>((resolve) => {
+            picture.onload = () => resolve(true);
+            picture.onerror = () => resolve(false);
+            picture.src = address;
+          });
+        },
+        `velmora-media://clip/?path=${encodeURIComponent(path)}`,
+      );
+    expect(await shows(join(folder, "still + 1.png"))).toBe(true);
+    expect(await shows(join(folder, "link.png"))).toBe(false);
+    expect(await shows(outside)).toBe(false);
+  });
+});
+
+describe("beside a chart", () => {
+  let home: string;
+  let application: DrivenApplication | undefined;
+  afterEach(async () => {
+    await application?.quit();
+    rmSync(home, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 });
+  });
+
+  /** Small enough to be drawn, cut and exported quickly. */
+  async function start(steps: object[]): Promise<DrivenWindow> {
+    home = mkdtempSync(join(tmpdir(), "velmora-chart-"));
+    writeFileSync(join(home, "scenario.json"), JSON.stringify({ width: 320, height: 180, steps }));
+    return startAgain();
+  }
+  async function startAgain(): Promise<DrivenWindow> {
+    application = await startApplication({
+      home,
+      environment: {
+        VELMORA_SIMULATED_CAPTURE: "win32",
+        VELMORA_CAPTURE_HELPER: CAPTURE_HELPER,
+        VELMORA_SCENARIO: join(home, "scenario.json"),
+      },
+    });
+    return application.window("Velmora");
+  }
+  const untilPhase = (page: DrivenWindow, phase: string) =>
+    waitUntil(
+      `the phase ${phase}`,
+      async () => (await ask(page, "getDiagnostics")).capture.phase === phase,
+      20_000,
+    );
+
+  test("a trade becomes an exported video without a click, told in the corner of the screen", async () => {
+    const page = await start([
+      { at: 1, do: "trade", quantity: 2, takeProfit: 1600, stopLoss: -600 },
+      { at: 4, do: "trade", quantity: 0 },
+    ]);
+    await ask(page, "startCapture", CHART);
+    const card = await application!.window("Velmora notice", 40_000);
+    await card.waitForText("Rendering on this PC");
+    const clip = await waitUntil(
+      "the exported clip",
+      async () => (await ask(page, "bootstrap")).clips.find(({ status }) => status === "ready"),
+      100_000,
+    );
+    expect(clip).toMatchObject({ symbol: "NQ1!", side: "long", quantity: 2, verified: { height: 1080 } });
+    const closedAt = clip.closedAt.replace(/[:.]/g, "-");
+    expect(basename(clip.exportPath!)).toBe(`NQ1-${closedAt}-clean-1080p.mp4`);
+    expect((await stat(clip.exportPath!)).size).toBe(clip.lastExport!.fileBytes);
+  });
+
+  test("quitting during a trade loses nothing", async () => {
+    const page = await start([{ at: 1, do: "trade", quantity: 1 }]);
+    await ask(page, "startCapture", CHART);
+    await untilPhase(page, "in-trade");
+    await new Promise((resolve) => setTimeout(resolve, 2000));
+    expect(await application!.quit()).toBe(0);
+
+    const [clip] = (await ask(await startAgain(), "bootstrap")).clips;
+    expect(clip).toMatchObject({ symbol: "NQ1!", quantity: 1 });
+    expect(clip!.segments.length).toBeGreaterThan(0);
+    expect(clip!.durationSeconds).toBeGreaterThan(1.5);
+  });
+
+  test("a helper that hangs does not keep the application from ending", async () => {
+    const page = await start([{ at: 1, do: "hang" }]);
+    await ask(page, "startCapture", CHART);
+    await new Promise((resolve) => setTimeout(resolve, 2000));
+    expect(await application!.quit()).toBe(0);
+    expect(application!.output).toContain(
+      "Shutdown deadline of 10000ms passed during: capture. Exiting anyway.",
+    );
+  });
+});
