@@ -123,8 +123,16 @@ export class DrivenApplication {
     const force = setTimeout(() => this.process.kill("SIGKILL"), QUIT_PATIENCE_MS);
     const code = await this.ended;
     clearTimeout(force);
-    if (this.ownsHome) rmSync(this.home, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 });
+    if (this.ownsHome) await this.removeHome();
     return code;
+  }
+
+  /** Chromium's own processes may write for a moment longer. */
+  private async removeHome(): Promise<void> {
+    await waitUntil("the test's folder to be removed", () => {
+      rmSync(this.home, { recursive: true, force: true });
+      return true;
+    });
   }
 
   private async ask<T>(request: Asked): Promise<T> {

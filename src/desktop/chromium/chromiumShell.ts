@@ -308,7 +308,7 @@ class ChromiumShell implements Shell {
 
   registerShortcut(accelerator: string, pressed: () => void): boolean {
     const key = SHORTCUT_KEYS[accelerator];
-    return key !== undefined && this.display !== undefined && this.display.grabKey(key, pressed);
+    return key !== undefined && (this.display?.grabKey(key, pressed) ?? false);
   }
 
   unregisterShortcut(accelerator: string): void {

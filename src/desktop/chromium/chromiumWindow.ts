@@ -188,20 +188,32 @@ export class ChromiumWindow implements ShellWindow {
   }
 
   async loadUrl(url: string): Promise<void> {
-    this.loads++;
-    const load = this.loads;
+    const load = ++this.loads;
+    try {
+      await this.navigate(url);
+    } catch (error) {
+      // A window that was closed while it loaded has nothing more to tell.
+      if (this.destroyed) return;
+      if (load === this.loads) this.events.emit("load-failed", (error as Error).message);
+      throw error;
+    }
+  }
+
+  private async navigate(url: string): Promise<void> {
     const { browser, sessionId } = await this.page;
-    let done: (error?: Error) => void = () => {};
-    const finished = new Promise<Error | undefined>((resolve) => {
-      done = resolve;
+    let settle: (error?: Error) => void = () => {};
+    const settled = new Promise<Error | undefined>((resolve) => {
+      settle = resolve;
     });
-    const timer = setTimeout(() => done(new Error("The page did not load in time.")), LOAD_WAIT_MS);
+    const timer = setTimeout(() => settle(new Error("The page did not load in time.")), LOAD_WAIT_MS);
+    const loaded = new Set<unknown>();
     let loaderId: string | undefined;
-    const stop = browser.on((event) => {
-      if (event.method === "Target.detachedFromTarget" && event.params.sessionId === sessionId)
-        done(new Error("The window was closed."));
-      if (event.sessionId !== sessionId || event.method !== "Page.lifecycleEvent") return;
-      if (event.params.name === "load" && event.params.loaderId === loaderId) done();
+    const stop = browser.on(({ method, params, sessionId: sender }) => {
+      if (method === "Target.detachedFromTarget" && params.sessionId === sessionId)
+        settle(new Error("The window was closed."));
+      if (sender !== sessionId || method !== "Page.lifecycleEvent" || params.name !== "load") return;
+      loaded.add(params.loaderId);
+      if (params.loaderId === loaderId) settle();
     });
     try {
       this.navigating++;
@@ -211,12 +223,11 @@ export class ChromiumWindow implements ShellWindow {
           this.navigating--;
         });
       loaderId = answer.loaderId;
-      if (answer.errorText) done(new Error(answer.errorText));
-      else if (!loaderId) done();
-      const error = await finished;
-      if (!error) return;
-      if (load === this.loads) this.events.emit("load-failed", error.message);
-      throw error;
+      if (answer.errorText) throw new Error(answer.errorText);
+      // Without a loader the page only moved within its document.
+      if (!loaderId || loaded.has(loaderId)) return;
+      const error = await settled;
+      if (error) throw error;
     } finally {
       clearTimeout(timer);
       stop();

@@ -1,0 +1,78 @@
+import { readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { afterEach, expect, test } from "vitest";
+import { type DrivenApplication, startApplication } from "./driver/index.ts";
+
+const running: DrivenApplication[] = [];
+async function start(home?: string): Promise<DrivenApplication> {
+  const application = await startApplication({ home });
+  running.push(application);
+  return application;
+}
+
+afterEach(async () => {
+  for (const application of running.splice(0).reverse()) await application.quit();
+});
+
+/** The message with which the core refuses a call of the page. */
+function refusal(call: string): string {
+  return `${call}.then(() => "answered", (error) => error.message)`;
+}
+
+test("a frame inside the page and an unknown channel are refused", async () => {
+  const window = await (await start()).window("Velmora");
+  expect(await window.evaluate("velmora.bootstrap().then(({ platform }) => platform)")).toBe(
+    process.platform,
+  );
+
+  const fromFrame = `new Promise((resolve) => {
+    const frame = document.body.appendChild(document.createElement("iframe"));
+    setTimeout(() => resolve(frame.contentWindow), 200);
+  }).then((inner) => inner.velmora.bootstrap())`;
+  expect(await window.evaluate(refusal(fromFrame))).toBe(
+    "This request did not come from the Velmora window and was refused.",
+  );
+  const methods = await window.evaluate<string[]>("Object.keys(velmora)");
+  expect(methods).toContain("bootstrap");
+  expect(methods).not.toContain("send");
+});
+
+test("media outside the application's folders stays out of the page's reach", async () => {
+  const application = await start();
+  const window = await application.window("Velmora");
+  const outside = join(application.home, "secret.svg");
+  writeFileSync(outside, `<svg xmlns="http://www.w3.org/2000/svg" width="5" height="5"/>`);
+  const shown = await window.evaluate((path: string) => {
+    const picture = new Image();
+    const settled = new Promise((resolve) => {
+      picture.onload = () => resolve("shown");
+      picture.onerror = () => resolve("refused");
+    });
+    picture.src = `velmora-media://clip/?path=${encodeURIComponent(path)}`;
+    return settled;
+  }, outside);
+  expect(shown).toBe("refused");
+});
+
+test("a second start hands over to the first and ends", async () => {
+  const first = await start();
+  const window = await first.window("Velmora");
+  const second = await startApplication({ home: first.home });
+  expect(await second.ended).toBe(0);
+  await window.waitForText("");
+  expect((await first.windows()).filter(({ title }) => title === "Velmora")).toHaveLength(1);
+});
+
+test("when Chromium dies, the application says so and ends in order", async () => {
+  const application = await start();
+  await application.window("Velmora");
+  const children = readFileSync(`/proc/${application.pid}/task/${application.pid}/children`, "utf8");
+  const chromium = children
+    .trim()
+    .split(" ")
+    .find((pid) => readFileSync(`/proc/${pid}/cmdline`, "utf8").includes("--remote-debugging-pipe"));
+  process.kill(Number(chromium), "SIGKILL");
+  await application.ended;
+  expect(application.output).toContain("ended unexpectedly. Velmora saves its work and ends");
+  expect(application.output).not.toMatch(/^\s+at .+:\d+:\d+/m);
+});
