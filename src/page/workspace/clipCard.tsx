@@ -1,4 +1,4 @@
-import { memo } from "react";
+import { memo, useState } from "react";
 import type { ClipRecord } from "#model/clip.ts";
 import { cloudChip, useAccountStore } from "../account/index.ts";
 import { formatDuration, formatPnl, tone } from "../layouts/formats.ts";
@@ -14,10 +14,21 @@ interface ClipProps {
   mergeable?: boolean;
 }
 
+/**
+ * The actions of a clip show only while it is pointed at or holds the focus, so they are not built before:
+ * a library that runs past the eye draws half as much.
+ */
+function useReached() {
+  const [reached, setReached] = useState(false);
+  const reach = () => setReached(true);
+  return { reached, reach: { onPointerEnter: reach, onFocus: reach } };
+}
+
 /** A clip as a tile. */
 export const ClipCard = memo(({ clip, mergeable = false }: ClipProps) => {
+  const { reached, reach } = useReached();
   return (
-    <article className="clip-card">
+    <article className="clip-card" {...reach}>
       <div className="clip-picture">
         <ClipThumbnail clip={clip} mergeable={mergeable} />
         {mergeable && <ClipSelectControl clip={clip} />}
@@ -42,29 +53,32 @@ export const ClipCard = memo(({ clip, mergeable = false }: ClipProps) => {
         <span className="clip-when vl-num vl-truncate">
           {formatDuration(clip.durationSeconds)} held · {captureTime(clip)}
         </span>
-        <ClipActions clip={clip} />
+        {reached && <ClipActions clip={clip} />}
       </div>
     </article>
   );
 });
 
 /** A clip as a dense line. */
-export const ClipRow = memo(({ clip, mergeable = false }: ClipProps) => (
-  <article className="clip-row">
-    <span className="clip-row-pick">{mergeable && <ClipSelectControl clip={clip} />}</span>
-    <ClipThumbnail clip={clip} mergeable={mergeable} />
-    <ClipName clip={clip} />
-    <ClipTrade clip={clip} />
-    <ClipResult clip={clip} />
-    <ClipStatusBadge clip={clip} />
-    <div className="clip-foot">
-      <span className="clip-when vl-num vl-truncate">
-        {formatDuration(clip.durationSeconds)} · {captureTime(clip)}
-      </span>
-      <ClipActions clip={clip} />
-    </div>
-  </article>
-));
+export const ClipRow = memo(({ clip, mergeable = false }: ClipProps) => {
+  const { reached, reach } = useReached();
+  return (
+    <article className="clip-row" {...reach}>
+      <span>{mergeable && <ClipSelectControl clip={clip} />}</span>
+      <ClipThumbnail clip={clip} mergeable={mergeable} />
+      <ClipName clip={clip} />
+      <ClipTrade clip={clip} />
+      <ClipResult clip={clip} />
+      <ClipStatusBadge clip={clip} />
+      <div className="clip-foot">
+        <span className="clip-when vl-num vl-truncate">
+          {formatDuration(clip.durationSeconds)} · {captureTime(clip)}
+        </span>
+        {reached && <ClipActions clip={clip} />}
+      </div>
+    </article>
+  );
+});
 
 const ClipName = ({ clip }: { clip: ClipRecord }) => (
   <strong className="clip-name vl-truncate">{mergeIdentity(clip).label}</strong>
