@@ -130,6 +130,8 @@ export interface DesktopBootstrap {
   clips: ClipRecord[];
   layouts: ClipLayout[];
   account: AccountBootstrapSection;
+  /** Holds one folder per clip. */
+  clipsFolder: string;
   library?: ReconcileReport;
 }
 

@@ -1,8 +1,9 @@
-import type { DesktopApi } from "#contract/desktopApi.ts";
+import type { AccountApi, DesktopApi } from "#contract/desktopApi.ts";
 
 declare global {
   interface Window {
     /** Handed to the page before it loads; absent when the page is opened in an ordinary browser. */
     velmora?: DesktopApi;
+    velmoraAccount?: AccountApi;
   }
 }

@@ -21,7 +21,7 @@ export function createDesktopStub({ clips = devClips(24), changes = {} }: StubOp
   const push = (event: DesktopEvent) => {
     for (const listener of listeners) listener(event);
   };
-  const boot: DesktopBootstrap = { ...defaultBoot(clips), ...changes };
+  const boot: DesktopBootstrap = { ...structuredClone(defaultBoot(clips)), ...changes };
 
   const setCapture = (capture: CaptureStatus) => {
     boot.capture = capture;
@@ -178,6 +178,7 @@ const defaultBoot = (clips: ClipRecord[]): DesktopBootstrap => ({
   settings: { ...DEFAULT_SETTINGS, guides: { welcomeCompleted: true, tutorials: {} } },
   clips,
   layouts: [],
+  clipsFolder: "/Movies/Velmora/Clips",
   account: { status: "unavailable", version: 1, reason: "This page runs without the desktop application." },
 });
 

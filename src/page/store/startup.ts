@@ -1,3 +1,4 @@
+import { CLIPS_REMOVED_NOTICE_TITLE, clipsRemovedNoticeMessage } from "#contract/removedClips.ts";
 import { readCaptureRegion } from "./captureRegion.ts";
 import { desktop } from "./desktop.ts";
 import { applyDesktopEvent } from "./events.ts";
@@ -31,8 +32,8 @@ export const startupActions: ActionGroup<"initialize" | "setView" | "dismissToas
             toasts: pushToast(
               state,
               "warning",
-              "Clips no longer on disk were removed from the library",
-              clipsRemovedMessage(removed),
+              CLIPS_REMOVED_NOTICE_TITLE,
+              clipsRemovedNoticeMessage(removed, boot.clipsFolder),
             ),
           }),
         }));
@@ -67,6 +68,3 @@ export const startupActions: ActionGroup<"initialize" | "setView" | "dismissToas
     },
   };
 };
-
-const clipsRemovedMessage = (count: number) =>
-  `${count} ${count === 1 ? "clip" : "clips"} whose folder is gone from ~/Movies/Velmora/Clips were taken out of the library.`;

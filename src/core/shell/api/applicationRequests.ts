@@ -12,7 +12,7 @@ export function applicationRequests(
   services: Services,
   events: PageEvents,
 ): Handlers<"bootstrap" | "updateSettings" | "listCameraDevices"> {
-  const { shell, mainWindow, store, layouts, reconciler, backend, permissions, camera, controller } =
+  const { shell, mainWindow, store, vault, layouts, reconciler, backend, permissions, camera, controller } =
     services;
   const { platform, version, packaged } = shell.info;
 
@@ -50,6 +50,7 @@ export function applicationRequests(
           reason:
             "The account service did not start, so cloud sync is unavailable. Recording, editing and exporting on this computer are unaffected.",
         },
+        clipsFolder: vault.root(),
         library: reconciler.lastReport(),
       };
       setImmediate(tellStartupNotice);

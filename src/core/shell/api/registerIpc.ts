@@ -1,4 +1,5 @@
 import { type DesktopEvent, IPC_ACCOUNT } from "#contract/desktopApi.ts";
+import { CLIPS_REMOVED_NOTICE_TITLE, clipsRemovedNoticeMessage } from "#contract/removedClips.ts";
 import { answerAccountCommand } from "#core/account/index.ts";
 import type { Unsubscribe } from "#desktop/shell.ts";
 import { answerRequests, type Handlers } from "./answering.ts";
@@ -66,8 +67,8 @@ export function registerIpc(services: Services, rules: FrameRules): Unsubscribe 
     events.send({ type: "clips-removed", payload: { ids } });
     events.notify({
       level: "warning",
-      title: "Clips no longer on disk were removed from the library",
-      message: `${ids.length} clip${ids.length === 1 ? "" : "s"} whose folder is gone from ${vault.root()} were taken out of the library.`,
+      title: CLIPS_REMOVED_NOTICE_TITLE,
+      message: clipsRemovedNoticeMessage(ids.length, vault.root()),
     });
   };
   // For each event of the controller in this order.
