@@ -1,0 +1,70 @@
+import { expect, test } from "vitest";
+import type { DesktopBootstrap } from "#contract/desktopApi.ts";
+import { devClip } from "../dev/clips.ts";
+import { createDesktopStub } from "../dev/desktopStub.ts";
+import {
+  autoWatcherGuidance,
+  bufferFillRatio,
+  clipStatus,
+  permissionActionLabel,
+  signedQuantity,
+} from "./statusTexts.ts";
+import { remoteClip } from "./testStore.ts";
+
+const merged = { merge: { parts: [] } as never };
+test.each([
+  ["a clip still in the cloud, whatever renders", remoteClip, "uploading", 0.1, "Available in cloud"],
+  ["a merged clip", devClip(0, { ...merged, status: "raw" }), undefined, undefined, "Merged"],
+  ["a merged clip being joined", devClip(0, merged), "merging", 0.5, "Merging clips"],
+  ["an export", devClip(0, { status: "rendering" }), undefined, 0.426, "Rendering 43%"],
+  ["an export past its end", devClip(0, { status: "rendering" }), undefined, 1.2, "Rendering 100%"],
+  [
+    "an export without progress",
+    devClip(0, { status: "rendering" }),
+    undefined,
+    undefined,
+    "Preparing export",
+  ],
+] as const)("%s", (_, clip, stage, ratio, label) => {
+  expect(clipStatus(clip, stage, ratio).label).toBe(label);
+});
+
+const guidance = (change: (boot: DesktopBootstrap) => void) => {
+  const { boot } = createDesktopStub();
+  change(boot);
+  return autoWatcherGuidance(boot);
+};
+
+test("the watcher's guidance names the first thing in its way", () => {
+  expect(guidance((boot) => Object.assign(boot.permissions, { screen: "denied" }))).toContain("is denied");
+  expect(
+    guidance(({ permissions, nativeEngine }) => {
+      Object.assign(permissions, { screen: "unknown", notApplicable: ["screen"] });
+      Object.assign(nativeEngine, { health: "starting" });
+    }),
+  ).toBe("The native capture engine is starting.");
+  expect(guidance((boot) => Object.assign(boot.capture, { phase: "stalled" }))).toContain("has stalled");
+});
+
+test.each([
+  ["not-determined", true, "Request access"],
+  ["not-determined", false, "Not granted · Settings"],
+  ["granted", true, "Granted"],
+] as const)("the button for %s, asked on purpose: %s", (access, deliberate, label) => {
+  expect(permissionActionLabel(access, deliberate)).toBe(label);
+});
+
+test("a size carries the sign of its side", () => {
+  expect(signedQuantity({ side: "short", quantity: 3 })).toBe("−3");
+  expect(signedQuantity({ side: "long", quantity: -2.5 })).toBe("+2.5");
+  expect(signedQuantity({ side: "long", quantity: Number.NaN })).toBe("—");
+});
+
+test.each([
+  [180, 45, 0.25],
+  [180, 200, 1],
+  [0, 10, 0],
+])("a buffer of %i s with %i s is %f full", (bufferSeconds, retainedSeconds, ratio) => {
+  const { capture } = createDesktopStub().boot;
+  expect(bufferFillRatio({ ...capture, bufferSeconds, retainedSeconds })).toBe(ratio);
+});

@@ -1,0 +1,36 @@
+import { expect, test } from "vitest";
+import { devClip } from "../dev/clips.ts";
+import { clipsSummaryLine, findClips, formatKeptDuration, mergeIdentity } from "./clipFacts.ts";
+
+const parts = ["AAPL", "TSLA", "AAPL"].map((symbol) => ({ symbol }));
+const merged = devClip(0, { symbol: "AAPL", merge: { parts } as never });
+
+test("a merged clip is named after its distinct symbols", () => {
+  expect(mergeIdentity(merged)).toEqual({ label: "AAPL + TSLA", count: 3 });
+});
+
+test.each([
+  ["  ", 2],
+  [" aapl", 1],
+  ["tsla", 0],
+  ["es1", 1],
+])("the search %j finds %i clips", (search, found) => {
+  expect(findClips([merged, devClip(1, { symbol: "ES1!" })], search)).toHaveLength(found);
+});
+
+test.each([
+  [3900, "1h05m"],
+  [720, "12m"],
+  [30, "1m"],
+  [29, "0m"],
+  [3599, "1h00m"],
+  [-50, "0m"],
+])("%i seconds are %s kept", (seconds, text) => {
+  expect(formatKeptDuration(seconds)).toBe(text);
+});
+
+test("the library is summed up in one line", () => {
+  const clips = [devClip(0, { durationSeconds: 720 }), devClip(1, { status: "raw", durationSeconds: 0 })];
+  expect(clipsSummaryLine(clips)).toBe("2 clips · 1 ready · 1 awaiting export · 12m kept");
+  expect(clipsSummaryLine(clips.slice(0, 1))).toBe("1 clip · 1 ready · 0 awaiting export · 12m kept");
+});
