@@ -6,7 +6,7 @@ export type CameraShell = Pick<
 >;
 
 /** Camera ids are remembered by page session, so every camera page uses this one. */
-const WEBCAM_PARTITION = "persist:velmora-webcam";
+export const WEBCAM_PARTITION = "persist:velmora-webcam";
 
 /** A page that nobody sees, allowed to use camera and microphone and nothing else. */
 export function openHiddenPage(shell: CameraShell, bridge: BridgeDefinition): ShellWindow {

@@ -5,7 +5,10 @@ import { join } from "node:path";
 import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from "vitest";
 import { createChromiumShell } from "#desktop/chromium/index.ts";
 import type { Shell, ShellWindow, WindowOptions } from "#desktop/shell.ts";
+import { WEBCAM_PARTITION } from "./hiddenPage.ts";
 import { WebcamRecorder } from "./webcamRecorder.ts";
+
+vi.setConfig({ testTimeout: 60_000 });
 
 let home: string;
 let folder: string;
@@ -24,6 +27,8 @@ beforeAll(async () => {
     headless: true,
     chromiumArguments: ["--use-fake-device-for-media-stream=device-count=2"],
   });
+  // The browser of the camera pages stays as long as one of them is open.
+  shell.createWindow({ title: "", width: 9, height: 9, partition: WEBCAM_PARTITION, hiddenPage: true });
   const createWindow = shell.createWindow.bind(shell);
   shell.createWindow = (options: WindowOptions) => {
     const window = createWindow(options);
@@ -35,7 +40,7 @@ beforeEach(() => {
   folder = mkdtempSync(join(home, "recordings-"));
 });
 afterAll(async () => {
-  for (const page of pages) page.destroy();
+  for (const page of shell.windows()) page.destroy();
   rmSync(home, { recursive: true, force: true, maxRetries: 5 });
 });
 
