@@ -3,7 +3,8 @@ import { stat } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { basename, join } from "node:path";
 import { afterAll, afterEach, beforeAll, describe, expect, test } from "vitest";
-import type { DesktopApi, RequestKey, StartCaptureInput } from "#contract/desktopApi.ts";
+import type { AccountCommand } from "#contract/account/commands.ts";
+import type { AccountApi, DesktopApi, RequestKey, StartCaptureInput } from "#contract/desktopApi.ts";
 import { type DrivenApplication, type DrivenWindow, startApplication, waitUntil } from "./driver/index.ts";
 
 const CAPTURE_HELPER = join(import.meta.dirname, "../dist/node/capture-helper.js");
@@ -112,6 +113,36 @@ describe("on a desktop without capture", () => {
     });
     expect(answer).toBe("This request did not come from the Velmora window and was refused.");
     expect(application.output).toMatch(/\[ipc\] refused a call from .* \(subframe\)/);
+  });
+
+  test("an account command is answered with a record, never an exception", async () => {
+    const answer = (command: object) =>
+      page.evaluate(
+        (asked: AccountCommand) =>
+          (window as unknown as { velmoraAccount: AccountApi }).velmoraAccount.command(asked),
+        command as AccountCommand,
+      );
+    expect(await answer({ type: "account.get-state" })).toMatchObject({
+      type: "error",
+      error: { code: "api_unavailable" },
+      account: { account: { status: "signed_out" } },
+    });
+    expect(await answer({ type: "account.delete" })).toMatchObject({ error: { code: "invalid_request" } });
+  });
+
+  test("a click copies to the clipboard", async () => {
+    await page.evaluate(() => {
+      const copied = () => navigator.clipboard.writeText("a report").then(() => "copied", String);
+      const button = document.createElement("button");
+      button.textContent = "Copy it";
+      button.style.cssText = "position:fixed;inset:0;z-index:9999";
+      button.onclick = async () => {
+        button.textContent = await copied();
+      };
+      document.body.append(button);
+    });
+    await page.click("Copy it");
+    await page.waitForText("copied");
   });
 
   test("the page shows pictures of the application's folders and nothing else", async () => {
