@@ -24,7 +24,13 @@ export type ShellCapability =
   | "click-through"
   | "always-on-top"
   | "cursor-position"
+  | "transparency"
   | "auto-update";
+
+/** A rectangle with round corners. */
+export interface RoundedBounds extends Bounds {
+  radius: number;
+}
 
 export interface ShellInfo {
   /** The operating system's own identifier: "darwin", "win32", "linux"… */
@@ -90,6 +96,7 @@ export interface Shell {
   /** Rules of a page session: the default one, or the named partition of its own. */
   session(partition?: string): PageSession;
 
+  /** The primary display first. */
   displays(): Display[];
   onDisplaysChanged(listener: (change: DisplayChange) => void): Unsubscribe;
   /** Absent when this desktop does not tell. */
@@ -258,6 +265,8 @@ export interface ShellWindow {
   setAlwaysOnTop(onTop: boolean, level?: "floating" | "screen-saver"): void;
   setContentProtection(hidden: boolean): void;
   setVisibleOnAllWorkspaces(visible: boolean): void;
+  /** Cuts the window down to these parts. Only where a window cannot be transparent around what its page draws. */
+  setShape?(parts: RoundedBounds[]): void;
 }
 
 export interface MediaRequest {

@@ -13,16 +13,17 @@ const POLICY = "default-src 'none'; style-src 'unsafe-inline'; script-src 'unsaf
 
 interface Page {
   title: string;
+  policy: string;
   style: string;
   body: string;
   script: string;
 }
 
-const panelDocument = ({ title, style, body, script }: Page): string => `<!doctype html>
+const panelDocument = ({ title, policy, style, body, script }: Page): string => `<!doctype html>
 <html lang="en">
 <head>
 <meta charset="utf-8">
-<meta http-equiv="Content-Security-Policy" content="${POLICY}">
+<meta http-equiv="Content-Security-Policy" content="${policy}">
 <title>${title}</title>
 <style>${panelStyle}${style}</style>
 </head>
@@ -34,7 +35,13 @@ ${tourBody}
 </html>`;
 
 export const overlayDocument = (): string =>
-  panelDocument({ title: "Velmora Status", style: overlayStyle, body: overlayBody, script: overlayScript });
+  panelDocument({
+    title: "Velmora Status",
+    policy: POLICY,
+    style: overlayStyle,
+    body: overlayBody,
+    script: overlayScript,
+  });
 
 const CHARACTER_REFERENCES: Record<string, string> = {
   "&": "&amp;",
@@ -45,10 +52,12 @@ const CHARACTER_REFERENCES: Record<string, string> = {
 const escaped = (text: string): string =>
   text.replace(/[&<>"]/g, (character) => CHARACTER_REFERENCES[character]!);
 
-export const regionDocument = (sourceName: string): string =>
+/** `still` is the data address of a picture to frame where the source cannot be seen through the window. */
+export const regionDocument = (sourceName: string, still?: string): string =>
   panelDocument({
     title: "Velmora capture region",
-    style: regionStyle,
+    style: still ? `${regionStyle}html{background:url("${still}") 0 0 / 100% 100%}` : regionStyle,
+    policy: still ? `${POLICY}; img-src data:` : POLICY,
     body: regionBody.replace("{source}", () => escaped(sourceName)),
     script: regionScript,
   });

@@ -7,6 +7,7 @@ import type { ClipStore } from "#core/library/index.ts";
 import {
   CaptureRegionPicker,
   CaptureSourceService,
+  type FocusOutcome,
   focusCaptureSource,
   type OverlayTradeState,
   StatusOverlay,
@@ -15,6 +16,7 @@ import type { Shell } from "#desktop/shell.ts";
 import type { Rect } from "#model/geometry.ts";
 
 const ACTIVATE_TIMEOUT_MS = 5000;
+const STILL_WIDTH = 1920;
 const NOT_RAISED = "Windows could not bring the selected window forward. Select it again to retry.";
 
 interface PanelServices {
@@ -57,7 +59,7 @@ export class CapturePanels {
   }
 
   /** Windows must raise the window before it can be framed; elsewhere the picker does so itself. */
-  async bringForward(source: CaptureSource) {
+  async bringForward(source: CaptureSource): Promise<FocusOutcome | undefined> {
     const { backend } = this.services;
     const { platform } = backend.descriptor;
     if (platform !== "win32") return undefined;
@@ -69,14 +71,15 @@ export class CapturePanels {
     return outcome;
   }
 
-  pickRegion(
+  async pickRegion(
     source: CaptureSource,
-    options: { initial?: Rect; focusOutcome?: Awaited<ReturnType<CapturePanels["bringForward"]>> },
+    options: { initial?: Rect; focusOutcome?: FocusOutcome },
   ): Promise<RegionPickResult> {
-    return this.regionPicker.pick(source, {
-      ...options,
-      platform: this.services.backend.descriptor.platform,
-    });
+    const { shell, backend } = this.services;
+    const still = shell.supports("transparency")
+      ? undefined
+      : await this.thumbnail(source.id, STILL_WIDTH).catch(() => undefined);
+    return this.regionPicker.pick(source, { ...options, platform: backend.descriptor.platform, still });
   }
 
   /** macOS reports a press on a panel as a wish for the main window; it is none. */

@@ -1,4 +1,4 @@
-import type { Bounds, WindowOptions } from "../shell.ts";
+import type { Bounds, RoundedBounds, WindowOptions } from "../shell.ts";
 import type { WindowState, XDesktop } from "../x11/xDesktop.ts";
 import type { Browser, OpenedPage } from "./browser.ts";
 
@@ -53,7 +53,7 @@ export class Surface {
     this.targetId = page.targetId;
     this.window = desktop && (await findOnDisplay(desktop, page.mark));
     if (this.window) this.dress(this.window, page.first);
-    if (!page.first || !this.visible) await this.place();
+    this.enqueue(() => this.place());
     this.begin();
   }
 
@@ -150,6 +150,10 @@ export class Surface {
   setAlwaysOnTop(onTop: boolean): void {
     this.onTop = onTop;
     this.onDisplay((desktop, id) => desktop.changeState(id, "ABOVE", onTop));
+  }
+
+  setShape(parts: RoundedBounds[]): void {
+    this.onDisplay((desktop, id) => desktop.setShape(id, parts));
   }
 
   setVisibleOnAllWorkspaces(everywhere: boolean): void {

@@ -1,4 +1,4 @@
-import type { Point } from "../shell.ts";
+import type { Bounds, Point, RoundedBounds } from "../shell.ts";
 import { XConnection } from "./connection.ts";
 
 const MAP_WINDOW = 8;
@@ -26,6 +26,7 @@ const CARDINAL_TYPE = 6;
 const WM_HINTS = 35;
 const SHAPE_RECTANGLES = 1;
 const SHAPE_MASK = 2;
+const SHAPE_BOUNDING = 0;
 const SHAPE_INPUT = 2;
 const TO_WINDOW_MANAGER = 0x18_0000;
 const TREE_DEPTH = 4;
@@ -231,6 +232,25 @@ export class XDesktop {
       );
   }
 
+  /** Leaves of the window only these parts, for the eye and for the pointer. */
+  setShape(window: number, parts: RoundedBounds[]): void {
+    if (this.shape === undefined) return;
+    const SET = 0;
+    const rows = parts.flatMap(rowsOf);
+    const body = Buffer.alloc(12 + rows.length * 8);
+    body.writeUInt8(SET, 0);
+    body.writeUInt8(SHAPE_BOUNDING, 1);
+    body.writeUInt32LE(window, 4);
+    for (const [index, { x, y, width, height }] of rows.entries()) {
+      const at = 12 + index * 8;
+      body.writeInt16LE(x, at);
+      body.writeInt16LE(y, at + 2);
+      body.writeUInt16LE(width, at + 4);
+      body.writeUInt16LE(height, at + 6);
+    }
+    this.connection.tell(this.shape, SHAPE_RECTANGLES, body);
+  }
+
   /** False when the keyboard has no such key. */
   grabKey(keysym: number, pressed: () => void): boolean {
     const keycode = this.keycodes.get(keysym);
@@ -267,4 +287,20 @@ export class XDesktop {
   private hear(event: Buffer): void {
     if ((event.readUInt8(0) & ~SENT_EVENT) === KEY_PRESS_EVENT) this.shortcuts.get(event.readUInt8(1))?.();
   }
+}
+
+/** The plain rectangles that make up one with round corners: a row of pixels each where it curves. */
+function rowsOf({ radius, ...part }: RoundedBounds): Bounds[] {
+  const [left, top] = [Math.round(part.x), Math.round(part.y)];
+  const [width, height] = [Math.round(part.width), Math.round(part.height)];
+  const round = Math.floor(Math.min(radius, width / 2, height / 2));
+  const curve = Array.from({ length: round }, (_, row) => {
+    const inset = Math.round(round - Math.sqrt(round ** 2 - (round - row - 0.5) ** 2));
+    return { x: left + inset, width: width - 2 * inset, height: 1, row };
+  });
+  return [
+    ...curve.map(({ row, ...line }) => ({ ...line, y: top + row })),
+    { x: left, y: top + round, width, height: height - 2 * round },
+    ...curve.map(({ row, ...line }) => ({ ...line, y: top + height - 1 - row })),
+  ].filter((line) => line.height > 0);
 }

@@ -17,7 +17,9 @@ import {
   writeOverlayPosition,
 } from "./placement.ts";
 
-/** The pill is 40 high and at most 856 wide; around it 12 points stay clear for its shadow. */
+const PILL_HEIGHT = 40;
+const POPOVER_RADIUS = 14;
+/** The pill grows to 856; around it 12 points stay clear for its shadow. */
 const WIDTH = 880;
 const COLLAPSED_SIZE = 58;
 const HEIGHTS = { pill: 64, settings: 336, levels: 312, tour: 336 };
@@ -109,6 +111,7 @@ export class PillWindow {
   /** What the page draws, and with it where presses are meant for the pill. */
   setPointerRects(rects: Bounds[]): void {
     this.pointerRects = rects;
+    this.window.setShape?.(rects.map((rect) => ({ ...rect, radius: radiusOf(rect) })));
   }
 
   followDrag({ phase, x, y }: OverlayDrag): void {
@@ -221,6 +224,9 @@ export class PillWindow {
     this.save();
   }
 }
+
+/** The pill's ends are round, its popovers have round corners. */
+const radiusOf = ({ height }: Bounds): number => (height <= PILL_HEIGHT ? height / 2 : POPOVER_RADIUS);
 
 const sizeOf = (content: PillContent, collapsed: boolean) =>
   collapsed ? { width: COLLAPSED_SIZE, height: COLLAPSED_SIZE } : { width: WIDTH, height: HEIGHTS[content] };

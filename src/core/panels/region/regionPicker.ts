@@ -49,6 +49,8 @@ export interface RegionPickOptions {
   platform?: string;
   /** A stored region, as fractions of the source. */
   initial?: Rect;
+  /** A picture of the source, for a desktop whose windows cannot be seen through. */
+  still?: string;
   /** What became of bringing the source forward, when the caller has done it. */
   focusOutcome?: FocusOutcome;
 }
@@ -130,7 +132,7 @@ export class CaptureRegionPicker {
   /** Never fails. */
   async pick(
     source: CaptureSource,
-    { platform = this.shell.info.platform, initial, focusOutcome }: RegionPickOptions = {},
+    { platform = this.shell.info.platform, initial, still, focusOutcome }: RegionPickOptions = {},
   ): Promise<RegionPick> {
     this.close("cancelled");
     const number = ++this.picks;
@@ -146,7 +148,9 @@ export class CaptureRegionPicker {
           "The capture helper did not report bounds for this source, so Velmora cannot place a region picker over it. Capture will use the whole source.",
         focus,
       };
-    return new Promise((settle) => this.frame(source.name, surface, focus, initial, settle));
+    return new Promise((settle) =>
+      this.frame(regionDocument(source.name, still), surface, focus, initial, settle),
+    );
   }
 
   destroy(): void {
@@ -155,7 +159,7 @@ export class CaptureRegionPicker {
   }
 
   private frame(
-    sourceName: string,
+    page: string,
     surface: CaptureSurface,
     focus: FocusOutcome,
     initial: Rect | undefined,
@@ -200,7 +204,7 @@ export class CaptureRegionPicker {
     panel.window.on("closed", () => {
       if (this.open === framing) this.close("cancelled");
     });
-    panel.window.loadDocument(regionDocument(sourceName)).catch(() => {});
+    panel.window.loadDocument(page).catch(() => {});
   }
 
   private close(status: "confirmed" | "cancelled"): void {
