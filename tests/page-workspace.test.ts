@@ -40,6 +40,9 @@ test("a person records a trade and watches its exported video", async () => {
   await page.click("Skip tutorial");
   await page.click({ role: "button", name: /TradingView/ });
   await page.click({ role: "button", name: "Start rolling buffer" });
+  const region = await application.window("Velmora capture region");
+  await region.click("Skip tutorial");
+  await region.click("Use this region");
   await page.waitForText("Session elapsed");
 
   await page.waitForText("Clip saved to your library", TRADE_PATIENCE_MS);
