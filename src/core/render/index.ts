@@ -4,6 +4,7 @@ export { assertRenderableEditPlan, type RenderResult } from "./exportClip.ts";
 export { type ExportDestination, resolveExportOutputPath } from "./exportDestination.ts";
 export { canUseHardwarePipeline } from "./exportRun.ts";
 export { decomposeAtempo, filterNumber } from "./filterText.ts";
+export { removeOldWorkingFolders } from "./leftovers.ts";
 export {
   assertSafeAbsoluteMediaPath,
   assertSafeAbsolutePath,

@@ -21,6 +21,8 @@ const PAGE_BRIDGE: BridgeDefinition = {
 /** The window with the application's page. The user may close it; it is made anew when it is wanted again. */
 export class MainWindow {
   private window: ShellWindow | undefined;
+  /** Until start-up has opened it the page would find nobody to answer. */
+  private opened = false;
   private readonly handlers = new Map<string, RequestHandler>();
 
   constructor(
@@ -36,6 +38,7 @@ export class MainWindow {
   }
 
   open(): void {
+    this.opened = true;
     const { platform, systemVersion, pageFolder } = this.shell.info;
     const window = this.shell.createWindow({
       title: "Velmora",
@@ -64,6 +67,7 @@ export class MainWindow {
   }
 
   show(): void {
+    if (!this.opened) return;
     const window = this.current;
     if (!window) {
       this.open();

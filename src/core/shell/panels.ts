@@ -141,6 +141,8 @@ export class CapturePanels {
     switch (intent.type) {
       case "stop":
         await controller.stop();
+        // The session took the main window away.
+        showMainWindow();
         return;
       case "open-app":
         showMainWindow();

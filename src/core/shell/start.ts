@@ -12,7 +12,7 @@ import {
 import { consoleLogger, describeError } from "#core/common/index.ts";
 import { ClipReconciler, type ClipStore, ClipVault, defaultClipsRoot } from "#core/library/index.ts";
 import { contentProtectionSupport, currentPlatformFacts } from "#core/panels/index.ts";
-import { RenderService } from "#core/render/index.ts";
+import { RenderService, removeOldWorkingFolders } from "#core/render/index.ts";
 import type { Shell, Unsubscribe } from "#desktop/shell.ts";
 import { registerIpc } from "./api/registerIpc.ts";
 import type { AppUpdates } from "./appUpdates.ts";
@@ -116,9 +116,11 @@ async function buildCore(
 
   const programs = findMediaPrograms(shell);
   if (!programs) return;
+  const tempRoot = join(shell.folder("temp"), "Velmora");
+  await removeOldWorkingFolders(tempRoot);
   const renderer = new RenderService({
     ...programs,
-    tempRoot: join(shell.folder("temp"), "Velmora"),
+    tempRoot,
     thumbnailRoot: join(shell.folder("pictures"), "Velmora", "Thumbnails"),
   });
 
