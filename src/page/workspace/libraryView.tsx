@@ -6,6 +6,7 @@ import { Button, EmptyState, IconButton, Page, SearchField } from "../ui/index.t
 import { ClipCard, ClipRow } from "./clipCard.tsx";
 import { findClips } from "./clipFacts.ts";
 import { EmptyClips } from "./emptyClips.tsx";
+import { MergeTray } from "./mergeTray.tsx";
 import { Windowed } from "./windowed.tsx";
 import "./library.css";
 
@@ -65,6 +66,7 @@ function Clips({ clips }: { clips: readonly ClipRecord[] }) {
           Only tickers Velmora actually recorded are searchable. Clear the search to see all {total}.
         </EmptyState>
       )}
+      <MergeTray clips={clips} />
     </>
   );
 }
