@@ -10,7 +10,11 @@ export default defineConfig({
     outDir: "dist/node",
     emptyOutDir: true,
     rollupOptions: {
-      input: { main: "src/core/main.ts", "capture-helper": "simulators/capture-helper/main.ts" },
+      input: {
+        main: "src/core/main.ts",
+        "capture-helper": "simulators/capture-helper/main.ts",
+        demo: "tests/demo.ts",
+      },
       output: { entryFileNames: "[name].js" },
     },
   },

@@ -7,7 +7,7 @@ import { fail, root } from "./setup.mjs";
 
 const TARGETS = [
   { name: "page", output: "dist/page/index.html", sources: ["src/page", "src/model", "src/contract"] },
-  { name: "core", output: "dist/node/main.js", sources: ["src", "simulators"] },
+  { name: "core", output: "dist/node/main.js", sources: ["src", "simulators", "tests"] },
 ];
 
 function fingerprint(paths) {
