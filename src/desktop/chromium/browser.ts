@@ -12,7 +12,7 @@ export interface BrowserOptions {
   program: string;
   profile: string;
   headless: boolean;
-  /** The size of the first window, which opens together with a Chromium that is not headless. */
+  /** The size of the first window, which opens together with Chromium. */
   firstWindow: { width: number; height: number };
   extraArguments: string[];
 }
@@ -53,6 +53,8 @@ export function commonArguments(profile: string): string[] {
     "--disable-backgrounding-occluded-windows",
     "--autoplay-policy=no-user-gesture-required",
     "--hide-crash-restore-bubble",
+    "--force-dark-mode",
+    "--class=velmora",
     // Only there can windows float, hide and let clicks through.
     ...(process.env.DISPLAY ? ["--ozone-platform=x11"] : []),
     // Chromium's sandbox refuses to run for root.
@@ -82,13 +84,16 @@ export class Browser {
   constructor(private readonly options: BrowserOptions) {
     mkdirSync(join(options.profile, "Default"), { recursive: true, mode: 0o700 });
     writePreferencesOnce(join(options.profile, "Default", "Preferences"));
-    const first = options.headless ? undefined : this.expectPage(true);
+    const { address, opened } = this.expectPage(true);
+    this.firstPage = opened;
     const { width, height } = options.firstWindow;
-    const shown = first
-      ? [`--app=${first.address}`, `--window-size=${width},${height}`]
-      : ["--headless", "--no-startup-window"];
-    const own = ["--remote-debugging-pipe", ...options.extraArguments];
-    this.process = spawn(options.program, [...commonArguments(options.profile), ...own, ...shown], {
+    const own = [
+      "--remote-debugging-pipe",
+      ...(options.headless ? ["--headless", address] : [`--app=${address}`]),
+      `--window-size=${width},${height}`,
+      ...options.extraArguments,
+    ];
+    this.process = spawn(options.program, [...commonArguments(options.profile), ...own], {
       stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
     });
     const [, , , output, input] = this.process.stdio;
@@ -100,7 +105,6 @@ export class Browser {
       );
     });
     void this.ended.then(() => this.pipe.close());
-    this.firstPage = first?.opened;
   }
 
   send<T = unknown>(method: string, params?: object, sessionId?: string): Promise<T> {

@@ -1,6 +1,7 @@
 import type {
   Bounds,
   RequestHandler,
+  RoundedBounds,
   ShellWindow,
   Unsubscribe,
   WindowEvents,
@@ -49,6 +50,7 @@ export class ChromiumWindow implements ShellWindow {
   private browser?: Browser;
   private targetId?: string;
   private loads = 0;
+  private interruptLoad: (reason: Error) => void = () => {};
   /** Navigations that the application itself has ordered and Chromium has not answered yet. */
   private navigating = 0;
   /** The address of the document in memory that this window shows or showed. */
@@ -200,11 +202,13 @@ export class ChromiumWindow implements ShellWindow {
   }
 
   private async navigate(url: string): Promise<void> {
+    this.interruptLoad(new Error("Another page was loaded instead."));
     const { browser, sessionId } = await this.page;
     let settle: (error?: Error) => void = () => {};
     const settled = new Promise<Error | undefined>((resolve) => {
       settle = resolve;
     });
+    this.interruptLoad = settle;
     const timer = setTimeout(() => settle(new Error("The page did not load in time.")), LOAD_WAIT_MS);
     const loaded = new Set<unknown>();
     let loaderId: string | undefined;
@@ -371,6 +375,10 @@ export class ChromiumWindow implements ShellWindow {
   setContentProtection(): void {}
   setVisibleOnAllWorkspaces(visible: boolean): void {
     this.surface.setVisibleOnAllWorkspaces(visible);
+  }
+  /** The windows of Chromium itself are opaque. */
+  setShape(parts: RoundedBounds[]): void {
+    this.surface.setShape(parts);
   }
 
   /** Gives the window the height that its document needs. */

@@ -216,39 +216,27 @@ export class XDesktop {
 
   /** Lets every click fall through to what lies beneath. */
   setClickThrough(window: number, through: boolean): void {
-    if (this.shape === undefined) return;
-    const SET = 0;
-    if (through)
-      this.connection.tell(
-        this.shape,
-        SHAPE_RECTANGLES,
-        Buffer.concat([Buffer.from([SET, SHAPE_INPUT, 0, 0]), words(window, 0)]),
-      );
-    else
-      this.connection.tell(
-        this.shape,
-        SHAPE_MASK,
-        Buffer.concat([Buffer.from([SET, SHAPE_INPUT, 0, 0]), words(window, 0, 0)]),
-      );
+    if (through) this.tellShape(SHAPE_RECTANGLES, SHAPE_INPUT, words(window, 0));
+    else this.tellShape(SHAPE_MASK, SHAPE_INPUT, words(window, 0, 0));
   }
 
   /** Leaves of the window only these parts, for the eye and for the pointer. */
   setShape(window: number, parts: RoundedBounds[]): void {
-    if (this.shape === undefined) return;
-    const SET = 0;
     const rows = parts.flatMap(rowsOf);
-    const body = Buffer.alloc(12 + rows.length * 8);
-    body.writeUInt8(SET, 0);
-    body.writeUInt8(SHAPE_BOUNDING, 1);
-    body.writeUInt32LE(window, 4);
+    const rectangles = Buffer.alloc(rows.length * 8);
     for (const [index, { x, y, width, height }] of rows.entries()) {
-      const at = 12 + index * 8;
-      body.writeInt16LE(x, at);
-      body.writeInt16LE(y, at + 2);
-      body.writeUInt16LE(width, at + 4);
-      body.writeUInt16LE(height, at + 6);
+      rectangles.writeInt16LE(x, index * 8);
+      rectangles.writeInt16LE(y, index * 8 + 2);
+      rectangles.writeUInt16LE(width, index * 8 + 4);
+      rectangles.writeUInt16LE(height, index * 8 + 6);
     }
-    this.connection.tell(this.shape, SHAPE_RECTANGLES, body);
+    this.tellShape(SHAPE_RECTANGLES, SHAPE_BOUNDING, Buffer.concat([words(window, 0), rectangles]));
+  }
+
+  private tellShape(request: number, kind: number, body: Buffer): void {
+    const SET = 0;
+    if (this.shape === undefined) return;
+    this.connection.tell(this.shape, request, Buffer.concat([Buffer.from([SET, kind, 0, 0]), body]));
   }
 
   /** False when the keyboard has no such key. */
