@@ -225,6 +225,63 @@ describe("beside a chart", () => {
     expect((await stat(clip.exportPath!)).size).toBe(clip.lastExport!.fileBytes);
   });
 
+  test("a recorded clip is edited, previewed, exported through a layout and deleted", async () => {
+    const page = await start([{ at: 1, do: "trade", quantity: 2 }]);
+    await ask(page, "updateSettings", { autoExportEnabled: false });
+    await ask(page, "startCapture", CHART);
+    await untilPhase(page, "in-trade");
+    await new Promise((resolve) => setTimeout(resolve, 2500));
+    expect(await ask(page, "stopTradeRecording")).toBe(true);
+    const { id } = await waitUntil(
+      "the recorded clip",
+      async () => (await ask(page, "bootstrap")).clips.find(({ segments }) => segments.length > 0),
+      30_000,
+    );
+
+    expect(await ask(page, "previewExportPlan", id)).toMatchObject({
+      resolution: { width: 1920, height: 1080 },
+      warnings: [expect.any(String), "This clip has no camera sound, so the export is silent either way."],
+    });
+    const options = {
+      targetSeconds: 10,
+      slowNearLevels: true,
+      keepEventsRealTime: true,
+      maxSpeed: 16,
+    } as const;
+    expect((await ask(page, "autoEdit", id, options)).plan.segments).not.toHaveLength(0);
+
+    const fast = { start: 0, end: 2, speed: 20 };
+    const edit = (...segments: (typeof fast)[]) => ({
+      sourceDurationSeconds: 2.5,
+      estimatedDurationSeconds: segments.reduce(
+        (sum, { start, end, speed }) => sum + (end - start) / speed,
+        0,
+      ),
+      segments: segments.map((segment) => ({ ...segment, kind: "quiet" as const })),
+      overlays: [],
+      updatedAt: new Date().toISOString(),
+    });
+    await expect(ask(page, "saveClipEdit", id, edit(fast, fast))).rejects.toThrow("non-overlapping");
+    await ask(page, "saveClipEdit", id, edit(fast));
+    const proxies = await Promise.all(
+      [fast, fast].map((segment) => ask(page, "ensureSegmentProxy", id, segment)),
+    );
+    expect(proxies[0]).toEqual(proxies[1]);
+    expect((await stat(proxies[0]!.path)).size).toBeGreaterThan(0);
+    await ask(page, "saveClipEdit", id, edit({ ...fast, speed: 1 }));
+    await expect(stat(proxies[0]!.path)).rejects.toThrow("ENOENT");
+    expect(await ask(page, "setClipSymbol", id, " mes ")).toMatchObject({ clip: { symbol: "MES" } });
+
+    const [layout] = await ask(page, "listLayouts");
+    const exported = await ask(page, "renderClipWithLayout", id, layout!.id);
+    expect(exported).toMatchObject({ status: "ready", layoutId: layout!.id, symbol: "MES" });
+    expect((await stat(exported.exportPath!)).size).toBeGreaterThan(0);
+
+    expect(await ask(page, "deleteClip", id)).toBe(true);
+    expect((await ask(page, "bootstrap")).clips).toEqual([]);
+    await expect(stat(exported.vault!.directory)).rejects.toThrow("ENOENT");
+  });
+
   test("quitting during a trade loses nothing", async () => {
     const page = await start([{ at: 1, do: "trade", quantity: 1 }]);
     await ask(page, "startCapture", CHART);
