@@ -5,7 +5,7 @@ import { useAccountStore } from "../account/index.ts";
 import { type AppView, isCaptureActive, remoteClipNeedsDownload, useVelmoraStore } from "../store/index.ts";
 import { TutorialProvider } from "../tours/index.ts";
 import { Button, classes, Dialog } from "../ui/index.ts";
-import { ClipViewer, HomeView, LibraryView, SourcePicker } from "../workspace/index.ts";
+import { CaptureSetupView, ClipViewer, HomeView, LibraryView, SourcePicker } from "../workspace/index.ts";
 import { Sidebar } from "./sidebar.tsx";
 import { ToastStack } from "./toasts.tsx";
 import { Topbar } from "./topbar.tsx";
@@ -16,7 +16,7 @@ const VIEWS: Record<AppView, ReactNode> = {
   home: <HomeView />,
   library: <LibraryView />,
   "cloud-rendering": <UnavailableView name="Cloud rendering" />,
-  capture: <UnavailableView name="Capture setup" />,
+  capture: <CaptureSetupView />,
   profile: <UnavailableView name="The profile" />,
   templates: <UnavailableView name="The layout designer" />,
   settings: <UnavailableView name="The settings page" />,

@@ -3,4 +3,5 @@ export { ClipViewer } from "./clipViewer.tsx";
 export { HomeView } from "./homeView.tsx";
 export { LibraryView } from "./libraryView.tsx";
 export { openSettingsTab } from "./settingsTabs.ts";
+export { CaptureSetupView } from "./setup/captureSetupView.tsx";
 export { SourcePicker } from "./sourcePicker.tsx";
