@@ -5,7 +5,14 @@ import { useAccountStore } from "../account/index.ts";
 import { type AppView, isCaptureActive, remoteClipNeedsDownload, useVelmoraStore } from "../store/index.ts";
 import { TutorialProvider } from "../tours/index.ts";
 import { Button, classes, Dialog } from "../ui/index.ts";
-import { CaptureSetupView, ClipViewer, HomeView, LibraryView, SourcePicker } from "../workspace/index.ts";
+import {
+  CaptureSetupView,
+  ClipViewer,
+  HomeView,
+  LibraryView,
+  SettingsView,
+  SourcePicker,
+} from "../workspace/index.ts";
 import { Sidebar } from "./sidebar.tsx";
 import { ToastStack } from "./toasts.tsx";
 import { Topbar } from "./topbar.tsx";
@@ -19,7 +26,7 @@ const VIEWS: Record<AppView, ReactNode> = {
   capture: <CaptureSetupView />,
   profile: <UnavailableView name="The profile" />,
   templates: <UnavailableView name="The layout designer" />,
-  settings: <UnavailableView name="The settings page" />,
+  settings: <SettingsView />,
   developer: <UnavailableView name="The staff console" />,
 };
 

@@ -2,6 +2,7 @@
 export { ClipViewer } from "./clipViewer.tsx";
 export { HomeView } from "./homeView.tsx";
 export { LibraryView } from "./libraryView.tsx";
-export { openSettingsTab } from "./settingsTabs.ts";
+export { openSettingsTab } from "./settings/settingsTabs.ts";
+export { SettingsView } from "./settings/settingsView.tsx";
 export { CaptureSetupView } from "./setup/captureSetupView.tsx";
 export { SourcePicker } from "./sourcePicker.tsx";
