@@ -1,6 +1,7 @@
 export * from "./backend/index.ts";
 export * from "./camera/index.ts";
 export { CaptureController, type CaptureControllerEvents } from "./controller/captureController.ts";
+export { POSITION_OFF_SCREEN_MESSAGE } from "./controller/captureStatus.ts";
 export type {
   CameraFacts,
   CameraStartInput,

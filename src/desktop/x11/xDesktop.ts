@@ -26,6 +26,7 @@ const CARDINAL_TYPE = 6;
 const WM_HINTS = 35;
 const SHAPE_RECTANGLES = 1;
 const SHAPE_MASK = 2;
+const SHAPE_SELECT_INPUT = 6;
 const SHAPE_BOUNDING = 0;
 const SHAPE_INPUT = 2;
 const TO_WINDOW_MANAGER = 0x18_0000;
@@ -68,6 +69,8 @@ export class XDesktop {
   private readonly shortcuts = new Map<number, () => void>();
   private connection!: XConnection;
   private shape?: number;
+  private shapeEvent?: number;
+  private readonly shapes = new Map<number, RoundedBounds[]>();
   private pointer?: Point;
   private pointerAsked = false;
 
@@ -94,7 +97,9 @@ export class XDesktop {
     const head = Buffer.alloc(4);
     head.writeUInt16LE(5, 0);
     const reply = await this.connection.ask(QUERY_EXTENSION, 0, Buffer.concat([head, Buffer.from("SHAPE")]));
-    if (reply.readUInt8(8)) this.shape = reply.readUInt8(9);
+    if (!reply.readUInt8(8)) return;
+    this.shape = reply.readUInt8(9);
+    this.shapeEvent = reply.readUInt8(10);
   }
 
   private atom(name: AtomName): number {
@@ -222,6 +227,9 @@ export class XDesktop {
 
   /** Leaves of the window only these parts, for the eye and for the pointer. */
   setShape(window: number, parts: RoundedBounds[]): void {
+    if (this.shape !== undefined && !this.shapes.has(window))
+      this.connection.tell(this.shape, SHAPE_SELECT_INPUT, words(window, 1));
+    this.shapes.set(window, parts);
     const rows = parts.flatMap(rowsOf);
     const rectangles = Buffer.alloc(rows.length * 8);
     for (const [index, { x, y, width, height }] of rows.entries()) {
@@ -272,8 +280,18 @@ export class XDesktop {
       this.keycodes.set(reply.readUInt32LE(32 + key * perKey * 4), first + key);
   }
 
+  /** Chromium makes its windows whole again whenever it resizes them. */
+  private keepShape(event: Buffer): void {
+    const window = event.readUInt32LE(4);
+    const parts = this.shapes.get(window);
+    const isWhole = event.readUInt8(1) === SHAPE_BOUNDING && event.readUInt8(20) === 0;
+    if (parts && isWhole) this.setShape(window, parts);
+  }
+
   private hear(event: Buffer): void {
-    if ((event.readUInt8(0) & ~SENT_EVENT) === KEY_PRESS_EVENT) this.shortcuts.get(event.readUInt8(1))?.();
+    const code = event.readUInt8(0) & ~SENT_EVENT;
+    if (code === this.shapeEvent) this.keepShape(event);
+    if (code === KEY_PRESS_EVENT) this.shortcuts.get(event.readUInt8(1))?.();
   }
 }
 
