@@ -5,6 +5,10 @@ import type { DesktopNotice } from "#contract/desktopApi.ts";
 export const OPEN_LINK = "velmora-render-notice://open";
 export const CLOSE_LINK = "velmora-render-notice://close";
 
+/** The card fills its window but for this margin. */
+export const CARD_MARGIN = 12;
+export const CARD_RADIUS = 14;
+
 const MAX_TITLE = 120;
 const MAX_MESSAGE = 420;
 
@@ -36,12 +40,12 @@ export function renderNoticeHtml(notice: Omit<DesktopNotice, "clipId"> & { open?
 <title>Velmora notice</title>
 <style>
   html, body { height: 100%; margin: 0; background: transparent; overflow: hidden; }
-  body { display: flex; align-items: flex-end; padding: 12px; box-sizing: border-box;
+  body { display: grid; padding: ${CARD_MARGIN}px; box-sizing: border-box;
     font: 13px/1.45 -apple-system, "Segoe UI", Inter, "Noto Sans", sans-serif; color: #f2f3f5; cursor: default; }
-  .card { position: relative; display: grid; grid-template-columns: 36px 1fr; gap: 0 12px; width: 100%;
-    box-sizing: border-box; padding: 14px 40px 14px 14px; border: 1px solid rgba(255, 255, 255, 0.09);
-    border-radius: 14px; background: rgba(18, 19, 23, 0.97); }
-  .tile { width: 36px; height: 36px; border-radius: 10px; display: grid; place-items: center;
+  .card { position: relative; display: grid; grid-template-columns: 40px 1fr; gap: 0 14px; align-content: center;
+    min-height: 0; padding: 0 44px 0 18px; border: 1px solid rgba(255, 255, 255, 0.09);
+    border-radius: ${CARD_RADIUS}px; background: rgba(18, 19, 23, 0.97); }
+  .tile { width: 40px; height: 40px; border-radius: 10px; display: grid; place-items: center;
     font-size: 17px; font-weight: 600; color: ${accent}; background: ${accent}1f; }
   h1 { margin: 1px 0 3px; font-size: 14px; font-weight: 600; line-height: 1.35;
     overflow: hidden; text-overflow: ellipsis; white-space: nowrap; }
@@ -49,7 +53,7 @@ export function renderNoticeHtml(notice: Omit<DesktopNotice, "clipId"> & { open?
   p { margin: 0; color: #a3a7b2; overflow: hidden; overflow-wrap: anywhere;
     display: -webkit-box; -webkit-line-clamp: 4; -webkit-box-orient: vertical; }
   a { color: inherit; text-decoration: none; }
-  .open { display: inline-block; margin-top: 8px; font-weight: 600; color: ${accent}; }
+  .open { display: inline-block; margin-top: 10px; font-weight: 600; color: ${accent}; }
   .close { position: absolute; top: 8px; right: 8px; width: 24px; height: 24px; border-radius: 7px;
     display: grid; place-items: center; font-size: 17px; color: #8b909c; }
   .close:hover { background: rgba(255, 255, 255, 0.08); color: #f2f3f5; }

@@ -1,6 +1,6 @@
 import type { DesktopNotice } from "#contract/desktopApi.ts";
 import type { Display, Point, Shell, ShellWindow } from "#desktop/shell.ts";
-import { OPEN_LINK, renderNoticeHtml } from "./cornerCard.ts";
+import { CARD_MARGIN, CARD_RADIUS, OPEN_LINK, renderNoticeHtml } from "./cornerCard.ts";
 
 const SIZE = { width: 422, height: 212 };
 /** From the work area's right and bottom edge to the window's top left corner. */
@@ -76,6 +76,15 @@ export class CornerWindow {
       backgroundThrottling: false,
     });
     window.setContentProtection(true);
+    window.setShape?.([
+      {
+        x: CARD_MARGIN,
+        y: CARD_MARGIN,
+        width: SIZE.width - 2 * CARD_MARGIN,
+        height: SIZE.height - 2 * CARD_MARGIN,
+        radius: CARD_RADIUS,
+      },
+    ]);
     window.onNavigate((address) => {
       if (address === OPEN_LINK) this.current?.open?.();
       this.close();

@@ -167,13 +167,6 @@ export class ClipExporter {
     await this.save(completed);
     await vault.writeSidecar(completed);
 
-    this.events.notify({
-      level: "success",
-      title: "Clip saved",
-      message: `${clip.symbol} saved to ${result.outputPath}${describeFile(completed, encodeSeconds)}.`,
-      clipId: clip.id,
-    });
-    if (settings.revealWhenDone) shell.revealInFolder(result.outputPath);
     const scaled = describeScaling(result.resolution);
     if (scaled) this.events.notify(scaled);
     if (result.warnings?.length)
@@ -182,6 +175,14 @@ export class ClipExporter {
         title: "Some of the layout could not be drawn",
         message: result.warnings.join(" "),
       });
+    // Last, since the corner of the screen shows only the latest notice.
+    this.events.notify({
+      level: "success",
+      title: "Clip saved",
+      message: `${clip.symbol} saved to ${result.outputPath}${describeFile(completed, encodeSeconds)}.`,
+      clipId: clip.id,
+    });
+    if (settings.revealWhenDone) shell.revealInFolder(result.outputPath);
     return store.getClip(clip.id) ?? completed;
   }
 

@@ -1,6 +1,6 @@
 import { type DesktopEvent, type DesktopNotice, IPC } from "#contract/desktopApi.ts";
 import type { ClipStore } from "#core/library/index.ts";
-import type { Shell } from "#desktop/shell.ts";
+import type { Shell, Unsubscribe } from "#desktop/shell.ts";
 import { CornerWindow } from "../cornerWindow.ts";
 import type { MainWindow } from "../mainWindow.ts";
 import { isCloudClip } from "./cloudClips.ts";
@@ -8,6 +8,7 @@ import { isCloudClip } from "./cloudClips.ts";
 /** The core's voice: tells the page what happened, and the screen's corner while the main window is hidden. */
 export class PageEvents {
   private readonly corner: CornerWindow;
+  private readonly stopFollowingFocus: Unsubscribe;
 
   constructor(
     private readonly shell: Shell,
@@ -15,6 +16,9 @@ export class PageEvents {
     private readonly store: Pick<ClipStore, "getClip">,
   ) {
     this.corner = new CornerWindow(shell);
+    this.stopFollowingFocus = shell.on("window-focus", (window) => {
+      if (window === mainWindow.current) this.corner.close();
+    });
   }
 
   send(event: DesktopEvent): void {
@@ -30,6 +34,7 @@ export class PageEvents {
   }
 
   dispose(): void {
+    this.stopFollowingFocus();
     this.corner.close();
   }
 
