@@ -53,7 +53,6 @@ async function tradeOnce(): Promise<void> {
     const page = await application.window("Velmora");
     const clips = async () => (await page.evaluate<Promise<DesktopBootstrap>>("velmora.bootstrap()")).clips;
     await page.evaluate(`velmora.updateSettings(${JSON.stringify({ guides: EVERYTHING_EXPLAINED })})`);
-    await page.evaluate("location.reload()");
     await page.click("Continue without an account");
     const source = { id: "window:4711", kind: "window", name: "NQ1! — TradingView", nativeWindowId: 4711 };
     await page.evaluate(`velmora.startCapture(${JSON.stringify({ source })})`);
