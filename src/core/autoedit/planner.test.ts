@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import type { AutoEditOptions } from "#contract/desktopApi.ts";
 import type { ClipMarker } from "#model/clip.ts";
+import type { EditSegment } from "#model/editSegments.ts";
 import { buildMediaTimeline } from "#model/mediaTimeline.ts";
 import type { MarketBar } from "./barsCache.ts";
 import { type AutoEditInput, clock, mergeCuts, planAutoEdit, withGapCuts } from "./planner.ts";
@@ -66,8 +67,8 @@ test("an empty clip has an empty plan", () => {
 });
 
 test("segments split at holes of the recording, and no piece flashes by", () => {
-  const fast = { start: 0, end: 30, speed: 16, kind: "context" } as const;
-  const spans = (gaps: number[], segment = { ...fast }) =>
+  const fast: EditSegment = { start: 0, end: 30, speed: 16, kind: "context" };
+  const spans = (gaps: number[], segment = fast) =>
     withGapCuts([segment], gaps, 30).map(({ start, end, speed }) => [start, end, speed]);
   expect(spans([10])).toEqual([
     [0, 10, 16],
