@@ -76,3 +76,12 @@ test("when Chromium dies, the application says so and ends in order", async () =
   expect(application.output).toContain("ended unexpectedly. Velmora saves its work and ends");
   expect(application.output).not.toMatch(/^\s+at .+:\d+:\d+/m);
 });
+
+test("without Chromium the application says what is missing", async () => {
+  const application = await startApplication({ environment: { VELMORA_CHROMIUM: "/nowhere/chromium" } });
+  running.push(application);
+  expect(await application.ended).toBe(1);
+  expect(application.output.trim()).toBe(
+    "Velmora needs Chromium to show its windows, and none was found. Install the package chromium and start Velmora again.",
+  );
+});

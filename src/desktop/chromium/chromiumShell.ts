@@ -1,6 +1,5 @@
-import { spawn } from "node:child_process";
 import { release } from "node:os";
-import { dirname, join } from "node:path";
+import { join } from "node:path";
 import type {
   Display,
   DisplayChange,
@@ -22,11 +21,14 @@ import type {
 import { XDesktop } from "../x11/xDesktop.ts";
 import type { Browser } from "./browser.ts";
 import { ChromiumWindow, type WindowHost } from "./chromiumWindow.ts";
+import { openWithDesktop, revealFile } from "./desktopPrograms.ts";
+import { displayChange, readDisplays } from "./displays.ts";
 import { openDriverChannel } from "./driverChannel.ts";
 import { showBlockingBox } from "./errorBox.ts";
 import { chooseFile } from "./fileDialog.ts";
 import { CHROMIUM_MISSING, findChromium } from "./findChromium.ts";
 import { desktopFolders } from "./folders.ts";
+import { SecretStoreKeychain } from "./keychain.ts";
 import { Listeners } from "./listeners.ts";
 import { MediaServer } from "./mediaServer.ts";
 import { MESSAGE_BOX_HEIGHT, MESSAGE_BOX_WIDTH, messageBoxPage } from "./messageBox.ts";
@@ -55,6 +57,8 @@ const DISPLAY_CAPABILITIES = new Set<ShellCapability>([
 ]);
 /** The keys that a shortcut may name, as the display numbers them. */
 const SHORTCUT_KEYS: Record<string, number> = { Escape: 0xff1b };
+/** Chromium does not tell of displays that come and go. */
+const DISPLAY_LOOK_MS = 3000;
 /** The application's main window, which opens first. */
 const FIRST_WINDOW = { width: 1680, height: 1050 };
 const ENDED_SENTENCE =
@@ -77,7 +81,9 @@ class ChromiumShell implements Shell {
   private readonly boxes = new Set<ChromiumWindow>();
   private readonly sessions = new Map<string, ChromiumSession>();
   private readonly headless: boolean;
+  readonly keychain = new SecretStoreKeychain();
   private screens: Display[] = [];
+  private readonly displayListeners = new Set<(change: DisplayChange) => void>();
   private display?: XDesktop;
   private quitting = false;
   private chosenFiles?: string[];
@@ -129,7 +135,14 @@ class ChromiumShell implements Shell {
   }
 
   async whenReady(): Promise<void> {
-    await Promise.all([this.session().start(), this.openDisplay()]);
+    try {
+      await Promise.all([this.session().start(), this.openDisplay(), this.keychain.open()]);
+    } catch (error) {
+      // Without windows there is no application, and nobody it could tell but the terminal.
+      console.error((error as Error).message);
+      this.exit(1);
+      await new Promise(() => {});
+    }
   }
 
   private async openDisplay(): Promise<void> {
@@ -170,7 +183,7 @@ class ChromiumShell implements Shell {
         responseHeaders: () => session.headers,
       }),
       browser.watchPages(),
-      visible && this.readDisplays(browser),
+      visible && this.watchDisplays(browser),
     ]);
   }
 
@@ -180,10 +193,9 @@ class ChromiumShell implements Shell {
 
   private browserEnded(browser: Browser, visible: boolean, reason: string | undefined): void {
     if (reason === undefined || this.quitting) return;
+    if (visible) console.error(`${ENDED_SENTENCE} (${reason})`);
     for (const page of this.pages()) page.browserEnded(browser, reason);
-    if (!visible) return;
-    console.error(`${ENDED_SENTENCE} (${reason})`);
-    this.quit();
+    if (visible) this.quit();
   }
 
   quit(): void {
@@ -254,7 +266,7 @@ class ChromiumShell implements Shell {
   }
 
   revealInFolder(path: string): void {
-    openWithDesktop(dirname(path)).catch(() => {});
+    revealFile(path).catch(() => {});
   }
 
   createWindow(options: WindowOptions): ShellWindow {
@@ -292,16 +304,27 @@ class ChromiumShell implements Shell {
     this.media.handlers.set(scheme, handler);
   }
 
-  private async readDisplays(browser: Browser): Promise<void> {
-    this.screens = await askDisplays(browser);
+  private async watchDisplays(browser: Browser): Promise<void> {
+    this.screens = await readDisplays(browser);
+    const timer = setInterval(async () => {
+      const before = this.screens;
+      this.screens = await readDisplays(browser).catch(() => before);
+      const change = displayChange(before, this.screens);
+      if (change) for (const listener of [...this.displayListeners]) listener(change);
+    }, DISPLAY_LOOK_MS);
+    timer.unref();
+    void browser.ended.then(() => clearInterval(timer));
   }
 
   displays(): Display[] {
     return this.screens;
   }
-  onDisplaysChanged(_listener: (change: DisplayChange) => void): Unsubscribe {
-    return () => {};
+
+  onDisplaysChanged(listener: (change: DisplayChange) => void): Unsubscribe {
+    this.displayListeners.add(listener);
+    return () => void this.displayListeners.delete(listener);
   }
+
   cursorPosition(): Point | undefined {
     return this.display?.cursorPosition();
   }
@@ -322,55 +345,10 @@ class ChromiumShell implements Shell {
   async askForMediaAccess(): Promise<boolean> {
     return true;
   }
-
-  readonly keychain = {
-    isAvailable: () => false,
-    backend: () => "unknown",
-    encrypt: () => Promise.reject(new Error("This desktop keeps no secrets.")),
-    decrypt: () => Promise.reject(new Error("This desktop keeps no secrets.")),
-  };
-}
-
-interface ScreenInfo {
-  id: string;
-  left: number;
-  top: number;
-  width: number;
-  height: number;
-  availLeft: number;
-  availTop: number;
-  availWidth: number;
-  availHeight: number;
-  devicePixelRatio: number;
 }
 
 function requireChromium(): string {
   const program = findChromium();
   if (!program) throw new Error(CHROMIUM_MISSING);
   return program;
-}
-
-async function askDisplays(browser: Browser): Promise<Display[]> {
-  const { screenInfos } = await browser.send<{ screenInfos: ScreenInfo[] }>("Emulation.getScreenInfos");
-  return screenInfos.map((screen) => ({
-    id: Number(screen.id),
-    bounds: { x: screen.left, y: screen.top, width: screen.width, height: screen.height },
-    workArea: {
-      x: screen.availLeft,
-      y: screen.availTop,
-      width: screen.availWidth,
-      height: screen.availHeight,
-    },
-    scaleFactor: screen.devicePixelRatio,
-  }));
-}
-
-/** Hands a file or an address to the program that the desktop has for it. */
-function openWithDesktop(target: string): Promise<void> {
-  return new Promise((resolve, reject) => {
-    const opener = spawn("xdg-open", [target], { stdio: "ignore", detached: true });
-    opener.on("error", () => reject(new Error("This desktop has no program to open it with.")));
-    opener.on("exit", (code) => (code === 0 ? resolve() : reject(new Error("No program could open it."))));
-    opener.unref();
-  });
 }

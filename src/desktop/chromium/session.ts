@@ -1,6 +1,10 @@
 import type { PagePermission, PageSession } from "../shell.ts";
 import { Browser, type BrowserOptions } from "./browser.ts";
 
+const PROFILE_WAIT_MS = 5000;
+const TRY_AGAIN_MS = 250;
+const NOT_STARTED = "Chromium, which shows Velmora's windows, did not start.";
+
 /** What Chromium calls each permission. It refuses names that its version does not know. */
 const PERMISSIONS: Record<PagePermission, string[]> = {
   camera: ["camera"],
@@ -67,14 +71,30 @@ export class ChromiumSession implements PageSession {
 
   private async launch(): Promise<Browser> {
     await this.ending;
-    const browser = new Browser(this.options());
-    this.process = browser;
-    this.ending = browser.ended;
-    void browser.ended.then(() => {
-      if (this.process === browser) this.forget();
-    });
+    const browser = await this.startProcess();
     await Promise.all([this.applyRule(browser), this.prepare(browser, this)]);
     return browser;
+  }
+
+  /** A Chromium that a crash of the application left behind ends soon, and until then it keeps the profile. */
+  private async startProcess(): Promise<Browser> {
+    for (const end = Date.now() + PROFILE_WAIT_MS; ; ) {
+      const browser = new Browser(this.options());
+      this.process = browser;
+      this.ending = browser.ended;
+      const answers = await browser.send("Browser.getVersion").then(
+        () => true,
+        () => false,
+      );
+      if (answers) {
+        void browser.ended.then(() => {
+          if (this.process === browser) this.forget();
+        });
+        return browser;
+      }
+      if (Date.now() > end) throw new Error(`${NOT_STARTED} (${await browser.ended})`);
+      await new Promise((resolve) => setTimeout(resolve, TRY_AGAIN_MS));
+    }
   }
 
   private forget(): void {
