@@ -53,7 +53,7 @@ export class ApplicationTray {
   }
 }
 
-export function updateMenuLabel(status: UpdateStatus): string {
+function updateMenuLabel(status: UpdateStatus): string {
   switch (status.phase) {
     case "disabled":
       return "Updates available in installed builds";

@@ -16,12 +16,12 @@ const PACKAGED_CSP_DIRECTIVES: Record<string, string[]> = {
   "form-action": ["'none'"],
 };
 
-export const serializeCsp = (directives: Record<string, string[]>): string =>
+const serializeCsp = (directives: Record<string, string[]>): string =>
   Object.entries(directives)
     .map(([name, sources]) => [name, ...sources].join(" "))
     .join("; ");
 
-export const PACKAGED_CSP = serializeCsp(PACKAGED_CSP_DIRECTIVES);
+const PACKAGED_CSP = serializeCsp(PACKAGED_CSP_DIRECTIVES);
 
 /** The packaged policy, widened for the development page server at `address`. */
 export function developmentCsp(address: string): string {

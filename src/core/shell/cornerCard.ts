@@ -3,7 +3,7 @@ import type { DesktopNotice } from "#contract/desktopApi.ts";
 /** The page of the corner window: one notice as a card, without any script. */
 
 export const OPEN_LINK = "velmora-render-notice://open";
-export const CLOSE_LINK = "velmora-render-notice://close";
+const CLOSE_LINK = "velmora-render-notice://close";
 
 /** The card fills its window but for this margin. */
 export const CARD_MARGIN = 12;

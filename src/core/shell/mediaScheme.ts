@@ -59,7 +59,7 @@ export async function serveMedia(request: MediaRequest, roots: MediaRoots): Prom
 }
 
 /** The real path to serve, or nothing when it lies outside every root before or after links are followed. */
-export async function resolveMediaPath(asked: string, roots: string[]): Promise<string | undefined> {
+async function resolveMediaPath(asked: string, roots: string[]): Promise<string | undefined> {
   if (asked === "" || asked.includes("\0")) return undefined;
   const candidate = resolve(asked);
   if (!liesUnder(candidate, roots)) return undefined;

@@ -35,10 +35,6 @@ export class ClipExporter {
     private readonly events: PageEvents,
   ) {}
 
-  isExporting(clipId: string): boolean {
-    return this.running.has(clipId);
-  }
-
   /** Exports every clip that capture has finished, without a click. */
   readonly followCapture = (event: DesktopEvent): void => {
     if (event.type !== "clip-updated") return;

@@ -55,14 +55,13 @@ export async function planExport(
 const MAX_NAMES = 200;
 
 /** The export's name, numbered from the second export on: an earlier export is never overwritten. */
-export async function resolveFreeExportPath(
+async function resolveFreeExportPath(
   input: Parameters<typeof resolveExportOutputPath>[0],
-  exists: (path: string) => Promise<boolean> = pathExists,
 ): Promise<ExportDestination> {
   for (let copy = 1; copy <= MAX_NAMES; copy++) {
     const variant = copy === 1 ? input.variant : `${input.variant}-${copy}`;
     const destination = resolveExportOutputPath({ ...input, variant });
-    if (!(await exists(destination.outputPath))) return destination;
+    if (!(await pathExists(destination.outputPath))) return destination;
   }
   throw new Error(
     `${input.directory} already holds ${MAX_NAMES} exports of this kind. Move or delete some, then export again.`,

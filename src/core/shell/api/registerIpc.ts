@@ -54,9 +54,9 @@ export function registerIpc(services: Services, rules: FrameRules): Unsubscribe 
   );
 
   let sessionActive = false;
-  /** Windows took the main window away when the session began; it comes back when the session ends. */
+  /** The main window stepped aside for the session; only macOS users find it by themselves, in the dock. */
   const bringWindowBack = (event: DesktopEvent) => {
-    if (shell.info.platform !== "win32" || event.type !== "capture-status") return;
+    if (shell.info.platform === "darwin" || event.type !== "capture-status") return;
     const active = event.payload.phase !== "idle" && event.payload.phase !== "error";
     if (sessionActive && !active) mainWindow.show();
     sessionActive = active;
