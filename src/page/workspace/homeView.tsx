@@ -1,11 +1,12 @@
 import { ChevronRight } from "lucide-react";
 import type { DesktopBootstrap } from "#contract/desktopApi.ts";
 import { useVelmoraStore } from "../store/index.ts";
-import { Button, Card, Page } from "../ui/index.ts";
+import { Button, Page } from "../ui/index.ts";
 import { CaptureCard } from "./captureCard.tsx";
 import { ClipCard } from "./clipCard.tsx";
 import { clipsSummaryLine } from "./clipFacts.ts";
 import { EmptyClips } from "./emptyClips.tsx";
+import { OverviewJournal } from "./journal/overviewJournal.tsx";
 import "./home.css";
 
 const RECENT_CLIPS = 3;
@@ -18,11 +19,7 @@ export function HomeView() {
     <Page title="Overview">
       <CaptureCard boot={boot} />
       <RecentClips clips={boot.clips} />
-      <Card
-        title="Trading journal"
-        description="The journal is not available in this build. Your clips keep every result it will be computed from."
-        data-tour="overview-journal"
-      />
+      <OverviewJournal clips={boot.clips} />
     </Page>
   );
 }

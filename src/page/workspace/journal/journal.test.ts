@@ -1,0 +1,116 @@
+import { expect, test } from "vitest";
+import type { ClipRecord, PnlUnit } from "#model/clip.ts";
+import { devClip } from "../../dev/clips.ts";
+import { buildJournal } from "./journal.ts";
+import {
+  journalCalendarCells,
+  journalDateFromKey,
+  journalDateKey,
+  shiftJournalMonth,
+} from "./journalDates.ts";
+import { journalMetrics, omissionNote, roundTicks } from "./journalTexts.ts";
+
+let next = 0;
+const trade = (pnl: number | undefined, changes: Partial<ClipRecord> = {}) => {
+  next += 1;
+  return devClip(next, { pnl, pnlUnit: "USD", closedAt: new Date(2025, 2, 4, 15).toISOString(), ...changes });
+};
+const units = (...list: PnlUnit[]) => list.map((pnlUnit) => trade(1, { pnlUnit }));
+
+test("an empty library has an empty journal", () => {
+  const journal = buildJournal([]);
+  expect(journal).toMatchObject({ unit: "USD", winRate: null, profitFactor: null, expectancy: null });
+  expect(journal.weekdays).toHaveLength(7);
+  expect(journalMetrics(journal).map(({ value }) => value)).toEqual(["—", "—", "—", "—", "—"]);
+});
+
+test.each([
+  [[2, -1, 0], 2, "2.00"],
+  [[5, 3], Number.POSITIVE_INFINITY, "∞"],
+  [[0, 0], null, "—"],
+  [[-4], 0, "0.00"],
+])("trades of %j have a profit factor of %s", (results, factor, shown) => {
+  const journal = buildJournal(results.map((pnl) => trade(pnl)));
+  expect(journal.profitFactor).toBe(factor);
+  expect(journalMetrics(journal)[2]?.value).toBe(shown);
+});
+
+test("results that cancel out make a flat day, cents included", () => {
+  expect(buildJournal([0.1, 0.2, -0.3].map((pnl) => trade(pnl)))).toMatchObject({
+    netPnl: 0,
+    flatDays: 1,
+    greenDays: 0,
+    dayWinRate: 0,
+  });
+});
+
+test.each<[PnlUnit[], PnlUnit | undefined, PnlUnit]>([
+  [["TICKS", "USD"], undefined, "USD"],
+  [["PIPS", "POINTS"], undefined, "POINTS"],
+  [["PIPS", "PIPS", "USD"], undefined, "PIPS"],
+  [["PIPS", "USD", "USD"], "PIPS", "PIPS"],
+  [["USD"], "PIPS", "USD"],
+])("of %j with %s chosen, %s is shown", (present, chosen, shown) => {
+  expect(buildJournal(units(...present), chosen).unit).toBe(shown);
+});
+
+test("clips without a usable result are left out and told", () => {
+  const journal = buildJournal([
+    trade(1),
+    trade(undefined),
+    trade(Number.NaN),
+    trade(1, { closedAt: "soon" }),
+    trade(1, { pnlUnit: "PIPS" }),
+  ]);
+  expect(journal).toMatchObject({ pendingCount: 3, otherUnitCount: 1 });
+  expect(omissionNote(journal)).toBe(
+    "3 clips are excluded until P&L, unit and closing date are known. 1 clip uses another P&L unit; switch units to review them.",
+  );
+});
+
+test("a clip that is listed twice counts once, as it was listed last", () => {
+  const clip = trade(1);
+  expect(buildJournal([clip, { ...clip, pnl: 7 }]).netPnl).toBe(7);
+});
+
+test("a late trade belongs to its local date, and the total runs on", () => {
+  const late = (day: number, pnl: number) =>
+    trade(pnl, { closedAt: new Date(2025, 2, day, 23, 30).toISOString() });
+  const { days, weekdays } = buildJournal([late(5, -1), late(4, 3)]);
+  expect(days.map(({ date, cumulative }) => [date, cumulative])).toEqual([
+    ["2025-03-04", 3],
+    ["2025-03-05", 2],
+  ]);
+  expect(weekdays[1]).toEqual({ day: "Tue", pnl: 3, count: 1, wins: 1 });
+});
+
+test.each([
+  [2015, 1, 28, "2015-02-01", "2015-02-28"],
+  [2025, 2, 42, "2025-02-23", "2025-04-05"],
+  [1900, 0, 35, "1899-12-31", "1900-02-03"],
+  [9999, 11, 35, "9999-11-28", "10000-01-01"],
+])("month %i-%i has whole weeks", (year, month, cells, first, last) => {
+  const grid = journalCalendarCells(year, month);
+  expect([grid.length, grid[0]?.key, grid.at(-1)?.key]).toEqual([cells, first, last]);
+});
+
+test.each([
+  ["2024-01", -1, "2023-12"],
+  ["2023-11", 12, "2024-11"],
+  ["1900-03", -12, "1900-01"],
+  ["9999-05", 12, "9999-12"],
+])("%s moved by %i months", (month, months, moved) => {
+  expect(shiftJournalMonth(month, months)).toBe(moved);
+});
+
+test("years below 100 are taken as written", () => {
+  expect(journalDateKey(journalDateFromKey("0050-06-15"))).toBe("0050-06-15");
+});
+
+test.each([
+  [-99.8, 19_165, [0, 5000, 10_000, 15_000]],
+  [-2.4, 3.7, [-2, 0, 2]],
+  [0, 0, [0]],
+])("an axis from %f to %f is marked at round figures", (low, high, ticks) => {
+  expect(roundTicks(low, high)).toEqual(ticks);
+});

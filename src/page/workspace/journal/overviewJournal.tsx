@@ -1,0 +1,153 @@
+import { ChartColumn, Info } from "lucide-react";
+import { lazy, memo, type ReactNode, Suspense, useMemo, useState } from "react";
+import type { ClipRecord, PnlUnit } from "#model/clip.ts";
+import { Card, Select, Tooltip } from "../../ui/index.ts";
+import { buildJournal } from "./journal.ts";
+import { JournalCalendar } from "./journalCalendar.tsx";
+import { countLabel, type JournalMetric, journalMetrics, omissionNote } from "./journalTexts.ts";
+import { TradeRow } from "./tradeRow.tsx";
+import "./journal.css";
+
+const charts = () => import("./journalCharts.tsx");
+const CumulativeChart = lazy(async () => ({ default: (await charts()).CumulativeChart }));
+const DailyChart = lazy(async () => ({ default: (await charts()).DailyChart }));
+const WeekdayChart = lazy(async () => ({ default: (await charts()).WeekdayChart }));
+
+const RECENT_TRADES = 6;
+
+/** How the trading is going, computed from the clips. */
+export const OverviewJournal = memo(({ clips }: { clips: readonly ClipRecord[] }) => {
+  const [unit, setUnit] = useState<PnlUnit>();
+  const journal = useMemo(() => buildJournal(clips, unit), [clips, unit]);
+  const note = omissionNote(journal);
+  const recent = journal.trades.slice(-RECENT_TRADES).reverse();
+  const chart = (drawn: ReactNode) =>
+    journal.trades.length > 0 ? (
+      <Suspense fallback={<div className="journal-chart" />}>
+        <div className="journal-chart">{drawn}</div>
+      </Suspense>
+    ) : (
+      <div className="journal-chart journal-chart--empty">
+        <ChartColumn aria-hidden />
+        Completed clips with a recorded P&L will appear here.
+      </div>
+    );
+
+  return (
+    <section className="journal" aria-label="Trading journal" data-tour="overview-journal">
+      <header className="journal-header">
+        <div>
+          <h2>Your trading journal</h2>
+          <p className="vl-muted">Built from your clips · All time · Local closing dates</p>
+        </div>
+        {journal.availableUnits.length > 1 ? (
+          <div className="journal-unit">
+            P&L unit
+            <Select
+              aria-label="P&L unit"
+              value={journal.unit}
+              options={journal.availableUnits.map((value) => ({ value, label: value }))}
+              onChange={setUnit}
+            />
+          </div>
+        ) : (
+          <span className="vl-muted vl-num">
+            {journal.unit} · {countLabel(journal.trades.length)}
+          </span>
+        )}
+      </header>
+      <div className="journal-metrics">
+        {journalMetrics(journal).map((metric) => (
+          <Metric key={metric.label} {...metric} />
+        ))}
+      </div>
+      {note && (
+        <p className="journal-omissions vl-muted">
+          <Info aria-hidden />
+          {note}
+        </p>
+      )}
+      <div className="journal-cards">
+        <JournalCard
+          title="Cumulative P&L"
+          description="Recorded results over time"
+          help="Each point is the running total at the end of a trading day. Green is above zero; red is below zero. Hover or use the arrow keys to inspect a day."
+        >
+          {chart(<CumulativeChart journal={journal} />)}
+        </JournalCard>
+        <JournalCard
+          title="Daily net P&L"
+          description="The combined result of each trading day"
+          help="Each bar adds the recorded P&L of clips closed on that local date. No extra fee or currency adjustment is inferred."
+        >
+          {chart(<DailyChart journal={journal} />)}
+        </JournalCard>
+        <JournalCard
+          title="Calendar"
+          help="Green days finished in profit, red days finished in loss. Choose a day to review its clips. Dates follow your computer's local timezone."
+          wide
+        >
+          <JournalCalendar journal={journal} />
+        </JournalCard>
+        <JournalCard
+          title="Recent trades"
+          description={`Latest ${recent.length} measured trades · ${journal.unit}`}
+        >
+          {recent.length > 0 ? (
+            <ul>
+              {recent.map((trade) => (
+                <TradeRow key={trade.clip.id} trade={trade} />
+              ))}
+            </ul>
+          ) : (
+            <p className="vl-muted">Your recorded trades will appear here, ready to open and review.</p>
+          )}
+        </JournalCard>
+        <JournalCard
+          title="By day of week"
+          description="Find the days that work for you"
+          help="Total recorded P&L grouped by the local weekday the trade closed. Hover to see the trade count and win rate."
+        >
+          {chart(<WeekdayChart journal={journal} />)}
+        </JournalCard>
+      </div>
+    </section>
+  );
+});
+
+const Metric = ({ label, value, detail, explanation, tone }: JournalMetric) => (
+  <div className="journal-metric">
+    <span className="vl-muted">
+      {label} <Help text={explanation} />
+    </span>
+    <strong className={`vl-num ${tone ? `journal--${tone}` : ""}`}>{value}</strong>
+    <small className="vl-num">{detail}</small>
+  </div>
+);
+
+const Help = ({ text }: { text: string }) => (
+  <Tooltip text={text} names>
+    <button type="button" className="journal-help" aria-label={text}>
+      <Info />
+    </button>
+  </Tooltip>
+);
+
+interface JournalCardProps {
+  title: string;
+  description?: string;
+  help?: string;
+  wide?: boolean;
+  children: ReactNode;
+}
+
+const JournalCard = ({ title, description, help, wide, children }: JournalCardProps) => (
+  <Card
+    className={wide ? "journal-card--wide" : undefined}
+    title={title}
+    description={description}
+    actions={help && <Help text={help} />}
+  >
+    {children}
+  </Card>
+);
