@@ -21,7 +21,7 @@ const serializeCsp = (directives: Record<string, string[]>): string =>
     .map(([name, sources]) => [name, ...sources].join(" "))
     .join("; ");
 
-const PACKAGED_CSP = serializeCsp(PACKAGED_CSP_DIRECTIVES);
+export const PACKAGED_CSP = serializeCsp(PACKAGED_CSP_DIRECTIVES);
 
 /** The packaged policy, widened for the development page server at `address`. */
 export function developmentCsp(address: string): string {
