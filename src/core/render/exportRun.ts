@@ -4,11 +4,11 @@ import type { ExportPipeline } from "#model/exportEstimate.ts";
 import type { ExportQuality } from "#model/exportSettings.ts";
 import { type CameraSound, playCameraSound } from "./cameraSound.ts";
 import { buildAudioArguments, buildVideoArguments } from "./encodeArguments.ts";
-import { CHUNK_LIMITS, cutIntoPieces, type ExportPiece, NO_LIMITS, totalFrames } from "./exportPieces.ts";
+import { cutIntoChunks, cutIntoPieces, type ExportPiece, framesOf, placeOnOutput } from "./exportPieces.ts";
 import { FilterGraph, type WorkFiles } from "./filterGraph.ts";
 import { filterNumber } from "./filterText.ts";
-import type { ProgressListener } from "./mediaTools.ts";
-import { buildConcatManifest, CONCAT_INPUT_ARGUMENTS } from "./recordingJoin.ts";
+import type { MediaTools, ProgressListener } from "./mediaTools.ts";
+import { buildConcatManifest, CONCAT_INPUT_ARGUMENTS, type ConcatEntry } from "./recordingJoin.ts";
 import type { RenderRuntime } from "./runtime.ts";
 
 /**
@@ -64,105 +64,94 @@ export async function runWithFallback<T>(
 export const runExport = (runtime: RenderRuntime, run: ExportRun, pipeline: ExportPipeline): Promise<void> =>
   pipeline === "chunked" ? renderChunked(runtime, run) : renderInOnePass(runtime, run);
 
-const RUN_ARGUMENTS = ["-hide_banner", "-nostdin", "-y"];
-
 async function renderInOnePass({ tools }: RenderRuntime, run: ExportRun): Promise<void> {
-  const { picture, sound, segments, quality, frameRate, files } = run;
-  const pieces = cutIntoPieces(segments, frameRate, NO_LIMITS);
+  const { sound, segments, quality, frameRate, files, outputPath } = run;
+  const pieces = cutIntoPieces(placeOnOutput(segments), frameRate);
+  const outputSeconds = framesOf(pieces) / frameRate;
   const graph = new FilterGraph(files);
-  const drawn = pieces.map((piece) => graph.chain([picture(graph, piece)], ["setpts=PTS-STARTPTS"]));
-  const video = graph.chain(drawn, [`concat=n=${drawn.length}:v=1:a=0`]);
-  const outputSeconds = totalFrames(pieces) / frameRate;
+  const video = drawPieces(graph, run.picture, pieces);
   const audio = sound && playCameraSound(graph, sound, segments, outputSeconds);
   const args = [
-    ...RUN_ARGUMENTS,
     ...graph.inputArguments,
     ...(await graphArguments(graph, "export")),
-    ...["-map", `[${video}]`],
+    ...["-map", `[${video}]`, ...buildVideoArguments(quality, { hardware: false }), "-r", String(frameRate)],
     ...buildAudioArguments(audio, quality),
-    ...buildVideoArguments(quality, { hardware: false }),
-    ...["-r", String(frameRate), "-t", filterNumber(outputSeconds), "-movflags", "+faststart"],
-    run.outputPath,
+    ...["-t", filterNumber(outputSeconds), "-movflags", "+faststart", outputPath],
   ];
   await tools.runFfmpeg(args, "render", outputSeconds, run.onProgress);
 }
 
-/** Share of the progress that the pieces make up; joining them is the rest. */
+function drawPieces(graph: FilterGraph, picture: ExportPicture, pieces: readonly ExportPiece[]): string {
+  const drawn = pieces.map((piece) => graph.chain([picture(graph, piece)], ["setpts=PTS-STARTPTS"]));
+  return drawn.length === 1 ? drawn[0]! : graph.chain(drawn, [`concat=n=${drawn.length}:v=1:a=0`]);
+}
+
+/** Share of the progress that the chunks make up; joining them is the rest. */
 const CHUNK_PROGRESS_SHARE = 0.7;
 
-async function renderChunked(runtime: RenderRuntime, run: ExportRun): Promise<void> {
-  const { sound, segments, quality, frameRate, files, onProgress } = run;
-  const pieces = cutIntoPieces(segments, frameRate, CHUNK_LIMITS);
-  const paths = await renderPieces(runtime, run, pieces);
-
-  const entries = pieces.map(({ frames }, index) => ({
-    path: paths[index]!,
-    durationSeconds: frames / frameRate,
-  }));
-  const manifestPath = files.add("chunks.ffconcat", () => buildConcatManifest(entries));
-
-  const outputSeconds = totalFrames(pieces) / frameRate;
+async function renderChunked({ tools }: RenderRuntime, run: ExportRun): Promise<void> {
+  const { sound, segments, quality, files, outputPath, onProgress } = run;
+  const chunks = await renderChunks(tools, run);
+  const manifest = files.add("chunks.ffconcat", () => buildConcatManifest(chunks));
+  const outputSeconds = total(chunks.map(({ durationSeconds }) => durationSeconds));
   const graph = new FilterGraph(files);
-  graph.input(manifestPath, CONCAT_INPUT_ARGUMENTS);
+  graph.input(manifest, CONCAT_INPUT_ARGUMENTS);
   const audio = sound && playCameraSound(graph, sound, segments, outputSeconds);
   const args = [
-    ...RUN_ARGUMENTS,
     ...graph.inputArguments,
     ...(await graphArguments(graph, "sound")),
     ...["-map", "0:v:0", "-c:v", "copy"],
     ...buildAudioArguments(audio, quality),
-    ...["-t", filterNumber(outputSeconds), "-movflags", "+faststart", run.outputPath],
+    ...["-t", filterNumber(outputSeconds), "-movflags", "+faststart", outputPath],
   ];
-  const assembling: ProgressListener | undefined =
-    onProgress &&
-    ((progress) =>
-      onProgress({
-        ...progress,
-        ratio: CHUNK_PROGRESS_SHARE + (1 - CHUNK_PROGRESS_SHARE) * progress.ratio,
-      }));
-  await runtime.tools.runFfmpeg(args, "assemble", outputSeconds, assembling);
+  await tools.runFfmpeg(args, "assemble", outputSeconds, ({ ratio, ...progress }) =>
+    onProgress?.({ ...progress, ratio: CHUNK_PROGRESS_SHARE + (1 - CHUNK_PROGRESS_SHARE) * ratio }),
+  );
 }
 
-export function chunkConcurrency(processors: number): number {
-  return Math.min(4, Math.max(2, Math.floor(processors / 3)));
+/** How many chunks are encoded at once. */
+export function chunkConcurrency(platform: string, processors = availableParallelism()): number {
+  return platform === "linux" ? 2 : Math.min(4, Math.max(2, Math.floor(processors / 3)));
 }
 
-/** Encodes the pieces, several at a time in their order. After a failure no further one starts. */
-async function renderPieces(
-  { tools }: RenderRuntime,
-  run: ExportRun,
-  pieces: readonly ExportPiece[],
-): Promise<string[]> {
+/** Enough chunks that no process has long to wait for the last one. */
+const CHUNKS_PER_PROCESS = 3;
+
+/** Encodes the chunks, several at a time in their order. After a failure no further one starts. */
+async function renderChunks(tools: MediaTools, run: ExportRun): Promise<Required<ConcatEntry>[]> {
   const { quality, frameRate, files, onProgress } = run;
   const { platform } = tools.options;
   const hardware = platform === "darwin" && process.arch === "arm64";
-  const paths = pieces.map((_, index) => files.pathOf(`chunk-${String(index).padStart(3, "0")}.mp4`));
-  const sourceSeconds = pieces.map(({ start, end }) => end - start);
-  const totalSourceSeconds = sourceSeconds.reduce((sum, seconds) => sum + seconds, 0);
-  const totalSeconds = totalFrames(pieces) / frameRate;
-  const done = pieces.map(() => 0);
+  const concurrency = chunkConcurrency(platform);
+  const chunks = cutIntoChunks(run.segments, frameRate, concurrency * CHUNKS_PER_PROCESS);
+  const entries = chunks.map((pieces, index) => ({
+    path: files.pathOf(`chunk-${String(index).padStart(3, "0")}.mp4`),
+    durationSeconds: framesOf(pieces) / frameRate,
+  }));
+  const totalSeconds = total(entries.map(({ durationSeconds }) => durationSeconds));
+  const done = entries.map(() => 0);
+  // Left alone, every encoder starts threads for the whole machine and spends more on their memory than they save.
+  const threads = String(Math.ceil(availableParallelism() / concurrency));
 
   const render = async (index: number) => {
-    const piece = pieces[index]!;
+    const pieces = chunks[index]!;
+    const { path, durationSeconds } = entries[index]!;
     const graph = new FilterGraph(files);
-    const video = graph.chain([run.picture(graph, piece)], ["setpts=PTS-STARTPTS"]);
+    const video = drawPieces(graph, run.picture, pieces);
     const args = [
-      ...RUN_ARGUMENTS,
       ...graph.inputArguments,
       ...(await graphArguments(graph, `chunk-${index}`)),
-      ...["-map", `[${video}]`, "-an"],
-      ...buildVideoArguments(quality, { hardware }),
-      ...["-r", String(frameRate), "-frames:v", String(piece.frames), paths[index]!],
+      ...["-map", `[${video}]`, "-an", ...buildVideoArguments(quality, { hardware })],
+      ...["-threads", threads, "-r", String(frameRate), "-frames:v", String(framesOf(pieces)), path],
     ];
-    await tools.runFfmpeg(args, "chunk", piece.frames / frameRate, ({ ratio }) => {
-      done[index] = ratio * sourceSeconds[index]!;
-      const share = done.reduce((sum, seconds) => sum + seconds, 0) / totalSourceSeconds;
-      const reached = CHUNK_PROGRESS_SHARE * Math.min(1, share);
-      onProgress?.({ seconds: reached * totalSeconds, totalSeconds, ratio: reached });
+    await tools.runFfmpeg(args, "chunk", durationSeconds, ({ seconds }) => {
+      done[index] = seconds;
+      const ratio = CHUNK_PROGRESS_SHARE * Math.min(1, total(done) / totalSeconds);
+      onProgress?.({ seconds: ratio * totalSeconds, totalSeconds, ratio });
     });
   };
 
-  const untaken = pieces.keys();
+  const untaken = chunks.keys();
   let failed = false;
   const worker = async () => {
     for (const index of untaken) {
@@ -175,12 +164,13 @@ async function renderPieces(
       }
     }
   };
-  const workers = Array.from({ length: chunkConcurrency(availableParallelism()) }, worker);
-  const outcomes = await Promise.allSettled(workers);
+  const outcomes = await Promise.allSettled(Array.from({ length: concurrency }, worker));
   const failure = outcomes.find((outcome) => outcome.status === "rejected");
   if (failure) throw failure.reason;
-  return paths;
+  return entries;
 }
+
+const total = (values: readonly number[]) => values.reduce((sum, value) => sum + value, 0);
 
 /** Systems limit the length of a command line; a long graph goes through a file. */
 const LONGEST_INLINE_GRAPH = 8_000;

@@ -1,6 +1,7 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { constants, setPriority } from "node:os";
 import { describeError } from "../common/index.ts";
+import { endsWithApplication } from "./leftovers.ts";
 import { RenderFailure, type RenderStage } from "./renderFailure.ts";
 
 /** Starts ffmpeg and ffprobe, waits for their end and keeps a bounded part of what they write. */
@@ -24,7 +25,7 @@ export const defaultSpawn: ProcessSpawner = (command, args, { stdout, timeoutMs 
       // The program may have ended already; it runs as well without the lower priority.
     }
   }
-  return child;
+  return endsWithApplication(child);
 };
 
 const STDOUT_LIMIT = 4 * 1024 * 1024;
@@ -111,10 +112,13 @@ export function assertSucceeded(
 ) {
   if (code === 0) return;
   const outcome = signal ? `signal ${signal}` : `exit code ${code}`;
-  const detail = stderr.trim().slice(-MESSAGE_TAIL);
+  const complaints = stderr.split(/[\r\n]+/).filter((line) => line.trim() && !PROGRESS_LINE.test(line));
+  const detail = complaints.join("\n").trim().slice(-MESSAGE_TAIL);
   throw new RenderFailure(
     run.stage,
     `${run.name} failed with ${outcome}${detail ? `: ${detail}` : ""}`,
     stderr,
   );
 }
+
+const PROGRESS_LINE = /^(frame|size)=/;

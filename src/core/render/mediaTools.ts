@@ -38,6 +38,9 @@ export interface MediaToolsOptions {
 
 const ENCODER_TRIAL_MS = 10_000;
 
+/** Progress and faults, nothing else: what ffmpeg writes last ends up in the sentence that tells of a failure. */
+const REPORT_ARGUMENTS = ["-hide_banner", "-loglevel", "error", "-stats", "-nostdin", "-y"];
+
 /** ffmpeg and ffprobe as this computer runs them. On Windows all ffmpeg jobs take turns. */
 export class MediaTools {
   private encoderList: Promise<string> | undefined;
@@ -150,7 +153,8 @@ export class MediaTools {
       const done = Math.min(seconds, totalSeconds);
       onProgress({ seconds: done, totalSeconds, ratio: done / totalSeconds });
     };
-    const run = { ...this.ffmpeg, args, stage, timeoutMs, silenceCheckMs: this.options.silenceCheckMs };
+    const { silenceCheckMs } = this.options;
+    const run = { ...this.ffmpeg, args: [...REPORT_ARGUMENTS, ...args], stage, timeoutMs, silenceCheckMs };
     const end = await runProcess({
       ...run,
       onStderr: (kept) => {

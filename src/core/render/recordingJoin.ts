@@ -48,16 +48,7 @@ export function buildConcatArguments(manifestPath: string, outputPath: string): 
   assertSafeAbsolutePath(manifestPath, "Manifest path");
   assertSafeAbsoluteMp4Path(outputPath, "Intermediate path");
   const copy = ["-map", "0:v:0", "-an", "-c:v", "copy", "-movflags", "+faststart"];
-  return [
-    "-hide_banner",
-    "-nostdin",
-    "-y",
-    ...CONCAT_INPUT_ARGUMENTS,
-    "-i",
-    manifestPath,
-    ...copy,
-    outputPath,
-  ];
+  return [...CONCAT_INPUT_ARGUMENTS, "-i", manifestPath, ...copy, outputPath];
 }
 
 /** Joins the fragments by copying; missing stretches close up, and nothing is encoded again. */

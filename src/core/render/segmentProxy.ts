@@ -25,7 +25,7 @@ export function buildSegmentProxyArguments(input: SegmentProxyInput): string[] {
   assertBound(speed > 0, speed, "speed must be greater than zero");
   assertBound(frameRate > 0, frameRate, "frame rate must be greater than zero");
   return [
-    ...["-y", "-hide_banner", "-ss", filterNumber(start), "-to", filterNumber(end), "-i", sourcePath, "-an"],
+    ...["-ss", filterNumber(start), "-to", filterNumber(end), "-i", sourcePath, "-an"],
     ...["-vf", `setpts=(PTS-STARTPTS)/${filterNumber(speed)},fps=${filterNumber(frameRate)}`],
     ...["-c:v", "libx264", "-preset", "ultrafast", "-crf", "23", "-pix_fmt", "yuv420p"],
     ...["-movflags", "+faststart", destinationPath],

@@ -43,7 +43,7 @@ export async function writeThumbnail(
   const seek = (seekSeconds ?? middle).toFixed(3);
   try {
     await placeWhenComplete(destinationPath, async (staging) => {
-      await tools.runFfmpeg(["-y", "-ss", seek, "-i", videoPath, ...oneFrame, staging], "thumbnail");
+      await tools.runFfmpeg(["-ss", seek, "-i", videoPath, ...oneFrame, staging], "thumbnail");
       if (!(await isFilledFile(staging))) throw new NoFrame();
     });
     return destinationPath;

@@ -96,7 +96,6 @@ export function applyWindowsExportPolicy(
 /** Three black frames, encoded and thrown away: enough to learn whether the encoder works here. */
 export function windowsEncoderProbeArguments(encoder: HardwareEncoder): string[] {
   const args = [
-    ...["-hide_banner", "-nostdin", "-loglevel", "error"],
     ...["-f", "lavfi", "-i", "color=c=black:s=1280x720:r=30", "-frames:v", "3", "-an"],
     ...windowsHardwareVideoArguments(encoder, "balanced"),
     ...["-pix_fmt", encoder === "h264_qsv" ? "nv12" : "yuv420p", "-f", "null", "-"],

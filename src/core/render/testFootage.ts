@@ -1,0 +1,119 @@
+import { execFile } from "node:child_process";
+import { mkdir, mkdtemp, readdir, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { promisify } from "node:util";
+import type { ClipRecord, SegmentRef } from "#model/clip.ts";
+import type { EditSegment } from "#model/editSegments.ts";
+import { planOutputSeconds } from "#model/outputTime.ts";
+
+/** Tiny recordings whose grey tells the second they were taken in, and exports' pixels to read it back from. */
+
+const run = promisify(execFile);
+export const ffmpeg = (...args: string[]) => run("ffmpeg", ["-v", "error", "-nostdin", "-y", ...args]);
+
+export async function testFolder(): Promise<{ path: string; remove: () => Promise<void> }> {
+  const path = await mkdtemp(join(tmpdir(), "velmora-test-"));
+  return { path, remove: () => rm(path, { recursive: true, force: true }) };
+}
+
+const DARKEST = 20;
+const GREY_PER_SECOND = 15;
+const FRAGMENT_SECONDS = 2;
+const RATE = 30;
+
+const greyClock = (seconds: number, size: string) =>
+  `nullsrc=s=${size}:r=${RATE}:d=${seconds},geq=lum='${DARKEST}+T*${GREY_PER_SECOND}':cb=128:cr=128`;
+
+/** Records fragments of 2 s as the capture helper does: behind one start, with time stamps that run on. */
+export async function recordFootage(folder: string, seconds = 8): Promise<SegmentRef[]> {
+  await mkdir(folder, { recursive: true });
+  await ffmpeg(
+    ...["-f", "lavfi", "-i", greyClock(seconds, "160x90")],
+    ...["-c:v", "libx264", "-preset", "ultrafast", "-crf", "12", "-g", String(RATE * FRAGMENT_SECONDS)],
+    ...["-pix_fmt", "yuv420p", "-f", "hls", "-hls_time", String(FRAGMENT_SECONDS), "-hls_list_size", "0"],
+    ...["-hls_segment_type", "fmp4", "-hls_fmp4_init_filename", "init.mp4"],
+    ...["-hls_segment_filename", join(folder, "part%02d.m4s"), join(folder, "list.m3u8")],
+  );
+  const parts = (await readdir(folder)).filter((name) => name.endsWith(".m4s")).sort();
+  return parts.map((name, index) => ({
+    path: join(folder, name),
+    initializationPath: join(folder, "init.mp4"),
+    startedAt: 1_000 + index * FRAGMENT_SECONDS,
+    endedAt: 1_000 + (index + 1) * FRAGMENT_SECONDS,
+    durationSeconds: FRAGMENT_SECONDS,
+  }));
+}
+
+/** A white camera with a tone, written like a live recorder's: it declares no length. */
+export async function recordCamera(path: string, seconds: number): Promise<void> {
+  await ffmpeg(
+    ...["-f", "lavfi", "-i", `color=white:s=64x48:r=${RATE}:d=${seconds}`],
+    ...["-f", "lavfi", "-i", `sine=f=440:d=${seconds}`],
+    ...["-c:v", "libvpx", "-deadline", "realtime", "-c:a", "libopus", "-f", "webm", "-live", "1", path],
+  );
+}
+
+export function testClip(
+  segments: SegmentRef[],
+  plan: EditSegment[],
+  more: Partial<ClipRecord> = {},
+): ClipRecord {
+  const sourceDurationSeconds = segments.reduce((sum, { durationSeconds }) => sum + durationSeconds, 0) || 8;
+  const edit = {
+    sourceDurationSeconds,
+    estimatedDurationSeconds: planOutputSeconds(plan),
+    segments: plan,
+  };
+  return {
+    id: "7d0f0f3a-0000-5000-8000-000000000001",
+    symbol: "ES1!",
+    side: "long",
+    quantity: 2,
+    openedAt: "2026-03-04T14:00:00.000Z",
+    closedAt: "2026-03-04T14:05:06.789Z",
+    durationSeconds: sourceDurationSeconds,
+    segments,
+    hasGaps: false,
+    template: "clean",
+    markers: [],
+    status: "raw",
+    autoEdit: edit,
+    ...more,
+    ...(more.userEdit ? { userEdit: { ...edit, ...more.userEdit } } : {}),
+  };
+}
+
+export const played = (start: number, end: number, speed = 1): EditSegment => ({
+  start,
+  end,
+  speed,
+  kind: "context",
+});
+
+/** One frame's grey values, 0 to 255, after the filters. */
+export async function pixelsAt(path: string, seconds: number, filters: string): Promise<Buffer> {
+  const frame = ["-frames:v", "1", "-vf", `${filters},format=gray`, "-f", "rawvideo", "-"];
+  const { stdout } = await run(
+    "ffmpeg",
+    ["-v", "error", "-threads", "1", "-ss", String(seconds), "-i", path, ...frame],
+    { encoding: "buffer" },
+  );
+  if (stdout.length === 0) throw new Error(`${path} shows nothing at ${seconds}s`);
+  return stdout;
+}
+
+/** The grey of a small patch around a point of the picture, given in fractions. */
+export const greyAt = async (path: string, seconds: number, x = 0.5, y = 0.5): Promise<number> =>
+  (await pixelsAt(path, seconds, `crop=8:8:(iw-8)*${x}:(ih-8)*${y},scale=1:1:flags=area`))[0]!;
+
+/** The second of the recording that an export shows. */
+export const sourceSecondAt = async (
+  path: string,
+  seconds: number,
+  x?: number,
+  y?: number,
+): Promise<number> => (toVideoLevel(await greyAt(path, seconds, x, y)) - DARKEST) / GREY_PER_SECOND;
+
+/** ffmpeg stretches the video's 16 to 235 to a picture's 0 to 255. */
+const toVideoLevel = (grey: number) => 16 + (grey * 219) / 255;
