@@ -144,14 +144,21 @@ test("a clip is exported once at a time, and a failed export says why", async ()
   expect(store.getClip(clip.id)).toMatchObject({ status: "failed", failureReason: "ffmpeg gave up" });
 });
 
-test("an edit saved during the export survives it", async () => {
+test("what is saved while the footage is copied and rendered survives the export", async () => {
   const { store, exporter, renders, notices } = await setUp();
   const clip = trade(await footage(1));
   await store.upsertClip(clip);
   const exporting = exporter.export(clip.id, {});
+  await store.upsertClip({ ...clip, quantity: 7 });
   await started(renders, 1);
+  expect(renders[0]!.clip).toMatchObject({ quantity: 7, vault: { fileCount: 2 } });
   await store.upsertClip({ ...store.getClip(clip.id)!, symbol: "MES" });
   await renders[0]!.finish();
-  expect(await exporting).toMatchObject({ symbol: "MES", status: "ready", verified: { width: 1920 } });
+  expect(await exporting).toMatchObject({
+    symbol: "MES",
+    quantity: 7,
+    status: "ready",
+    verified: { width: 1920 },
+  });
   expect(notices()).toEqual(["ES now has a folder of its own", "Rendering on this PC", "Clip saved"]);
 });

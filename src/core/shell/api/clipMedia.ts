@@ -14,18 +14,30 @@ export class ClipMedia {
     private readonly events: PageEvents,
   ) {}
 
-  /** Copies the clip's footage into its folder the first time it is needed; a failure leaves the clip as it is. */
+  /**
+   * Copies the clip's footage into its folder the first time it is needed; a failure leaves the clip where it is.
+   * Answers the clip as it is afterwards, with everything that was saved while the copying went on.
+   */
   async adopt(clip: ClipRecord): Promise<ClipRecord> {
+    const { store, vault } = this.services;
     try {
-      const { clip: adopted, adopted: isNew, report = "" } = await this.services.vault.adopt(clip);
-      if (!isNew) return adopted;
-      await this.store(adopted);
+      const { clip: adopted, adopted: isNew, report = "" } = await vault.adopt(clip);
+      const latest = store.getClip(clip.id) ?? adopted;
+      // More footage has landed meanwhile: the next need for the folder completes it.
+      if (!isNew || latest.segments.length !== clip.segments.length) return latest;
+      const settled = {
+        ...latest,
+        segments: adopted.segments,
+        webcamPath: adopted.webcamPath ?? latest.webcamPath,
+        vault: adopted.vault,
+      };
+      await this.store(settled);
       this.events.notify({
-        level: adopted.vault?.warnings ? "warning" : "info",
-        title: `${adopted.symbol} now has a folder of its own`,
+        level: settled.vault?.warnings ? "warning" : "info",
+        title: `${settled.symbol} now has a folder of its own`,
         message: report,
       });
-      return adopted;
+      return settled;
     } catch (error) {
       this.events.notify({
         level: "warning",
