@@ -93,6 +93,7 @@ export function clipEditRequests(
         await renderer.materializeSegmentProxy(playable, segment, path, ({ ratio }) =>
           events.send({ type: "proxy-progress", payload: { clipId: id, key, ratio } }),
         );
+        await media.assertNotDeleted(id);
         return { path };
       });
     },

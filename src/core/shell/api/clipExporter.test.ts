@@ -55,9 +55,12 @@ async function setUp() {
     [];
   const renderClip = (clip: ClipRecord, _template: string, outputPath: string) =>
     new Promise<RenderResult>((resolve, reject) => {
-      const finish = async () => {
+      const write = async () => {
         await mkdir(dirname(outputPath), { recursive: true });
         await writeFile(outputPath, "video");
+      };
+      const finish = async () => {
+        await write();
         resolve({
           outputPath,
           estimatedDurationSeconds: 1,
@@ -76,7 +79,11 @@ async function setUp() {
           pipeline: "legacy",
         });
       };
-      renders.push({ clip, outputPath, finish, fail: () => reject(new Error("ffmpeg gave up")) });
+      const fail = async () => {
+        await write();
+        reject(new Error("ffmpeg gave up"));
+      };
+      renders.push({ clip, outputPath, finish, fail });
     });
   const services = {
     store,
@@ -116,20 +123,23 @@ test("footage that lands during an automatic export is exported too", async () =
   expect(store.getClips()[0]!.exportPath).toBe(renders[1]!.outputPath);
 });
 
-test("a clip deleted during its export stays deleted, and so does its folder", async () => {
-  const { store, vault, exporter, renders } = await setUp();
-  const clip = trade(await footage(1));
-  await store.upsertClip(clip);
-  const exporting = exporter.export(clip.id, {});
-  exporting.catch(() => {});
-  await started(renders, 1);
-  await store.removeClip(clip.id);
-  await vault.remove(clip.id);
-  await renders[0]!.finish();
-  await expect(exporting).rejects.toThrow("The requested clip no longer exists.");
-  expect(store.getClips()).toEqual([]);
-  expect(await readdir(vault.root())).toEqual([]);
-});
+test.each(["finish", "fail"] as const)(
+  "a clip deleted before its export can %s stays deleted, and so does its folder",
+  async (end) => {
+    const { store, vault, exporter, renders } = await setUp();
+    const clip = trade(await footage(1));
+    await store.upsertClip(clip);
+    const exporting = exporter.export(clip.id, {});
+    exporting.catch(() => {});
+    await started(renders, 1);
+    await store.removeClip(clip.id);
+    await vault.remove(clip.id);
+    await renders[0]![end]();
+    await expect(exporting).rejects.toThrow("That clip is no longer in the library.");
+    expect(store.getClips()).toEqual([]);
+    expect(await readdir(vault.root())).toEqual([]);
+  },
+);
 
 test("a clip is exported once at a time, and a failed export says why", async () => {
   const { store, exporter, renders } = await setUp();
@@ -139,7 +149,7 @@ test("a clip is exported once at a time, and a failed export says why", async ()
   exporting.catch(() => {});
   await expect(exporter.export(clip.id, {})).rejects.toThrow("This clip is already rendering.");
   await started(renders, 1);
-  renders[0]!.fail();
+  await renders[0]!.fail();
   await expect(exporting).rejects.toThrow("ffmpeg gave up");
   expect(store.getClip(clip.id)).toMatchObject({ status: "failed", failureReason: "ffmpeg gave up" });
 });

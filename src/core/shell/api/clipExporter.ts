@@ -90,6 +90,7 @@ export class ClipExporter {
     try {
       return await this.renderAs(renderRevision, clip, request);
     } catch (error) {
+      await this.media.assertNotDeleted(clip.id);
       const latest = this.services.store.getClip(clip.id);
       if (latest?.renderRevision === renderRevision)
         await this.save({ ...latest, status: "failed", failureReason: describeError(error) });
@@ -133,14 +134,9 @@ export class ClipExporter {
       : await renderer.renderClip(source, template, outputPath, reportProgress, settings);
     const encodeSeconds = (performance.now() - startedAt) / 1000;
 
-    const latest = store.getClip(clip.id);
-    if (!latest) {
-      // Deleted meanwhile: its folder must not come back with the export in it.
-      await vault.remove(clip.id);
-      throw new Error("The requested clip no longer exists.");
-    }
+    await this.media.assertNotDeleted(clip.id);
+    const latest = { ...source, ...store.getClip(clip.id) };
     const completed: ClipRecord = {
-      ...source,
       ...latest,
       exportPath: result.outputPath,
       thumbnailPath: result.thumbnailPath ?? latest.thumbnailPath,

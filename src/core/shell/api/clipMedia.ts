@@ -59,6 +59,14 @@ export class ClipMedia {
     return running;
   }
 
+  /** Work that ends after its clip was deleted must not bring the clip's folder back. */
+  async assertNotDeleted(clipId: string): Promise<void> {
+    const { store, vault } = this.services;
+    if (!store.isClipDeleted(clipId)) return;
+    await vault.remove(clipId);
+    throw new Error("That clip is no longer in the library.");
+  }
+
   private async makePreview(clip: ClipRecord): Promise<ClipRecord> {
     if (clip.rawPath && (await canRead(clip.rawPath))) return clip;
     const { store, vault, renderer } = this.services;
@@ -67,6 +75,7 @@ export class ClipMedia {
       adopted,
       join(vault.directoryFor(clip.id), "preview.mp4"),
     );
+    await this.assertNotDeleted(clip.id);
     const playable = { ...adopted, ...store.getClip(clip.id), rawPath: path };
     await this.store(playable);
     await vault.writeSidecar(playable);
