@@ -1,7 +1,9 @@
 import type { CaptureSource, CaptureStatus } from "#contract/capture.ts";
 import type { DesktopApi, DesktopBootstrap, DesktopEvent } from "#contract/desktopApi.ts";
 import type { ClipRecord } from "#model/clip.ts";
+import { qualityProfile } from "#model/exportSettings.ts";
 import { DEFAULT_SETTINGS } from "#model/settings.ts";
+import { createElement, createLayout } from "../layouts/layoutDocument.ts";
 import { devClips } from "./clips.ts";
 
 /** A desktop in memory: it answers what the core would, and `push` sends what the core would push. */
@@ -115,7 +117,24 @@ export function createDesktopStub({ clips = devClips(24), changes = {} }: StubOp
     ensureSegmentProxy: async () => ({ path: "" }),
     autoEdit: () => unavailable("Auto Edit"),
     mergeClips: () => unavailable("Merging"),
-    previewExportPlan: () => unavailable("The export plan"),
+    previewExportPlan: async (clipId, settings = {}) => {
+      await pause(200);
+      const { resolution: requested = 1080, quality = "balanced", frameRate = "source" } = settings;
+      const source = { sourceWidth: 1920, sourceHeight: 1080 };
+      return {
+        clipId,
+        resolution: { requested, applied: 1080, width: 1920, height: 1080, ...source, upscaled: false },
+        quality: qualityProfile(quality),
+        frameRate,
+        outputDurationSeconds: clipOf(clipId).durationSeconds,
+        destinationDirectory: `/Movies/Velmora/Clips/${clipId}/exports`,
+        fileName: `${clipOf(clipId).symbol}-clean-1080p.mp4`,
+        outputPath: "",
+        estimatedEncodeSeconds: 18,
+        estimatedMegabytes: 24.2,
+        warnings: [],
+      };
+    },
     renderClip: (id) => render(id),
     renderClipWithLayout: (id) => render(id),
     listLayouts: async () => boot.layouts,
@@ -177,9 +196,17 @@ const defaultBoot = (clips: ClipRecord[]): DesktopBootstrap => ({
   capture: idleCapture,
   settings: { ...DEFAULT_SETTINGS, guides: { welcomeCompleted: true, tutorials: {} } },
   clips,
-  layouts: [],
+  layouts: devLayouts,
   clipsFolder: "/Movies/Velmora/Clips",
   account: { status: "unavailable", version: 1, reason: "This page runs without the desktop application." },
+});
+
+const devLayouts = (["desktop", "mobile", "square"] as const).map((aspect) => {
+  const layout = createLayout(aspect, `${aspect[0]?.toUpperCase()}${aspect.slice(1)} recap`);
+  for (const kind of ["symbol", "side", "finalPnl", "elapsed"] as const) {
+    layout.elements.push(createElement(kind, aspect, layout.elements));
+  }
+  return layout;
 });
 
 const window = (number: number, appName: string, name: string, bundleId: string): CaptureSource => ({

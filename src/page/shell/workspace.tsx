@@ -2,9 +2,10 @@ import type { ReactNode } from "react";
 import { AccountBanners } from "../account/accountBanners.tsx";
 import type { BannerActionKind } from "../account/banners.ts";
 import { useAccountStore } from "../account/index.ts";
+import { ExportDialog, LayoutPicker } from "../layouts/index.ts";
 import { type AppView, isCaptureActive, remoteClipNeedsDownload, useVelmoraStore } from "../store/index.ts";
 import { TutorialProvider } from "../tours/index.ts";
-import { Button, classes, Dialog } from "../ui/index.ts";
+import { Button, classes } from "../ui/index.ts";
 import {
   CaptureSetupView,
   ClipViewer,
@@ -36,6 +37,7 @@ export function Workspace() {
   const clipOpen = useVelmoraStore((state) => state.editorClip !== undefined);
   const captureActive = useVelmoraStore((state) => isCaptureActive(state.boot));
   const choosingRegion = useVelmoraStore((state) => state.regionPickerOpen);
+  const pickingLayout = useVelmoraStore((state) => state.layoutPickerClipId !== undefined);
   const choosingSource = useVelmoraStore((state) => state.sourcePickerOpen);
   const accountId = useAccountStore((state) => state.section?.account.safe_profile?.id ?? "local-device");
 
@@ -63,7 +65,8 @@ export function Workspace() {
         </div>
       </div>
       {choosingSource && <SourcePicker />}
-      <ExportPlace />
+      {pickingLayout && <LayoutPicker />}
+      <ExportDialog />
       <ToastStack />
     </TutorialProvider>
   );
@@ -87,24 +90,4 @@ function OpenClip() {
     );
   }
   return <ClipViewer clip={clip} />;
-}
-
-/** Where the export dialog and the layout picker will stand. */
-function ExportPlace() {
-  const open = useVelmoraStore(
-    (state) => state.exportDialog !== undefined || state.layoutPickerClipId !== undefined,
-  );
-  const { closeExportDialog, closeLayoutPicker } = useVelmoraStore.getState();
-  if (!open) return null;
-  const close = () => {
-    closeExportDialog();
-    closeLayoutPicker();
-  };
-  return (
-    <Dialog title="Export clip" size="small" onClose={close} footer={<Button onClick={close}>Close</Button>}>
-      <p className="vl-muted">
-        Choosing export settings is not available in this build. Finished trades are exported on their own.
-      </p>
-    </Dialog>
-  );
 }

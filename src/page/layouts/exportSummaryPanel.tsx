@@ -1,0 +1,86 @@
+import { TriangleAlert } from "lucide-react";
+import type { ClipRecord } from "#model/clip.ts";
+import { type ExportSettings, qualityProfile } from "#model/exportSettings.ts";
+import type { ExportTarget } from "../store/state.ts";
+import { Spinner } from "../ui/index.ts";
+import { FRAME_RATE_OPTIONS } from "./exportChoices.ts";
+import type { ExportSummary } from "./exportSummary.ts";
+
+export interface ExportSummaryPanelProps {
+  clip: ClipRecord;
+  target: ExportTarget;
+  settings: ExportSettings;
+  mode: "cloud" | "local";
+  summary: ExportSummary;
+  loading: boolean;
+  failure: string | undefined;
+}
+
+const ORIGINS = { "clip-edit": "this clip's edit", layout: "the layout", template: "the template" };
+
+/** What the user will get, kept true while the choices change. */
+export function ExportSummaryPanel(props: ExportSummaryPanelProps) {
+  const { clip, target, settings, mode, summary, loading, failure } = props;
+  const sound = settings.includeCameraAudio ? "Included" : "Muted";
+  const estimated = summary.estimatedSecondsLabel !== "—" || summary.estimatedSizeLabel !== "—";
+  const rows = [
+    ["Shape set by", ORIGINS[summary.shape.origin]],
+    ["Quality", qualityProfile(settings.quality).label],
+    ["Frame rate", FRAME_RATE_OPTIONS.find(({ id }) => id === settings.frameRate)?.label ?? "—"],
+    ["Camera sound", clip.webcamHasAudio ? sound : "None recorded"],
+    mode === "cloud"
+      ? ["Cloud completion", "After upload + queue"]
+      : ["Encode time", summary.estimatedSecondsLabel],
+    ["File size", summary.estimatedSizeLabel],
+  ];
+  return (
+    <aside className="export-summary" aria-live="polite">
+      <h3>What you'll get {loading && <Spinner label="Checking" />}</h3>
+      <div className="export-frame">
+        <strong className="vl-num">{summary.sizeLabel}</strong>
+        <span className="vl-muted">{summary.shape.label}</span>
+      </div>
+      <dl>
+        {rows.map(([label, value]) => (
+          <div key={label}>
+            <dt>{label}</dt>
+            <dd className="vl-num">{value}</dd>
+          </div>
+        ))}
+      </dl>
+      {estimated && (
+        <p className="export-hint">
+          {mode === "cloud"
+            ? "File size is an estimate. Cloud completion time depends on your upload speed, queue and export settings."
+            : "Encode time and file size are estimates from the desktop process, not measurements."}
+        </p>
+      )}
+      {!summary.previewApplies && target.kind === "layout" && (
+        <p className="export-hint">
+          Velmora cannot yet estimate a layout export, so those two read as em dashes rather than as a number
+          borrowed from a different canvas.
+        </p>
+      )}
+      <div className="export-file">
+        <span className="vl-muted">File</span>
+        <code className="vl-selectable">{summary.fileName}</code>
+        <code className="vl-truncate vl-muted" title={summary.directoryLabel}>
+          {summary.directoryLabel}
+        </code>
+      </div>
+      {[...summary.warnings, ...(failure ? [failure] : [])].map((warning) => (
+        <Note key={warning} text={warning} />
+      ))}
+      {summary.blockers.map((blocker) => (
+        <Note key={blocker} text={blocker} role="alert" />
+      ))}
+    </aside>
+  );
+}
+
+const Note = ({ text, role }: { text: string; role?: "alert" }) => (
+  <p className="export-note" role={role}>
+    <TriangleAlert aria-hidden />
+    {text}
+  </p>
+);

@@ -1,0 +1,3 @@
+export { ExportDialog } from "./exportDialog.tsx";
+export { LayoutPicker } from "./layoutPicker.tsx";
+export { LayoutSurface } from "./layoutSurface.tsx";

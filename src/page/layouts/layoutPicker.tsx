@@ -1,0 +1,88 @@
+import { Check, Download, LayoutTemplate } from "lucide-react";
+import { useState } from "react";
+import { useVelmoraStore } from "../store/index.ts";
+import { Button, Dialog, EmptyState } from "../ui/index.ts";
+import { clipLine } from "./clipLine.ts";
+import { layoutSummary } from "./layoutDocument.ts";
+import { LayoutSurface } from "./layoutSurface.tsx";
+import { LAYOUT_ASPECT_LABELS } from "./layoutTables.ts";
+import "./layoutPicker.css";
+
+/** Picks the layout that a clip is exported through. */
+export function LayoutPicker() {
+  const boot = useVelmoraStore((state) => state.boot);
+  const clipId = useVelmoraStore((state) => state.layoutPickerClipId);
+  const { closeLayoutPicker, exportClipWithLayout, setView } = useVelmoraStore.getState();
+  const [chosen, setChosen] = useState(boot?.settings.defaultLayoutId);
+  const clip = boot?.clips.find(({ id }) => id === clipId);
+  if (!boot || !clip) return null;
+
+  const { layouts } = boot;
+  const selected = layouts.find(({ id }) => id === chosen) ?? layouts[0];
+  const hasMedia = Boolean(clip.rawPath) || clip.segments.length > 0;
+  return (
+    <Dialog
+      title="Export with layout"
+      description={`${clipLine(clip)}. Each preview below is this clip's own values composed through that layout.`}
+      size="large"
+      onClose={closeLayoutPicker}
+      footer={
+        <>
+          <span className="vl-muted layout-picker-note">
+            {hasMedia
+              ? "The raw recording is never changed - the layout is applied at render time."
+              : "No media was retained for this clip, so there is nothing to render."}
+          </span>
+          <Button onClick={closeLayoutPicker}>Cancel</Button>
+          <Button
+            variant="primary"
+            icon={<Download />}
+            disabled={!selected || !hasMedia}
+            onClick={() => selected && exportClipWithLayout(clip.id, selected.id)}
+          >
+            Export clip
+          </Button>
+        </>
+      }
+    >
+      {selected ? (
+        <div className="layout-picker">
+          {layouts.map((layout) => (
+            <button
+              key={layout.id}
+              type="button"
+              aria-pressed={layout === selected}
+              className="layout-card"
+              onClick={() => setChosen(layout.id)}
+            >
+              <span className="layout-card-stage">
+                <LayoutSurface layout={layout} clip={clip} still />
+              </span>
+              <span className="layout-card-name">
+                <strong className="vl-truncate">{layout.name}</strong>
+                {layout === selected && (
+                  <span>
+                    <Check aria-hidden />
+                    Selected
+                  </span>
+                )}
+              </span>
+              <small className="vl-muted">
+                {LAYOUT_ASPECT_LABELS[layout.aspect]} · {layoutSummary(layout)}
+              </small>
+            </button>
+          ))}
+        </div>
+      ) : (
+        <EmptyState
+          icon={<LayoutTemplate />}
+          title="No layouts saved yet"
+          action={<Button onClick={() => setView("templates")}>Open the layout editor</Button>}
+        >
+          Build a layout first: add the chart, your webcam and the readouts you want, then export this clip
+          through it.
+        </EmptyState>
+      )}
+    </Dialog>
+  );
+}

@@ -1,0 +1,55 @@
+import { useEffect, useState } from "react";
+import type { ExportPreview } from "#contract/desktopApi.ts";
+import type { ExportSettings } from "#model/exportSettings.ts";
+import { desktop } from "../store/desktop.ts";
+import type { ExportTarget } from "../store/state.ts";
+import { errorMessage } from "../store/stateHelpers.ts";
+
+const SETTLE_MS = 140;
+
+export interface PlannedExport {
+  preview?: ExportPreview;
+  failure?: string;
+  loading: boolean;
+}
+
+/** The core's plan for these choices, asked for once they rest. Answers to earlier choices are dropped. */
+export function useExportPreview(
+  clipId: string,
+  target: ExportTarget,
+  settings: ExportSettings,
+): PlannedExport {
+  const [planned, setPlanned] = useState<PlannedExport>({ loading: true });
+  const { exportMode: _mode, revealWhenDone: _reveal, postToProfile: _post, ...shaping } = settings;
+  const question = JSON.stringify({
+    clipId,
+    target: target.kind === "layout" ? { layoutId: target.layout.id } : { template: target.template },
+    shaping,
+  });
+
+  useEffect(() => {
+    let wanted = true;
+    const answer = (plan: Omit<PlannedExport, "loading">) =>
+      wanted && setPlanned({ ...plan, loading: false });
+    setPlanned({ loading: true });
+    const timer = setTimeout(() => {
+      const asked = JSON.parse(question) as {
+        clipId: string;
+        target: { layoutId?: string };
+        shaping: Omit<ExportSettings, "revealWhenDone" | "postToProfile">;
+      };
+      desktop()
+        .previewExportPlan(asked.clipId, asked.shaping, asked.target)
+        .then(
+          (preview) => answer({ preview }),
+          (error) =>
+            answer({ failure: errorMessage(error, "The desktop process did not describe this export.") }),
+        );
+    }, SETTLE_MS);
+    return () => {
+      wanted = false;
+      clearTimeout(timer);
+    };
+  }, [question]);
+  return planned;
+}
