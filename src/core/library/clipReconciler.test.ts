@@ -1,4 +1,4 @@
-import { mkdirSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { beforeEach, describe, expect, onTestFinished, test } from "vitest";
 import type { ClipRecord } from "#model/clip.ts";
@@ -71,6 +71,14 @@ describe("what is dropped", () => {
     renameSync(`${drive} unplugged`, drive);
     rmSync(join(drive, "moved", "b"), { recursive: true });
     expect(await reconciler.run()).toEqual({ removedIds: ["b"] });
+  });
+
+  test("nothing when the Clips folder is a link to a drive that is unplugged", async () => {
+    const link = join(drive, "linked");
+    symlinkSync(clipsRoot, link);
+    await addClipIn(join(link, "a"), "a");
+    renameSync(clipsRoot, `${clipsRoot} unplugged`);
+    expect(await new ClipReconciler(store, link).run()).toEqual({ removedIds: [] });
   });
 
   test("a finished clip without a folder once its last file is gone", async () => {

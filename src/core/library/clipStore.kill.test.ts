@@ -1,7 +1,7 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { readdirSync } from "node:fs";
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { expect, onTestFinished, test } from "vitest";
 import { silentLogger } from "../common/index.ts";
@@ -51,5 +51,5 @@ test("a kill at any moment leaves a library that loads, with the last confirmed 
     expect(newest).toBeLessThanOrEqual(Math.min(WRITES, last + 1));
     expect(written).toEqual(stateAfter(newest));
   }
-  expect(readdirSync(folder).filter((name) => name.includes("corrupt"))).toEqual([]);
+  expect(readdirSync(folder).sort()).toEqual(paths.map((path) => basename(path)));
 });

@@ -1,5 +1,6 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
-import { dirname, join } from "node:path";
+import { basename, dirname, join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
 import { beforeEach, describe, expect, onTestFinished, test } from "vitest";
 import type { ClipRecord } from "#model/clip.ts";
 import { DEFAULT_SETTINGS } from "#model/settings.ts";
@@ -26,6 +27,7 @@ async function load(content: unknown) {
   return { store, report: await store.load() };
 }
 
+const verified = { durationSeconds: 1, width: 2, height: 2, codec: "h264" };
 const onDisk = () => JSON.parse(readFileSync(path, "utf8"));
 const namesBeside = () => readdirSync(dirname(path)).filter((name) => name !== "velmora-state.json");
 
@@ -70,6 +72,14 @@ describe("reading", () => {
       `\uFEFF${JSON.stringify({ schemaVersion: 4, clips: [rawClip({ id: "a" })] })}`,
     );
     expect(report).toEqual({ status: "loaded", clipCount: 1 });
+  });
+
+  test("what a killed write left beside a whole file is cleared away, and nothing else", async () => {
+    put({ schemaVersion: 4, clips: [] });
+    const others = [`${path}.corrupt-2026.json`, `${path}.1.bak`, join(dirname(path), "notes.1.2.tmp")];
+    for (const file of [`${path}.4711.12.tmp`, ...others]) writeFileSync(file, "half");
+    await openStore().load();
+    expect(namesBeside().sort()).toEqual(others.map((file) => basename(file)).sort());
   });
 
   test("an unreadable record is preserved as it was stored and costs no other", async () => {
@@ -173,7 +183,6 @@ describe("reading", () => {
   test("an export cut off by the last exit is ready again or failed, and written so", async () => {
     const exportPath = join(dirname(dirname(path)), "export.mp4");
     writeFileSync(exportPath, "12345678");
-    const verified = { durationSeconds: 1, width: 2, height: 2, codec: "h264" };
     const rendering = { status: "rendering" as const, exportPath, failureReason: "old" };
     const { store, report } = await load({
       schemaVersion: 4,
@@ -341,6 +350,20 @@ describe("a library that cannot be read for a while", () => {
       store.upsertClip(rawClip({ id: "new" })),
     ]);
     expect(onDisk().clips).toMatchObject([{ id: "new" }, { id: "old", symbol: "edited" }]);
+  });
+
+  test("takes in what changes while it is being read again", async () => {
+    const store = await startBlind();
+    rmSync(path, { recursive: true });
+    const interrupted = rawClip({ id: "old", status: "rendering", exportPath: path, verified });
+    put({ schemaVersion: 4, clips: [interrupted] });
+    const changes: Promise<void>[] = [];
+    for (let id = 0; !store.getClip("old"); id += 1) {
+      changes.push(store.upsertClip(rawClip({ id: String(id) })));
+      await pause(1);
+    }
+    await Promise.all(changes);
+    expect(onDisk().clips).toHaveLength(1 + changes.length);
   });
 
   test("is moved aside when it stays unreadable", async () => {

@@ -1,4 +1,4 @@
-import { stat } from "node:fs/promises";
+import { lstat, stat } from "node:fs/promises";
 import { dirname } from "node:path";
 import { isNodeError } from "../common/index.ts";
 
@@ -10,12 +10,19 @@ import { isNodeError } from "../common/index.ts";
 export async function isDeletedFromDisk(path: string, clipsRoot: string): Promise<boolean> {
   if (!(await isNotFound(path))) return false;
   const parent = dirname(path);
-  if (!(await isNotFound(parent))) return true;
+  if (await canBeReached(parent)) return true;
   return parent === clipsRoot && isDeletedFromDisk(clipsRoot, "");
 }
 
+/** A link is there even when the drive it leads to is not. */
 const isNotFound = (path: string): Promise<boolean> =>
-  stat(path).then(
+  lstat(path).then(
     () => false,
     (error) => isNodeError(error, "ENOENT"),
+  );
+
+const canBeReached = (folder: string): Promise<boolean> =>
+  stat(folder).then(
+    () => true,
+    () => false,
   );

@@ -1,4 +1,5 @@
-import { rename, writeFile } from "node:fs/promises";
+import { readdir, rename, rm, writeFile } from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import {
   describeError,
@@ -37,6 +38,8 @@ export type StoreReading =
   | { type: "failed"; error: string; quarantinePath?: string };
 
 const READ_ATTEMPTS = 3;
+/** What follows the file's own name in that of a write in progress: the process and the attempt. */
+const TEMPORARY_ENDING = /^\.\d+\.\d+\.tmp$/;
 
 /**
  * The JSON file of a store that lives in memory and writes itself whole. Writes are atomic and never overlap,
@@ -50,6 +53,7 @@ export class StoreFile {
   private originalAtRisk = false;
   private problems: StoreProblem[] = [];
   private secondLook: Promise<boolean> | undefined;
+  private isLookingAgain = false;
 
   constructor(
     readonly path: string,
@@ -61,9 +65,9 @@ export class StoreFile {
     this.retryDelay = Math.max(0, options.retryDelayMilliseconds ?? 120);
   }
 
-  /** The disk holds a file whose content is not in memory. */
+  /** The disk holds a file whose content is not, or not yet, in memory. */
   get isOriginalAtRisk(): boolean {
-    return this.originalAtRisk;
+    return this.originalAtRisk || this.isLookingAgain;
   }
 
   async read(): Promise<StoreReading> {
@@ -78,12 +82,15 @@ export class StoreFile {
     }
     this.originalAtRisk = false;
     if (!bytes) return { type: "missing" };
+    let value: unknown;
     try {
       // The decoder drops the byte-order mark that some editors put in front.
-      return { type: "read", value: JSON.parse(new TextDecoder().decode(bytes)) };
+      value = JSON.parse(new TextDecoder().decode(bytes));
     } catch (error) {
       return this.quarantine(`${this.path} is not valid JSON: ${describeError(error)}`);
     }
+    await this.removeKilledWrites();
+    return { type: "read", value };
   }
 
   /**
@@ -91,7 +98,13 @@ export class StoreFile {
    * store holds its content now.
    */
   lookAgain(load: () => Promise<{ status: string }>): Promise<boolean> {
-    this.secondLook ??= load().then(({ status }) => status === "loaded");
+    if (!this.secondLook) {
+      this.isLookingAgain = true;
+      this.secondLook = load().then(({ status }) => {
+        this.isLookingAgain = false;
+        return status === "loaded";
+      });
+    }
     return this.secondLook;
   }
 
@@ -175,6 +188,16 @@ export class StoreFile {
     }
     this.originalAtRisk = false;
     return aside;
+  }
+
+  /** A process that is killed while it writes leaves its temporary file; beside a whole file it is of no use. */
+  private async removeKilledWrites(): Promise<void> {
+    const [folder, name] = [dirname(this.path), basename(this.path)];
+    const names = await readdir(folder).catch(() => []);
+    const killed = names.filter(
+      (other) => other.startsWith(name) && TEMPORARY_ENDING.test(other.slice(name.length)),
+    );
+    await Promise.allSettled(killed.map((other) => rm(join(folder, other))));
   }
 
   private async withRetries<T>(attempts: number, action: () => Promise<T>): Promise<T> {
