@@ -44,7 +44,7 @@ export class ClipMedia {
         title: "This clip is still in the shared capture cache",
         message: `Velmora could not copy ${clip.symbol}'s footage into a folder of its own, so a later recording could still overwrite it: ${describeError(error)}`,
       });
-      return clip;
+      return store.getClip(clip.id) ?? clip;
     }
   }
 

@@ -24,7 +24,9 @@ export function libraryRequests(
     },
 
     async deleteClip(id) {
-      if (!(await store.removeClip(id))) return false;
+      if (!store.getClip(id)) return false;
+      // On a full disk the library can be written only once the folder has made room.
+      const written = await store.removeClip(id).catch(() => false);
       const { directory, error } = await vault.remove(id);
       if (error)
         events.notify({
@@ -32,6 +34,7 @@ export function libraryRequests(
           title: "The clip was removed, but its folder was not",
           message: `Velmora could not delete ${directory}: ${error}`,
         });
+      if (!written) await store.flush();
       return true;
     },
 
