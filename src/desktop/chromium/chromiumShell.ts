@@ -57,6 +57,7 @@ const DISPLAY_CAPABILITIES = new Set<ShellCapability>([
 ]);
 /** The keys that a shortcut may name, as the display numbers them. */
 const SHORTCUT_KEYS: Record<string, number> = { Escape: 0xff1b };
+const TITLE_BAR_HEIGHT = 40;
 /** Chromium does not tell of displays that come and go. */
 const DISPLAY_LOOK_MS = 3000;
 /** The application's main window, which opens first. */
@@ -269,13 +270,22 @@ class ChromiumShell implements Shell {
     revealFile(path).catch(() => {});
   }
 
-  createWindow(options: WindowOptions): ShellWindow {
+  createWindow(wanted: WindowOptions): ShellWindow {
+    const options = wanted.x === undefined && !this.headless ? this.fitToDisplay(wanted) : wanted;
     const window = new ChromiumWindow(this.host(this.openWindows, options), options);
     this.openWindows.add(window);
     window.on("closed", () => {
       if (this.openWindows.size === 0 && !this.quitting) this.events.emit("all-windows-closed");
     });
     return window;
+  }
+
+  /** A window that the desktop places is never larger than what the desktop has. */
+  private fitToDisplay(options: WindowOptions): WindowOptions {
+    const area = this.screens[0]?.workArea ?? options;
+    const width = Math.min(options.width, area.width);
+    const height = Math.min(options.height, area.height - TITLE_BAR_HEIGHT);
+    return { ...options, width, height };
   }
 
   private host(windows: Set<ChromiumWindow>, { hiddenPage, partition }: Partial<WindowOptions>): WindowHost {

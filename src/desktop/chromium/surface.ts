@@ -5,6 +5,11 @@ import type { Browser, OpenedPage } from "./browser.ts";
 const FIND_WAIT_MS = 2000;
 const LOOK_AGAIN_MS = 10;
 
+interface ChromiumWindowInfo {
+  windowId: number;
+  bounds: { left?: number; top?: number };
+}
+
 /** A window on the X display that Chromium opened for a page. */
 interface DisplayWindow {
   desktop: XDesktop;
@@ -27,6 +32,8 @@ async function findOnDisplay(desktop: XDesktop, mark: string): Promise<DisplayWi
  */
 export class Surface {
   bounds: Bounds;
+  /** Until the application places it, the window stands where the desktop puts it. */
+  private placed: boolean;
   private visible: boolean;
   private minimized = false;
   private onTop: boolean;
@@ -34,11 +41,13 @@ export class Surface {
   private work: Promise<unknown>;
   private browser?: Browser;
   private targetId?: string;
+  private sessionId?: string;
   private window?: DisplayWindow;
 
   constructor(private readonly options: WindowOptions) {
     const { x = 0, y = 0, width, height } = options;
     this.bounds = { x, y, width, height };
+    this.placed = options.x !== undefined;
     this.visible = options.show ?? false;
     this.onTop = options.alwaysOnTop ?? false;
     this.work = new Promise<void>((resolve) => {
@@ -51,6 +60,7 @@ export class Surface {
   async adopt(browser: Browser, page: OpenedPage, desktop: XDesktop | undefined): Promise<void> {
     this.browser = browser;
     this.targetId = page.targetId;
+    this.sessionId = page.sessionId;
     this.window = desktop && (await findOnDisplay(desktop, page.mark));
     if (this.window) this.dress(this.window, page.first);
     this.enqueue(() => this.place());
@@ -79,17 +89,42 @@ export class Surface {
     this.enqueue(() => this.window && act(this.window.desktop, this.window.id));
   }
 
-  private async command(method: string, params: object): Promise<void> {
-    const { browser, targetId } = this;
-    if (!browser || this.options.hiddenPage) return;
-    const { windowId } = await browser.send<{ windowId: number }>("Browser.getWindowForTarget", { targetId });
-    await browser.send(method, { windowId, ...params });
+  private async place(): Promise<void> {
+    const { x, y, width, height } = this.bounds;
+    const windowId = await this.windowId();
+    if (this.placed)
+      await this.browser?.send("Browser.setWindowBounds", { windowId, bounds: { left: x, top: y } });
+    await this.browser
+      ?.send("Browser.setContentsSize", { windowId, width, height })
+      .catch(() => this.emulatePlace());
+    if (!this.placed) await this.lookWhere();
   }
 
-  private async place(): Promise<void> {
-    const { x: left, y: top, width, height } = this.bounds;
-    await this.command("Browser.setWindowBounds", { bounds: { left, top } });
-    await this.command("Browser.setContentsSize", { width, height });
+  /** Headless, only the first window is real; the page of another is told its place and believes to be seen. */
+  private async emulatePlace(): Promise<void> {
+    const { x, y, width, height } = this.bounds;
+    const metrics = { width, height, positionX: x, positionY: y, deviceScaleFactor: 0, mobile: false };
+    await this.browser?.send("Emulation.setFocusEmulationEnabled", { enabled: true }, this.sessionId);
+    await this.browser?.send("Emulation.setDeviceMetricsOverride", metrics, this.sessionId);
+  }
+
+  private async lookWhere(): Promise<void> {
+    const { bounds } = await this.askWindow();
+    this.bounds = { ...this.bounds, x: bounds.left ?? 0, y: bounds.top ?? 0 };
+  }
+
+  private async windowId(): Promise<number> {
+    return (await this.askWindow()).windowId;
+  }
+
+  private askWindow(): Promise<ChromiumWindowInfo> {
+    if (!this.browser) throw new Error("There is no window yet.");
+    return this.browser.send<ChromiumWindowInfo>("Browser.getWindowForTarget", { targetId: this.targetId });
+  }
+
+  private async setState(windowState: "minimized" | "normal"): Promise<void> {
+    const windowId = await this.windowId();
+    await this.browser?.send("Browser.setWindowBounds", { windowId, bounds: { windowState } });
   }
 
   isVisible(): boolean {
@@ -114,22 +149,28 @@ export class Surface {
   hide(): void {
     if (!this.visible) return;
     this.visible = false;
+    // The user may have moved it; it comes back where it was.
+    this.enqueue(async () => {
+      await this.lookWhere();
+      this.placed = true;
+    });
     this.onDisplay((desktop, id) => desktop.unmap(id));
   }
 
   minimize(): void {
     this.minimized = true;
-    this.enqueue(() => this.command("Browser.setWindowBounds", { bounds: { windowState: "minimized" } }));
+    this.enqueue(() => this.setState("minimized"));
   }
 
   restore(): void {
     if (!this.minimized) return;
     this.minimized = false;
-    this.enqueue(() => this.command("Browser.setWindowBounds", { bounds: { windowState: "normal" } }));
+    this.enqueue(() => this.setState("normal"));
   }
 
   setBounds(bounds: Bounds): void {
     this.bounds = { ...bounds };
+    this.placed = true;
     this.enqueue(() => this.place());
   }
 
