@@ -328,6 +328,15 @@ describe("changing", () => {
   });
 });
 
+test("what could not be written is tried once more when the application ends", async () => {
+  const store = openStore();
+  occupy();
+  await expect(store.upsertClip(rawClip({ id: "a" }))).rejects.toThrow("could not write");
+  rmSync(path, { recursive: true });
+  await store.close();
+  expect(onDisk().clips).toMatchObject([{ id: "a" }]);
+});
+
 describe("a library that cannot be read for a while", () => {
   const stored = { schemaVersion: 4, clips: [rawClip({ id: "old", symbol: "edited" })] };
 

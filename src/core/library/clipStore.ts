@@ -86,6 +86,12 @@ export class ClipStore {
     return this.file.settled();
   }
 
+  /** The application ends: what could not be written so far, as on a full disk, is tried once more. */
+  async close(): Promise<void> {
+    await this.settled();
+    if (this.lastWriteError) await this.flush();
+  }
+
   /** Newest first, by the time the clip came to be. */
   getClips(): ClipRecord[] {
     const cameToBe = ({ merge, closedAt }: ClipRecord) => merge?.mergedAt ?? closedAt;

@@ -1,3 +1,4 @@
+import type { DesktopNotice } from "#contract/desktopApi.ts";
 import type { CaptureController } from "#core/capture/index.ts";
 import { describeError } from "#core/common/index.ts";
 import {
@@ -14,22 +15,32 @@ import type { Shell } from "#desktop/shell.ts";
 
 /** What start-up does with the library, and what it says in the log about it. None of it stops the start. */
 
-export async function openLibrary(shell: Shell): Promise<ClipStore> {
+export async function openLibrary(shell: Shell): Promise<{ store: ClipStore; notice?: DesktopNotice }> {
   const store = new ClipStore(defaultStatePath(shell.folder("userData")));
-  const { clipIdMigration: moved } = await store.load();
+  const report = await store.load();
+  const moved = report.clipIdMigration;
   if (moved)
     console.info(
       `[clips] Migrated ${moved.migrated} clip(s) onto UUID ids (${moved.superseded} superseded, ${moved.directoriesRenamed} folder(s) moved).`,
     );
-  return store;
+  return { store, notice: faultNotice("There is a problem with your library", report) };
 }
 
-export async function openLayouts(shell: Shell): Promise<LayoutStore> {
+export async function openLayouts(shell: Shell): Promise<{ layouts: LayoutStore; notice?: DesktopNotice }> {
   const layouts = new LayoutStore(defaultLayoutPath(shell.folder("userData")));
-  const { status, error, quarantinePath } = await layouts.load();
+  const report = await layouts.load();
+  const { status, error, quarantinePath } = report;
   if (error)
     console.warn(`[layouts] ${status}: ${error}${quarantinePath ? ` (preserved at ${quarantinePath})` : ""}`);
-  return layouts;
+  return { layouts, notice: faultNotice("There is a problem with your layouts", report) };
+}
+
+/** A library that starts empty, or with something missing, must say why. */
+function faultNotice(
+  title: string,
+  { status, error }: { status: string; error?: string },
+): DesktopNotice | undefined {
+  return error ? { level: status === "recovered" ? "error" : "warning", title, message: error } : undefined;
 }
 
 export async function reconcile(reconciler: ClipReconciler): Promise<void> {

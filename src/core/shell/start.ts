@@ -107,7 +107,7 @@ async function buildCore(
   if (pageServer)
     shell.session().setResponseHeaders({ "Content-Security-Policy": developmentCsp(pageServer) });
 
-  const store = await openLibrary(shell);
+  const { store, notice: libraryNotice } = await openLibrary(shell);
   running.store = store;
   const backend = createCaptureBackend(shell);
   running.backend = backend;
@@ -128,7 +128,7 @@ async function buildCore(
   const vault = new ClipVault(clipsRoot, { isDeleted: (id) => store.isClipDeleted(id) });
   const reconciler = new ClipReconciler(store, clipsRoot);
   await reconcile(reconciler);
-  const layouts = await openLayouts(shell);
+  const { layouts, notice: layoutsNotice } = await openLayouts(shell);
 
   const camera = new WebcamRecorder(shell);
   running.camera = camera;
@@ -164,7 +164,9 @@ async function buildCore(
       renderer,
       ffprobePath: programs.ffprobePath,
       panels,
-      startupNotice: overlayNotice(shell, backend, store),
+      startupNotices: [libraryNotice, layoutsNotice, overlayNotice(shell, backend, store)].filter(
+        (notice) => notice !== undefined,
+      ),
     },
     { packaged: info.packaged, pageAddress: info.pageAddress, pageServer },
   );
@@ -227,4 +229,5 @@ const shutdownSteps = ({ store, controller, camera, backend }: Running): Shutdow
   ...(backend
     ? [{ name: "native helper", failure: "Native helper shutdown failed", run: () => backend.dispose() }]
     : []),
+  ...(store ? [{ name: "library", failure: "Library shutdown failed", run: () => store.close() }] : []),
 ];

@@ -25,11 +25,11 @@ export function applicationRequests(
     if (notice) events.notify({ level: "warning", ...notice });
   }
 
-  let startupNotice = services.startupNotice;
+  let { startupNotices } = services;
   /** The page listens to events as soon as it has this answer. */
-  function tellStartupNotice(): void {
-    if (startupNotice) mainWindow.current?.send(IPC.event, { type: "notice", payload: startupNotice });
-    startupNotice = undefined;
+  function tellStartupNotices(): void {
+    for (const payload of startupNotices) mainWindow.current?.send(IPC.event, { type: "notice", payload });
+    startupNotices = [];
   }
 
   return {
@@ -53,7 +53,7 @@ export function applicationRequests(
         clipsFolder: vault.root(),
         library: reconciler.lastReport(),
       };
-      setImmediate(tellStartupNotice);
+      setImmediate(tellStartupNotices);
       return answer;
     },
 

@@ -27,5 +27,5 @@ export interface Services {
   ffprobePath: string;
   panels: CapturePanels;
   /** What start-up has to say, told once the page listens. */
-  startupNotice: DesktopNotice | undefined;
+  startupNotices: readonly DesktopNotice[];
 }
