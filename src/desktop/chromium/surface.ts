@@ -96,14 +96,13 @@ export class Surface {
       await this.browser?.send("Browser.setWindowBounds", { windowId, bounds: { left: x, top: y } });
     await this.browser
       ?.send("Browser.setContentsSize", { windowId, width, height })
-      .catch(() => this.emulatePlace());
+      .catch(() => this.emulateSize(this.bounds));
     if (!this.placed) await this.lookWhere();
   }
 
-  /** Headless, only the first window is real; the page of another is told its place and believes to be seen. */
-  private async emulatePlace(): Promise<void> {
-    const { x, y, width, height } = this.bounds;
-    const metrics = { width, height, positionX: x, positionY: y, deviceScaleFactor: 0, mobile: false };
+  /** Headless, only the first window has contents of its size; the page of another is told its size and that it is seen. */
+  private async emulateSize({ width, height }: Bounds): Promise<void> {
+    const metrics = { width, height, deviceScaleFactor: 0, mobile: false };
     await this.browser?.send("Emulation.setFocusEmulationEnabled", { enabled: true }, this.sessionId);
     await this.browser?.send("Emulation.setDeviceMetricsOverride", metrics, this.sessionId);
   }
