@@ -369,6 +369,19 @@ describe("a session", () => {
     expect(rig.controller.getOverlayState().mode).toBe("error");
   });
 
+  test("shows the trade again once frames arrive again", async () => {
+    const rig = await startedRig();
+    await rig.position(2);
+    rig.helper.see("capture-status", { phase: "stalled", stalled: true, message: "No frames" });
+    await rig.handled();
+    expect(rig.controller.getOverlayState()).toEqual({ mode: "error", message: "No frames" });
+    rig.helper.see("capture-status", { phase: "in-trade", activeTradeId: "session-1" });
+    await rig.handled();
+    expect(rig.controller.getOverlayState()).toMatchObject({ mode: "in-trade", quantity: 2 });
+    expect(rig.controller.getStatus()).toMatchObject({ phase: "in-trade", stalled: false });
+    expect(rig.controller.getStatus()).not.toHaveProperty("message");
+  });
+
   test("goes on after an event that makes no sense", async () => {
     const rig = await startedRig();
     rig.helper.see("position", { symbol: "", position: "2" });

@@ -12,7 +12,7 @@ export class HelperEvents {
   latestPreview?: CapturePreviewFrame;
 
   constructor(
-    private readonly parts: Parts<"board" | "clips" | "now">,
+    private readonly parts: Parts<"board" | "view" | "clips" | "now">,
     private readonly desk: TradeDesk,
     /** Copying footage takes long, so completions queue here and never delay the next reading. */
     private readonly adoption: Lane,
@@ -51,10 +51,14 @@ export class HelperEvents {
   }
 
   private onCaptureStatus(snapshot: JsonObject): void {
-    const { board } = this.parts;
+    const { board, view } = this.parts;
+    const wasStalled = board.status.stalled;
     const status = readHelperStatus(board.status, snapshot);
     board.updateStatus(status);
+    const trade = this.desk.openTrade;
     if (status.stalled) board.setOverlay({ mode: "error", message: status.message ?? "Capture stalled" });
+    else if (wasStalled && trade) view.showTrade(trade);
+    else if (wasStalled) board.setOverlay({ mode: "watching", message: status.message });
   }
 
   private onPreview(frame: JsonObject): void {

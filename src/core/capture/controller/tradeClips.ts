@@ -11,7 +11,6 @@ import {
   provisionalClip,
   signedQuantity,
 } from "../trades/tradeClip.ts";
-import type { TradeMetadata } from "../trades/tradeMetadata.ts";
 import { bufferingMessage } from "./captureStatus.ts";
 import type { Parts } from "./parts.ts";
 
@@ -44,13 +43,13 @@ export class TradeClips {
   ) {}
 
   /** The trade as a clip without footage. */
-  describe(session: TradeSession, metadata?: TradeMetadata): ClipRecord {
+  describe(session: TradeSession): ClipRecord {
     const { book, levels, session: settings } = this.parts;
     const preRollSeconds = settings.preRollSeconds;
     return provisionalClip({
       id: clipIdForSession(session.id),
       session,
-      metadata: metadata ?? book.metadata.get(session.id) ?? {},
+      metadata: book.metadata.get(session.id) ?? {},
       preRollSeconds,
       postRollSeconds: settings.current.postRollSeconds,
       template: settings.current.defaultTemplate,

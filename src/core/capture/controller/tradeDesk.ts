@@ -71,15 +71,10 @@ export class TradeDesk {
 
   /** The user ends the trade; false when there was none. */
   async stopTrade(): Promise<boolean> {
-    const { book, now } = this.parts;
-    const release = this.guard.release(now());
-    if (release) await this.believe(release, book.lastReading);
-    const trade = release ? undefined : this.openTrade;
-    if (trade) {
-      const update = { symbol: trade.symbol, position: 0, timestamp: now() };
-      await this.ingest(update, book.metadata.get(trade.id) ?? {});
-    }
-    return Boolean(release ?? trade);
+    const now = this.parts.now();
+    const release = this.guard.release(now) ?? (this.openTrade && { position: 0, timestamp: now });
+    if (release) await this.believe(release, this.parts.book.lastReading);
+    return release !== undefined;
   }
 
   /** Until `resumeCloses` the open trade cannot close or be replaced: its footage is not pinned again yet. */

@@ -4,6 +4,8 @@ import { PNL_UNITS, type PnlUnit } from "#model/clip.ts";
 
 const LIST_LIMIT = 80;
 const SECONDS_BELOW = 1e11;
+/** The last moment that a date can name. */
+const LAST_TIME_MS = 8.64e15;
 
 export type JsonRecord = Record<string, unknown>;
 
@@ -44,8 +46,9 @@ export const pnlUnit = (value: unknown): PnlUnit | undefined => {
 export function timestamp(value: unknown): number | undefined {
   const text = stringValue(value);
   const number = text === undefined ? finiteNumber(value) : finiteNumber(Number(text));
-  if (number !== undefined) return Math.abs(number) < SECONDS_BELOW ? number * 1000 : number;
-  return text === undefined ? undefined : finiteNumber(Date.parse(text));
+  if (number === undefined) return text === undefined ? undefined : finiteNumber(Date.parse(text));
+  const milliseconds = Math.abs(number) < SECONDS_BELOW ? number * 1000 : number;
+  return Math.abs(milliseconds) <= LAST_TIME_MS ? milliseconds : undefined;
 }
 
 /** The same record without the keys that have no value. */

@@ -9,6 +9,7 @@ test.each([
   ["the last second", 1e11 - 1, 1e14 - 1000],
   ["the first millisecond", 1e11, 1e11],
   ["a date", "2026-01-05T14:30:00Z", Date.UTC(2026, 0, 5, 14, 30)],
+  ["a number beyond every date", 1e16, undefined],
   ["blanks", "  ", undefined],
   ["words", "soon", undefined],
   ["true", true, undefined],

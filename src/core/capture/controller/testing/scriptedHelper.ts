@@ -17,6 +17,8 @@ const DESCRIPTOR: CaptureBackendDescriptor = {
 };
 
 const FRAGMENT_SECONDS = 10;
+/** A wrong time must not fill the disk. */
+const LONGEST_TRADE_MS = 3_600_000;
 
 type Answer = (payload: JsonObject) => JsonObject | Promise<JsonObject>;
 
@@ -63,6 +65,7 @@ export class ScriptedHelper extends EventEmitter implements CaptureBackend {
     mkdirSync(manifests, { recursive: true });
     const initializationPath = join(this.cacheFolder, "init.mp4");
     writeFileSync(initializationPath, "init");
+    if (toMs - fromMs > LONGEST_TRADE_MS) throw new Error(`No test records ${toMs - fromMs} ms.`);
     const segments: ManifestSegment[] = [];
     for (let startedAt = fromMs / 1000; startedAt < toMs / 1000; startedAt += FRAGMENT_SECONDS) {
       const endedAt = Math.min(startedAt + FRAGMENT_SECONDS, toMs / 1000);
