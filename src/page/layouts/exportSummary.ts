@@ -3,6 +3,7 @@ import type { ClipRecord } from "#model/clip.ts";
 import type { ExportSettings } from "#model/exportSettings.ts";
 import type { Size } from "#model/geometry.ts";
 import type { ExportTarget } from "../store/state.ts";
+import { hasMedia } from "../store/stateHelpers.ts";
 import { EXPORT_RESOLUTION_LABELS } from "./exportChoices.ts";
 import {
   type EffectiveSize,
@@ -56,10 +57,7 @@ export function summarizeExport(
     previewApplies: applicable !== undefined,
     estimatedSecondsLabel: formatEstimatedSeconds(applicable?.estimatedEncodeSeconds),
     estimatedSizeLabel: formatEstimatedMegabytes(applicable?.estimatedMegabytes),
-    blockers:
-      clip.rawPath || clip.segments.length > 0
-        ? []
-        : ["No media was retained for this clip, so there is nothing to export."],
+    blockers: hasMedia(clip) ? [] : ["No media was retained for this clip, so there is nothing to export."],
     warnings: [
       ...new Set(
         [

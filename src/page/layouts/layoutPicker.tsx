@@ -1,6 +1,6 @@
 import { Check, Download, LayoutTemplate } from "lucide-react";
 import { useState } from "react";
-import { useVelmoraStore } from "../store/index.ts";
+import { hasMedia, useVelmoraStore } from "../store/index.ts";
 import { Button, Dialog, EmptyState } from "../ui/index.ts";
 import { clipLine } from "./clipLine.ts";
 import { layoutSummary } from "./layoutDocument.ts";
@@ -19,7 +19,7 @@ export function LayoutPicker() {
 
   const { layouts } = boot;
   const selected = layouts.find(({ id }) => id === chosen) ?? layouts[0];
-  const hasMedia = Boolean(clip.rawPath) || clip.segments.length > 0;
+  const exportable = hasMedia(clip);
   return (
     <Dialog
       title="Export with layout"
@@ -29,7 +29,7 @@ export function LayoutPicker() {
       footer={
         <>
           <span className="vl-muted layout-picker-note">
-            {hasMedia
+            {exportable
               ? "The raw recording is never changed - the layout is applied at render time."
               : "No media was retained for this clip, so there is nothing to render."}
           </span>
@@ -37,7 +37,7 @@ export function LayoutPicker() {
           <Button
             variant="primary"
             icon={<Download />}
-            disabled={!selected || !hasMedia}
+            disabled={!selected || !exportable}
             onClick={() => selected && exportClipWithLayout(clip.id, selected.id)}
           >
             Export clip

@@ -11,6 +11,12 @@ export type {
   ToastLevel,
   ToastRecord,
 } from "./state.ts";
-export { errorMessage, recordingIsCloudOnly, remoteClipNeedsDownload } from "./stateHelpers.ts";
+export {
+  errorMessage,
+  hasMedia,
+  isRemoteClip,
+  recordingIsCloudOnly,
+  remoteClipNeedsDownload,
+} from "./stateHelpers.ts";
 export * from "./statusTexts.ts";
 export { useVelmoraStore } from "./store.ts";

@@ -36,3 +36,6 @@ export const remoteClipNeedsDownload = (clip: ClipRecord): boolean =>
   isRemoteClip(clip) && (clip.cloudSource?.downloadState !== "ready" || !clip.rawPath);
 
 export const recordingIsCloudOnly = (clip: ClipRecord): boolean => isRemoteClip(clip) && !clip.rawPath;
+
+/** Something was recorded that can be edited and exported. */
+export const hasMedia = (clip: ClipRecord): boolean => Boolean(clip.rawPath) || clip.segments.length > 0;

@@ -12,9 +12,8 @@ import {
 import type { ReactNode } from "react";
 import type { ClipRecord } from "#model/clip.ts";
 import { renderProgressPresentation } from "../editor/renderProgress.ts";
-import { remoteClipNeedsDownload, useVelmoraStore } from "../store/index.ts";
+import { hasMedia, remoteClipNeedsDownload, useVelmoraStore } from "../store/index.ts";
 import { Button, IconButton } from "../ui/index.ts";
-import { hasMedia } from "./clipFacts.ts";
 
 /** A clip's next steps, by its state. */
 export function ClipActions({ clip }: { clip: ClipRecord }) {

@@ -9,8 +9,6 @@ export function mergeIdentity(clip: ClipRecord): { label: string; count: number 
   return { label: [...new Set(parts.map((part) => part.symbol))].join(" + "), count: parts.length };
 }
 
-export const hasMedia = (clip: ClipRecord): boolean => Boolean(clip.rawPath) || clip.segments.length > 0;
-
 const captureTimes = new Intl.DateTimeFormat(undefined, { dateStyle: "medium", timeStyle: "short" });
 
 export function captureTime(clip: ClipRecord): string {

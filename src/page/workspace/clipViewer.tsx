@@ -1,16 +1,17 @@
 import { ArrowLeft, Download, Film, FolderOpen } from "lucide-react";
 import { useEffect, useState } from "react";
 import type { ClipRecord } from "#model/clip.ts";
+import { renderProgressPresentation } from "../editor/renderProgress.ts";
 import { formatPnl, tone } from "../layouts/formats.ts";
 import { clipThumbnailUrl, clipVideoUrl } from "../layouts/mediaAddresses.ts";
-import { useVelmoraStore } from "../store/index.ts";
+import { hasMedia, useVelmoraStore } from "../store/index.ts";
 import { Button, EmptyState, IconButton } from "../ui/index.ts";
 import { captureTime, mergeIdentity } from "./clipFacts.ts";
 import "./clipViewer.css";
 
 /** Plays an open clip over the whole window. */
 export function ClipViewer({ clip }: { clip: ClipRecord }) {
-  const { closeEditor, renderClip, ensureClipPreview } = useVelmoraStore.getState();
+  const { closeEditor, ensureClipPreview } = useVelmoraStore.getState();
   const video = clipVideoUrl(clip);
   const [failedVideo, setFailedVideo] = useState<string>();
   const needsPreview = !video && clip.segments.length > 0;
@@ -44,9 +45,7 @@ export function ClipViewer({ clip }: { clip: ClipRecord }) {
         <Button icon={<FolderOpen />} onClick={() => window.velmora?.revealClip(clip.id)}>
           Open folder
         </Button>
-        <Button variant="primary" icon={<Download />} onClick={() => renderClip(clip, clip.template)}>
-          Export clip
-        </Button>
+        <ExportButton clip={clip} />
       </header>
       {video && video !== failedVideo ? (
         // biome-ignore lint/a11y/useMediaCaption: a recorded chart has no spoken text to caption
@@ -68,5 +67,23 @@ export function ClipViewer({ clip }: { clip: ClipRecord }) {
         </EmptyState>
       )}
     </div>
+  );
+}
+
+function ExportButton({ clip }: { clip: ClipRecord }) {
+  const stage = useVelmoraStore((state) => state.renderStages[clip.id]);
+  const ratio = useVelmoraStore((state) => state.renderProgress[clip.id]);
+  const renderClip = useVelmoraStore((state) => state.renderClip);
+  const rendering = stage !== undefined || clip.status === "rendering";
+  return (
+    <Button
+      variant="primary"
+      icon={<Download />}
+      busy={rendering}
+      disabled={!hasMedia(clip)}
+      onClick={() => renderClip(clip, clip.template)}
+    >
+      {rendering ? renderProgressPresentation(stage, ratio).label : "Export clip"}
+    </Button>
   );
 }
