@@ -1,5 +1,12 @@
-import { expect, test, vi } from "vitest";
-import { CaptureRig, SOURCE } from "./testing/captureRig.ts";
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { setImmediate as nextTurn } from "node:timers/promises";
+import { expect, test } from "vitest";
+import { CaptureController } from "./captureController.ts";
+import { SOURCE } from "./testing/captureRig.ts";
+import { MemoryLibrary } from "./testing/memoryLibrary.ts";
+import { ScriptedHelper } from "./testing/scriptedHelper.ts";
 
 const EVENTS = 5000;
 const JUNK = [
@@ -30,13 +37,17 @@ function seededRandom(seed: number): () => number {
 }
 
 test("no event that a broken helper sends keeps the next trade from being recorded", async () => {
-  const rig = new CaptureRig();
   const random = seededRandom(7);
   const pick = <T>(values: readonly T[]): T => values[Math.floor(random() * values.length)]!;
+  const folder = mkdtempSync(join(tmpdir(), "velmora-broken-"));
+  const library = new MemoryLibrary();
+  const helper = new ScriptedHelper(folder);
+  const controller = new CaptureController(helper, library, undefined, { videosFolder: folder });
+  const now = Date.now();
   const segment = { path: "/gone.m4s", initializationPath: "/gone.mp4", startedAt: 5, endedAt: 15 };
   const wellFormed: [string, Record<string, unknown>][] = [
-    ["position", { symbol: "ES1!", position: 2, occurredAt: rig.now, price: 5, entryPriceTolerance: 1 }],
-    ["position", { symbol: "ES1!", position: 0, occurredAt: rig.now }],
+    ["position", { symbol: "ES1!", position: 2, occurredAt: now, price: 5, entryPriceTolerance: 1 }],
+    ["position", { symbol: "ES1!", position: 0, occurredAt: now }],
     ["chart-watcher-status", { phase: "watching", positionOpen: false, lastObservation: { detected: true } }],
     ["capture-status", { phase: "in-trade", stalled: true, message: "…", lastFrameAt: 5 }],
     ["trade-completed", { sessionId: "session-1", segments: [segment], occurredAt: 5, exitOccurredAt: 9 }],
@@ -45,27 +56,27 @@ test("no event that a broken helper sends keeps the next trade from being record
     ["nobody-knows-this", {}],
   ];
   try {
-    await rig.controller.start(SOURCE);
+    await controller.start(SOURCE);
     // Trades with broken times would last for decades.
-    rig.helper.answers.endTrade = () => ({});
+    helper.answers.endTrade = () => ({});
     for (let sent = 0; sent < EVENTS; sent++) {
       const [event, result] = pick(wellFormed);
       const spoilt = pick(Object.keys(result)) ?? "unknown";
-      rig.helper.see(event, { ...result, [spoilt]: pick(JUNK) });
+      helper.see(event, { ...result, [spoilt]: pick(JUNK) });
+      await nextTurn();
     }
-    await rig.handled();
-    await rig.controller.stop().catch(() => {});
-    expect(rig.controller.getRecentErrors()).toHaveLength(50);
+    await controller.stop();
+    expect(controller.getRecentErrors()).toHaveLength(50);
 
-    rig.events.length = 0;
-    delete rig.helper.answers.endTrade;
-    await rig.controller.start(SOURCE);
-    await rig.at(100).position(1);
-    await rig.at(110).controller.stopTradeRecording();
-    await vi.waitFor(() =>
-      expect(rig.notices).toMatchObject([{ level: "success", title: "Trade recorded" }]),
-    );
+    delete helper.answers.endTrade;
+    library.clips.clear();
+    await controller.start(SOURCE);
+    helper.see("position", { symbol: "NQ1!", position: 1, occurredAt: now });
+    await expect(controller.stopTradeRecording()).resolves.toBe(true);
+    await controller.stop();
+    expect(library.getClips()).toMatchObject([{ symbol: "NQ1!", status: "raw" }]);
+    expect(library.getClips()[0]?.segments).not.toEqual([]);
   } finally {
-    await rig.dispose();
+    rmSync(folder, { recursive: true, force: true });
   }
 });
