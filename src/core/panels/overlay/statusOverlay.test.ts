@@ -1,0 +1,234 @@
+import { readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import type { ClipRecord } from "#model/clip.ts";
+import { DeskStub } from "../testing/deskStub.ts";
+import { StatusOverlay } from "./statusOverlay.ts";
+import type { OverlayState } from "./viewModel.ts";
+
+const WATCHING: OverlayState = { phase: "buffering", chartWatcher: { phase: "watching" } };
+const PILL = { x: 12, y: 12, width: 400, height: 40 };
+
+let desk: DeskStub;
+let overlay: StatusOverlay;
+let account: string | undefined;
+const open = (home?: string) => {
+  desk = new DeskStub(home);
+  overlay = new StatusOverlay(desk.shell, { tutorialAccountId: () => account });
+};
+const pass = (milliseconds = 0) => vi.advanceTimersByTimeAsync(milliseconds);
+const intend = (intent: object) => desk.window.say("velmora-overlay:intent:", intent);
+const drag = (phase: string, position?: object) =>
+  desk.window.say("velmora-overlay:drag:", { phase, ...position });
+const lastUpdate = () => desk.window.updates.at(-1);
+const savedPosition = () =>
+  JSON.parse(readFileSync(join(desk.userData, "velmora-overlay-position.json"), "utf8"));
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  account = undefined;
+  open();
+});
+afterEach(() => {
+  overlay.destroy();
+  vi.useRealTimers();
+});
+
+test("it shows itself once it has something drawn, and hides when the session ends", async () => {
+  overlay.update({ phase: "idle" });
+  await pass();
+  expect(desk.window.visible).toBe(false);
+  overlay.update(WATCHING);
+  expect(desk.window.visible).toBe(false);
+  await pass();
+  expect(desk.window.visible).toBe(true);
+  expect(desk.window.bounds()).toEqual({ x: 1022, y: 18, width: 880, height: 64 });
+  overlay.update({ phase: "idle" });
+  expect(desk.window.visible).toBe(false);
+});
+
+test("a drawing that completes after the hiding does not bring it back", async () => {
+  overlay.update(WATCHING);
+  overlay.update({ phase: "idle" });
+  await pass();
+  expect(desk.window.visible).toBe(false);
+});
+
+test("someone who switched the pill off is not shown one", async () => {
+  overlay.update({ ...WATCHING, overlayEnabled: false });
+  await pass();
+  expect(desk.window.visible).toBe(false);
+});
+
+describe("news about a clip", () => {
+  const tell = (status: string) =>
+    overlay.applyEvent({ type: "clip-updated", payload: { id: "c", symbol: "NQ", status } as ClipRecord });
+  test.each([
+    ["raw", 5999, 6001],
+    ["failed", 11_999, 12_001],
+  ])("%s stays for its time", async (status, still, over) => {
+    tell(status);
+    await pass(still);
+    expect(desk.window.visible).toBe(true);
+    await pass(over - still);
+    expect(desk.window.visible).toBe(false);
+  });
+
+  test("a rendering clip stays until a trade begins", async () => {
+    tell("rendering");
+    await pass(60_000);
+    expect(lastUpdate()).toMatchObject({ title: "Processing clip" });
+    overlay.update({ ...WATCHING, phase: "in-trade" });
+    await pass();
+    expect(lastUpdate()).toMatchObject({ title: "Watching" });
+  });
+});
+
+describe("the pointer", () => {
+  beforeEach(async () => {
+    overlay.update(WATCHING);
+    await pass();
+  });
+
+  test("falls through wherever the page draws nothing", async () => {
+    desk.cursor = { x: 1022 + 100, y: 18 + 30 };
+    await pass(20);
+    expect(desk.window.takesMouse).toBe(false);
+    desk.window.say("velmora-overlay:rect:", [PILL]);
+    await pass(20);
+    expect(desk.window.takesMouse).toBe(true);
+    desk.cursor = { x: 1022 + 500, y: 18 + 30 };
+    await pass(20);
+    expect(desk.window.takesMouse).toBe(false);
+  });
+
+  test("drags the pill by the grabbed point, and the place is remembered", async () => {
+    desk.window.say("velmora-overlay:rect:", [PILL]);
+    desk.cursor = { x: 1122, y: 48 };
+    drag("start", { x: 0, y: 0 });
+    desk.cursor = { x: 622, y: 348 };
+    await pass(20);
+    expect(desk.window.bounds()).toMatchObject({ x: 522, y: 318 });
+    drag("end");
+    expect(savedPosition()).toEqual({ x: 522, y: 318, collapsed: false });
+  });
+
+  test("a drag whose end is never told ends after 20 s, within reach", async () => {
+    drag("start", { x: 20, y: 20 });
+    drag("move", { x: 5020, y: 20 });
+    expect(desk.window.bounds().x).toBe(6022);
+    await pass(20_100);
+    expect(overlay.isDragging).toBe(false);
+    expect(desk.window.bounds()).toMatchObject({ x: 1920 - 140, y: 18 });
+  });
+});
+
+describe("popovers", () => {
+  beforeEach(() => overlay.update({ ...WATCHING, phase: "in-trade", trade: { confirmed: true } }));
+
+  test("only the levels editor has the keyboard, and gives it back once", () => {
+    intend({ type: "open-levels" });
+    expect(desk.window.focusable).toBe(true);
+    intend({ type: "open-settings" });
+    intend({ type: "close-levels" });
+    expect(desk.window.keyboard).toEqual(["taken", "given back"]);
+    expect(desk.window.focusable).toBe(false);
+    expect(lastUpdate()).toMatchObject({ settingsOpen: true, levelsOpen: false });
+    intend({ type: "open-app" });
+    expect(lastUpdate()).toMatchObject({ settingsOpen: false });
+  });
+
+  test("near the lower edge the pill rises for its popover and returns", () => {
+    desk.window.setPosition(300, 960);
+    intend({ type: "open-settings" });
+    expect(desk.window.bounds()).toEqual({ x: 300, y: 1040 - 336, width: 880, height: 336 });
+    intend({ type: "close-settings" });
+    expect(desk.window.bounds()).toEqual({ x: 300, y: 960, width: 880, height: 64 });
+  });
+
+  test("every intent is passed on, a malformed one is not", () => {
+    const heard = vi.fn();
+    overlay.on("intent", heard);
+    intend({ type: "stop" });
+    intend({ type: "buy" });
+    expect(heard.mock.calls).toEqual([[{ type: "stop" }]]);
+    expect(overlay.wasRecentlyInteractedWith()).toBe(true);
+  });
+
+  test("a refusal of typed levels stays until it is cleared", async () => {
+    overlay.update({ ...WATCHING, levelsNotice: "No contract." });
+    overlay.update(WATCHING);
+    expect(lastUpdate()).toMatchObject({ levelsNotice: "No contract." });
+    overlay.update({ ...WATCHING, levelsNotice: null });
+    expect(lastUpdate()).not.toHaveProperty("levelsNotice");
+  });
+});
+
+describe("where it stands", () => {
+  const reopen = (position: object) => {
+    writeFileSync(join(desk.userData, "velmora-overlay-position.json"), JSON.stringify(position));
+    overlay.destroy();
+    open(desk.userData);
+    return desk.window.bounds();
+  };
+
+  test("collapsed it is 58 by 58, also after a restart, and grows from its corner", () => {
+    intend({ type: "collapse", collapsed: true });
+    expect(desk.window.bounds()).toEqual({ x: 1022, y: 18, width: 58, height: 58 });
+    expect(reopen(savedPosition())).toEqual({ x: 1022, y: 18, width: 58, height: 58 });
+    intend({ type: "collapse", collapsed: false });
+    expect(desk.window.bounds()).toEqual({ x: 1022, y: 18, width: 880, height: 64 });
+  });
+
+  test.each([
+    ["140 points on the screen are enough", { x: 1780, y: 500 }, { x: 1780, y: 500 }],
+    ["139 are not", { x: 1781, y: 500 }, { x: 1022, y: 18 }],
+    ["a place that is no number", { x: "left", y: 500, collapsed: true }, { x: 1844, y: 18, width: 58 }],
+  ])("%s", (_, position, expected) => {
+    expect(reopen(position)).toMatchObject(expected);
+  });
+
+  test("it comes back from a display that was taken away", () => {
+    const [screen] = desk.screens;
+    const second = { ...screen!, id: 2, workArea: { x: 1920, y: 0, width: 1920, height: 1080 } };
+    desk.useScreens(screen!, second);
+    desk.window.setPosition(2500, 900);
+    desk.useScreens(screen!);
+    expect(desk.window.bounds()).toMatchObject({ x: 1780, y: 900 });
+    expect(savedPosition()).toMatchObject({ x: 1780 });
+  });
+});
+
+describe("the guided tour", () => {
+  const press = (action: string) => desk.window.say("velmora-overlay:tutorial:", action);
+  beforeEach(async () => {
+    account = "ada";
+    overlay.update(WATCHING);
+    await pass();
+  });
+
+  test("has room while it shows, and makes way for settings and trades", () => {
+    expect(lastUpdate()).toMatchObject({ tutorial: { step: 0, total: 5 } });
+    expect(desk.window.bounds().height).toBe(336);
+    intend({ type: "open-settings" });
+    expect(lastUpdate()).toMatchObject({ tutorial: null });
+    press("replay");
+    expect(lastUpdate()).toMatchObject({ settingsOpen: false, tutorial: { step: 0 } });
+    overlay.update({ ...WATCHING, trade: { confirmed: true } });
+    expect(desk.window.bounds().height).toBe(64);
+  });
+
+  test("a press meant for another account's card counts for nobody", () => {
+    account = "bea";
+    press("skip");
+    overlay.update(WATCHING);
+    expect(lastUpdate()).toMatchObject({ tutorial: { step: 0 } });
+  });
+});
+
+test("it is kept out of recordings unless the trader wants it in them", () => {
+  expect(desk.window.protectedFromCapture).toBe(true);
+  overlay.update({ ...WATCHING, overlayCaptureEnabled: true });
+  overlay.update(WATCHING);
+  expect(desk.window.protectedFromCapture).toBe(false);
+});
