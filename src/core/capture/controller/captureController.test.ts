@@ -464,6 +464,16 @@ describe("an interrupted recording", () => {
     expect(storedClips(rig)).toHaveLength(1);
   });
 
+  test("resumes with the settings that the user has changed since", async () => {
+    const rig = createRig();
+    await rig.controller.start({ ...SOURCE, settings: { postRollSeconds: 9 } });
+    rig.controller.setSettings(await rig.store.updateSettings({ postRollSeconds: 3 }));
+    rig.helper.die();
+    rig.helper.comeBack();
+    await vi.waitFor(() => expect(rig.controller.getStatus().phase).toBe("buffering"));
+    expect(rig.store.getSettings().postRollSeconds).toBe(3);
+  });
+
   test("whose position was closed while no helper looked ends all the same", async () => {
     const rig = await startedRig();
     await rig.at(0).position(2);

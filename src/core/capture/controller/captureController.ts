@@ -160,7 +160,11 @@ export class CaptureController extends EventEmitter<CaptureControllerEvents> {
       if (this.board.status.phase === "error") await this.closeSession();
       this.session.resetTrades();
       this.lastStart = { input, sourceId };
-      return this.session.open(this.lastStart, stillWanted);
+      const status = await this.session.open(this.lastStart, stillWanted);
+      // They are the session's own now, and the user may change them before a restart opens it again.
+      const { settings: _applied, ...reopened } = input;
+      this.lastStart = { input: reopened, sourceId };
+      return status;
     });
   }
 
