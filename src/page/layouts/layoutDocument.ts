@@ -18,7 +18,7 @@ import {
 /** Operations on a layout. Each gives new records and leaves what it was given as it was. */
 
 export const FULL_CROP: Readonly<Rect> = { x: 0, y: 0, width: 1, height: 1 };
-const NEW_LAYOUT_BACKGROUND = "#08090b";
+export const NEW_LAYOUT_BACKGROUND = "#08090b";
 const BOLD_KINDS: readonly LayoutElementKind[] = ["symbol", "unrealizedPnl", "finalPnl"];
 
 export const canvasSize = (aspect: LayoutAspect): Size => LAYOUT_CANVAS[aspect];

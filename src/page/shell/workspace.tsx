@@ -2,7 +2,7 @@ import type { ReactNode } from "react";
 import { AccountBanners } from "../account/accountBanners.tsx";
 import type { BannerActionKind } from "../account/banners.ts";
 import { useAccountStore } from "../account/index.ts";
-import { ExportDialog, LayoutPicker } from "../layouts/index.ts";
+import { ExportDialog, LayoutPicker, LayoutsView } from "../layouts/index.ts";
 import { type AppView, isCaptureActive, remoteClipNeedsDownload, useVelmoraStore } from "../store/index.ts";
 import { TutorialProvider } from "../tours/index.ts";
 import { Button, classes } from "../ui/index.ts";
@@ -26,7 +26,7 @@ const VIEWS: Record<AppView, ReactNode> = {
   "cloud-rendering": <UnavailableView name="Cloud rendering" />,
   capture: <CaptureSetupView />,
   profile: <UnavailableView name="The profile" />,
-  templates: <UnavailableView name="The layout designer" />,
+  templates: <LayoutsView />,
   settings: <SettingsView />,
   developer: <UnavailableView name="The staff console" />,
 };

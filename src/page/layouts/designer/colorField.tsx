@@ -1,0 +1,44 @@
+import { X } from "lucide-react";
+import { IconButton, Input } from "../../ui/index.ts";
+
+export interface ColorFieldProps {
+  label: string;
+  value: string | undefined;
+  /** What the swatch shows when the value is no hexadecimal colour. */
+  fallback: string;
+  clearable?: boolean;
+  onChange: (value: string | undefined) => void;
+}
+
+export const ColorField = ({ label, value, fallback, clearable = false, onChange }: ColorFieldProps) => (
+  <fieldset className="designer-color" aria-label={label}>
+    <span>{label}</span>
+    <div>
+      <input
+        type="color"
+        aria-label={`${label} picker`}
+        value={toHex(value) ?? fallback}
+        onChange={(event) => onChange(event.target.value)}
+      />
+      <Input
+        aria-label={`${label} text`}
+        value={value ?? ""}
+        placeholder={clearable ? "None" : fallback}
+        onChange={(event) => onChange(event.target.value.trim() || undefined)}
+      />
+      {clearable && value && (
+        <IconButton size="small" label="Remove this colour" onClick={() => onChange(undefined)}>
+          <X />
+        </IconButton>
+      )}
+    </div>
+  </fieldset>
+);
+
+/** Six digits, as the system's colour picker wants them; nothing for colour names and other forms. */
+export function toHex(value: string | undefined): string | undefined {
+  const text = value?.trim() ?? "";
+  if (/^#[0-9a-f]{6}$/i.test(text)) return text;
+  if (/^#[0-9a-f]{3}$/i.test(text)) return text.replace(/[0-9a-f]/gi, "$&$&");
+  return;
+}

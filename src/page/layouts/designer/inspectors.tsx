@@ -1,0 +1,279 @@
+import { ArrowDown, ArrowUp, Copy, Trash2 } from "lucide-react";
+import type { ReactNode } from "react";
+import type { ClipRecord } from "#model/clip.ts";
+import type { Rect } from "#model/geometry.ts";
+import type { ClipLayout, LayoutElement } from "#model/layout.ts";
+import {
+  Button,
+  Field,
+  IconButton,
+  Input,
+  NumberField,
+  Select,
+  SliderField,
+  ToggleSetting,
+} from "../../ui/index.ts";
+import { resolveElementValue } from "../elementValue.ts";
+import { canvasSize, elementCaption, FULL_CROP, NEW_LAYOUT_BACKGROUND } from "../layoutDocument.ts";
+import { clamp, clampRect, MIN_ELEMENT_SIZE } from "../layoutGeometry.ts";
+import { isMediaKind, LAYOUT_ASPECT_LABELS, LAYOUT_ELEMENT_LABELS } from "../layoutTables.ts";
+import { ColorField } from "./colorField.tsx";
+import type { Designer, ElementPatch, Restack } from "./useDesigner.ts";
+
+export function CanvasInspector({ layout, designer }: { layout: ClipLayout; designer: Designer }) {
+  const { width, height } = canvasSize(layout.aspect);
+  return (
+    <>
+      <h2>Canvas</h2>
+      <p className="vl-muted vl-num">
+        {LAYOUT_ASPECT_LABELS[layout.aspect]} · {width}×{height}
+      </p>
+      <ColorField
+        label="Background"
+        value={layout.background}
+        fallback={NEW_LAYOUT_BACKGROUND}
+        onChange={(background = NEW_LAYOUT_BACKGROUND) => designer.apply({ ...layout, background })}
+      />
+      <p className="vl-muted">Select an element on the canvas to edit its crop, type and colours.</p>
+    </>
+  );
+}
+
+interface ElementInspectorProps {
+  element: LayoutElement;
+  layout: ClipLayout;
+  clip: ClipRecord | undefined;
+  atSeconds: number;
+  designer: Designer;
+}
+
+const STACKING: [move: Restack, label: string, icon?: ReactNode][] = [
+  ["forward", "Forward", <ArrowUp key="up" />],
+  ["backward", "Back", <ArrowDown key="down" />],
+  ["front", "To front"],
+  ["back", "To back"],
+];
+
+export function ElementInspector({ element, layout, clip, atSeconds, designer }: ElementInspectorProps) {
+  const { id, kind, rect } = element;
+  const change = (patch: ElementPatch, keep?: boolean) => designer.updateElement(id, patch, keep);
+  return (
+    <>
+      <header>
+        <h2>{LAYOUT_ELEMENT_LABELS[kind]}</h2>
+        <IconButton size="small" label="Duplicate element" onClick={() => designer.duplicateElement(id)}>
+          <Copy />
+        </IconButton>
+        <IconButton size="small" label="Remove element" onClick={() => designer.removeElement(id)}>
+          <Trash2 />
+        </IconButton>
+      </header>
+      <p className="vl-muted">
+        <ElementNote element={element} clip={clip} atSeconds={atSeconds} />
+      </p>
+      <Group title="Position & size">
+        <RectFields
+          labels={["X", "Y", "Width", "Height"]}
+          rect={rect}
+          smallest={MIN_ELEMENT_SIZE}
+          onChange={(next) => change({ rect: clampRect(next) })}
+        />
+      </Group>
+      <Group title="Stacking">
+        <div className="designer-stacking">
+          {STACKING.map(([move, label, icon]) => (
+            <Button key={move} size="small" icon={icon} onClick={() => designer.reorder(id, move)}>
+              {label}
+            </Button>
+          ))}
+        </div>
+        <ToggleSetting
+          label="Hide this element when rendering"
+          checked={element.hidden === true}
+          onChange={(hidden) => change({ hidden: hidden || undefined })}
+        />
+      </Group>
+      {isMediaKind(kind) ? (
+        <FramingFields element={element} change={change} />
+      ) : (
+        <TypeFields element={element} layout={layout} change={change} />
+      )}
+    </>
+  );
+}
+
+function ElementNote({
+  element,
+  clip,
+  atSeconds,
+}: Pick<ElementInspectorProps, "element" | "clip" | "atSeconds">) {
+  switch (element.kind) {
+    case "text":
+      return "Free text. It is drawn exactly as typed.";
+    case "chart":
+      return "The recorded TradingView window, untouched. Crop and fit only change how it is framed.";
+    case "webcam":
+      return "The camera recorded alongside the trade, when one was captured.";
+  }
+  const { value, absentReason } = resolveElementValue(element, clip, atSeconds);
+  if (!value) return absentReason ?? "Nothing observed for this field yet.";
+  return (
+    <>
+      Renders <strong className="vl-num">{value}</strong> for the clip in context.
+    </>
+  );
+}
+
+interface FieldsProps {
+  element: LayoutElement;
+  change: (patch: ElementPatch, keep?: boolean) => void;
+}
+
+const SMALLEST_CROP = 0.05;
+
+function FramingFields({ element, change }: FieldsProps) {
+  const { fit = "cover", crop = FULL_CROP, cornerRadius = 0 } = element;
+  return (
+    <Group title="Source framing">
+      <Field label="Fit">
+        {(field) => (
+          <Select
+            id={field}
+            value={fit}
+            options={[
+              { value: "cover", label: "Cover — fill the box, crop the overflow" },
+              { value: "contain", label: "Contain — fit the whole frame inside" },
+            ]}
+            onChange={(chosen) => change({ fit: chosen })}
+          />
+        )}
+      </Field>
+      <RectFields
+        labels={["Crop X", "Crop Y", "Crop W", "Crop H"]}
+        rect={crop}
+        smallest={SMALLEST_CROP}
+        onChange={(next) => change({ crop: clampCrop(next) })}
+      />
+      <Button size="small" onClick={() => change({ crop: { ...FULL_CROP } })}>
+        Reset crop to the full frame
+      </Button>
+      <SliderField
+        label="Corner radius"
+        value={cornerRadius}
+        min={0}
+        max={0.5}
+        step={0.01}
+        format={(value) => (value >= 0.5 ? "Circle" : `${Math.round(value * 100)}%`)}
+        onChange={(value) => change({ cornerRadius: value }, false)}
+      />
+    </Group>
+  );
+}
+
+function clampCrop(crop: Rect): Rect {
+  const width = clamp(crop.width, SMALLEST_CROP, 1);
+  const height = clamp(crop.height, SMALLEST_CROP, 1);
+  return { x: clamp(crop.x, 0, 1 - width), y: clamp(crop.y, 0, 1 - height), width, height };
+}
+
+function TypeFields({ element, layout, change }: FieldsProps & { layout: ClipLayout }) {
+  const { height } = canvasSize(layout.aspect);
+  const { kind, text = "", fontSize = 0.05, align = "left", bold = false, color, background } = element;
+  return (
+    <Group title="Type">
+      {kind === "text" && (
+        <Field label="Text">
+          {(field) => (
+            <textarea
+              id={field}
+              className="vl-input"
+              rows={3}
+              value={text}
+              placeholder="Type the words this element should show"
+              onChange={(event) => change({ text: event.target.value }, false)}
+            />
+          )}
+        </Field>
+      )}
+      <Field label="Caption" hint="Drawn above the value. Leave empty for none.">
+        {(field) => (
+          <Input
+            id={field}
+            value={element.label ?? elementCaption(element) ?? ""}
+            placeholder="No caption"
+            onChange={(event) => change({ label: event.target.value }, false)}
+          />
+        )}
+      </Field>
+      <SliderField
+        label="Font size"
+        value={fontSize}
+        min={0.012}
+        max={0.24}
+        step={0.002}
+        format={(value) => `${Math.round(value * height)}px of ${height}`}
+        onChange={(value) => change({ fontSize: value }, false)}
+      />
+      <fieldset className="designer-stacking" aria-label="Alignment">
+        {(["left", "center", "right"] as const).map((side) => (
+          <Button
+            key={side}
+            size="small"
+            variant="ghost"
+            aria-pressed={side === align}
+            onClick={() => change({ align: side })}
+          >
+            {`${side[0]!.toUpperCase()}${side.slice(1)}`}
+          </Button>
+        ))}
+      </fieldset>
+      <ToggleSetting
+        label="Bold"
+        checked={bold}
+        onChange={(checked) => change({ bold: checked || undefined })}
+      />
+      <ColorField
+        label="Colour"
+        value={color}
+        fallback="#f2f5f7"
+        clearable
+        onChange={(next) => change({ color: next }, false)}
+      />
+      <ColorField
+        label="Background"
+        value={background}
+        fallback="#000000"
+        clearable
+        onChange={(next) => change({ background: next }, false)}
+      />
+    </Group>
+  );
+}
+
+interface RectFieldsProps {
+  labels: [x: string, y: string, width: string, height: string];
+  rect: Rect;
+  smallest: number;
+  onChange: (rect: Rect) => void;
+}
+
+const RectFields = ({ labels, rect, smallest, onChange }: RectFieldsProps) => (
+  <div className="designer-rect">
+    {(["x", "y", "width", "height"] as const).map((side, index) => (
+      <NumberField
+        key={side}
+        label={labels[index]!}
+        value={rect[side]}
+        min={index < 2 ? 0 : smallest}
+        onChange={(value) => onChange({ ...rect, [side]: value })}
+      />
+    ))}
+  </div>
+);
+
+const Group = ({ title, children }: { title: string; children: ReactNode }) => (
+  <section className="designer-group">
+    <h3>{title}</h3>
+    {children}
+  </section>
+);

@@ -1,0 +1,152 @@
+import { type PointerEvent, useRef, useState } from "react";
+import type { ClipRecord } from "#model/clip.ts";
+import type { Rect } from "#model/geometry.ts";
+import type { ClipLayout, LayoutElement } from "#model/layout.ts";
+import { classes } from "../../ui/index.ts";
+import { canvasRatio, sortedByZ } from "../layoutDocument.ts";
+import {
+  clampRect,
+  type ResizeHandle,
+  resizeRect,
+  SNAP_THRESHOLD_PX,
+  type SnapGuide,
+  type SnapResult,
+  snapMovedRect,
+  snapResizedRect,
+} from "../layoutGeometry.ts";
+import { LayoutSurface } from "../layoutSurface.tsx";
+import { LAYOUT_ELEMENT_LABELS } from "../layoutTables.ts";
+import type { Designer } from "./useDesigner.ts";
+
+const HANDLES: readonly ResizeHandle[] = ["nw", "n", "ne", "e", "se", "s", "sw", "w"];
+
+interface StageProps {
+  layout: ClipLayout;
+  clip: ClipRecord | undefined;
+  atSeconds: number;
+  designer: Designer;
+}
+
+/** The canvas, with a box to grab around each element. */
+export function Stage({ layout, clip, atSeconds, designer }: StageProps) {
+  const { canvas, guides, grab } = useDrag(layout, designer);
+  const ratio = canvasRatio(layout.aspect);
+  const percent = (fraction: number) => `${fraction * 100}%`;
+  return (
+    <div
+      className="designer-stage"
+      data-tour="layout-editor-preview"
+      onPointerDown={() => designer.select(undefined)}
+    >
+      <div
+        ref={canvas}
+        className="designer-canvas"
+        style={{ aspectRatio: ratio, width: `min(100cqw, ${ratio * 100}cqh)` }}
+      >
+        <LayoutSurface layout={layout} clip={clip} atSeconds={atSeconds} />
+        {sortedByZ(layout.elements).map((element) => {
+          const { x, y, width, height } = element.rect;
+          const selected = element.id === designer.selected?.id;
+          return (
+            <button
+              key={element.id}
+              type="button"
+              tabIndex={-1}
+              aria-label={`${LAYOUT_ELEMENT_LABELS[element.kind]} element`}
+              aria-pressed={selected}
+              className={classes("designer-box", element.hidden && "designer-box--hidden")}
+              style={{
+                left: percent(x),
+                top: percent(y),
+                width: percent(width),
+                height: percent(height),
+                zIndex: element.z,
+              }}
+              onPointerDown={(event) => grab(event, element)}
+            >
+              <span className="designer-tag">{LAYOUT_ELEMENT_LABELS[element.kind]}</span>
+              {selected &&
+                HANDLES.map((handle) => (
+                  <span
+                    key={handle}
+                    className={`designer-handle designer-handle--${handle}`}
+                    onPointerDown={(event) => grab(event, element, handle)}
+                  />
+                ))}
+            </button>
+          );
+        })}
+        {guides.map(({ orientation, position }) => (
+          <span
+            key={orientation}
+            className={`designer-guide designer-guide--${orientation}`}
+            style={{ [orientation === "vertical" ? "left" : "top"]: percent(position) }}
+          />
+        ))}
+      </div>
+    </div>
+  );
+}
+
+/** Moves or resizes the grabbed element; the whole gesture is one step back. */
+function useDrag(layout: ClipLayout, designer: Designer) {
+  const canvas = useRef<HTMLDivElement>(null);
+  const [guides, setGuides] = useState<SnapGuide[]>([]);
+
+  const grab = (event: PointerEvent<HTMLElement>, element: LayoutElement, handle?: ResizeHandle) => {
+    if (event.button !== 0) return;
+    event.preventDefault();
+    event.stopPropagation();
+    designer.select(element.id);
+    designer.record();
+
+    const { pointerId, clientX, clientY } = event;
+    const stage = canvas.current!;
+    const size = stage.getBoundingClientRect();
+    const others = layout.elements
+      .filter((other) => other.id !== element.id && !other.hidden)
+      .map((other) => other.rect);
+    let moved = false;
+    stage.setPointerCapture(pointerId);
+
+    const ended = new AbortController();
+    const onMove = (to: globalThis.PointerEvent) => {
+      if (to.pointerId !== pointerId) return;
+      const [right, down] = [to.clientX - clientX, to.clientY - clientY];
+      moved ||= Math.abs(right) >= 1 || Math.abs(down) >= 1;
+      if (!moved) return;
+      const travel = { dx: right / size.width, dy: down / size.height };
+      const snapped = place(element.rect, travel, others, size, handle, to.altKey);
+      setGuides(snapped.guides);
+      designer.updateElement(element.id, { rect: snapped.rect }, false);
+    };
+    const onEnd = (to: globalThis.PointerEvent) => {
+      if (to.pointerId !== pointerId) return;
+      ended.abort();
+      setGuides([]);
+      if (!moved) designer.forgetRecord();
+    };
+    stage.addEventListener("pointermove", onMove, { signal: ended.signal });
+    stage.addEventListener("pointerup", onEnd, { signal: ended.signal });
+    stage.addEventListener("pointercancel", onEnd, { signal: ended.signal });
+  };
+  return { canvas, guides, grab };
+}
+
+function place(
+  start: Rect,
+  { dx, dy }: { dx: number; dy: number },
+  others: readonly Rect[],
+  canvas: { width: number; height: number },
+  handle: ResizeHandle | undefined,
+  free: boolean,
+): SnapResult {
+  const rect = handle
+    ? resizeRect(start, handle, dx, dy)
+    : clampRect({ ...start, x: start.x + dx, y: start.y + dy });
+  if (free) return { rect, guides: [] };
+  const tolerances = [SNAP_THRESHOLD_PX / canvas.width, SNAP_THRESHOLD_PX / canvas.height] as const;
+  return handle
+    ? snapResizedRect(rect, handle, others, ...tolerances)
+    : snapMovedRect(rect, others, ...tolerances);
+}

@@ -1,0 +1,53 @@
+import { useEffect, useRef } from "react";
+import { clampRect, NUDGE_STEP, NUDGE_STEP_LARGE } from "../layoutGeometry.ts";
+import type { Designer } from "./useDesigner.ts";
+
+const ARROWS: Record<string, [x: number, y: number]> = {
+  ArrowLeft: [-1, 0],
+  ArrowRight: [1, 0],
+  ArrowUp: [0, -1],
+  ArrowDown: [0, 1],
+};
+
+/** The designer's shortcuts, from anywhere in the window but its fields. */
+export function useDesignerKeys(designer: Designer): void {
+  const latest = useRef(designer);
+  latest.current = designer;
+  useEffect(() => {
+    const onKeyDown = (event: KeyboardEvent) => {
+      const target = event.target as HTMLElement;
+      if (target.isContentEditable || target.matches("input, textarea, select")) return;
+      if (actOn(latest.current, event)) event.preventDefault();
+    };
+    window.addEventListener("keydown", onKeyDown);
+    return () => window.removeEventListener("keydown", onKeyDown);
+  }, []);
+}
+
+/** Whether the press was used. */
+function actOn(designer: Designer, { key, metaKey, ctrlKey, shiftKey }: KeyboardEvent): boolean {
+  const command = metaKey || ctrlKey;
+  const letter = key.toLowerCase();
+  const { selected } = designer;
+  if (command && letter === "z") {
+    if (shiftKey) designer.redo();
+    else designer.undo();
+    return true;
+  }
+  if (!selected) return false;
+  const arrow = ARROWS[key];
+  if (command && letter === "d") designer.duplicateElement(selected.id);
+  else if (key === "Delete" || key === "Backspace") designer.removeElement(selected.id);
+  else if (key === "[") designer.reorder(selected.id, "backward");
+  else if (key === "]") designer.reorder(selected.id, "forward");
+  else if (arrow) {
+    const step = shiftKey ? NUDGE_STEP_LARGE : NUDGE_STEP;
+    const { rect } = selected;
+    const moved = { ...rect, x: rect.x + arrow[0] * step, y: rect.y + arrow[1] * step };
+    designer.updateElement(selected.id, { rect: clampRect(moved) });
+  } else {
+    if (key === "Escape") designer.select(undefined);
+    return false;
+  }
+  return true;
+}

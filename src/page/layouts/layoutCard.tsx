@@ -1,0 +1,71 @@
+import { Copy, Download, Pencil, Star, Trash2 } from "lucide-react";
+import type { ClipRecord } from "#model/clip.ts";
+import type { ClipLayout } from "#model/layout.ts";
+import { useVelmoraStore } from "../store/index.ts";
+import { Badge, Button, classes, IconButton } from "../ui/index.ts";
+import { layoutSummary } from "./layoutDocument.ts";
+import { LayoutSurface } from "./layoutSurface.tsx";
+import { LAYOUT_ASPECT_LABELS } from "./layoutTables.ts";
+
+export interface LayoutCardProps {
+  layout: ClipLayout;
+  clip: ClipRecord | undefined;
+  isDefault: boolean;
+  onDelete: () => void;
+}
+
+export function LayoutCard({ layout, clip, isDefault, onDelete }: LayoutCardProps) {
+  const { editLayout, duplicateLayoutDraft, exportClipWithLayout, setDefaultLayout } =
+    useVelmoraStore.getState();
+  return (
+    <article className={classes("saved-layout", isDefault && "saved-layout--default")}>
+      <button
+        type="button"
+        className="layout-card-stage"
+        aria-label={`Edit the ${layout.name} layout`}
+        onClick={() => editLayout(layout)}
+      >
+        <LayoutSurface layout={layout} clip={clip} still />
+      </button>
+      <div className="saved-layout-text">
+        <strong className="vl-truncate">{layout.name}</strong>
+        {isDefault && (
+          <Badge tone="info">
+            <Star size={11} fill="currentColor" /> Default
+          </Badge>
+        )}
+      </div>
+      <small className="vl-muted">
+        {LAYOUT_ASPECT_LABELS[layout.aspect]} · {layoutSummary(layout)}
+      </small>
+      <div className="saved-layout-actions">
+        <Button size="small" icon={<Pencil />} onClick={() => editLayout(layout)}>
+          Edit
+        </Button>
+        <IconButton size="small" label="Duplicate" onClick={() => duplicateLayoutDraft(layout)}>
+          <Copy />
+        </IconButton>
+        {clip && (
+          <IconButton
+            size="small"
+            label={`Export ${clip.symbol}`}
+            onClick={() => exportClipWithLayout(clip.id, layout.id)}
+          >
+            <Download />
+          </IconButton>
+        )}
+        <IconButton
+          size="small"
+          label={isDefault ? "Default" : "Make default"}
+          disabled={isDefault}
+          onClick={() => setDefaultLayout(layout.id)}
+        >
+          <Star fill={isDefault ? "currentColor" : "none"} />
+        </IconButton>
+        <IconButton size="small" label={`Delete the ${layout.name} layout`} onClick={onDelete}>
+          <Trash2 />
+        </IconButton>
+      </div>
+    </article>
+  );
+}

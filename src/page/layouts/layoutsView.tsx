@@ -1,0 +1,192 @@
+import { LayoutTemplate, Monitor, Plus, Smartphone, Square, Trash2 } from "lucide-react";
+import { type ReactNode, useState } from "react";
+import type { DesktopBootstrap } from "#contract/desktopApi.ts";
+import { type ClipLayout, LAYOUT_ASPECTS, type LayoutAspect } from "#model/layout.ts";
+import { localDeviceNoun, useVelmoraStore } from "../store/index.ts";
+import { Button, Dialog, EmptyState, Menu, Page, PillTabs, tabPanelProps } from "../ui/index.ts";
+import { LayoutEditor } from "./designer/layoutEditor.tsx";
+import { LayoutCard } from "./layoutCard.tsx";
+import { LAYOUT_ASPECT_LABELS } from "./layoutTables.ts";
+import { PreviewClipSelect } from "./previewClipSelect.tsx";
+import { StrategyCards } from "./strategyCards.tsx";
+import "./layoutsView.css";
+
+/** The saved layouts and the editing strategies, or the designer while a layout is open in it. */
+export function LayoutsView() {
+  const boot = useVelmoraStore((state) => state.boot);
+  const draft = useVelmoraStore((state) => state.layoutDraft);
+  const [doomed, setDoomed] = useState<ClipLayout>();
+  if (!boot) return null;
+  return (
+    <>
+      {draft ? (
+        <LayoutEditor layout={draft} clips={boot.clips} onDelete={() => setDoomed(draft)} />
+      ) : (
+        <LayoutsPage boot={boot} onDelete={setDoomed} />
+      )}
+      {doomed && (
+        <ConfirmDelete
+          layout={doomed}
+          platform={boot.permissions.platform}
+          onClose={() => setDoomed(undefined)}
+        />
+      )}
+    </>
+  );
+}
+
+interface LayoutsPageProps {
+  boot: DesktopBootstrap;
+  onDelete: (layout: ClipLayout) => void;
+}
+
+function LayoutsPage({ boot, onDelete }: LayoutsPageProps) {
+  const [tab, setTab] = useState("layouts");
+  return (
+    <Page
+      title="Layouts"
+      description="Build the frame your trades are posted in: the chart, your webcam, and the readouts Velmora actually observed. A layout is applied when a clip is exported, so the recording underneath stays untouched and one trade can be exported through several layouts."
+      actions={
+        <span data-tour="layouts-create">
+          <NewLayoutMenu />
+        </span>
+      }
+    >
+      <div data-tour="layouts-strategies">
+        <PillTabs
+          label="Layouts and editing strategies"
+          idPrefix="layouts"
+          tabs={[
+            { id: "layouts", label: `Layouts ${boot.layouts.length}` },
+            { id: "strategies", label: "Editing strategies" },
+          ]}
+          active={tab}
+          onSelect={setTab}
+        />
+      </div>
+      {/* The tour looks for this mark only while the layouts are on show. */}
+      <div
+        {...tabPanelProps("layouts", "layouts", tab)}
+        data-tour={tab === "layouts" ? "layouts-library" : undefined}
+      >
+        <SavedLayouts boot={boot} onDelete={onDelete} />
+      </div>
+      <div {...tabPanelProps("layouts", "strategies", tab)}>
+        <StrategyCards chosen={boot.settings.defaultTemplate} />
+      </div>
+    </Page>
+  );
+}
+
+function SavedLayouts({ boot: { layouts, clips, settings }, onDelete }: LayoutsPageProps) {
+  const previewClipId = useVelmoraStore((state) => state.previewClipId);
+  const clip = clips.find(({ id }) => id === previewClipId);
+  const standard = layouts.find(({ id }) => id === settings.defaultLayoutId);
+  const hint = clip
+    ? `Previews below show ${clip.symbol}'s real observed values. Fields that trade never carried render as an em dash.`
+    : clips.length > 0
+      ? "Pick a captured clip to see real values in these previews. Nothing is ever filled in with sample numbers."
+      : "Once a trade is captured you can preview any layout against its real values.";
+  return (
+    <div className="layouts">
+      <div className="layouts-toolbar">
+        <PreviewClipSelect
+          label="Preview layouts with"
+          none="No clip — labelled placeholder boxes"
+          clips={clips}
+          clip={clip}
+        />
+        <p className="vl-muted">{hint}</p>
+      </div>
+      {layouts.length === 0 ? (
+        <EmptyState icon={<LayoutTemplate />} title="No layouts yet" action={<NewLayoutMenu />}>
+          A layout starts as an empty canvas with your recorded chart on it. Add a webcam, the symbol, the P&L
+          and anything else you want on the export, then drag it into place.
+        </EmptyState>
+      ) : (
+        <>
+          <div className="layouts-grid">
+            {layouts.map((layout) => (
+              <LayoutCard
+                key={layout.id}
+                layout={layout}
+                clip={clip}
+                isDefault={layout === standard}
+                onDelete={() => onDelete(layout)}
+              />
+            ))}
+          </div>
+          <p className="vl-muted">
+            {standard
+              ? `Finished trades export themselves through “${standard.name}”.`
+              : "No default layout is set, so a finished trade exports through the editing strategy below."}
+          </p>
+        </>
+      )}
+    </div>
+  );
+}
+
+const ASPECT_ICONS: Record<LayoutAspect, ReactNode> = {
+  desktop: <Monitor />,
+  mobile: <Smartphone />,
+  square: <Square />,
+};
+
+function NewLayoutMenu() {
+  const newLayout = useVelmoraStore((state) => state.newLayout);
+  return (
+    <Menu
+      label="New layout format"
+      align="end"
+      trigger={(props) => (
+        <Button variant="primary" icon={<Plus />} {...props}>
+          New layout
+        </Button>
+      )}
+      items={LAYOUT_ASPECTS.map((aspect) => {
+        const [label = aspect, hint] = LAYOUT_ASPECT_LABELS[aspect].split(" ");
+        return { label, hint, icon: ASPECT_ICONS[aspect], onSelect: () => newLayout(aspect) };
+      })}
+    />
+  );
+}
+
+interface ConfirmDeleteProps {
+  layout: ClipLayout;
+  platform: string;
+  onClose: () => void;
+}
+
+function ConfirmDelete({ layout, platform, onClose }: ConfirmDeleteProps) {
+  const busy = useVelmoraStore((state) => state.layoutBusy);
+  const deleteLayout = useVelmoraStore((state) => state.deleteLayout);
+  return (
+    <Dialog
+      title={`Delete “${layout.name}”?`}
+      size="small"
+      onClose={onClose}
+      footer={
+        <>
+          <Button onClick={onClose}>Keep layout</Button>
+          <Button
+            variant="danger"
+            icon={<Trash2 />}
+            disabled={busy}
+            onClick={() => {
+              onClose();
+              void deleteLayout(layout);
+            }}
+          >
+            Delete layout
+          </Button>
+        </>
+      }
+    >
+      <p className="vl-muted">
+        The layout is removed from this {localDeviceNoun(platform)}. Clips already exported through it keep
+        their exported file; nothing recorded is deleted.
+      </p>
+    </Dialog>
+  );
+}

@@ -1,0 +1,36 @@
+import type { ClipRecord } from "#model/clip.ts";
+import { useVelmoraStore } from "../store/index.ts";
+import { Select } from "../ui/index.ts";
+import { formatDuration } from "./formats.ts";
+
+export interface PreviewClipSelectProps {
+  label: string;
+  /** What the choice of no clip is called. */
+  none: string;
+  clips: readonly ClipRecord[];
+  clip: ClipRecord | undefined;
+}
+
+/** A list of thousands would keep the window waiting; the newest are enough to look at a layout. */
+const MAX_CHOICES = 200;
+
+/** Chooses the clip that layouts are drawn over. */
+export function PreviewClipSelect({ label, none, clips, clip }: PreviewClipSelectProps) {
+  const setPreviewClipId = useVelmoraStore((state) => state.setPreviewClipId);
+  const offered = clips.slice(0, MAX_CHOICES);
+  if (clip && !offered.includes(clip)) offered.push(clip);
+  return (
+    <Select
+      aria-label={label}
+      value={clip?.id ?? ""}
+      options={[
+        { value: "", label: none },
+        ...offered.map(({ id, symbol, side, durationSeconds }) => ({
+          value: id,
+          label: `${symbol} · ${side === "long" ? "Long" : "Short"} · ${formatDuration(durationSeconds)}`,
+        })),
+      ]}
+      onChange={(id) => setPreviewClipId(id || undefined)}
+    />
+  );
+}
