@@ -96,3 +96,15 @@ test("nobody outside can change a trade", () => {
   activeSession!.events.length = 0;
   expect(engine.getActiveSession()?.events).toHaveLength(1);
 });
+
+test("a reading without a time is as old as the engine's clock, and no id is used twice", () => {
+  const engine = new TradeEngine(
+    () => 7000,
+    (kind) => ` ${kind} `,
+  );
+  const { activeSession } = engine.ingestPosition({ symbol: "ES1!", position: 1 });
+  expect(activeSession).toMatchObject({ id: "session", openedAt: 7000 });
+  expect(() => engine.ingestPosition({ symbol: "ES1!", position: 2 })).toThrow(
+    "The id factory returned a duplicate id: event",
+  );
+});
