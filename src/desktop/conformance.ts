@@ -1,4 +1,6 @@
 import assert from "node:assert/strict";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
 import { Readable } from "node:stream";
 import type { MediaResponse, PageFrame, Shell, ShellWindow, WindowOptions } from "./shell.ts";
 
@@ -207,6 +209,28 @@ export const CONFORMANCE: ConformanceCheck[] = [
         });
       await ask({}, ["denied", "denied"]);
       await ask({ partition: "conformance", hiddenPage: true, show: false }, ["granted", "denied"]);
+    },
+  },
+  {
+    name: "lays a session's headers over every response",
+    run: async (shell) => {
+      const server = createServer((_, response) => {
+        const headers = { "content-type": "text/html", "content-security-policy": "default-src 'none'" };
+        response.writeHead(200, headers).end("<script>window.ran = true</script>");
+      });
+      await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+      const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;
+      shell.session().setResponseHeaders({ "Content-Security-Policy": "script-src 'unsafe-inline'" });
+      try {
+        await withWindow(shell, {}, async (window) => {
+          await window.loadUrl(address);
+          assert.equal(await window.run("window.ran"), true);
+        });
+      } finally {
+        shell.session().setResponseHeaders({});
+        server.close();
+        server.closeAllConnections();
+      }
     },
   },
   {

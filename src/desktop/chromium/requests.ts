@@ -28,14 +28,7 @@ export async function guardRequests(browser: Browser, rules: RequestRules): Prom
   async function decide(paused: PausedRequest): Promise<void> {
     const { requestId, request, frameId } = paused;
     const fail = (errorReason: string) => browser.send("Fetch.failRequest", { requestId, errorReason });
-    if (paused.responseStatusCode !== undefined) {
-      await browser.send("Fetch.continueResponse", {
-        requestId,
-        responseCode: paused.responseStatusCode,
-        responseHeaders: withHeaders(paused.responseHeaders ?? [], rules.responseHeaders()),
-      });
-      return;
-    }
+    if (paused.responseStatusCode !== undefined) return void (await layHeadersOver(paused));
     if (paused.resourceType === "Document" && !rules.allowsNavigation(frameId, request.url))
       return void (await fail("Aborted"));
 
@@ -60,10 +53,27 @@ export async function guardRequests(browser: Browser, rules: RequestRules): Prom
     await browser.send("Fetch.continueRequest", { requestId, interceptResponse });
   }
 
+  async function layHeadersOver(paused: PausedRequest): Promise<void> {
+    const { requestId, responseStatusCode: responseCode, resourceType } = paused;
+    const responseHeaders = withHeaders(paused.responseHeaders ?? [], rules.responseHeaders());
+    const answer = { requestId, responseCode, responseHeaders };
+    // Chromium has already read a document's policy from its headers; only an answer of ours is read anew.
+    const isPage = resourceType === "Document" && responseCode === 200;
+    if (!isPage) return void (await browser.send("Fetch.continueResponse", answer));
+    const content = await browser.send<{ body: string; base64Encoded: boolean }>("Fetch.getResponseBody", {
+      requestId,
+    });
+    const body = content.base64Encoded ? content.body : Buffer.from(content.body).toString("base64");
+    await browser.send("Fetch.fulfillRequest", { ...answer, body });
+  }
+
   browser.on((event: DevtoolsEvent) => {
     if (event.method !== "Fetch.requestPaused") return;
-    // A request whose page has gone meanwhile needs no answer.
-    decide(event.params as unknown as PausedRequest).catch(() => {});
+    const paused = event.params as unknown as PausedRequest;
+    decide(paused)
+      .catch(() => browser.send("Fetch.failRequest", { requestId: paused.requestId, errorReason: "Failed" }))
+      // A request whose page has gone meanwhile needs no answer.
+      .catch(() => {});
   });
   await browser.send("Fetch.enable", { patterns: [{ urlPattern: "*" }] });
 }

@@ -68,9 +68,10 @@ export class Surface {
   }
 
   private dress({ desktop, id }: DisplayWindow, first: boolean): void {
-    const { frame, focusable, skipTaskbar } = this.options;
+    const { frame, focusable, skipTaskbar, minWidth = 0, minHeight = 0 } = this.options;
     // The first window is on the screen from the start, so that something shows while the page is on its way.
     if (!this.visible && !first) desktop.unmap(id);
+    if (minWidth || minHeight) desktop.setMinimumSize(id, minWidth, minHeight);
     if (frame === false) desktop.removeFrame(id);
     if (focusable === false) desktop.setFocusable(id, false);
     const states: WindowState[] = [];

@@ -24,6 +24,8 @@ const SENT_EVENT = 0x80;
 const ATOM_TYPE = 4;
 const CARDINAL_TYPE = 6;
 const WM_HINTS = 35;
+const WM_NORMAL_HINTS = 40;
+const WM_SIZE_HINTS = 41;
 const SHAPE_RECTANGLES = 1;
 const SHAPE_MASK = 2;
 const SHAPE_SELECT_INPUT = 6;
@@ -173,6 +175,14 @@ export class XDesktop {
   raise(window: number): void {
     const STACK_MODE = 0x40;
     this.connection.tell(CONFIGURE_WINDOW, 0, words(window, STACK_MODE, 0));
+  }
+
+  setMinimumSize(window: number, width: number, height: number): void {
+    const MINIMUM_SIZE = 16;
+    const hints = new Array<number>(18).fill(0);
+    hints.splice(0, 1, MINIMUM_SIZE);
+    hints.splice(5, 2, width, height);
+    this.setProperty(window, WM_NORMAL_HINTS, WM_SIZE_HINTS, hints);
   }
 
   removeFrame(window: number): void {
