@@ -229,6 +229,9 @@ export class Recorder {
   private complete(trade: Trade): void {
     trade.completed = true;
     trade.exitOccurredAt ??= Date.now() / 1000;
+    // The exit is told late, when its footage and more has long been recorded.
+    const { retainThrough = Number.POSITIVE_INFINITY } = trade;
+    trade.segments = trade.segments.filter(({ startedAt }) => startedAt < retainThrough);
     this.onCompleted(this.writeManifest(trade));
     if (this.settings.recordMode === "on-trade" && this.phase === "buffering") void this.stopEncoder();
   }
