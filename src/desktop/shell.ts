@@ -80,6 +80,7 @@ export interface Shell {
   /** Blocks until it is dismissed, and works before the shell is ready. */
   showErrorBox(title: string, message: string): void;
   showMessageBox(options: MessageBoxOptions, parent?: ShellWindow): Promise<MessageBoxAnswer>;
+  /** Asks for one file; no paths when the dialog is dismissed. */
   showOpenDialog(options: OpenDialogOptions, parent?: ShellWindow): Promise<{ paths: string[] }>;
 
   openExternal(address: string): Promise<void>;
@@ -138,7 +139,6 @@ export interface MessageBoxAnswer {
 
 export interface OpenDialogOptions {
   title: string;
-  kind: "file" | "folder";
   filters?: { name: string; extensions: string[] }[];
 }
 

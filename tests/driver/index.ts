@@ -41,7 +41,8 @@ type Asked = DriverRequest extends infer Request
  * These variables tell a development run what a test wants; an installed build ignores them:
  * - VELMORA_HOME: the folder below which user data, videos, pictures and temporary files lie
  * - VELMORA_DRIVER=1: the parent process may drive the windows over its channel to this process
- * - VELMORA_CHROMIUM: the Chromium to use
+ *
+ * VELMORA_CHROMIUM names the Chromium to use, in an installed build too.
  */
 export async function startApplication(options: StartOptions = {}): Promise<DrivenApplication> {
   const program = options.program ?? PROGRAM;

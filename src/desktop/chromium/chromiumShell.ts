@@ -31,7 +31,7 @@ import { desktopFolders } from "./folders.ts";
 import { SecretStoreKeychain } from "./keychain.ts";
 import { Listeners } from "./listeners.ts";
 import { MediaServer } from "./mediaServer.ts";
-import { MESSAGE_BOX_HEIGHT, MESSAGE_BOX_WIDTH, messageBoxPage } from "./messageBox.ts";
+import { showMessageBox } from "./messageBox.ts";
 import { PageFiles } from "./pageFiles.ts";
 import { guardRequests } from "./requests.ts";
 import { ChromiumSession } from "./session.ts";
@@ -90,7 +90,7 @@ class ChromiumShell implements Shell {
   private chosenFiles?: string[];
 
   constructor(private readonly options: ChromiumShellOptions) {
-    const { version, packaged, pageFolder, resourcesPath } = options;
+    const { name, version, packaged, pageFolder, resourcesPath } = options;
     this.files = new PageFiles(pageFolder);
     this.info = {
       platform: process.platform,
@@ -101,9 +101,9 @@ class ChromiumShell implements Shell {
       pageFolder,
       pageAddress: this.files.address("index.html"),
     };
-    this.folders = desktopFolders(options.name, packaged);
+    this.folders = desktopFolders(name, packaged);
     this.headless = options.headless ?? !(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
-    for (const signal of ["SIGINT", "SIGTERM"] as const) process.once(signal, () => this.quit());
+    for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.once(signal, () => this.quit());
     process.on("exit", () => {
       for (const session of this.sessions.values()) session.kill();
     });
@@ -225,28 +225,13 @@ class ChromiumShell implements Shell {
     if (!this.headless) showBlockingBox(title, message);
   }
 
-  async showMessageBox(options: MessageBoxOptions, parent?: ShellWindow): Promise<MessageBoxAnswer> {
+  showMessageBox(options: MessageBoxOptions, parent?: ShellWindow): Promise<MessageBoxAnswer> {
     const around = parent?.bounds() ?? this.screens[0]?.workArea ?? { x: 0, y: 0, ...FIRST_WINDOW };
-    const box = new ChromiumWindow(this.host(this.boxes, {}), {
-      title: options.title,
-      width: MESSAGE_BOX_WIDTH,
-      height: MESSAGE_BOX_HEIGHT,
-      x: Math.round(around.x + (around.width - MESSAGE_BOX_WIDTH) / 2),
-      y: Math.round(around.y + (around.height - MESSAGE_BOX_HEIGHT) / 3),
-      show: true,
-      alwaysOnTop: true,
-      bridge: { velmoraBox: { answer: { send: "answer" } } },
+    return showMessageBox(options, around, (box) => {
+      const window = new ChromiumWindow(this.host(this.boxes, {}), box);
+      this.boxes.add(window);
+      return window;
     });
-    this.boxes.add(box);
-    const response = new Promise<number>((resolve) => {
-      box.receive("answer", (id) => resolve(Number(id)));
-      box.on("closed", () => resolve(options.cancelId ?? options.defaultId ?? 0));
-    });
-    await box.loadDocument(messageBoxPage(options, "velmoraBox.answer"));
-    await box.fitHeight();
-    const answer = await response;
-    box.destroy();
-    return { response: answer };
   }
 
   async showOpenDialog(options: OpenDialogOptions, parent?: ShellWindow): Promise<{ paths: string[] }> {

@@ -1,4 +1,5 @@
-import type { MessageBoxOptions } from "../shell.ts";
+import type { Bounds, MessageBoxAnswer, MessageBoxOptions, WindowOptions } from "../shell.ts";
+import type { ChromiumWindow } from "./chromiumWindow.ts";
 
 export const MESSAGE_BOX_WIDTH = 460;
 /** Replaced by the text's real height once the box has been laid out. */
@@ -54,4 +55,31 @@ export function messageBoxPage(options: MessageBoxOptions, answer: string): stri
   addEventListener("click", ({ target }) => { if (target.closest("button")) answer(Number(target.closest("button").value)); });
   addEventListener("keydown", ({ key }) => { if (key === "Escape") answer(${options.cancelId ?? main}); });
 </script></html>`;
+}
+
+/** Shows the box in the middle of `around` and waits for a button. */
+export async function showMessageBox(
+  options: MessageBoxOptions,
+  around: Bounds,
+  open: (options: WindowOptions) => ChromiumWindow,
+): Promise<MessageBoxAnswer> {
+  const box = open({
+    title: options.title,
+    width: MESSAGE_BOX_WIDTH,
+    height: MESSAGE_BOX_HEIGHT,
+    x: Math.round(around.x + (around.width - MESSAGE_BOX_WIDTH) / 2),
+    y: Math.round(around.y + (around.height - MESSAGE_BOX_HEIGHT) / 3),
+    show: true,
+    alwaysOnTop: true,
+    bridge: { velmoraBox: { answer: { send: "answer" } } },
+  });
+  const response = new Promise<number>((resolve) => {
+    box.receive("answer", (id) => resolve(Number(id)));
+    box.on("closed", () => resolve(options.cancelId ?? options.defaultId ?? 0));
+  });
+  await box.loadDocument(messageBoxPage(options, "velmoraBox.answer"));
+  await box.fitHeight().catch(() => {});
+  const answer = { response: await response };
+  box.destroy();
+  return answer;
 }

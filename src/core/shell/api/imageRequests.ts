@@ -18,7 +18,6 @@ export const imageRequests = ({ shell, mainWindow }: Services): Handlers<"pickIm
     const { paths } = await shell.showOpenDialog(
       {
         title: "Choose a profile picture",
-        kind: "file",
         filters: [{ name: "Images", extensions: Object.keys(IMAGE_CONTENT_TYPES) }],
       },
       mainWindow.current,

@@ -1,0 +1,26 @@
+import { Readable } from "node:stream";
+import { afterEach, expect, test } from "vitest";
+import { MediaServer } from "./mediaServer.ts";
+
+const server = new MediaServer();
+afterEach(() => server.close());
+
+test("streams to whoever knows the token and answers nobody else", async () => {
+  server.handlers.set("velmora-media", async ({ url, headers }) => ({
+    status: 206,
+    headers: { "content-range": "bytes 0-3/9" },
+    body: Readable.from([`${url} ${headers.range}`]),
+  }));
+  await server.start();
+  const address = server.addressFor("velmora-media://clip/?path=%2Fa%26b");
+  const answer = await fetch(address, { headers: { range: "bytes=0-3" } });
+  expect([answer.status, answer.headers.get("content-range"), await answer.text()]).toEqual([
+    206,
+    "bytes 0-3/9",
+    "velmora-media://clip/?path=%2Fa%26b bytes=0-3",
+  ]);
+
+  const { origin, pathname, search } = new URL(address);
+  for (const path of ["/", "/velmora", pathname.slice(0, -1), `${pathname}0`])
+    expect((await fetch(origin + path + search)).status).toBe(403);
+});

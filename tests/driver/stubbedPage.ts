@@ -1,0 +1,92 @@
+import { readdir, readFile } from "node:fs/promises";
+import { extname, join, relative } from "node:path";
+import { type Browser, chromium, type Page } from "playwright-core";
+import { build, type Rolldown } from "vite";
+import { findChromium } from "#desktop/chromium/findChromium.ts";
+import type { DesktopStub } from "#page/dev/desktopStub.ts";
+
+const PAGE = join(import.meta.dirname, "../../dist/page");
+const STUB = join(import.meta.dirname, "../../src/page/dev/desktopStub.ts");
+const ADDRESS = "https://velmora.test/";
+const TYPES: Record<string, string> = {
+  ".html": "text/html",
+  ".js": "text/javascript",
+  ".css": "text/css",
+  ".png": "image/png",
+};
+
+/** What the page's own scripts find in these tests. */
+export type StubbedWindow = Window & { stub: DesktopStub; violations: string[] };
+declare const window: StubbedWindow;
+
+export interface OpenOptions {
+  /** Changes the desktop before the page loads. */
+  prepare?: (stub: DesktopStub) => void;
+  moving?: boolean;
+  /** Goes past the sign-in screen and the first tour. */
+  inWorkspace?: boolean;
+}
+
+/** The built page under its own content policy, over a desktop in memory. */
+export class StubbedPages {
+  private constructor(
+    private readonly browser: Browser,
+    private readonly files: Map<string, Buffer>,
+    private readonly stubScript: string,
+  ) {}
+
+  static async start(): Promise<StubbedPages> {
+    const files = new Map<string, Buffer>();
+    for (const file of await readdir(PAGE, { recursive: true, withFileTypes: true })) {
+      const path = join(file.parentPath, file.name);
+      if (file.isFile()) files.set(relative(PAGE, path), await readFile(path));
+    }
+    const [output] = (await build({
+      configFile: false,
+      logLevel: "error",
+      publicDir: false,
+      build: { write: false, lib: { entry: STUB, formats: ["iife"], name: "Stub" } },
+    })) as Rolldown.RolldownOutput[];
+    const browser = await chromium.launch({ executablePath: findChromium(), args: ["--no-sandbox"] });
+    return new StubbedPages(browser, files, output!.output[0].code);
+  }
+
+  async open({ prepare = () => {}, moving = false, inWorkspace = false }: OpenOptions = {}): Promise<Page> {
+    const page = await this.browser.newPage({
+      viewport: { width: 1180, height: 780 },
+      reducedMotion: moving ? "no-preference" : "reduce",
+    });
+    await page.route(`${ADDRESS}**`, async (route) => {
+      const path = new URL(route.request().url()).pathname.slice(1) || "index.html";
+      await route.fulfill({ body: this.files.get(path), contentType: TYPES[extname(path)] });
+    });
+    await page.addInitScript(`${this.stubScript}
+    window.violations = [];
+    addEventListener("securitypolicyviolation", (event) => violations.push(event.violatedDirective + " " + event.blockedURI));
+    window.velmora = window.stub = Stub.createDesktopStub();
+    (${prepare})(window.stub);`);
+    await page.goto(ADDRESS);
+    if (inWorkspace) {
+      await page.getByRole("button", { name: "Continue without an account" }).click();
+      await skipTour(page);
+    }
+    return page;
+  }
+
+  close(): Promise<void> {
+    return this.browser.close();
+  }
+}
+
+export async function skipTour(page: Page): Promise<void> {
+  const skip = page.locator(".tutorial footer").getByRole("button", { name: "Skip tutorial" });
+  await skip.click();
+  await skip.waitFor({ state: "detached" });
+}
+
+/** Closes the page and tells which of the policy's rules it broke. */
+export async function closeAndListViolations(page: Page): Promise<string[]> {
+  const violations = await page.evaluate(() => window.violations);
+  await page.close();
+  return violations;
+}
