@@ -116,10 +116,11 @@ export class CapturePanels {
   }
 
   private readonly followEvent = (event: DesktopEvent): void => {
-    this.pill.applyEvent(event);
-    if (event.type !== "capture-status") return;
-    this.refreshPill();
-    this.regionPicker.setCaptureEnabled(this.services.store.getSettings().overlayCaptureEnabled);
+    if (event.type !== "capture-status") this.pill.applyEvent(event);
+    else {
+      this.refreshPill();
+      this.regionPicker.setCaptureEnabled(this.services.store.getSettings().overlayCaptureEnabled);
+    }
   };
 
   private readonly followTrade = (overlay: CaptureOverlayState): void =>

@@ -4,6 +4,7 @@ import {
   DRAG_MAX_MS,
   holds,
   LastInteraction,
+  nextLookMs,
   type PanelOptions,
   PanelWindow,
   POINTER_POLL_MS,
@@ -40,7 +41,7 @@ interface PillDrag {
 export class PillWindow {
   readonly interaction = new LastInteraction();
   private readonly panel: PanelWindow;
-  private readonly poll: NodeJS.Timeout;
+  private poll?: NodeJS.Timeout;
   private readonly stopWatchingDisplays: Unsubscribe;
   private saveTimer?: NodeJS.Timeout;
   private pointerRects: Bounds[] = [];
@@ -69,8 +70,6 @@ export class PillWindow {
     this.stopWatchingDisplays = shell.onDisplaysChanged(() => {
       if (this.ensureReachable()) this.save();
     });
-    this.poll = setInterval(() => this.followPointer(), POINTER_POLL_MS);
-    this.poll.unref();
   }
 
   get window() {
@@ -84,6 +83,19 @@ export class PillWindow {
   }
   get isPointerInteractive(): boolean {
     return this.panel.isPointerInteractive;
+  }
+
+  show(): void {
+    if (this.window.isVisible()) return;
+    this.window.showInactive();
+    this.followPointer();
+  }
+
+  hide(): void {
+    this.endDrag();
+    clearTimeout(this.poll);
+    this.panel.takePointer(false);
+    this.window.hide();
   }
 
   collapse(collapsed: boolean): void {
@@ -112,6 +124,7 @@ export class PillWindow {
   setPointerRects(rects: Bounds[]): void {
     this.pointerRects = rects;
     this.window.setShape?.(rects.map((rect) => ({ ...rect, radius: radiusOf(rect) })));
+    if (this.window.isVisible()) this.followPointer();
   }
 
   followDrag({ phase, x, y }: OverlayDrag): void {
@@ -123,6 +136,7 @@ export class PillWindow {
         const tracking = cursor !== undefined && this.isOverPill(cursor);
         this.drag = { grab: tracking ? cursor : { x, y }, tracking, startedAt: Date.now() };
         this.panel.takePointer(true);
+        this.followPointer();
         return;
       }
       case "move":
@@ -150,7 +164,7 @@ export class PillWindow {
   destroy(): void {
     this.stopWatchingDisplays();
     clearTimeout(this.saveTimer);
-    clearInterval(this.poll);
+    clearTimeout(this.poll);
     this.drag = undefined;
     if (!this.window.isDestroyed()) this.window.destroy();
   }
@@ -193,17 +207,17 @@ export class PillWindow {
   /** Asks the system's cursor, not the page, so that even the first press reaches the pill. */
   private followPointer(): void {
     if (this.window.isDestroyed()) return;
-    const visible = this.window.isVisible();
-    if (!this.drag) {
-      const cursor = visible && this.pointerRects.length > 0 ? this.panel.cursor() : undefined;
-      this.panel.takePointer(cursor !== undefined && this.isOverPill(cursor));
-    } else if (!visible || Date.now() - this.drag.startedAt > DRAG_MAX_MS) this.endDrag();
+    const cursor = this.panel.cursor();
+    if (!this.drag) this.panel.takePointer(cursor !== undefined && this.isOverPill(cursor));
+    else if (Date.now() - this.drag.startedAt > DRAG_MAX_MS) this.endDrag();
     else {
-      this.panel.takePointer(true);
       this.interaction.note();
-      const cursor = this.drag.tracking ? this.panel.cursor() : undefined;
-      if (cursor) this.dragTo(cursor);
+      if (this.drag.tracking && cursor) this.dragTo(cursor);
     }
+    clearTimeout(this.poll);
+    const next = this.drag ? POINTER_POLL_MS : nextLookMs(cursor, this.pointerRects);
+    this.poll = setTimeout(() => this.followPointer(), next);
+    this.poll.unref();
   }
 
   /** Moves the window until the grabbed point lies under the pointer. */

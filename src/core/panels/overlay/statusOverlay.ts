@@ -50,6 +50,8 @@ export class StatusOverlay extends EventEmitter<{ intent: [OverlayIntent] }> {
   private captureEnabled: boolean;
   /** Moves on with every hiding: a drawing that completes later must not bring the window back. */
   private timesHidden = 0;
+  /** Forgotten with every press: the page has already drawn what it expects and wants to hear what holds. */
+  private lastDrawn = "";
 
   constructor(shell: Shell, { tutorialAccountId, overlayCaptureEnabled }: StatusOverlayOptions = {}) {
     super();
@@ -158,7 +160,8 @@ export class StatusOverlay extends EventEmitter<{ intent: [OverlayIntent] }> {
     if (model.hidden || this.lastState.overlayEnabled === false) {
       this.pending = undefined;
       this.timesHidden++;
-      if (this.window.isVisible()) this.window.hide();
+      this.lastDrawn = "";
+      if (this.window.isVisible()) this.pill.hide();
       return;
     }
     this.pending = model;
@@ -190,17 +193,23 @@ export class StatusOverlay extends EventEmitter<{ intent: [OverlayIntent] }> {
       tutorial: this.tutorial() ?? null,
     };
     const { timesHidden } = this;
-    this.window.run(`velmoraOverlayUpdate(${JSON.stringify(update)})`, { userGesture: true }).then(
+    const text = JSON.stringify(update);
+    if (text === this.lastDrawn) return;
+    this.lastDrawn = text;
+    this.window.run(`velmoraOverlayUpdate(${text})`, { userGesture: true }).then(
       () => {
         const wanted = timesHidden === this.timesHidden && !this.window.isDestroyed();
-        if (wanted && !this.window.isVisible()) this.window.showInactive();
+        if (wanted) this.pill.show();
       },
-      () => {},
+      () => {
+        this.lastDrawn = "";
+      },
     );
   }
 
   private hearTutorial(action: string): void {
     if (!this.tour.press(action)) return;
+    this.lastDrawn = "";
     this.pill.interaction.note();
     if (action === "replay") this.openPopover(undefined);
     this.resize();
@@ -209,6 +218,7 @@ export class StatusOverlay extends EventEmitter<{ intent: [OverlayIntent] }> {
   /** The pill does its own part first; the rest is for those who listen. */
   private hearIntent(intent: OverlayIntent | undefined): void {
     if (!intent || this.window.isDestroyed()) return;
+    this.lastDrawn = "";
     switch (intent.type) {
       case "open-settings":
         this.openPopover("settings");
