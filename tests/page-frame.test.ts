@@ -1,87 +1,26 @@
-import { readdir, readFile } from "node:fs/promises";
-import { extname, join, relative } from "node:path";
-import { type Browser, chromium, type Page } from "playwright-core";
-import { build, type Rolldown } from "vite";
+import type { Page } from "playwright-core";
 import { afterAll, afterEach, beforeAll, describe, expect, test } from "vitest";
-import { findChromium } from "#desktop/chromium/findChromium.ts";
 import type { DesktopStub } from "#page/dev/desktopStub.ts";
+import {
+  closeAndListViolations,
+  type OpenOptions,
+  StubbedPages,
+  type StubbedWindow,
+} from "./driver/stubbedPage.ts";
 
-/** The built page under its own content policy, over a desktop in memory. */
+declare const window: StubbedWindow;
 
-const PAGE = join(import.meta.dirname, "../dist/page");
-const ADDRESS = "https://velmora.test/";
-const TYPES: Record<string, string> = {
-  ".html": "text/html",
-  ".js": "text/javascript",
-  ".css": "text/css",
-  ".png": "image/png",
-};
-
-type Stubbed = Window & { stub: DesktopStub; violations: string[] };
-declare const window: Stubbed;
-
-let browser: Browser;
-let stubScript: string;
-const files = new Map<string, Buffer>();
+let pages: StubbedPages;
 beforeAll(async () => {
-  for (const file of await readdir(PAGE, { recursive: true, withFileTypes: true })) {
-    const path = join(file.parentPath, file.name);
-    if (file.isFile()) files.set(relative(PAGE, path), await readFile(path));
-  }
-  const [output] = (await build({
-    configFile: false,
-    logLevel: "error",
-    publicDir: false,
-    build: {
-      write: false,
-      lib: {
-        entry: join(import.meta.dirname, "../src/page/dev/desktopStub.ts"),
-        formats: ["iife"],
-        name: "Stub",
-      },
-    },
-  })) as Rolldown.RolldownOutput[];
-  stubScript = output!.output[0].code;
-  browser = await chromium.launch({ executablePath: findChromium(), args: ["--no-sandbox"] });
+  pages = await StubbedPages.start();
 });
-afterAll(() => browser?.close());
+afterAll(() => pages?.close());
 
 let page: Page;
-afterEach(async () => {
-  const violations = await page.evaluate(() => window.violations);
-  await page.close();
-  expect(violations).toEqual([]);
-});
+afterEach(async () => expect(await closeAndListViolations(page)).toEqual([]));
 
-interface OpenOptions {
-  /** Changes the desktop before the page loads. */
-  prepare?: (stub: DesktopStub) => void;
-  moving?: boolean;
-  /** Goes past the sign-in screen and the first tour. */
-  inWorkspace?: boolean;
-}
-
-async function open({ prepare = () => {}, moving = false, inWorkspace = false }: OpenOptions = {}) {
-  page = await browser.newPage({
-    viewport: { width: 1180, height: 780 },
-    reducedMotion: moving ? "no-preference" : "reduce",
-  });
-  await page.route(`${ADDRESS}**`, async (route) => {
-    const path = new URL(route.request().url()).pathname.slice(1) || "index.html";
-    await route.fulfill({ body: files.get(path), contentType: TYPES[extname(path)] });
-  });
-  await page.addInitScript(`${stubScript}
-    window.violations = [];
-    addEventListener("securitypolicyviolation", (event) => violations.push(event.violatedDirective + " " + event.blockedURI));
-    window.velmora = window.stub = Stub.createDesktopStub();
-    (${prepare})(window.stub);`);
-  await page.goto(ADDRESS);
-  if (inWorkspace) {
-    await page.getByRole("button", { name: "Continue without an account" }).click();
-    const skip = page.locator(".tutorial footer").getByRole("button", { name: "Skip tutorial" });
-    await skip.click();
-    await skip.waitFor({ state: "detached" });
-  }
+async function open(options?: OpenOptions) {
+  page = await pages.open(options);
 }
 
 const button = (name: string) => page.getByRole("button", { name, exact: true });

@@ -66,7 +66,7 @@ export function Windowed<Item>({ items, itemKey, className, label, tour, childre
   // Padding keeps every drawn item where it is on the page, so that nothing is painted twice.
   const top = (range.from / grid.current.columns) * grid.current.rowHeight;
   return (
-    <div ref={frame} className="vl-windowed">
+    <div ref={frame} className="windowed">
       <ul ref={list} className={className} aria-label={label} data-tour={tour} style={{ paddingTop: top }}>
         {items.slice(range.from, range.to).map((item, index) => (
           <li key={itemKey(item)} aria-setsize={count} aria-posinset={range.from + index + 1}>

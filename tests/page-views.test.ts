@@ -1,0 +1,138 @@
+import type { Page } from "playwright-core";
+import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
+import {
+  closeAndListViolations,
+  type OpenOptions,
+  StubbedPages,
+  type StubbedWindow,
+  skipTour,
+} from "./driver/stubbedPage.ts";
+
+declare const window: StubbedWindow;
+
+let pages: StubbedPages;
+beforeAll(async () => {
+  pages = await StubbedPages.start();
+});
+afterAll(() => pages?.close());
+
+let page: Page;
+afterEach(async () => expect(await closeAndListViolations(page)).toEqual([]));
+
+const button = (name: string | RegExp) => page.getByRole("button", { name, exact: true });
+
+async function openView(name: string, options: OpenOptions = {}) {
+  page = await pages.open({ ...options, inWorkspace: true });
+  await page.getByRole("navigation").getByRole("button", { name }).click();
+  await skipTour(page);
+}
+
+test("the library is searched, walked by keyboard and picked from for a merge", async () => {
+  await openView("Clip library");
+  const search = page.getByLabel("Search clips by ticker");
+  await search.fill(" no such ticker ");
+  await page.getByText("No clip matches “no such ticker”").waitFor();
+  await button("Clear search").click();
+
+  await search.focus();
+  const reached = new Set<string>();
+  for (let press = 0; press < 8; press++) {
+    await page.keyboard.press("Tab");
+    reached.add(await page.evaluate(() => document.activeElement?.ariaLabel ?? ""));
+  }
+  expect([...reached]).toEqual(
+    expect.arrayContaining(["Rows view", expect.stringMatching(/^Open the/), "Export with layout"]),
+  );
+
+  const cards = page.locator(".clip-card");
+  await cards
+    .nth(1)
+    .locator(".clip-thumbnail")
+    .click({ modifiers: ["Control"] });
+  await cards.nth(0).getByRole("checkbox").check({ force: true });
+  const order = page.locator(".merge-part strong");
+  const [first, second] = await order.allTextContents();
+  const from = (await order.nth(0).boundingBox())!;
+  const to = (await order.nth(1).boundingBox())!;
+  await page.mouse.move(from.x, from.y);
+  await page.mouse.down();
+  await page.mouse.move(to.x + to.width + 60, to.y, { steps: 5 });
+  await page.mouse.up();
+  expect(await order.allTextContents()).toEqual([second, first]);
+});
+
+test("a long library draws only what is near, down to its last clip", async () => {
+  await openView("Clip library", {
+    prepare: (stub) => {
+      const [clip] = stub.boot.clips;
+      stub.boot.clips = Array.from({ length: 5000 }, (_, index) => ({
+        ...clip!,
+        id: `clip-${index}`,
+        symbol: `T${index}`,
+      }));
+    },
+  });
+  await page.locator(".app-view").evaluate((view) => view.scrollTo(0, view.scrollHeight));
+  await button("Open the T4999 clip").waitFor();
+  expect(await page.locator(".clip-card").count()).toBeLessThan(40);
+});
+
+test("the export plan is asked for once the choices rest, and the confirmed choices are sent", async () => {
+  await openView("Clip library", {
+    prepare: (stub) => {
+      const plan = stub.previewExportPlan;
+      const render = stub.renderClip;
+      Object.assign(window, { plans: [], renders: [] });
+      stub.previewExportPlan = (...asked) => {
+        (window as unknown as { plans: unknown[] }).plans.push(asked[1]?.quality);
+        return plan(...asked);
+      };
+      stub.renderClip = (...asked) => {
+        (window as unknown as { renders: unknown[] }).renders.push(asked.slice(1));
+        return render(...asked);
+      };
+      stub.boot.clips[0] = { ...stub.boot.clips[0]!, status: "raw" };
+    },
+  });
+  await page.locator(".clip-card").first().hover();
+  await button("Export clip").click();
+  const dialog = page.getByRole("dialog", { name: "Export clip" });
+  await dialog.getByText("about 20 seconds").waitFor();
+  await page.evaluate(() => {
+    for (const label of document.querySelectorAll<HTMLElement>(".export-radios label")) label.click();
+  });
+  await dialog.getByText("about 20 seconds").waitFor();
+  await dialog.getByText("Show in Finder when it finishes").click();
+  await dialog.getByRole("button", { name: "Export clip" }).click();
+  await dialog.waitFor({ state: "detached" });
+
+  const { plans, renders } = await page.evaluate(() => {
+    const { plans, renders } = window as unknown as Record<"plans" | "renders", unknown[]>;
+    return { plans, renders };
+  });
+  expect(plans).toEqual(["balanced", "high"]);
+  expect(renders).toEqual([
+    ["clean", expect.objectContaining({ quality: "high", exportMode: "local", revealWhenDone: true })],
+  ]);
+});
+
+test("dragging an element across the canvas is one step back", async () => {
+  await openView("Layouts");
+  await button("Edit the Desktop recap layout").click();
+  await skipTour(page);
+  const symbol = page.getByRole("button", { name: "Symbol element" });
+  const start = (await symbol.boundingBox())!;
+  const drag = async (distance: number) => {
+    await page.mouse.move(start.x + 20, start.y + 8);
+    await page.mouse.down();
+    await page.mouse.move(start.x + 20 + distance, start.y + 8 + distance, { steps: 6 });
+    await page.mouse.up();
+  };
+  await drag(0);
+  expect(await button("Undo").isDisabled()).toBe(true);
+  await drag(90);
+  expect((await symbol.boundingBox())!.x).toBeGreaterThan(start.x + 60);
+  await page.keyboard.press("Control+z");
+  expect(await symbol.boundingBox()).toEqual(start);
+  expect(await button("Undo").isDisabled()).toBe(true);
+});
