@@ -5,6 +5,7 @@ import { basename, join } from "node:path";
 import { afterAll, afterEach, beforeAll, describe, expect, test } from "vitest";
 import type { AccountCommand } from "#contract/account/commands.ts";
 import type { AccountApi, DesktopApi, RequestKey, StartCaptureInput } from "#contract/desktopApi.ts";
+import { clipSchema } from "#model/clip.ts";
 import { type DrivenApplication, type DrivenWindow, startApplication, waitUntil } from "./driver/index.ts";
 
 const CAPTURE_HELPER = join(import.meta.dirname, "../dist/node/capture-helper.js");
@@ -276,6 +277,8 @@ describe("beside a chart", () => {
     const exported = await ask(page, "renderClipWithLayout", id, layout!.id);
     expect(exported).toMatchObject({ status: "ready", layoutId: layout!.id, symbol: "MES" });
     expect((await stat(exported.exportPath!)).size).toBeGreaterThan(0);
+    // What the schema does not know is lost at the next start.
+    expect(clipSchema.parse(exported)).toEqual(exported);
 
     expect(await ask(page, "deleteClip", id)).toBe(true);
     expect((await ask(page, "bootstrap")).clips).toEqual([]);

@@ -5,7 +5,7 @@ import { join } from "node:path";
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import type { DesktopEvent } from "#contract/desktopApi.ts";
 import { RenderService } from "#core/render/index.ts";
-import type { ClipRecord } from "#model/clip.ts";
+import { type ClipRecord, clipSchema } from "#model/clip.ts";
 import { ClipMergeMedia, cameraPieces } from "./mergeMedia.ts";
 import { ClipMergeService } from "./mergeService.ts";
 
@@ -128,6 +128,8 @@ test("two clips become one of their whole length, with a camera track as long", 
     merge: { join: "copy" },
     webcamHasAudio: true,
   });
+  // What the schema does not know is lost at the next start.
+  expect(clipSchema.parse(merged)).toEqual(merged);
   expect(merged.markers.map(({ offsetSeconds }) => Math.round(offsetSeconds))).toEqual([2, 9]);
   expect((await render.probe(merged.rawPath!)).durationSeconds).toBeCloseTo(15, 1);
   expect((await media.probe(merged.webcamPath!)).durationSeconds).toBeCloseTo(15, 1);
