@@ -1,4 +1,4 @@
-import { readdir, rename, rm, writeFile } from "node:fs/promises";
+import { readdir, rename, rm } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import {
@@ -119,11 +119,11 @@ export class StoreFile {
     return { type: "failed", error, ...(quarantinePath && { quarantinePath }) };
   }
 
-  /** Writes unreadable entries, as they were stored, into a file of their own. */
+  /** Writes unreadable entries, as they were stored, into a file of their own: on disk before the next write. */
   async preserveRejected(entries: readonly unknown[]): Promise<{ path: string; failure?: string }> {
     const path = `${this.path}.rejected-${fileStamp()}.json`;
     try {
-      await writeFile(path, `${JSON.stringify(entries, null, 2)}\n`);
+      await writeFileAtomic(path, `${JSON.stringify(entries, null, 2)}\n`);
       return { path };
     } catch (error) {
       return { path, failure: describeError(error) };

@@ -24,3 +24,17 @@ export async function removeOldWorkingFolders(tempRoot: string): Promise<void> {
   const old = names.filter((name) => name.startsWith("velmora-"));
   await Promise.allSettled(old.map((name) => rm(join(tempRoot, name), { recursive: true, force: true })));
 }
+
+/**
+ * Deletes what earlier runs had written of a file when they were killed: names of `prefix`, the process, "-", the time
+ * and `ending`.
+ */
+export async function removeOldStagingFiles(folder: string, prefix: string, ending: string): Promise<void> {
+  const names = await readdir(folder).catch(() => []);
+  const old = names.filter((name) => {
+    if (!name.startsWith(prefix) || !name.endsWith(ending)) return false;
+    const writer = name.slice(prefix.length, -ending.length);
+    return /^\d+-\d+$/.test(writer) && !writer.startsWith(`${process.pid}-`);
+  });
+  await Promise.allSettled(old.map((name) => rm(join(folder, name))));
+}

@@ -1,5 +1,6 @@
 import { mkdir, mkdtemp, rename, rm } from "node:fs/promises";
 import { basename, dirname, extname, join } from "node:path";
+import { removeOldStagingFiles } from "./leftovers.ts";
 import type { MediaTools } from "./mediaTools.ts";
 
 /** What every media operation works with. */
@@ -36,8 +37,10 @@ export async function placeWhenComplete<T>(
   const folder = dirname(destination);
   await mkdir(folder, { recursive: true });
   const extension = extname(destination);
-  const name = basename(destination, extension);
-  const staging = join(folder, `.${name}-${process.pid}-${uniqueMilliseconds()}.tmp${extension}`);
+  const prefix = `.${basename(destination, extension)}-`;
+  const ending = `.tmp${extension}`;
+  await removeOldStagingFiles(folder, prefix, ending);
+  const staging = join(folder, `${prefix}${process.pid}-${uniqueMilliseconds()}${ending}`);
   try {
     const result = await write(staging);
     await rename(staging, destination);
