@@ -436,9 +436,12 @@ describe("an interrupted recording", () => {
       );
       return {};
     };
+    const [soFar] = storedClips(rig);
+    await rig.store.upsertClip({ ...soFar!, rawPath: "/joined/from/the/footage/so/far.mp4" });
     await close(rig, 140);
     await saved(rig);
     expect(storedClips(rig)).toMatchObject([{ hasGaps: true, side: "long", quantity: 2 }]);
+    expect(storedClips(rig)[0]).not.toHaveProperty("rawPath");
     expect(storedClips(rig)[0]?.segments.map(({ startedAt }) => startedAt - rig.at(0).now / 1000)).toEqual([
       100, 110, 125, 135,
     ]);

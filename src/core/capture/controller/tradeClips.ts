@@ -130,7 +130,8 @@ export class TradeClips {
     const { vault } = this.parts.options;
     const current = library.getClip(adopted.id);
     if (!current) return undefined;
-    const { failureReason: _settled, ...kept } = current;
+    // A recording joined from the footage before this one is too short now.
+    const { failureReason: _settled, rawPath: _outgrown, ...kept } = current;
     const clip: ClipRecord = present({
       ...kept,
       ...ours,

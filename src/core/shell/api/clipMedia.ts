@@ -37,7 +37,7 @@ export class ClipMedia {
         title: `${settled.symbol} now has a folder of its own`,
         message: report,
       });
-      return settled;
+      return store.getClip(clip.id) ?? settled;
     } catch (error) {
       this.events.notify({
         level: "warning",
@@ -76,7 +76,10 @@ export class ClipMedia {
       join(vault.directoryFor(clip.id), "preview.mp4"),
     );
     await this.assertNotDeleted(clip.id);
-    const playable = { ...adopted, ...store.getClip(clip.id), rawPath: path };
+    const latest = { ...adopted, ...store.getClip(clip.id) };
+    // More footage has landed while this much was joined.
+    if (latest.segments.length !== adopted.segments.length) return this.makePreview(latest);
+    const playable = { ...latest, rawPath: path };
     await this.store(playable);
     await vault.writeSidecar(playable);
     return playable;

@@ -1,0 +1,58 @@
+import { mkdirSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { setImmediate } from "node:timers/promises";
+import { expect, onTestFinished, test } from "vitest";
+import { ClipStore, ClipVault } from "#core/library/index.ts";
+import { rawClip, temporaryFolder } from "#core/library/testing/clips.ts";
+import type { ClipRecord, SegmentRef } from "#model/clip.ts";
+import { ClipMedia } from "./clipMedia.ts";
+import type { PageEvents } from "./pageEvents.ts";
+import type { Services } from "./services.ts";
+
+/** The real library; only the join of the footage is stood in for, by `join`. */
+function setUp(joinFootage: (clip: ClipRecord) => unknown = () => {}) {
+  const folder = temporaryFolder(onTestFinished);
+  const store = new ClipStore(join(folder, "state.json"));
+  const vault = new ClipVault(join(folder, "Clips"));
+  const renderer = {
+    async materializeClipPreview(clip: ClipRecord, path: string) {
+      await joinFootage(clip);
+      mkdirSync(dirname(path), { recursive: true });
+      writeFileSync(path, `${clip.segments.length} fragments`);
+      return { path };
+    },
+  };
+  const events = { send() {}, notify() {} } as unknown as PageEvents;
+  const media = new ClipMedia({ store, vault, renderer } as unknown as Services, events);
+  const footage = (count: number): SegmentRef[] =>
+    Array.from({ length: count }, (_, index) => {
+      const path = join(folder, `${index}.m4s`);
+      writeFileSync(path, "media");
+      return { path, initializationPath: path, startedAt: index, endedAt: index + 1, durationSeconds: 1 };
+    });
+  return { store, media, footage };
+}
+
+test("what the user changes while a copied clip is being saved is kept", async () => {
+  const { store, media, footage } = setUp();
+  const clip = rawClip({ id: "a", segments: footage(1) });
+  await store.upsertClip(clip);
+  const adopting = media.adopt(clip);
+  while (!store.getClip("a")?.vault) await setImmediate();
+  await store.upsertClip({ ...store.getClip("a")!, symbol: "MES" });
+  expect(await adopting).toMatchObject({ symbol: "MES", vault: { fileCount: 1 } });
+});
+
+test("footage that lands while a preview is joined is part of it", async () => {
+  const joined: number[] = [];
+  const { store, media, footage } = setUp(async ({ segments }) => {
+    joined.push(segments.length);
+    if (joined.length === 1) await store.upsertClip({ ...store.getClip("a")!, segments: footage(3) });
+  });
+  const clip = rawClip({ id: "a", segments: footage(1) });
+  await store.upsertClip(clip);
+  const [playable, shared] = await Promise.all([media.ensurePreview(clip), media.ensurePreview(clip)]);
+  expect(joined).toEqual([1, 3]);
+  expect(shared).toBe(playable);
+  expect(store.getClip("a")).toMatchObject({ rawPath: playable.rawPath, segments: { length: 3 } });
+});
