@@ -73,3 +73,16 @@ test("a download that fails after the user agreed is told", async () => {
   expect(calls).toEqual(["check", "tell that it failed"]);
   expect(updates.status).toEqual({ phase: "error" });
 });
+
+test("a download that fails before the user has answered restarts nothing later", async () => {
+  let agree = (_: boolean) => {};
+  const { updates, calls, tell } = setUp(() => new Promise((resolve) => (agree = resolve)));
+  updates.start();
+  vi.advanceTimersByTime(3000);
+  tell.available("2.0");
+  tell.error(new Error("offline"));
+  agree(true);
+  await vi.advanceTimersByTimeAsync(0);
+  tell.downloaded("2.0");
+  expect(calls).toEqual(["check", "tell that it failed"]);
+});

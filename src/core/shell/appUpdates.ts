@@ -88,6 +88,11 @@ export class AppUpdates {
       return false;
     });
     if (!agreed || this.stopped) return;
+    // The download failed while the question stood: a later one must not restart the application unasked.
+    if (this.status.phase === "error") {
+      this.options.launchInstallFailed();
+      return;
+    }
     this.installOnReady = true;
     this.requestRestart();
   }
