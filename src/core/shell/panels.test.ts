@@ -18,7 +18,7 @@ let desk: DeskStub;
 let panels: CapturePanels;
 /** What reached the session, the settings and the desktop, in order. */
 let done: unknown[][];
-let controller: EventEmitter & { setManualLevels(levels: object): object };
+let controller: EventEmitter;
 
 beforeEach(() => {
   done = [];
