@@ -302,6 +302,14 @@ describe("beside a chart", () => {
     const page = await start([{ at: 1, do: "hang" }]);
     await ask(page, "startCapture", CHART);
     await new Promise((resolve) => setTimeout(resolve, 2000));
+    process.kill(application!.pid!, "SIGTERM");
+    await waitUntil("the page to be refused", () =>
+      ask(page, "bootstrap").then(
+        () => false,
+        (error: Error) => error.message.includes("No handler registered"),
+      ),
+    );
+    // Whoever asks twice does not cut the first quit short.
     expect(await application!.quit()).toBe(0);
     expect(application!.output).toContain(
       "Shutdown deadline of 10000ms passed during: capture. Exiting anyway.",

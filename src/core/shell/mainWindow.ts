@@ -23,7 +23,7 @@ export class MainWindow {
   private window: ShellWindow | undefined;
   /** Until start-up has opened it the page would find nobody to answer. */
   private opened = false;
-  private readonly handlers = new Map<string, RequestHandler>();
+  private readonly answers = new Map<string, { handler: RequestHandler; stop?: Unsubscribe }>();
 
   constructor(
     private readonly shell: Shell,
@@ -59,7 +59,7 @@ export class MainWindow {
     });
     window.onOpenRequest((address) => this.openOutside(address));
     window.onNavigate((address) => this.judgeNavigation(window, address));
-    for (const [channel, handler] of this.handlers) window.handle(channel, handler);
+    for (const [channel, answer] of this.answers) answer.stop = window.handle(channel, answer.handler);
     const loaded = this.pageServer ? window.loadUrl(this.pageServer) : window.loadPage("index.html");
     loaded.catch((error) => {
       if (!window.isDestroyed()) this.logger.error("page_load_failed", { error: describeError(error) });
@@ -80,11 +80,11 @@ export class MainWindow {
 
   /** Answers the page's requests on `channel`, also in windows opened later. */
   handle(channel: string, handler: RequestHandler): Unsubscribe {
-    this.handlers.set(channel, handler);
-    const stop = this.current?.handle(channel, handler);
+    const answer = { handler, stop: this.current?.handle(channel, handler) };
+    this.answers.set(channel, answer);
     return () => {
-      this.handlers.delete(channel);
-      stop?.();
+      this.answers.delete(channel);
+      answer.stop?.();
     };
   }
 

@@ -15,6 +15,7 @@ import { contentProtectionSupport, currentPlatformFacts } from "#core/panels/ind
 import { RenderService, removeOldWorkingFolders } from "#core/render/index.ts";
 import type { Shell, Unsubscribe } from "#desktop/shell.ts";
 import { registerIpc } from "./api/registerIpc.ts";
+import type { Services } from "./api/services.ts";
 import type { AppUpdates } from "./appUpdates.ts";
 import { developmentCsp } from "./contentPolicy.ts";
 import { openLayouts, openLibrary, reconcile, recoverRecordings } from "./libraryStart.ts";
@@ -74,12 +75,14 @@ export async function start(shell: Shell): Promise<void> {
 
   try {
     await shell.whenReady();
-    await buildCore(shell, mainWindow, pageServer, running);
-    if (shutdown.started || !running.controller) return;
+    const services = await buildServices(shell, pageServer, running);
+    // Nothing opens over a quit that came meanwhile.
+    if (!services || shutdown.started) return;
+    openApplication(mainWindow, pageServer, services, running);
     running.updates = startTrayAndUpdates(
       shell,
       mainWindow,
-      running.controller,
+      services.controller,
       logger,
       () => shutdown.started,
     );
@@ -92,14 +95,14 @@ export async function start(shell: Shell): Promise<void> {
   }
 }
 
-/** Builds every service in one fixed order, wires them to each other and opens the main window. */
-async function buildCore(
+type BuiltServices = Omit<Services, "mainWindow" | "panels">;
+
+/** Builds every service that needs no window, in one fixed order; nothing when the application cannot start. */
+async function buildServices(
   shell: Shell,
-  mainWindow: MainWindow,
   pageServer: string | undefined,
   running: Running,
-): Promise<void> {
-  const { info } = shell;
+): Promise<BuiltServices | undefined> {
   shell.setAppUserModelId("com.velmora.desktop");
   shell.handleMediaScheme(MEDIA_SCHEME, (request) => serveMedia(request, mediaRootsOf(shell)));
   // The page copies links and reports; it needs nothing else of the system.
@@ -115,7 +118,7 @@ async function buildCore(
   const permissions = new PermissionService(backend, shell);
 
   const programs = findMediaPrograms(shell);
-  if (!programs) return;
+  if (!programs) return undefined;
   const tempRoot = join(shell.folder("temp"), "Velmora");
   await removeOldWorkingFolders(tempRoot);
   const renderer = new RenderService({
@@ -140,6 +143,31 @@ async function buildCore(
   running.controller = controller;
   await recoverRecordings(controller, store, renderer, vault, reconciler);
 
+  const notices = [libraryNotice, layoutsNotice, overlayNotice(shell, backend, store)];
+  return {
+    shell,
+    store,
+    layouts,
+    vault,
+    reconciler,
+    backend,
+    permissions,
+    camera,
+    controller,
+    renderer,
+    ffprobePath: programs.ffprobePath,
+    startupNotices: notices.filter((notice) => notice !== undefined),
+  };
+}
+
+/** Opens the panels and the main window, and answers the page. */
+function openApplication(
+  mainWindow: MainWindow,
+  pageServer: string | undefined,
+  services: BuiltServices,
+  running: Running,
+): void {
+  const { shell, backend, controller, store, reconciler } = services;
   const panels = new CapturePanels({
     shell,
     backend,
@@ -149,26 +177,10 @@ async function buildCore(
     accountId: () => "local-device",
   });
   running.panels = panels;
+  const { packaged, pageAddress } = shell.info;
   running.unregisterIpc = registerIpc(
-    {
-      shell,
-      mainWindow,
-      store,
-      layouts,
-      vault,
-      reconciler,
-      backend,
-      permissions,
-      camera,
-      controller,
-      renderer,
-      ffprobePath: programs.ffprobePath,
-      panels,
-      startupNotices: [libraryNotice, layoutsNotice, overlayNotice(shell, backend, store)].filter(
-        (notice) => notice !== undefined,
-      ),
-    },
-    { packaged: info.packaged, pageAddress: info.pageAddress, pageServer },
+    { ...services, mainWindow, panels },
+    { packaged, pageAddress, pageServer },
   );
   mainWindow.open();
 

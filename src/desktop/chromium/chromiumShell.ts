@@ -103,7 +103,7 @@ class ChromiumShell implements Shell {
     };
     this.folders = desktopFolders(name, packaged);
     this.headless = options.headless ?? !(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
-    for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.once(signal, () => this.quit());
+    for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, () => this.quit());
     process.on("exit", () => {
       for (const session of this.sessions.values()) session.kill();
     });
