@@ -200,7 +200,8 @@ test("⌘⇧R opens the source picker and ends a running session, from anywhere"
 
 test("a toast goes after six seconds, one with a button after twelve, whatever else happens", async () => {
   await open({ inWorkspace: true });
-  await page.clock.install();
+  await page.clock.install({ time: "2026-01-05T10:00:00Z" });
+  await page.clock.pauseAt("2026-01-05T11:00:00Z");
   await page.evaluate(() => {
     const notice = { level: "info", title: "Trade detected", message: "ES1! · Long" } as const;
     window.stub.push({ type: "notice", payload: notice });
