@@ -277,6 +277,18 @@ describe("changing", () => {
     expect(namesBeside()).toEqual([]);
   });
 
+  test("changes made together are answered once they are on the disk", async () => {
+    const store = openStore();
+    const ids = Array.from({ length: 50 }, (_, index) => `clip-${index}`);
+    const idsOnDisk = () => (onDisk().clips as { id: string }[]).map(({ id }) => id);
+    await Promise.all(
+      ids.map(async (id) => {
+        await store.upsertClip(rawClip({ id }));
+        expect(idsOnDisk()).toContain(id);
+      }),
+    );
+  });
+
   test("a deleted clip never comes back", async () => {
     const store = openStore();
     await store.upsertClip(rawClip({ id: "a" }));

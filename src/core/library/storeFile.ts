@@ -47,6 +47,7 @@ const TEMPORARY_ENDING = /^\.\d+\.\d+\.tmp$/;
  */
 export class StoreFile {
   private readonly lane = new Lane();
+  private waitingWrite: Promise<void> | undefined;
   private readonly attempts: number;
   private readonly retryDelay: number;
   private temporaryFiles = 0;
@@ -130,9 +131,13 @@ export class StoreFile {
     }
   }
 
-  /** Queues one write of what `serialise` gives when its turn comes. */
+  /**
+   * Queues one write of what `serialise` gives when its turn comes. That is the whole store as it is then, so a
+   * write that has not begun yet answers everyone who asks for one meanwhile.
+   */
   write(serialise: () => string | Uint8Array): Promise<void> {
-    return this.lane.run(async () => {
+    this.waitingWrite ??= this.lane.run(async () => {
+      this.waitingWrite = undefined;
       try {
         await this.secureOriginal();
         const content = serialise();
@@ -147,6 +152,7 @@ export class StoreFile {
         throw new Error(message, { cause: error });
       }
     });
+    return this.waitingWrite;
   }
 
   /** Every write queued so far has ended, well or not. */
