@@ -1,6 +1,7 @@
 import type { Bounds, Point, RoundedBounds } from "../shell.ts";
 import { XConnection } from "./connection.ts";
 
+const CHANGE_WINDOW_ATTRIBUTES = 2;
 const MAP_WINDOW = 8;
 const UNMAP_WINDOW = 10;
 const CONFIGURE_WINDOW = 12;
@@ -18,6 +19,7 @@ const GET_KEYBOARD_MAPPING = 101;
 
 const KEY_PRESS_EVENT = 2;
 const UNMAP_NOTIFY_EVENT = 18;
+const MAP_NOTIFY_EVENT = 19;
 const CLIENT_MESSAGE_EVENT = 33;
 const SENT_EVENT = 0x80;
 
@@ -73,6 +75,8 @@ export class XDesktop {
   private shape?: number;
   private shapeEvent?: number;
   private readonly shapes = new Map<number, RoundedBounds[]>();
+  /** Windows that are to stay off the screen, whatever Chromium does with them while it opens them. */
+  private readonly hidden = new Set<number>();
   private pointer?: Point;
   private pointerAsked = false;
 
@@ -159,11 +163,17 @@ export class XDesktop {
   }
 
   map(window: number): void {
+    this.hidden.delete(window);
     this.connection.tell(MAP_WINDOW, 0, words(window));
   }
 
   /** Takes the window off the screen; the second message tells a window manager that it is meant so. */
   unmap(window: number): void {
+    const EVENT_MASK = 0x800;
+    const STRUCTURE_NOTIFY = 0x2_0000;
+    if (!this.hidden.has(window))
+      this.connection.tell(CHANGE_WINDOW_ATTRIBUTES, 0, words(window, EVENT_MASK, STRUCTURE_NOTIFY));
+    this.hidden.add(window);
     this.connection.tell(UNMAP_WINDOW, 0, words(window));
     const event = Buffer.alloc(32);
     event.writeUInt8(UNMAP_NOTIFY_EVENT, 0);
@@ -301,6 +311,8 @@ export class XDesktop {
   private hear(event: Buffer): void {
     const code = event.readUInt8(0) & ~SENT_EVENT;
     if (code === this.shapeEvent) this.keepShape(event);
+    if (code === MAP_NOTIFY_EVENT && this.hidden.has(event.readUInt32LE(8)))
+      this.unmap(event.readUInt32LE(8));
     if (code === KEY_PRESS_EVENT) this.shortcuts.get(event.readUInt8(1))?.();
   }
 }
