@@ -142,13 +142,17 @@ export function epochForMediaSecond(
   second: number,
 ): number | undefined {
   if (!Number.isFinite(second) || second < -EPSILON) return undefined;
-  for (const [index, { startedAt, durationSeconds, mediaOffsetSeconds }] of entries.entries()) {
-    const end = mediaOffsetSeconds + durationSeconds;
-    const isLast = index === entries.length - 1;
-    if (second < end - EPSILON || (isLast && second <= end + EPSILON))
-      return startedAt + Math.max(0, second - mediaOffsetSeconds);
+  const endOf = (entry: MediaTimeline["entries"][number]) => entry.mediaOffsetSeconds + entry.durationSeconds;
+  let first = 0;
+  let last = entries.length - 1;
+  while (first < last) {
+    const middle = Math.floor((first + last) / 2);
+    if (second < endOf(entries[middle]!) - EPSILON) last = middle;
+    else first = middle + 1;
   }
-  return undefined;
+  const entry = entries[first];
+  if (!entry || second > endOf(entry) + EPSILON) return undefined;
+  return entry.startedAt + Math.max(0, second - entry.mediaOffsetSeconds);
 }
 
 const emptySeries = (cells: number): PriceSeries => ({

@@ -160,32 +160,26 @@ export function solveWithCuts(
 
   /** Cuts the dullest runs of a tier, the longest first among equals, and shortens the last one to fit. */
   const cutTier = (tier: Tier): boolean => {
-    const candidates = runs
+    const dullestFirst = runs
       .filter((run) => run.tier === tier && !holdsEvent(run))
-      .map((run) => ({ run, mean: meanInterest(run) }));
-    while (!fits()) {
-      const dullest = Math.min(...candidates.map(({ mean }) => mean));
-      let victim: PlanRun | undefined;
-      for (const { run, mean } of candidates)
-        if (mean <= dullest + EPSILON && (!victim || sourceSeconds(run) > sourceSeconds(victim) + EPSILON))
-          victim = run;
-      if (!victim) return false;
-      const slack = budget - (output() - outputOf(victim));
-      const trimmed = slack > EPSILON ? trimToBudget(victim, slack, durationSeconds, solved) : undefined;
+      .map((run) => ({ run, mean: meanInterest(run) }))
+      .sort((a, b) =>
+        Math.abs(a.mean - b.mean) > EPSILON ? a.mean - b.mean : sourceSeconds(b.run) - sourceSeconds(a.run),
+      );
+    for (const { run } of dullestFirst) {
+      const slack = budget - (output() - outputOf(run));
+      const trimmed = slack > EPSILON ? trimToBudget(run, slack, durationSeconds, solved) : undefined;
       if (trimmed) {
-        replace(victim, trimmed.runs);
+        replace(run, trimmed.runs);
         cuts.push(trimmed.cut);
         return true;
       }
       if (runs.length === 1) return false;
-      replace(victim, []);
-      cutOut(victim);
-      candidates.splice(
-        candidates.findIndex(({ run }) => run === victim),
-        1,
-      );
+      replace(run, []);
+      cutOut(run);
+      if (fits()) return true;
     }
-    return true;
+    return false;
   };
 
   const widest = (among: PlanRun[]) =>
