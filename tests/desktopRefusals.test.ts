@@ -57,10 +57,12 @@ test("media outside the application's folders stays out of the page's reach", as
 test("a second start hands over to the first and ends", async () => {
   const first = await start();
   const window = await first.window("Velmora");
-  const second = await startApplication({ home: first.home });
+  const second = await startApplication({ home: first.home, environment: { VELMORA_APP_ENV: "production" } });
   expect(await second.ended).toBe(0);
-  await window.waitForText("");
-  expect((await first.windows()).filter(({ title }) => title === "Velmora")).toHaveLength(1);
+  // The first tells that it runs for another environment: what the second handed over has arrived.
+  const told = await first.window("Velmora is already running");
+  await told.click({ role: "button", name: "OK" });
+  expect(await window.evaluate("document.title")).toBe("Velmora");
 });
 
 test("when Chromium dies, the application says so and ends in order", async () => {

@@ -47,7 +47,7 @@ export function commonArguments(profile: string): string[] {
     "--disable-component-update",
     "--disable-background-networking",
     "--disable-extensions",
-    "--disable-features=Translate,MediaRouter,GlobalMediaControls",
+    "--disable-features=Translate,MediaRouter,GlobalMediaControls,OptimizationHints,OptimizationGuideModelDownloading",
     "--disable-background-timer-throttling",
     "--disable-renderer-backgrounding",
     "--disable-backgrounding-occluded-windows",
@@ -89,7 +89,8 @@ export class Browser {
     const { width, height } = options.firstWindow;
     const own = [
       "--remote-debugging-pipe",
-      ...(options.headless ? ["--headless", address] : [`--app=${address}`]),
+      // Nobody sees a headless page, and starting a graphics process for it takes time.
+      ...(options.headless ? ["--headless", "--disable-gpu", address] : [`--app=${address}`]),
       `--window-size=${width},${height}`,
       ...options.extraArguments,
     ];

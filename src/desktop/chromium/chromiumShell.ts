@@ -57,6 +57,7 @@ const DISPLAY_CAPABILITIES = new Set<ShellCapability>([
 ]);
 /** The keys that a shortcut may name, as the display numbers them. */
 const SHORTCUT_KEYS: Record<string, number> = { Escape: 0xff1b };
+const FIRST_DRAWN_WAIT_MS = 5000;
 const TITLE_BAR_HEIGHT = 40;
 /** Chromium does not tell of displays that come and go. */
 const DISPLAY_LOOK_MS = 3000;
@@ -87,6 +88,11 @@ class ChromiumShell implements Shell {
   private readonly displayListeners = new Set<(change: DisplayChange) => void>();
   private display?: XDesktop;
   private quitting = false;
+  private firstDrawn: () => void = () => {};
+  /** Panels that start hidden open only then, so that the main window has Chromium to itself. */
+  private readonly afterFirstDrawn = new Promise<void>((resolve) => {
+    this.firstDrawn = resolve;
+  });
   private chosenFiles?: string[];
 
   constructor(private readonly options: ChromiumShellOptions) {
@@ -138,6 +144,7 @@ class ChromiumShell implements Shell {
   async whenReady(): Promise<void> {
     try {
       await Promise.all([this.session().start(), this.openDisplay(), this.keychain.open()]);
+      setTimeout(this.firstDrawn, FIRST_DRAWN_WAIT_MS).unref();
     } catch (error) {
       // Without windows there is no application, and nobody it could tell but the terminal.
       console.error((error as Error).message);
@@ -259,6 +266,7 @@ class ChromiumShell implements Shell {
     const options = wanted.x === undefined && !this.headless ? this.fitToDisplay(wanted) : wanted;
     const window = new ChromiumWindow(this.host(this.openWindows, options), options);
     this.openWindows.add(window);
+    if (options.frame !== false) window.on("ready-to-show", this.firstDrawn);
     window.on("closed", () => {
       if (this.openWindows.size === 0 && !this.quitting) this.events.emit("all-windows-closed");
     });
@@ -273,10 +281,13 @@ class ChromiumShell implements Shell {
     return { ...options, width, height };
   }
 
-  private host(windows: Set<ChromiumWindow>, { hiddenPage, partition }: Partial<WindowOptions>): WindowHost {
+  private host(windows: Set<ChromiumWindow>, options: Partial<WindowOptions>): WindowHost {
+    const { hiddenPage, partition, frame, show } = options;
     const session = this.session(partition ?? (hiddenPage ? "hidden" : ""));
+    const browser = session.hold();
+    const canWait = frame === false && !show && !hiddenPage;
     return {
-      browser: session.hold(),
+      browser: canWait ? Promise.all([browser, this.afterFirstDrawn]).then(([started]) => started) : browser,
       display: () => this.display,
       pageAddress: (file) => this.files.address(file),
       documentAddress: (html) => this.files.keepDocument(html),

@@ -7,7 +7,7 @@ const KEY_BYTES = 32;
 const NONCE_BYTES = 12;
 const TAG_BYTES = 16;
 /** A locked store asks the user, who may take a while; start-up does not wait for that. */
-const PATIENCE_MS = 2000;
+const PATIENCE_MS = 700;
 
 function secretTool(args: string[], input = ""): Promise<string> {
   return new Promise((resolve, reject) => {
