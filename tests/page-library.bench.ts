@@ -13,8 +13,6 @@ interface Figure {
 
 const CLIPS = 5_000;
 const STILLS = 24;
-/** Of a display with 60 pictures a second. */
-const FRAME_MS = 1000 / 60;
 
 /** The library page of the real window with 5,000 clips and their stills. */
 export const figures: Record<string, () => Promise<Figure>> = {
@@ -25,28 +23,27 @@ export const figures: Record<string, () => Promise<Figure>> = {
     baseline: await withLibrary(50, openingTime),
   }),
 
-  /** The slowest frame in a hundred while the whole list runs past, beside the time a display gives. */
-  "library-page-scroll": async () => ({
-    value: await withLibrary(CLIPS, async (page) => {
+  /** The slowest frame in a hundred while the list runs past, beside the same page at rest. */
+  "library-page-scroll": () =>
+    withLibrary(CLIPS, async (page) => {
       await openingTime(page);
-      return page.evaluate(slowFrameWhileScrolling);
+      const baseline = await page.evaluate(slowFrame, 0);
+      return { value: await page.evaluate(slowFrame, 90), unit: "ms", baseline };
     }),
-    unit: "ms",
-    baseline: FRAME_MS,
-  }),
 
-  /** From a key to the first picture of what was found, beside the time a display gives. */
-  "library-page-search": async () => ({
-    value: await withLibrary(CLIPS, async (page) => {
+  /** From a key to the first picture of what was found, beside a picture without any change. */
+  "library-page-search": () =>
+    withLibrary(CLIPS, async (page) => {
       await openingTime(page);
-      return page.evaluate(searchTime);
+      const baseline = await page.evaluate(searchTime, ["", "", "", "", ""]);
+      return { value: await page.evaluate(searchTime, ["n", "nq", "nq1", "nq1!", ""]), unit: "ms", baseline };
     }),
-    unit: "ms",
-    baseline: FRAME_MS,
-  }),
 };
 
-async function withLibrary(count: number, measure: (page: DrivenWindow) => Promise<number>): Promise<number> {
+async function withLibrary<Result>(
+  count: number,
+  measure: (page: DrivenWindow) => Promise<Result>,
+): Promise<Result> {
   const home = mkdtempSync(join(tmpdir(), "velmora-bench-"));
   writeLibrary(home, count);
   const application = await startApplication({ home });
@@ -103,7 +100,7 @@ const openingTime = (page: DrivenWindow) =>
     return fastest;
   });
 
-async function slowFrameWhileScrolling(): Promise<number> {
+async function slowFrame(pixelsPerFrame: number): Promise<number> {
   const FRAMES = 300;
   const SLOW = 0.99;
   const view = document.querySelector<HTMLElement>(".app-view")!;
@@ -111,7 +108,7 @@ async function slowFrameWhileScrolling(): Promise<number> {
   const times: number[] = [];
   let last = await frame();
   for (let count = 0; count < FRAMES; count++) {
-    view.scrollTop += 90;
+    view.scrollTop += pixelsPerFrame;
     const now = await frame();
     times.push(now - last);
     last = now;
@@ -119,11 +116,11 @@ async function slowFrameWhileScrolling(): Promise<number> {
   return times.sort((a, b) => a - b)[Math.floor(FRAMES * SLOW)]!;
 }
 
-async function searchTime(): Promise<number> {
+async function searchTime(texts: string[]): Promise<number> {
   const field = document.querySelector<HTMLInputElement>("input[type=search]")!;
   const setValue = Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, "value")!.set!;
   let slowest = 0;
-  for (const text of ["n", "nq", "nq1", "nq1!", ""]) {
+  for (const text of texts) {
     const start = performance.now();
     setValue.call(field, text);
     field.dispatchEvent(new Event("input", { bubbles: true }));

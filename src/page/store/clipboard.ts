@@ -4,7 +4,7 @@ export async function copyToClipboard(text: string): Promise<void> {
   const area = document.createElement("textarea");
   area.value = text;
   area.readOnly = true;
-  area.className = "vl-offscreen";
+  area.className = "vl-visually-hidden";
   document.body.append(area);
   area.select();
   const copied = document.execCommand("copy");
