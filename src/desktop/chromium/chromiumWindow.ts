@@ -49,6 +49,7 @@ export class ChromiumWindow implements ShellWindow {
   private readonly page: Promise<{ browser: Browser; sessionId: string; targetId: string }>;
   private browser?: Browser;
   private targetId?: string;
+  private stopFollowing: Unsubscribe = () => {};
   private loads = 0;
   private interruptLoad: (reason: Error) => void = () => {};
   /** Navigations that the application itself has ordered and Chromium has not answered yet. */
@@ -83,7 +84,7 @@ export class ChromiumWindow implements ShellWindow {
     const opened = await (first ?? browser.openWindow(options));
     const { sessionId, targetId } = opened;
     this.targetId = targetId;
-    browser.on((event) => {
+    this.stopFollowing = browser.on((event) => {
       if (event.sessionId === sessionId) this.follow(event);
       else if (event.method === "Target.detachedFromTarget" && event.params.sessionId === sessionId)
         this.finish();
@@ -93,6 +94,7 @@ export class ChromiumWindow implements ShellWindow {
       send("Page.enable"),
       send("Page.setLifecycleEventsEnabled", { enabled: true }),
       send("Runtime.enable"),
+      send("Inspector.enable"),
       send("Runtime.addBinding", { name: BRIDGE_BINDING }),
       send("Page.addScriptToEvaluateOnNewDocument", { source: bridgeScript(options.bridge ?? {}) }),
       options.hiddenPage || this.surface.adopt(browser, opened, this.host.display()),
@@ -334,6 +336,7 @@ export class ChromiumWindow implements ShellWindow {
   private finish(): void {
     if (this.destroyed) return;
     this.destroyed = true;
+    this.stopFollowing();
     this.host.forgetDocument(this.document);
     this.host.closed(this);
     this.events.emit("closed");
