@@ -1,9 +1,11 @@
 import { execFileSync } from "node:child_process";
-import { existsSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from "vitest";
 import type { DesktopEvent } from "#contract/desktopApi.ts";
+import { silentLogger } from "#core/common/index.ts";
+import { ClipStore, ClipVault } from "#core/library/index.ts";
 import { RenderService } from "#core/render/index.ts";
 import { type ClipRecord, clipSchema } from "#model/clip.ts";
 import { ClipMergeMedia, cameraPieces } from "./mergeMedia.ts";
@@ -13,36 +15,15 @@ const folder = mkdtempSync(join(tmpdir(), "velmora-merge-test-"));
 const ffmpeg = (...args: string[]) => execFileSync("ffmpeg", ["-v", "error", "-y", ...args]);
 const footage = (name: string, seconds: number, size = "160x90") => {
   const path = join(folder, name);
-  ffmpeg(
-    "-f",
-    "lavfi",
-    "-i",
-    `testsrc=s=${size}:r=30:d=${seconds}`,
-    "-pix_fmt",
-    "yuv420p",
-    "-t",
-    String(seconds),
-    path,
-  );
+  ffmpeg("-f", "lavfi", "-i", `testsrc=s=${size}:r=30:d=${seconds}`, "-pix_fmt", "yuv420p", path);
   return path;
 };
 /** Written through a pipe, as a browser does: the file declares no length. */
 const camera = (name: string, seconds: number) => {
   const path = join(folder, name);
-  const sources = [
-    "-f",
-    "lavfi",
-    "-i",
-    `color=red:s=64x48:r=30:d=${seconds}`,
-    "-f",
-    "lavfi",
-    "-i",
-    "sine=440",
-  ];
-  writeFileSync(
-    path,
-    ffmpeg(...sources, "-t", String(seconds), "-c:v", "libvpx", "-c:a", "libopus", "-f", "webm", "-"),
-  );
+  const picture = ["-f", "lavfi", "-i", `color=red:s=64x48:r=30:d=${seconds}`];
+  const sound = ["-f", "lavfi", "-i", `sine=440:d=${seconds}`];
+  writeFileSync(path, ffmpeg(...picture, ...sound, "-c:v", "libvpx", "-c:a", "libopus", "-f", "webm", "-"));
   return path;
 };
 
@@ -54,12 +35,14 @@ const render = new RenderService({
 });
 const media = new ClipMergeMedia({ renderService: render, ffprobePath: "ffprobe" });
 
-let library: Map<string, ClipRecord>;
+let store: ClipStore;
+let vault: ClipVault;
 let events: DesktopEvent[];
 let service: ClipMergeService;
 let paths: Record<"seven" | "eight" | "wide" | "camera", string>;
 
 beforeAll(() => {
+  mkdirSync(join(folder, "Clips"));
   paths = {
     seven: footage("seven.mp4", 7),
     eight: footage("eight.mp4", 8),
@@ -87,40 +70,41 @@ const clip = (id: string, facts: Partial<ClipRecord>): ClipRecord => ({
   ...facts,
 });
 
-beforeEach(() => {
-  library = new Map(
-    [
-      clip("es", { rawPath: paths.seven, webcamPath: paths.camera, webcamOffsetSeconds: 1 }),
-      clip("nq", { rawPath: paths.eight, durationSeconds: 8 }),
-      clip("cl", { rawPath: paths.wide, durationSeconds: 2 }),
-      clip("gc", { rawPath: join(folder, "broken.mp4") }),
-      clip("busy", { status: "rendering" }),
-    ].map((each) => [each.id, each]),
-  );
+beforeEach(async () => {
   writeFileSync(join(folder, "broken.mp4"), "no video");
+  rmSync(join(folder, "library.json"), { force: true });
+  store = new ClipStore(join(folder, "library.json"), { logger: silentLogger });
+  await store.load();
+  for (const each of [
+    clip("es", { rawPath: paths.seven, webcamPath: paths.camera, webcamOffsetSeconds: 1 }),
+    clip("nq", { rawPath: paths.eight, durationSeconds: 8 }),
+    clip("cl", { rawPath: paths.wide, durationSeconds: 2 }),
+    clip("gc", { rawPath: join(folder, "broken.mp4") }),
+    clip("busy", { status: "rendering" }),
+  ])
+    await store.upsertClip(each);
+  vault = new ClipVault(join(folder, "Clips"), { isDeleted: (id) => store.isClipDeleted(id) });
   events = [];
   service = new ClipMergeService({
-    store: {
-      getClip: (id) => library.get(id),
-      upsertClip: async (record) => void library.set(record.id, record),
-    },
-    clipVault: { directoryFor: (id) => join(folder, "Clips", id), writeSidecar: async () => {} },
+    store,
+    clipVault: vault,
     media,
     ensurePreview: async (each) => each,
     thumbnail: async () => undefined,
     sendEvent: (event) => events.push(event),
   });
 });
+afterEach(() => vi.restoreAllMocks());
 
 test("two clips become one of their whole length, with a camera track as long", async () => {
   const { clipId } = await service.merge(["es", "nq"]);
-  expect(library.get(clipId)).toMatchObject({ status: "rendering", durationSeconds: 15 });
+  expect(store.getClip(clipId)).toMatchObject({ status: "rendering", durationSeconds: 15 });
   await expect(service.merge(["es", "nq"])).rejects.toThrow(
     "Another merge is still running. Wait for it to finish before starting the next one.",
   );
   await service.settled();
 
-  const merged = library.get(clipId)!;
+  const merged = store.getClip(clipId)!;
   expect(merged).toMatchObject({
     status: "raw",
     symbol: "ES",
@@ -142,7 +126,7 @@ test("two clips become one of their whole length, with a camera track as long", 
 test("recordings of different sizes are encoded into one picture", async () => {
   const { clipId } = await service.merge(["cl", "es"]);
   await service.settled();
-  const merged = library.get(clipId)!;
+  const merged = store.getClip(clipId)!;
   expect(merged.merge!.join).toBe("normalized");
   expect(merged.recordedSize).toEqual({ width: 200, height: 90 });
 }, 60_000);
@@ -151,23 +135,54 @@ test("a source that cannot be read fails the card, says why and leaves no media"
   vi.spyOn(console, "error").mockImplementation(() => {});
   const { clipId } = await service.merge(["es", "gc"]);
   await service.settled();
-  const card = library.get(clipId)!;
+  const card = store.getClip(clipId)!;
   expect(card.status).toBe("failed");
   expect(card.failureReason).toMatch(/^Could not measure broken\.mp4: /);
   expect(card.rawPath).toBeUndefined();
-  expect(readdirSync(join(folder, "Clips", clipId))).toEqual([]);
+  expect(readdirSync(vault.directoryFor(clipId))).toEqual([]);
   expect(events.at(-1)).toMatchObject({ type: "notice", payload: { title: "Merge failed", clipId } });
   expect(service.running).toBe(false);
 });
 
 test("a card deleted while its merge runs leaves no footage behind", async () => {
   const { clipId } = await service.merge(["es", "nq"]);
-  library.delete(clipId);
+  await store.removeClip(clipId);
+  await vault.remove(clipId);
   await service.settled();
-  expect(library.has(clipId)).toBe(false);
-  expect(existsSync(join(folder, "Clips", clipId))).toBe(false);
+  expect(store.getClip(clipId)).toBeUndefined();
+  expect(existsSync(vault.directoryFor(clipId))).toBe(false);
   expect(events.some(({ type }) => type === "clip-updated")).toBe(false);
 }, 60_000);
+
+describe("on a full disk", () => {
+  const fill = () =>
+    vi.spyOn(store, "flush").mockRejectedValue(new Error("ENOSPC: no space left on device, write"));
+
+  test("a merge that cannot begin leaves no card and no folder", async () => {
+    const clips = store.getClipIds();
+    const folders = readdirSync(vault.root());
+    fill();
+    await expect(service.merge(["es", "nq"])).rejects.toThrow("ENOSPC");
+    expect(store.getClipIds()).toEqual(clips);
+    expect(readdirSync(vault.root())).toEqual(folders);
+    expect(events).toEqual([]);
+  });
+
+  test("a merge that cannot be saved says so and leaves no media", async () => {
+    vi.spyOn(console, "error").mockImplementation(() => {});
+    const { clipId } = await service.merge(["nq", "cl"]);
+    fill();
+    await service.settled();
+    const message = "The merged clip could not be saved: ENOSPC: no space left on device, write";
+    expect(store.getClip(clipId)).toMatchObject({ status: "failed", failureReason: message });
+    expect(readdirSync(vault.directoryFor(clipId))).toEqual([]);
+    expect(events.slice(-3)).toMatchObject([
+      { type: "render-progress-cleared" },
+      { type: "clip-updated", payload: { status: "failed" } },
+      { type: "notice", payload: { title: "Merge failed", message } },
+    ]);
+  }, 60_000);
+});
 
 test.each([
   [["es"], "A merge needs at least two clips."],

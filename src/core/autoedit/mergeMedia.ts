@@ -72,6 +72,14 @@ export function stagingPathFor(outputPath: string): string {
   return join(dirname(outputPath), `${basename(outputPath, extname(outputPath))}.partial${extension}`);
 }
 
+const manifestPathFor = (staging: string): string => `${staging}.ffconcat`;
+
+/** What stays beside an output when the application ends while it is being written. */
+export function unfinishedFilesOf(outputPath: string): string[] {
+  const staging = stagingPathFor(outputPath);
+  return [staging, manifestPathFor(staging)];
+}
+
 export class ClipMergeMedia {
   constructor(
     private readonly options: {
@@ -177,7 +185,7 @@ export class ClipMergeMedia {
     report: Report,
   ): Promise<MediaProbe | undefined> {
     const { renderService } = this.options;
-    const manifest = `${staging}.ffconcat`;
+    const manifest = manifestPathFor(staging);
     try {
       const entries = parts.map(({ path, probe }) => ({ path, durationSeconds: probe.durationSeconds }));
       await writeFile(manifest, buildConcatManifest(entries));
@@ -290,7 +298,7 @@ function parseFrameRate(value: unknown): number {
 }
 
 /** Passes a ratio on only when it is further than all before it. */
-function forwardOnly(onProgress: Report): Report {
+export function forwardOnly(onProgress: Report): Report {
   let furthest = Number.NEGATIVE_INFINITY;
   return (ratio) => {
     if (ratio <= furthest) return;
@@ -421,9 +429,7 @@ export function buildCameraMergeArguments(
       chains.push(`[${input}:v]trim=${span},setpts=PTS-STARTPTS,${fit}[c${pieces}]`);
       if (hasAudio && part.camera.probe.hasAudio) {
         const format = `aformat=sample_rates=${CAMERA_SAMPLE_RATE}:channel_layouts=stereo`;
-        // Sound that stops before its picture is filled up, or everything after it would come too early.
-        const filled = `apad=whole_dur=${seconds}`;
-        chains.push(`[${input}:a]atrim=${span},asetpts=PTS-STARTPTS,${format},${filled}[a${pieces}]`);
+        chains.push(`[${input}:a]atrim=${span},asetpts=PTS-STARTPTS,${format}[a${pieces}]`);
       } else if (hasAudio) silence(seconds);
       pieces++;
     }
@@ -443,7 +449,6 @@ export function buildCameraMergeArguments(
     ...["-map", "[v]", ...(hasAudio ? ["-map", "[a]"] : [])],
     ...["-c:v", "libx264", "-preset", "veryfast", "-crf", "23", "-pix_fmt", "yuv420p"],
     ...(hasAudio ? sound : []),
-    ...["-t", filterNumber(sum(parts.map(({ durationSeconds }) => Math.max(0, durationSeconds))))],
     ...["-movflags", "+faststart", outputPath],
   ];
   return { args, hasAudio };

@@ -10,16 +10,17 @@ import { type MergePlanInput, placeholderMergedClip, planMergedClip } from "./me
 import { MergeFailure } from "./mergeFailure.ts";
 import {
   type ClipMergeMedia,
+  forwardOnly,
   type MergeCameraPart,
   type MergeSourceProbe,
-  stagingPathFor,
+  unfinishedFilesOf,
 } from "./mergeMedia.ts";
 
 /** Joins clips of the library into a new one: refused at once or carried out in the background. */
 
 export interface ClipMergeServiceOptions {
-  store: Pick<ClipStore, "getClip" | "upsertClip">;
-  clipVault: Pick<ClipVault, "directoryFor" | "writeSidecar">;
+  store: Pick<ClipStore, "getClip" | "getClips" | "upsertClip" | "removeClip">;
+  clipVault: Pick<ClipVault, "directoryFor" | "writeSidecar" | "remove">;
   media: Pick<ClipMergeMedia, "probe" | "join" | "mergeCameras">;
   /** Answers the clip with a playable single-file recording at `rawPath`. */
   ensurePreview: (clip: ClipRecord) => Promise<ClipRecord>;
@@ -67,7 +68,7 @@ export class ClipMergeService {
       );
     this.busy = true;
     try {
-      const { store, clipVault, sendEvent } = this.options;
+      const { clipVault, sendEvent } = this.options;
       const clips = this.partsFor(clipIds);
       const id = randomUUID();
       const directory = clipVault.directoryFor(id);
@@ -77,18 +78,39 @@ export class ClipMergeService {
         "Velmora could not make a folder for the merged clip",
       );
       const card = placeholderMergedClip({ id, directory, parts: clips, now: this.now() });
-      await store.upsertClip(card);
+      await this.storeCard(card);
       sendEvent({ type: "clip-created", payload: card });
       const report = this.reporter(id);
       report(0);
       this.background = this.run(id, directory, clips, report)
         .catch((error: unknown) => this.failed(id, directory, error))
+        .catch((error: unknown) => console.error(`[merge] ${id} could not be marked as failed:`, error))
         .finally(() => {
           this.busy = false;
         });
       return { clipId: id };
     } catch (error) {
       this.busy = false;
+      throw error;
+    }
+  }
+
+  /** Merges that the last exit cut off have left failed cards; this clears away what they had written. */
+  async clearInterrupted(): Promise<void> {
+    const { store, clipVault } = this.options;
+    for (const { id, merge, status, rawPath, cloudSource } of store.getClips())
+      if (merge && status === "failed" && !rawPath && !cloudSource)
+        await removeMergedMedia(clipVault.directoryFor(id));
+  }
+
+  /** A library that cannot be written, as on a full disk, keeps no card of a merge that never began. */
+  private async storeCard(card: ClipRecord): Promise<void> {
+    const { store, clipVault } = this.options;
+    try {
+      await store.upsertClip(card);
+    } catch (error) {
+      await store.removeClip(card.id).catch(() => {});
+      await clipVault.remove(card.id);
       throw error;
     }
   }
@@ -166,17 +188,15 @@ export class ClipMergeService {
     report(1);
 
     const merged: ClipRecord = { ...planned, ...(thumbnailPath && { thumbnailPath }) };
-    if (!store.getClip(id)) return this.discard(directory);
     await attempt(store.upsertClip(merged), "save", "The merged clip could not be saved");
-    if (!store.getClip(id)) return this.discard(directory);
-    await attempt(clipVault.writeSidecar(merged), "save", "The merged clip could not be saved");
+    if (!store.getClip(id)) {
+      // The user deleted the card while its merge ran: nothing of it stays.
+      await clipVault.remove(id);
+      return;
+    }
+    await clipVault.writeSidecar(merged);
     sendEvent({ type: "render-progress-cleared", payload: { clipId: id } });
     sendEvent({ type: "clip-updated", payload: merged });
-  }
-
-  /** The user deleted the card while its merge ran: nothing of it stays. */
-  private async discard(directory: string): Promise<void> {
-    await rm(directory, { recursive: true, force: true });
   }
 
   private async prepare(clip: ClipRecord): Promise<MergeSource> {
@@ -232,37 +252,38 @@ export class ClipMergeService {
   }
 
   private async failed(id: string, directory: string, error: unknown): Promise<void> {
-    const { store, sendEvent } = this.options;
+    const { store, clipVault, sendEvent } = this.options;
     const message =
       error instanceof MergeFailure ? error.message : `The merge failed: ${describeError(error)}`;
     console.error(`[merge] ${id} failed: ${message}`, error);
-    try {
-      for (const file of [PREVIEW_FILE, CAMERA_FILE].map((name) => join(directory, name)))
-        for (const path of [file, stagingPathFor(file)]) await rm(path, { force: true }).catch(() => {});
-      const card = store.getClip(id);
-      if (card) {
-        const { rawPath, webcamPath, webcamOffsetSeconds, webcamHasAudio, ...facts } = card;
-        const failed: ClipRecord = { ...facts, status: "failed", failureReason: message };
-        await store.upsertClip(failed);
-        sendEvent({ type: "render-progress-cleared", payload: { clipId: id } });
-        sendEvent({ type: "clip-updated", payload: failed });
-      }
-      sendEvent({ type: "notice", payload: { level: "error", title: "Merge failed", message, clipId: id } });
-    } catch (secondError) {
-      console.error(`[merge] ${id} could not be marked as failed:`, secondError);
-    }
+    await removeMergedMedia(directory);
+    const card = store.getClip(id);
+    if (card) {
+      const { rawPath, webcamPath, webcamOffsetSeconds, webcamHasAudio, ...facts } = card;
+      const failed: ClipRecord = { ...facts, status: "failed", failureReason: message };
+      // The user is told even when the library cannot be written.
+      await store
+        .upsertClip(failed)
+        .catch((unwritten: unknown) => console.error(`[merge] ${id} was not stored as failed:`, unwritten));
+      sendEvent({ type: "render-progress-cleared", payload: { clipId: id } });
+      sendEvent({ type: "clip-updated", payload: failed });
+    } else await clipVault.remove(id);
+    sendEvent({ type: "notice", payload: { level: "error", title: "Merge failed", message, clipId: id } });
   }
 
   /** The merge bar never moves back. */
   private reporter(clipId: string): (ratio: number) => void {
-    let furthest = -1;
-    return (value) => {
-      const ratio = Number.isFinite(value) ? Math.min(1, Math.max(0, value)) : 0;
-      if (ratio <= furthest) return;
-      furthest = ratio;
-      this.options.sendEvent({ type: "render-progress", payload: { clipId, ratio, stage: "merging" } });
-    };
+    const { sendEvent } = this.options;
+    return forwardOnly((ratio) =>
+      sendEvent({ type: "render-progress", payload: { clipId, ratio, stage: "merging" } }),
+    );
   }
+}
+
+/** Everything that a merge may have written into its folder, whole or not. */
+async function removeMergedMedia(directory: string): Promise<void> {
+  for (const path of [join(directory, PREVIEW_FILE), join(directory, CAMERA_FILE)])
+    for (const file of [path, ...unfinishedFilesOf(path)]) await rm(file, { force: true }).catch(() => {});
 }
 
 /** Waits for the work; a failure that has no sentence of its own gets this one before it. */

@@ -26,5 +26,6 @@ export function mergeRequests(
       if (isCloudClip(clip)) throw new Error("Sign in to merge this cloud clip.");
     },
   });
+  if (store.getLoadReport().interruptedRenderCount) void merges.clearInterrupted();
   return { mergeClips: (ids) => merges.merge(ids) };
 }
