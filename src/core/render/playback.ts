@@ -12,7 +12,7 @@ export function playRecording(
   filters: readonly string[],
 ): string {
   const { startSeconds, endSeconds } = pieceWindow(piece);
-  const [source, playing] = play(graph, { path, startSeconds: 0 }, piece, sourceRange(piece).start);
+  const [source, playing] = play(graph, { path, startSeconds: 0 }, piece, sourceRange(piece));
   const holdLastFrame = `tpad=stop_mode=clone:stop_duration=${filterNumber(endSeconds - startSeconds)}`;
   return graph.chain([source], [...playing, holdLastFrame, `trim=end_frame=${piece.frames}`, ...filters]);
 }
@@ -25,34 +25,39 @@ export function playCamera(
   filters: readonly string[],
 ): string | undefined {
   const range = sourceRange(piece);
-  const from = Math.max(range.start, camera.startSeconds);
-  const to = Math.min(range.end, camera.endSeconds);
-  if (to <= from) return undefined;
-  const [source, playing] = play(graph, camera, piece, from);
-  return graph.chain(
-    [source],
-    [...playing, `trim=end=${filterNumber(outputSecondOf(piece, to))}`, ...filters],
-  );
+  const start = Math.max(range.start, camera.startSeconds);
+  const end = Math.min(range.end, camera.endSeconds);
+  if (end <= start) return undefined;
+  const [source, playing] = play(graph, camera, piece, { start, end });
+  const stop = `trim=end=${filterNumber(outputSecondOf(piece, end))}`;
+  return graph.chain([source], [...playing, stop, ...filters]);
 }
 
+/** Read before a cut, so that a picture that stood still when the cut begins is there from its first frame. */
+const LEAD_IN_SECONDS = 1;
+/** Read behind it. Without an end ffmpeg would go on reading after the piece is full. */
+const LEAD_OUT_SECONDS = 0.5;
+
 /**
- * Opens a file that began at `startSeconds` of the recording, so that it plays from the source second `from` on. The
- * frames since the key frame before it stay: all fall on the first moment, where the last of them is shown, so that a
- * picture that stood still there is not missing. The same closes the cuts.
+ * Opens a file that began at `startSeconds` of the recording and plays the given source seconds. All frames of the
+ * lead-in fall on the first moment, where the last of them is shown; the same closes the cuts.
  */
 function play(
   graph: FilterGraph,
   { path, startSeconds }: { path: string; startSeconds: number },
   piece: ExportPiece,
-  from: number,
+  range: { start: number; end: number },
 ): [source: string, filters: string[]] {
-  const input = graph.input(path, ["-noaccurate_seek", "-ss", filterNumber(from - startSeconds)]);
+  const from = Math.max(startSeconds, range.start - LEAD_IN_SECONDS);
+  const length = range.end + LEAD_OUT_SECONDS - from;
+  const seek = ["-ss", filterNumber(from - startSeconds), "-t", filterNumber(length)];
+  const input = graph.input(path, seek);
   const clock = piece.stretches.map(({ start, end, speed }) => {
     const passed = `clip(T${signed(from - start)},0,${filterNumber(end - start)})`;
     return `${passed}/${filterNumber(speed)}`;
   });
   const outputStart = filterNumber(piece.stretches[0]!.outputStart);
-  const firstFrame = Math.round(outputSecondOf(piece, from) * piece.frameRate);
+  const firstFrame = Math.round(outputSecondOf(piece, range.start) * piece.frameRate);
   return [
     `${input}:v:0`,
     [

@@ -19,7 +19,7 @@ const at = (...parts: string[]) => join(folder.path, ...parts);
 
 test("footage joins without holes after a recorder's restart and over lost fragments", async () => {
   const [first, second, , fourth] = footage as [SegmentRef, SegmentRef, SegmentRef, SegmentRef];
-  const restarted = await recordFootage(at("restarted"), 8);
+  const restarted = await recordFootage(at("restarted"));
   const later = { ...restarted[2]!, startedAt: 1_020, endedAt: 1_022 };
   const clip = testClip([later, first, second, fourth], [played(0, 8)]);
   const { path, probe } = await service.materializeClipPreview(clip, at("clip", "preview.mp4"));

@@ -2,8 +2,8 @@ import type { StoredElement } from "#model/clip.ts";
 import type { EditSegment } from "#model/editSegments.ts";
 import type { Rect, Size } from "#model/geometry.ts";
 import { mapSourceRangeToOutputSpans, type OutputWindow } from "#model/outputTime.ts";
-import { parseCssColor, toFfmpegColor } from "./colors.ts";
-import { roundCorners } from "./corners.ts";
+import { parseCssColor } from "./colors.ts";
+import { drawBorder, roundCorners } from "./corners.ts";
 import { type ExportPiece, windowsInPiece } from "./exportPieces.ts";
 import type { FilterGraph } from "./filterGraph.ts";
 import { enableExpression, escapeFilterArgument } from "./filterText.ts";
@@ -50,19 +50,24 @@ export function drawRegions(
 }
 
 function magnify(graph: FilterGraph, picture: string, element: RegionElement, canvas: Size): string {
-  const { style } = element;
+  const { cornerRadius, borderColor, borderWidth } = element.style;
   const from = toPixels(element.source, canvas);
   const box = toPixels(element.frame, canvas);
-  const filters = [
-    `crop=w=${from.width}:h=${from.height}:x=${from.x}:y=${from.y}`,
-    `scale=w=${box.width}:h=${box.height}:flags=lanczos+accurate_rnd`,
-    "setsar=1",
-  ];
-  const border = Math.round(style.borderWidth * canvas.height);
-  const color = parseCssColor(style.borderColor);
-  if (border > 0 && color && color.a > 0)
-    filters.push(`drawbox=x=0:y=0:w=${box.width}:h=${box.height}:color=${toFfmpegColor(color)}:t=${border}`);
-  return roundCorners(graph, graph.chain([picture], filters), box, style.cornerRadius);
+  const magnified = graph.chain(
+    [picture],
+    [
+      `crop=w=${from.width}:h=${from.height}:x=${from.x}:y=${from.y}`,
+      `scale=w=${box.width}:h=${box.height}:flags=lanczos+accurate_rnd`,
+      "setsar=1",
+    ],
+  );
+  const pixels = Math.round(borderWidth * canvas.height);
+  const color = parseCssColor(borderColor);
+  const bordered =
+    pixels > 0 && color && color.a > 0
+      ? drawBorder(graph, magnified, box, cornerRadius, { pixels, color })
+      : magnified;
+  return roundCorners(graph, bordered, box, cornerRadius);
 }
 
 const toPixels = (rect: Rect, canvas: Size) => {

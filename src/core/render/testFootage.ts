@@ -17,21 +17,16 @@ export async function testFolder(): Promise<{ path: string; remove: () => Promis
   return { path, remove: () => rm(path, { recursive: true, force: true }) };
 }
 
-const DARKEST = 20;
-const GREY_PER_SECOND = 15;
-const FRAGMENT_SECONDS = 2;
-const RATE = 30;
-
-const greyClock = (seconds: number, size: string) =>
-  `nullsrc=s=${size}:r=${RATE}:d=${seconds},geq=lum='${DARKEST}+T*${GREY_PER_SECOND}':cb=128:cr=128`;
-
-/** Records fragments of 2 s as the capture helper does: behind one start, with time stamps that run on. */
-export async function recordFootage(folder: string, seconds = 8): Promise<SegmentRef[]> {
+/** Writes a video as the capture helper does: fragments behind one start, with time stamps that run on. */
+export async function recordFragments(
+  folder: string,
+  video: readonly string[],
+  fragmentSeconds: number,
+): Promise<SegmentRef[]> {
   await mkdir(folder, { recursive: true });
   await ffmpeg(
-    ...["-f", "lavfi", "-i", greyClock(seconds, "160x90")],
-    ...["-c:v", "libx264", "-preset", "ultrafast", "-crf", "12", "-g", String(RATE * FRAGMENT_SECONDS)],
-    ...["-pix_fmt", "yuv420p", "-f", "hls", "-hls_time", String(FRAGMENT_SECONDS), "-hls_list_size", "0"],
+    ...video,
+    ...["-f", "hls", "-hls_time", String(fragmentSeconds), "-hls_list_size", "0"],
     ...["-hls_segment_type", "fmp4", "-hls_fmp4_init_filename", "init.mp4"],
     ...["-hls_segment_filename", join(folder, "part%02d.m4s"), join(folder, "list.m3u8")],
   );
@@ -39,10 +34,24 @@ export async function recordFootage(folder: string, seconds = 8): Promise<Segmen
   return parts.map((name, index) => ({
     path: join(folder, name),
     initializationPath: join(folder, "init.mp4"),
-    startedAt: 1_000 + index * FRAGMENT_SECONDS,
-    endedAt: 1_000 + (index + 1) * FRAGMENT_SECONDS,
-    durationSeconds: FRAGMENT_SECONDS,
+    startedAt: 1_000 + index * fragmentSeconds,
+    endedAt: 1_000 + (index + 1) * fragmentSeconds,
+    durationSeconds: fragmentSeconds,
   }));
+}
+
+const DARKEST = 20;
+const GREY_PER_SECOND = 15;
+const FRAGMENT_SECONDS = 2;
+const RATE = 30;
+
+/** 8 s that brighten steadily, in four fragments. */
+export function recordFootage(folder: string): Promise<SegmentRef[]> {
+  const clock = `geq=lum='${DARKEST}+T*${GREY_PER_SECOND}':cb=128:cr=128`;
+  const encode = ["-c:v", "libx264", "-preset", "ultrafast", "-crf", "12", "-pix_fmt", "yuv420p"];
+  const keyFrames = ["-g", String(RATE * FRAGMENT_SECONDS)];
+  const source = ["-f", "lavfi", "-i", `nullsrc=s=160x90:r=${RATE}:d=8,${clock}`];
+  return recordFragments(folder, [...source, ...encode, ...keyFrames], FRAGMENT_SECONDS);
 }
 
 /** A white camera with a tone, written like a live recorder's: it declares no length. */
