@@ -112,7 +112,7 @@ export abstract class HelperBackend extends EventEmitter implements CaptureBacke
   async restart(): Promise<NativeEngineStatus> {
     await this.stop();
     this.restartCount += 1;
-    return this.start();
+    return this.startAnew();
   }
 
   stop(): Promise<void> {
@@ -140,6 +140,13 @@ export abstract class HelperBackend extends EventEmitter implements CaptureBacke
 
   async requestScreenPermission() {
     return { screen: false, requiresRestart: false };
+  }
+
+  /** Whoever worked with the helper before learns that it is another one now. */
+  protected async startAnew(): Promise<NativeEngineStatus> {
+    const status = await this.start();
+    if (!this.stopping && status.health === "ready") this.emit("restarted", status);
+    return status;
   }
 
   protected perform(command: HelperCommand, payload: object, timeoutMs: number): Promise<JsonObject> {
@@ -270,9 +277,7 @@ export abstract class HelperBackend extends EventEmitter implements CaptureBacke
 
   private async runRestart(): Promise<void> {
     this.restartTimer = undefined;
-    const status = await this.start();
-    if (this.stopping) return;
-    if (status.health === "ready") this.emit("restarted", status);
-    else if (status.health === "error" && this.retriesFailedRestarts) this.scheduleRestart();
+    const { health } = await this.startAnew();
+    if (health === "error" && this.retriesFailedRestarts) this.scheduleRestart();
   }
 }

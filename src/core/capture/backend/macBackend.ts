@@ -92,7 +92,7 @@ export class MacCaptureBackend extends HelperBackend {
     const answer = await this.askForScreen();
     if (answer.requiresRestart) {
       await this.stop();
-      const status = await this.start();
+      const status = await this.startAnew();
       if (status.health !== "ready")
         throw new Error(
           status.message ?? "Screen Recording changed, but the native capture helper could not restart.",

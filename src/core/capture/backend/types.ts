@@ -24,7 +24,7 @@ export interface CaptureBackendEvents {
   status: (status: NativeEngineStatus) => void;
   /** Every helper event except the hello. */
   event: (event: NativeEvent) => void;
-  /** An automatic restart has brought the helper back to "ready". */
+  /** The helper is back after it was lost or restarted: a new process that knows nothing of the one before. */
   restarted: (status: NativeEngineStatus) => void;
 }
 

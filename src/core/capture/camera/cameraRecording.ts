@@ -46,6 +46,11 @@ export class CameraRecording {
   private window: ShellWindow | undefined;
   private file: WriteStream | undefined;
   private ready = false;
+  private ended = false;
+  private newestPieceAt = 0;
+  /** The file holds what the camera saw before this moment; in epoch milliseconds. */
+  private savedUntil = 0;
+  private saved = deferred<void>();
   private readonly channel = `velmora:webcam:${randomUUID()}`;
   private readonly started = deferred<ReadyReport>();
   private readonly stopped = deferred<void>();
@@ -78,6 +83,11 @@ export class CameraRecording {
     return report;
   }
 
+  /** Resolves when the file holds what the camera saw up to this moment, or will grow no more. */
+  async reaches(momentMs: number): Promise<void> {
+    while (!this.ended && this.savedUntil < momentMs) await this.saved.promise;
+  }
+
   /** Stops recording; the file is complete when this resolves. */
   async end(): Promise<void> {
     const { window, file } = this;
@@ -89,6 +99,8 @@ export class CameraRecording {
     }
     this.file = undefined;
     if (file && !file.closed) await new Promise<void>((resolve) => file.once("close", resolve).end());
+    this.ended = true;
+    this.saved.resolve();
   }
 
   private openPage(): ShellWindow {
@@ -131,6 +143,13 @@ export class CameraRecording {
   private append(bytes: unknown): void {
     if (!(bytes instanceof Uint8Array) || bytes.length === 0 || !this.file) return;
     this.bytesWritten += bytes.length;
-    this.file.write(bytes);
+    // Pictures take a while to be encoded: those seen before the last piece came are sure to be in this one.
+    const holdsUntil = this.newestPieceAt;
+    this.newestPieceAt = Date.now();
+    this.file.write(bytes, () => {
+      this.savedUntil = holdsUntil;
+      this.saved.resolve();
+      this.saved = deferred();
+    });
   }
 }

@@ -1,5 +1,14 @@
 import { execFileSync } from "node:child_process";
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, statSync, writeFileSync } from "node:fs";
+import {
+  copyFileSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from "vitest";
@@ -27,15 +36,16 @@ beforeAll(async () => {
     headless: true,
     chromiumArguments: ["--use-fake-device-for-media-stream=device-count=2"],
   });
-  // The browser of the camera pages stays as long as one of them is open.
-  shell.createWindow({ title: "", width: 9, height: 9, partition: WEBCAM_PARTITION, hiddenPage: true });
+  // The browser of the camera pages stays as long as one of them is open; no test waits for its start.
+  const first = { title: "", width: 9, height: 9, partition: WEBCAM_PARTITION, hiddenPage: true };
+  await shell.createWindow(first).loadDocument("<title>Camera</title>");
   const createWindow = shell.createWindow.bind(shell);
   shell.createWindow = (options: WindowOptions) => {
     const window = createWindow(options);
     pages.push(window);
     return window;
   };
-});
+}, 60_000);
 beforeEach(() => {
   folder = mkdtempSync(join(home, "recordings-"));
 });
@@ -56,13 +66,23 @@ const streamsOf = (path: string): string =>
     encoding: "utf8",
   });
 
+const firstPictures = (camera: WebcamRecorder) =>
+  vi.waitFor(() => expect(camera.getState().bytesWritten).toBeGreaterThan(1000), 20_000);
+
+/** When the last picture is shown; a recording that still grows has no length of its own. */
+function secondsOf(path: string): number {
+  const facts = ["-v", "error", "-select_streams", "v", "-show_entries", "packet=pts_time", "-of", "csv=p=0"];
+  const times = execFileSync("ffprobe", [...facts, path], { encoding: "utf8", timeout: 10_000 });
+  return Math.max(...times.trim().split("\n").map(Number.parseFloat));
+}
+
 test("camera and microphone land in one file, and a clip finds its place in it", async () => {
   const camera = new WebcamRecorder(shell);
   const before = Date.now();
   const state = await camera.start(input());
   expect(state).toMatchObject({ status: "recording", audio: "recording", width: 1280, height: 720 });
   expect(state.deviceLabel).toContain("fake_device");
-  await vi.waitFor(() => expect(camera.getState().bytesWritten).toBeGreaterThan(1000), 8_000);
+  await firstPictures(camera);
 
   const facts = camera.describeForClip(before - 2_000)!;
   expect(facts.webcamHasAudio).toBe(true);
@@ -78,6 +98,20 @@ test("camera and microphone land in one file, and a clip finds its place in it",
   expect(streamsOf(facts.webcamPath).trim().split("\n").sort()).toEqual(["audio", "video"]);
 });
 
+test("what a clip copies while the camera goes on holds every second up to its end", async () => {
+  const camera = new WebcamRecorder(shell);
+  const { path } = await camera.start(input());
+  await firstPictures(camera);
+  await new Promise((resolve) => setTimeout(resolve, 600));
+  const clipEnd = Date.now();
+  await camera.savedUntil(clipEnd);
+  const copy = join(folder, "copy.webm");
+  copyFileSync(path!, copy);
+  await camera.stop();
+  const secondsAfterClip = (Date.now() - clipEnd) / 1000;
+  expect(secondsOf(copy)).toBeGreaterThan(secondsOf(path!) - secondsAfterClip);
+});
+
 test("a chosen camera is found again by its name when its id has changed", async () => {
   const camera = new WebcamRecorder(shell);
   const devices = await camera.listCameraDevices();
@@ -85,7 +119,7 @@ test("a chosen camera is found again by its name when its id has changed", async
   const cameraDevice = { id: "forgotten", label: devices[1]!.label };
   const state = await camera.start(input({ cameraDevice, microphoneEnabled: false }));
   expect(state).toMatchObject({ status: "recording", audio: "disabled", deviceLabel: cameraDevice.label });
-  await vi.waitFor(() => expect(camera.getState().bytesWritten).toBeGreaterThan(1000), 8_000);
+  await firstPictures(camera);
   await camera.stop({ keepRecording: false });
   expect(readdirSync(folder)).toEqual([]);
   expect(camera.getState()).not.toHaveProperty("path", expect.anything());
@@ -102,9 +136,9 @@ test("a chosen camera is found again by its name when its id has changed", async
 test("a camera page that dies is reported, and what it recorded stays", async () => {
   const camera = new WebcamRecorder(shell);
   const { path } = await camera.start(input());
-  await vi.waitFor(() => expect(camera.getState().bytesWritten).toBeGreaterThan(1000), 8_000);
+  await firstPictures(camera);
   pages.at(-1)!.destroy();
-  await vi.waitFor(() => expect(camera.getState().status).toBe("failed"));
+  await vi.waitFor(() => expect(camera.getState().status).toBe("failed"), 8_000);
   expect(camera.getState().message).toMatch(
     /^Velmora stopped recording the camera: The camera page stopped: /,
   );

@@ -1,6 +1,6 @@
 import { mkdir, readdir, rm } from "node:fs/promises";
 import { join } from "node:path";
-import { type Clock, describeError, Lane, systemClock } from "#core/common/index.ts";
+import { type Clock, describeError, Lane, systemClock, withTimeLimit } from "#core/common/index.ts";
 import type { CameraDevice } from "#model/settings.ts";
 import type {
   CameraFacts,
@@ -12,6 +12,8 @@ import { CameraRecording, type ReadyReport } from "./cameraRecording.ts";
 import type { CameraShell } from "./hiddenPage.ts";
 import { listCameras } from "./listCameras.ts";
 import { askForMedia } from "./mediaPermission.ts";
+
+const SAVING_TIMEOUT_MS = 5_000;
 
 /** The state, and what only the recorder knows about the file. */
 export interface WebcamState extends CameraState {
@@ -69,6 +71,13 @@ export class WebcamRecorder implements WebcamCapture {
       webcamOffsetSeconds: Math.round(startedAtMs - clipStartMs) / 1000,
       webcamHasAudio: this.hasSound,
     };
+  }
+
+  async savedUntil(momentMs: number): Promise<void> {
+    const { recording } = this;
+    if (!recording) return;
+    // A camera that has stalled has nothing more to give.
+    await withTimeLimit(recording.reaches(momentMs), SAVING_TIMEOUT_MS, "No picture came.").catch(() => {});
   }
 
   listCameraDevices(): Promise<CameraDevice[]> {

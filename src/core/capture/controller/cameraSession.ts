@@ -16,8 +16,10 @@ export class CameraSession {
   async start(settings: AppSettings): Promise<void> {
     const { camera, board, library, clips } = this.parts;
     if (!camera) return;
-    clips.cameraClaimed = false;
     try {
+      // The helper was restarted, the camera was not: its recording goes on for the trade that goes on.
+      if (settings.cameraEnabled && camera.getState().status === "recording") return;
+      clips.cameraClaimed = false;
       const state = await camera.start({
         enabled: settings.cameraEnabled,
         microphoneEnabled: settings.microphoneEnabled,

@@ -32,8 +32,10 @@ async function close(rig: CaptureRig, atSeconds: number): Promise<void> {
   await rig.at(atSeconds).position(0, flat);
   await rig.at(atSeconds + 12).scan({ detected: false });
 }
+/** On a busy machine a write can take seconds. */
+const eventually = (expectation: () => void) => vi.waitFor(expectation, 15_000);
 const saved = (rig: CaptureRig, count = 1) =>
-  vi.waitFor(() => {
+  eventually(() => {
     expect(rig.notices.filter(({ title }) => title === "Trade recorded")).toHaveLength(count);
   });
 const storedClips = (rig: CaptureRig) => rig.store.getClips();
@@ -207,7 +209,7 @@ describe("footage", () => {
       return {};
     };
     await close(rig, 20);
-    await vi.waitFor(() => expect(storedClips(rig)).toMatchObject([{ status: "failed" }]));
+    await eventually(() => expect(storedClips(rig)).toMatchObject([{ status: "failed" }]));
     expect(rig.notices[0]?.message).toContain("retained no video segments");
   });
 
@@ -230,7 +232,7 @@ describe("footage", () => {
     });
     await rig.at(0).position(1);
     await close(rig, 20);
-    await vi.waitFor(() => expect(adopt).toHaveBeenCalled());
+    await eventually(() => expect(adopt).toHaveBeenCalled());
     const [clip] = storedClips(rig);
     await rig.store.upsertClip({ ...clip!, symbol: "MNQ", symbolEditedAt: "2026-01-05T15:00:00.000Z" });
     finishCopy();
@@ -257,20 +259,21 @@ describe("footage", () => {
   });
 });
 
-describe("a session", () => {
-  const camera = (start: () => Promise<unknown>): WebcamCapture => {
-    const state: CameraState = { status: "disabled", audio: "disabled", bytesWritten: 0 };
-    return {
-      start: async () => {
-        await start();
-        return state;
-      },
-      stop: async () => state,
-      describeForClip: () => undefined,
-      getState: () => state,
-    };
+const camera = (start: () => Promise<unknown>): WebcamCapture => {
+  const state: CameraState = { status: "disabled", audio: "disabled", bytesWritten: 0 };
+  return {
+    start: async () => {
+      await start();
+      return state;
+    },
+    stop: async () => state,
+    describeForClip: () => undefined,
+    savedUntil: async () => {},
+    getState: () => state,
   };
+};
 
+describe("a session", () => {
   test("keeps a trade that was open before the camera was", async () => {
     const rig = createRig(
       {},
@@ -425,7 +428,7 @@ describe("an interrupted recording", () => {
     expect(rig.controller.getStatus().phase).toBe("error");
 
     rig.at(125).helper.comeBack();
-    await vi.waitFor(() => expect(rig.controller.getStatus().phase).toBe("in-trade"));
+    await eventually(() => expect(rig.controller.getStatus().phase).toBe("in-trade"));
     expect(rig.notices[0]?.message).toContain("the footage from before the restart is already in its clip.");
     expect(rig.commands("markTrade")[1]).toMatchObject({ sessionId, occurredAt: rig.at(100).now });
 
@@ -446,6 +449,65 @@ describe("an interrupted recording", () => {
       100, 110, 125, 135,
     ]);
     expect(rig.notices.at(-1)).toMatchObject({ level: "warning", title: "Trade recorded" });
+  });
+
+  test("leaves the camera running, so that one recording shows the whole trade", async () => {
+    const recording: CameraState = { status: "recording", audio: "disabled", bytesWritten: 1 };
+    let state: CameraState = { ...recording, status: "disabled" };
+    const start = vi.fn(async () => {
+      state = recording;
+      return state;
+    });
+    const stop = vi.fn(async () => {});
+    const webcamFacts = { webcamPath: "/camera.webm", webcamOffsetSeconds: -3, webcamHasAudio: false };
+    const rig = createRig(
+      {},
+      { ...camera(start), start, stop, getState: () => state, describeForClip: () => webcamFacts },
+    );
+    await rig.store.updateSettings({ cameraEnabled: true });
+    rig.controller.setSettings(rig.store.getSettings());
+    await rig.controller.start(SOURCE);
+    await rig.at(0).position(1);
+    const { sessionId } = rig.commands("markTrade")[0]!;
+    rig.helper.record(String(sessionId), rig.now, rig.now + 20_000);
+    rig.at(20).helper.die();
+    rig.helper.comeBack();
+    await eventually(() => expect(rig.controller.getStatus().phase).toBe("in-trade"));
+    await rig.controller.stop();
+    expect(start).toHaveBeenCalledTimes(1);
+    expect(stop.mock.calls).toEqual([[{ keepRecording: true }]]);
+  });
+
+  test("goes on although the dead helper's last words are heard late", async () => {
+    const rig = await startedRig();
+    rig.helper.see("capture-status", { phase: "buffering" });
+    rig.helper.die();
+    await rig.handled();
+    expect(rig.controller.getStatus().phase).toBe("error");
+    rig.helper.comeBack();
+    await eventually(() => expect(rig.controller.getStatus().phase).toBe("buffering"));
+    expect(rig.commands("startCapture")).toHaveLength(2);
+  });
+
+  test("by a user who restarts the helper goes on with the footage that it had finished", async () => {
+    const rig = await startedRig();
+    await rig.at(0).position(1);
+    const sessionId = String(rig.commands("markTrade")[0]!.sessionId);
+    rig.helper.see("trade-completed", rig.helper.record(sessionId, rig.now, rig.now + 10_000));
+    rig.at(10).helper.die("unavailable");
+    rig.helper.comeBack();
+    await eventually(() => expect(rig.controller.getStatus().phase).toBe("in-trade"));
+    expect(rig.notices).toMatchObject([
+      { title: "Capture helper restarted", message: expect.stringContaining("is already in its clip.") },
+    ]);
+    rig.helper.answers.endTrade = () => {
+      const rest = rig.helper.record(sessionId, rig.at(12).now, rig.at(22).now);
+      rig.helper.see("trade-completed", rest);
+      return {};
+    };
+    await close(rig, 20);
+    await saved(rig);
+    expect(storedClips(rig)).toMatchObject([{ hasGaps: true, segments: [{}, {}] }]);
   });
 
   test("holds a confirmed close back until the new helper has the trade", async () => {
@@ -473,7 +535,7 @@ describe("an interrupted recording", () => {
     rig.controller.setSettings(await rig.store.updateSettings({ postRollSeconds: 3 }));
     rig.helper.die();
     rig.helper.comeBack();
-    await vi.waitFor(() => expect(rig.controller.getStatus().phase).toBe("buffering"));
+    await eventually(() => expect(rig.controller.getStatus().phase).toBe("buffering"));
     expect(rig.store.getSettings().postRollSeconds).toBe(3);
   });
 
@@ -482,7 +544,7 @@ describe("an interrupted recording", () => {
     await rig.at(0).position(2);
     rig.at(10).helper.die();
     rig.at(20).helper.comeBack();
-    await vi.waitFor(() => expect(rig.controller.getStatus().phase).toBe("in-trade"));
+    await eventually(() => expect(rig.controller.getStatus().phase).toBe("in-trade"));
     await rig.at(21).scan({ detected: false }, 0);
     await rig.at(32).scan({ detected: false }, 0);
     expect(storedClips(rig)).toEqual([]);

@@ -254,10 +254,9 @@ export class CaptureController extends EventEmitter<CaptureControllerEvents> {
 
   private onBackendStatus({ health, message }: NativeEngineStatus): void {
     this.board.publish({ type: "native-status", payload: this.backend.getStatus() });
-    if (health !== "error" || this.board.status.phase === "idle") return;
-    const reason = message ?? "The native capture helper stopped.";
-    this.board.recordError(reason);
-    this.board.showError(reason);
+    const isGone = health === "error" || health === "unavailable";
+    if (isGone && this.board.status.phase !== "idle")
+      this.session.cutOff(message ?? "The native capture helper stopped.");
   }
 
   private onHelperRestarted(): void {
@@ -265,7 +264,7 @@ export class CaptureController extends EventEmitter<CaptureControllerEvents> {
     const reopen = async () => {
       const request = this.lastStart;
       // A start that went on with the new helper needs no other.
-      if (!request || this.board.status.phase !== "error") return;
+      if (!request || !this.session.isCutOff) return;
       await this.restore.run(() => this.session.open(request, stillWanted), stillWanted);
     };
     this.transitions.run(reopen).catch((error) => this.board.recordError(error));

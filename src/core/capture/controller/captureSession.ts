@@ -29,6 +29,8 @@ export class StartCancelled extends Error {
 
 /** Opens and closes a capture session: the helper's recording, the chart watcher and the camera. */
 export class CaptureSession {
+  /** The helper that recorded this session is gone. */
+  isCutOff = false;
   private closeGuardTimer?: NodeJS.Timeout;
 
   constructor(
@@ -43,6 +45,7 @@ export class CaptureSession {
 
   async open(request: SessionRequest, stillWanted: StillWanted): Promise<CaptureStatus> {
     const { board, session } = this.parts;
+    this.isCutOff = false;
     const { input, sourceId } = request;
     const settings = { ...session.current, ...input.settings };
     session.region = input.region;
@@ -81,7 +84,7 @@ export class CaptureSession {
     const checkSession = () => {
       stillWanted();
       // The helper can be lost at any moment; its restart opens the session again.
-      if (board.status.phase === "error") throw new Error(board.status.message);
+      if (this.isCutOff) throw new Error(board.status.message);
     };
     await this.native.startHelper();
     stillWanted();
@@ -105,6 +108,12 @@ export class CaptureSession {
     checkSession();
     board.updateStatus({ startedAt: isoTime(now()), outputDirectory });
     this.showArmed();
+  }
+
+  cutOff(reason: string): void {
+    this.isCutOff = true;
+    this.parts.board.recordError(reason);
+    this.parts.board.showError(reason);
   }
 
   /** A trade that has begun meanwhile keeps its status. */

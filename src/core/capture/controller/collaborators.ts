@@ -51,6 +51,8 @@ export interface WebcamCapture {
   start(input: CameraStartInput): Promise<CameraState>;
   stop(options: { keepRecording: boolean }): Promise<unknown>;
   describeForClip(clipStartMs: number): CameraFacts | undefined;
+  /** Resolves once the file holds what the camera saw up to this moment; one that gives nothing is not waited for. */
+  savedUntil(momentMs: number): Promise<void>;
   getState(): CameraState;
 }
 

@@ -12,7 +12,7 @@ export class HelperEvents {
   latestPreview?: CapturePreviewFrame;
 
   constructor(
-    private readonly parts: Parts<"board" | "view" | "clips" | "now">,
+    private readonly parts: Parts<"backend" | "board" | "view" | "clips" | "now">,
     private readonly desk: TradeDesk,
     /** Copying footage takes long, so completions queue here and never delay the next reading. */
     private readonly adoption: Lane,
@@ -51,7 +51,9 @@ export class HelperEvents {
   }
 
   private onCaptureStatus(snapshot: JsonObject): void {
-    const { board, view } = this.parts;
+    const { backend, board, view } = this.parts;
+    // Sent before the helper was lost, and read after.
+    if (backend.getStatus().health !== "ready") return;
     const wasStalled = board.status.stalled;
     const status = readHelperStatus(board.status, snapshot);
     board.updateStatus(status);

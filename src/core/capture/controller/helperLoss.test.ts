@@ -2,18 +2,23 @@ import { expect, test, vi } from "vitest";
 import { openSimulatedSession, playableSeconds } from "./testing/simulatedSession.ts";
 
 test("a trade whose helper was killed is one clip with footage of both processes", {
-  timeout: 60_000,
+  timeout: 90_000,
 }, async () => {
-  const { store, notices, close } = await openSimulatedSession({
-    steps: [
-      { at: 2, do: "trade", quantity: -1 },
-      { at: 5, do: "die" },
-      { at: 8, do: "trade", quantity: 0 },
-    ],
+  const { store, controller, notices, keptSegments, killHelper, close } = await openSimulatedSession({
+    steps: [{ at: 1, do: "trade", quantity: -1 }],
   });
+  const someFootageOfTheTrade = async () => {
+    await vi.waitFor(() => expect(controller.getStatus().phase).toBe("in-trade"), 20_000);
+    await vi.waitFor(() => expect(keptSegments()).toBeGreaterThan(1), 20_000);
+  };
   try {
+    await someFootageOfTheTrade();
+    killHelper();
+    await vi.waitFor(() => expect(controller.getStatus().phase).toBe("error"));
+    await someFootageOfTheTrade();
+    await controller.stopTradeRecording();
     const titles = () => notices.map(({ title }) => title);
-    await vi.waitFor(() => expect(titles()).toContain("Trade recorded"), 40_000);
+    await vi.waitFor(() => expect(titles()).toContain("Trade recorded"), 20_000);
     expect(notices).toMatchObject([
       {
         title: "Capture helper restarted",

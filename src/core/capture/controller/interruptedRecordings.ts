@@ -25,13 +25,13 @@ export class InterruptedRecordings {
   ) {}
 
   /** The number of clips that grew. A manifest that fails stops none behind it; the first failure is thrown last. */
-  async recover(manifestFolder: string, openTradeId?: string): Promise<number> {
+  async recover(manifestFolder: string): Promise<number> {
     const failures: unknown[] = [];
     let recovered = 0;
     for (const name of await manifestNames(manifestFolder)) {
       try {
         const path = join(manifestFolder, name);
-        if (await this.adoption.run(() => this.recoverOne(path, openTradeId))) recovered += 1;
+        if (await this.adoption.run(() => this.recoverOne(path))) recovered += 1;
       } catch (error) {
         failures.push(error);
       }
@@ -40,7 +40,7 @@ export class InterruptedRecordings {
     return recovered;
   }
 
-  private async recoverOne(manifestPath: string, openTradeId: string | undefined): Promise<boolean> {
+  private async recoverOne(manifestPath: string): Promise<boolean> {
     const { library, clips } = this.parts;
     const manifest = await readManifest(manifestPath);
     const sessionId = stringValue(manifest?.sessionId);
@@ -52,10 +52,7 @@ export class InterruptedRecordings {
     if (!(await isMediaIntact(manifest, footage))) return false;
 
     const exitOccurredAt = finiteNumber(manifest.exitOccurredAt) ?? footageSpan(footage).endedAt;
-    await clips.attach(
-      { ...manifest, sessionId, manifestPath, exitOccurredAt },
-      { recoveringOrphan: true, tradeStillOpen: sessionId === openTradeId },
-    );
+    await clips.attach({ ...manifest, sessionId, manifestPath, exitOccurredAt }, { isOrphan: true });
     const kept = library.getClip(clipId)?.segments ?? [];
     return mediaDurationSeconds(kept) > mediaDurationSeconds(owned) + GROWTH_SECONDS;
   }

@@ -20,7 +20,7 @@ export class RestartRestore {
     const { board } = this.parts;
     const tradeId = this.desk.openTrade?.id;
     this.desk.deferCloses();
-    const recovered = await this.recoverFootage(tradeId);
+    const recovered = await this.recoverFootage();
     board.notice("warning", "Capture helper restarted", this.describe(tradeId, recovered));
     try {
       stillWanted();
@@ -45,10 +45,10 @@ export class RestartRestore {
       );
   }
 
-  private async recoverFootage(openTradeId: string | undefined): Promise<number> {
+  private async recoverFootage(): Promise<number> {
     const { options, board } = this.parts;
     try {
-      return await this.recordings.recover(manifestFolder(options.videosFolder), openTradeId);
+      return await this.recordings.recover(manifestFolder(options.videosFolder));
     } catch (error) {
       board.recordError(error);
       board.notice(

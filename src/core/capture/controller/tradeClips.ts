@@ -23,13 +23,6 @@ const NO_FOOTAGE = {
     "The capture engine reported a completed trade but retained no video segments. The rolling buffer may have been too short, or capture stopped before the pre-roll was recorded.",
 };
 
-export interface AttachOptions {
-  /** The manifest was found on disk; nobody saw the trade's end. */
-  recoveringOrphan?: boolean;
-  /** The helper died, but the trade goes on: this is its footage so far. */
-  tradeStillOpen?: boolean;
-}
-
 /** Turns trades into clips: a provisional record at the close, and the footage once the helper has delivered it. */
 export class TradeClips {
   /** A clip of this session took the camera recording, so it must outlive the session. */
@@ -76,10 +69,12 @@ export class TradeClips {
     };
   }
 
-  /** Puts the footage of a manifest on its trade's clip. */
-  async attach(manifest: JsonRecord, options: AttachOptions = {}): Promise<void> {
+  /** Puts the footage of a manifest on its trade's clip. An orphan was found on disk: no helper has reported it. */
+  async attach(manifest: JsonRecord, { isOrphan = false } = {}): Promise<void> {
     const { library, board, book, snapshots } = this.parts;
     const sessionId = typeof manifest.sessionId === "string" ? manifest.sessionId : "";
+    // The helper has ended, but the trade goes on: this is its footage so far.
+    const isStillOpen = book.engine.getActiveSession()?.id === sessionId;
     const incoming = parseSegmentRefs(manifest.segments);
     const clipId = book.clipIds.get(sessionId) ?? clipIdForSession(sessionId);
     if (library.isClipDeleted(clipId)) return snapshots.clear(sessionId);
@@ -94,22 +89,22 @@ export class TradeClips {
     if (footage.length === 0) return this.failWithoutFootage(record, sessionId);
 
     const ours: Partial<ClipRecord> = present({
-      ...this.planFor(sessionId, record, footage, manifest, options),
+      ...this.planFor(sessionId, record, footage, manifest, isOrphan || isStillOpen),
       ...this.cameraFacts(footage),
       manifestPath: typeof manifest.manifestPath === "string" ? manifest.manifestPath : record.manifestPath,
       segments: footage,
       hasGaps: manifest.hasGaps === true || retained?.hasGaps === true || detectGaps(footage),
       openedAt: earlier(record.openedAt, retained?.openedAt),
-      detection: options.recoveringOrphan ? recoveredDetection(record) : record.detection,
+      detection: isOrphan ? recoveredDetection(record) : record.detection,
     });
-    if (!options.tradeStillOpen) book.timelines.forget(sessionId);
+    if (!isStillOpen) book.timelines.forget(sessionId);
     const adopted = await this.moveIntoOwnFolder({ ...record, ...ours });
-    const needsStill = options.recoveringOrphan || !stored;
+    const needsStill = isOrphan || !stored;
     const thumbnailPath = needsStill ? await this.makeStill(adopted) : undefined;
 
     const clip = await this.saveOver(adopted, { ...ours, ...(thumbnailPath && { thumbnailPath }) });
     if (!clip) return;
-    if (options.tradeStillOpen) {
+    if (isStillOpen) {
       const { segments, openedAt, hasGaps } = clip;
       book.retained.set(sessionId, { segments, openedAt, hasGaps });
       board.publish({ type: "clip-updated", payload: clip });
@@ -179,7 +174,7 @@ export class TradeClips {
     record: ClipRecord,
     footage: SegmentRef[],
     manifest: JsonRecord,
-    { recoveringOrphan }: AttachOptions,
+    isInterrupted: boolean,
   ): Partial<FootagePlan> & Pick<ClipRecord, "pnlTimeline" | "levelTimeline"> {
     const { engine, timelines } = this.parts.book;
     const trade = engine.getCompletedSession(sessionId);
@@ -193,7 +188,7 @@ export class TradeClips {
         levelTimeline: timelines.levelTimeline(sessionId, preRollSeconds) ?? record.levelTimeline,
       };
     }
-    return recoveringOrphan ? planOfInterruptedTrade(sessionId, record.markers, footage) : {};
+    return isInterrupted ? planOfInterruptedTrade(sessionId, record.markers, footage) : {};
   }
 
   private cameraFacts(footage: SegmentRef[]): Partial<ClipRecord> {
@@ -206,8 +201,10 @@ export class TradeClips {
   private async moveIntoOwnFolder(clip: ClipRecord): Promise<ClipRecord> {
     const { vault } = this.parts.options;
     if (!vault) return clip;
-    const { board } = this.parts;
+    const { board, camera } = this.parts;
     try {
+      // The folder gets a copy of a recording that is still growing, and nobody can record the trade's end again.
+      await camera?.savedUntil(footageSpan(clip.segments).endedAt * 1000);
       const { clip: adopted } = await vault.adopt(clip);
       const warnings = adopted.vault?.warnings;
       if (warnings?.length)

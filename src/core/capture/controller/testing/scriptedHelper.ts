@@ -48,8 +48,9 @@ export class ScriptedHelper extends EventEmitter implements CaptureBackend {
     this.emit("event", { type: "event", event, result });
   }
 
-  die(): void {
-    this.health = "error";
+  /** "unavailable" when it was told to end. */
+  die(health: "error" | "unavailable" = "error"): void {
+    this.health = health;
     this.emit("status", { ...this.getStatus(), message: "The capture helper ended." });
   }
 

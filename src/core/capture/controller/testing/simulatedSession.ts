@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { build } from "vite";
@@ -8,6 +8,7 @@ import { ClipStore, ClipVault, defaultClipsRoot, defaultStatePath } from "#core/
 import type { SegmentRef } from "#model/clip.ts";
 import { createCaptureBackend } from "../../backend/index.ts";
 import { CaptureController } from "../captureController.ts";
+import { manifestFolder } from "../captureFolders.ts";
 
 const ROOT = join(import.meta.dirname, "../../../../..");
 
@@ -49,7 +50,17 @@ export async function openSimulatedSession(scenario: object) {
     await store.settled();
     for (const path of [folder, join(program, "..")]) rmSync(path, { recursive: true, force: true });
   };
-  return { store, controller, notices, close };
+  /** How many segments the newest helper has finished for its trade. */
+  const keptSegments = (): number => {
+    const folder = manifestFolder(videosFolder);
+    const newest = readdirSync(folder)
+      .filter((name) => name.endsWith(".json"))
+      .sort()
+      .at(-1);
+    return newest ? JSON.parse(readFileSync(join(folder, newest), "utf8")).segments.length : 0;
+  };
+  const killHelper = () => process.kill(backend.getIdentity()!.processId, "SIGKILL");
+  return { store, controller, notices, keptSegments, killHelper, close };
 }
 
 /** Seconds of video that decode from fragments and their initialisation file. */
