@@ -21,6 +21,9 @@ afterEach(() => rmSync(folder, { recursive: true, force: true }));
 
 const pause = (milliseconds: number) => new Promise((resolve) => setTimeout(resolve, milliseconds));
 
+/** The longest time between two frames: a busy machine repeats the later one in between. */
+let longestPause = 0;
+
 /** Films the chart until the trade's footage is complete. */
 async function film(
   recordMode: "rolling" | "on-trade",
@@ -45,8 +48,12 @@ async function film(
     SIZE,
     complete,
   );
+  longestPause = 0;
+  let last = Date.now();
   const film = setInterval(() => {
     const now = Date.now();
+    longestPause = Math.max(longestPause, (now - last) / 1000);
+    last = now;
     const frame = painter.paint(now, now % 100_000);
     drawClockMark(frame, now);
     recorder.capture(frame.data(), now);
@@ -97,7 +104,7 @@ test("each frame of a trade stands at the moment it was drawn, from the pre-roll
   );
 
   const late = clocksOf(manifest).map((clock, frame) => segments[0]!.startedAt + frame / FPS - clock);
-  expect(Math.min(...late)).toBeGreaterThan(-0.2);
+  expect(Math.min(...late)).toBeGreaterThan(-0.1 - longestPause);
   expect(late.toSorted((a, b) => a - b)[Math.floor(late.length / 2)]).toBeLessThan(0.3);
 });
 

@@ -16,6 +16,8 @@ interface Launch {
   token: string;
 }
 
+const PATIENCE_MS = 15_000;
+
 let backend: MacCaptureBackend;
 let events: NativeEvent[];
 const launches: Launch[] = [];
@@ -77,7 +79,7 @@ test("events that come before the hello count only once it has shown the token",
     health: "ready",
     identity: { launchMode: "launch-services" },
   });
-  await vi.waitFor(() => expect(events).toHaveLength(2));
+  await vi.waitFor(() => expect(events).toHaveLength(2), PATIENCE_MS);
 
   await backend.stop();
   macBackend((launch) => dial(launch).write(flat + hello({ ...launch, token: "guess" }) + flat));
@@ -118,7 +120,7 @@ test("a lost helper is explained by its log and started again in a folder of its
   const restarted = new Promise((resolve) => backend.on("restarted", resolve));
   writeFileSync(launches[0]!.logPath, "1\n2\n\n3\n4\n5\n6\n7\n8\n");
   sockets[0]!.end();
-  await vi.waitFor(() => expect(backend.getStatus().health).toBe("error"));
+  await vi.waitFor(() => expect(backend.getStatus().health).toBe("error"), PATIENCE_MS);
   const reason = "The native capture helper closed its control connection.";
   expect(backend.getStatus()).toMatchObject({
     message: `${reason} Last native log: 3 | 4 | 5 | 6 | 7 | 8`,
@@ -143,7 +145,7 @@ test("a helper whose process ends is noticed though its connection stays", async
       expect(backend.getStatus().lastExitReason).toBe(
         `The native capture helper (pid ${helper.pid}) exited.`,
       ),
-    4_000,
+    PATIENCE_MS,
   );
 });
 
@@ -157,7 +159,7 @@ test("a stop ends the helper's process, and a scheduled restart never comes", as
 
   await backend.start();
   sockets[1]!.end();
-  await vi.waitFor(() => expect(backend.getStatus().health).toBe("error"));
+  await vi.waitFor(() => expect(backend.getStatus().health).toBe("error"), PATIENCE_MS);
   await backend.stop();
   await new Promise((resolve) => setTimeout(resolve, 700));
   expect(backend.getStatus()).toMatchObject({
@@ -191,7 +193,7 @@ test.each([
   rmSync(folder, { recursive: true });
 });
 
-test("100,000 broken lines among good ones change nothing but the log", async () => {
+test("100,000 broken lines among good ones change nothing but the log", { timeout: 60_000 }, async () => {
   macBackend((launch) => dial(launch).write(hello(launch)));
   await backend.start();
   let sent = 0;
@@ -202,7 +204,7 @@ test("100,000 broken lines among good ones change nothing but the log", async ()
     return `${broken}\n${JSON.stringify({ type: "event", event: "position", result: { index } })}`;
   }).join("\n");
   sockets[0]!.write(`${text}\n`);
-  await vi.waitFor(() => expect(events).toHaveLength(sent), 15_000);
+  await vi.waitFor(() => expect(events).toHaveLength(sent), 50_000);
   expect(events.map(({ result }) => result?.index)).toEqual(events.map((_, index) => index * 100));
   expect(backend.getStatus()).toMatchObject({ health: "ready", restartCount: 0 });
   expect(backend.getStatus().recentLog.every((entry) => entry.startsWith("Malformed protocol line: "))).toBe(

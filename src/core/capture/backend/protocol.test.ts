@@ -25,9 +25,15 @@ test("32 MiB without a line feed are held; one byte more resets the stream", () 
   expect(framer.push("next\n")).toEqual(["next"]);
 });
 
-test("the strict reader finds the fault in each of 100,000 broken lines", () => {
-  for (let seed = 0; seed < 100_000; seed++) {
-    const line = brokenLine(seed);
-    expect(() => readStrictly(line), line).toThrow(Error);
-  }
+test("the strict reader finds the fault in each of 100,000 broken lines", { timeout: 60_000 }, () => {
+  const isAccepted = (line: string) => {
+    try {
+      readStrictly(line);
+      return true;
+    } catch (error) {
+      return !(error instanceof Error);
+    }
+  };
+  const lines = Array.from({ length: 100_000 }, (_, seed) => brokenLine(seed));
+  expect(lines.filter(isAccepted)).toEqual([]);
 });

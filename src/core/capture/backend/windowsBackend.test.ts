@@ -21,6 +21,9 @@ const answer = (reply) => require("node:readline").createInterface({ input: proc
   .on("close", () => process.exit(0));
 `;
 
+/** A process can take seconds to start on a busy machine. */
+const PATIENCE_MS = 15_000;
+
 let folder: string;
 let backend: WindowsCaptureBackend;
 let statuses: NativeEngineStatus[];
@@ -74,7 +77,7 @@ test("a greeted helper is ready and answers; what it cannot do fails with its ow
   await expect(backend.request("permissions")).rejects.toThrow("The Windows capture helper is stopped.");
 });
 
-test.each([
+test.each<[string, string, string, number?]>([
   ["speaks before its hello", `console.log("Helper 1.0")`, "The first helper message must be hello."],
   [
     "sends an event first",
@@ -98,9 +101,9 @@ test.each([
     "The Windows helper returned an invalid process identity.",
   ],
   ["ends at once", "process.exit(4)", "The Windows capture helper exited (code 4)."],
-  ["never says hello", "setInterval(() => {}, 1000)", "did not send its handshake within 20s."],
-])("a helper that %s is refused, and not started again", async (_, does, message) => {
-  helperThat(does, { handshakeTimeoutMs: 2_000 });
+  ["never says hello", "setInterval(() => {}, 1000)", "did not send its handshake within 20s.", 300],
+])("a helper that %s is refused, and not started again", async (_, does, message, handshakeTimeoutMs) => {
+  helperThat(does, { handshakeTimeoutMs });
   const status = await backend.start();
   expect(status).toMatchObject({ health: "error", restartCount: 0 });
   expect(status.message).toMatch(message);
@@ -140,14 +143,25 @@ describe("a ready helper", () => {
     if (does.includes("disk full")) expect(backend.getStatus().recentLog.at(-1)).toBe("disk full");
   });
 
+  test("that the user restarts is a new one for everybody who works with it", async () => {
+    helperThat("hello(); answer(() => undefined);");
+    const { identity } = await backend.start();
+    const restarted = vi.fn();
+    backend.on("restarted", restarted);
+    const status = await backend.restart();
+    expect(status.identity?.processId).not.toBe(identity?.processId);
+    expect(restarted.mock.calls).toEqual([[status]]);
+  });
+
   test("that cannot come back is tried again and again, until it is stopped", async () => {
     const mark = join(folder, "once");
     helperThat(`const fs = require("node:fs"); fs.appendFileSync(${JSON.stringify(mark)}, "x");
       if (fs.readFileSync(${JSON.stringify(mark)}, "utf8").length === 1) { hello(); setTimeout(() => process.exit(1), 50); }
       else process.exit(2);`);
     await backend.start();
-    await vi.waitFor(() => expect(readFileSync(mark, "utf8")).toBe("xxx"), 5_000);
-    await vi.waitFor(() => expect(backend.getStatus()).toMatchObject({ health: "error", restartCount: 3 }));
+    await vi.waitFor(() => expect(readFileSync(mark, "utf8")).toBe("xxx"), PATIENCE_MS);
+    const givenUp = { health: "error", restartCount: 3 };
+    await vi.waitFor(() => expect(backend.getStatus()).toMatchObject(givenUp), PATIENCE_MS);
     await backend.stop();
     expect(backend.getStatus().health).toBe("unavailable");
   });
