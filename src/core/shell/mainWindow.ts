@@ -1,6 +1,6 @@
 import { join } from "node:path";
 import { IPC, IPC_ACCOUNT } from "#contract/desktopApi.ts";
-import { describeError, type Logger } from "#core/common/index.ts";
+import type { Logger } from "#core/common/index.ts";
 import { currentPlatformFacts, mainWindowChrome } from "#core/panels/index.ts";
 import type { BridgeDefinition, RequestHandler, Shell, ShellWindow, Unsubscribe } from "#desktop/shell.ts";
 import { isExternallyOpenable, openExternalSafely } from "./externalLinks.ts";
@@ -52,6 +52,7 @@ export class MainWindow {
     });
     this.window = window;
     window.on("ready-to-show", () => window.show());
+    window.on("load-failed", (error) => this.logger.error("page_load_failed", { error }));
     window.on("closed", () => {
       if (this.window === window) this.window = undefined;
       // Without a tray nothing would bring the window back.
@@ -61,9 +62,8 @@ export class MainWindow {
     window.onNavigate((address) => this.judgeNavigation(window, address));
     for (const [channel, answer] of this.answers) answer.stop = window.handle(channel, answer.handler);
     const loaded = this.pageServer ? window.loadUrl(this.pageServer) : window.loadPage("index.html");
-    loaded.catch((error) => {
-      if (!window.isDestroyed()) this.logger.error("page_load_failed", { error: describeError(error) });
-    });
+    // The window itself has told why.
+    loaded.catch(() => {});
   }
 
   show(): void {

@@ -6,7 +6,7 @@ import type { Bounds } from "../shell.ts";
 import { type DevtoolsEvent, DevtoolsPipe } from "./devtoolsPipe.ts";
 
 const CLOSE_WAIT_MS = 3000;
-const OPEN_WAIT_MS = 15_000;
+const OPEN_WAIT_MS = 60_000;
 
 export interface BrowserOptions {
   program: string;
