@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from "node
 import { stat } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { basename, join } from "node:path";
-import { afterAll, afterEach, beforeAll, describe, expect, test } from "vitest";
+import { afterAll, beforeAll, describe, expect, type TestContext, test } from "vitest";
 import type { AccountCommand } from "#contract/account/commands.ts";
 import type { AccountApi, DesktopApi, RequestKey, StartCaptureInput } from "#contract/desktopApi.ts";
 import { clipSchema } from "#model/clip.ts";
@@ -11,6 +11,7 @@ import { type DrivenApplication, type DrivenWindow, startApplication, waitUntil 
 const CAPTURE_HELPER = join(import.meta.dirname, "../dist/node/capture-helper.js");
 const CHART: StartCaptureInput = {
   source: { id: "window:4711", kind: "window", name: "NQ1! — TradingView", nativeWindowId: 4711 },
+  settings: { postRollSeconds: 1, segmentSeconds: 2 },
 };
 
 /** One request through the page's own bridge. */
@@ -175,45 +176,43 @@ describe("on a desktop without capture", () => {
   });
 });
 
-describe("beside a chart", () => {
-  let home: string;
-  let application: DrivenApplication | undefined;
-  afterEach(async () => {
-    await application?.quit();
-    rmSync(home, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 });
-  });
-
+/** They wait for the chart most of the time, so they run side by side, each with an application of its own. */
+describe.concurrent("beside a chart", { timeout: 300_000 }, () => {
   /** Small enough to be drawn, cut and exported quickly. */
-  async function start(steps: object[]): Promise<DrivenWindow> {
-    home = mkdtempSync(join(tmpdir(), "velmora-chart-"));
-    writeFileSync(join(home, "scenario.json"), JSON.stringify({ width: 320, height: 180, steps }));
-    return startAgain();
+  async function openBesideChart(steps: object[], { onTestFinished }: Pick<TestContext, "onTestFinished">) {
+    const home = mkdtempSync(join(tmpdir(), "velmora-chart-"));
+    const scenario = join(home, "scenario.json");
+    writeFileSync(scenario, JSON.stringify({ width: 320, height: 180, steps }));
+    onTestFinished(() => rmSync(home, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 }));
+    const open = async () => {
+      const application = await startApplication({
+        home,
+        environment: {
+          VELMORA_SIMULATED_CAPTURE: "win32",
+          VELMORA_CAPTURE_HELPER: CAPTURE_HELPER,
+          VELMORA_SCENARIO: scenario,
+        },
+      });
+      onTestFinished(async () => void (await application.quit()));
+      return { application, page: await application.window("Velmora") };
+    };
+    return { ...(await open()), openAgain: open };
   }
-  async function startAgain(): Promise<DrivenWindow> {
-    application = await startApplication({
-      home,
-      environment: {
-        VELMORA_SIMULATED_CAPTURE: "win32",
-        VELMORA_CAPTURE_HELPER: CAPTURE_HELPER,
-        VELMORA_SCENARIO: join(home, "scenario.json"),
-      },
-    });
-    return application.window("Velmora");
-  }
-  const untilPhase = (page: DrivenWindow, phase: string) =>
+  const untilInTrade = (page: DrivenWindow) =>
     waitUntil(
-      `the phase ${phase}`,
-      async () => (await ask(page, "getDiagnostics")).capture.phase === phase,
-      20_000,
+      "the trade to be seen",
+      async () => (await ask(page, "getDiagnostics")).capture.phase === "in-trade",
+      60_000,
     );
 
-  test("a trade becomes an exported video without a click, told in the corner of the screen", async () => {
-    const page = await start([
+  test("a trade becomes an exported video without a click, told in the corner of the screen", async (context) => {
+    const steps = [
       { at: 1, do: "trade", quantity: 2, takeProfit: 1600, stopLoss: -600 },
-      { at: 4, do: "trade", quantity: 0 },
-    ]);
+      { at: 5, do: "trade", quantity: 0 },
+    ];
+    const { application, page } = await openBesideChart(steps, context);
     await ask(page, "startCapture", CHART);
-    const card = await application!.window("Velmora notice", 40_000);
+    const card = await application.window("Velmora notice", 100_000);
     await card.waitForText("Rendering on this PC");
     const clip = await waitUntil(
       "the exported clip",
@@ -226,17 +225,17 @@ describe("beside a chart", () => {
     expect((await stat(clip.exportPath!)).size).toBe(clip.lastExport!.fileBytes);
   });
 
-  test("a recorded clip is edited, previewed, exported through a layout and deleted", async () => {
-    const page = await start([{ at: 1, do: "trade", quantity: 2 }]);
+  test("a recorded clip is edited, previewed, exported through a layout and deleted", async (context) => {
+    const { page } = await openBesideChart([{ at: 1, do: "trade", quantity: 2 }], context);
     await ask(page, "updateSettings", { autoExportEnabled: false });
     await ask(page, "startCapture", CHART);
-    await untilPhase(page, "in-trade");
+    await untilInTrade(page);
     await new Promise((resolve) => setTimeout(resolve, 2500));
     expect(await ask(page, "stopTradeRecording")).toBe(true);
     const { id } = await waitUntil(
       "the recorded clip",
       async () => (await ask(page, "bootstrap")).clips.find(({ segments }) => segments.length > 0),
-      30_000,
+      60_000,
     );
 
     expect(await ask(page, "previewExportPlan", id)).toMatchObject({
@@ -285,24 +284,25 @@ describe("beside a chart", () => {
     await expect(stat(exported.vault!.directory)).rejects.toThrow("ENOENT");
   });
 
-  test("quitting during a trade loses nothing", async () => {
-    const page = await start([{ at: 1, do: "trade", quantity: 1 }]);
+  test("quitting during a trade loses nothing", async (context) => {
+    const steps = [{ at: 1, do: "trade", quantity: 1 }];
+    const { application, page, openAgain } = await openBesideChart(steps, context);
     await ask(page, "startCapture", CHART);
-    await untilPhase(page, "in-trade");
+    await untilInTrade(page);
     await new Promise((resolve) => setTimeout(resolve, 2000));
-    expect(await application!.quit()).toBe(0);
+    expect(await application.quit()).toBe(0);
 
-    const [clip] = (await ask(await startAgain(), "bootstrap")).clips;
+    const [clip] = (await ask((await openAgain()).page, "bootstrap")).clips;
     expect(clip).toMatchObject({ symbol: "NQ1!", quantity: 1 });
     expect(clip!.segments.length).toBeGreaterThan(0);
     expect(clip!.durationSeconds).toBeGreaterThan(1.5);
   });
 
-  test("a helper that hangs does not keep the application from ending", async () => {
-    const page = await start([{ at: 1, do: "hang" }]);
+  test("a helper that hangs does not keep the application from ending", async (context) => {
+    const { application, page } = await openBesideChart([{ at: 1, do: "hang" }], context);
     await ask(page, "startCapture", CHART);
     await new Promise((resolve) => setTimeout(resolve, 2000));
-    process.kill(application!.pid!, "SIGTERM");
+    process.kill(application.pid!, "SIGTERM");
     await waitUntil("the page to be refused", () =>
       ask(page, "bootstrap").then(
         () => false,
@@ -310,8 +310,8 @@ describe("beside a chart", () => {
       ),
     );
     // Whoever asks twice does not cut the first quit short.
-    expect(await application!.quit()).toBe(0);
-    expect(application!.output).toContain(
+    expect(await application.quit()).toBe(0);
+    expect(application.output).toContain(
       "Shutdown deadline of 10000ms passed during: capture. Exiting anyway.",
     );
   });

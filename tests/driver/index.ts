@@ -10,8 +10,8 @@ export { DrivenWindow, type Spot, type Target } from "./drivenWindow.ts";
 export { waitUntil } from "./waiting.ts";
 
 const PROGRAM = join(import.meta.dirname, "../../dist/node/main.js");
-const WINDOW_PATIENCE_MS = 20_000;
-const QUIT_PATIENCE_MS = 15_000;
+const WINDOW_PATIENCE_MS = 60_000;
+const QUIT_PATIENCE_MS = 30_000;
 
 export interface StartOptions {
   /** Holds all the application's folders: user-data, Videos, Pictures, temp, logs. A new one unless given. */
@@ -101,16 +101,15 @@ export class DrivenApplication {
     const found = await waitUntil(
       `the window ${title}`,
       async () => {
-        if (this.process.exitCode !== null)
-          throw new Error(`the application ended: ${this.output.slice(-2000)}`);
+        if (!this.process.connected) return "ended";
         return (await this.windows()).find((window) => isLoaded(window.url) && hasTitle(window.title));
       },
       patienceMs,
     );
-    const window = new DrivenWindow(found.id, (method, params = {}) =>
+    if (found === "ended") throw new Error(`The application has ended: ${this.output.slice(-2000)}`);
+    return new DrivenWindow(found.id, (method, params = {}) =>
       this.ask({ type: "command", window: found.id, method, params }),
     );
-    return window;
   }
 
   /** What the next open dialog answers, instead of being shown. */

@@ -1,5 +1,5 @@
 const LOOK_AGAIN_MS = 30;
-export const PATIENCE_MS = 10_000;
+export const PATIENCE_MS = 30_000;
 
 /** Asks until the answer is something other than undefined, null or false; says what it waited for when it gives up. */
 export async function waitUntil<T>(
