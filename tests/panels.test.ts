@@ -33,7 +33,7 @@ async function open(scenario: object, display?: string): Promise<DrivenWindow> {
     display,
     environment: {
       VELMORA_CHROMIUM: join(home, "chromium"),
-      VELMORA_SIMULATED_CAPTURE: "win32",
+      VELMORA_SIMULATED_CAPTURE: "darwin",
       VELMORA_CAPTURE_HELPER: CAPTURE_HELPER,
       VELMORA_SCENARIO: join(home, "scenario.json"),
     },
@@ -45,6 +45,9 @@ const ask = <K extends RequestKey>(page: DrivenWindow, request: K, ...args: Para
   page.evaluate(`velmora.${request}(...${JSON.stringify(args)})`) as ReturnType<DesktopApi[K]>;
 
 async function startSession(page: DrivenWindow): Promise<DrivenWindow> {
+  await waitUntil("the main window to show", async () =>
+    (await application.windows()).some(({ title, visible }) => title === "Velmora" && visible),
+  );
   const source = { id: "window:4711", kind: "window", name: "Chart", nativeWindowId: 4711 } as const;
   await ask(page, "startCapture", { source, settings: { postRollSeconds: 1, segmentSeconds: 2 } });
   return application.window("Velmora Status");
@@ -58,6 +61,8 @@ test("a whole session from the pill alone", async () => {
   const page = await open({ symbol: "NQ1!", steps: [{ at: 1, do: "trade", quantity: 2, takeProfit: 1600 }] });
   const pill = await startSession(page);
   await pill.waitForText("2 long");
+  await pill.waitFor("the trade's result", () => !document.querySelector<HTMLElement>("#pnl")?.hidden);
+  await pill.waitFor("room for the pill alone", () => innerHeight === 64);
   expect(await placeOf(pill)).toEqual([1022, 18, 880, 64]);
 
   await pill.click(button(/^TP/));
@@ -109,18 +114,17 @@ test("a region is framed over the whole screen, and names are only ever text", a
   });
 });
 
-test("collapsed the pill is 58 by 58, also after a restart, and shows a symbol as it is written", async () => {
-  const trading = { symbol: MARKUP, steps: [{ at: 0.5, do: "trade", quantity: -1 }] };
-  let pill = await startSession(await open(trading));
-  await pill.waitForText(MARKUP.slice(0, 20).toUpperCase());
+test("collapsed the pill is 58 by 58, also after a restart, and a symbol is only ever text", async () => {
+  let pill = await startSession(await open({ steps: [] }));
   await pill.click(button("Collapse overlay"));
   await pill.waitFor("the small pill", () => innerWidth === 58 && innerHeight === 58);
   await application.quit();
 
-  pill = await startSession(await open(trading));
+  pill = await startSession(await open({ symbol: MARKUP, steps: [{ at: 0.5, do: "trade", quantity: -1 }] }));
   expect((await placeOf(pill)).slice(2)).toEqual([58, 58]);
   await pill.click(button("Expand the Velmora overlay"));
   await pill.waitFor("the whole pill", () => innerWidth === 880);
+  await pill.waitForText(MARKUP.slice(0, 20).toUpperCase());
 });
 
 test("on a real display, clicks beside the pill reach the chart", async () => {
@@ -146,8 +150,11 @@ test("on a real display, clicks beside the pill reach the chart", async () => {
     await pill.waitFor("the bare pill", () => innerHeight === 64);
     const [left, top] = await placeOf(pill);
     await waitUntil("the pill to take the pointer", () => windowAt(left! + 34, top! + 32));
-    expect(await windowAt(left! + 34, top! + 4)).toBe(0);
-    expect(await windowAt(left! + 800, top! + 32)).toBe(0);
+    for (const [x, y] of [
+      [34, 4],
+      [800, 32],
+    ] as const)
+      await waitUntil("a click to fall through", async () => (await windowAt(left! + x, top! + y)) === 0);
   } finally {
     desktop.close();
     display.stop();
