@@ -1,3 +1,4 @@
+import { escapeHtml } from "#core/common/index.ts";
 import overlayStyle from "./pages/overlay.css?raw";
 import overlayBody from "./pages/overlay.html?raw";
 import overlayScript from "./pages/overlay.ts?script";
@@ -43,21 +44,12 @@ export const overlayDocument = (): string =>
     script: overlayScript,
   });
 
-const CHARACTER_REFERENCES: Record<string, string> = {
-  "&": "&amp;",
-  "<": "&lt;",
-  ">": "&gt;",
-  '"': "&quot;",
-};
-const escaped = (text: string): string =>
-  text.replace(/[&<>"]/g, (character) => CHARACTER_REFERENCES[character]!);
-
 /** `still` is the data address of a picture to frame where the source cannot be seen through the window. */
 export const regionDocument = (sourceName: string, still?: string): string =>
   panelDocument({
     title: "Velmora capture region",
     style: still ? `${regionStyle}html{background:url("${still}") 0 0 / 100% 100%}` : regionStyle,
     policy: still ? `${POLICY}; img-src data:` : POLICY,
-    body: regionBody.replace("{source}", () => escaped(sourceName)),
+    body: regionBody.replace("{source}", () => escapeHtml(sourceName)),
     script: regionScript,
   });

@@ -1,4 +1,5 @@
 import type { DesktopNotice } from "#contract/desktopApi.ts";
+import { escapeHtml } from "#core/common/index.ts";
 
 /** The page of the corner window: one notice as a card, without any script. */
 
@@ -18,16 +19,6 @@ const LOOKS: Record<DesktopNotice["level"], { accent: string; glyph: string }> =
   warning: { accent: "#e8be70", glyph: "↑" },
   info: { accent: "#a5b8fd", glyph: "↑" },
 };
-
-const CHARACTER_REFERENCES: Record<string, string> = {
-  "&": "&amp;",
-  "<": "&lt;",
-  ">": "&gt;",
-  '"': "&quot;",
-  "'": "&#39;",
-};
-const escaped = (text: string, length: number) =>
-  text.slice(0, length).replace(/[&<>"']/g, (character) => CHARACTER_REFERENCES[character]!);
 
 export function renderNoticeHtml(notice: Omit<DesktopNotice, "clipId"> & { open?: () => void }): string {
   const { accent, glyph } = LOOKS[notice.level] ?? LOOKS.info;
@@ -63,8 +54,8 @@ export function renderNoticeHtml(notice: Omit<DesktopNotice, "clipId"> & { open?
 <section class="card" role="status">
   <div class="tile" aria-hidden="true">${glyph}</div>
   <div class="text">
-    <h1>${escaped(notice.title, MAX_TITLE)}</h1>
-    <p>${escaped(notice.message, MAX_MESSAGE)}</p>
+    <h1>${escapeHtml(notice.title.slice(0, MAX_TITLE))}</h1>
+    <p>${escapeHtml(notice.message.slice(0, MAX_MESSAGE))}</p>
     ${openLink}
   </div>
   <a class="close" href="${CLOSE_LINK}" aria-label="Dismiss">×</a>
