@@ -27,12 +27,14 @@ const camera = (name: string, seconds: number) => {
   return path;
 };
 
-const render = new RenderService({
-  ffmpegPath: "ffmpeg",
-  ffprobePath: "ffprobe",
-  tempRoot: join(folder, "temp"),
-  thumbnailRoot: join(folder, "stills"),
-});
+const renderWith = (ffmpegPath: string) =>
+  new RenderService({
+    ffmpegPath,
+    ffprobePath: "ffprobe",
+    tempRoot: join(folder, "temp"),
+    thumbnailRoot: join(folder, "stills"),
+  });
+const render = renderWith("ffmpeg");
 const media = new ClipMergeMedia({ renderService: render, ffprobePath: "ffprobe" });
 
 let store: ClipStore;
@@ -70,6 +72,16 @@ const clip = (id: string, facts: Partial<ClipRecord>): ClipRecord => ({
   ...facts,
 });
 
+const serviceWith = (merging: ClipMergeMedia) =>
+  new ClipMergeService({
+    store,
+    clipVault: vault,
+    media: merging,
+    ensurePreview: async (each) => each,
+    thumbnail: async () => undefined,
+    sendEvent: (event) => events.push(event),
+  });
+
 beforeEach(async () => {
   writeFileSync(join(folder, "broken.mp4"), "no video");
   rmSync(join(folder, "library.json"), { force: true });
@@ -85,14 +97,7 @@ beforeEach(async () => {
     await store.upsertClip(each);
   vault = new ClipVault(join(folder, "Clips"), { isDeleted: (id) => store.isClipDeleted(id) });
   events = [];
-  service = new ClipMergeService({
-    store,
-    clipVault: vault,
-    media,
-    ensurePreview: async (each) => each,
-    thumbnail: async () => undefined,
-    sendEvent: (event) => events.push(event),
-  });
+  service = serviceWith(media);
 });
 afterEach(() => vi.restoreAllMocks());
 
@@ -166,6 +171,20 @@ describe("on a full disk", () => {
     expect(store.getClipIds()).toEqual(clips);
     expect(readdirSync(vault.root())).toEqual(folders);
     expect(events).toEqual([]);
+  });
+
+  test("a recording whose end does not fit is no recording, although ffmpeg says it is", async () => {
+    vi.spyOn(console, "error").mockImplementation(() => {});
+    const ffmpegPath = join(folder, "full.sh");
+    const complaint = "Error writing trailer of preview.partial.mp4: No space left on device";
+    const script = `#!/bin/sh\nfor last; do :; done\necho half > "$last"\necho "${complaint}" >&2\n`;
+    writeFileSync(ffmpegPath, script, { mode: 0o755 });
+    const full = new ClipMergeMedia({ renderService: renderWith(ffmpegPath), ffprobePath: "ffprobe" });
+    service = serviceWith(full);
+    const { clipId } = await service.merge(["nq", "cl"]);
+    await service.settled();
+    expect(store.getClip(clipId)!.failureReason).toMatch(/^The clips could not be joined: .*No space left/);
+    expect(readdirSync(vault.directoryFor(clipId))).toEqual([]);
   });
 
   test("a merge that cannot be saved says so and leaves no media", async () => {
