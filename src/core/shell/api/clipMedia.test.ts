@@ -52,7 +52,8 @@ test("footage that lands while a preview is joined is part of it", async () => {
   const clip = rawClip({ id: "a", segments: footage(1) });
   await store.upsertClip(clip);
   const [playable, shared] = await Promise.all([media.ensurePreview(clip), media.ensurePreview(clip)]);
-  expect(joined).toEqual([1, 3]);
   expect(shared).toBe(playable);
+  expect(await media.ensurePreview(clip)).toEqual(playable);
+  expect(joined).toEqual([1, 3]);
   expect(store.getClip("a")).toMatchObject({ rawPath: playable.rawPath, segments: { length: 3 } });
 });

@@ -67,9 +67,11 @@ export class ClipMedia {
     throw new Error("That clip is no longer in the library.");
   }
 
-  private async makePreview(clip: ClipRecord): Promise<ClipRecord> {
-    if (clip.rawPath && (await canRead(clip.rawPath))) return clip;
+  private async makePreview(asked: ClipRecord): Promise<ClipRecord> {
     const { store, vault, renderer } = this.services;
+    // Whoever waited for a turn may hold the clip as it was before the join.
+    const clip = store.getClip(asked.id) ?? asked;
+    if (clip.rawPath && (await canRead(clip.rawPath))) return clip;
     const adopted = await this.adopt(clip);
     const { path } = await renderer.materializeClipPreview(
       adopted,
