@@ -138,6 +138,15 @@ describe("popovers", () => {
     expect(lastUpdate()).toMatchObject({ settingsOpen: false });
   });
 
+  test("a session that ends with the editor open gives the keyboard back, and the next one begins without it", () => {
+    intend({ type: "open-levels" });
+    overlay.update({ phase: "idle", trade: null });
+    expect(desk.window.keyboard).toEqual(["taken", "given back"]);
+    overlay.update(WATCHING);
+    expect(lastUpdate()).toMatchObject({ levelsOpen: false });
+    expect(desk.window.bounds().height).toBe(64);
+  });
+
   test("near the lower edge the pill rises for its popover and returns", () => {
     desk.window.setPosition(300, 960);
     intend({ type: "open-settings" });

@@ -162,6 +162,11 @@ export class StatusOverlay extends EventEmitter<{ intent: [OverlayIntent] }> {
       this.timesHidden++;
       this.lastDrawn = "";
       if (this.window.isVisible()) this.pill.hide();
+      // The next session begins with the pill alone.
+      if (this.popover) {
+        this.openPopover(undefined);
+        this.resize();
+      }
       return;
     }
     this.pending = model;
