@@ -74,8 +74,7 @@ async function secondsOf(work: () => Promise<unknown>): Promise<number> {
   return (performance.now() - start) / 1000;
 }
 
-const editedClip = (footage: SegmentRef[], segments: EditSegment[]) =>
-  testClip(footage, segments, { userEdit: { segments, overlays: [], updatedAt: "" } as never });
+const editedClip = (footage: SegmentRef[], plan: EditSegment[]) => testClip(footage, plan, {}, {});
 
 const exportStory =
   (plan: EditSegment[]): Work =>

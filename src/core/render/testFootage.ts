@@ -3,7 +3,7 @@ import { mkdir, mkdtemp, readdir, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { promisify } from "node:util";
-import type { ClipRecord, SegmentRef } from "#model/clip.ts";
+import type { ClipRecord, ClipUserEdit, SegmentRef } from "#model/clip.ts";
 import type { EditSegment } from "#model/editSegments.ts";
 import { planOutputSeconds } from "#model/outputTime.ts";
 
@@ -63,13 +63,15 @@ export async function recordCamera(path: string, seconds: number): Promise<void>
   );
 }
 
+/** A clip with this plan as its own, and as the user's when an edit is given. */
 export function testClip(
   segments: SegmentRef[],
   plan: EditSegment[],
-  more: Partial<ClipRecord> = {},
+  more: Omit<Partial<ClipRecord>, "userEdit"> = {},
+  userEdit?: Partial<ClipUserEdit>,
 ): ClipRecord {
   const sourceDurationSeconds = segments.reduce((sum, { durationSeconds }) => sum + durationSeconds, 0) || 8;
-  const edit = {
+  const autoEdit = {
     sourceDurationSeconds,
     estimatedDurationSeconds: planOutputSeconds(plan),
     segments: plan,
@@ -87,9 +89,9 @@ export function testClip(
     template: "clean",
     markers: [],
     status: "raw",
-    autoEdit: edit,
+    autoEdit,
+    ...(userEdit ? { userEdit: { ...autoEdit, overlays: [], updatedAt: "", ...userEdit } } : {}),
     ...more,
-    ...(more.userEdit ? { userEdit: { ...edit, ...more.userEdit } } : {}),
   };
 }
 
