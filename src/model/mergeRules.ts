@@ -1,4 +1,5 @@
 import type { ClipRecord, MergePart } from "./clip.ts";
+import { formatShortTimecode } from "./textVariables.ts";
 
 /** What may be merged, and where a merged clip's footage came from. */
 
@@ -21,15 +22,9 @@ export function mergeEligibility(clip: ClipRecord): MergeEligibility {
   return { ok: true };
 }
 
-/** "4:05", or "1:00:00" from one hour on. */
-export function formatMergeDuration(seconds: number): string {
-  const whole = Number.isFinite(seconds) && seconds > 0 ? Math.round(seconds) : 0;
-  const hours = Math.floor(whole / 3600);
-  const minutes = Math.floor(whole / 60) % 60;
-  const twoDigits = (value: number) => String(value).padStart(2, "0");
-  const tail = twoDigits(whole % 60);
-  return hours > 0 ? `${hours}:${twoDigits(minutes)}:${tail}` : `${minutes}:${tail}`;
-}
+/** "4:05", or "1:00:00" from one hour on; an unknown length is none. */
+export const formatMergeDuration = (seconds: number): string =>
+  formatShortTimecode(Number.isFinite(seconds) ? seconds : 0);
 
 export function coalesceTimeline(
   entries: readonly RecordedStretch[],

@@ -17,7 +17,7 @@ export type ClipFacts = Partial<
   >
 >;
 
-const VARIABLE_PATTERN = /\{([A-Za-z]+)\}/g;
+export const VARIABLE_PATTERN = /\{([A-Za-z]+)\}/g;
 const SAMPLE_EPSILON = 1e-6;
 
 export const isTextVariable = (name: string): boolean =>

@@ -1,6 +1,7 @@
 import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { consoleLogger, describeError } from "#core/common/index.ts";
+import type { MediaTimeline } from "#model/mediaTimeline.ts";
 
 /** Price bars of a clip's recorded window, asked for once and kept in the clip's own folder. */
 
@@ -32,8 +33,19 @@ export interface MarketBars {
 export const MARKET_FOLDER = "market";
 const SECOND_BARS_MAX_WINDOW_SECONDS = 10_800;
 
-export const chooseTimespan = (windowSeconds: number): BarsQuery["timespan"] =>
+const chooseTimespan = (windowSeconds: number): BarsQuery["timespan"] =>
   windowSeconds <= SECOND_BARS_MAX_WINDOW_SECONDS ? "second" : "minute";
+
+/** The whole stretch in which a recording was made. */
+export const barsWindow = (
+  symbol: string,
+  { firstStartedAt, lastEndedAt }: Pick<MediaTimeline, "firstStartedAt" | "lastEndedAt">,
+): BarsQuery => ({
+  symbol,
+  from: new Date(Math.round(firstStartedAt * 1000)),
+  to: new Date(Math.round(lastEndedAt * 1000)),
+  timespan: chooseTimespan(lastEndedAt - firstStartedAt),
+});
 
 const symbolSlug = (symbol: string): string =>
   symbol
@@ -52,7 +64,8 @@ export function looksLikeBars(value: unknown): value is MarketBars {
     typeof ticker === "string" &&
     (timespan === "second" || timespan === "minute") &&
     typeof kind === "string" &&
-    Array.isArray(bars)
+    Array.isArray(bars) &&
+    bars.every((bar) => typeof bar === "object" && bar !== null)
   );
 }
 

@@ -1,4 +1,4 @@
-export { BarsCache, type BarsQuery, chooseTimespan, type MarketBar, type MarketBars } from "./barsCache.ts";
+export { BarsCache, type BarsQuery, barsWindow, type MarketBar, type MarketBars } from "./barsCache.ts";
 export { combinePartPlans, partAutoEditInput, partBarsWindow, splitAutoEditBudget } from "./mergedPlan.ts";
 export { ClipMergeMedia } from "./mergeMedia.ts";
 export { ClipMergeService } from "./mergeService.ts";

@@ -9,7 +9,12 @@ import type {
 import { type EditMode, type EditPlan, type EditSegment, validateEditSegments } from "#model/editSegments.ts";
 import type { Rect } from "#model/geometry.ts";
 import { mergePartsOf, partCountOf } from "#model/mergeRules.ts";
-import { isTextVariable, resolveVariable, TIME_VARYING_TEXT_VARIABLES } from "#model/textVariables.ts";
+import {
+  isTextVariable,
+  resolveVariable,
+  TIME_VARYING_TEXT_VARIABLES,
+  VARIABLE_PATTERN,
+} from "#model/textVariables.ts";
 import { roundSeconds } from "#model/timeMapping.ts";
 import { MergeFailure } from "./mergeFailure.ts";
 
@@ -241,7 +246,7 @@ export function carryEdits(units: readonly Unit[]): Pick<ClipUserEdit, "tracks" 
 
 /** Writes a trade's own facts into its texts; what changes over time is resolved later, on the merged clip. */
 export function bakeStaticVariables(content: string, part: MergePart): string {
-  return content.replace(/\{([A-Za-z]+)\}/g, (match, name: string) => {
+  return content.replace(VARIABLE_PATTERN, (match, name: string) => {
     const variable = name.toLowerCase();
     const isStatic = isTextVariable(variable) && !TIME_VARYING_TEXT_VARIABLES.has(variable);
     return isStatic ? resolveVariable(variable, part, 0) : match;

@@ -3,7 +3,7 @@ import type { ClipRecord, MergePart } from "#model/clip.ts";
 import { buildMediaTimeline } from "#model/mediaTimeline.ts";
 import { formatMergeDuration } from "#model/mergeRules.ts";
 import { roundSeconds } from "#model/timeMapping.ts";
-import { type BarsQuery, chooseTimespan, type MarketBar } from "./barsCache.ts";
+import { type BarsQuery, barsWindow, type MarketBar } from "./barsCache.ts";
 import type { AutoEditInput } from "./planner.ts";
 import { resolveTradeLevels } from "./tradeLevels.ts";
 
@@ -57,15 +57,8 @@ function wholeSeconds(shares: readonly number[], weights: readonly number[], tar
   return whole;
 }
 
-export function partBarsWindow(part: MergePart): BarsQuery {
-  const { firstStartedAt, lastEndedAt } = buildMediaTimeline(part.timeline);
-  return {
-    symbol: part.symbol,
-    from: new Date(Math.round(firstStartedAt * 1000)),
-    to: new Date(Math.round(lastEndedAt * 1000)),
-    timespan: chooseTimespan(lastEndedAt - firstStartedAt),
-  };
-}
+export const partBarsWindow = ({ symbol, timeline }: MergePart): BarsQuery =>
+  barsWindow(symbol, buildMediaTimeline(timeline));
 
 export function partAutoEditInput(
   clip: Pick<ClipRecord, "markers" | "pnlTimeline">,

@@ -2,7 +2,7 @@ import type { AutoEditOptions, AutoEditResult, DesktopEvent } from "#contract/de
 import {
   BarsCache,
   type BarsQuery,
-  chooseTimespan,
+  barsWindow,
   combinePartPlans,
   type MarketBars,
   partAutoEditInput,
@@ -87,13 +87,6 @@ function timelineOf(clip: ClipRecord): MediaTimeline {
   const startedAt = (Date.parse(clip.openedAt) || 0) / 1000;
   return buildMediaTimeline([{ startedAt, endedAt: startedAt + durationSeconds, durationSeconds }]);
 }
-
-const barsWindow = (symbol: string, { firstStartedAt, lastEndedAt }: MediaTimeline): BarsQuery => ({
-  symbol,
-  from: new Date(firstStartedAt * 1000),
-  to: new Date(lastEndedAt * 1000),
-  timespan: chooseTimespan(lastEndedAt - firstStartedAt),
-});
 
 function describeAutoEditSource(
   source: AutoEditResult["source"],

@@ -1,0 +1,160 @@
+import { expect, test } from "vitest";
+import type { ClipRecord, ClipUserEdit } from "#model/clip.ts";
+import { type MergePlanInput, planMergedClip } from "./mergedClip.ts";
+
+const clip = (symbol: string, facts: Partial<ClipRecord> = {}): ClipRecord => ({
+  id: symbol,
+  symbol,
+  side: "long",
+  quantity: 1,
+  openedAt: "2026-01-02T10:00:00.000Z",
+  closedAt: "2026-01-02T10:01:00.000Z",
+  durationSeconds: 30,
+  segments: [],
+  hasGaps: false,
+  template: "clean",
+  markers: [],
+  status: "raw",
+  ...facts,
+});
+
+const merge = (
+  sources: [ClipRecord, seconds: number][],
+  joinedSeconds: number,
+  join: "copy" | "normalized" = "copy",
+): ClipRecord => {
+  const input: MergePlanInput = {
+    id: "merged",
+    directory: "/clips/merged",
+    parts: sources.map(([source, durationSeconds]) => ({ clip: source, probe: { durationSeconds } })),
+    joined: {
+      path: "/clips/merged/preview.mp4",
+      probe: { durationSeconds: joinedSeconds, width: 160, height: 90 },
+      join,
+      sourceBytes: 1,
+    },
+    now: "2026-01-03T10:00:00.000Z",
+    warnings: [],
+  };
+  return planMergedClip(input);
+};
+const partsOf = ({ merge: info }: ClipRecord) =>
+  info!.parts.map(({ offsetSeconds, durationSeconds }) => [offsetSeconds, durationSeconds]);
+
+test("parts lie where their footage was measured, and end with the joined recording", () => {
+  const merged = merge(
+    [
+      [clip("ES"), 30],
+      [clip("NQ"), 45.5],
+    ],
+    75.4,
+  );
+  expect(partsOf(merged)).toEqual([
+    [0, 30],
+    [30, 45.4],
+  ]);
+  // A merge of a merged clip shares its measured length among the trades in it.
+  expect(
+    partsOf(
+      merge(
+        [
+          [merged, 37.7],
+          [clip("CL"), 10],
+        ],
+        47.7,
+      ),
+    ),
+  ).toEqual([
+    [0, 15],
+    [15, 22.7],
+    [37.7, 10],
+  ]);
+  expect(() =>
+    merge(
+      [
+        [clip("ES"), 30],
+        [clip("NQ"), 45.5],
+      ],
+      74,
+    ),
+  ).toThrow(
+    "The joined recording is 74.00 s long but the clips add up to 75.50 s, so footage is missing from it",
+  );
+});
+
+test("plans, texts and samples move with their trade, and texts keep its facts", () => {
+  const fast = { start: 0, end: 20, speed: 16, kind: "quiet" } as const;
+  const edit: ClipUserEdit = {
+    sourceDurationSeconds: 30,
+    estimatedDurationSeconds: 1.25,
+    segments: [fast],
+    overlays: [],
+    tracks: [{ id: "texts", kind: "element", name: "Texts" }],
+    elements: [
+      {
+        kind: "text",
+        id: "caption",
+        trackId: "texts",
+        startSeconds: 25,
+        endSeconds: 99,
+        content: "{Symbol} {pnl} {upnl} {price}",
+        style: {
+          color: "#fff",
+          backgroundColor: "#000",
+          fontFamily: "Inter",
+          fontWeight: "bold",
+          fontSize: 0.05,
+        },
+        position: { x: 0.5, y: 0.9 },
+      },
+    ],
+    updatedAt: "2026-01-02T11:00:00.000Z",
+  };
+  const second = clip("NQ", {
+    pnl: 250,
+    pnlUnit: "USD",
+    markers: [0, 30].map((offsetSeconds) => ({
+      id: `at-${offsetSeconds}`,
+      type: "add",
+      offsetSeconds,
+      label: "",
+    })),
+    autoEdit: { sourceDurationSeconds: 30, estimatedDurationSeconds: 1.25, segments: [fast] },
+    userEdit: edit,
+  });
+  const merged = merge(
+    [
+      [clip("ES", { pnl: 3, pnlUnit: "TICKS" }), 30],
+      [second, 30],
+    ],
+    60,
+  );
+
+  expect(merged.pnl).toBeUndefined();
+  expect(merged.markers.map(({ id, offsetSeconds }) => [id, offsetSeconds])).toEqual([["p1-at-0", 30]]);
+  expect(merged.autoEdit!.segments.map(({ start, end, speed }) => [start, end, speed])).toEqual([
+    [0, 30, 1],
+    [30, 50, 12],
+  ]);
+  expect(merged.merge!.warnings).toEqual(["NQ: automatic plan speed capped at 12x"]);
+  expect(merged.userEdit!.segments.at(-1)!.speed).toBe(16);
+  expect(merged.userEdit!.overlays).toMatchObject([
+    {
+      id: "p1-caption",
+      text: "NQ +$250.00 {upnl} {price}",
+      startSeconds: 55,
+      endSeconds: 60,
+      position: "bottom",
+    },
+  ]);
+});
+
+test("a common crop stays only where the picture was copied", () => {
+  const region = { x: 0.1, y: 0, width: 0.5, height: 1 };
+  const sources: [ClipRecord, number][] = [
+    [clip("ES", { region }), 30],
+    [clip("NQ", { region: { ...region, x: 0.1005 } }), 30],
+  ];
+  expect(merge(sources, 60).region).toEqual(region);
+  expect(merge(sources, 60, "normalized").region).toBeUndefined();
+});
