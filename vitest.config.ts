@@ -9,6 +9,8 @@ export default defineConfig({
         plugins: [pageScript()],
         test: {
           name: "unit",
+          // Style sheets that are read as text keep it.
+          css: { include: /\.css\?raw$/ },
           include: ["src/**/*.test.{ts,tsx}", "simulators/**/*.test.ts"],
           testTimeout: 20_000,
         },

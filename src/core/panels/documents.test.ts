@@ -1,0 +1,190 @@
+import { type Browser, chromium, type Page } from "playwright-core";
+import { afterAll, beforeAll, beforeEach, describe, expect, test } from "vitest";
+import type { OverlayLevels, OverlayPageUpdate, RegionPageUpdate } from "#contract/panels.ts";
+import { findChromium } from "#desktop/chromium/findChromium.ts";
+import { overlayDocument, regionDocument } from "./documents.ts";
+
+let browser: Browser;
+let page: Page;
+/** What the page told the core, in order. */
+let lines: string[];
+
+beforeAll(async () => {
+  const args = process.getuid?.() === 0 ? ["--no-sandbox"] : [];
+  browser = await chromium.launch({ executablePath: findChromium(), args });
+  page = await browser.newPage({ viewport: { width: 880, height: 336 } });
+  page.on("console", (message) => lines.push(message.text()));
+  page.on("pageerror", (error) => lines.push(`failed: ${error.message}`));
+});
+afterAll(() => browser.close());
+
+const told = (kind: string) =>
+  lines
+    .filter((line) => line.startsWith(`velmora-${kind}:`))
+    .map((line) => line.slice(`velmora-${kind}:`.length));
+/** A line of the page arrives a moment after the press. */
+const eventually = <T>(read: () => T) => expect.poll(read, { timeout: 10_000 });
+const text = (id: string) => page.locator(`#${id}`).innerText();
+
+describe("the pill's page", () => {
+  const levels: OverlayLevels = {
+    source: "chart",
+    canEdit: true,
+    takeProfit: "+$200.00",
+    entryPrice: 100,
+    direction: "long",
+    quantity: 2,
+    pointValue: 50,
+    currency: "USD",
+    computable: true,
+  };
+  const inTrade: Partial<OverlayPageUpdate> = {
+    state: "in-trade",
+    title: "NQ1!",
+    groups: [{ id: "levels", items: ["tp", "sl"] }],
+    levels,
+  };
+  const update = (state: Partial<OverlayPageUpdate>) =>
+    page.evaluate(`velmoraOverlayUpdate(${JSON.stringify(state)})`);
+
+  beforeEach(async () => {
+    lines = [];
+    await page.setContent(overlayDocument());
+  });
+
+  test("an empty update draws an honest pill", async () => {
+    await update({});
+    expect((await text("row")).trim().replace(/\s+/g, " ")).toBe("Velmora End session");
+    await page.getByRole("button", { name: "Overlay settings" }).click();
+    expect(await text("settings")).toContain("Capture settings are not loaded yet.");
+  });
+
+  test("what the chart or the user wrote is shown as text", async () => {
+    const markup = "<img src=x onerror=console.log('run')>";
+    await update({
+      ...inTrade,
+      title: markup,
+      levels: { ...levels, takeProfit: markup, instrumentLabel: markup },
+    });
+    expect(await text("title")).toBe(markup);
+    expect(await page.locator("img").count()).toBe(0);
+    expect(lines).not.toContain("run");
+  });
+
+  test("it tells where it draws, once, and the small pill is 34 wide", async () => {
+    await update({});
+    await eventually(() => told("overlay:rect").length).toBeGreaterThan(0);
+    await update({});
+    await page.waitForTimeout(100);
+    const reports = told("overlay:rect");
+    expect(new Set(reports).size).toBe(reports.length);
+    await page.getByRole("button", { name: "Collapse overlay" }).click();
+    await eventually(() => told("overlay:rect").at(-1)).toBe('[{"x":12,"y":12,"width":34,"height":34}]');
+    await eventually(() => told("overlay:intent")).toEqual(['{"type":"collapse","collapsed":true}']);
+  });
+
+  test("a press on its body drags it, a press on a control does not", async () => {
+    await update({ ...inTrade, metrics: { quantity: "2 long" } });
+    const { x, y } = (await page.locator("#quantity").boundingBox())!;
+    await page.mouse.move(x + 20, y + 5);
+    await page.mouse.down();
+    await page.mouse.move(x + 30, y + 5);
+    await page.mouse.up();
+    const phases = () => told("overlay:drag").map((line) => JSON.parse(line).phase);
+    await eventually(phases).toEqual(["start", "move", "end"]);
+    await page.getByRole("button", { name: "End session" }).click();
+    expect(phases()).toHaveLength(3);
+    await eventually(() => told("overlay:intent")).toEqual(['{"type":"stop"}']);
+  });
+
+  describe("the editor of take-profit and stop-loss", () => {
+    const field = (name: string) => page.getByRole("spinbutton", { name });
+    const press = (name: string) => page.getByRole("button", { name, exact: true }).click();
+    const previews = async () => [await text("takeProfitPreview"), await text("stopLossPreview")];
+    async function open(change: Partial<OverlayLevels> = {}) {
+      await update({ ...inTrade, levels: { ...levels, ...change } });
+      await page.getByRole("button", { name: /^TP/ }).click();
+      await press("My prices");
+    }
+
+    test.each<[string, Partial<OverlayLevels>, [string, string], [string, string]]>([
+      ["a long position", {}, ["110", "95"], ["+$1000.00", "-$500.00"]],
+      ["a short one", { direction: "short" }, ["110", "95"], ["-$1000.00", "+$500.00"]],
+      ["halves go up", { quantity: 1, pointValue: 1 }, ["100.125", "99.875"], ["+$0.13", "-$0.12"]],
+      ["an unknown side", { direction: undefined }, ["110", ""], ["—", "—"]],
+    ])("prices %s", async (_, change, [takeProfit, stopLoss], expected) => {
+      await open(change);
+      await field("Take-profit").fill(takeProfit);
+      await field("Stop-loss").fill(stopLoss);
+      expect(await previews()).toEqual(expected);
+    });
+
+    test("says itself what the core could not answer, and leaves an empty field out", async () => {
+      await open({ entryPrice: undefined });
+      await press("Apply");
+      expect(await text("levelsNotice")).toBe("Enter the entry price these targets are measured from.");
+      await field("Entry price").fill("100");
+      await press("Apply");
+      expect(await text("levelsNotice")).toBe("Enter a take-profit or a stop-loss price.");
+      await field("Take-profit").fill("110");
+      expect(await page.locator("#levelsNotice").isVisible()).toBe(false);
+      await press("Apply");
+      await eventually(() => told("overlay:intent").slice(1)).toEqual([
+        '{"type":"set-levels","mode":"manual","entryPrice":"100","takeProfitPrice":"110"}',
+      ]);
+    });
+
+    test("updates never touch what is being typed; the end of the trade closes it", async () => {
+      await open();
+      await field("Take-profit").fill("12");
+      await update({ ...inTrade, levelsOpen: true, levels: { ...levels, quantity: 4 }, levelsNotice: "No." });
+      expect(await field("Take-profit").inputValue()).toBe("12");
+      expect(await text("levelsNotice")).toBe("No.");
+      await update({ levelsOpen: true });
+      expect(await page.locator("#editor").isVisible()).toBe(false);
+      await eventually(() => told("overlay:intent")).toEqual([
+        '{"type":"open-levels"}',
+        '{"type":"close-levels"}',
+      ]);
+    });
+
+    test("a contract without a price is named and cannot be applied", async () => {
+      await open({ computable: false, instrumentLabel: "XX · contract not in Velmora's table" });
+      expect(await text("levelsNotice")).toContain("XX");
+      expect(await page.getByRole("button", { name: "Apply" }).isDisabled()).toBe(true);
+      await press("Use chart values");
+      await eventually(() => told("overlay:intent").at(-1)).toBe('{"type":"set-levels","mode":"auto"}');
+    });
+  });
+});
+
+test("the region picker's page tells which part of the rectangle was pressed", async () => {
+  lines = [];
+  await page.setViewportSize({ width: 1200, height: 700 });
+  await page.setContent(regionDocument("<b>Chart</b>"));
+  expect(await text("source")).toBe("<b>Chart</b>");
+  const update: RegionPageUpdate = {
+    rect: { x: 200, y: 100, width: 400, height: 300 },
+    size: { width: 1200, height: 700 },
+    preset: "full",
+    presets: [{ id: "full", label: "Full window" }],
+    sizeLabel: "400 × 300 px",
+    ratioLabel: "4:3",
+    dragging: false,
+    tutorial: null,
+  };
+  await page.evaluate(`velmoraRegionUpdate(${JSON.stringify(update)})`);
+  for (const [x, y] of [
+    [200, 100],
+    [400, 400],
+    [400, 200],
+    [900, 300],
+    [600, 630],
+  ] as const) {
+    await page.mouse.move(x, y);
+    await page.mouse.down();
+    await page.mouse.up();
+  }
+  const gestures = () => told("region:drag").flatMap((line) => JSON.parse(line).gesture ?? []);
+  await eventually(gestures).toEqual(["nw", "s", "move", "draw"]);
+});
