@@ -115,8 +115,12 @@ function sameScreen(one: Screen, other: Screen): boolean {
 }
 
 const sameTarget = (one: TutorialTarget, other: TutorialTarget) =>
-  one.index === other.index &&
-  one.element === other.element &&
+  one.index === other.index && one.element === other.element && (!tourIsOpen() || sameBox(one, other));
+
+/** Without a tour nobody cares where its targets are, and a page that scrolls is not drawn anew for them. */
+const tourIsOpen = () => document.getElementById("velmora-tutorial-panel") !== null;
+
+const sameBox = (one: Box, other: Box) =>
   one.left === other.left &&
   one.top === other.top &&
   one.width === other.width &&
