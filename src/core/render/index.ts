@@ -1,6 +1,6 @@
 export { regionCropFilters } from "./chartShape.ts";
 export type { MadeMedia } from "./clipPreview.ts";
-export { assertRenderableEditPlan, type RenderResult } from "./exportClip.ts";
+export type { RenderResult } from "./exportClip.ts";
 export { type ExportDestination, resolveExportOutputPath } from "./exportDestination.ts";
 export { canUseHardwarePipeline } from "./exportRun.ts";
 export { decomposeAtempo, filterNumber } from "./filterText.ts";

@@ -1,4 +1,4 @@
-import { writeFile } from "node:fs/promises";
+import { rm, writeFile } from "node:fs/promises";
 import { join, resolve } from "node:path";
 import type { ClipRecord } from "#model/clip.ts";
 import type { EditPlan } from "#model/editSegments.ts";
@@ -65,6 +65,8 @@ export async function joinRecording(
   const entries = paths.map((path, index) => ({ path, durationSeconds: parts[index]!.durationSeconds }));
   await writeFile(manifestPath, buildConcatManifest(entries));
   await tools.runFfmpeg(buildConcatArguments(manifestPath, outputPath), "concat");
+  // A long recording need not lie on the disk twice while the work goes on.
+  await Promise.all(paths.map((path) => rm(path, { force: true })));
 }
 
 export interface JoinedRecording {
