@@ -6,27 +6,14 @@ import { afterAll, beforeAll, describe, expect, type TestContext, test } from "v
 import type { AccountCommand } from "#contract/account/commands.ts";
 import type { AccountApi, DesktopApi, RequestKey, StartCaptureInput } from "#contract/desktopApi.ts";
 import { clipSchema } from "#model/clip.ts";
+import type { ScenarioStep } from "#simulators/capture-helper/scenario.ts";
 import { type DrivenApplication, type DrivenWindow, startApplication, waitUntil } from "./driver/index.ts";
+import { ask, CHART, simulatedChart } from "./driver/simulatedChart.ts";
 
-const CAPTURE_HELPER = join(import.meta.dirname, "../dist/node/capture-helper.js");
-const CHART: StartCaptureInput = {
-  source: { id: "window:4711", kind: "window", name: "NQ1! — TradingView", nativeWindowId: 4711 },
+const SESSION: StartCaptureInput = {
+  source: CHART,
   settings: { postRollSeconds: 1, segmentSeconds: 2 },
 };
-
-/** One request through the page's own bridge. */
-async function ask<K extends RequestKey>(
-  page: DrivenWindow,
-  request: K,
-  ...args: Parameters<DesktopApi[K]>
-): Promise<Awaited<ReturnType<DesktopApi[K]>>> {
-  type Bridge = Record<string, (...values: unknown[]) => unknown>;
-  return (await page.evaluate(
-    (name: string, values: unknown[]) => (window as unknown as { velmora: Bridge }).velmora[name]!(...values),
-    request as string,
-    args as unknown[],
-  )) as Awaited<ReturnType<DesktopApi[K]>>;
-}
 
 describe("on a desktop without capture", () => {
   let application: DrivenApplication;
@@ -178,21 +165,15 @@ describe("on a desktop without capture", () => {
 
 /** They wait for the chart most of the time, so they run side by side, each with an application of its own. */
 describe.concurrent("beside a chart", { timeout: 300_000 }, () => {
-  /** Small enough to be drawn, cut and exported quickly. */
-  async function openBesideChart(steps: object[], { onTestFinished }: Pick<TestContext, "onTestFinished">) {
+  async function openBesideChart(
+    steps: ScenarioStep[],
+    { onTestFinished }: Pick<TestContext, "onTestFinished">,
+  ) {
     const home = mkdtempSync(join(tmpdir(), "velmora-chart-"));
-    const scenario = join(home, "scenario.json");
-    writeFileSync(scenario, JSON.stringify({ width: 320, height: 180, steps }));
     onTestFinished(() => rmSync(home, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 }));
+    const environment = simulatedChart(home, "win32", { steps });
     const open = async () => {
-      const application = await startApplication({
-        home,
-        environment: {
-          VELMORA_SIMULATED_CAPTURE: "win32",
-          VELMORA_CAPTURE_HELPER: CAPTURE_HELPER,
-          VELMORA_SCENARIO: scenario,
-        },
-      });
+      const application = await startApplication({ home, environment });
       onTestFinished(async () => void (await application.quit()));
       return { application, page: await application.window("Velmora") };
     };
@@ -206,12 +187,12 @@ describe.concurrent("beside a chart", { timeout: 300_000 }, () => {
     );
 
   test("a trade becomes an exported video without a click, told in the corner of the screen", async (context) => {
-    const steps = [
+    const steps: ScenarioStep[] = [
       { at: 1, do: "trade", quantity: 2, takeProfit: 1600, stopLoss: -600 },
       { at: 5, do: "trade", quantity: 0 },
     ];
     const { application, page } = await openBesideChart(steps, context);
-    await ask(page, "startCapture", CHART);
+    await ask(page, "startCapture", SESSION);
     const card = await application.window("Velmora notice", 100_000);
     await card.waitForText("Rendering on this PC");
     const clip = await waitUntil(
@@ -228,7 +209,7 @@ describe.concurrent("beside a chart", { timeout: 300_000 }, () => {
   test("a recorded clip is edited, previewed, exported through a layout and deleted", async (context) => {
     const { page } = await openBesideChart([{ at: 1, do: "trade", quantity: 2 }], context);
     await ask(page, "updateSettings", { autoExportEnabled: false });
-    await ask(page, "startCapture", CHART);
+    await ask(page, "startCapture", SESSION);
     await untilInTrade(page);
     await new Promise((resolve) => setTimeout(resolve, 2500));
     expect(await ask(page, "stopTradeRecording")).toBe(true);
@@ -285,9 +266,9 @@ describe.concurrent("beside a chart", { timeout: 300_000 }, () => {
   });
 
   test("quitting during a trade loses nothing", async (context) => {
-    const steps = [{ at: 1, do: "trade", quantity: 1 }];
+    const steps: ScenarioStep[] = [{ at: 1, do: "trade", quantity: 1 }];
     const { application, page, openAgain } = await openBesideChart(steps, context);
-    await ask(page, "startCapture", CHART);
+    await ask(page, "startCapture", SESSION);
     await untilInTrade(page);
     await new Promise((resolve) => setTimeout(resolve, 2000));
     expect(await application.quit()).toBe(0);
@@ -300,7 +281,7 @@ describe.concurrent("beside a chart", { timeout: 300_000 }, () => {
 
   test("a helper that hangs does not keep the application from ending", async (context) => {
     const { application, page } = await openBesideChart([{ at: 1, do: "hang" }], context);
-    await ask(page, "startCapture", CHART);
+    await ask(page, "startCapture", SESSION);
     await new Promise((resolve) => setTimeout(resolve, 2000));
     process.kill(application.pid!, "SIGTERM");
     await waitUntil("the page to be refused", () =>

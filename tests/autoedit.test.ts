@@ -3,9 +3,9 @@ import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from "node
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import type { DesktopApi, RequestKey } from "#contract/desktopApi.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { type DrivenApplication, type DrivenWindow, startApplication, waitUntil } from "./driver/index.ts";
+import { ask } from "./driver/simulatedChart.ts";
 
 const home = mkdtempSync(join(tmpdir(), "velmora-autoedit-"));
 const clipsRoot = join(home, "Videos/Velmora/Clips");
@@ -16,10 +16,7 @@ const [MINUTE, WIDE_MINUTE, TWO_SECONDS, THREE_SECONDS] = [1, 2, 3, 4].map(
 let application: DrivenApplication;
 let page: DrivenWindow;
 
-const ask = <K extends RequestKey>(request: K, ...args: Parameters<DesktopApi[K]>) =>
-  page.evaluate(`velmora.${request}(...${JSON.stringify(args)})`) as ReturnType<DesktopApi[K]>;
-
-const clipOf = async (id: string) => (await ask("bootstrap")).clips.find((clip) => clip.id === id)!;
+const clipOf = async (id: string) => (await ask(page, "bootstrap")).clips.find((clip) => clip.id === id)!;
 
 /** A trade from the first sixth of its recording to the last. */
 function record(id: string, seconds: number, width: number): ClipRecord {
@@ -78,28 +75,28 @@ afterAll(async () => {
 });
 
 test("a minute of recording becomes a video of ten seconds", async () => {
-  const { plan, summary } = await ask("autoEdit", MINUTE, {
+  const { plan, summary } = await ask(page, "autoEdit", MINUTE, {
     targetSeconds: 10,
     slowNearLevels: true,
     keepEventsRealTime: true,
     maxSpeed: 16,
   });
   expect(summary).toBe("Auto Edit · 1:00 → 0:10 · 5 segments");
-  await ask("saveClipEdit", MINUTE, { ...plan, overlays: [], updatedAt: "2026-01-02T11:00:00.000Z" });
-  const { verified } = await ask("renderClip", MINUTE, "square", { quality: "fast" });
+  await ask(page, "saveClipEdit", MINUTE, { ...plan, overlays: [], updatedAt: "2026-01-02T11:00:00.000Z" });
+  const { verified } = await ask(page, "renderClip", MINUTE, "square", { quality: "fast" });
   expect(Math.abs(verified!.durationSeconds - 9.72)).toBeLessThan(0.5);
 });
 
 test("a merged clip is exported like any other", async () => {
-  const { clipId } = await ask("mergeClips", [TWO_SECONDS, THREE_SECONDS]);
+  const { clipId } = await ask(page, "mergeClips", [TWO_SECONDS, THREE_SECONDS]);
   await waitUntil("the merged clip", async () => (await clipOf(clipId)).status === "raw", 60_000);
-  const { status, verified } = await ask("renderClip", clipId, "square", { quality: "fast" });
+  const { status, verified } = await ask(page, "renderClip", clipId, "square", { quality: "fast" });
   expect(status).toBe("ready");
   expect(verified!.durationSeconds).toBeCloseTo(5, 1);
 });
 
 test("a merge cut off by the end of the application leaves nothing half-made", async () => {
-  const { clipId } = await ask("mergeClips", [MINUTE, WIDE_MINUTE]);
+  const { clipId } = await ask(page, "mergeClips", [MINUTE, WIDE_MINUTE]);
   const folder = join(clipsRoot, clipId);
   await waitUntil("the merge to write", () => readdirSync(folder).length > 0, 30_000);
   process.kill(application.pid!, "SIGKILL");
@@ -111,5 +108,5 @@ test("a merge cut off by the end of the application leaves nothing half-made", a
     failureReason: expect.stringContaining("The merge was interrupted when Velmora closed."),
   });
   await waitUntil("the merge's files to go", () => readdirSync(folder).length === 0);
-  expect((await ask("bootstrap")).clips).toHaveLength(6);
+  expect((await ask(page, "bootstrap")).clips).toHaveLength(6);
 });

@@ -3,18 +3,11 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import type { DesktopApi } from "#contract/desktopApi.ts";
 import { findChromium } from "#desktop/chromium/findChromium.ts";
 import type { ClipRecord } from "#model/clip.ts";
+import type { ScenarioStep } from "#simulators/capture-helper/scenario.ts";
 import { type DrivenApplication, type DrivenWindow, startApplication, waitUntil } from "./driver/index.ts";
-
-const CAPTURE_HELPER = join(import.meta.dirname, "../dist/node/capture-helper.js");
-const CHART = {
-  id: "window:4711",
-  kind: "window",
-  name: "NQ1! — TradingView",
-  nativeWindowId: 4711,
-} as const;
+import { ask, CHART, simulatedChart } from "./driver/simulatedChart.ts";
 
 let home: string;
 let application: DrivenApplication;
@@ -32,28 +25,16 @@ afterEach(async () => {
   });
 });
 
-async function openApplication(): Promise<DrivenWindow> {
+async function openApplication(...steps: ScenarioStep[]): Promise<DrivenWindow> {
   application = await startApplication({
     home,
     environment: {
       VELMORA_CHROMIUM: join(home, "chromium"),
-      VELMORA_SIMULATED_CAPTURE: "darwin",
-      VELMORA_CAPTURE_HELPER: CAPTURE_HELPER,
-      VELMORA_SCENARIO: join(home, "scenario.json"),
+      ...simulatedChart(home, "darwin", { steps }),
     },
   });
   return application.window("Velmora");
 }
-
-const playScenario = (...steps: object[]): void =>
-  writeFileSync(join(home, "scenario.json"), JSON.stringify({ width: 320, height: 180, steps }));
-
-const ask = <K extends Exclude<keyof DesktopApi, "onEvent">>(
-  page: DrivenWindow,
-  request: K,
-  ...args: Parameters<DesktopApi[K]>
-): Promise<Awaited<ReturnType<DesktopApi[K]>>> =>
-  page.evaluate(`velmora.${request}(...${JSON.stringify(args)})`);
 
 const recordedSegments = (page: DrivenWindow, count: number): Promise<unknown> =>
   waitUntil(`${count} recorded segments of the trade`, async () => {
@@ -76,8 +57,7 @@ function streamsOf(...parts: string[]): string[] {
 }
 
 test("a trade is kept with its footage, the camera and the sound", async () => {
-  playScenario({ at: 1, do: "trade", quantity: 2, takeProfit: 1600 });
-  const page = await openApplication();
+  const page = await openApplication({ at: 1, do: "trade", quantity: 2, takeProfit: 1600 });
   await ask(page, "updateSettings", {
     cameraEnabled: true,
     microphoneEnabled: true,
@@ -107,8 +87,8 @@ test("a trade is kept with its footage, the camera and the sound", async () => {
 });
 
 test("a trade survives the end of the application and its helper, and comes back once", async () => {
-  playScenario({ at: 1, do: "trade", quantity: -3 });
-  let page = await openApplication();
+  const trade = { at: 1, do: "trade", quantity: -3 } as const;
+  let page = await openApplication(trade);
   await ask(page, "startCapture", { source: CHART, settings: { segmentSeconds: 2 } });
   await recordedSegments(page, 2);
   const { nativeEngine } = await ask(page, "bootstrap");
@@ -117,7 +97,7 @@ test("a trade survives the end of the application and its helper, and comes back
   await application.ended;
 
   for (const launch of ["first", "second"]) {
-    page = await openApplication();
+    page = await openApplication(trade);
     const { clips } = await ask(page, "bootstrap");
     expect(clips, `after the ${launch} launch`).toMatchObject([
       { symbol: "NQ1!", side: "short", quantity: 3 },

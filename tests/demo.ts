@@ -1,15 +1,15 @@
-import { mkdtempSync, writeFileSync } from "node:fs";
+import { mkdtempSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import type { DesktopBootstrap } from "#contract/desktopApi.ts";
+import type { ScenarioStep } from "#simulators/capture-helper/scenario.ts";
 import { startApplication, waitUntil } from "./driver/index.ts";
+import { ask, CHART, simulatedChart } from "./driver/simulatedChart.ts";
 
 /**
  * The application beside a simulated chart, with a library of its own. With a display a person trades and looks;
  * with `--once`, or without a display, one trade runs by itself and ends as a video.
  */
 
-const PROGRAMS = import.meta.dirname;
 const TRADE_PATIENCE_MS = 100_000;
 
 const SKIPPED = { status: "skipped", step: "demo" } as const;
@@ -22,22 +22,15 @@ const home = mkdtempSync(join(tmpdir(), "velmora-demo-"));
 const display = process.env.DISPLAY;
 const alone = process.argv.includes("--once") || !display;
 
-const scenario = join(home, "scenario.json");
-const steps = [
+const steps: ScenarioStep[] = [
   { at: 4, do: "trade", quantity: 2, takeProfit: 900, stopLoss: -400 },
   { at: 10, do: "trade", quantity: 1 },
   { at: 18, do: "trade", quantity: 0 },
 ];
-writeFileSync(scenario, JSON.stringify(alone ? { steps } : {}));
 
 const application = await startApplication({
   home,
-  program: join(PROGRAMS, "main.js"),
-  environment: {
-    VELMORA_SIMULATED_CAPTURE: "win32",
-    VELMORA_CAPTURE_HELPER: join(PROGRAMS, "capture-helper.js"),
-    VELMORA_SCENARIO: scenario,
-  },
+  environment: simulatedChart(home, "win32", { width: 1280, height: 720, ...(alone && { steps }) }),
   ...(display && !alone ? { display } : {}),
 });
 
@@ -51,17 +44,15 @@ process.exitCode = (await application.ended) ?? 1;
 async function tradeOnce(): Promise<void> {
   try {
     const page = await application.window("Velmora");
-    const clips = async () => (await page.evaluate<Promise<DesktopBootstrap>>("velmora.bootstrap()")).clips;
-    await page.evaluate(`velmora.updateSettings(${JSON.stringify({ guides: EVERYTHING_EXPLAINED })})`);
+    await ask(page, "updateSettings", { guides: EVERYTHING_EXPLAINED });
     await page.click("Continue without an account");
-    const source = { id: "window:4711", kind: "window", name: "NQ1! — TradingView", nativeWindowId: 4711 };
-    await page.evaluate(`velmora.startCapture(${JSON.stringify({ source })})`);
+    await ask(page, "startCapture", { source: CHART });
     const clip = await waitUntil(
       "the trade's video",
-      async () => (await clips()).find(({ exportPath, status }) => exportPath && status === "ready"),
+      async () => (await ask(page, "bootstrap")).clips.find(({ status }) => status === "ready"),
       TRADE_PATIENCE_MS,
     );
-    await page.evaluate("velmora.stopCapture()");
+    await ask(page, "stopCapture");
     await page.click("Clip library");
     await page.waitForText(clip.symbol);
     const picture = join(home, "library.png");

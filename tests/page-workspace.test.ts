@@ -1,10 +1,11 @@
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, expect, test } from "vitest";
+import type { ScenarioStep } from "#simulators/capture-helper/scenario.ts";
 import { type DrivenApplication, startApplication } from "./driver/index.ts";
+import { simulatedChart } from "./driver/simulatedChart.ts";
 
-const CAPTURE_HELPER = join(import.meta.dirname, "../dist/node/capture-helper.js");
 const TRADE_PATIENCE_MS = 60_000;
 
 let home: string;
@@ -16,19 +17,11 @@ afterEach(async () => {
 
 test("a person records a trade and watches its exported video", async () => {
   home = mkdtempSync(join(tmpdir(), "velmora-road-"));
-  const steps = [
+  const steps: ScenarioStep[] = [
     { at: 2, do: "trade", quantity: 2 },
     { at: 5, do: "trade", quantity: 0 },
   ];
-  writeFileSync(join(home, "scenario.json"), JSON.stringify({ width: 320, height: 180, steps }));
-  application = await startApplication({
-    home,
-    environment: {
-      VELMORA_SIMULATED_CAPTURE: "darwin",
-      VELMORA_CAPTURE_HELPER: CAPTURE_HELPER,
-      VELMORA_SCENARIO: join(home, "scenario.json"),
-    },
-  });
+  application = await startApplication({ home, environment: simulatedChart(home, "darwin", { steps }) });
   const page = await application.window("Velmora");
   await page.click({ role: "tab", name: /^5 of 5/ });
   await page.click("Take me to Velmora");

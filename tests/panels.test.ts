@@ -2,13 +2,13 @@ import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import type { DesktopApi, RequestKey } from "#contract/desktopApi.ts";
 import { findChromium } from "#desktop/chromium/findChromium.ts";
 import { XConnection } from "#desktop/x11/connection.ts";
+import type { Scenario } from "#simulators/capture-helper/scenario.ts";
 import { startDisplay } from "./driver/display.ts";
 import { type DrivenApplication, type DrivenWindow, startApplication, waitUntil } from "./driver/index.ts";
+import { ask, CHART, simulatedChart } from "./driver/simulatedChart.ts";
 
-const CAPTURE_HELPER = join(import.meta.dirname, "../dist/node/capture-helper.js");
 const MARKUP = "<img src=x onerror=alert(1)>";
 
 let home: string;
@@ -22,8 +22,7 @@ afterEach(async () => {
 });
 
 /** On a screen of 1920 × 1080 with a task bar of 40, beside a chart that trades as told. */
-async function open(scenario: object, display?: string): Promise<DrivenWindow> {
-  writeFileSync(join(home, "scenario.json"), JSON.stringify({ width: 320, height: 180, ...scenario }));
+async function open(scenario: Partial<Scenario>, display?: string): Promise<DrivenWindow> {
   const screen = display ? "" : `"--screen-info={1920x1080 workAreaBottom=40}"`;
   writeFileSync(join(home, "chromium"), `#!/bin/sh\nexec ${findChromium()} ${screen} "$@"\n`, {
     mode: 0o755,
@@ -33,23 +32,17 @@ async function open(scenario: object, display?: string): Promise<DrivenWindow> {
     display,
     environment: {
       VELMORA_CHROMIUM: join(home, "chromium"),
-      VELMORA_SIMULATED_CAPTURE: "darwin",
-      VELMORA_CAPTURE_HELPER: CAPTURE_HELPER,
-      VELMORA_SCENARIO: join(home, "scenario.json"),
+      ...simulatedChart(home, "darwin", scenario),
     },
   });
   return application.window("Velmora");
 }
 
-const ask = <K extends RequestKey>(page: DrivenWindow, request: K, ...args: Parameters<DesktopApi[K]>) =>
-  page.evaluate(`velmora.${request}(...${JSON.stringify(args)})`) as ReturnType<DesktopApi[K]>;
-
 async function startSession(page: DrivenWindow): Promise<DrivenWindow> {
   await waitUntil("the main window to show", async () =>
     (await application.windows()).some(({ title, visible }) => title === "Velmora" && visible),
   );
-  const source = { id: "window:4711", kind: "window", name: "Chart", nativeWindowId: 4711 } as const;
-  await ask(page, "startCapture", { source, settings: { postRollSeconds: 1, segmentSeconds: 2 } });
+  await ask(page, "startCapture", { source: CHART, settings: { postRollSeconds: 1, segmentSeconds: 2 } });
   return application.window("Velmora Status");
 }
 

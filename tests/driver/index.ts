@@ -17,8 +17,6 @@ export interface StartOptions {
   /** Holds all the application's folders: user-data, Videos, Pictures, temp, logs. A new one unless given. */
   home?: string;
   environment?: Record<string, string>;
-  /** The program to run; the built application unless given. */
-  program?: string;
   /** The X display to use. Without one the application runs headless. */
   display?: string;
 }
@@ -45,9 +43,8 @@ type Asked = DriverRequest extends infer Request
  * VELMORA_CHROMIUM names the Chromium to use, in an installed build too.
  */
 export async function startApplication(options: StartOptions = {}): Promise<DrivenApplication> {
-  const program = options.program ?? PROGRAM;
-  if (!existsSync(program)) throw new Error("The application is not built; npm test builds it.");
-  return new DrivenApplication(program, options);
+  if (!existsSync(PROGRAM)) throw new Error("The application is not built; npm test builds it.");
+  return new DrivenApplication(options);
 }
 
 export class DrivenApplication {
@@ -61,12 +58,12 @@ export class DrivenApplication {
   private readonly waiting = new Map<number, (answer: DriverAnswer) => void>();
   private lastId = 0;
 
-  constructor(program: string, options: StartOptions) {
+  constructor(options: StartOptions) {
     this.ownsHome = options.home === undefined;
     this.home = options.home ?? mkdtempSync(join(tmpdir(), "velmora-test-"));
     const { DISPLAY: _display, WAYLAND_DISPLAY: _wayland, ...inherited } = process.env;
     const display: Record<string, string> = options.display ? { DISPLAY: options.display } : {};
-    this.process = spawn(process.execPath, [program], {
+    this.process = spawn(process.execPath, [PROGRAM], {
       stdio: ["ignore", "pipe", "pipe", "ipc"],
       env: { ...inherited, ...display, VELMORA_HOME: this.home, VELMORA_DRIVER: "1", ...options.environment },
     });

@@ -1,8 +1,9 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { startDisplay } from "../../../tests/driver/display.ts";
 import { startApplication } from "../../../tests/driver/index.ts";
+import { ask, CHART, simulatedChart } from "../../../tests/driver/simulatedChart.ts";
 
 const SETTLE_MS = 4000;
 const MEASURE_MS = 10_000;
@@ -20,22 +21,15 @@ function processorSeconds(pid: number): number {
 /** What the core uses while the pill floats over a quiet chart: it asks for the pointer 60 times a second. */
 async function idleCost() {
   const home = mkdtempSync(join(tmpdir(), "velmora-pill-"));
-  const scenario = join(home, "scenario.json");
-  writeFileSync(scenario, JSON.stringify({ width: 320, height: 180, steps: [] }));
   const display = await startDisplay();
   const application = await startApplication({
     home,
     display: display.name,
-    environment: {
-      VELMORA_SIMULATED_CAPTURE: "win32",
-      VELMORA_CAPTURE_HELPER: join(import.meta.dirname, "../../../dist/node/capture-helper.js"),
-      VELMORA_SCENARIO: scenario,
-    },
+    environment: simulatedChart(home, "win32", { steps: [] }),
   });
   try {
     const page = await application.window("Velmora");
-    const source = { id: "window:4711", kind: "window", name: "Chart", nativeWindowId: 4711 };
-    await page.evaluate(`velmora.startCapture(${JSON.stringify({ source })})`);
+    await ask(page, "startCapture", { source: CHART });
     await (await application.window("Velmora Status")).waitForText("Watching");
     await wait(SETTLE_MS);
     const before = processorSeconds(application.pid!);

@@ -1,0 +1,39 @@
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { DesktopApi, RequestKey, StartCaptureInput } from "#contract/desktopApi.ts";
+import type { Scenario } from "#simulators/capture-helper/scenario.ts";
+import type { DrivenWindow } from "./drivenWindow.ts";
+
+const CAPTURE_HELPER = join(import.meta.dirname, "../../dist/node/capture-helper.js");
+
+/** The simulated chart's window, as the page's list of sources has it. */
+export const CHART = {
+  id: "window:4711",
+  kind: "window",
+  name: "NQ1! — TradingView",
+  nativeWindowId: 4711,
+} satisfies StartCaptureInput["source"];
+
+/** The environment of an application beside a chart that trades as told, recorded as on this platform. */
+export function simulatedChart(
+  home: string,
+  platform: "win32" | "darwin",
+  scenario: Partial<Scenario>,
+): Record<string, string> {
+  const path = join(home, "scenario.json");
+  // Small enough to be drawn, cut and exported quickly.
+  writeFileSync(path, JSON.stringify({ width: 320, height: 180, ...scenario }));
+  return {
+    VELMORA_SIMULATED_CAPTURE: platform,
+    VELMORA_CAPTURE_HELPER: CAPTURE_HELPER,
+    VELMORA_SCENARIO: path,
+  };
+}
+
+/** One request through the page's own bridge. */
+export const ask = <K extends RequestKey>(
+  page: DrivenWindow,
+  request: K,
+  ...args: Parameters<DesktopApi[K]>
+): Promise<Awaited<ReturnType<DesktopApi[K]>>> =>
+  page.evaluate(`velmora.${request}(...${JSON.stringify(args)})`);
