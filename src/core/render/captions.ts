@@ -1,5 +1,5 @@
 import type { TextOverlay } from "#model/clip.ts";
-import type { EditSegment } from "#model/editSegments.ts";
+import type { Size } from "#model/geometry.ts";
 import { mapSourceRangeToOutputSpans, type OutputSpan, type OutputWindow } from "#model/outputTime.ts";
 import {
   type ClipFacts,
@@ -8,8 +8,12 @@ import {
   textChangeInstants,
 } from "#model/textVariables.ts";
 import { parseCssColor, type RgbaColor, toFfmpegColor, WHITE } from "./colors.ts";
+import type { ExportScene } from "./exportClip.ts";
 import { type ExportPiece, windowsInPiece } from "./exportPieces.ts";
 import { enableExpression, escapeDrawtextValue, escapeFilterArgument, filterNumber } from "./filterText.ts";
+import type { RenderRuntime } from "./runtime.ts";
+import type { SubtitleText } from "./subtitleDocument.ts";
+import { subtitlesFilter } from "./subtitles.ts";
 
 /** The texts that users lay over a clip. */
 
@@ -64,14 +68,19 @@ export function overlayLook(overlay: TextOverlay, canvasHeight: number): Overlay
   };
 }
 
-/** One text that stays as it reads during its windows. */
+/** Something to draw over the picture while its windows play. */
 export interface Caption {
+  windows: OutputWindow[];
+  filter: (windows: readonly OutputWindow[]) => string;
+}
+
+/** A text that stays as it reads during its windows. */
+interface Reading {
   text: string;
-  look: OverlayLook;
   windows: OutputWindow[];
 }
 
-export function buildDrawtextFilter({ text, look, windows }: Caption): string {
+function drawtextFilter(text: string, look: OverlayLook, windows: readonly OutputWindow[]): string {
   const { pixels, color, background, bold } = look;
   const centred = (side: "w" | "h", fraction: number) =>
     escapeFilterArgument(`max(0,min(${side}-text_${side},${side}*${filterNumber(fraction)}-text_${side}/2))`);
@@ -96,41 +105,53 @@ export function buildDrawtextFilter({ text, look, windows }: Caption): string {
   return `drawtext=${options.join(":")}`;
 }
 
-export interface CaptionContext {
-  segments: readonly EditSegment[];
-  canvasHeight: number;
-  clip: ClipFacts;
-}
+/** Beyond Latin, Greek, Cyrillic and the usual signs, beside which few fonts hold other letters. */
+const RARE_LETTER = /[\u0530-\u1dff\u20c0-\u20ff\u2400-\uffff]/;
 
-/** Every text of the export with the moments it shows; tells in the warnings what cannot be drawn. */
-export function buildCaptions(
-  overlays: readonly TextOverlay[] | undefined,
-  { segments, canvasHeight, clip }: CaptionContext,
-  warnings: string[],
-): Caption[] {
-  return (overlays ?? []).flatMap((overlay) => {
-    if (typeof overlay?.text !== "string" || !overlay.text.trim()) return [];
+/** Every text of the edit with the moments it shows; tells in the warnings what cannot be drawn. */
+export async function buildCaptions(runtime: RenderRuntime, scene: ExportScene): Promise<Caption[]> {
+  const { clip, segments, canvas, files, warnings } = scene;
+  const captions: Caption[] = [];
+  for (const [index, overlay] of (clip.userEdit?.overlays ?? []).entries()) {
+    if (typeof overlay?.text !== "string" || !overlay.text.trim()) continue;
     const spans = mapSourceRangeToOutputSpans(segments, overlay.startSeconds, overlay.endSeconds);
     if (spans.length === 0) {
       const excerpt = overlay.text.trim().slice(0, 40);
       warnings.push(`The text "${excerpt}" sits in footage this edit removed, so it is not drawn.`);
-      return [];
+      continue;
     }
-    const look = overlayLook(overlay, canvasHeight);
-    if (hasTimeVaryingVariable(overlay.text))
-      return readings(overlay.text, clip, spans).map((reading) => ({ ...reading, look }));
-    return [{ text: resolveTextTemplate(overlay.text, clip, overlay.startSeconds), look, windows: spans }];
-  });
+    const look = overlayLook(overlay, canvas.height);
+    const readings = hasTimeVaryingVariable(overlay.text)
+      ? readingsOver(overlay.text, clip, spans)
+      : [{ text: resolveTextTemplate(overlay.text, clip, overlay.startSeconds), windows: spans }];
+    if (!readings.some(({ text }) => RARE_LETTER.test(text))) {
+      for (const { text, windows } of readings)
+        captions.push({ windows, filter: (shown) => drawtextFilter(text, look, shown) });
+    } else {
+      const subtitle = asSubtitle(readings, look, canvas);
+      const filter = await subtitlesFilter(runtime, files, `caption-${index}`, canvas, [subtitle]);
+      captions.push({ windows: spans, filter: () => filter });
+    }
+  }
+  return captions;
 }
+
+const asSubtitle = (readings: readonly Reading[], look: OverlayLook, canvas: Size): SubtitleText => ({
+  fontName: look.family,
+  fontSize: look.pixels,
+  color: look.color,
+  background: look.background?.a ? look.background : undefined,
+  bold: look.bold,
+  align: "center",
+  x: look.fx * canvas.width,
+  y: look.fy * canvas.height,
+  cues: readings.flatMap(({ text, windows }) => windows.map((window) => ({ ...window, text }))),
+});
 
 const CAPTION_ELAPSED_STEP_SECONDS = 1;
 
 /** The different texts that a changing caption shows, each with its windows. */
-function readings(
-  template: string,
-  clip: ClipFacts,
-  spans: readonly OutputSpan[],
-): { text: string; windows: OutputWindow[] }[] {
+function readingsOver(template: string, clip: ClipFacts, spans: readonly OutputSpan[]): Reading[] {
   const windowsOf = new Map<string, OutputWindow[]>();
   for (const span of spans) {
     const { startSeconds, sourceStartSeconds, sourceEndSeconds, speed } = span;
@@ -159,6 +180,6 @@ function readings(
 
 export const captionFilters = (captions: readonly Caption[], piece: ExportPiece): string[] =>
   captions
-    .map((caption) => ({ ...caption, windows: windowsInPiece(caption.windows, piece) }))
-    .filter(({ windows }) => windows.length > 0)
-    .map(buildDrawtextFilter);
+    .map(({ windows, filter }) => ({ filter, shown: windowsInPiece(windows, piece) }))
+    .filter(({ shown }) => shown.length > 0)
+    .map(({ filter, shown }) => filter(shown));

@@ -17,12 +17,13 @@ import {
 } from "./exportClip.ts";
 import { type ExportPiece, pieceWindow } from "./exportPieces.ts";
 import type { FilterGraph } from "./filterGraph.ts";
-import { escapeFilterArgument, filterNumber } from "./filterText.ts";
+import { filterNumber } from "./filterText.ts";
 import { fitFilters, type PictureFit, rectToPixels } from "./fitPicture.ts";
 import { composeLayoutForCamera } from "./layoutCamera.ts";
 import { buildLayoutTexts, isTextElement } from "./layoutTexts.ts";
 import { playRecording } from "./playback.ts";
 import type { RenderRuntime } from "./runtime.ts";
+import { subtitlesFilter } from "./subtitles.ts";
 
 /** Exports a clip through one of the user's own designs. */
 export async function exportWithLayout(
@@ -44,14 +45,14 @@ export async function exportWithLayout(
 }
 
 /** What is drawn, from the lowest to the highest: pictures, and documents of the texts between them. */
-type Layer = { type: "chart" | "camera"; element: LayoutElement } | { type: "texts"; path: string };
+type Layer = { type: "chart" | "camera"; element: LayoutElement } | { type: "texts"; filter: string };
 
 async function composeLayout(
   runtime: RenderRuntime,
   layout: ClipLayout,
   scene: ExportScene,
 ): Promise<ExportComposition> {
-  const { clip, recordingPath, segments, canvas, warnings } = scene;
+  const { clip, recordingPath, canvas, warnings } = scene;
   const { userEdit, region } = clip;
   if (userEdit?.elements?.some(({ kind }) => kind === "region"))
     warnings.push("Region elements are not drawn in a layout export yet, so they were left out.");
@@ -65,13 +66,9 @@ async function composeLayout(
   const elements = drawableElements(layout, warnings);
   const hasCameraElement = elements.some(({ kind }) => kind === "webcam");
   const camera = hasCameraElement ? await cameraOfLayout(runtime, scene) : undefined;
-  const layers = stackLayers(elements, camera !== undefined, scene);
+  const layers = await stackLayers(runtime, elements, camera !== undefined, scene);
   const charts = layers.filter(({ type }) => type === "chart").length;
-  const captions = buildCaptions(
-    userEdit?.overlays,
-    { segments, canvasHeight: canvas.height, clip },
-    warnings,
-  );
+  const captions = await buildCaptions(runtime, scene);
 
   return {
     sound: camera && cameraSoundOfLane(scene),
@@ -83,7 +80,7 @@ async function composeLayout(
       let picture = drawCanvas(graph, canvasColor, scene, piece);
       for (const layer of layers) {
         if (layer.type === "texts") {
-          picture = graph.chain([picture], [`subtitles=filename=${escapeFilterArgument(layer.path)}`]);
+          picture = graph.chain([picture], [layer.filter]);
           continue;
         }
         const box = rectToPixels(layer.element.rect, canvas);
@@ -166,26 +163,31 @@ async function cameraOfLayout(
   return measureCameraPicture(tools, camera, windows, warnings);
 }
 
-function stackLayers(elements: readonly LayoutElement[], hasCamera: boolean, scene: ExportScene): Layer[] {
-  const { files, segments } = scene;
+async function stackLayers(
+  runtime: RenderRuntime,
+  elements: readonly LayoutElement[],
+  hasCamera: boolean,
+  scene: ExportScene,
+): Promise<Layer[]> {
+  const { files, segments, canvas } = scene;
   const context = { ...scene, outputSeconds: planOutputSeconds(segments) };
   const layers: Layer[] = [];
   let texts: LayoutElement[] = [];
-  const flushTexts = () => {
-    const document = buildLayoutTexts(texts, context);
+  const flushTexts = async () => {
+    const shown = buildLayoutTexts(texts, context);
     texts = [];
-    if (document === undefined) return;
-    const path = files.add(`layout-texts-${layers.length}.ass`, () => document);
-    layers.push({ type: "texts", path });
+    if (shown.length === 0) return;
+    const filter = await subtitlesFilter(runtime, files, `layout-texts-${layers.length}`, canvas, shown);
+    layers.push({ type: "texts", filter });
   };
   for (const element of elements) {
     if (isTextElement(element)) {
       texts.push(element);
     } else if (element.kind === "chart" || (element.kind === "webcam" && hasCamera)) {
-      flushTexts();
+      await flushTexts();
       layers.push({ type: element.kind === "chart" ? "chart" : "camera", element });
     }
   }
-  flushTexts();
+  await flushTexts();
   return layers;
 }

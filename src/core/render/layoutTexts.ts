@@ -5,7 +5,7 @@ import type { LayoutElement, LayoutElementKind } from "#model/layout.ts";
 import { mapOutputToSourceSeconds, mapSourceToOutputSeconds } from "#model/outputTime.ts";
 import { EM_DASH, formatAmount, formatElapsed, formatQuantity } from "#model/textVariables.ts";
 import { parseCssColor, WHITE } from "./colors.ts";
-import { buildSubtitleDocument, type SubtitleCue, type SubtitleText } from "./subtitleDocument.ts";
+import type { SubtitleCue, SubtitleText } from "./subtitleDocument.ts";
 
 /** The texts of a layout: the trade's facts, the readouts that run with the clip, and free text. */
 
@@ -37,13 +37,13 @@ const DEFAULT_FONT_SIZE = 0.05;
 /** A text for the whole clip outlasts it, so that rounding never drops it from the last frame. */
 const TAIL_SECONDS = 1;
 
-/** The document of texts that lie between the same pictures; none when they have nothing to say. */
+/** The texts of these elements, without those that have nothing to say. */
 export function buildLayoutTexts(
   elements: readonly LayoutElement[],
   context: LayoutTextContext,
-): string | undefined {
+): SubtitleText[] {
   const { canvas } = context;
-  const texts = elements.flatMap((element): SubtitleText[] => {
+  return elements.flatMap((element) => {
     const cues = elementCues(element, context);
     if (cues.length === 0) return [];
     const { fontSize = 0, align = "center" } = element;
@@ -61,7 +61,6 @@ export function buildLayoutTexts(
       },
     ];
   });
-  return texts.length > 0 ? buildSubtitleDocument(canvas, texts) : undefined;
 }
 
 function anchor(rect: Rect, align: "left" | "center" | "right", canvas: Size) {

@@ -50,7 +50,7 @@ export class RenderService {
     assertExecutable(ffprobePath, "ffprobePath");
     assertSafeAbsolutePath(tempRoot, "Temporary root");
     const tools = new MediaTools({ ffmpegPath, ffprobePath, spawn, platform, silenceCheckMs });
-    this.runtime = { tools, tempRoot, thumbnailRoot };
+    this.runtime = { tools, tempRoot, thumbnailRoot, letterScales: new Map() };
   }
 
   /** Exports the clip, as the user edited it or by its own plan, in one of the built-in shapes. */

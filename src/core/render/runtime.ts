@@ -9,6 +9,8 @@ export interface RenderRuntime {
   /** Holds each operation's working folder while it runs. */
   tempRoot: string;
   thumbnailRoot: string;
+  /** Per font, once measured: how subtitles and drawn texts of one size differ. */
+  letterScales: Map<string, Promise<number>>;
 }
 
 /** Runs the work in a folder of its own that is gone afterwards. */

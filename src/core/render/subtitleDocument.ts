@@ -13,6 +13,8 @@ export interface SubtitleText {
   fontName: string;
   /** Pixels, like everything here. */
   fontSize: number;
+  /** What the size is to be multiplied with for letters of that size; see `subtitlesFilter`. */
+  letterScale?: number;
   color: RgbaColor;
   /** Fills a box behind the text. */
   background?: RgbaColor;
@@ -52,31 +54,16 @@ export function buildSubtitleDocument(canvas: Size, texts: readonly SubtitleText
 }
 
 function styleLine(text: SubtitleText, index: number): string {
-  const { background, bold, align, fontName } = text;
-  const fontSize = Math.max(1, Math.round(text.fontSize));
+  const { background, bold, align, fontName, letterScale = 1 } = text;
+  const fontSize = Math.max(1, Math.round(text.fontSize * letterScale));
   const primary = toAssColor(text.color);
   const outline = toAssColor(background ?? TRANSPARENT);
-  const [borderStyle, border] = background ? [3, Math.round(fontSize * 0.25)] : [1, 0];
+  const [borderStyle, border] = background ? [3, Math.max(2, Math.round(text.fontSize * 0.25))] : [1, 0];
   const colors = [primary, primary, outline, outline];
-  const shape = [
-    bold ? -1 : 0,
-    0,
-    0,
-    0,
-    100,
-    100,
-    0,
-    0,
-    borderStyle,
-    border,
-    0,
-    ALIGNMENT[align],
-    0,
-    0,
-    0,
-    1,
-  ];
-  return `Style: ${[`text${index}`, fontName, fontSize, ...colors, ...shape].join(",")}`;
+  const upright = [bold ? -1 : 0, 0, 0, 0];
+  const unscaled = [100, 100, 0, 0];
+  const placed = [borderStyle, border, 0, ALIGNMENT[align], 0, 0, 0, 1];
+  return `Style: ${[`text${index}`, fontName, fontSize, ...colors, ...upright, ...unscaled, ...placed].join(",")}`;
 }
 
 function cueLine({ x, y }: SubtitleText, cue: SubtitleCue, index: number): string {

@@ -40,13 +40,12 @@ async function composeTemplate(
   template: ClipTemplate,
   scene: ExportScene,
 ): Promise<ExportComposition> {
-  const { clip, recordingPath, segments, canvas, warnings } = scene;
+  const { clip, recordingPath, segments, canvas } = scene;
   const { userEdit, region } = clip;
   const aspect = userEdit?.aspect;
   const shape =
     aspect === "original" ? chartShapeFilters(template, aspect) : chartShapeFilters(template, aspect, canvas);
-  const captionContext = { segments, canvasHeight: canvas.height, clip };
-  const captions = buildCaptions(userEdit?.overlays, captionContext, warnings);
+  const captions = await buildCaptions(runtime, scene);
   const regions = planRegions(userEdit?.elements, segments);
   const camera = await cameraOfLane(runtime, scene);
   const placement = resolveWebcamPlacement(userEdit?.webcam?.placement, canvas.width / canvas.height);
