@@ -4,9 +4,9 @@ import { type PlatformFacts, panelWindowChrome } from "./windowChrome.ts";
 /** What the status pill and the region picker have in common: a window over the chart that never takes the focus. */
 
 export const POINTER_POLL_MS = 16;
-const SLOWEST_POLL_MS = 96;
-/** Faster than any hand moves a pointer. */
-const POINTS_PER_MS = 10;
+const SLOWEST_POLL_MS = 100;
+/** As fast as a hand throws a pointer across a screen. */
+const POINTS_PER_MS = 5;
 /** A drag whose end was never told ends by itself. */
 export const DRAG_MAX_MS = 20_000;
 
