@@ -2,39 +2,76 @@ import { execFileSync } from "node:child_process";
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { expect, test } from "vitest";
+import type { DesktopApi } from "#contract/desktopApi.ts";
 import { findChromium } from "#desktop/chromium/findChromium.ts";
 import type { ClipRecord } from "#model/clip.ts";
-import type { ScenarioStep } from "#simulators/capture-helper/scenario.ts";
 import { type DrivenApplication, type DrivenWindow, startApplication, waitUntil } from "./driver/index.ts";
-import { ask, CHART, simulatedChart } from "./driver/simulatedChart.ts";
 
-let home: string;
-let application: DrivenApplication;
-beforeEach(() => {
-  home = mkdtempSync(join(tmpdir(), "velmora-capture-"));
-  const chromium = `#!/bin/sh\nexec ${findChromium()} --use-fake-device-for-media-stream "$@"\n`;
-  writeFileSync(join(home, "chromium"), chromium, { mode: 0o755 });
-});
-afterEach(async () => {
-  await application.quit();
-  // A browser that is just ending may still write something.
-  await waitUntil("the folder to be gone", () => {
-    rmSync(home, { recursive: true, force: true });
-    return true;
-  });
-});
+const CAPTURE_HELPER = join(import.meta.dirname, "../dist/node/capture-helper.js");
+const CHART = {
+  id: "window:4711",
+  kind: "window",
+  name: "NQ1! — TradingView",
+  nativeWindowId: 4711,
+} as const;
 
-async function openApplication(...steps: ScenarioStep[]): Promise<DrivenWindow> {
-  application = await startApplication({
-    home,
-    environment: {
-      VELMORA_CHROMIUM: join(home, "chromium"),
-      ...simulatedChart(home, "darwin", { steps }),
-    },
-  });
-  return application.window("Velmora");
+/** The helper's own words about what it does come once a second in between. */
+const SAID_BY_HELPER = /^(Buffering|Recording|Keeping the moments after)/;
+
+/** One user's computer with a camera. The application can be started on it again and again. */
+class Computer {
+  readonly home = mkdtempSync(join(tmpdir(), "velmora-capture-"));
+  application!: DrivenApplication;
+
+  constructor() {
+    const chromium = `#!/bin/sh\nexec ${findChromium()} --use-fake-device-for-media-stream "$@"\n`;
+    writeFileSync(join(this.home, "chromium"), chromium, { mode: 0o755 });
+  }
+
+  playScenario(...steps: object[]): void {
+    const scenario = { width: 320, height: 180, steps };
+    writeFileSync(join(this.home, "scenario.json"), JSON.stringify(scenario));
+  }
+
+  async openApplication(): Promise<DrivenWindow> {
+    this.application = await startApplication({
+      home: this.home,
+      environment: {
+        VELMORA_CHROMIUM: join(this.home, "chromium"),
+        VELMORA_SIMULATED_CAPTURE: "darwin",
+        VELMORA_CAPTURE_HELPER: CAPTURE_HELPER,
+        VELMORA_SCENARIO: join(this.home, "scenario.json"),
+      },
+    });
+    return this.application.window("Velmora", 60_000);
+  }
+
+  async remove(): Promise<void> {
+    await this.application.quit();
+    // A browser that is just ending may still write something.
+    await waitUntil("the folder to be gone", () => {
+      rmSync(this.home, { recursive: true, force: true });
+      return true;
+    });
+  }
 }
+
+/** The tests mostly wait for their trades, so they do it together. */
+const testOn = test.extend<{ computer: Computer }>({
+  computer: async ({ task: _task }, use) => {
+    const computer = new Computer();
+    await use(computer);
+    await computer.remove();
+  },
+}).concurrent;
+
+const ask = <K extends Exclude<keyof DesktopApi, "onEvent">>(
+  page: DrivenWindow,
+  request: K,
+  ...args: Parameters<DesktopApi[K]>
+): Promise<Awaited<ReturnType<DesktopApi[K]>>> =>
+  page.evaluate(`velmora.${request}(...${JSON.stringify(args)})`);
 
 const recordedSegments = (page: DrivenWindow, count: number): Promise<unknown> =>
   waitUntil(`${count} recorded segments of the trade`, async () => {
@@ -43,65 +80,90 @@ const recordedSegments = (page: DrivenWindow, count: number): Promise<unknown> =
   });
 
 const firstClip = (page: DrivenWindow, isDone: (clip: ClipRecord) => boolean): Promise<ClipRecord> =>
-  waitUntil("the clip", async () => (await ask(page, "bootstrap")).clips.find(isDone), 60_000);
+  waitUntil("the clip", async () => (await ask(page, "bootstrap")).clips.find(isDone), 100_000);
 
-/** The kinds of stream in a file that was written in these parts. */
-function streamsOf(...parts: string[]): string[] {
-  const whole = join(home, "whole");
+/** One fact about each stream or picture of a recording that lies in these parts. */
+function probe(parts: string[], ...facts: string[]): string[] {
+  const whole = `${parts[0]}.whole`;
   writeFileSync(whole, Buffer.concat(parts.map((part) => readFileSync(part))));
-  const facts = ["-v", "error", "-show_entries", "stream=codec_type", "-of", "csv=p=0"];
-  return execFileSync("ffprobe", [...facts, whole], { encoding: "utf8", timeout: 10_000 })
-    .trim()
-    .split("\n")
-    .sort();
+  const output = ["-v", "error", ...facts, "-of", "csv=p=0", whole];
+  return execFileSync("ffprobe", output, { encoding: "utf8", timeout: 20_000 }).trim().split("\n");
 }
+const streamsOf = (...parts: string[]): string[] => probe(parts, "-show_entries", "stream=codec_type").sort();
 
-test("a trade is kept with its footage, the camera and the sound", async () => {
-  const page = await openApplication({ at: 1, do: "trade", quantity: 2, takeProfit: 1600 });
+testOn("a trade of 30 s is kept with its footage, the camera and the sound", async ({ computer }) => {
+  computer.playScenario(
+    { at: 17, do: "trade", quantity: 2, takeProfit: 1600 },
+    { at: 30, do: "trade", quantity: 3 },
+    { at: 47, do: "trade", quantity: 0 },
+  );
+  const page = await computer.openApplication();
   await ask(page, "updateSettings", {
     cameraEnabled: true,
     microphoneEnabled: true,
     autoExportEnabled: false,
+    recordMode: "rolling",
   });
-  await ask(page, "startCapture", { source: CHART, settings: { postRollSeconds: 1, segmentSeconds: 2 } });
-  await recordedSegments(page, 1);
-  await waitUntil("some seconds of camera", async () => {
-    const { webcam } = (await ask(page, "getDiagnostics")).capture;
-    return (webcam?.bytesWritten ?? 0) > 10_000;
-  });
-  expect(await ask(page, "stopTradeRecording")).toBeTruthy();
-
+  await page.evaluate(`window.told = []; void velmora.onEvent(({ type, payload }) => {
+    if (type === "notice") told.push(payload.title);
+    if (type === "capture-status" && payload.message) told.push(payload.message);
+  })`);
+  await ask(page, "startCapture", { source: CHART, settings: { preRollSeconds: 15, postRollSeconds: 5 } });
   const clip = await firstClip(page, ({ segments }) => segments.length > 0);
+  expect((await ask(page, "stopCapture")).phase).toBe("idle");
+  const told = await page.evaluate<string[]>("told");
+  expect([...new Set(told)].filter((text) => !SAID_BY_HELPER.test(text))).toEqual([
+    "Preparing the rolling buffer…",
+    "Watching the selected TradingView window for your next trade",
+    "Long NQ1! detected",
+    expect.stringMatching(/^Confirming the exit before finishing this clip — \d+s$/),
+    "Keeping 5s after the exit",
+    "Trade recorded",
+  ]);
   expect(clip).toMatchObject({
     symbol: "NQ1!",
     side: "long",
-    quantity: 2,
+    quantity: 3,
     status: "raw",
+    hasGaps: false,
     webcamHasAudio: true,
   });
-  const { path, initializationPath } = clip.segments[0]!;
-  expect(dirname(path)).toBe(join(clip.vault!.directory, "source"));
-  expect(streamsOf(initializationPath, path)).toEqual(["video"]);
-  expect((await ask(page, "stopCapture")).phase).toBe("idle");
+  const plan = clip.autoEdit!.segments;
+  expect(plan.map(({ kind }) => kind)).toEqual([
+    ...["context", "setup", "entry", "context", "add", "context", "exit", "context"],
+  ]);
+  const [entry, exit] = [clip.markers[0]!.offsetSeconds, clip.markers.at(-1)!.offsetSeconds];
+  expect(entry).toBeGreaterThanOrEqual(15);
+  expect(exit - entry).toBeGreaterThan(29);
+  expect(clip.durationSeconds - exit).toBeGreaterThanOrEqual(5);
+
+  for (const { path } of clip.segments) expect(dirname(path)).toBe(join(clip.vault!.directory, "source"));
+  const footage = [clip.segments[0]!.initializationPath, ...clip.segments.map(({ path }) => path)];
+  expect(streamsOf(...footage)).toEqual(["video"]);
+  const pictures = probe(footage, "-show_entries", "packet=pts_time").map(Number.parseFloat);
+  expect(Math.max(...pictures)).toBeCloseTo(clip.durationSeconds, 0);
   expect(streamsOf(clip.webcamPath!)).toEqual(["audio", "video"]);
 });
 
-test("a trade survives the end of the application and its helper, and comes back once", async () => {
-  const trade = { at: 1, do: "trade", quantity: -3 } as const;
-  let page = await openApplication(trade);
-  await ask(page, "startCapture", { source: CHART, settings: { segmentSeconds: 2 } });
-  await recordedSegments(page, 2);
-  const { nativeEngine } = await ask(page, "bootstrap");
-  process.kill(nativeEngine.identity!.processId, "SIGKILL");
-  process.kill(application.pid!, "SIGKILL");
-  await application.ended;
+testOn(
+  "a trade survives the end of the application and its helper, and comes back once",
+  async ({ computer }) => {
+    computer.playScenario({ at: 1, do: "trade", quantity: -3 });
+    let page = await computer.openApplication();
+    await ask(page, "startCapture", { source: CHART, settings: { segmentSeconds: 2 } });
+    await recordedSegments(page, 2);
+    const { nativeEngine } = await ask(page, "bootstrap");
+    process.kill(nativeEngine.identity!.processId, "SIGKILL");
+    process.kill(computer.application.pid!, "SIGKILL");
+    await computer.application.ended;
 
-  for (const launch of ["first", "second"]) {
-    page = await openApplication(trade);
-    const { clips } = await ask(page, "bootstrap");
-    expect(clips, `after the ${launch} launch`).toMatchObject([
-      { symbol: "NQ1!", side: "short", quantity: 3 },
-    ]);
-    if (launch === "first") await application.quit();
-  }
-});
+    for (const launch of ["first", "second"]) {
+      page = await computer.openApplication();
+      const { clips } = await ask(page, "bootstrap");
+      expect(clips, `after the ${launch} launch`).toMatchObject([
+        { symbol: "NQ1!", side: "short", quantity: 3 },
+      ]);
+      if (launch === "first") await computer.application.quit();
+    }
+  },
+);
