@@ -1,9 +1,13 @@
 import { ClipMergeMedia, ClipMergeService } from "#core/autoedit/index.ts";
+import { finishesWithin } from "../shutdown.ts";
 import type { Handlers } from "./answering.ts";
 import type { ClipMedia } from "./clipMedia.ts";
 import { isCloudClip } from "./cloudClips.ts";
 import type { PageEvents } from "./pageEvents.ts";
 import type { Services } from "./services.ts";
+
+/** A finished merge does not wait for a still behind long exports. */
+const STILL_PATIENCE_MS = 5000;
 
 /** Joins several clips into one. */
 export function mergeRequests(
@@ -20,7 +24,10 @@ export function mergeRequests(
       platform: shell.info.platform,
     }),
     ensurePreview: (clip) => media.ensurePreview(clip),
-    thumbnail: (clip) => renderer.createClipThumbnail(clip).catch(() => undefined),
+    async thumbnail(clip) {
+      const still = renderer.createClipThumbnail(clip);
+      return (await finishesWithin(STILL_PATIENCE_MS, still)) ? still : undefined;
+    },
     sendEvent: (event) => events.send(event),
     assertOwner(clip) {
       if (isCloudClip(clip)) throw new Error("Sign in to merge this cloud clip.");
