@@ -150,7 +150,12 @@ testOn(
   async ({ computer }) => {
     computer.playScenario({ at: 1, do: "trade", quantity: -3 });
     let page = await computer.openApplication();
+    await ask(page, "updateSettings", { cameraEnabled: true });
     await ask(page, "startCapture", { source: CHART, settings: { segmentSeconds: 2 } });
+    await waitUntil("some seconds of camera", async () => {
+      const { webcam } = (await ask(page, "getDiagnostics")).capture;
+      return (webcam?.bytesWritten ?? 0) > 10_000;
+    });
     await recordedSegments(page, 2);
     const { nativeEngine } = await ask(page, "bootstrap");
     process.kill(nativeEngine.identity!.processId, "SIGKILL");
@@ -163,6 +168,7 @@ testOn(
       expect(clips, `after the ${launch} launch`).toMatchObject([
         { symbol: "NQ1!", side: "short", quantity: 3 },
       ]);
+      expect(streamsOf(clips[0]!.webcamPath!)).toEqual(["video"]);
       if (launch === "first") await computer.application.quit();
     }
   },

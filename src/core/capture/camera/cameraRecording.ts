@@ -1,9 +1,11 @@
 import { randomUUID } from "node:crypto";
 import { once } from "node:events";
 import { createWriteStream, type WriteStream } from "node:fs";
+import { join } from "node:path";
 import { withTimeLimit } from "#core/common/index.ts";
 import type { ShellWindow } from "#desktop/shell.ts";
 import type { CameraDevice } from "#model/settings.ts";
+import { cameraFileName } from "./cameraFiles.ts";
 import { recordingPage } from "./cameraPages.ts";
 import { type CameraShell, openHiddenPage } from "./hiddenPage.ts";
 
@@ -12,7 +14,7 @@ const STOP_TIMEOUT_MS = 8_000;
 const CHUNK_INTERVAL_MS = 1_000;
 
 /** What the hidden page tells once it records. */
-export interface ReadyReport {
+interface ReadyReport {
   /** Epoch milliseconds of the first frame. */
   startedAt?: number;
   width?: number;
@@ -20,6 +22,11 @@ export interface ReadyReport {
   label?: string;
   audio?: boolean;
   audioError?: string;
+}
+
+export interface RecordingStart extends ReadyReport {
+  path: string;
+  startedAt: number;
 }
 
 interface RecordingListener {
@@ -43,6 +50,8 @@ function deferred<T>(): Deferred<T> {
 /** One recording of the camera: the hidden page that encodes it and the file it grows in. */
 export class CameraRecording {
   bytesWritten = 0;
+  /** Known once the first picture has come. */
+  path?: string;
   private window: ShellWindow | undefined;
   private file: WriteStream | undefined;
   private ready = false;
@@ -52,21 +61,18 @@ export class CameraRecording {
   private savedUntil = 0;
   private saved = deferred<void>();
   private readonly channel = `velmora:webcam:${randomUUID()}`;
-  private readonly started = deferred<ReadyReport>();
+  private readonly started = deferred<RecordingStart>();
   private readonly stopped = deferred<void>();
 
   constructor(
     private readonly shell: CameraShell,
-    readonly path: string,
+    private readonly folder: string,
     private readonly listener: RecordingListener,
   ) {
     this.started.promise.catch(() => {});
   }
 
-  async start(settings: { wantsSound: boolean; camera: CameraDevice | null }): Promise<ReadyReport> {
-    this.file = createWriteStream(this.path);
-    await once(this.file, "open");
-    this.file.on("error", (error) => this.fail(`Could not write camera recording: ${error.message}`));
+  async start(settings: { wantsSound: boolean; camera: CameraDevice | null }): Promise<RecordingStart> {
     const window = this.openPage();
     const page = recordingPage({
       ...settings,
@@ -79,6 +85,7 @@ export class CameraRecording {
       READY_TIMEOUT_MS,
       "The camera did not produce video within 20 seconds.",
     );
+    if (this.file?.pending) await once(this.file, "open");
     this.ready = true;
     return report;
   }
@@ -116,7 +123,7 @@ export class CameraRecording {
       },
     });
     this.window = window;
-    window.receive(`${channel}:ready`, (report) => this.started.resolve((report ?? {}) as ReadyReport));
+    window.receive(`${channel}:ready`, (report) => this.openFile((report ?? {}) as ReadyReport));
     window.receive(`${channel}:error`, (text) =>
       this.fail(text ? String(text) : "The camera page reported an unknown failure."),
     );
@@ -128,6 +135,16 @@ export class CameraRecording {
     window.on("crashed", (reason) => this.pageEnded(reason));
     window.on("closed", () => this.pageEnded("its window closed"));
     return window;
+  }
+
+  /** At once, since the first piece can follow the report without a pause. */
+  private openFile(report: ReadyReport): void {
+    const startedAt = typeof report.startedAt === "number" ? report.startedAt : Date.now();
+    const path = join(this.folder, cameraFileName(startedAt));
+    this.path = path;
+    this.file = createWriteStream(path);
+    this.file.on("error", (error) => this.fail(`Could not write camera recording: ${error.message}`));
+    this.started.resolve({ ...report, path, startedAt });
   }
 
   private pageEnded(reason: string): void {

@@ -1,6 +1,6 @@
 import { mkdir, readdir, rm } from "node:fs/promises";
 import { join } from "node:path";
-import { type Clock, describeError, Lane, systemClock, withTimeLimit } from "#core/common/index.ts";
+import { describeError, Lane, withTimeLimit } from "#core/common/index.ts";
 import type { CameraDevice } from "#model/settings.ts";
 import type {
   CameraFacts,
@@ -8,7 +8,7 @@ import type {
   CameraState,
   WebcamCapture,
 } from "../controller/collaborators.ts";
-import { CameraRecording, type ReadyReport } from "./cameraRecording.ts";
+import { CameraRecording, type RecordingStart } from "./cameraRecording.ts";
 import type { CameraShell } from "./hiddenPage.ts";
 import { listCameras } from "./listCameras.ts";
 import { askForMedia } from "./mediaPermission.ts";
@@ -35,10 +35,7 @@ export class WebcamRecorder implements WebcamCapture {
   private hasSound = false;
   private isFileInUse: (path: string) => boolean = () => false;
 
-  constructor(
-    private readonly shell: CameraShell,
-    private readonly clock: Clock = systemClock,
-  ) {}
+  constructor(private readonly shell: CameraShell) {}
 
   start(input: CameraStartInput): Promise<WebcamState> {
     return this.lane.run(() => this.startRecording(input));
@@ -110,17 +107,16 @@ export class WebcamRecorder implements WebcamCapture {
       const message = `Velmora could not create the camera folder ${outputDirectory}: ${describeError(error)}`;
       return this.settle({ ...IDLE, status: "failed", message });
     }
-    const path = join(outputDirectory, `webcam-${this.clock.now()}.webm`);
-    await this.sweep(outputDirectory, path);
+    await this.sweep(outputDirectory);
 
-    const recording = this.openRecording(path);
+    const recording = this.openRecording(outputDirectory);
     try {
       const report = await recording.start({ wantsSound, camera: cameraDevice });
       this.hasSound = wantsSound && report.audio === true;
       const sound = soundRefusal
         ? ({ audio: "denied", audioMessage: soundRefusal } as const)
         : describeSound(wantsSound, report);
-      return this.settle({ ...IDLE, ...this.describeStart(path, report), ...sound });
+      return this.settle({ ...IDLE, ...describeStart(report), ...sound });
     } catch (error) {
       const reason = describeError(error);
       await this.endRecording(false);
@@ -137,7 +133,7 @@ export class WebcamRecorder implements WebcamCapture {
     return this.getState();
   }
 
-  private openRecording(path: string): CameraRecording {
+  private openRecording(folder: string): CameraRecording {
     const whileRecording = (change: (reason: string) => Partial<WebcamState>) => (reason: string) => {
       if (this.recording === recording && this.state.status === "recording")
         this.state = { ...this.state, ...change(reason) };
@@ -146,7 +142,7 @@ export class WebcamRecorder implements WebcamCapture {
       status: "failed",
       message: `Velmora stopped recording the camera: ${reason}`,
     }));
-    const recording: CameraRecording = new CameraRecording(this.shell, path, {
+    const recording: CameraRecording = new CameraRecording(this.shell, folder, {
       failed: (reason) => {
         recordFailure(reason);
         void this.lane.run(async () => {
@@ -162,36 +158,22 @@ export class WebcamRecorder implements WebcamCapture {
     return recording;
   }
 
-  private describeStart(
-    path: string,
-    { startedAt, width, height, label }: ReadyReport,
-  ): Partial<WebcamState> {
-    return {
-      status: "recording",
-      path,
-      startedAtMs: typeof startedAt === "number" ? startedAt : this.clock.now(),
-      ...(typeof width === "number" ? { width } : {}),
-      ...(typeof height === "number" ? { height } : {}),
-      ...(label ? { deviceLabel: label } : {}),
-    };
-  }
-
   private async endRecording(keepFile: boolean): Promise<void> {
     const { recording } = this;
     if (!recording) return;
     await recording.end();
     this.state = { ...this.state, bytesWritten: recording.bytesWritten };
     this.recording = null;
-    if (!keepFile && !this.isFileInUse(recording.path)) await remove(recording.path);
+    const { path } = recording;
+    if (!keepFile && path && !this.isFileInUse(path)) await remove(path);
   }
 
   /** Deletes the recordings that no clip has taken. */
-  private async sweep(folder: string, spared?: string): Promise<void> {
+  private async sweep(folder: string): Promise<void> {
     const names = await readdir(folder).catch(() => []);
     for (const name of names) {
       const path = join(folder, name);
-      if (name.startsWith("webcam-") && name.endsWith(".webm") && path !== spared && !this.isFileInUse(path))
-        await remove(path);
+      if (name.startsWith("webcam-") && name.endsWith(".webm") && !this.isFileInUse(path)) await remove(path);
     }
   }
 }
@@ -202,7 +184,16 @@ const REFUSED = /NotAllowedError|SecurityError|Permission|denied/i;
 const NO_MICROPHONE = /NotFoundError|DevicesNotFound|OverconstrainedError|no microphone|Opus/i;
 const NO_CAMERA = /no camera|not found|unavailable|NotFoundError|NotReadableError|WebM/i;
 
-function describeSound(wanted: boolean, { audio, audioError }: ReadyReport): Partial<WebcamState> {
+const describeStart = ({ path, startedAt, width, height, label }: RecordingStart): Partial<WebcamState> => ({
+  status: "recording",
+  path,
+  startedAtMs: startedAt,
+  ...(typeof width === "number" ? { width } : {}),
+  ...(typeof height === "number" ? { height } : {}),
+  ...(label ? { deviceLabel: label } : {}),
+});
+
+function describeSound(wanted: boolean, { audio, audioError }: RecordingStart): Partial<WebcamState> {
   if (!wanted) return { audio: "disabled" };
   if (audio === true) return { audio: "recording" };
   const reason = audioError || "The microphone produced no audio.";

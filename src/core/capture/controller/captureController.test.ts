@@ -1,11 +1,11 @@
-import { existsSync, statSync, truncateSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, statSync, truncateSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, describe, expect, test, vi } from "vitest";
 import { ClipVault, defaultClipsRoot } from "#core/library/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { UnsupportedPlatformCaptureBackend } from "../backend/unsupportedBackend.ts";
 import { CaptureController } from "./captureController.ts";
-import { manifestFolder } from "./captureFolders.ts";
+import { cameraFolder, manifestFolder } from "./captureFolders.ts";
 import type { CameraState, CaptureControllerOptions, WebcamCapture } from "./collaborators.ts";
 import { CaptureRig, SOURCE } from "./testing/captureRig.ts";
 
@@ -571,6 +571,27 @@ describe("an interrupted recording", () => {
     await rig.relaunch();
     await expect(rig.controller.recoverOrphanedCaptures()).resolves.toBe(0);
     expect(storedClips(rig)).toHaveLength(2);
+  });
+
+  test("by a crash keeps its camera, which the next session would delete", async () => {
+    const rig = createRig();
+    const folder = cameraFolder(rig.videosFolder);
+    mkdirSync(folder, { recursive: true });
+    for (const [seconds, sound] of [
+      [-4000, ""],
+      [2, "A_OPUS"],
+      [25, ""],
+    ] as const)
+      writeFileSync(join(folder, `webcam-${rig.at(seconds).now}.webm`), `webm V_VP9 ${sound}`);
+    rig.helper.record("session-1", rig.at(0).now, rig.at(20).now);
+    await rig.controller.recoverOrphanedCaptures();
+    const [clip] = storedClips(rig);
+    expect(clip).toMatchObject({
+      webcamOffsetSeconds: 2,
+      webcamHasAudio: true,
+      vault: { cameraCopied: true },
+    });
+    expect(readFileSync(clip!.webcamPath!, "utf8")).toContain("A_OPUS");
   });
 
   test("is refused while a fragment is one byte short", async () => {

@@ -1,6 +1,7 @@
 import { clipIdForSession } from "#core/library/index.ts";
 import type { ClipRecord, SegmentRef } from "#model/clip.ts";
 import type { TradeSession } from "#model/trade.ts";
+import { findCameraRecording } from "../camera/cameraFiles.ts";
 import { finiteNumber, type JsonRecord, present } from "../trades/fieldChecks.ts";
 import { detectGaps, footageSpan, mergeSegmentRefs, parseSegmentRefs } from "../trades/footage.ts";
 import { RECOVERY_EVIDENCE, recoveredClip } from "../trades/recoveredClip.ts";
@@ -11,7 +12,9 @@ import {
   provisionalClip,
   signedQuantity,
 } from "../trades/tradeClip.ts";
+import { cameraFolder } from "./captureFolders.ts";
 import { bufferingMessage } from "./captureStatus.ts";
+import type { CameraFacts } from "./collaborators.ts";
 import type { Parts } from "./parts.ts";
 
 const SAVED_SHOWN_MS = 6000;
@@ -90,7 +93,7 @@ export class TradeClips {
 
     const ours: Partial<ClipRecord> = present({
       ...this.planFor(sessionId, record, footage, manifest, isOrphan || isStillOpen),
-      ...this.cameraFacts(footage),
+      ...(await this.findCamera(footage, isOrphan)),
       manifestPath: typeof manifest.manifestPath === "string" ? manifest.manifestPath : record.manifestPath,
       segments: footage,
       hasGaps: manifest.hasGaps === true || retained?.hasGaps === true || detectGaps(footage),
@@ -191,10 +194,15 @@ export class TradeClips {
     return isInterrupted ? planOfInterruptedTrade(sessionId, record.markers, footage) : {};
   }
 
-  private cameraFacts(footage: SegmentRef[]): Partial<ClipRecord> {
-    const facts = this.parts.camera?.describeForClip(footageSpan(footage).startedAt * 1000);
+  /** An interrupted run's camera recording is deleted with the next session, unless its clip takes it now. */
+  private async findCamera(footage: SegmentRef[], isOrphan: boolean): Promise<CameraFacts | undefined> {
+    const { camera, options } = this.parts;
+    const { startedAt, endedAt } = footageSpan(footage);
+    const facts = camera?.describeForClip(startedAt * 1000);
     if (facts) this.cameraClaimed = true;
-    return facts ?? {};
+    if (facts || !isOrphan) return facts;
+    const folder = cameraFolder(options.videosFolder);
+    return findCameraRecording(folder, startedAt * 1000, endedAt * 1000).catch(() => undefined);
   }
 
   /** A clip is never lost or failed because its copy failed. */
