@@ -282,7 +282,7 @@ describe.concurrent("beside a chart", { timeout: 300_000 }, () => {
   test("a helper that hangs does not keep the application from ending", async (context) => {
     const { application, page } = await openBesideChart([{ at: 1, do: "hang" }], context);
     await ask(page, "startCapture", SESSION);
-    await new Promise((resolve) => setTimeout(resolve, 2000));
+    await new Promise((resolve) => setTimeout(resolve, 4000));
     process.kill(application.pid!, "SIGTERM");
     await waitUntil("the page to be refused", () =>
       ask(page, "bootstrap").then(

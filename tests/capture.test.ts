@@ -3,18 +3,11 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { expect, test } from "vitest";
-import type { DesktopApi } from "#contract/desktopApi.ts";
 import { findChromium } from "#desktop/chromium/findChromium.ts";
 import type { ClipRecord } from "#model/clip.ts";
+import type { ScenarioStep } from "#simulators/capture-helper/scenario.ts";
 import { type DrivenApplication, type DrivenWindow, startApplication, waitUntil } from "./driver/index.ts";
-
-const CAPTURE_HELPER = join(import.meta.dirname, "../dist/node/capture-helper.js");
-const CHART = {
-  id: "window:4711",
-  kind: "window",
-  name: "NQ1! — TradingView",
-  nativeWindowId: 4711,
-} as const;
+import { ask, CHART, simulatedChart } from "./driver/simulatedChart.ts";
 
 /** The helper's own words about what it does come once a second in between. */
 const SAID_BY_HELPER = /^(Buffering|Recording|Keeping the moments after)/;
@@ -29,22 +22,15 @@ class Computer {
     writeFileSync(join(this.home, "chromium"), chromium, { mode: 0o755 });
   }
 
-  playScenario(...steps: object[]): void {
-    const scenario = { width: 320, height: 180, steps };
-    writeFileSync(join(this.home, "scenario.json"), JSON.stringify(scenario));
-  }
-
-  async openApplication(): Promise<DrivenWindow> {
+  async openApplication(...steps: ScenarioStep[]): Promise<DrivenWindow> {
     this.application = await startApplication({
       home: this.home,
       environment: {
         VELMORA_CHROMIUM: join(this.home, "chromium"),
-        VELMORA_SIMULATED_CAPTURE: "darwin",
-        VELMORA_CAPTURE_HELPER: CAPTURE_HELPER,
-        VELMORA_SCENARIO: join(this.home, "scenario.json"),
+        ...simulatedChart(this.home, "darwin", { steps }),
       },
     });
-    return this.application.window("Velmora", 60_000);
+    return this.application.window("Velmora");
   }
 
   async remove(): Promise<void> {
@@ -66,13 +52,6 @@ const testOn = test.extend<{ computer: Computer }>({
   },
 }).concurrent;
 
-const ask = <K extends Exclude<keyof DesktopApi, "onEvent">>(
-  page: DrivenWindow,
-  request: K,
-  ...args: Parameters<DesktopApi[K]>
-): Promise<Awaited<ReturnType<DesktopApi[K]>>> =>
-  page.evaluate(`velmora.${request}(...${JSON.stringify(args)})`);
-
 const recordedSegments = (page: DrivenWindow, count: number): Promise<unknown> =>
   waitUntil(`${count} recorded segments of the trade`, async () => {
     const { capture } = await ask(page, "getDiagnostics");
@@ -92,12 +71,11 @@ function probe(parts: string[], ...facts: string[]): string[] {
 const streamsOf = (...parts: string[]): string[] => probe(parts, "-show_entries", "stream=codec_type").sort();
 
 testOn("a trade of 30 s is kept with its footage, the camera and the sound", async ({ computer }) => {
-  computer.playScenario(
+  const page = await computer.openApplication(
     { at: 17, do: "trade", quantity: 2, takeProfit: 1600 },
     { at: 30, do: "trade", quantity: 3 },
     { at: 47, do: "trade", quantity: 0 },
   );
-  const page = await computer.openApplication();
   await ask(page, "updateSettings", {
     cameraEnabled: true,
     microphoneEnabled: true,
@@ -148,8 +126,8 @@ testOn("a trade of 30 s is kept with its footage, the camera and the sound", asy
 testOn(
   "a trade survives the end of the application and its helper, and comes back once",
   async ({ computer }) => {
-    computer.playScenario({ at: 1, do: "trade", quantity: -3 });
-    let page = await computer.openApplication();
+    const trade = { at: 1, do: "trade", quantity: -3 } as const;
+    let page = await computer.openApplication(trade);
     await ask(page, "updateSettings", { cameraEnabled: true });
     await ask(page, "startCapture", { source: CHART, settings: { segmentSeconds: 2 } });
     await waitUntil("some seconds of camera", async () => {
@@ -163,7 +141,7 @@ testOn(
     await computer.application.ended;
 
     for (const launch of ["first", "second"]) {
-      page = await computer.openApplication();
+      page = await computer.openApplication(trade);
       const { clips } = await ask(page, "bootstrap");
       expect(clips, `after the ${launch} launch`).toMatchObject([
         { symbol: "NQ1!", side: "short", quantity: 3 },
