@@ -209,8 +209,9 @@ describe("footage", () => {
       return {};
     };
     await close(rig, 20);
-    await eventually(() => expect(storedClips(rig)).toMatchObject([{ status: "failed" }]));
+    await eventually(() => expect(rig.notices).not.toEqual([]));
     expect(rig.notices[0]?.message).toContain("retained no video segments");
+    expect(storedClips(rig)).toMatchObject([{ status: "failed" }]);
   });
 
   test("arriving late does not undo what the user changed while it was copied", async () => {
