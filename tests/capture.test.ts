@@ -70,58 +70,72 @@ function probe(parts: string[], ...facts: string[]): string[] {
 }
 const streamsOf = (...parts: string[]): string[] => probe(parts, "-show_entries", "stream=codec_type").sort();
 
-testOn("a trade of 30 s is kept with its footage, the camera and the sound", async ({ computer }) => {
-  const page = await computer.openApplication(
-    { at: 17, do: "trade", quantity: 2, takeProfit: 1600 },
-    { at: 30, do: "trade", quantity: 3 },
-    { at: 47, do: "trade", quantity: 0 },
-  );
-  await ask(page, "updateSettings", {
-    cameraEnabled: true,
-    microphoneEnabled: true,
-    autoExportEnabled: false,
-    recordMode: "rolling",
-  });
-  await page.evaluate(`window.told = []; void velmora.onEvent(({ type, payload }) => {
+testOn(
+  "a trade of 30 s is one clip with its footage, the camera and the sound, whatever the chart seems to show",
+  async ({ computer }) => {
+    const price = 21_450;
+    const page = await computer.openApplication(
+      { at: 17, do: "trade", quantity: 2, price, takeProfit: 1600 },
+      { at: 21, do: "misread", quantity: 5000 },
+      { at: 27, do: "trade", quantity: 3, price },
+      { at: 33, do: "trade", quantity: 0 },
+      { at: 38, do: "trade", quantity: 3, price },
+      { at: 47, do: "trade", quantity: 0 },
+    );
+    await ask(page, "updateSettings", {
+      cameraEnabled: true,
+      microphoneEnabled: true,
+      autoExportEnabled: false,
+      recordMode: "rolling",
+    });
+    await page.evaluate(`window.told = []; void velmora.onEvent(({ type, payload }) => {
     if (type === "notice") told.push(payload.title);
     if (type === "capture-status" && payload.message) told.push(payload.message);
   })`);
-  await ask(page, "startCapture", { source: CHART, settings: { preRollSeconds: 15, postRollSeconds: 5 } });
-  const clip = await firstClip(page, ({ segments }) => segments.length > 0);
-  expect((await ask(page, "stopCapture")).phase).toBe("idle");
-  const told = await page.evaluate<string[]>("told");
-  expect([...new Set(told)].filter((text) => !SAID_BY_HELPER.test(text))).toEqual([
-    "Preparing the rolling buffer…",
-    "Watching the selected TradingView window for your next trade",
-    "Long NQ1! detected",
-    expect.stringMatching(/^Confirming the exit before finishing this clip — \d+s$/),
-    "Keeping 5s after the exit",
-    "Trade recorded",
-  ]);
-  expect(clip).toMatchObject({
-    symbol: "NQ1!",
-    side: "long",
-    quantity: 3,
-    status: "raw",
-    hasGaps: false,
-    webcamHasAudio: true,
-  });
-  const plan = clip.autoEdit!.segments;
-  expect(plan.map(({ kind }) => kind)).toEqual([
-    ...["context", "setup", "entry", "context", "add", "context", "exit", "context"],
-  ]);
-  const [entry, exit] = [clip.markers[0]!.offsetSeconds, clip.markers.at(-1)!.offsetSeconds];
-  expect(entry).toBeGreaterThanOrEqual(15);
-  expect(exit - entry).toBeGreaterThan(29);
-  expect(clip.durationSeconds - exit).toBeGreaterThanOrEqual(5);
+    await ask(page, "startCapture", { source: CHART, settings: { preRollSeconds: 15, postRollSeconds: 5 } });
+    const clip = await firstClip(page, ({ segments }) => segments.length > 0);
+    expect((await ask(page, "stopCapture")).phase).toBe("idle");
+    const told = await page.evaluate<string[]>("told");
+    const ownWords = told
+      .filter((text) => !SAID_BY_HELPER.test(text))
+      .map((text) => text.replace(/ — \d+s$/, ""));
+    expect([...new Set(ownWords)]).toEqual([
+      "Preparing the rolling buffer…",
+      "Watching the selected TradingView window for your next trade",
+      "Long NQ1! detected",
+      "Confirming the exit before finishing this clip",
+      "Keeping 5s after the exit",
+      "Trade recorded",
+    ]);
+    expect(clip).toMatchObject({
+      symbol: "NQ1!",
+      side: "long",
+      quantity: 3,
+      status: "raw",
+      hasGaps: false,
+      webcamHasAudio: true,
+    });
+    const { recentErrors } = await ask(page, "getDiagnostics");
+    expect(recentErrors).toEqual([expect.stringContaining("ignored 5000 against an open position of 2")]);
+    expect((await ask(page, "bootstrap")).clips).toHaveLength(1);
 
-  for (const { path } of clip.segments) expect(dirname(path)).toBe(join(clip.vault!.directory, "source"));
-  const footage = [clip.segments[0]!.initializationPath, ...clip.segments.map(({ path }) => path)];
-  expect(streamsOf(...footage)).toEqual(["video"]);
-  const pictures = probe(footage, "-show_entries", "packet=pts_time").map(Number.parseFloat);
-  expect(Math.max(...pictures)).toBeCloseTo(clip.durationSeconds, 0);
-  expect(streamsOf(clip.webcamPath!)).toEqual(["audio", "video"]);
-});
+    const plan = clip.autoEdit!.segments;
+    expect(plan.map(({ kind }) => kind)).toEqual([
+      ...["context", "setup", "entry", "context", "add", "context", "exit", "context"],
+    ]);
+    const [entry, exit] = [clip.markers[0]!.offsetSeconds, clip.markers.at(-1)!.offsetSeconds];
+    expect(entry).toBeGreaterThanOrEqual(15);
+    expect(exit - entry).toBeGreaterThan(29);
+    expect(clip.durationSeconds - exit).toBeGreaterThanOrEqual(5);
+
+    for (const { path } of clip.segments) expect(dirname(path)).toBe(join(clip.vault!.directory, "source"));
+    const footage = [clip.segments[0]!.initializationPath, ...clip.segments.map(({ path }) => path)];
+    expect(streamsOf(...footage)).toEqual(["video"]);
+    const pictures = probe(footage, "-show_entries", "packet=pts_time").map(Number.parseFloat);
+    expect(Math.max(...pictures)).toBeCloseTo(clip.durationSeconds, 0);
+    expect(streamsOf(clip.webcamPath!)).toEqual(["audio", "video"]);
+  },
+);
 
 testOn(
   "a trade survives the end of the application and its helper, and comes back once",
