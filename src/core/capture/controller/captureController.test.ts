@@ -424,8 +424,8 @@ describe("an interrupted recording", () => {
     const rig = await startedRig();
     await rig.at(100).position(2, { price: 100, entryPriceTolerance: 1 });
     const { sessionId } = rig.commands("markTrade")[0]!;
-    rig.helper.record(String(sessionId), rig.now, rig.now + 20_000);
-    rig.at(120).helper.die();
+    rig.helper.record(String(sessionId), rig.at(85).now, rig.at(120).now);
+    rig.helper.die();
     expect(rig.controller.getStatus().phase).toBe("error");
 
     rig.at(125).helper.comeBack();
@@ -434,10 +434,8 @@ describe("an interrupted recording", () => {
     expect(rig.commands("markTrade")[1]).toMatchObject({ sessionId, occurredAt: rig.at(100).now });
 
     rig.helper.answers.endTrade = () => {
-      rig.helper.see(
-        "trade-completed",
-        rig.helper.record(String(sessionId), rig.at(125).now, rig.at(145).now),
-      );
+      const rest = rig.helper.record(String(sessionId), rig.at(125).now, rig.at(145).now);
+      rig.helper.see("trade-completed", { ...rest, effectivePreRollSeconds: 0 });
       return {};
     };
     const [soFar] = storedClips(rig);
@@ -446,8 +444,9 @@ describe("an interrupted recording", () => {
     await saved(rig);
     expect(storedClips(rig)).toMatchObject([{ hasGaps: true, side: "long", quantity: 2 }]);
     expect(storedClips(rig)[0]).not.toHaveProperty("rawPath");
+    expect(storedClips(rig)[0]?.markers[0]).toMatchObject({ type: "entry", offsetSeconds: 15 });
     expect(storedClips(rig)[0]?.segments.map(({ startedAt }) => startedAt - rig.at(0).now / 1000)).toEqual([
-      100, 110, 125, 135,
+      85, 95, 105, 115, 125, 135,
     ]);
     expect(rig.notices.at(-1)).toMatchObject({ level: "warning", title: "Trade recorded" });
   });

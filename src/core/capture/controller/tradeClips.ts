@@ -91,8 +91,11 @@ export class TradeClips {
     const footage = mergeSegmentRefs(retained?.segments ?? record.segments, incoming);
     if (footage.length === 0) return this.failWithoutFootage(record, sessionId);
 
+    // The helper speaks of its own footage; that of the helper before it begins earlier.
+    const isFirstHelper = incoming[0]?.startedAt === footage[0]?.startedAt;
+    const toldPreRoll = isFirstHelper ? finiteNumber(manifest.effectivePreRollSeconds) : undefined;
     const ours: Partial<ClipRecord> = present({
-      ...this.planFor(sessionId, record, footage, manifest, isOrphan || isStillOpen),
+      ...this.planFor(sessionId, record, footage, toldPreRoll, isOrphan || isStillOpen),
       ...(await this.findCamera(footage, isOrphan)),
       manifestPath: typeof manifest.manifestPath === "string" ? manifest.manifestPath : record.manifestPath,
       segments: footage,
@@ -176,15 +179,14 @@ export class TradeClips {
     sessionId: string,
     record: ClipRecord,
     footage: SegmentRef[],
-    manifest: JsonRecord,
+    toldPreRoll: number | undefined,
     isInterrupted: boolean,
   ): Partial<FootagePlan> & Pick<ClipRecord, "pnlTimeline" | "levelTimeline"> {
     const { engine, timelines } = this.parts.book;
     const trade = engine.getCompletedSession(sessionId);
     if (trade) {
       const preRollSeconds =
-        finiteNumber(manifest.effectivePreRollSeconds) ??
-        Math.max(0, trade.openedAt / 1000 - footageSpan(footage).startedAt);
+        toldPreRoll ?? Math.max(0, trade.openedAt / 1000 - footageSpan(footage).startedAt);
       return {
         ...planOverFootage(trade, footage, preRollSeconds),
         pnlTimeline: timelines.pnlTimeline(sessionId, preRollSeconds) ?? record.pnlTimeline,
