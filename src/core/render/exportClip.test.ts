@@ -180,6 +180,24 @@ describe("the camera", () => {
   });
 });
 
+test("a layout's text is as large as a caption of the same size", async () => {
+  const letter = { kind: "text", text: "H", fontSize: 0.2 } as const;
+  const layout = {
+    ...mobile([{ ...letter, rect: { x: 0, y: 0.4, width: 0.5, height: 0.2 } }]),
+    aspect: "square",
+  };
+  const caption = text({ text: "H", fontSize: 0.2, x: 0.75, y: 0.5 });
+  const clip = testClip(footage, [played(0, 0.2)], {}, { overlays: [caption] });
+  const { outputPath } = await service().renderClipWithLayout(clip, layout as ClipLayout, at("letters.mp4"));
+  const heightOf = async (side: number) => {
+    const rows = await pixelsAt(outputPath, 0.1, `crop=iw/2:ih:iw/2*${side}:0,scale=1:1080:flags=area`);
+    return rows.filter((grey) => grey > 8).length;
+  };
+  const [inLayout, asCaption] = [await heightOf(0), await heightOf(1)];
+  expect(asCaption).toBeGreaterThan(100);
+  expect(Math.abs(inLayout - asCaption)).toBeLessThanOrEqual(3);
+});
+
 describe("a failed export leaves nothing behind and the old file as it was", () => {
   /** An ffmpeg that misbehaves whenever it is to encode. */
   const faulty = async (name: string, misbehaviour: string) => {

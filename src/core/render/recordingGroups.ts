@@ -1,5 +1,4 @@
-import { createReadStream } from "node:fs";
-import { open } from "node:fs/promises";
+import { type FileHandle, open } from "node:fs/promises";
 import { join } from "node:path";
 import type { SegmentRef } from "#model/clip.ts";
 import { describeError } from "../common/index.ts";
@@ -116,20 +115,32 @@ export async function materializeSegmentGroups(
   return paths;
 }
 
-const COPY_BLOCK_BYTES = 1024 * 1024;
+const COPY_BLOCK_BYTES = 8 * 1024 * 1024;
 
 async function concatenateFiles(sources: readonly string[], destination: string): Promise<number> {
+  const block = Buffer.allocUnsafe(COPY_BLOCK_BYTES);
   const file = await open(destination, "w");
   let bytes = 0;
   try {
-    for (const source of sources) {
-      for await (const block of createReadStream(source, { highWaterMark: COPY_BLOCK_BYTES })) {
-        await file.writeFile(block);
-        bytes += block.length;
-      }
-    }
+    for (const source of sources) bytes += await appendFile(source, file, block);
   } finally {
     await file.close();
   }
   return bytes;
+}
+
+async function appendFile(source: string, destination: FileHandle, block: Buffer): Promise<number> {
+  const file = await open(source);
+  let bytes = 0;
+  try {
+    for (;;) {
+      const { bytesRead } = await file.read(block, 0, block.length);
+      if (bytesRead === 0) return bytes;
+      for (let written = 0; written < bytesRead; )
+        written += (await destination.write(block, written, bytesRead - written)).bytesWritten;
+      bytes += bytesRead;
+    }
+  } finally {
+    await file.close();
+  }
 }
