@@ -190,8 +190,9 @@ test("a layout's text is as large as a caption of the same size", async () => {
   const clip = testClip(footage, [played(0, 0.2)], {}, { overlays: [caption] });
   const { outputPath } = await service().renderClipWithLayout(clip, layout as ClipLayout, at("letters.mp4"));
   const heightOf = async (side: number) => {
-    const rows = await pixelsAt(outputPath, 0.1, `crop=iw/2:ih:iw/2*${side}:0,scale=1:1080:flags=area`);
-    return rows.filter((grey) => grey > 8).length;
+    const half = await pixelsAt(outputPath, 0.1, `crop=iw/2:ih:iw/2*${side}:0`);
+    const rows = Array.from({ length: 1080 }, (_, row) => half.subarray(row * 540, (row + 1) * 540));
+    return rows.filter((row) => row.some((grey) => grey > 128)).length;
   };
   const [inLayout, asCaption] = [await heightOf(0), await heightOf(1)];
   expect(asCaption).toBeGreaterThan(100);
