@@ -72,7 +72,16 @@ test("a long library draws only what is near, down to its last clip", async () =
       }));
     },
   });
-  await page.locator(".app-view").evaluate((view) => view.scrollTo(0, view.scrollHeight));
+  const view = page.locator(".app-view");
+  const reached = await view.evaluate(async (element) => {
+    for (let frame = 0; frame < 50; frame++) {
+      element.scrollTop += 100;
+      await new Promise(requestAnimationFrame);
+    }
+    return element.scrollTop;
+  });
+  expect(reached).toBe(5000);
+  await view.evaluate((element) => element.scrollTo(0, element.scrollHeight));
   await button("Open the T4999 clip").waitFor();
   expect(await page.locator(".clip-card").count()).toBeLessThan(40);
 });

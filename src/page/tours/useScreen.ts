@@ -55,8 +55,10 @@ export function useScreen(page: TutorialId): Screen | undefined {
     });
     const size = new ResizeObserver(scanSoon);
     size.observe(document.body);
-    const events = ["resize", "scroll", "load", "animationend", "transitionend"];
+    const events = ["resize", "load", "animationend", "transitionend"];
     for (const event of events) window.addEventListener(event, scanSoon, true);
+    const followTargets = () => tourIsOpen() && scanSoon();
+    window.addEventListener("scroll", followTargets, true);
     scanSoon();
 
     return () => {
@@ -64,6 +66,7 @@ export function useScreen(page: TutorialId): Screen | undefined {
       changes.disconnect();
       size.disconnect();
       for (const event of events) window.removeEventListener(event, scanSoon, true);
+      window.removeEventListener("scroll", followTargets, true);
     };
   }, [page]);
 

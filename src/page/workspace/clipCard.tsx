@@ -16,12 +16,13 @@ interface ClipProps {
 
 /**
  * The actions of a clip show only while it is pointed at or holds the focus, so they are not built before:
- * a library that runs past the eye draws half as much.
+ * a library that runs past the eye draws half as much. Only a pointer that moves counts; clips that scroll
+ * past beneath a resting one are not meant.
  */
 function useReached() {
   const [reached, setReached] = useState(false);
   const reach = () => setReached(true);
-  return { reached, reach: { onPointerEnter: reach, onFocus: reach } };
+  return { reached, reach: { onPointerMove: reach, onFocus: reach } };
 }
 
 /** A clip as a tile. */
