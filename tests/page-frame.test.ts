@@ -136,16 +136,20 @@ describe("a guided tour", () => {
     await open({ inWorkspace: true });
     await button("Start session").click();
     const tour = page.getByRole("dialog", { name: "Start a session tutorial" });
-    await tour.focus();
+    const picker = page.locator("[data-tour-surface='source-picker']");
+    await tour.waitFor();
+    await picker.focus();
+    await page.keyboard.press("Shift+Tab");
+    expect(await focusedText()).toBe("Next");
     await page.keyboard.press("Escape");
     await tour.waitFor({ state: "detached" });
-    const picker = page.locator("[data-tour-surface='source-picker']");
     expect(await picker.isVisible()).toBe(true);
 
     for (let press = 0; press < 40; press++) {
       await page.keyboard.press("Tab");
       expect(await picker.evaluate((dialog) => dialog.contains(document.activeElement))).toBe(true);
     }
+    await page.evaluate(() => (document.activeElement as HTMLElement).blur());
     await page.keyboard.press("Escape");
     await picker.waitFor({ state: "detached" });
     expect(await focusedText()).toBe("Start session");
@@ -216,6 +220,23 @@ test("a toast goes after six seconds, one with a button after twelve, whatever e
   await page.clock.runFor(5_500);
   expect(await toasts.count()).toBe(1);
   await page.clock.runFor(500);
+  await expect.poll(() => toasts.count()).toBe(0);
+});
+
+test("a toast that is pointed at stays to be read", async () => {
+  await open({ inWorkspace: true });
+  await page.clock.install({ time: "2026-01-05T10:00:00Z" });
+  await page.clock.pauseAt("2026-01-05T11:00:00Z");
+  await page.evaluate(() => {
+    const message = "The file was preserved at /Users/me/velmora-state.json.corrupt";
+    window.stub.push({ type: "notice", payload: { level: "error", title: "A problem", message } });
+  });
+  const toasts = page.locator(".toast");
+  await toasts.getByText("preserved at").hover();
+  await page.clock.runFor(60_000);
+  expect(await toasts.count()).toBe(1);
+  await page.mouse.move(0, 0);
+  await page.clock.runFor(6_000);
   await expect.poll(() => toasts.count()).toBe(0);
 });
 

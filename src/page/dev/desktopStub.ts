@@ -1,7 +1,9 @@
+import "../strictPolicy.ts";
 import type { CaptureSource, CaptureStatus } from "#contract/capture.ts";
 import type { DesktopApi, DesktopBootstrap, DesktopEvent } from "#contract/desktopApi.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { qualityProfile } from "#model/exportSettings.ts";
+import { mergeGuideSettings } from "#model/guides.ts";
 import { DEFAULT_SETTINGS } from "#model/settings.ts";
 import { createElement, createLayout } from "../layouts/layoutDocument.ts";
 import { devClips } from "./clips.ts";
@@ -94,7 +96,7 @@ export function createDesktopStub({ clips = devClips(24), changes = {} }: StubOp
           ...choices,
           ...(destinationDirectory && { destinationDirectory }),
         },
-        guides: { ...boot.settings.guides, ...guides },
+        guides: mergeGuideSettings(boot.settings.guides, guides),
       };
       push({ type: "settings-changed", payload: boot.settings });
       return boot.settings;

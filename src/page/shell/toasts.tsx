@@ -1,5 +1,5 @@
 import { Check, TriangleAlert, X } from "lucide-react";
-import { useEffect } from "react";
+import { useEffect, useState } from "react";
 import { type ToastLevel, type ToastRecord, useVelmoraStore } from "../store/index.ts";
 import { Button, IconButton } from "../ui/index.ts";
 import "./toasts.css";
@@ -29,19 +29,32 @@ function Toast({ toast: { id, level, title, message, action } }: { toast: ToastR
   const dismissToast = useVelmoraStore((state) => state.dismissToast);
   const setView = useVelmoraStore((state) => state.setView);
   const lifetime = action ? TOAST_WITH_ACTION_MS : TOAST_MS;
+  /** Pointed at or focused: someone reads it, or copies the place it names. */
+  const [held, setHeld] = useState(false);
+  const hold = () => setHeld(true);
+  const release = () => setHeld(false);
 
   useEffect(() => {
+    if (held) return;
     const timer = setTimeout(() => dismissToast(id), lifetime);
     return () => clearTimeout(timer);
-  }, [id, lifetime, dismissToast]);
+  }, [id, lifetime, held, dismissToast]);
 
   const Icon = ICONS[level];
   return (
-    <div className={`toast toast--${level}`} role={level === "error" ? "alert" : undefined}>
+    // biome-ignore lint/a11y/noStaticElementInteractions: it only notices that it is being read
+    <div
+      className={`toast toast--${level}`}
+      role={level === "error" ? "alert" : undefined}
+      onPointerMove={hold}
+      onPointerLeave={release}
+      onFocus={hold}
+      onBlur={release}
+    >
       <Icon className="toast-icon" aria-hidden />
       <div className="toast-text">
         <strong>{title}</strong>
-        <p>{message}</p>
+        <p className="vl-selectable">{message}</p>
         {action && (
           <Button
             size="small"

@@ -16,7 +16,7 @@ export interface DialogProps {
   footer?: ReactNode;
   /** Marks the dialog as a screen with a guided tour of its own. */
   tourSurface?: string;
-  /** Ids of elements outside the dialog that belong to it. */
+  /** The id of an element outside the dialog that belongs to it and is reached by Tab after it. */
   owns?: string;
   className?: string;
   children: ReactNode;
@@ -49,7 +49,12 @@ export function Dialog({
     const element = dialog.current!;
     if (!element.contains(before))
       (element.querySelector<HTMLElement>("[data-autofocus]") ?? element).focus();
-    const takeLostFocus = () => document.activeElement === document.body && element.focus();
+    const takeLostFocus = (event: globalThis.KeyboardEvent) => {
+      if (document.activeElement !== document.body) return;
+      element.focus();
+      event.stopPropagation();
+      if (!element.dispatchEvent(new KeyboardEvent(event.type, event))) event.preventDefault();
+    };
     document.addEventListener("keydown", takeLostFocus, true);
     return () => {
       document.removeEventListener("keydown", takeLostFocus, true);
@@ -64,7 +69,7 @@ export function Dialog({
       event.stopPropagation();
       if (!busy) onClose();
     }
-    if (event.key === "Tab") cycleFocus(event);
+    if (event.key === "Tab") cycleFocus(event, owns);
   };
 
   return (
@@ -104,10 +109,11 @@ export function Dialog({
   );
 }
 
-function cycleFocus(event: KeyboardEvent<HTMLDialogElement>) {
-  const stops = [...event.currentTarget.querySelectorAll<HTMLElement>(FOCUSABLE)].filter(
-    (element) => element.tabIndex >= 0 && element.checkVisibility({ visibilityProperty: true }),
-  );
+function cycleFocus(event: KeyboardEvent<HTMLDialogElement>, owns: string | undefined) {
+  const owned = owns && document.getElementById(owns);
+  const stops = [event.currentTarget, ...(owned ? [owned] : [])]
+    .flatMap((part) => [...part.querySelectorAll<HTMLElement>(FOCUSABLE)])
+    .filter((element) => element.tabIndex >= 0 && element.checkVisibility({ visibilityProperty: true }));
   const leaving = event.shiftKey ? stops[0] : stops.at(-1);
   const entering = event.shiftKey ? stops.at(-1) : stops[0];
   const focused = document.activeElement;
