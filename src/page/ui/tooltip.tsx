@@ -40,7 +40,8 @@ export function Tooltip({ text, names = false, children }: TooltipProps) {
     <span
       ref={wrapper}
       className="vl-tooltip-target"
-      onPointerEnter={showSoon}
+      // What appears beneath a resting pointer was not asked about.
+      onPointerMove={showSoon}
       onPointerLeave={hide}
       onPointerDown={hide}
       onFocus={(event) => event.target.matches(":focus-visible") && showSoon()}
