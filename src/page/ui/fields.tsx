@@ -1,5 +1,12 @@
 import { Search } from "lucide-react";
-import { type ComponentProps, type CSSProperties, type ReactNode, useId, useState } from "react";
+import {
+  type ComponentProps,
+  type CSSProperties,
+  createElement,
+  type ReactNode,
+  useId,
+  useState,
+} from "react";
 import { classes } from "./classes.ts";
 import "./fields.css";
 
@@ -81,6 +88,8 @@ export function Select<Value extends string>({
       onChange={(event) => onChange(event.target.value as Value)}
       {...rest}
     >
+      {/* The browser keeps a copy of the chosen option in it, which, unlike its own, can end in an ellipsis. */}
+      <button type="button">{createElement("selectedcontent")}</button>
       {options.map((option) => (
         <option key={option.value} value={option.value} disabled={option.disabled}>
           {option.label}
