@@ -13,6 +13,10 @@ const HEADINGS: Record<AuthScreenProps["reason"], string> = {
   unavailable: "Account service unavailable",
 };
 
+const NO_SIGN_IN = "Signing in is not available in this build.";
+/** The account service says the like itself when it is unavailable. */
+const UNAFFECTED = "Recording, the clip library, the editor and exporting to this computer are unaffected.";
+
 /** Stands in place of the workspace until an account is active or the user goes on without one. */
 export function AuthScreen({ reason, message, requestId }: AuthScreenProps) {
   const chooseLocalOnly = useAccountStore((state) => state.chooseLocalOnly);
@@ -26,10 +30,7 @@ export function AuthScreen({ reason, message, requestId }: AuthScreenProps) {
           Velmora
         </div>
         <h1>{HEADINGS[reason]}</h1>
-        <p>
-          {message ?? "Signing in is not available in this build."} Recording, the clip library, the editor
-          and exporting to this computer are unaffected.
-        </p>
+        <p>{reason === "unavailable" && message ? message : `${message ?? NO_SIGN_IN} ${UNAFFECTED}`}</p>
         {requestId && (
           <p className="auth-note">
             Reference <code className="vl-selectable">{requestId}</code>
