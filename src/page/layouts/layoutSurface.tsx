@@ -80,7 +80,7 @@ function TextElement({ element, clip, atSeconds }: ElementProps) {
   if (kind === "text" ? !value : !clip) {
     return (
       <div className="layout-element layout-placeholder" style={boxStyle(element)}>
-        {LAYOUT_ELEMENT_LABELS[kind]}
+        <span>{LAYOUT_ELEMENT_LABELS[kind]}</span>
       </div>
     );
   }
