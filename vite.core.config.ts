@@ -15,7 +15,7 @@ export default defineConfig({
         "capture-helper": "simulators/capture-helper/main.ts",
         demo: "tests/demo.ts",
       },
-      output: { entryFileNames: "[name].js" },
+      output: { entryFileNames: "[name].js", chunkFileNames: "[name]-[hash].js" },
     },
   },
 });

@@ -36,6 +36,18 @@ const PREFERENCES = {
   session: { restore_on_startup: 5 },
 };
 
+/** Parts of Chromium that no window of the application has a use for. */
+const LEFT_OUT = [
+  "Translate",
+  "MediaRouter",
+  "GlobalMediaControls",
+  "OptimizationHints",
+  "OptimizationGuideModelDownloading",
+  // Pages behind the address line, loaded with every start: half of the work of starting.
+  "WebUIOmniboxPopup",
+  "WebUIOmniboxAimPopup",
+];
+
 /** What every Chromium of the application is started with. */
 export function commonArguments(profile: string): string[] {
   return [
@@ -47,7 +59,7 @@ export function commonArguments(profile: string): string[] {
     "--disable-component-update",
     "--disable-background-networking",
     "--disable-extensions",
-    "--disable-features=Translate,MediaRouter,GlobalMediaControls,OptimizationHints,OptimizationGuideModelDownloading",
+    `--disable-features=${LEFT_OUT.join(",")}`,
     "--disable-background-timer-throttling",
     "--disable-renderer-backgrounding",
     "--disable-backgrounding-occluded-windows",

@@ -35,7 +35,7 @@ import { showMessageBox } from "./messageBox.ts";
 import { PageFiles } from "./pageFiles.ts";
 import { guardRequests } from "./requests.ts";
 import { ChromiumSession } from "./session.ts";
-import { acquireInstance } from "./singleInstance.ts";
+import { type Instance, openInstance } from "./singleInstance.ts";
 
 export interface ChromiumShellOptions {
   /** Names the folder of the user's data. */
@@ -67,11 +67,11 @@ const ENDED_SENTENCE =
   "Chromium, which shows Velmora's windows, ended unexpectedly. Velmora saves its work and ends; start it again to go on.";
 
 /** Runs the application in the installed Chromium. */
-export function createChromiumShell(options: ChromiumShellOptions): Shell {
+export function createChromiumShell(options: ChromiumShellOptions): ChromiumShell {
   return new ChromiumShell(options);
 }
 
-class ChromiumShell implements Shell {
+export class ChromiumShell implements Shell {
   readonly info: ShellInfo;
   private readonly events = new Listeners<ShellEvents>();
   private readonly folders: Record<ShellFolder, string>;
@@ -88,6 +88,8 @@ class ChromiumShell implements Shell {
   private readonly displayListeners = new Set<(change: DisplayChange) => void>();
   private display?: XDesktop;
   private quitting = false;
+  private instance?: Promise<Instance>;
+  private ready?: Promise<void>;
   private firstDrawn: () => void = () => {};
   /** Panels that start hidden open only then, so that the main window has Chromium to itself. */
   private readonly afterFirstDrawn = new Promise<void>((resolve) => {
@@ -135,13 +137,33 @@ class ChromiumShell implements Shell {
     return this.events.on(event, listener);
   }
 
-  acquireSingleInstance(handOver: unknown): Promise<boolean> {
-    return acquireInstance(this.folders.userData, handOver, (handedOver) =>
-      this.events.emit("second-instance", handedOver),
-    );
+  /** Chromium takes longest to start: it may do so while the application is still being loaded. */
+  startAhead(): void {
+    this.openInstance()
+      .then(({ first }) => (first ? this.whenReady() : undefined))
+      // Whoever acquires the instance is told.
+      .catch(() => {});
   }
 
-  async whenReady(): Promise<void> {
+  async acquireSingleInstance(handOver: unknown): Promise<boolean> {
+    const instance = await this.openInstance();
+    if (!instance.first) await instance.handOver(handOver);
+    return instance.first;
+  }
+
+  private openInstance(): Promise<Instance> {
+    this.instance ??= openInstance(this.folders.userData, (handedOver) =>
+      this.events.emit("second-instance", handedOver),
+    );
+    return this.instance;
+  }
+
+  whenReady(): Promise<void> {
+    this.ready ??= this.open();
+    return this.ready;
+  }
+
+  private async open(): Promise<void> {
     try {
       await Promise.all([this.session().start(), this.openDisplay(), this.keychain.open()]);
       setTimeout(this.firstDrawn, FIRST_DRAWN_WAIT_MS).unref();
@@ -266,7 +288,6 @@ class ChromiumShell implements Shell {
     const options = wanted.x === undefined && !this.headless ? this.fitToDisplay(wanted) : wanted;
     const window = new ChromiumWindow(this.host(this.openWindows, options), options);
     this.openWindows.add(window);
-    if (options.frame !== false) window.on("ready-to-show", this.firstDrawn);
     window.on("closed", () => {
       if (this.openWindows.size === 0 && !this.quitting) this.events.emit("all-windows-closed");
     });
@@ -292,6 +313,7 @@ class ChromiumShell implements Shell {
       pageAddress: (file) => this.files.address(file),
       documentAddress: (html) => this.files.keepDocument(html),
       forgetDocument: (address) => this.files.forgetDocument(address),
+      drawn: this.firstDrawn,
       focused: (focused) => this.events.emit("window-focus", focused),
       closed: (closed) => {
         windows.delete(closed);

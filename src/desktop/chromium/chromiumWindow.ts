@@ -33,6 +33,8 @@ export interface WindowHost {
   pageAddress(file: string): string;
   documentAddress(html: string): string;
   forgetDocument(address: string): void;
+  /** The page has shown its first text or picture. */
+  drawn(): void;
   focused(window: ChromiumWindow): void;
   closed(window: ChromiumWindow): void;
 }
@@ -126,6 +128,7 @@ export class ChromiumWindow implements ShellWindow {
         return;
       case "Page.lifecycleEvent":
         if (params.name === "firstPaint" || params.name === "load") this.showReady();
+        if (params.name === "firstContentfulPaint") this.host.drawn();
         return;
       case "Page.loadEventFired":
         if (!isBlank(this.frames.url)) this.events.emit("load-finished");

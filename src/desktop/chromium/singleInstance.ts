@@ -6,28 +6,33 @@ import { join } from "node:path";
 const HAND_OVER_WAIT_MS = 5000;
 const HAND_OVER_LIMIT = 64 * 1024;
 
+export interface Instance {
+  /** Nobody else runs on this folder; what later starts hand over arrives here. */
+  first: boolean;
+  /** Tells the instance that was first. */
+  handOver(message: unknown): Promise<void>;
+}
+
 /**
  * One running instance per user-data folder. The lock is a socket name that the kernel frees when its owner ends, so
  * a crash leaves nothing stale. The folder keeps a key that only its user can read; whoever hands something over
  * shows it.
  */
-export async function acquireInstance(
+export async function openInstance(
   folder: string,
-  handOver: unknown,
   received: (handedOver: unknown) => void,
-): Promise<boolean> {
+): Promise<Instance> {
   const key = instanceKey(folder);
   const address = `\0velmora-${createHash("sha256").update(key).digest("hex")}`;
   const server = createServer((socket) => void readHandOver(socket, key, received));
   server.unref();
-  const owner = await new Promise<boolean>((resolve, reject) => {
+  const first = await new Promise<boolean>((resolve, reject) => {
     server.once("error", (error: NodeJS.ErrnoException) =>
       error.code === "EADDRINUSE" ? resolve(false) : reject(error),
     );
     server.listen(address, () => resolve(true));
   });
-  if (!owner) await sendHandOver(address, JSON.stringify({ key, handOver }));
-  return owner;
+  return { first, handOver: (message) => sendHandOver(address, JSON.stringify({ key, handOver: message })) };
 }
 
 function instanceKey(folder: string): string {
