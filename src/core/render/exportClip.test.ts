@@ -214,7 +214,7 @@ describe("a failed export leaves nothing behind and the old file as it was", () 
   test.each([
     ["ffmpeg dies", 'echo half > "$last"; kill -9 $$', "FFmpeg failed with signal SIGKILL"],
     ["ffmpeg hangs", 'echo half > "$last"; exec sleep 60', "FFmpeg failed with signal SIGKILL"],
-    ["the disk fills", "trap '' XFSZ; ulimit -f 8", "FFmpeg failed with exit code 1: "],
+    ["the disk fills", "trap '' XFSZ; ulimit -f 1", "FFmpeg failed with exit code 1: "],
   ])("when %s", async (name, misbehaviour, sentence) => {
     const output = at("failed", "export.mp4");
     const clip = testClip(footage, [played(0, 4)], {}, tiny);

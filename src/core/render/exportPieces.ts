@@ -57,7 +57,7 @@ const MAX_CHUNK_SOURCE_SECONDS = 120;
 /** Drawing and encoding a second costs about as much as reading this many. */
 const OUTPUT_SECOND_WORK = 5;
 /** Below this a process spends more on starting than on working. */
-const MIN_CHUNK_WORK = 30;
+const MIN_CHUNK_WORK = 15;
 
 const workOf = (segment: Pick<EditSegment, "start" | "end" | "speed">): number =>
   segment.end - segment.start + OUTPUT_SECOND_WORK * segmentOutputSeconds(segment);

@@ -109,20 +109,20 @@ async function renderChunked({ tools }: RenderRuntime, run: ExportRun): Promise<
   );
 }
 
-/** How many chunks are encoded at once. */
-export function chunkConcurrency(platform: string, processors = availableParallelism()): number {
-  return platform === "linux" ? 2 : Math.min(4, Math.max(2, Math.floor(processors / 3)));
+/** Several processes with few threads each use a machine better than one with many. */
+export function chunkConcurrency(processors = availableParallelism()): number {
+  return Math.min(4, Math.max(2, Math.floor(processors / 2)));
 }
 
 /** Enough chunks that no process has long to wait for the last one. */
-const CHUNKS_PER_PROCESS = 3;
+const CHUNKS_PER_PROCESS = 2;
 
 /** Encodes the chunks, several at a time in their order. After a failure no further one starts. */
 async function renderChunks(tools: MediaTools, run: ExportRun): Promise<Required<ConcatEntry>[]> {
   const { quality, frameRate, files, onProgress } = run;
   const { platform } = tools.options;
   const hardware = platform === "darwin" && process.arch === "arm64";
-  const concurrency = chunkConcurrency(platform);
+  const concurrency = chunkConcurrency();
   const chunks = cutIntoChunks(run.segments, frameRate, concurrency * CHUNKS_PER_PROCESS);
   const entries = chunks.map((pieces, index) => ({
     path: files.pathOf(`chunk-${String(index).padStart(3, "0")}.mp4`),
@@ -130,19 +130,20 @@ async function renderChunks(tools: MediaTools, run: ExportRun): Promise<Required
   }));
   const totalSeconds = total(entries.map(({ durationSeconds }) => durationSeconds));
   const done = entries.map(() => 0);
-  // Left alone, every encoder starts threads for the whole machine and spends more on their memory than they save.
-  const threads = String(Math.ceil(availableParallelism() / concurrency));
+  // Left alone, every decoder and encoder starts threads for the whole machine, and their memory costs more time than
+  // they save.
+  const threads = Math.ceil((1.5 * availableParallelism()) / concurrency);
 
   const render = async (index: number) => {
     const pieces = chunks[index]!;
     const { path, durationSeconds } = entries[index]!;
-    const graph = new FilterGraph(files);
+    const graph = new FilterGraph(files, threads);
     const video = drawPieces(graph, run.picture, pieces);
     const args = [
       ...graph.inputArguments,
       ...(await graphArguments(graph, `chunk-${index}`)),
       ...["-map", `[${video}]`, "-an", ...buildVideoArguments(quality, { hardware })],
-      ...["-threads", threads, "-r", String(frameRate), "-frames:v", String(framesOf(pieces)), path],
+      ...["-threads", String(threads), "-r", String(frameRate), "-frames:v", String(framesOf(pieces)), path],
     ];
     await tools.runFfmpeg(args, "chunk", durationSeconds, ({ seconds }) => {
       done[index] = seconds;

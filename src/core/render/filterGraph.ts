@@ -9,11 +9,16 @@ export class FilterGraph {
   private inputs = 0;
   private labels = 0;
 
-  constructor(readonly files: WorkFiles) {}
+  constructor(
+    readonly files: WorkFiles,
+    /** Threads that decode each input; ffmpeg's own choice when absent. */
+    private readonly decoderThreads?: number,
+  ) {}
 
   /** Opens a file, with options such as a seek before it, and answers the number that its streams go by. */
   input(path: string, options: readonly string[] = []): number {
-    this.inputArguments.push(...options, "-i", path);
+    const threads = this.decoderThreads ? ["-threads", String(this.decoderThreads)] : [];
+    this.inputArguments.push(...threads, ...options, "-i", path);
     return this.inputs++;
   }
 
