@@ -57,7 +57,7 @@ const DISPLAY_CAPABILITIES = new Set<ShellCapability>([
 ]);
 /** The keys that a shortcut may name, as the display numbers them. */
 const SHORTCUT_KEYS: Record<string, number> = { Escape: 0xff1b };
-const FIRST_DRAWN_WAIT_MS = 5000;
+const FIRST_PAGE_WAIT_MS = 5000;
 const TITLE_BAR_HEIGHT = 40;
 /** Chromium does not tell of displays that come and go. */
 const DISPLAY_LOOK_MS = 3000;
@@ -90,10 +90,10 @@ export class ChromiumShell implements Shell {
   private quitting = false;
   private instance?: Promise<Instance>;
   private ready?: Promise<void>;
-  private firstDrawn: () => void = () => {};
+  private firstPageSettled: () => void = () => {};
   /** Panels that start hidden open only then, so that the main window has Chromium to itself. */
-  private readonly afterFirstDrawn = new Promise<void>((resolve) => {
-    this.firstDrawn = resolve;
+  private readonly afterFirstPage = new Promise<void>((resolve) => {
+    this.firstPageSettled = resolve;
   });
   private chosenFiles?: string[];
 
@@ -166,7 +166,7 @@ export class ChromiumShell implements Shell {
   private async open(): Promise<void> {
     try {
       await Promise.all([this.session().start(), this.openDisplay(), this.keychain.open()]);
-      setTimeout(this.firstDrawn, FIRST_DRAWN_WAIT_MS).unref();
+      setTimeout(this.firstPageSettled, FIRST_PAGE_WAIT_MS).unref();
     } catch (error) {
       // Without windows there is no application, and nobody it could tell but the terminal.
       console.error((error as Error).message);
@@ -308,12 +308,12 @@ export class ChromiumShell implements Shell {
     const browser = session.hold();
     const canWait = frame === false && !show && !hiddenPage;
     return {
-      browser: canWait ? Promise.all([browser, this.afterFirstDrawn]).then(([started]) => started) : browser,
+      browser: canWait ? Promise.all([browser, this.afterFirstPage]).then(([started]) => started) : browser,
       display: () => this.display,
       pageAddress: (file) => this.files.address(file),
       documentAddress: (html) => this.files.keepDocument(html),
       forgetDocument: (address) => this.files.forgetDocument(address),
-      drawn: this.firstDrawn,
+      settled: this.firstPageSettled,
       focused: (focused) => this.events.emit("window-focus", focused),
       closed: (closed) => {
         windows.delete(closed);

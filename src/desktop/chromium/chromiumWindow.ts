@@ -33,8 +33,8 @@ export interface WindowHost {
   pageAddress(file: string): string;
   documentAddress(html: string): string;
   forgetDocument(address: string): void;
-  /** The page has shown its first text or picture. */
-  drawn(): void;
+  /** The page has loaded and fallen quiet. */
+  settled(): void;
   focused(window: ChromiumWindow): void;
   closed(window: ChromiumWindow): void;
 }
@@ -128,7 +128,7 @@ export class ChromiumWindow implements ShellWindow {
         return;
       case "Page.lifecycleEvent":
         if (params.name === "firstPaint" || params.name === "load") this.showReady();
-        if (params.name === "firstContentfulPaint") this.host.drawn();
+        if (params.name === "networkAlmostIdle" && !isBlank(this.frames.url)) this.host.settled();
         return;
       case "Page.loadEventFired":
         if (!isBlank(this.frames.url)) this.events.emit("load-finished");

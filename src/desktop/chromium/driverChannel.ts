@@ -53,6 +53,8 @@ async function carryOut(shell: DrivenShell, request: DriverRequest): Promise<unk
 }
 
 async function describe(window: ChromiumWindow): Promise<DrivenWindowInfo> {
-  const title = await window.run("document.title").catch(() => "");
-  return { id: window.id, title: String(title), url: window.url(), visible: window.isVisible() };
+  const url = window.url();
+  // A window that is still opening has nothing to answer yet.
+  const title = url ? await window.run("document.title").catch(() => "") : "";
+  return { id: window.id, title: String(title), url, visible: window.isVisible() };
 }
