@@ -1,4 +1,4 @@
-/** Falls back to the page's own copy command where clipboard writing is refused, as it is in an unfocused window. */
+/** Falls back to the page's own copy command where the browser offers no clipboard writing. */
 export async function copyToClipboard(text: string): Promise<void> {
   if (navigator.clipboard) return navigator.clipboard.writeText(text);
   const area = document.createElement("textarea");

@@ -25,19 +25,31 @@ function useReached() {
   return { reached, reach: { onPointerMove: reach, onFocus: reach } };
 }
 
+/** The clip's running export, if any. */
+function useRendering({ id }: ClipRecord) {
+  const stage = useVelmoraStore((state) => state.renderStages[id]);
+  const ratio = useVelmoraStore((state) => state.renderProgress[id]);
+  return { stage, ratio };
+}
+
+interface RenderingProps extends ReturnType<typeof useRendering> {
+  clip: ClipRecord;
+}
+
 /** A clip as a tile. */
 export const ClipCard = memo(({ clip, mergeable = false }: ClipProps) => {
   const { reached, reach } = useReached();
+  const rendering = useRendering(clip);
   return (
     <article className="clip-card" {...reach}>
       <div className="clip-picture">
         <ClipThumbnail clip={clip} mergeable={mergeable} />
-        {mergeable && <ClipSelectControl clip={clip} />}
+        {mergeable && <ClipSelectControl clip={clip} reached={reached} />}
         <div className="clip-overlay">
           <span className="clip-length vl-num">{formatDuration(clip.durationSeconds)}</span>
-          <ClipNotice clip={clip} />
+          <ClipNotice clip={clip} {...rendering} />
         </div>
-        <ClipProgress clip={clip} />
+        <ClipProgress clip={clip} {...rendering} />
       </div>
       <div className="clip-head">
         <ClipName clip={clip} />
@@ -47,7 +59,7 @@ export const ClipCard = memo(({ clip, mergeable = false }: ClipProps) => {
         <ClipTrade clip={clip} />
         <span className="clip-states">
           <CloudChip clipId={clip.id} />
-          <ClipStatusBadge clip={clip} />
+          <ClipStatusBadge clip={clip} {...rendering} />
         </span>
       </div>
       <div className="clip-foot">
@@ -63,14 +75,15 @@ export const ClipCard = memo(({ clip, mergeable = false }: ClipProps) => {
 /** A clip as a dense line. */
 export const ClipRow = memo(({ clip, mergeable = false }: ClipProps) => {
   const { reached, reach } = useReached();
+  const rendering = useRendering(clip);
   return (
     <article className="clip-row" {...reach}>
-      <span>{mergeable && <ClipSelectControl clip={clip} />}</span>
+      <span>{mergeable && <ClipSelectControl clip={clip} reached={reached} />}</span>
       <ClipThumbnail clip={clip} mergeable={mergeable} />
       <ClipName clip={clip} />
       <ClipTrade clip={clip} />
       <ClipResult clip={clip} />
-      <ClipStatusBadge clip={clip} />
+      <ClipStatusBadge clip={clip} {...rendering} />
       <div className="clip-foot">
         <span className="clip-when vl-num vl-truncate">
           {formatDuration(clip.durationSeconds)} · {captureTime(clip)}
@@ -104,9 +117,7 @@ const ClipResult = ({ clip }: { clip: ClipRecord }) => (
   </span>
 );
 
-function ClipStatusBadge({ clip }: { clip: ClipRecord }) {
-  const stage = useVelmoraStore((state) => state.renderStages[clip.id]);
-  const ratio = useVelmoraStore((state) => state.renderProgress[clip.id]);
+function ClipStatusBadge({ clip, stage, ratio }: RenderingProps) {
   const { label, detail, badge } = clipStatus(clip, stage, ratio);
   return (
     <span className={`vl-badge ${badge}`} title={detail}>
@@ -124,16 +135,13 @@ function CloudChip({ clipId }: { clipId: string }) {
   ) : null;
 }
 
-function ClipProgress({ clip }: { clip: ClipRecord }) {
-  const stage = useVelmoraStore((state) => state.renderStages[clip.id]);
-  const ratio = useVelmoraStore((state) => state.renderProgress[clip.id]);
+function ClipProgress({ clip, stage, ratio }: RenderingProps) {
   if (!stage && clip.status !== "rendering") return null;
   return <Progress label={clipStatus(clip, stage, ratio).label} ratio={ratio ?? 0} />;
 }
 
 /** What went wrong with the footage or its export. */
-function ClipNotice({ clip }: { clip: ClipRecord }) {
-  const stage = useVelmoraStore((state) => state.renderStages[clip.id]);
+function ClipNotice({ clip, stage }: RenderingProps) {
   const failed = clip.status === "failed" && !stage;
   if (!failed && !clip.hasGaps) return null;
   const title = failed ? "Capture reported a failure" : "The retained footage has a gap";

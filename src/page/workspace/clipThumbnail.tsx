@@ -49,11 +49,17 @@ export const ClipThumbnail = memo(({ clip, mergeable }: ThumbnailProps) => {
   );
 });
 
+interface SelectControlProps {
+  clip: ClipRecord;
+  /** The clip is pointed at or holds the focus. */
+  reached: boolean;
+}
+
 /** Picks the clip for a merge, and shows its place in the merge order. */
-export function ClipSelectControl({ clip }: { clip: ClipRecord }) {
+export function ClipSelectControl({ clip, reached }: SelectControlProps) {
   const position = useVelmoraStore((state) => state.mergeSelection.indexOf(clip.id)) + 1;
   const picking = useVelmoraStore((state) => state.mergeSelection.length > 0);
-  if (!mergeEligibility(clip).ok) return null;
+  if (!(reached || picking) || !mergeEligibility(clip).ok) return null;
   return (
     <label className="clip-select vl-num" data-picking={picking || undefined}>
       <input

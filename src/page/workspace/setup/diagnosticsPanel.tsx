@@ -48,7 +48,7 @@ export function DiagnosticsPanel({ boot, live }: DiagnosticsPanelProps) {
           showOcrOverlay
         />
         {store.previewFrame && !observation?.candidates?.length && (
-          <p className="vl-muted">
+          <p className="vl-muted diagnostics-note">
             No OCR candidates were reported for the latest observation, so no boxes are drawn.
           </p>
         )}
