@@ -6,7 +6,11 @@ import { join } from "node:path";
 import { fail, root } from "./setup.mjs";
 
 const TARGETS = [
-  { name: "page", output: "dist/page/index.html", sources: ["src/page", "src/model", "src/contract"] },
+  {
+    name: "page",
+    output: "dist/page/index.html",
+    sources: ["src/page", "src/model", "src/contract", "src/core/shell/contentPolicy.ts"],
+  },
   { name: "core", output: "dist/node/main.js", sources: ["src", "simulators", "tests"] },
 ];
 
@@ -39,7 +43,7 @@ export async function build() {
     TARGETS.map(async ({ name, output, sources }) => {
       const config = `vite.${name}.config.ts`;
       const stamp = join(cache, `built-${name}`);
-      const state = fingerprint([...sources, config, "package-lock.json"]);
+      const state = fingerprint([...sources, "scripts", config, "package-lock.json"]);
       if (existsSync(join(root, output)) && existsSync(stamp) && readFileSync(stamp, "utf8") === state)
         return;
       if ((await vite(config)) !== 0) fail(`The ${name} could not be built; the reason stands above.`);

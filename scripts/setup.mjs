@@ -4,8 +4,9 @@
  */
 import { spawnSync } from "node:child_process";
 import { createHash } from "node:crypto";
-import { accessSync, constants, existsSync, readFileSync, writeFileSync } from "node:fs";
-import { delimiter, join } from "node:path";
+import { accessSync, constants, existsSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { homedir } from "node:os";
+import { basename, delimiter, join } from "node:path";
 import { fileURLToPath } from "node:url";
 
 export const root = fileURLToPath(new URL("..", import.meta.url));
@@ -13,7 +14,7 @@ export const root = fileURLToPath(new URL("..", import.meta.url));
 const onWindows = process.platform === "win32";
 const onMac = process.platform === "darwin";
 
-export function run(command, args, options = {}) {
+function run(command, args, options = {}) {
   const result = spawnSync(command, args, { cwd: root, stdio: "inherit", shell: onWindows, ...options });
   return result.status ?? 1;
 }
@@ -48,19 +49,38 @@ const hasBrowser = () =>
   ["chromium", "chromium-browser", "google-chrome"].some(onPath) ||
   (BROWSERS[process.platform] ?? []).some((path) => existsSync(path));
 
-const hasFont = (file) => () => existsSync(`/usr/share/fonts/truetype/${file}`);
+const FONT_FOLDERS = ["/usr/share/fonts", "/usr/local/share/fonts", join(homedir(), ".local/share/fonts")];
+const hasFont = (file) =>
+  FONT_FOLDERS.filter((folder) => existsSync(folder)).some((folder) =>
+    readdirSync(folder, { recursive: true }).some((path) => basename(path) === file),
+  );
 
-/** What the application calls, with the Debian package that brings it. */
+/** What the application calls, with the Debian packages that bring it. */
 const NEEDS = [
-  { name: "FFmpeg", package: "ffmpeg", present: () => onPath("ffmpeg") && onPath("ffprobe") },
-  { name: "Chromium", package: "chromium", present: hasBrowser },
+  {
+    name: "FFmpeg",
+    packages: ["ffmpeg"],
+    present: () => onPath("ffmpeg") && onPath("ffprobe"),
+  },
+  // Where users may not start sandboxes themselves, Chromium needs the second package.
+  { name: "Chromium", packages: ["chromium", "chromium-sandbox"], present: hasBrowser },
   ...(process.platform === "linux"
     ? [
-        { name: "the Liberation fonts", package: "fonts-liberation", present: hasFont("liberation") },
-        { name: "the DejaVu fonts", package: "fonts-dejavu-core", present: hasFont("dejavu") },
+        {
+          name: "the Liberation fonts",
+          packages: ["fonts-liberation"],
+          present: () => hasFont("LiberationSans-Regular.ttf"),
+        },
+        {
+          name: "the DejaVu fonts",
+          packages: ["fonts-dejavu-core"],
+          present: () => hasFont("DejaVuSans.ttf"),
+        },
       ]
     : []),
 ];
+const namesOf = (needs) => new Intl.ListFormat("en").format(needs.map((need) => need.name));
+const packagesOf = (needs) => needs.flatMap((need) => need.packages);
 
 function installPackages() {
   const lock = createHash("sha256")
@@ -78,12 +98,10 @@ function installPackages() {
 function installPrograms() {
   const missing = NEEDS.filter((need) => !need.present());
   if (missing.length === 0) return;
-  const names = missing.map((need) => need.name).join(", ");
-  const packages = missing.map((need) => need.package);
   const isRoot = process.getuid?.() === 0;
   const maySudo = !isRoot && onPath("sudo") && run("sudo", ["-n", "true"], { stdio: "ignore" }) === 0;
   if (onPath("apt-get") && (isRoot || maySudo)) {
-    console.log(`Installing ${names}…`);
+    console.log(`Installing ${namesOf(missing)}…`);
     const [program, ...before] = [
       ...(isRoot ? [] : ["sudo"]),
       "env",
@@ -93,17 +111,18 @@ function installPrograms() {
     ];
     const apt = (...args) => run(program, [...before, ...args], { stdio: ["ignore", "ignore", "inherit"] });
     apt("update");
-    apt("install", "-y", "--no-install-recommends", ...packages);
+    apt("install", "-y", "--no-install-recommends", ...packagesOf(missing));
   } else if (onMac && onPath("brew")) {
-    for (const name of packages)
-      run("brew", name === "chromium" ? ["install", "--cask", name] : ["install", name]);
+    const named = packagesOf(missing);
+    if (named.includes("ffmpeg")) run("brew", ["install", "ffmpeg"]);
+    if (named.includes("chromium")) run("brew", ["install", "--cask", "chromium"]);
   }
   const still = NEEDS.filter((need) => !need.present());
-  if (still.length > 0) {
-    fail(
-      `Velmora needs ${still.map((need) => need.name).join(", ")}. Install ${still.length > 1 ? "them" : "it"} and run the same command again.`,
-    );
-  }
+  if (still.length === 0) return;
+  const how = onPath("apt-get") ? ` with "apt-get install ${packagesOf(still).join(" ")}"` : "";
+  fail(
+    `Velmora needs ${namesOf(still)}: install ${still.length > 1 ? "them" : "it"}${how} and run the same command again.`,
+  );
 }
 
 export function fail(sentence) {

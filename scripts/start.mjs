@@ -10,6 +10,9 @@ const demo = args.includes("--demo");
 setUp();
 await build();
 
+if (!demo && process.platform === "linux" && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY)
+  console.log("There is no display here: Velmora runs without a window until you press Ctrl+C.");
+
 const program = join(root, "dist/node", demo ? "demo.js" : "main.js");
 const child = spawn(process.execPath, [program, ...args.filter((arg) => arg !== "--demo")], {
   cwd: root,

@@ -1,4 +1,5 @@
-import { readFileSync, writeFileSync } from "node:fs";
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, expect, test } from "vitest";
 import { type DrivenApplication, startApplication } from "./driver/index.ts";
@@ -65,6 +66,14 @@ test("a second start hands over to the first and ends", async () => {
   expect(await window.evaluate("document.title")).toBe("Velmora");
 });
 
+test("closing the main window ends the application, though its panels wait hidden", async () => {
+  const application = await start();
+  const window = await application.window("Velmora");
+  await application.window("Velmora Status");
+  await window.close();
+  expect(await application.ended).toBe(0);
+});
+
 test("when Chromium dies, the application says so and ends in order", async () => {
   const application = await start();
   await application.window("Velmora");
@@ -86,4 +95,16 @@ test("without Chromium the application says what is missing", async () => {
   expect(application.output.trim()).toBe(
     "Velmora needs Chromium to show its windows, and none was found. Install the package chromium and start Velmora again.",
   );
+});
+
+test("when Chromium finds no sandbox, the application says which package brings one", async () => {
+  const home = mkdtempSync(join(tmpdir(), "velmora-test-"));
+  const program = join(home, "chromium");
+  const complaint =
+    "[7:7:1226/063059.9:ERROR:zygote_host.cc:130] No usable sandbox! If this is a Debian system,";
+  writeFileSync(program, `#!/bin/sh\necho "${complaint}" >&2\nexit 1\n`, { mode: 0o700 });
+  const application = await startApplication({ home, environment: { VELMORA_CHROMIUM: program } });
+  expect(await application.ended).toBe(1);
+  expect(application.output).toContain("install the package chromium-sandbox and start Velmora again.");
+  rmSync(home, { recursive: true });
 });

@@ -164,6 +164,11 @@ export class DrivenWindow {
     });
   }
 
+  /** As its close button does. */
+  async close(): Promise<void> {
+    await this.command("Page.close");
+  }
+
   private async find(target: Target): Promise<string | undefined> {
     if (typeof target === "string") return this.object(`(${FIND_TEXT})(${JSON.stringify(target)})`);
     const document = await this.object("document");

@@ -90,6 +90,8 @@ export class Browser {
   private lastWindow = 0;
   private firstPage?: Promise<OpenedPage>;
   private closing = false;
+  /** The last line that Chromium wrote about its troubles. */
+  complaint?: string;
   /** Settles when the process has ended; the reason is absent when we ended it. */
   readonly ended: Promise<string | undefined>;
 
@@ -107,7 +109,10 @@ export class Browser {
       ...options.extraArguments,
     ];
     this.process = spawn(options.program, [...commonArguments(options.profile), ...own], {
-      stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
+      stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
+    });
+    this.process.stderr?.setEncoding("utf8").on("data", (text: string) => {
+      this.complaint = text.trim().split("\n").at(-1)?.replace(/^\[[^\]]*\] /, "");
     });
     const [, , , output, input] = this.process.stdio;
     this.pipe = new DevtoolsPipe(output as Writable, input as Readable, (event) => this.dispatch(event));

@@ -4,6 +4,7 @@ import { Browser, type BrowserOptions } from "./browser.ts";
 const PROFILE_WAIT_MS = 5000;
 const TRY_AGAIN_MS = 250;
 const NOT_STARTED = "Chromium, which shows Velmora's windows, did not start.";
+const SANDBOX_MISSING = `${NOT_STARTED} It finds no sandbox: install the package chromium-sandbox and start Velmora again.`;
 
 /** What Chromium calls each permission. It refuses names that its version does not know. */
 const PERMISSIONS: Record<PagePermission, string[]> = {
@@ -92,8 +93,10 @@ export class ChromiumSession implements PageSession {
         });
         return browser;
       }
-      if (Date.now() > end) throw new Error(`${NOT_STARTED} (${await browser.ended})`);
+      const reason = await browser.ended;
       await new Promise((resolve) => setTimeout(resolve, TRY_AGAIN_MS));
+      if (browser.complaint?.startsWith("No usable sandbox")) throw new Error(SANDBOX_MISSING);
+      if (Date.now() > end) throw new Error(`${NOT_STARTED} (${browser.complaint ?? reason})`);
     }
   }
 
