@@ -112,7 +112,8 @@ export class Browser {
       stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
     });
     this.process.stderr?.setEncoding("utf8").on("data", (text: string) => {
-      this.complaint = text.trim().split("\n").at(-1)?.replace(/^\[[^\]]*\] /, "");
+      const lines = text.trim().split("\n");
+      this.complaint = lines.at(-1)?.replace(/^\[[^\]]*\] /, "");
     });
     const [, , , output, input] = this.process.stdio;
     this.pipe = new DevtoolsPipe(output as Writable, input as Readable, (event) => this.dispatch(event));
