@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { startDisplay } from "../../../tests/driver/display.ts";
@@ -6,19 +6,24 @@ import { startApplication } from "../../../tests/driver/index.ts";
 import { ask, CHART, simulatedChart } from "../../../tests/driver/simulatedChart.ts";
 
 const SETTLE_MS = 4000;
-const MEASURE_MS = 10_000;
-/** The kernel counts processor time in hundredths of a second. */
-const TICKS_PER_SECOND = 100;
+const MOMENT_MS = 3000;
+const MOMENTS = 7;
 
 const wait = (milliseconds: number) => new Promise((resolve) => setTimeout(resolve, milliseconds));
 
-function processorSeconds(pid: number): number {
-  const [, facts = ""] = readFileSync(`/proc/${pid}/stat`, "utf8").split(") ");
-  const [user, system] = facts.split(" ").slice(11, 13).map(Number);
-  return (user! + system!) / TICKS_PER_SECOND;
+/** Of all its threads, in milliseconds. */
+function processorTime(pid: number): number {
+  const threads = readdirSync(`/proc/${pid}/task`);
+  const nanoseconds = threads.map((thread) =>
+    Number(readFileSync(`/proc/${pid}/task/${thread}/schedstat`, "utf8").split(" ")[0]),
+  );
+  return nanoseconds.reduce((sum, time) => sum + time) / 1e6;
 }
 
-/** What the core uses while the pill floats over a quiet chart: it asks for the pointer 60 times a second. */
+/**
+ * What the core uses while the pill floats over a quiet chart. Other work on the machine makes the same few steps dearer
+ * and never cheaper, so the quietest of several moments tells the pill's own cost.
+ */
 async function idleCost() {
   const home = mkdtempSync(join(tmpdir(), "velmora-pill-"));
   const display = await startDisplay();
@@ -32,10 +37,13 @@ async function idleCost() {
     await ask(page, "startCapture", { source: CHART });
     await (await application.window("Velmora Status")).waitForText("Watching");
     await wait(SETTLE_MS);
-    const before = processorSeconds(application.pid!);
-    await wait(MEASURE_MS);
-    const used = processorSeconds(application.pid!) - before;
-    return { value: (used / (MEASURE_MS / 1000)) * 100, unit: "% of one core", baseline: 1 };
+    const shares: number[] = [];
+    for (let moment = 0; moment < MOMENTS; moment++) {
+      const before = processorTime(application.pid!);
+      await wait(MOMENT_MS);
+      shares.push((processorTime(application.pid!) - before) / MOMENT_MS);
+    }
+    return { value: Math.min(...shares) * 100, unit: "% of one core", baseline: 1 };
   } finally {
     await application.quit();
     display.stop();

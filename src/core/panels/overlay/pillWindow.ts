@@ -25,6 +25,8 @@ const WIDTH = 880;
 const COLLAPSED_SIZE = 58;
 const HEIGHTS = { pill: 64, settings: 336, levels: 312, tour: 336 };
 const SAVE_DELAY_MS = 400;
+/** Often enough to know which display the trader is at. */
+const UNHURRIED_POLL_MS = 1000;
 
 /** What hangs below the pill. */
 export type PillContent = keyof typeof HEIGHTS;
@@ -32,8 +34,8 @@ export type PillContent = keyof typeof HEIGHTS;
 interface PillDrag {
   /** The point of the window that stays under the pointer. */
   grab: Point;
-  /** The system's cursor drives the move, not what the page tells. */
-  tracking: boolean;
+  /** The system's cursor drives the move, not what the page tells; open until the cursor has been asked anew. */
+  tracking?: boolean;
   startedAt: number;
 }
 
@@ -133,10 +135,10 @@ export class PillWindow {
     switch (phase) {
       case "start": {
         const cursor = this.panel.cursor();
-        const tracking = cursor !== undefined && this.isOverPill(cursor);
-        this.drag = { grab: tracking ? cursor : { x, y }, tracking, startedAt: Date.now() };
+        const tracking = this.isCut ? undefined : cursor !== undefined && this.isOverPill(cursor);
+        this.drag = { grab: tracking && cursor ? cursor : { x, y }, tracking, startedAt: Date.now() };
         this.panel.takePointer(true);
-        this.followPointer();
+        this.lookAgainIn(POINTER_POLL_MS);
         return;
       }
       case "move":
@@ -204,19 +206,30 @@ export class PillWindow {
     return this.pointerRects.some((rect) => holds(rect, point));
   }
 
+  /** Cut down to what its page draws, the window lets all other clicks through by itself. */
+  private get isCut(): boolean {
+    return this.window.setShape !== undefined && this.pointerRects.length > 0;
+  }
+
   /** Asks the system's cursor, not the page, so that even the first press reaches the pill. */
   private followPointer(): void {
     if (this.window.isDestroyed()) return;
     const cursor = this.panel.cursor();
-    if (!this.drag) this.panel.takePointer(cursor !== undefined && this.isOverPill(cursor));
+    const isOver = cursor !== undefined && this.isOverPill(cursor);
+    if (!this.drag) this.panel.takePointer(this.isCut || isOver);
     else if (Date.now() - this.drag.startedAt > DRAG_MAX_MS) this.endDrag();
     else {
       this.interaction.note();
+      this.drag.tracking ??= isOver;
       if (this.drag.tracking && cursor) this.dragTo(cursor);
     }
+    if (this.drag) this.lookAgainIn(POINTER_POLL_MS);
+    else this.lookAgainIn(this.isCut ? UNHURRIED_POLL_MS : nextLookMs(cursor, this.pointerRects));
+  }
+
+  private lookAgainIn(milliseconds: number): void {
     clearTimeout(this.poll);
-    const next = this.drag ? POINTER_POLL_MS : nextLookMs(cursor, this.pointerRects);
-    this.poll = setTimeout(() => this.followPointer(), next);
+    this.poll = setTimeout(() => this.followPointer(), milliseconds);
     this.poll.unref();
   }
 

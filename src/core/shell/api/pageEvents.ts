@@ -24,6 +24,8 @@ export class PageEvents {
   send(event: DesktopEvent): void {
     const window = this.mainWindow.current;
     if (!window || this.isAboutHiddenClip(event)) return;
+    // Nobody sees the live picture now, and the next one is never far.
+    if (event.type === "capture-preview" && !window.isVisible()) return;
     window.send(IPC.event, event);
     if (window.isVisible()) this.corner.close();
     else if (event.type === "notice") this.showInCorner(event.payload);
