@@ -108,3 +108,9 @@ test("when Chromium finds no sandbox, the application says which package brings 
   expect(application.output).toContain("install the package chromium-sandbox and start Velmora again.");
   rmSync(home, { recursive: true });
 });
+
+test("when the user's folder cannot be used, the application says so", async () => {
+  const application = await startApplication({ home: "/dev/null/home" });
+  expect(await application.ended).toBe(1);
+  expect(application.output).toMatch(/^Velmora cannot start\n.*\/dev\/null\/home.*\n$/);
+});

@@ -45,7 +45,12 @@ export async function start(shell: Shell): Promise<void> {
   const environment = runtimeEnvironmentFor({ packaged: info.packaged });
   const logger = consoleLogger("window");
   shell.registerMediaScheme(MEDIA_SCHEME);
-  if (!(await shell.acquireSingleInstance({ environment }))) {
+  const first = await shell.acquireSingleInstance({ environment }).catch((error) => {
+    // The folder of the user's data cannot be used.
+    shell.showErrorBox(CANNOT_START, describeError(error));
+    shell.exit(1);
+  });
+  if (!first) {
     shell.quit();
     return;
   }

@@ -2,6 +2,7 @@ import { spawnSync } from "node:child_process";
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import type { MessageBoxOptions } from "../shell.ts";
 import { commonArguments } from "./browser.ts";
 import { findChromium } from "./findChromium.ts";
 import { MESSAGE_BOX_HEIGHT, MESSAGE_BOX_WIDTH, messageBoxPage } from "./messageBox.ts";
@@ -13,15 +14,8 @@ import { MESSAGE_BOX_HEIGHT, MESSAGE_BOX_WIDTH, messageBoxPage } from "./message
 export function showBlockingBox(title: string, message: string): void {
   const program = findChromium();
   if (!program) return;
-  const [first = "", ...rest] = message.split("\n");
-  const box = {
-    type: "error",
-    title,
-    message: title,
-    detail: [first, ...rest].join("\n"),
-    buttons: ["OK"],
-  } as const;
-  const page = messageBoxPage({ ...box, buttons: ["OK"] }, "() => window.close()");
+  const box: MessageBoxOptions = { type: "error", title, message: title, detail: message, buttons: ["OK"] };
+  const page = messageBoxPage(box, "() => window.close()");
   const profile = mkdtempSync(join(tmpdir(), "velmora-box-"));
   try {
     const address = `data:text/html;charset=utf-8,${encodeURIComponent(page)}`;
