@@ -13,6 +13,7 @@ interface Figure {
 
 const CLIPS = 5_000;
 const STILLS = 24;
+const FRAME_MS = 1000 / 60;
 
 /** The library page of the real window with 5,000 clips and their stills. */
 export const figures: Record<string, () => Promise<Figure>> = {
@@ -23,12 +24,11 @@ export const figures: Record<string, () => Promise<Figure>> = {
     baseline: await withLibrary(50, openingTime),
   }),
 
-  /** The slowest frame in a hundred while the list runs past, beside the same page at rest. */
+  /** The work of the page's thread for a frame while the list runs past at 5,400 pixels a second, beside a frame's time. */
   "library-page-scroll": () =>
     withLibrary(CLIPS, async (page) => {
       await openingTime(page);
-      const baseline = await page.evaluate(slowFrame, 0);
-      return { value: await page.evaluate(slowFrame, 90), unit: "ms", baseline };
+      return { value: await workPerFrame(page, 90), unit: "ms", baseline: FRAME_MS };
     }),
 
   /** From a key to the first picture of what was found, beside a picture without any change. */
@@ -50,7 +50,6 @@ async function withLibrary<Result>(
   try {
     const page = await application.window("Velmora");
     await page.click("Continue without an account");
-    await page.click("Skip tutorial");
     return await measure(page);
   } finally {
     await application.quit();
@@ -71,7 +70,9 @@ function writeLibrary(home: string, count: number): void {
   const clips = Array.from({ length: count }, (_, index) =>
     devClip(index, { thumbnailPath: join(stills, `${index % STILLS}.jpg`) }),
   );
-  const settings = { guides: { welcomeCompleted: true, tutorials: {} } };
+  const seen = { status: "skipped", step: "seen" };
+  const tutorials = { "local-device": { home: seen, library: seen } };
+  const settings = { guides: { welcomeCompleted: true, tutorials } };
   mkdirSync(join(home, "user-data"), { recursive: true });
   writeFileSync(
     join(home, "user-data/velmora-state.json"),
@@ -100,20 +101,21 @@ const openingTime = (page: DrivenWindow) =>
     return fastest;
   });
 
-async function slowFrame(pixelsPerFrame: number): Promise<number> {
+async function workPerFrame(page: DrivenWindow, pixels: number): Promise<number> {
   const FRAMES = 300;
-  const SLOW = 0.99;
-  const view = document.querySelector<HTMLElement>(".app-view")!;
-  const frame = () => new Promise<number>((done) => requestAnimationFrame(done));
-  const times: number[] = [];
-  let last = await frame();
-  for (let count = 0; count < FRAMES; count++) {
-    view.scrollTop += pixelsPerFrame;
-    const now = await frame();
-    times.push(now - last);
-    last = now;
-  }
-  return times.sort((a, b) => a - b)[Math.floor(FRAMES * SLOW)]!;
+  const before = await page.workMs();
+  await page.evaluate(
+    async (distance: number, frames: number) => {
+      const view = document.querySelector(".app-view")!;
+      for (let frame = 0; frame < frames; frame++) {
+        view.scrollTop += distance;
+        await new Promise(requestAnimationFrame);
+      }
+    },
+    pixels,
+    FRAMES,
+  );
+  return ((await page.workMs()) - before) / FRAMES;
 }
 
 async function searchTime(texts: string[]): Promise<number> {

@@ -169,6 +169,15 @@ export class DrivenWindow {
     await this.command("Page.close");
   }
 
+  /** The processor time that the page's own thread has spent so far, however busy the machine is. */
+  async workMs(): Promise<number> {
+    await this.command("Performance.enable", { timeDomain: "threadTicks" });
+    const { metrics } = await this.command<{ metrics: { name: string; value: number }[] }>(
+      "Performance.getMetrics",
+    );
+    return metrics.find(({ name }) => name === "TaskDuration")!.value * 1000;
+  }
+
   private async find(target: Target): Promise<string | undefined> {
     if (typeof target === "string") return this.object(`(${FIND_TEXT})(${JSON.stringify(target)})`);
     const document = await this.object("document");
