@@ -97,6 +97,17 @@ describe("the pill's page", () => {
     await eventually(() => told("overlay:intent")).toEqual(['{"type":"stop"}']);
   });
 
+  test("an update never moves a slider that is being slid", async () => {
+    const settings = { settingsOpen: true, controls: { canStop: true, preRollSeconds: 5 } };
+    await update(settings);
+    const { x, y, width } = (await page.getByRole("slider", { name: "Pre-roll" }).boundingBox())!;
+    await page.mouse.move(x + width * 0.9, y + 8);
+    await page.mouse.down();
+    await update(settings);
+    await page.mouse.up();
+    await eventually(() => told("overlay:intent").join()).toMatch(/^{"type":"set-pre-roll","seconds":5\d}$/);
+  });
+
   describe("the editor of take-profit and stop-loss", () => {
     const field = (name: string) => page.getByRole("spinbutton", { name });
     const press = (name: string) => page.getByRole("button", { name, exact: true }).click();

@@ -144,8 +144,10 @@ function setOutput(id: string, text: string | undefined): void {
 
 function drawRoll(id: "preRoll" | "postRoll", seconds: number | undefined): void {
   show(byId(id), seconds !== undefined);
-  if (seconds === undefined) return;
-  byId(id).querySelector("input")!.value = String(seconds);
+  const slider = byId(id).querySelector("input")!;
+  // While a trader slides it, it is the trader's.
+  if (seconds === undefined || slider.matches(":active")) return;
+  slider.value = String(seconds);
   setOutput(id, `${seconds}s`);
 }
 
