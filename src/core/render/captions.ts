@@ -105,8 +105,11 @@ function drawtextFilter(text: string, look: OverlayLook, windows: readonly Outpu
   return `drawtext=${options.join(":")}`;
 }
 
-/** Beyond Latin, Greek, Cyrillic and the usual signs, beside which few fonts hold other letters. */
-const RARE_LETTER = /[\u0530-\u1dff\u20c0-\u20ff\u2400-\uffff]/;
+/**
+ * Letters beyond Latin, Greek, Cyrillic and the usual signs, which few fonts hold, and line breaks: drawtext would
+ * align the lines left.
+ */
+const SUBTITLES_ONLY = /[\r\n\u0530-\u1dff\u20c0-\u20ff\u2400-\uffff]/;
 
 /** Every text of the edit with the moments it shows; tells in the warnings what cannot be drawn. */
 export async function buildCaptions(runtime: RenderRuntime, scene: ExportScene): Promise<Caption[]> {
@@ -124,7 +127,7 @@ export async function buildCaptions(runtime: RenderRuntime, scene: ExportScene):
     const readings = hasTimeVaryingVariable(overlay.text)
       ? readingsOver(overlay.text, clip, spans)
       : [{ text: resolveTextTemplate(overlay.text, clip, overlay.startSeconds), windows: spans }];
-    if (!readings.some(({ text }) => RARE_LETTER.test(text))) {
+    if (!readings.some(({ text }) => SUBTITLES_ONLY.test(text))) {
       for (const { text, windows } of readings)
         captions.push({ windows, filter: (shown) => drawtextFilter(text, look, shown) });
     } else {

@@ -58,11 +58,12 @@ function styleLine(text: SubtitleText, index: number): string {
   const fontSize = Math.max(1, Math.round(text.fontSize * letterScale));
   const primary = toAssColor(text.color);
   const outline = toAssColor(background ?? TRANSPARENT);
-  const [borderStyle, border] = background ? [3, Math.max(2, Math.round(text.fontSize * 0.25))] : [1, 0];
+  // Style 4 draws one box around all lines and takes the shadow for its margin; 3 would lay a box under each line.
+  const [borderStyle, margin] = background ? [4, Math.max(2, Math.round(text.fontSize * 0.25))] : [1, 0];
   const colors = [primary, primary, outline, outline];
   const upright = [bold ? -1 : 0, 0, 0, 0];
   const unscaled = [100, 100, 0, 0];
-  const placed = [borderStyle, border, 0, ALIGNMENT[align], 0, 0, 0, 1];
+  const placed = [borderStyle, 0, margin, ALIGNMENT[align], 0, 0, 0, 1];
   return `Style: ${[`text${index}`, fontName, fontSize, ...colors, ...upright, ...unscaled, ...placed].join(",")}`;
 }
 
