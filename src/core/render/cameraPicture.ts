@@ -25,13 +25,16 @@ export async function measureCameraPicture(
   windows: OutputWindow[] | undefined,
   warnings: string[],
 ): Promise<CameraPicture | undefined> {
-  if (!(await tools.cameraPictureSize(camera.path))) {
+  const [size, seconds = Number.POSITIVE_INFINITY] = await Promise.all([
+    tools.cameraPictureSize(camera.path),
+    tools.cameraDurationSeconds(camera.path),
+  ]);
+  if (!size) {
     warnings.push(
       `The camera recording at ${camera.path} carries no picture ffprobe could measure, so this export draws none.`,
     );
     return undefined;
   }
-  const seconds = (await tools.cameraDurationSeconds(camera.path)) ?? Number.POSITIVE_INFINITY;
   return { ...camera, endSeconds: camera.startSeconds + seconds, windows };
 }
 

@@ -53,34 +53,51 @@ export const windowsInPiece = (windows: readonly OutputWindow[], piece: ExportPi
   return windows.filter((window) => window.endSeconds > startSeconds && window.startSeconds < endSeconds);
 };
 
-const MAX_CHUNK_SOURCE_SECONDS = 120;
 /** Drawing and encoding a second costs about as much as reading this many. */
 const OUTPUT_SECOND_WORK = 5;
-/** Below this a process spends more on starting than on working. */
-const MIN_CHUNK_WORK = 15;
+/** A second process for less than this costs more than it saves. */
+const MIN_CHUNK_WORK = 40;
+/** A chunk may miss its share by this part of it, so that no sliver is cut off a stretch. */
+const CHUNK_SLACK = 0.05;
 
 const workOf = (segment: Pick<EditSegment, "start" | "end" | "speed">): number =>
   segment.end - segment.start + OUTPUT_SECOND_WORK * segmentOutputSeconds(segment);
 
 const total = (values: readonly number[]) => values.reduce((sum, value) => sum + value, 0);
 
-/** The export in about `count` chunks of like work, each as its pieces. */
+/** Enough chunks for the processes and no more than pay off; a long export has two for each, as none is foreseen exactly. */
+function chunkCount(work: number, processes: number): number {
+  const worthwhile = Math.max(1, Math.round(work / MIN_CHUNK_WORK));
+  return worthwhile >= 2 * processes ? 2 * processes : Math.min(worthwhile, processes);
+}
+
+/** The export in chunks of like work, each as its pieces. */
 export function cutIntoChunks(
   segments: readonly EditSegment[],
   frameRate: number,
-  count: number,
+  processes: number,
 ): ExportPiece[][] {
-  const chunkWork = Math.max(MIN_CHUNK_WORK, total(segments.map(workOf)) / count);
-  const chunks: PlayedStretch[][] = [];
-  let room = 0;
-  for (const stretch of splitStretches(placeOnOutput(segments), chunkWork)) {
-    const work = workOf(stretch);
-    if (room < work / 2) {
-      chunks.push([]);
-      room = chunkWork;
+  const work = total(segments.map(workOf));
+  const chunkWork = work / chunkCount(work, processes);
+  const slack = CHUNK_SLACK * chunkWork;
+  const chunks: PlayedStretch[][] = [[]];
+  let room = chunkWork;
+  const startChunk = () => {
+    chunks.push([]);
+    room += chunkWork;
+  };
+  for (const stretch of placeOnOutput(segments)) {
+    let rest = stretch;
+    while (workOf(rest) > room + slack) {
+      const [fitting, later] = splitStretch(rest, room / workOf(rest));
+      chunks.at(-1)!.push(fitting);
+      room = 0;
+      startChunk();
+      rest = later;
     }
-    chunks.at(-1)!.push(stretch);
-    room -= work;
+    chunks.at(-1)!.push(rest);
+    room -= workOf(rest);
+    if (room < slack) startChunk();
   }
   return chunks.map((stretches) => cutIntoPieces(stretches, frameRate)).filter((pieces) => pieces.length > 0);
 }
@@ -94,18 +111,14 @@ export function placeOnOutput(segments: readonly EditSegment[]): PlayedStretch[]
   });
 }
 
-const splitStretches = (stretches: readonly PlayedStretch[], maxWork: number): PlayedStretch[] =>
-  stretches.flatMap((stretch) => {
-    const { start, end, speed, outputStart } = stretch;
-    const parts = Math.ceil(Math.max(workOf(stretch) / maxWork, (end - start) / MAX_CHUNK_SOURCE_SECONDS));
-    const length = (end - start) / parts;
-    return Array.from({ length: parts }, (_, part) => ({
-      start: start + part * length,
-      end: start + (part + 1) * length,
-      speed,
-      outputStart: outputStart + (part * length) / speed,
-    }));
-  });
+function splitStretch(stretch: PlayedStretch, share: number): [PlayedStretch, PlayedStretch] {
+  const { start, end, speed, outputStart } = stretch;
+  const middle = start + share * (end - start);
+  return [
+    { ...stretch, end: middle },
+    { ...stretch, start: middle, outputStart: outputStart + (middle - start) / speed },
+  ];
+}
 
 /** Reading on through a shorter cut costs less than opening the recording again behind it. */
 const LONGEST_CUT_READ_THROUGH_SECONDS = 2;

@@ -61,12 +61,31 @@ export async function runWithFallback<T>(
   }
 }
 
-export const runExport = (runtime: RenderRuntime, run: ExportRun, pipeline: ExportPipeline): Promise<void> =>
-  pipeline === "chunked" ? renderChunked(runtime, run) : renderInOnePass(runtime, run);
+export async function runExport(
+  { tools }: RenderRuntime,
+  run: ExportRun,
+  pipeline: ExportPipeline,
+): Promise<void> {
+  const { segments, frameRate } = run;
+  const hardware = pipeline === "chunked" && canEncodeInHardware(tools);
+  const chunks =
+    pipeline === "chunked"
+      ? cutIntoChunks(segments, frameRate, chunkConcurrency())
+      : [cutIntoPieces(placeOnOutput(segments), frameRate)];
+  if (chunks.length === 1) await renderInOnePass(tools, run, chunks[0]!, hardware);
+  else await renderChunked(tools, run, chunks, hardware);
+}
 
-async function renderInOnePass({ tools }: RenderRuntime, run: ExportRun): Promise<void> {
+const canEncodeInHardware = ({ options }: MediaTools): boolean =>
+  options.platform === "darwin" && process.arch === "arm64";
+
+async function renderInOnePass(
+  tools: MediaTools,
+  run: ExportRun,
+  pieces: readonly ExportPiece[],
+  hardware: boolean,
+): Promise<void> {
   const { sound, segments, quality, frameRate, files, outputPath } = run;
-  const pieces = cutIntoPieces(placeOnOutput(segments), frameRate);
   const outputSeconds = framesOf(pieces) / frameRate;
   const graph = new FilterGraph(files);
   const video = drawPieces(graph, run.picture, pieces);
@@ -74,7 +93,7 @@ async function renderInOnePass({ tools }: RenderRuntime, run: ExportRun): Promis
   const args = [
     ...graph.inputArguments,
     ...(await graphArguments(graph, "export")),
-    ...["-map", `[${video}]`, ...buildVideoArguments(quality, { hardware: false }), "-r", String(frameRate)],
+    ...["-map", `[${video}]`, ...buildVideoArguments(quality, { hardware }), "-r", String(frameRate)],
     ...buildAudioArguments(audio, quality),
     ...["-t", filterNumber(outputSeconds), "-movflags", "+faststart", outputPath],
   ];
@@ -89,9 +108,14 @@ function drawPieces(graph: FilterGraph, picture: ExportPicture, pieces: readonly
 /** Share of the progress that the chunks make up; joining them is the rest. */
 const CHUNK_PROGRESS_SHARE = 0.7;
 
-async function renderChunked({ tools }: RenderRuntime, run: ExportRun): Promise<void> {
+async function renderChunked(
+  tools: MediaTools,
+  run: ExportRun,
+  pieces: readonly ExportPiece[][],
+  hardware: boolean,
+): Promise<void> {
   const { sound, segments, quality, files, outputPath, onProgress } = run;
-  const chunks = await renderChunks(tools, run);
+  const chunks = await renderChunks(tools, run, pieces, hardware);
   const manifest = files.add("chunks.ffconcat", () => buildConcatManifest(chunks));
   const outputSeconds = total(chunks.map(({ durationSeconds }) => durationSeconds));
   const graph = new FilterGraph(files);
@@ -114,16 +138,15 @@ export function chunkConcurrency(processors = availableParallelism()): number {
   return Math.min(4, Math.max(2, Math.floor(processors / 2)));
 }
 
-/** Enough chunks that no process has long to wait for the last one. */
-const CHUNKS_PER_PROCESS = 2;
-
 /** Encodes the chunks, several at a time in their order. After a failure no further one starts. */
-async function renderChunks(tools: MediaTools, run: ExportRun): Promise<Required<ConcatEntry>[]> {
+async function renderChunks(
+  tools: MediaTools,
+  run: ExportRun,
+  chunks: readonly ExportPiece[][],
+  hardware: boolean,
+): Promise<Required<ConcatEntry>[]> {
   const { quality, frameRate, files, onProgress } = run;
-  const { platform } = tools.options;
-  const hardware = platform === "darwin" && process.arch === "arm64";
   const concurrency = chunkConcurrency();
-  const chunks = cutIntoChunks(run.segments, frameRate, concurrency * CHUNKS_PER_PROCESS);
   const entries = chunks.map((pieces, index) => ({
     path: files.pathOf(`chunk-${String(index).padStart(3, "0")}.mp4`),
     durationSeconds: framesOf(pieces) / frameRate,

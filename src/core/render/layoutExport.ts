@@ -1,5 +1,5 @@
 import { layoutCanvas } from "#model/exportCanvas.ts";
-import type { Rect } from "#model/geometry.ts";
+import type { Rect, Size } from "#model/geometry.ts";
 import type { ClipLayout, LayoutElement } from "#model/layout.ts";
 import { mapSourceRangeToOutputSpans, planOutputSeconds } from "#model/outputTime.ts";
 import { type CameraPicture, drawCameraPicture, measureCameraPicture } from "./cameraPicture.ts";
@@ -18,7 +18,7 @@ import {
 import { type ExportPiece, pieceWindow } from "./exportPieces.ts";
 import type { FilterGraph } from "./filterGraph.ts";
 import { filterNumber } from "./filterText.ts";
-import { fitFilters, type PictureFit, rectToPixels } from "./fitPicture.ts";
+import { fitFilters, type PictureFit, type PixelBox, rectToPixels } from "./fitPicture.ts";
 import { composeLayoutForCamera } from "./layoutCamera.ts";
 import { buildLayoutTexts, isTextElement } from "./layoutTexts.ts";
 import { playRecording } from "./playback.ts";
@@ -77,26 +77,39 @@ async function composeLayout(
         charts > 0
           ? graph.copies(playRecording(graph, recordingPath, piece, regionCropFilters(region)), charts)
           : [];
-      let picture = drawCanvas(graph, canvasColor, scene, piece);
+      let picture: string | undefined;
+      const below = () => picture ?? drawCanvas(graph, canvasColor, scene, piece);
       for (const layer of layers) {
         if (layer.type === "texts") {
-          picture = graph.chain([picture], [layer.filter]);
+          picture = graph.chain([below()], [layer.filter]);
           continue;
         }
         const box = rectToPixels(layer.element.rect, canvas);
         const look = lookOf(layer.element);
         if (layer.type === "camera") {
-          picture = drawCameraPicture(graph, picture, camera!, box, look, piece);
+          picture = drawCameraPicture(graph, below(), camera!, box, look, piece);
         } else {
           const fitted = graph.chain([chartCopies.pop()!], fitFilters(box, look));
           const chart = roundCorners(graph, fitted, box, look.cornerRadius, look.fit);
-          picture = graph.chain([picture, chart], [`overlay=x=${box.x}:y=${box.y}:format=auto`]);
+          picture =
+            !picture && hidesCanvas(box, look, canvas)
+              ? chart
+              : graph.chain([below(), chart], [`overlay=x=${box.x}:y=${box.y}:format=auto`]);
         }
       }
-      return graph.chain([picture], [...captionFilters(captions, piece), "format=yuv420p"]);
+      return graph.chain([below()], [...captionFilters(captions, piece), "format=yuv420p"]);
     },
   };
 }
+
+/** Laying a chart over a canvas that it hides would cost a third of the export's time. */
+const hidesCanvas = (box: PixelBox, { fit, cornerRadius }: PictureFit, canvas: Size): boolean =>
+  fit === "cover" &&
+  cornerRadius <= 0 &&
+  box.x === 0 &&
+  box.y === 0 &&
+  box.width === canvas.width &&
+  box.height === canvas.height;
 
 function drawCanvas(graph: FilterGraph, color: string, { canvas }: ExportScene, piece: ExportPiece): string {
   const { startSeconds, endSeconds } = pieceWindow(piece);

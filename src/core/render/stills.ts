@@ -43,7 +43,9 @@ export async function writeThumbnail(
   const seek = (seekSeconds ?? middle).toFixed(3);
   try {
     await placeWhenComplete(destinationPath, async (staging) => {
-      await tools.runFfmpeg(["-ss", seek, "-i", videoPath, ...oneFrame, staging], "thumbnail");
+      // More threads would only decode frames behind the one that is wanted.
+      const input = ["-threads", "1", "-ss", seek, "-i", videoPath];
+      await tools.runFfmpeg([...input, ...oneFrame, staging], "thumbnail");
       if (!(await isFilledFile(staging))) throw new NoFrame();
     });
     return destinationPath;
