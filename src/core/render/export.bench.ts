@@ -2,9 +2,8 @@ import { rmSync } from "node:fs";
 import { join } from "node:path";
 import type { SegmentRef } from "#model/clip.ts";
 import type { EditSegment } from "#model/editSegments.ts";
-import type { ClipLayout } from "#model/layout.ts";
 import { RenderService } from "./renderService.ts";
-import { ffmpeg, played, recordFragments, testClip, testFolder } from "./testFootage.ts";
+import { ffmpeg, played, recordFragments, testClip, testFolder, testLayout } from "./testFootage.ts";
 
 /** Exports of 300 s of 1080p60, each beside one plain ffmpeg command that makes the same video. */
 
@@ -99,15 +98,8 @@ const CHART = { x: 40, y: 400, width: 1000, height: 760, radius: 0.08 };
 const exportLayout: Work = ({ service, footage, at }) => {
   const { x, y, width, height, radius } = CHART;
   const rect = { x: x / 1080, y: y / 1920, width: width / 1080, height: height / 1920 };
-  const layout: ClipLayout = {
-    id: "bench",
-    name: "Bench",
-    aspect: "mobile",
-    background: "#10203a",
-    elements: [{ id: "chart", kind: "chart", z: 0, cornerRadius: radius, rect }],
-    createdAt: "",
-    updatedAt: "",
-  };
+  const chart = { kind: "chart", cornerRadius: radius, rect } as const;
+  const layout = { ...testLayout("mobile", [chart]), background: "#10203a" };
   return service.renderClipWithLayout(editedClip(footage, cuts), layout, at("layout.mp4"));
 };
 

@@ -110,8 +110,8 @@ export function assertSucceeded(
   { code, signal, stderr }: ProcessEnd,
   run: Pick<ProcessRun, "name" | "stage">,
 ) {
-  // FFmpeg ends well even when the end of its file did not fit on the disk.
-  if (code === 0 && !stderr.includes(DISK_FULL)) return;
+  // FFmpeg ends well even when the end of its file could not be written.
+  if (code === 0 && !CUT_SHORT.test(stderr)) return;
   const outcome = signal ? `signal ${signal}` : `exit code ${code}`;
   const complaints = stderr.split(/[\r\n]+/).filter((line) => line.trim() && !PROGRESS_LINE.test(line));
   const detail = complaints.join("\n").trim().slice(-MESSAGE_TAIL);
@@ -122,5 +122,5 @@ export function assertSucceeded(
   );
 }
 
-const DISK_FULL = "No space left on device";
+const CUT_SHORT = /No space left on device|Error writing trailer of/;
 const PROGRESS_LINE = /^(frame|size)=/;

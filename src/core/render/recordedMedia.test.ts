@@ -1,21 +1,11 @@
 import { readdir, stat, utimes } from "node:fs/promises";
-import { join } from "node:path";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { expect, test } from "vitest";
 import type { SegmentRef } from "#model/clip.ts";
-import { RenderService } from "./renderService.ts";
-import { greyAt, played, recordFootage, sourceSecondAt, testClip, testFolder } from "./testFootage.ts";
+import { greyAt, played, recordFootage, sourceSecondAt, testClip } from "./testFootage.ts";
+import { testRecording } from "./testRecording.ts";
 
-let folder: Awaited<ReturnType<typeof testFolder>>;
-let footage: SegmentRef[];
-let service: RenderService;
-
-beforeAll(async () => {
-  folder = await testFolder();
-  footage = await recordFootage(join(folder.path, "recording"));
-  service = new RenderService({ tempRoot: at("temp"), thumbnailRoot: at("stills") });
-});
-afterAll(() => folder.remove());
-const at = (...parts: string[]) => join(folder.path, ...parts);
+const { at, footage, service: newService } = testRecording();
+const service = newService();
 
 test("footage joins without holes after a recorder's restart and over lost fragments", async () => {
   const [first, second, , fourth] = footage as [SegmentRef, SegmentRef, SegmentRef, SegmentRef];

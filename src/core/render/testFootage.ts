@@ -5,6 +5,7 @@ import { join } from "node:path";
 import { promisify } from "node:util";
 import type { ClipRecord, ClipUserEdit, SegmentRef } from "#model/clip.ts";
 import type { EditSegment } from "#model/editSegments.ts";
+import type { ClipLayout, LayoutElement } from "#model/layout.ts";
 import { planOutputSeconds } from "#model/outputTime.ts";
 
 /** Tiny recordings whose grey tells the second they were taken in, and exports' pixels to read it back from. */
@@ -95,6 +96,22 @@ export function testClip(
   };
 }
 
+/** Exports at the recording's own tiny size, for tests in which the canvas does not matter. */
+export const TINY = { aspect: "original" } as const;
+
+export const testLayout = (
+  aspect: ClipLayout["aspect"],
+  elements: readonly Partial<LayoutElement>[],
+): ClipLayout => ({
+  id: "layout",
+  name: "Mine",
+  aspect,
+  background: "#000000",
+  elements: elements.map((element, index) => ({ id: `e${index}`, z: index, ...element }) as LayoutElement),
+  createdAt: "",
+  updatedAt: "",
+});
+
 export const played = (start: number, end: number, speed = 1): EditSegment => ({
   start,
   end,
@@ -102,21 +119,33 @@ export const played = (start: number, end: number, speed = 1): EditSegment => ({
   kind: "context",
 });
 
-/** One frame's grey values, 0 to 255, after the filters. */
-export async function pixelsAt(path: string, seconds: number, filters: string): Promise<Buffer> {
-  const frame = ["-frames:v", "1", "-vf", `${filters},format=gray`, "-f", "rawvideo", "-"];
+/** The grey values, 0 to 255, of one frame or several after the filters. */
+export async function pixelsAt(path: string, seconds: number, filters: string, frames = 1): Promise<Buffer> {
+  const frame = ["-frames:v", String(frames), "-vf", `${filters},format=gray`, "-f", "rawvideo", "-"];
   const { stdout } = await run(
     "ffmpeg",
     ["-v", "error", "-threads", "1", "-ss", String(seconds), "-i", path, ...frame],
-    { encoding: "buffer" },
+    { encoding: "buffer", maxBuffer: 64 * 1024 * 1024 },
   );
   if (stdout.length === 0) throw new Error(`${path} shows nothing at ${seconds}s`);
   return stdout;
 }
 
+const patch = (x: number, y: number) => `crop=8:8:(iw-8)*${x}:(ih-8)*${y},scale=1:1:flags=area`;
+
 /** The grey of a small patch around a point of the picture, given in fractions. */
 export const greyAt = async (path: string, seconds: number, x = 0.5, y = 0.5): Promise<number> =>
-  (await pixelsAt(path, seconds, `crop=8:8:(iw-8)*${x}:(ih-8)*${y},scale=1:1:flags=area`))[0]!;
+  (await pixelsAt(path, seconds, patch(x, y)))[0]!;
+
+/** The same at several moments of an export, read in one go. */
+export async function greysAt(path: string, moments: readonly number[], x = 0.5, y = 0.5): Promise<number[]> {
+  const frames = moments.map((seconds) => Math.floor(seconds * RATE));
+  const greys = await pixelsAt(path, 0, patch(x, y), Math.max(...frames) + 1);
+  return frames.map((frame) => greys[frame]!);
+}
+
+/** For `toBeCloseTo`: within a sixth of a second, as near as the grey tells it. */
+export const CLOSE = 0.5;
 
 /** The second of the recording that an export shows. */
 export const sourceSecondAt = async (
@@ -124,7 +153,12 @@ export const sourceSecondAt = async (
   seconds: number,
   x?: number,
   y?: number,
-): Promise<number> => (toVideoLevel(await greyAt(path, seconds, x, y)) - DARKEST) / GREY_PER_SECOND;
+): Promise<number> => toSourceSecond(await greyAt(path, seconds, x, y));
+
+export const sourceSecondsAt = async (path: string, moments: readonly number[]): Promise<number[]> =>
+  (await greysAt(path, moments)).map(toSourceSecond);
+
+const toSourceSecond = (grey: number) => (toVideoLevel(grey) - DARKEST) / GREY_PER_SECOND;
 
 /** ffmpeg stretches the video's 16 to 235 to a picture's 0 to 255. */
 const toVideoLevel = (grey: number) => 16 + (grey * 219) / 255;
