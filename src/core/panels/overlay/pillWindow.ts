@@ -136,7 +136,7 @@ export class PillWindow {
       case "start": {
         const cursor = this.panel.cursor();
         const tracking = this.isCut ? undefined : cursor !== undefined && this.isOverPill(cursor);
-        this.drag = { grab: tracking && cursor ? cursor : { x, y }, tracking, startedAt: Date.now() };
+        this.drag = { grab: { x, y }, tracking, startedAt: Date.now() };
         this.panel.takePointer(true);
         this.lookAgainIn(POINTER_POLL_MS);
         return;

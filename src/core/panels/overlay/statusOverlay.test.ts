@@ -104,8 +104,8 @@ describe("the pointer", () => {
 
   test("drags the pill by the grabbed point, and the place is remembered", async () => {
     desk.window.say("velmora-overlay:rect:", [PILL]);
-    desk.cursor = { x: 1122, y: 48 };
-    drag("start", { x: 0, y: 0 });
+    desk.cursor = { x: 1131, y: 52 };
+    drag("start", { x: 100, y: 30 });
     desk.cursor = { x: 622, y: 348 };
     await pass(20);
     expect(desk.window.bounds()).toMatchObject({ x: 522, y: 318 });

@@ -100,6 +100,18 @@ test("the cursor drives a drag, the page's own positions only where there is non
   expect(await picked).toMatchObject({ status: "cancelled" });
 });
 
+test("a press counts where it happened, though the cursor has moved on since", async () => {
+  const { picked, opened } = start({ initial: { x: 0, y: 0, width: 0.1, height: 0.1 } });
+  await opened;
+  desk.cursor = { x: 930, y: 510 };
+  say("drag", { phase: "start", gesture: "draw", x: 900, y: 500 });
+  desk.cursor = { x: 1100, y: 600 };
+  await pass(20);
+  expect(lastUpdate()).toMatchObject({ rect: { x: 900, y: 500, width: 200, height: 100 } });
+  picker.destroy();
+  await picked;
+});
+
 test("a source without bounds is recorded whole", async () => {
   const nowhere = { ...source, displayId: undefined, bounds: { x: 0, y: 0, width: 0, height: 0 } };
   expect(await picker.pick(nowhere, { focusOutcome })).toMatchObject({

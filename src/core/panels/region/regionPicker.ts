@@ -237,13 +237,13 @@ export class CaptureRegionPicker {
     this.interaction.note();
     switch (line.phase) {
       case "start": {
-        const cursor = framing.panel.cursor();
-        const anchor = cursor ?? { x: line.x, y: line.y };
+        // The cursor has moved on since the press.
+        const anchor = { x: line.x, y: line.y };
         framing.drag = {
           gesture: line.gesture,
           base: { ...framing.rect },
           anchor,
-          tracking: cursor !== undefined,
+          tracking: framing.panel.cursor() !== undefined,
           startedAt: Date.now(),
         };
         framing.panel.takePointer(true);
