@@ -132,6 +132,7 @@ describe("the pill's page", () => {
 
     test("says itself what the core could not answer, and leaves an empty field out", async () => {
       await open({ entryPrice: undefined });
+      expect(await page.evaluate("document.activeElement.id")).toBe("entryPrice");
       await press("Apply");
       expect(await text("levelsNotice")).toBe("Enter the entry price these targets are measured from.");
       await field("Entry price").fill("100");

@@ -41,7 +41,10 @@ export class LevelsEditor {
       if (event.key === "Escape" && this.isOpen) this.toggle(false);
     });
     byId("chartMode").addEventListener("click", () => this.setMode("chart"));
-    byId("manualMode").addEventListener("click", () => this.setMode("manual"));
+    byId("manualMode").addEventListener("click", () => {
+      this.setMode("manual");
+      this.entry.focus();
+    });
     byId("useChart").addEventListener("click", () => {
       this.setMode("chart");
       this.say("");
