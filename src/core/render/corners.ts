@@ -44,7 +44,8 @@ export function drawBorder(
       : opacity,
   );
   const paint = `color=c=${toFfmpegColor({ ...color, a: 255 })}:s=${size.width}x${size.height}:r=1:d=1`;
-  const painted = graph.chain([graph.chain([], [paint, "format=yuva420p"]), ring], ["alphamerge"]);
+  // With subsampled colour the source would round odd sides down.
+  const painted = graph.chain([graph.chain([], [paint, "format=rgba"]), ring], ["alphamerge"]);
   return graph.chain([picture, painted], ["overlay=format=auto"]);
 }
 

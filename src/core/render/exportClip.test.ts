@@ -1,7 +1,7 @@
 import { chmod, copyFile, readdir, readFile, rm, stat, writeFile } from "node:fs/promises";
 import { describe, expect, test } from "vitest";
-import type { ClipTemplate } from "#model/clip.ts";
-import { CLOSE, played, sourceSecondAt, sourceSecondsAt, TINY, testClip } from "./testFootage.ts";
+import type { ClipTemplate, StoredElement } from "#model/clip.ts";
+import { CLOSE, greysAt, played, sourceSecondAt, sourceSecondsAt, TINY, testClip } from "./testFootage.ts";
 import { testRecording } from "./testRecording.ts";
 
 const { at, footage, service } = testRecording();
@@ -62,6 +62,21 @@ describe("an export shows the right moments", () => {
     const { resolution } = await service().renderClip(clip, "clean", at("original.mp4"));
     expect(resolution).toMatchObject({ applied: "source", width: 80, height: 90 });
   });
+});
+
+test("a region is magnified inside its border, whatever its size", async () => {
+  const style = { cornerRadius: 0.1, shadow: false, borderColor: "#ffffff", borderWidth: 0.1 };
+  const region: StoredElement = {
+    ...{ id: "region", kind: "region", startSeconds: 1, endSeconds: 8, style },
+    source: { x: 0, y: 0, width: 0.1, height: 0.1 },
+    frame: { x: 0.5, y: 0, width: 41 / 160, height: 45 / 90 },
+  };
+  const clip = testClip(footage, [played(0, 2)], {}, { ...TINY, elements: [region] });
+  const { outputPath } = await service().renderClip(clip, "clean", at("region.mp4"));
+  const [before, border] = await greysAt(outputPath, [0.5, 1.5], 81 / 152, 0.25);
+  expect(before).toBeLessThan(100);
+  expect(border).toBeGreaterThan(200);
+  expect(await sourceSecondAt(outputPath, 1.5, 0.63, 0.25)).toBeCloseTo(1.5, CLOSE);
 });
 
 describe("a failed export leaves nothing behind and the old file as it was", () => {
