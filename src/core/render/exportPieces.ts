@@ -63,8 +63,6 @@ const CHUNK_SLACK = 0.05;
 const workOf = (segment: Pick<EditSegment, "start" | "end" | "speed">): number =>
   segment.end - segment.start + OUTPUT_SECOND_WORK * segmentOutputSeconds(segment);
 
-const total = (values: readonly number[]) => values.reduce((sum, value) => sum + value, 0);
-
 /** Enough chunks for the processes and no more than pay off; a long export has two for each, as none is foreseen exactly. */
 function chunkCount(work: number, processes: number): number {
   const worthwhile = Math.max(1, Math.round(work / MIN_CHUNK_WORK));
@@ -77,7 +75,7 @@ export function cutIntoChunks(
   frameRate: number,
   processes: number,
 ): ExportPiece[][] {
-  const work = total(segments.map(workOf));
+  const work = segments.reduce((sum, segment) => sum + workOf(segment), 0);
   const chunkWork = work / chunkCount(work, processes);
   const slack = CHUNK_SLACK * chunkWork;
   const chunks: PlayedStretch[][] = [[]];

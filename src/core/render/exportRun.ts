@@ -13,7 +13,7 @@ import type { RenderRuntime } from "./runtime.ts";
 
 /**
  * Writes the finished video. "chunked" draws and encodes pieces of the edit side by side at their final quality and
- * joins them by copying; "legacy" does everything in one ffmpeg run.
+ * joins them by copying, unless the export is too short for that; "legacy" does everything in one ffmpeg run.
  */
 
 /** What an export shows: draws any piece of the edit and names the stream it ends in. */
@@ -111,13 +111,13 @@ const CHUNK_PROGRESS_SHARE = 0.7;
 async function renderChunked(
   tools: MediaTools,
   run: ExportRun,
-  pieces: readonly ExportPiece[][],
+  chunks: readonly ExportPiece[][],
   hardware: boolean,
 ): Promise<void> {
   const { sound, segments, quality, files, outputPath, onProgress } = run;
-  const chunks = await renderChunks(tools, run, pieces, hardware);
-  const manifest = files.add("chunks.ffconcat", () => buildConcatManifest(chunks));
-  const outputSeconds = total(chunks.map(({ durationSeconds }) => durationSeconds));
+  const entries = await renderChunks(tools, run, chunks, hardware);
+  const manifest = files.add("chunks.ffconcat", () => buildConcatManifest(entries));
+  const outputSeconds = framesOf(chunks.flat()) / run.frameRate;
   const graph = new FilterGraph(files);
   graph.input(manifest, CONCAT_INPUT_ARGUMENTS);
   const audio = sound && playCameraSound(graph, sound, segments, outputSeconds);
@@ -151,7 +151,7 @@ async function renderChunks(
     path: files.pathOf(`chunk-${String(index).padStart(3, "0")}.mp4`),
     durationSeconds: framesOf(pieces) / frameRate,
   }));
-  const totalSeconds = total(entries.map(({ durationSeconds }) => durationSeconds));
+  const totalSeconds = framesOf(chunks.flat()) / frameRate;
   const done = entries.map(() => 0);
   // Left alone, every decoder and encoder starts threads for the whole machine, and their memory costs more time than
   // they save.
@@ -170,7 +170,8 @@ async function renderChunks(
     ];
     await tools.runFfmpeg(args, "chunk", durationSeconds, ({ seconds }) => {
       done[index] = seconds;
-      const ratio = CHUNK_PROGRESS_SHARE * Math.min(1, total(done) / totalSeconds);
+      const doneSeconds = done.reduce((sum, part) => sum + part, 0);
+      const ratio = CHUNK_PROGRESS_SHARE * Math.min(1, doneSeconds / totalSeconds);
       onProgress?.({ seconds: ratio * totalSeconds, totalSeconds, ratio });
     });
   };
@@ -193,8 +194,6 @@ async function renderChunks(
   if (failure) throw failure.reason;
   return entries;
 }
-
-const total = (values: readonly number[]) => values.reduce((sum, value) => sum + value, 0);
 
 /** Systems limit the length of a command line; a long graph goes through a file. */
 const LONGEST_INLINE_GRAPH = 8_000;
