@@ -2,7 +2,7 @@ import { readFile } from "node:fs/promises";
 import { extname, join, sep } from "node:path";
 
 /** An invented address that never leaves this machine: every request to it is answered from the page folder. */
-export const PAGE_ORIGIN = "https://velmora.invalid";
+const PAGE_ORIGIN = "https://velmora.invalid";
 const DOCUMENT_ORIGIN = "https://document.velmora.invalid";
 /** A document in memory reaches nothing but itself. */
 const DOCUMENT_POLICY =
@@ -25,7 +25,7 @@ const CONTENT_TYPES: Record<string, string> = {
   ".webm": "video/webm",
 };
 
-export interface PageAnswer {
+interface PageAnswer {
   status: number;
   headers: Record<string, string>;
   body: Buffer;

@@ -12,7 +12,7 @@ interface PausedRequest {
   responseHeaders?: { name: string; value: string }[];
 }
 
-export interface RequestRules {
+interface RequestRules {
   files: PageFiles;
   media: MediaServer;
   /** Decides about the documents that pages want to go to. */

@@ -13,7 +13,7 @@ interface Address {
   display: string;
 }
 
-export function parseDisplay(name: string): Address | undefined {
+function parseDisplay(name: string): Address | undefined {
   const match = /^([^:]*):(\d+)(?:\.\d+)?$/.exec(name);
   return match ? { host: match[1] ?? "", display: match[2] ?? "0" } : undefined;
 }
@@ -75,10 +75,6 @@ export class XConnection {
     return new Promise((resolve, reject) => {
       this.waiting.set(this.write(opcode, data, body), { resolve, reject });
     });
-  }
-
-  close(): void {
-    this.socket.destroy();
   }
 
   private write(opcode: number, data: number, body: Buffer): number {

@@ -112,10 +112,6 @@ export class XDesktop {
     return this.atoms.get(name) ?? 0;
   }
 
-  close(): void {
-    this.connection.close();
-  }
-
   /** Where the pointer was when last asked; each call asks again for the next one. */
   cursorPosition(): Point | undefined {
     if (!this.pointerAsked) this.askPointer().catch(() => {});
