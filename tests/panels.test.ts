@@ -75,19 +75,15 @@ describe("beside a chart whose name and symbol are markup", () => {
       pointer.moveTo(1022 + x, 18 + y);
       return pointer.windowBeneath();
     };
-    try {
-      await waitUntil("a click to fall through above the pill", async () => !(await isOverWindow(34, 4)));
-      await waitUntil("a click to fall through beside it", async () => !(await isOverWindow(870, 32)));
-      await waitUntil("the pill to take the pointer", () => isOverWindow(16, 32));
-      pointer.press();
-      await pill.waitFor("the drag to begin", () => document.querySelector("#pill.dragging"));
-      pointer.moveTo(1022 + 16 + 100, 18 + 32);
-      await pill.waitFor("the pill to follow", () => screenX === 1122 && screenY === 18);
-      pointer.release();
-      await pill.waitFor("the drag to end", () => !document.querySelector("#pill.dragging"));
-    } finally {
-      pointer.close();
-    }
+    await waitUntil("a click to fall through above the pill", async () => !(await isOverWindow(34, 4)));
+    await waitUntil("a click to fall through beside it", async () => !(await isOverWindow(870, 32)));
+    await waitUntil("the pill to take the pointer", () => isOverWindow(16, 32));
+    pointer.press();
+    await pill.waitFor("the drag to begin", () => document.querySelector("#pill.dragging"));
+    pointer.moveTo(1022 + 16 + 100, 18 + 32);
+    await pill.waitFor("the pill to follow", () => screenX === 1122 && screenY === 18);
+    pointer.release();
+    await pill.waitFor("the drag to end", () => !document.querySelector("#pill.dragging"));
     await pill.click(button("Collapse overlay"));
     await pill.waitFor("the small pill", () => innerWidth === 58 && innerHeight === 58);
   });

@@ -38,10 +38,6 @@ export class RealPointer {
     return (await this.desktop.ask(QUERY_POINTER, 0, root)).readUInt32LE(12);
   }
 
-  close(): void {
-    this.desktop.close();
-  }
-
   private fake(type: number, button: number, x = 0, y = 0): void {
     const event = Buffer.alloc(32);
     event.writeUInt8(type, 0);
