@@ -68,6 +68,7 @@ export interface Shell {
   on<E extends keyof ShellEvents>(event: E, listener: ShellEvents[E]): Unsubscribe;
   /** False when another instance holds the lock: it has received `handOver`, and this process should end. */
   acquireSingleInstance(handOver: unknown): Promise<boolean>;
+  /** Windows show only from then on; rules for their pages may be set before. */
   whenReady(): Promise<void>;
   /** Asks to quit; "quit-requested" listeners may hold it. */
   quit(): void;

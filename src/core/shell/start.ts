@@ -79,7 +79,7 @@ export async function start(shell: Shell): Promise<void> {
   });
 
   try {
-    const [services] = await Promise.all([buildServices(shell, running), shell.whenReady()]);
+    const [services] = await Promise.all([buildServices(shell, pageServer, running), shell.whenReady()]);
     // Nothing opens over a quit that came meanwhile.
     if (!services || shutdown.started) return;
     openApplication(mainWindow, pageServer, services, running);
@@ -105,8 +105,18 @@ type BuiltServices = Omit<Services, "mainWindow" | "panels">;
  * Builds every service in one fixed order, while the desktop gets ready to show windows; nothing when the application
  * cannot start.
  */
-async function buildServices(shell: Shell, running: Running): Promise<BuiltServices | undefined> {
+async function buildServices(
+  shell: Shell,
+  pageServer: string | undefined,
+  running: Running,
+): Promise<BuiltServices | undefined> {
   shell.setAppUserModelId("com.velmora.desktop");
+  shell.handleMediaScheme(MEDIA_SCHEME, (request) => serveMedia(request, mediaRootsOf(shell)));
+  // The page copies links and reports; it needs nothing else of the system.
+  shell.session().setPermissionRule((permission) => permission === "clipboard-write");
+  if (pageServer)
+    shell.session().setResponseHeaders({ "Content-Security-Policy": developmentCsp(pageServer) });
+
   const { store, notice: libraryNotice } = await openLibrary(shell);
   running.store = store;
   const backend = createCaptureBackend(shell);
@@ -165,12 +175,6 @@ function openApplication(
   running: Running,
 ): void {
   const { shell, backend, controller, store, reconciler } = services;
-  shell.handleMediaScheme(MEDIA_SCHEME, (request) => serveMedia(request, mediaRootsOf(shell)));
-  // The page copies links and reports; it needs nothing else of the system.
-  shell.session().setPermissionRule((permission) => permission === "clipboard-write");
-  if (pageServer)
-    shell.session().setResponseHeaders({ "Content-Security-Policy": developmentCsp(pageServer) });
-
   const panels = new CapturePanels({
     shell,
     backend,
