@@ -5,7 +5,7 @@ import { runnerImport } from "vite";
 import { build } from "./build.mjs";
 import { root, setUp } from "./setup.mjs";
 
-setUp();
+setUp({ forTests: true });
 await build();
 
 const wanted = process.argv[2];

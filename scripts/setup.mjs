@@ -79,6 +79,9 @@ const NEEDS = [
       ]
     : []),
 ];
+/** The tests open real windows on a display that nobody looks at. */
+const NEEDED_BY_TESTS =
+  process.platform === "linux" ? [{ name: "Xvfb", packages: ["xvfb"], present: () => onPath("Xvfb") }] : [];
 const namesOf = (needs) => new Intl.ListFormat("en").format(needs.map((need) => need.name));
 const packagesOf = (needs) => needs.flatMap((need) => need.packages);
 
@@ -95,8 +98,8 @@ function installPackages() {
   writeFileSync(stamp, lock);
 }
 
-function installPrograms() {
-  const missing = NEEDS.filter((need) => !need.present());
+function installPrograms(needs) {
+  const missing = needs.filter((need) => !need.present());
   if (missing.length === 0) return;
   const isRoot = process.getuid?.() === 0;
   const maySudo = !isRoot && onPath("sudo") && run("sudo", ["-n", "true"], { stdio: "ignore" }) === 0;
@@ -117,7 +120,7 @@ function installPrograms() {
     if (named.includes("ffmpeg")) run("brew", ["install", "ffmpeg"]);
     if (named.includes("chromium")) run("brew", ["install", "--cask", "chromium"]);
   }
-  const still = NEEDS.filter((need) => !need.present());
+  const still = needs.filter((need) => !need.present());
   if (still.length === 0) return;
   const how = onPath("apt-get") ? ` with "apt-get install ${packagesOf(still).join(" ")}"` : "";
   fail(
@@ -130,8 +133,8 @@ export function fail(sentence) {
   process.exit(1);
 }
 
-export function setUp() {
+export function setUp({ forTests = false } = {}) {
   if (Number(process.versions.node.split(".")[0]) < 20) fail("Velmora needs Node 20 or newer.");
   installPackages();
-  installPrograms();
+  installPrograms(forTests ? [...NEEDS, ...NEEDED_BY_TESTS] : NEEDS);
 }

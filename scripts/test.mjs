@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { build } from "./build.mjs";
 import { root, setUp } from "./setup.mjs";
 
-setUp();
+setUp({ forTests: true });
 
 const bin = (name) => join(root, "node_modules", name);
 const CHECKS = {
