@@ -44,6 +44,9 @@ const speeds = starts.flatMap((start) => [
   played(start + 14, start + 30, 16),
 ]);
 
+/** What every trader waits for: half a minute as it was recorded, in three fragments. */
+const trade = [played(0, 30)];
+
 const FILL_RIGHT = "crop=607:1080:1313:0,scale=1080:1920,setsar=1[out]";
 
 export const figures = {
@@ -51,6 +54,7 @@ export const figures = {
     compare(async ({ service, footage, at }) => {
       await service.materializeClipPreview(testClip(footage.slice(0, 6), []), at("preview.mp4"));
     }, 1),
+  "export-trade": () => compare(exportStory(trade, 3), plainExport(trade, FILL_RIGHT)),
   "export-cuts": () => compare(exportStory(cuts), plainExport(cuts, FILL_RIGHT)),
   "export-speeds": () => compare(exportStory(speeds), plainExport(speeds, FILL_RIGHT)),
   "export-layout": () => compare(exportLayout, plainLayoutExport),
@@ -76,9 +80,9 @@ async function secondsOf(work: () => Promise<unknown>): Promise<number> {
 const editedClip = (footage: SegmentRef[], plan: EditSegment[]) => testClip(footage, plan, {}, {});
 
 const exportStory =
-  (plan: EditSegment[]): Work =>
+  (plan: EditSegment[], fragments?: number): Work =>
   ({ service, footage, at }) =>
-    service.renderClip(editedClip(footage, plan), "story", at("story.mp4"));
+    service.renderClip(editedClip(footage.slice(0, fragments), plan), "story", at("story.mp4"));
 
 function plainExport(plan: readonly EditSegment[], shape: string, inputs: readonly string[] = []): Work {
   const parts = plan.map(
