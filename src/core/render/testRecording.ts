@@ -1,4 +1,4 @@
-import { mkdtempSync } from "node:fs";
+import { randomUUID } from "node:crypto";
 import { rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -9,7 +9,7 @@ import { recordFootage } from "./testFootage.ts";
 
 /** For the tests of one file: a folder that holds a recording, and render services that work in it. */
 export function testRecording() {
-  const folder = mkdtempSync(join(tmpdir(), "velmora-test-"));
+  const folder = join(tmpdir(), `velmora-test-${randomUUID()}`);
   const at = (...parts: string[]) => join(folder, ...parts);
   const footage: SegmentRef[] = [];
   beforeAll(async () => {
