@@ -21,6 +21,7 @@ const PAGE_BRIDGE: BridgeDefinition = {
 /** The window with the application's page. The user may close it; it is made anew when it is wanted again. */
 export class MainWindow {
   private window: ShellWindow | undefined;
+  private showWhenReady: Unsubscribe | undefined;
   /** Until start-up has opened it the page would find nobody to answer. */
   private opened = false;
   private readonly answers = new Map<string, { handler: RequestHandler; stop?: Unsubscribe }>();
@@ -51,7 +52,7 @@ export class MainWindow {
       bridge: PAGE_BRIDGE,
     });
     this.window = window;
-    window.on("ready-to-show", () => window.show());
+    this.showWhenReady = window.on("ready-to-show", () => window.show());
     window.on("load-failed", (error) => this.logger.error("page_load_failed", { error }));
     window.on("closed", () => {
       if (this.window === window) this.window = undefined;
@@ -76,6 +77,12 @@ export class MainWindow {
     if (window.isMinimized()) window.restore();
     window.show();
     window.focus();
+  }
+
+  /** Leaves the screen to the chart, also when the window has not been drawn yet. */
+  standBack(how: "hide" | "minimize"): void {
+    this.showWhenReady?.();
+    if (this.current?.isVisible()) this.current[how]();
   }
 
   /** Answers the page's requests on `channel`, also in windows opened later. */

@@ -49,11 +49,7 @@ export function captureRequests({
 
     async startCapture(input) {
       const status = await controller.start(input);
-      const window = mainWindow.current;
-      if (status.phase !== "error" && window?.isVisible()) {
-        if (windows) window.minimize();
-        else window.hide();
-      }
+      if (status.phase !== "error") mainWindow.standBack(windows ? "minimize" : "hide");
       return status;
     },
 
