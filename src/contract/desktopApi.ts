@@ -1,6 +1,11 @@
 import type { ClipRecord, ClipTemplate, ClipUserEdit } from "#model/clip.ts";
 import type { EditPlan } from "#model/editSegments.ts";
-import type { ExportFrameRate, ExportQuality, ExportResolutionOutcome } from "#model/exportSettings.ts";
+import type {
+  ExportFrameRate,
+  ExportQualityProfile,
+  ExportResolutionOutcome,
+  ExportSettings,
+} from "#model/exportSettings.ts";
 import type { Rect } from "#model/geometry.ts";
 import type { GuideSettings } from "#model/guides.ts";
 import type { ClipLayout } from "#model/layout.ts";
@@ -164,18 +169,10 @@ export interface StartCaptureInput {
   region?: Rect;
 }
 
-export interface ExportSettingsPatch {
-  exportMode?: "cloud" | "local";
-  resolution?: 1080 | 1440 | 2160;
-  quality?: ExportQuality;
-  frameRate?: ExportFrameRate;
-  includeCameraAudio?: boolean;
-  allowUpscale?: boolean;
-  revealWhenDone?: boolean;
-  postToProfile?: boolean;
+export type ExportSettingsPatch = Partial<Omit<ExportSettings, "destinationDirectory">> & {
   /** Null clears the remembered folder. */
   destinationDirectory?: string | null;
-}
+};
 
 export type SettingsPatch = Partial<
   Omit<AppSettings, "autoModeEnabled" | "selectedSource" | "exportSettings" | "guides">
@@ -206,17 +203,6 @@ export interface AutoEditResult {
   overBudgetSeconds?: number;
   /** Names the data the plan was measured from. */
   dataSource?: string;
-}
-
-export interface ExportQualityProfile {
-  id: ExportQuality;
-  label: string;
-  description: string;
-  x264Preset: string;
-  crf: number;
-  audioBitrate: string;
-  relativeEncodeCost: number;
-  estimatedMegabitsPerSecondAtOneMegapixel: number;
 }
 
 export interface ExportPreview {
