@@ -3,7 +3,7 @@ import { join } from "node:path";
 import type { SegmentRef } from "#model/clip.ts";
 import type { EditSegment } from "#model/editSegments.ts";
 import { RenderService } from "./renderService.ts";
-import { ffmpeg, played, recordFragments, testClip, testFolder, testLayout } from "./testFootage.ts";
+import { ffmpeg, played, recordFragments, testClip, testFolder, testLayout } from "./testing/testFootage.ts";
 
 /** Exports of 300 s of 1080p60, each beside one plain ffmpeg command that makes the same video. */
 

@@ -5,20 +5,20 @@ import type { ExportPipeline } from "#model/exportEstimate.ts";
 import type { ExportSettings } from "#model/exportSettings.ts";
 import type { ClipLayout } from "#model/layout.ts";
 import type { ProxySegment } from "#model/segmentProxy.ts";
-import { type MadeMedia, materializeClipPreview } from "./clipPreview.ts";
-import type { RenderResult } from "./exportClip.ts";
-import { exportPipeline } from "./exportRun.ts";
-import { exportWithLayout } from "./layoutExport.ts";
-import { assertSafeAbsolutePath, hasLineBreakOrNul } from "./mediaPaths.ts";
-import type { MediaProbe } from "./mediaProbe.ts";
-import { defaultSpawn, type ProcessSpawner, SILENCE_CHECK_MS } from "./mediaProcess.ts";
-import { MediaTools, type ProgressListener } from "./mediaTools.ts";
-import { probeClipSource } from "./recordingJoin.ts";
+import type { RenderResult } from "./exporting/exportClip.ts";
+import { exportPipeline } from "./exporting/exportRun.ts";
+import { exportWithLayout } from "./exporting/layoutExport.ts";
+import { exportWithTemplate } from "./exporting/templateExport.ts";
+import { assertSafeAbsolutePath, hasLineBreakOrNul } from "./programs/mediaPaths.ts";
+import type { MediaProbe } from "./programs/mediaProbe.ts";
+import { defaultSpawn, type ProcessSpawner, SILENCE_CHECK_MS } from "./programs/mediaProcess.ts";
+import { MediaTools, type ProgressListener } from "./programs/mediaTools.ts";
+import type { RenderRuntime } from "./programs/runtime.ts";
+import { type MadeMedia, materializeClipPreview } from "./recording/clipPreview.ts";
+import { probeClipSource } from "./recording/recordingJoin.ts";
+import { materializeSegmentProxy } from "./recording/segmentProxy.ts";
+import { createClipThumbnail } from "./recording/stills.ts";
 import type { RenderStage } from "./renderFailure.ts";
-import type { RenderRuntime } from "./runtime.ts";
-import { materializeSegmentProxy } from "./segmentProxy.ts";
-import { createClipThumbnail } from "./stills.ts";
-import { exportWithTemplate } from "./templateExport.ts";
 
 export interface RenderServiceOptions {
   /** A path, or a name to be found on the search path. */

@@ -1,4 +1,4 @@
-import { ClipMergeMedia, ClipMergeService } from "#core/autoedit/index.ts";
+import { ClipMergeMedia, ClipMergeService } from "#core/merge/index.ts";
 import { finishesWithin } from "../shutdown.ts";
 import type { Handlers } from "./answering.ts";
 import type { ClipMedia } from "./clipMedia.ts";

@@ -1,0 +1,2 @@
+export { ClipMergeMedia } from "./mergeMedia.ts";
+export { ClipMergeService } from "./mergeService.ts";

@@ -1,0 +1,69 @@
+import { writeFile } from "node:fs/promises";
+import { beforeAll, describe, expect, test } from "vitest";
+import {
+  CLOSE,
+  ffmpeg,
+  greyAt,
+  greysAt,
+  played,
+  recordCamera,
+  sourceSecondAt,
+  TINY,
+  testClip,
+  testLayout,
+} from "../testing/testFootage.ts";
+import { testRecording } from "../testing/testRecording.ts";
+
+const { at, footage, service } = testRecording();
+const cameraPath = at("camera.webm");
+beforeAll(() => recordCamera(cameraPath, 2));
+
+const wholeLane = { webcam: { startSeconds: 0, endSeconds: 8 } };
+
+describe("the camera", () => {
+  const withCamera = { webcamHasAudio: true, webcamOffsetSeconds: 1 };
+  const silences = async (path: string) => {
+    const detect = ["-af", "silencedetect=d=0.3", "-vn", "-f", "null", "-"];
+    const { stderr } = await ffmpeg("-v", "info", "-i", path, ...detect);
+    return [...stderr.matchAll(/silence_(?:start|end): (-?[\d.]+)/g)].map((match) =>
+      Math.round(Number(match[1])),
+    );
+  };
+
+  test("shows and sounds only while it ran, and ends with the export", async () => {
+    const recorded = { ...withCamera, webcamPath: cameraPath };
+    const clip = testClip(footage, [played(0, 6, 0.5)], recorded, { ...TINY, ...wholeLane });
+    const { outputPath, warnings } = await service().renderClip(clip, "clean", at("camera.mp4"));
+    expect(warnings).toBeUndefined();
+    const [before, during, after] = await greysAt(outputPath, [1.8, 4, 6.2], 0.085, 0.12);
+    expect(before).toBeLessThan(100);
+    expect(during).toBeGreaterThan(250);
+    expect(after).toBeLessThan(100);
+    expect(await silences(outputPath)).toEqual([0, 2, 6, 12]);
+  });
+
+  test("that cannot be read is told and left out", async () => {
+    const webcamPath = at("broken.webm");
+    await writeFile(webcamPath, "no video");
+    const clip = testClip(footage, [played(0, 1)], { webcamPath }, { ...TINY, ...wholeLane });
+    const { warnings } = await service().renderClip(clip, "clean", at("no-camera.mp4"));
+    expect(warnings).toEqual([expect.stringContaining("carries no picture ffprobe could measure")]);
+  });
+
+  test("sits in a layout among charts and texts in their order", async () => {
+    const layout = testLayout("mobile", [
+      { kind: "chart", rect: { x: 0, y: 0, width: 1, height: 0.5 }, cornerRadius: 0.2 },
+      { kind: "text", text: "under", rect: { x: 0, y: 0.6, width: 1, height: 0.2 }, fontSize: 0.2 },
+      { kind: "webcam", rect: { x: 0, y: 0.6, width: 1, height: 0.2 } },
+      { kind: "elapsed", rect: { x: 0, y: 0.9, width: 1, height: 0.1 } },
+    ]);
+    const clip = testClip(footage, [played(1, 4)], { ...withCamera, webcamPath: cameraPath });
+    const output = at("layout.mp4");
+    const { verified, warnings } = await service().renderClipWithLayout(clip, layout, output);
+    expect(verified).toMatchObject({ width: 1080, height: 1920, frameCount: 90 });
+    expect(warnings).toEqual([expect.stringContaining("no entry marker")]);
+    expect(await sourceSecondAt(output, 2, 0.5, 0.25)).toBeCloseTo(3, CLOSE);
+    expect([await greyAt(output, 1, 0, 0), await greyAt(output, 1, 0.5, 0.7)]).toEqual([0, 255]);
+    expect(await greyAt(output, 2.5, 0.02, 0.7)).toBe(0);
+  });
+});

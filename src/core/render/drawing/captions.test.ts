@@ -1,0 +1,83 @@
+import { writeFile } from "node:fs/promises";
+import { describe, expect, test } from "vitest";
+import type { TextOverlay } from "#model/clip.ts";
+import { ffmpeg, pixelsAt, played, testClip, testLayout } from "../testing/testFootage.ts";
+import { testRecording } from "../testing/testRecording.ts";
+
+const { at, footage, service } = testRecording();
+
+const text = (more: Partial<TextOverlay>): TextOverlay => ({
+  id: "caption",
+  text: "",
+  startSeconds: 0,
+  endSeconds: 8,
+  position: "center",
+  ...more,
+});
+
+describe("captions", () => {
+  test("read letter for letter, for exactly their seconds", async () => {
+    const words = "it's 50%: [a], {b}; \\N \\ =x";
+    const clip = testClip(
+      footage,
+      [played(0.5, 1.5), played(4, 6, 2)],
+      {},
+      { overlays: [text({ text: words, startSeconds: 1, endSeconds: 5 })] },
+    );
+    const { outputPath } = await service().renderClip(clip, "clean", at("caption.mp4"));
+
+    await writeFile(at("words.txt"), words);
+    const expected = at("expected.png");
+    const drawn = `drawtext=textfile=${at("words.txt")}:expansion=none:font=Helvetica:fontcolor=white:fontsize=54:x=(w-text_w)/2:y=(h-text_h)/2`;
+    const grey = "color=0x3f3f3f:s=1920x1080";
+    await ffmpeg("-f", "lavfi", "-i", grey, "-vf", drawn, "-frames:v", "1", expected);
+    const bright = "format=gray,lut=y='gt(val,200)*255',crop=900:80,scale=180:16:flags=area";
+    const video = await pixelsAt(outputPath, 0, bright, 60);
+    const frames = Array.from({ length: 60 }, (_, frame) => [
+      ...video.subarray(frame * 180 * 16, (frame + 1) * 180 * 16),
+    ]);
+    const [seen, wanted] = [frames[30]!, [...(await pixelsAt(expected, 0, bright))]];
+    expect(Math.max(...wanted)).toBeGreaterThan(100);
+    expect(Math.max(...seen.map((value, index) => Math.abs(value - wanted[index]!)))).toBeLessThan(128);
+
+    const shown = frames.flatMap((letters, frame) => (Math.max(...letters) > 100 ? [frame] : []));
+    expect(shown).toEqual(Array.from({ length: 30 }, (_, index) => 15 + index));
+  });
+
+  test("of several lines are centred line by line in one box", async () => {
+    const caption = text({ text: "HHHHHHHH\nHH", fontSize: 0.1, backgroundColor: "rgba(0, 0, 255, 0.5)" });
+    const clip = testClip(footage, [played(0, 0.2)], {}, { overlays: [caption] });
+    const { outputPath } = await service().renderClip(clip, "square", at("lines.mp4"));
+    const picture = await pixelsAt(outputPath, 0.1, "null");
+    const extent = (from: number, to: number) => {
+      const columns = Array.from({ length: 1080 }, (_, x) => x).filter((x) =>
+        Array.from({ length: to - from }, (_, row) => picture[(from + row) * 1080 + x]!).some(
+          (grey) => grey > 160,
+        ),
+      );
+      return { middle: (columns[0]! + columns.at(-1)!) / 2, width: columns.at(-1)! - columns[0]! };
+    };
+    const [long, short] = [extent(440, 530), extent(550, 640)];
+    expect(short.width).toBeLessThan(long.width / 3);
+    expect(Math.abs(long.middle - 540)).toBeLessThan(4);
+    expect(Math.abs(short.middle - 540)).toBeLessThan(4);
+    // The box is as dark beside the short line as between the lines.
+    expect(Math.abs(picture[600 * 1080 + 400]! - picture[540 * 1080 + 400]!)).toBeLessThan(4);
+  });
+});
+
+test("a layout's text is as large as a caption of the same size", async () => {
+  const letter = { kind: "text", text: "H", fontSize: 0.2 } as const;
+  const layout = testLayout("square", [{ ...letter, rect: { x: 0, y: 0.4, width: 0.5, height: 0.2 } }]);
+  const caption = text({ text: "H", fontSize: 0.2, x: 0.75, y: 0.5 });
+  const clip = testClip(footage, [played(0, 0.2)], {}, { overlays: [caption] });
+  const { outputPath } = await service().renderClipWithLayout(clip, layout, at("letters.mp4"));
+  const heightOf = async (side: number) => {
+    const half = await pixelsAt(outputPath, 0.1, `crop=iw/2:ih:iw/2*${side}:0`);
+    const rows = Array.from({ length: 1080 }, (_, row) => half.subarray(row * 540, (row + 1) * 540));
+    return rows.filter((row) => row.some((grey) => grey > 128)).length;
+  };
+  const [inLayout, asCaption] = [await heightOf(0), await heightOf(1)];
+  expect(asCaption).toBeGreaterThan(100);
+  expect(Math.abs(inLayout - asCaption)).toBeLessThanOrEqual(3);
+});

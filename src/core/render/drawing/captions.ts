@@ -1,0 +1,193 @@
+import type { TextOverlay } from "#model/clip.ts";
+import type { Size } from "#model/geometry.ts";
+import { mapSourceRangeToOutputSpans, type OutputSpan, type OutputWindow } from "#model/outputTime.ts";
+import {
+  type ClipFacts,
+  hasTimeVaryingVariable,
+  resolveTextTemplate,
+  textChangeInstants,
+} from "#model/textVariables.ts";
+import type { ExportScene } from "../exporting/exportClip.ts";
+import { type ExportPiece, windowsInPiece } from "../exporting/exportPieces.ts";
+import {
+  enableExpression,
+  escapeDrawtextValue,
+  escapeFilterArgument,
+  filterNumber,
+} from "../programs/filterText.ts";
+import type { RenderRuntime } from "../programs/runtime.ts";
+import { parseCssColor, type RgbaColor, toFfmpegColor, WHITE } from "./colors.ts";
+import type { SubtitleText } from "./subtitleDocument.ts";
+import { subtitlesFilter } from "./subtitles.ts";
+
+/** The texts that users lay over a clip. */
+
+const DEFAULT_FONT_SIZE = 0.05;
+const DEFAULT_FONT_NAME = "Helvetica";
+const POSITION_Y = { top: 0.12, center: 0.5, bottom: 0.86 } as const;
+
+/** Fonts of the editor that are not installed everywhere, and what stands in for them. */
+const FONT_ALIASES: Readonly<Record<string, { darwin: string; win32: string; linux: string }>> = {
+  Inter: { darwin: "SF Pro Display", win32: "Segoe UI", linux: "Inter" },
+  "IBM Plex Mono": { darwin: "Menlo", win32: "Consolas", linux: "DejaVu Sans Mono" },
+};
+
+export function resolveExportFontFamily(family: string, platform: string = process.platform): string {
+  const alias = Object.hasOwn(FONT_ALIASES, family) ? FONT_ALIASES[family] : undefined;
+  if (!alias) return family;
+  return platform === "win32" || platform === "linux" ? alias[platform] : alias.darwin;
+}
+
+export function sanitizeFontFamily(value: unknown): string | undefined {
+  if (typeof value !== "string") return undefined;
+  const clean = value.replace(/[^A-Za-z0-9 _-]/g, "").trim();
+  return clean.slice(0, 64) || undefined;
+}
+
+const clampFraction = (value: number | undefined, fallback: number) =>
+  value !== undefined && Number.isFinite(value) ? Math.min(1, Math.max(0, value)) : fallback;
+
+export interface OverlayLook {
+  /** The font's size. */
+  pixels: number;
+  color: RgbaColor;
+  background?: RgbaColor;
+  family: string;
+  bold: boolean;
+  /** The text's centre as fractions of the canvas. */
+  fx: number;
+  fy: number;
+}
+
+export function overlayLook(overlay: TextOverlay, canvasHeight: number): OverlayLook {
+  const size = clampFraction(overlay.fontSize, DEFAULT_FONT_SIZE) || DEFAULT_FONT_SIZE;
+  const placed = Number.isFinite(overlay.x) && Number.isFinite(overlay.y);
+  return {
+    pixels: Math.max(1, Math.round(size * canvasHeight)),
+    color: parseCssColor(overlay.color) ?? WHITE,
+    background: parseCssColor(overlay.backgroundColor),
+    family: resolveExportFontFamily(sanitizeFontFamily(overlay.fontFamily) ?? DEFAULT_FONT_NAME),
+    bold: overlay.fontWeight === "bold",
+    fx: placed ? clampFraction(overlay.x, 0.5) : 0.5,
+    fy: placed ? clampFraction(overlay.y, 0.5) : (POSITION_Y[overlay.position] ?? POSITION_Y.bottom),
+  };
+}
+
+/** Something to draw over the picture while its windows play. */
+export interface Caption {
+  windows: OutputWindow[];
+  filter: (windows: readonly OutputWindow[]) => string;
+}
+
+/** A text that stays as it reads during its windows. */
+interface Reading {
+  text: string;
+  windows: OutputWindow[];
+}
+
+function drawtextFilter(text: string, look: OverlayLook, windows: readonly OutputWindow[]): string {
+  const { pixels, color, background, bold } = look;
+  const centred = (side: "w" | "h", fraction: number) =>
+    escapeFilterArgument(`max(0,min(${side}-text_${side},${side}*${filterNumber(fraction)}-text_${side}/2))`);
+  const options = [
+    `text=${escapeDrawtextValue(text)}`,
+    "expansion=none",
+    `font=${escapeFilterArgument(look.family)}`,
+    `fontcolor=${toFfmpegColor(color)}`,
+    `fontsize=${pixels}`,
+    `x=${centred("w", look.fx)}`,
+    `y=${centred("h", look.fy)}`,
+  ];
+  if (background && background.a > 0)
+    options.push(
+      "box=1",
+      `boxcolor=${toFfmpegColor(background)}`,
+      `boxborderw=${Math.max(2, Math.round(pixels * 0.25))}`,
+    );
+  if (bold)
+    options.push(`borderw=${Math.max(1, Math.round(pixels * 0.02))}`, `bordercolor=${toFfmpegColor(color)}`);
+  options.push(`enable=${escapeFilterArgument(enableExpression(windows))}`);
+  return `drawtext=${options.join(":")}`;
+}
+
+/**
+ * Letters beyond Latin, Greek, Cyrillic and the usual signs, which few fonts hold, and line breaks: drawtext would
+ * align the lines left.
+ */
+const SUBTITLES_ONLY = /[\r\n\u0530-\u1dff\u20c0-\u20ff\u2400-\uffff]/;
+
+/** Every text of the edit with the moments it shows; tells in the warnings what cannot be drawn. */
+export async function buildCaptions(runtime: RenderRuntime, scene: ExportScene): Promise<Caption[]> {
+  const { clip, segments, canvas, files, warnings } = scene;
+  const captions: Caption[] = [];
+  for (const [index, overlay] of (clip.userEdit?.overlays ?? []).entries()) {
+    if (typeof overlay?.text !== "string" || !overlay.text.trim()) continue;
+    const spans = mapSourceRangeToOutputSpans(segments, overlay.startSeconds, overlay.endSeconds);
+    if (spans.length === 0) {
+      const excerpt = overlay.text.trim().slice(0, 40);
+      warnings.push(`The text "${excerpt}" sits in footage this edit removed, so it is not drawn.`);
+      continue;
+    }
+    const look = overlayLook(overlay, canvas.height);
+    const readings = hasTimeVaryingVariable(overlay.text)
+      ? readingsOver(overlay.text, clip, spans)
+      : [{ text: resolveTextTemplate(overlay.text, clip, overlay.startSeconds), windows: spans }];
+    if (!readings.some(({ text }) => SUBTITLES_ONLY.test(text))) {
+      for (const { text, windows } of readings)
+        captions.push({ windows, filter: (shown) => drawtextFilter(text, look, shown) });
+    } else {
+      const subtitle = asSubtitle(readings, look, canvas);
+      const filter = await subtitlesFilter(runtime, files, `caption-${index}`, canvas, [subtitle]);
+      captions.push({ windows: spans, filter: () => filter });
+    }
+  }
+  return captions;
+}
+
+const asSubtitle = (readings: readonly Reading[], look: OverlayLook, canvas: Size): SubtitleText => ({
+  fontName: look.family,
+  fontSize: look.pixels,
+  color: look.color,
+  background: look.background?.a ? look.background : undefined,
+  bold: look.bold,
+  align: "center",
+  x: look.fx * canvas.width,
+  y: look.fy * canvas.height,
+  cues: readings.flatMap(({ text, windows }) => windows.map((window) => ({ ...window, text }))),
+});
+
+const CAPTION_ELAPSED_STEP_SECONDS = 1;
+
+/** The different texts that a changing caption shows, each with its windows. */
+function readingsOver(template: string, clip: ClipFacts, spans: readonly OutputSpan[]): Reading[] {
+  const windowsOf = new Map<string, OutputWindow[]>();
+  for (const span of spans) {
+    const { startSeconds, sourceStartSeconds, sourceEndSeconds, speed } = span;
+    const instants = textChangeInstants(
+      template,
+      clip,
+      sourceStartSeconds,
+      sourceEndSeconds,
+      CAPTION_ELAPSED_STEP_SECONDS,
+    );
+    const outputAt = (seconds: number) => startSeconds + (seconds - sourceStartSeconds) / speed;
+    for (const [index, instant] of instants.entries()) {
+      const text = resolveTextTemplate(template, clip, instant);
+      const window = {
+        startSeconds: outputAt(instant),
+        endSeconds: outputAt(instants[index + 1] ?? sourceEndSeconds),
+      };
+      const windows = windowsOf.get(text) ?? [];
+      const last = windows.at(-1);
+      if (last && Math.abs(last.endSeconds - window.startSeconds) < 1e-6) last.endSeconds = window.endSeconds;
+      else windowsOf.set(text, [...windows, window]);
+    }
+  }
+  return [...windowsOf].map(([text, windows]) => ({ text, windows }));
+}
+
+export const captionFilters = (captions: readonly Caption[], piece: ExportPiece): string[] =>
+  captions
+    .map(({ windows, filter }) => ({ filter, shown: windowsInPiece(windows, piece) }))
+    .filter(({ shown }) => shown.length > 0)
+    .map(({ filter, shown }) => filter(shown));

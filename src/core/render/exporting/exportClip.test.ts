@@ -1,0 +1,137 @@
+import { chmod, copyFile, readdir, readFile, rm, stat, writeFile } from "node:fs/promises";
+import { describe, expect, test } from "vitest";
+import type { ClipTemplate, StoredElement } from "#model/clip.ts";
+import {
+  CLOSE,
+  greysAt,
+  played,
+  sourceSecondAt,
+  sourceSecondsAt,
+  TINY,
+  testClip,
+} from "../testing/testFootage.ts";
+import { testRecording } from "../testing/testRecording.ts";
+
+const { at, footage, service } = testRecording();
+
+/** By second of the export, the second of the recording that it shows. */
+async function expectMoments(path: string, moments: Record<number, number>): Promise<void> {
+  const seen = await sourceSecondsAt(path, Object.keys(moments).map(Number));
+  for (const [index, moment] of Object.values(moments).entries())
+    expect(seen[index]).toBeCloseTo(moment, CLOSE);
+}
+
+describe("an export shows the right moments", () => {
+  test.each<[ClipTemplate, number, number]>([
+    ["clean", 1920, 1080],
+    ["vertical", 1080, 1920],
+    ["story", 1080, 1920],
+    ["square", 1080, 1080],
+  ])("in the %s template", async (template, width, height) => {
+    const clip = testClip(footage, [played(1, 1.5), played(5, 8, 4)]);
+    const ratios: number[] = [];
+    const output = at(`${template}.mp4`);
+    const result = await service().renderClip(clip, template, output, ({ ratio }) => ratios.push(ratio));
+
+    expect(result.verified).toMatchObject({ codec: "h264", width, height, frameCount: 38 });
+    await expectMoments(output, { 0.4: 1.4, 0.75: 6 });
+    expect(ratios).toEqual(ratios.toSorted((a, b) => a - b));
+    expect(ratios.at(-1)).toBe(1);
+    expect(result.thumbnailPath).toBe(at("stills", `${template}.jpg`));
+    expect((await stat(result.thumbnailPath!)).size).toBeGreaterThan(0);
+    expect(await readdir(at("temp"))).toEqual([]);
+  });
+
+  test.each([
+    ["in one pass", "freebsd", "legacy"],
+    ["in chunks", "linux", "chunked"],
+  ])("%s", async (_, platform, pipeline) => {
+    const clip = testClip(footage, [played(0, 2, 0.25), played(5, 8, 0.5)], {}, TINY);
+    const result = await service({ platform }).renderClip(clip, "clean", at(`${pipeline}.mp4`));
+    expect(result).toMatchObject({ pipeline, verified: { frameCount: 14 * 30 } });
+    const aroundTheSeam = { 6.9: 1.725, 7.1: 1.775 };
+    await expectMoments(result.outputPath, { 1: 0.25, 6: 1.5, ...aroundTheSeam, 8.1: 5.05, 12: 7 });
+  });
+
+  test("of a merged clip, whose recording is one file and stays untouched", async () => {
+    const rawPath = at("merged.mp4");
+    await service().materializeClipPreview(testClip(footage, [played(0, 8)]), rawPath);
+    const before = await readFile(rawPath);
+    const clip = testClip([], [played(3, 4)], { rawPath }, TINY);
+    const { outputPath } = await service().renderClip(clip, "clean", at("from-merged.mp4"));
+    expect(await sourceSecondAt(outputPath, 0.5)).toBeCloseTo(3.5, CLOSE);
+    await expect(service().renderClip(clip, "clean", rawPath)).rejects.toThrow("must not overwrite");
+    expect(await readFile(rawPath)).toEqual(before);
+  });
+
+  test("of the framed region at its own size", async () => {
+    const region = { x: 0.5, y: 0, width: 0.5, height: 1 };
+    const clip = testClip(footage, [played(0, 1)], { region }, TINY);
+    const { resolution } = await service().renderClip(clip, "clean", at("original.mp4"));
+    expect(resolution).toMatchObject({ applied: "source", width: 80, height: 90 });
+  });
+});
+
+test("a region is magnified inside its border, whatever its size", async () => {
+  const style = { cornerRadius: 0.1, shadow: false, borderColor: "#ffffff", borderWidth: 0.1 };
+  const region: StoredElement = {
+    ...{ id: "region", trackId: "overlay-1", kind: "region", startSeconds: 1, endSeconds: 8, style },
+    source: { x: 0, y: 0, width: 0.1, height: 0.1 },
+    frame: { x: 0.5, y: 0, width: 41 / 160, height: 45 / 90 },
+  };
+  const clip = testClip(footage, [played(0, 2)], {}, { ...TINY, elements: [region] });
+  const { outputPath } = await service().renderClip(clip, "clean", at("region.mp4"));
+  const [before, border] = await greysAt(outputPath, [0.5, 1.5], 81 / 152, 0.25);
+  expect(before).toBeLessThan(100);
+  expect(border).toBeGreaterThan(200);
+  expect(await sourceSecondAt(outputPath, 1.5, 0.63, 0.25)).toBeCloseTo(1.5, CLOSE);
+});
+
+describe("a failed export leaves nothing behind and the old file as it was", () => {
+  /** An ffmpeg that misbehaves whenever it is to encode. */
+  const faulty = async (name: string, misbehaviour: string) => {
+    const path = at(`${name}.sh`);
+    await writeFile(
+      path,
+      `#!/bin/sh\ncase "$*" in *libx264*) for last; do :; done\n${misbehaviour}\n;; esac\nexec ffmpeg "$@"\n`,
+    );
+    await chmod(path, 0o755);
+    return path;
+  };
+
+  test.each([
+    ["ffmpeg dies", 'echo half > "$last"; kill -9 $$', "FFmpeg failed with signal SIGKILL"],
+    ["ffmpeg hangs", 'echo half > "$last"; exec sleep 60', "FFmpeg failed with signal SIGKILL"],
+    ["the disk fills", "trap '' XFSZ; ulimit -f 1", /^FFmpeg failed with exit code .*: File too large/s],
+  ])("when %s", async (name, misbehaviour, sentence) => {
+    const output = at("failed", "export.mp4");
+    const clip = testClip(footage, [played(0, 4)], {}, TINY);
+    const ffmpegPath = await faulty(name.replaceAll(" ", "-"), misbehaviour);
+    const silenceCheckMs = name === "ffmpeg hangs" ? 10 : undefined;
+    const failing = service({ ffmpegPath, silenceCheckMs }).renderClip(clip, "clean", output);
+    await expect(failing).rejects.toThrow(sentence);
+    expect(await readdir(at("failed")).catch(() => [])).toEqual([]);
+    expect(await readdir(at("temp"))).toEqual([]);
+  });
+
+  test("when a fragment is missing", async () => {
+    const lost = at("lost.m4s");
+    await copyFile(footage[1]!.path, lost);
+    const clip = testClip([footage[0]!, { ...footage[1]!, path: lost }], [played(0, 4)]);
+    await rm(lost);
+    const output = at("kept.mp4");
+    await writeFile(output, "an earlier export");
+    await expect(service().renderClip(clip, "clean", output)).rejects.toThrow(
+      `Segment file does not exist: ${lost}`,
+    );
+    expect(await readFile(output, "utf8")).toBe("an earlier export");
+  });
+
+  test("when most of the footage was lost", async () => {
+    const clip = testClip(footage.slice(0, 2), [played(0, 8)]);
+    clip.autoEdit!.sourceDurationSeconds = 8;
+    await expect(service().renderClip(clip, "clean", at("short.mp4"))).rejects.toThrow(
+      "The edit plan covers 8.00s but only 4.00s of footage was retained (4.00s missing across 1 recording group(s)).",
+    );
+  });
+});

@@ -1,0 +1,206 @@
+import { layoutCanvas } from "#model/exportCanvas.ts";
+import type { Rect, Size } from "#model/geometry.ts";
+import type { ClipLayout, LayoutElement } from "#model/layout.ts";
+import { mapSourceRangeToOutputSpans, planOutputSeconds } from "#model/outputTime.ts";
+import { type CameraPicture, drawCameraPicture, measureCameraPicture } from "../drawing/cameraPicture.ts";
+import { buildCaptions, captionFilters } from "../drawing/captions.ts";
+import { regionCropFilters } from "../drawing/chartShape.ts";
+import { BLACK, parseCssColor, toFfmpegColor } from "../drawing/colors.ts";
+import { roundCorners } from "../drawing/corners.ts";
+import { fitFilters, type PictureFit, type PixelBox, rectToPixels } from "../drawing/fitPicture.ts";
+import { composeLayoutForCamera } from "../drawing/layoutCamera.ts";
+import { buildLayoutTexts, isTextElement } from "../drawing/layoutTexts.ts";
+import { subtitlesFilter } from "../drawing/subtitles.ts";
+import type { FilterGraph } from "../programs/filterGraph.ts";
+import { filterNumber } from "../programs/filterText.ts";
+import type { RenderRuntime } from "../programs/runtime.ts";
+import {
+  cameraSoundOfLane,
+  type ExportComposition,
+  type ExportRequest,
+  type ExportScene,
+  exportClip,
+  type RenderResult,
+} from "./exportClip.ts";
+import { type ExportPiece, pieceWindow } from "./exportPieces.ts";
+import { playRecording } from "./playback.ts";
+
+/** Exports a clip through one of the user's own designs. */
+export async function exportWithLayout(
+  runtime: RenderRuntime,
+  layout: ClipLayout,
+  request: ExportRequest,
+): Promise<RenderResult> {
+  if (typeof layout !== "object" || layout === null) throw new TypeError("A ClipLayout is required");
+  const { userEdit, webcamPath } = request.clip;
+  const canvas = layoutCanvas(layout.aspect);
+  const wantsCamera = Boolean(userEdit?.webcam && webcamPath?.trim());
+  const composed = composeLayoutForCamera(layout, wantsCamera, userEdit?.webcam?.placement, canvas);
+  return exportClip(runtime, request, {
+    baseCanvas: canvas,
+    framing: "fit",
+    requirement: `the ${layout.name} layout`,
+    compose: (scene) => composeLayout(runtime, composed, scene),
+  });
+}
+
+/** What is drawn, from the lowest to the highest: pictures, and documents of the texts between them. */
+type Layer = { type: "chart" | "camera"; element: LayoutElement } | { type: "texts"; filter: string };
+
+async function composeLayout(
+  runtime: RenderRuntime,
+  layout: ClipLayout,
+  scene: ExportScene,
+): Promise<ExportComposition> {
+  const { clip, recordingPath, canvas, warnings } = scene;
+  const { userEdit, region } = clip;
+  if (userEdit?.elements?.some(({ kind }) => kind === "region"))
+    warnings.push("Region elements are not drawn in a layout export yet, so they were left out.");
+  const background = parseCssColor(layout.background);
+  if (!background)
+    warnings.push(
+      `Layout background "${layout.background}" is not a colour Velmora can read; the canvas is black.`,
+    );
+  const canvasColor = toFfmpegColor({ ...(background ?? BLACK), a: 255 });
+
+  const elements = drawableElements(layout, warnings);
+  const hasCameraElement = elements.some(({ kind }) => kind === "webcam");
+  const camera = hasCameraElement ? await cameraOfLayout(runtime, scene) : undefined;
+  const layers = await stackLayers(runtime, elements, camera !== undefined, scene);
+  const charts = layers.filter(({ type }) => type === "chart").length;
+  const captions = await buildCaptions(runtime, scene);
+
+  return {
+    sound: camera && cameraSoundOfLane(scene),
+    picture: (graph, piece) => {
+      const chartCopies =
+        charts > 0
+          ? graph.copies(playRecording(graph, recordingPath, piece, regionCropFilters(region)), charts)
+          : [];
+      let picture: string | undefined;
+      const below = () => picture ?? drawCanvas(graph, canvasColor, scene, piece);
+      for (const layer of layers) {
+        if (layer.type === "texts") {
+          picture = graph.chain([below()], [layer.filter]);
+          continue;
+        }
+        const box = rectToPixels(layer.element.rect, canvas);
+        const look = lookOf(layer.element);
+        if (layer.type === "camera") {
+          picture = drawCameraPicture(graph, below(), camera!, box, look, piece);
+        } else {
+          const fitted = graph.chain([chartCopies.pop()!], fitFilters(box, look));
+          const chart = roundCorners(graph, fitted, box, look.cornerRadius, look.fit);
+          picture =
+            !picture && hidesCanvas(box, look, canvas)
+              ? chart
+              : graph.chain([below(), chart], [`overlay=x=${box.x}:y=${box.y}:format=auto`]);
+        }
+      }
+      return graph.chain([below()], [...captionFilters(captions, piece), "format=yuv420p"]);
+    },
+  };
+}
+
+/** Laying a chart over a canvas that it hides would cost a third of the export's time. */
+const hidesCanvas = (box: PixelBox, { fit, cornerRadius }: PictureFit, canvas: Size): boolean =>
+  fit === "cover" &&
+  cornerRadius <= 0 &&
+  box.x === 0 &&
+  box.y === 0 &&
+  box.width === canvas.width &&
+  box.height === canvas.height;
+
+function drawCanvas(graph: FilterGraph, color: string, { canvas }: ExportScene, piece: ExportPiece): string {
+  const { startSeconds, endSeconds } = pieceWindow(piece);
+  const size = `s=${canvas.width}x${canvas.height}:r=${piece.frameRate}`;
+  const length = `d=${filterNumber(endSeconds - startSeconds)}`;
+  return graph.chain(
+    [],
+    [
+      `color=c=${color}:${size}:${length}`,
+      "format=yuv420p",
+      `trim=end_frame=${piece.frames}`,
+      `setpts=PTS+${filterNumber(startSeconds)}/TB`,
+    ],
+  );
+}
+
+const isUsableRect = (rect: Rect | undefined): rect is Rect =>
+  rect !== undefined &&
+  [rect.x, rect.y, rect.width, rect.height].every(Number.isFinite) &&
+  rect.width > 0 &&
+  rect.height > 0;
+
+function lookOf({ crop, fit = "cover", cornerRadius = 0 }: LayoutElement): PictureFit {
+  return {
+    crop: isUsableRect(crop) ? crop : undefined,
+    fit,
+    cornerRadius: Number.isFinite(cornerRadius) ? cornerRadius : 0,
+  };
+}
+
+/** The visible elements, lowest first. */
+function drawableElements(layout: ClipLayout, warnings: string[]): LayoutElement[] {
+  return (layout.elements ?? [])
+    .filter((element) => {
+      if (element.hidden) return false;
+      if (isUsableRect(element.rect)) return true;
+      warnings.push(`Element ${element.id} has no usable rectangle and was skipped.`);
+      return false;
+    })
+    .toSorted((a, b) => (a.z ?? 0) - (b.z ?? 0));
+}
+
+/** The camera for the layout's camera elements; none, with a warning, when the edit has nothing to show. */
+async function cameraOfLayout(
+  { tools }: RenderRuntime,
+  { clip, camera, segments, warnings }: ExportScene,
+): Promise<CameraPicture | undefined> {
+  const lane = clip.userEdit?.webcam;
+  if (!camera) {
+    warnings.push(
+      "This layout has a webcam element but the clip has no camera recording, so nothing is drawn for it.",
+    );
+    return undefined;
+  }
+  if (lane?.hidden) {
+    warnings.push("The camera lane is hidden in this edit, so the webcam element draws nothing.");
+    return undefined;
+  }
+  const windows = lane && mapSourceRangeToOutputSpans(segments, lane.startSeconds, lane.endSeconds);
+  if (windows?.length === 0) {
+    warnings.push("The camera lane falls in footage this edit removed, so the webcam element draws nothing.");
+    return undefined;
+  }
+  return measureCameraPicture(tools, camera, windows, warnings);
+}
+
+async function stackLayers(
+  runtime: RenderRuntime,
+  elements: readonly LayoutElement[],
+  hasCamera: boolean,
+  scene: ExportScene,
+): Promise<Layer[]> {
+  const { files, segments, canvas } = scene;
+  const context = { ...scene, outputSeconds: planOutputSeconds(segments) };
+  const layers: Layer[] = [];
+  let texts: LayoutElement[] = [];
+  const flushTexts = async () => {
+    const shown = buildLayoutTexts(texts, context);
+    texts = [];
+    if (shown.length === 0) return;
+    const filter = await subtitlesFilter(runtime, files, `layout-texts-${layers.length}`, canvas, shown);
+    layers.push({ type: "texts", filter });
+  };
+  for (const element of elements) {
+    if (isTextElement(element)) {
+      texts.push(element);
+    } else if (element.kind === "chart" || (element.kind === "webcam" && hasCamera)) {
+      await flushTexts();
+      layers.push({ type: element.kind === "chart" ? "chart" : "camera", element });
+    }
+  }
+  await flushTexts();
+  return layers;
+}

@@ -1,0 +1,126 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { constants, setPriority } from "node:os";
+import { describeError } from "#core/common/index.ts";
+import { RenderFailure, type RenderStage } from "../renderFailure.ts";
+import { endsWithApplication } from "./leftovers.ts";
+
+/** Starts ffmpeg and ffprobe, waits for their end and keeps a bounded part of what they write. */
+
+export type ProcessSpawner = (
+  command: string,
+  args: readonly string[],
+  options: { stdout: "ignore" | "pipe"; timeoutMs?: number },
+) => ChildProcess;
+
+export const defaultSpawn: ProcessSpawner = (command, args, { stdout, timeoutMs }) => {
+  const child = spawn(command, [...args], {
+    stdio: ["ignore", stdout, "pipe"],
+    windowsHide: true,
+    ...(timeoutMs ? { timeout: timeoutMs } : {}),
+  });
+  if (process.platform === "win32" && child.pid !== undefined) {
+    try {
+      setPriority(child.pid, constants.priority.PRIORITY_BELOW_NORMAL);
+    } catch {
+      // The program may have ended already; it runs as well without the lower priority.
+    }
+  }
+  return endsWithApplication(child);
+};
+
+const STDOUT_LIMIT = 4 * 1024 * 1024;
+const STDERR_TAIL = 65_536;
+export const MESSAGE_TAIL = 2_000;
+
+/** ffmpeg reports twice a second while it works. One that says nothing for five minutes hangs. */
+export const SILENCE_CHECK_MS = 10_000;
+const SILENT_CHECKS_ALLOWED = 30;
+
+export interface ProcessRun {
+  spawn: ProcessSpawner;
+  command: string;
+  /** How messages call the program. */
+  name: string;
+  args: readonly string[];
+  stage: RenderStage;
+  keepStdout?: boolean;
+  timeoutMs?: number;
+  /** Set for runs that keep reporting: one that stays silent for thirty checks is ended. */
+  silenceCheckMs?: number;
+  onStderr?: (kept: string) => void;
+}
+
+export interface ProcessEnd {
+  code: number | null;
+  signal: NodeJS.Signals | null;
+  stdout: string;
+  stderr: string;
+}
+
+/** Fails only when the program cannot be started. */
+export function runProcess(run: ProcessRun): Promise<ProcessEnd> {
+  return new Promise((resolve, reject) => {
+    let stdout = "";
+    let stderr = "";
+    const failToStart = (thrown: unknown) =>
+      reject(
+        new RenderFailure(run.stage, `Unable to start ${run.name}: ${describeError(thrown)}`, stderr.trim()),
+      );
+    let child: ChildProcess;
+    try {
+      child = run.spawn(run.command, run.args, {
+        stdout: run.keepStdout ? "pipe" : "ignore",
+        timeoutMs: run.timeoutMs,
+      });
+    } catch (error) {
+      failToStart(error);
+      return;
+    }
+
+    // Counted in checks, not by the clock: a computer that slept must not look like a program that hung.
+    let silentChecks = 0;
+    const watchdog =
+      run.silenceCheckMs &&
+      setInterval(() => {
+        silentChecks += 1;
+        if (silentChecks > SILENT_CHECKS_ALLOWED) child.kill("SIGKILL");
+      }, run.silenceCheckMs);
+
+    child.stdout?.setEncoding("utf8").on("data", (text: string) => {
+      silentChecks = 0;
+      if (stdout.length < STDOUT_LIMIT) stdout = (stdout + text).slice(0, STDOUT_LIMIT);
+    });
+    child.stderr?.setEncoding("utf8").on("data", (text: string) => {
+      silentChecks = 0;
+      stderr = (stderr + text).slice(-STDERR_TAIL);
+      run.onStderr?.(stderr);
+    });
+    child.once("error", (error) => {
+      clearInterval(watchdog || undefined);
+      failToStart(error);
+    });
+    child.once("close", (code, signal) => {
+      clearInterval(watchdog || undefined);
+      resolve({ code, signal, stdout, stderr });
+    });
+  });
+}
+
+export function assertSucceeded(
+  { code, signal, stderr }: ProcessEnd,
+  run: Pick<ProcessRun, "name" | "stage">,
+) {
+  // FFmpeg ends well even when the end of its file could not be written.
+  if (code === 0 && !CUT_SHORT.test(stderr)) return;
+  const outcome = signal ? `signal ${signal}` : `exit code ${code}`;
+  const complaints = stderr.split(/[\r\n]+/).filter((line) => line.trim() && !PROGRESS_LINE.test(line));
+  const detail = complaints.join("\n").trim().slice(-MESSAGE_TAIL);
+  throw new RenderFailure(
+    run.stage,
+    `${run.name} failed with ${outcome}${detail ? `: ${detail}` : ""}`,
+    stderr,
+  );
+}
+
+const CUT_SHORT = /No space left on device|Error writing trailer of/;
+const PROGRESS_LINE = /^(frame|size)=/;

@@ -1,0 +1,62 @@
+import { readdir, stat, utimes } from "node:fs/promises";
+import { expect, test } from "vitest";
+import type { SegmentRef } from "#model/clip.ts";
+import { greyAt, played, recordFootage, sourceSecondAt, testClip } from "../testing/testFootage.ts";
+import { testRecording } from "../testing/testRecording.ts";
+
+const { at, footage, service: newService } = testRecording();
+const service = newService();
+
+test("footage joins without holes after a recorder's restart and over lost fragments", async () => {
+  const [first, second, , fourth] = footage as [SegmentRef, SegmentRef, SegmentRef, SegmentRef];
+  const restarted = await recordFootage(at("restarted"));
+  const later = { ...restarted[2]!, startedAt: 1_020, endedAt: 1_022 };
+  const clip = testClip([later, first, second, fourth], [played(0, 8)]);
+  const { path, probe } = await service.materializeClipPreview(clip, at("clip", "preview.mp4"));
+  expect(probe.durationSeconds).toBeCloseTo(8, 1);
+  const seen = await Promise.all([1, 3, 5, 7].map((seconds) => sourceSecondAt(path, seconds)));
+  expect(seen.map(Math.round)).toEqual([1, 3, 7, 5]);
+  expect(await readdir(at("clip"))).toEqual(["preview.mp4"]);
+});
+
+test("a segment's proxy plays the segment at its speed", async () => {
+  const clip = testClip(footage, [played(0, 8)]);
+  const { path: rawPath } = await service.materializeClipPreview(clip, at("raw.mp4"));
+  const ratios: number[] = [];
+  const segment = { start: 2, end: 6, speed: 20 };
+  const destination = at("proxy", "2.000-6.000-20.000.mp4");
+  const made = await service.materializeSegmentProxy(
+    { ...clip, rawPath },
+    segment,
+    destination,
+    ({ ratio }) => ratios.push(ratio),
+  );
+  expect(made.probe.durationSeconds).toBeCloseTo(0.2, 1);
+  expect(await sourceSecondAt(made.path, 0.1)).toBeCloseTo(4, 0);
+  expect(ratios.at(-1)).toBe(1);
+  expect(await readdir(at("proxy"))).toEqual(["2.000-6.000-20.000.mp4"]);
+  await expect(service.materializeSegmentProxy(clip, segment, destination)).rejects.toThrow(
+    "This clip has no joined recording to cut a fast preview from yet.",
+  );
+});
+
+test("the library's still shows the middle of the recording and is made once", async () => {
+  const clip = testClip(footage, [played(0, 8)]);
+  const still = await service.createClipThumbnail(clip);
+  expect(still).toMatch(/stills\/clip-[0-9a-f]{20}\.jpg$/);
+  const middleOfRecording = 80;
+  expect(Math.abs((await greyAt(still!, 0)) - middleOfRecording)).toBeLessThan(10);
+  const past = new Date(1_000_000);
+  await utimes(still!, past, past);
+  expect(await service.createClipThumbnail(clip)).toBe(still);
+  expect((await stat(still!)).mtime).toEqual(past);
+  expect(await service.createClipThumbnail({ ...clip, segments: [] }, at("none.jpg"))).toBeUndefined();
+});
+
+test("a clip's captured size is measured on one fragment", async () => {
+  expect(await service.probeClipSource(testClip(footage, []))).toMatchObject({ width: 160, height: 90 });
+  await expect(service.probeClipSource(testClip([], []))).rejects.toThrow(
+    "This clip has no recorded media to measure.",
+  );
+  await expect(service.probe(at("nothing.mp4"), "The film")).rejects.toThrow("The film does not exist");
+});

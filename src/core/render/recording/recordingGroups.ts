@@ -1,0 +1,146 @@
+import { type FileHandle, open } from "node:fs/promises";
+import { join } from "node:path";
+import { describeError } from "#core/common/index.ts";
+import type { SegmentRef } from "#model/clip.ts";
+import {
+  assertSafeAbsoluteMediaPath,
+  assertSafeAbsoluteMp4Path,
+  assertSafeAbsolutePath,
+} from "../programs/mediaPaths.ts";
+import { RenderFailure } from "../renderFailure.ts";
+
+/**
+ * A recording is a series of media fragments. Each plays only behind the initialization segment that was written
+ * when its recorder started.
+ */
+
+export interface RecordingGroup {
+  initializationPath: string;
+  /** In time order. */
+  segments: SegmentRef[];
+  /** Epoch seconds. */
+  startedAt: number;
+  endedAt: number;
+  /** The sum of the fragments' lengths. */
+  durationSeconds: number;
+}
+
+export function fragmentSeconds({ durationSeconds, startedAt, endedAt }: SegmentRef): number {
+  return Number.isFinite(durationSeconds) && durationSeconds > 0
+    ? durationSeconds
+    : Math.max(0, endedAt - startedAt);
+}
+
+export const recordedSeconds = (groups: readonly RecordingGroup[]): number =>
+  groups.reduce((sum, group) => sum + group.durationSeconds, 0);
+
+export function groupSegmentsByInitialization(segments: readonly SegmentRef[]): RecordingGroup[] {
+  if (!Array.isArray(segments) || segments.length === 0)
+    throw new TypeError("ClipRecord must contain at least one media segment");
+  for (const [index, segment] of segments.entries()) {
+    if (typeof segment !== "object" || segment === null)
+      throw new TypeError(`Segment ${index} is not a segment record`);
+    assertSafeAbsoluteMediaPath(segment.path, `Segment ${index} path`);
+    assertSafeAbsoluteMp4Path(segment.initializationPath, `Segment ${index} initialization path`);
+    if (!Number.isFinite(segment.startedAt) || !Number.isFinite(segment.endedAt))
+      throw new TypeError(`Segment ${index} has a non-finite timestamp`);
+  }
+  const ordered = segments.toSorted((a, b) => a.startedAt - b.startedAt);
+  return groupWhile(ordered, (group, next) => group.initializationPath === next.initializationPath);
+}
+
+/** The largest hole between two fragments that still counts as one recording. */
+const CONTIGUITY_TOLERANCE_SECONDS = 0.25;
+
+export const segmentGroupsAreContiguous = (
+  groups: readonly RecordingGroup[],
+  toleranceSeconds = CONTIGUITY_TOLERANCE_SECONDS,
+): boolean => splitAtHoles(groups, toleranceSeconds).length === groups.length;
+
+/**
+ * Groups without missing fragments inside. The fragments' time stamps run on through a hole, so the footage behind
+ * it has to be joined as a part of its own.
+ */
+export const splitAtHoles = (
+  groups: readonly RecordingGroup[],
+  toleranceSeconds = CONTIGUITY_TOLERANCE_SECONDS,
+): RecordingGroup[] =>
+  groups.flatMap(({ segments }) =>
+    groupWhile(segments, (group, next) => {
+      const previousEnd = group.segments.at(-1)!.endedAt;
+      return next.startedAt <= previousEnd + toleranceSeconds;
+    }),
+  );
+
+function groupWhile(
+  segments: readonly SegmentRef[],
+  belongs: (group: RecordingGroup, next: SegmentRef) => boolean,
+): RecordingGroup[] {
+  const groups: RecordingGroup[] = [];
+  for (const segment of segments) {
+    const group = groups.at(-1);
+    if (group && belongs(group, segment)) {
+      group.segments.push(segment);
+      group.endedAt = Math.max(group.endedAt, segment.endedAt);
+      group.durationSeconds += fragmentSeconds(segment);
+    } else {
+      const { initializationPath, startedAt, endedAt } = segment;
+      const durationSeconds = fragmentSeconds(segment);
+      groups.push({ initializationPath, segments: [segment], startedAt, endedAt, durationSeconds });
+    }
+  }
+  return groups;
+}
+
+/** Writes each group as one playable file, byte behind byte, and names the files in order. */
+export async function materializeSegmentGroups(
+  groups: readonly RecordingGroup[],
+  workingDirectory: string,
+): Promise<string[]> {
+  assertSafeAbsolutePath(workingDirectory, "Working directory");
+  const paths: string[] = [];
+  for (const [index, group] of groups.entries()) {
+    const path = join(workingDirectory, `group-${String(index).padStart(3, "0")}.mp4`);
+    const sources = [group.initializationPath, ...group.segments.map((segment) => segment.path)];
+    const bytes = await concatenateFiles(sources, path).catch((error: unknown) => {
+      throw new RenderFailure(
+        "materialize",
+        `Could not assemble recording group ${index}: ${describeError(error)}`,
+      );
+    });
+    if (bytes === 0)
+      throw new RenderFailure("materialize", `Recording group ${index} assembled to zero bytes`);
+    paths.push(path);
+  }
+  return paths;
+}
+
+const COPY_BLOCK_BYTES = 8 * 1024 * 1024;
+
+async function concatenateFiles(sources: readonly string[], destination: string): Promise<number> {
+  const block = Buffer.allocUnsafe(COPY_BLOCK_BYTES);
+  const file = await open(destination, "w");
+  let bytes = 0;
+  try {
+    for (const source of sources) bytes += await appendFile(source, file, block);
+  } finally {
+    await file.close();
+  }
+  return bytes;
+}
+
+async function appendFile(source: string, destination: FileHandle, block: Buffer): Promise<number> {
+  const file = await open(source);
+  let bytes = 0;
+  try {
+    for (;;) {
+      const { bytesRead } = await file.read(block, 0, block.length);
+      if (bytesRead === 0) return bytes;
+      for (let written = 0; written < bytesRead; )
+        written += (await destination.write(block, written, bytesRead - written)).bytesWritten;
+      bytes += bytesRead;
+    }
+  } finally {
+    await file.close();
+  }
+}
