@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import type { AccountErrorRecord, AccountSection, CloudClipView } from "#contract/account/section.ts";
-import { accountBanners, appGate, cloudChip } from "./index.ts";
+import { cloudChip } from "../logic/cloudChip.ts";
+import { accountBanners, appGate } from "./index.ts";
 
 const section = (account: Partial<AccountSection["account"]>, cloud = {}) =>
   ({

@@ -1,6 +1,6 @@
 import { ChevronDown, CircleAlert, Info, TriangleAlert } from "lucide-react";
+import { useAccountStore } from "../store/account/accountStore.ts";
 import { Button } from "../ui/index.ts";
-import { useAccountStore } from "./accountStore.ts";
 import { type AccountBanner, accountBanners, type BannerActionKind } from "./banners.ts";
 import "./accountBanners.css";
 

@@ -1,5 +1,5 @@
+import { useAccountStore } from "../store/account/accountStore.ts";
 import { Button } from "../ui/index.ts";
-import { useAccountStore } from "./accountStore.ts";
 import "./accountRail.css";
 
 /** Who is signed in, at the foot of the sidebar. */

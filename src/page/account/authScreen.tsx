@@ -1,5 +1,5 @@
+import { useAccountStore } from "../store/account/accountStore.ts";
 import { Button } from "../ui/index.ts";
-import { useAccountStore } from "./accountStore.ts";
 import type { AppGateResult } from "./appGate.ts";
 import { AuthVisual } from "./authVisual.tsx";
 import "./authScreen.css";

@@ -1,5 +1,5 @@
-import type { AccountStoreState } from "./accountStore.ts";
-import { blockedLabel, HARD_BLOCKS } from "./cloudChip.ts";
+import { blockedLabel, HARD_BLOCKS } from "../logic/cloudChip.ts";
+import type { AccountStoreState } from "../store/account/accountStore.ts";
 
 export type BannerActionKind = "sign-in" | "open-support" | "resume-uploads";
 

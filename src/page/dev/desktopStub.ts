@@ -5,7 +5,7 @@ import type { ClipRecord } from "#model/clip.ts";
 import { qualityProfile } from "#model/exportSettings.ts";
 import { mergeGuideSettings } from "#model/guides.ts";
 import { DEFAULT_SETTINGS } from "#model/settings.ts";
-import { createElement, createLayout } from "../layouts/layoutDocument.ts";
+import { createElement, createLayout } from "../logic/layoutDocument.ts";
 import { devClips } from "./clips.ts";
 
 /** A desktop in memory: it answers what the core would, and `push` sends what the core would push. */

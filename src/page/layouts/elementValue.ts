@@ -7,8 +7,8 @@ import {
   signedQuantityLabel,
   tone,
   type ValueTone,
-} from "./formats.ts";
-import { elementCaption } from "./layoutDocument.ts";
+} from "../logic/formats.ts";
+import { elementCaption } from "../logic/layoutDocument.ts";
 
 /** What a readout of a layout shows for a clip at a moment. */
 export interface ElementValue {

@@ -1,11 +1,11 @@
 import { Copy, Download, Pencil, Star, Trash2 } from "lucide-react";
 import type { ClipRecord } from "#model/clip.ts";
 import type { ClipLayout } from "#model/layout.ts";
+import { layoutSummary } from "../logic/layoutDocument.ts";
+import { LAYOUT_ASPECT_LABELS } from "../logic/layoutTables.ts";
 import { useVelmoraStore } from "../store/index.ts";
 import { Badge, Button, classes, IconButton } from "../ui/index.ts";
-import { layoutSummary } from "./layoutDocument.ts";
 import { LayoutSurface } from "./layoutSurface.tsx";
-import { LAYOUT_ASPECT_LABELS } from "./layoutTables.ts";
 
 export interface LayoutCardProps {
   layout: ClipLayout;

@@ -1,11 +1,11 @@
 import { Check, Download, LayoutTemplate } from "lucide-react";
 import { useState } from "react";
+import { clipLine } from "../logic/clipLine.ts";
+import { layoutSummary } from "../logic/layoutDocument.ts";
+import { LAYOUT_ASPECT_LABELS } from "../logic/layoutTables.ts";
 import { hasMedia, useVelmoraStore } from "../store/index.ts";
 import { Button, Dialog, EmptyState } from "../ui/index.ts";
-import { clipLine } from "./clipLine.ts";
-import { layoutSummary } from "./layoutDocument.ts";
 import { LayoutSurface } from "./layoutSurface.tsx";
-import { LAYOUT_ASPECT_LABELS } from "./layoutTables.ts";
 import "./layoutPicker.css";
 
 /** Picks the layout that a clip is exported through. */

@@ -3,11 +3,11 @@ import { type CSSProperties, type ReactNode, useEffect, useRef, useState } from 
 import type { ClipRecord } from "#model/clip.ts";
 import type { Rect } from "#model/geometry.ts";
 import type { ClipLayout, LayoutElement } from "#model/layout.ts";
+import { canvasRatio, FULL_CROP, sortedByZ } from "../logic/layoutDocument.ts";
+import { isMediaKind, LAYOUT_ELEMENT_LABELS } from "../logic/layoutTables.ts";
+import { clipThumbnailUrl, clipVideoUrl, clipWebcamUrl } from "../logic/mediaAddresses.ts";
 import { classes } from "../ui/index.ts";
 import { resolveElementValue } from "./elementValue.ts";
-import { canvasRatio, FULL_CROP, sortedByZ } from "./layoutDocument.ts";
-import { isMediaKind, LAYOUT_ELEMENT_LABELS } from "./layoutTables.ts";
-import { clipThumbnailUrl, clipVideoUrl, clipWebcamUrl } from "./mediaAddresses.ts";
 import "./layoutSurface.css";
 
 export interface LayoutSurfaceProps {

@@ -2,11 +2,11 @@ import { LayoutTemplate, Monitor, Plus, Smartphone, Square, Trash2 } from "lucid
 import { type ReactNode, useState } from "react";
 import type { DesktopBootstrap } from "#contract/desktopApi.ts";
 import { type ClipLayout, LAYOUT_ASPECTS, type LayoutAspect } from "#model/layout.ts";
+import { LAYOUT_ASPECT_LABELS } from "../logic/layoutTables.ts";
 import { localDeviceNoun, useVelmoraStore } from "../store/index.ts";
 import { Button, Dialog, EmptyState, Menu, Page, PillTabs, tabPanelProps } from "../ui/index.ts";
 import { LayoutEditor } from "./designer/layoutEditor.tsx";
 import { LayoutCard } from "./layoutCard.tsx";
-import { LAYOUT_ASPECT_LABELS } from "./layoutTables.ts";
 import { PreviewClipSelect } from "./previewClipSelect.tsx";
 import { StrategyCards } from "./strategyCards.tsx";
 import "./layoutsView.css";

@@ -1,7 +1,7 @@
 import type { ClipRecord } from "#model/clip.ts";
+import { formatDuration } from "../logic/formats.ts";
 import { useVelmoraStore } from "../store/index.ts";
 import { Select } from "../ui/index.ts";
-import { formatDuration } from "./formats.ts";
 
 export interface PreviewClipSelectProps {
   label: string;

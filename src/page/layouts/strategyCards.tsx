@@ -1,7 +1,7 @@
 import { Check } from "lucide-react";
 import type { ReactNode } from "react";
 import type { ClipTemplate } from "#model/clip.ts";
-import { templateDetails } from "../editor/templates.ts";
+import { templateDetails } from "../logic/templates.ts";
 import { useVelmoraStore } from "../store/index.ts";
 import { Badge } from "../ui/index.ts";
 

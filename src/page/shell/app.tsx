@@ -1,7 +1,7 @@
 import { useState } from "react";
 import { AuthScreen } from "../account/authScreen.tsx";
-import { appGate, useAccountStore } from "../account/index.ts";
-import { useVelmoraStore } from "../store/index.ts";
+import { appGate } from "../account/index.ts";
+import { useAccountStore, useVelmoraStore } from "../store/index.ts";
 import { hasCompletedWelcome, WelcomeCarousel } from "../welcome/index.ts";
 import { LoadingScreen, StartupError } from "./startScreens.tsx";
 import { useAccountConnection } from "./useAccountConnection.ts";

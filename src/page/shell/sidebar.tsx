@@ -11,8 +11,7 @@ import {
 } from "lucide-react";
 import type { ReactNode } from "react";
 import { AccountRail } from "../account/accountRail.tsx";
-import { useAccountStore } from "../account/index.ts";
-import { type AppView, isCaptureActive, useVelmoraStore } from "../store/index.ts";
+import { type AppView, isCaptureActive, useAccountStore, useVelmoraStore } from "../store/index.ts";
 import { Badge, Tooltip } from "../ui/index.ts";
 import "./sidebar.css";
 

@@ -1,6 +1,5 @@
 import { useEffect } from "react";
-import { useAccountStore } from "../account/index.ts";
-import { useVelmoraStore } from "../store/index.ts";
+import { useAccountStore, useVelmoraStore } from "../store/index.ts";
 
 /** Keeps the account store's picture of the account and of the connection current. */
 export function useAccountConnection(): void {

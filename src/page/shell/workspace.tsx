@@ -1,19 +1,24 @@
 import type { ReactNode } from "react";
 import { AccountBanners } from "../account/accountBanners.tsx";
 import type { BannerActionKind } from "../account/banners.ts";
-import { useAccountStore } from "../account/index.ts";
-import { ExportDialog, LayoutPicker, LayoutsView } from "../layouts/index.ts";
-import { type AppView, isCaptureActive, remoteClipNeedsDownload, useVelmoraStore } from "../store/index.ts";
+import { ClipViewer } from "../editor/clipViewer.tsx";
+import { ExportDialog } from "../export/exportDialog.tsx";
+import { LayoutPicker } from "../layouts/layoutPicker.tsx";
+import { LayoutsView } from "../layouts/layoutsView.tsx";
+import { LibraryView } from "../library/libraryView.tsx";
+import { HomeView } from "../overview/homeView.tsx";
+import { SettingsView } from "../settings/settingsView.tsx";
+import { CaptureSetupView } from "../setup/captureSetupView.tsx";
+import { SourcePicker } from "../sources/sourcePicker.tsx";
+import {
+  type AppView,
+  isCaptureActive,
+  remoteClipNeedsDownload,
+  useAccountStore,
+  useVelmoraStore,
+} from "../store/index.ts";
 import { TutorialProvider } from "../tours/index.ts";
 import { Button, classes } from "../ui/index.ts";
-import {
-  CaptureSetupView,
-  ClipViewer,
-  HomeView,
-  LibraryView,
-  SettingsView,
-  SourcePicker,
-} from "../workspace/index.ts";
 import { Sidebar } from "./sidebar.tsx";
 import { ToastStack } from "./toasts.tsx";
 import { Topbar } from "./topbar.tsx";

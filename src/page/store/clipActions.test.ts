@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from "vitest";
 import type { AccountSection } from "#contract/account/section.ts";
-import { useAccountStore } from "../account/accountStore.ts";
 import { devClip } from "../dev/clips.ts";
+import { useAccountStore } from "./account/accountStore.ts";
 import { deferred, remoteClip, startStore, state, toastTitles } from "./testStore.ts";
 
 const signIn = (id: string | undefined) =>

@@ -1,5 +1,5 @@
 import type { ClipRecord } from "#model/clip.ts";
-import { useAccountStore } from "../account/accountStore.ts";
+import { useAccountStore } from "./account/accountStore.ts";
 
 export const signedInAccountId = (): string | undefined =>
   useAccountStore.getState().section?.account.safe_profile?.id;

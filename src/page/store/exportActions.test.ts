@@ -1,7 +1,7 @@
 import { expect, test, vi } from "vitest";
 import { DEFAULT_EXPORT_SETTINGS } from "#model/exportSettings.ts";
 import { devClip } from "../dev/clips.ts";
-import { createLayout } from "../layouts/layoutDocument.ts";
+import { createLayout } from "../logic/layoutDocument.ts";
 import { deferred, remoteClip, startStore, state, toastTitles } from "./testStore.ts";
 
 const layout = createLayout("mobile", "Mobile layout");

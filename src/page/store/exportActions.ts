@@ -1,5 +1,5 @@
 import type { ExportSettings } from "#model/exportSettings.ts";
-import { defaultExportSettings, readStoredExportSettings } from "../layouts/exportSettings.ts";
+import { defaultExportSettings, readStoredExportSettings } from "../logic/exportSettings.ts";
 import { desktop } from "./desktop.ts";
 import type { ActionGroup, ExportTarget } from "./state.ts";
 import { errorMessage, isRemoteClip, remoteClipNeedsDownload, withBoot, withClip } from "./stateHelpers.ts";

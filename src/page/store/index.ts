@@ -1,4 +1,5 @@
 /** The page's shared state: read with `useVelmoraStore(selector)`, changed through its actions. */
+export { activeAccountId, useAccountStore } from "./account/accountStore.ts";
 export { describeCaptureRegion } from "./captureRegion.ts";
 export { copyToClipboard } from "./clipboard.ts";
 export { remoteClipDownloadPresentation } from "./remoteDownload.ts";

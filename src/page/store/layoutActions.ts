@@ -1,6 +1,6 @@
 import type { ClipLayout } from "#model/layout.ts";
-import { copyElement, createLayout, duplicateLayout, touchLayout } from "../layouts/layoutDocument.ts";
-import { LAYOUT_ASPECT_LABELS } from "../layouts/layoutTables.ts";
+import { copyElement, createLayout, duplicateLayout, touchLayout } from "../logic/layoutDocument.ts";
+import { LAYOUT_ASPECT_LABELS } from "../logic/layoutTables.ts";
 import { desktop } from "./desktop.ts";
 import type { ActionGroup } from "./state.ts";
 import { errorMessage, withBoot } from "./stateHelpers.ts";

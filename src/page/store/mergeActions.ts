@@ -1,5 +1,5 @@
 import { MERGE_MIN_PARTS } from "#model/mergeRules.ts";
-import { reorderParts } from "../workspace/reorderParts.ts";
+import { reorderParts } from "../logic/reorderParts.ts";
 import { desktop } from "./desktop.ts";
 import type { ActionGroup } from "./state.ts";
 import { errorMessage } from "./stateHelpers.ts";

@@ -1,7 +1,7 @@
 import type { AccessState, CapturePhase, CaptureStatus, PermissionSnapshot } from "#contract/capture.ts";
 import type { DesktopBootstrap } from "#contract/desktopApi.ts";
 import type { ClipRecord } from "#model/clip.ts";
-import { renderProgressPresentation } from "../editor/renderProgress.ts";
+import { renderProgressPresentation } from "../logic/renderProgress.ts";
 import { remoteClipDownloadPresentation } from "./remoteDownload.ts";
 import type { AppFields, RenderStage } from "./state.ts";
 import { remoteClipNeedsDownload } from "./stateHelpers.ts";

@@ -1,6 +1,6 @@
 import { type ReactNode, useEffect, useRef, useState } from "react";
 import type { TutorialId, TutorialProgress } from "#model/guides.ts";
-import { browserStorage } from "../shell/browserStorage.ts";
+import { browserStorage } from "../logic/browserStorage.ts";
 import { useVelmoraStore } from "../store/index.ts";
 import { type AccountProgress, presentStep, progressToTakeOver, readTutorialProgress } from "./progress.ts";
 import { TutorialContext } from "./tutorialContext.tsx";

@@ -1,4 +1,4 @@
-import { browserStorage } from "../shell/browserStorage.ts";
+import { browserStorage } from "../logic/browserStorage.ts";
 
 /** Older versions kept the completion only here; the settings are what counts now. */
 export const WELCOME_COMPLETED_KEY = "velmora.welcome.v1.completed";

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { createLayout } from "../layoutDocument.ts";
+import { createLayout } from "../../logic/layoutDocument.ts";
 import { toHex } from "./colorField.tsx";
 import { EMPTY_HISTORY, recorded, redone, undone } from "./history.ts";
 

@@ -1,8 +1,8 @@
 import { Eye, EyeOff, Trash2 } from "lucide-react";
 import type { ClipLayout, LayoutElement } from "#model/layout.ts";
+import { sortedByZ } from "../../logic/layoutDocument.ts";
+import { LAYOUT_ELEMENT_LABELS, LAYOUT_PALETTE } from "../../logic/layoutTables.ts";
 import { IconButton } from "../../ui/index.ts";
-import { sortedByZ } from "../layoutDocument.ts";
-import { LAYOUT_ELEMENT_LABELS, LAYOUT_PALETTE } from "../layoutTables.ts";
 import type { Designer } from "./useDesigner.ts";
 
 interface ElementRailProps {

@@ -3,6 +3,9 @@ import type { ReactNode } from "react";
 import type { ClipRecord } from "#model/clip.ts";
 import type { Rect } from "#model/geometry.ts";
 import type { ClipLayout, LayoutElement } from "#model/layout.ts";
+import { canvasSize, elementCaption, FULL_CROP, NEW_LAYOUT_BACKGROUND } from "../../logic/layoutDocument.ts";
+import { clamp, clampRect, MIN_ELEMENT_SIZE } from "../../logic/layoutGeometry.ts";
+import { isMediaKind, LAYOUT_ASPECT_LABELS, LAYOUT_ELEMENT_LABELS } from "../../logic/layoutTables.ts";
 import {
   Button,
   Field,
@@ -14,9 +17,6 @@ import {
   ToggleSetting,
 } from "../../ui/index.ts";
 import { resolveElementValue } from "../elementValue.ts";
-import { canvasSize, elementCaption, FULL_CROP, NEW_LAYOUT_BACKGROUND } from "../layoutDocument.ts";
-import { clamp, clampRect, MIN_ELEMENT_SIZE } from "../layoutGeometry.ts";
-import { isMediaKind, LAYOUT_ASPECT_LABELS, LAYOUT_ELEMENT_LABELS } from "../layoutTables.ts";
 import { ColorField } from "./colorField.tsx";
 import type { Designer, ElementPatch, Restack } from "./useDesigner.ts";
 

@@ -2,10 +2,10 @@ import { ArrowLeft, Copy, Redo2, Save, Star, Trash2, Undo2 } from "lucide-react"
 import { useEffect, useState } from "react";
 import type { ClipRecord } from "#model/clip.ts";
 import { type ClipLayout, LAYOUT_ASPECTS } from "#model/layout.ts";
+import { canvasSize, retargetAspect } from "../../logic/layoutDocument.ts";
+import { LAYOUT_ASPECT_LABELS } from "../../logic/layoutTables.ts";
 import { useVelmoraStore } from "../../store/index.ts";
 import { Badge, Button, Dialog, IconButton, Input, PillTabs } from "../../ui/index.ts";
-import { canvasSize, retargetAspect } from "../layoutDocument.ts";
-import { LAYOUT_ASPECT_LABELS } from "../layoutTables.ts";
 import { ElementRail } from "./elementRail.tsx";
 import { CanvasInspector, ElementInspector } from "./inspectors.tsx";
 import { PreviewRow } from "./previewRow.tsx";

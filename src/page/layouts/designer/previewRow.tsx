@@ -1,9 +1,9 @@
 import { Download } from "lucide-react";
 import type { ClipRecord } from "#model/clip.ts";
 import type { ClipLayout } from "#model/layout.ts";
+import { formatDuration } from "../../logic/formats.ts";
 import { useVelmoraStore } from "../../store/index.ts";
 import { Button, rangeFillStyle } from "../../ui/index.ts";
-import { formatDuration } from "../formats.ts";
 import { PreviewClipSelect } from "../previewClipSelect.tsx";
 
 interface PreviewRowProps {

@@ -2,8 +2,7 @@ import { type PointerEvent, useRef, useState } from "react";
 import type { ClipRecord } from "#model/clip.ts";
 import type { Rect } from "#model/geometry.ts";
 import type { ClipLayout, LayoutElement } from "#model/layout.ts";
-import { classes } from "../../ui/index.ts";
-import { canvasRatio, sortedByZ } from "../layoutDocument.ts";
+import { canvasRatio, sortedByZ } from "../../logic/layoutDocument.ts";
 import {
   clampRect,
   type ResizeHandle,
@@ -13,9 +12,10 @@ import {
   type SnapResult,
   snapMovedRect,
   snapResizedRect,
-} from "../layoutGeometry.ts";
+} from "../../logic/layoutGeometry.ts";
+import { LAYOUT_ELEMENT_LABELS } from "../../logic/layoutTables.ts";
+import { classes } from "../../ui/index.ts";
 import { LayoutSurface } from "../layoutSurface.tsx";
-import { LAYOUT_ELEMENT_LABELS } from "../layoutTables.ts";
 import type { Designer } from "./useDesigner.ts";
 
 const HANDLES: readonly ResizeHandle[] = ["nw", "n", "ne", "e", "se", "s", "sw", "w"];

@@ -1,8 +1,8 @@
 import { useEffect, useState } from "react";
 import type { ClipLayout, LayoutElement, LayoutElementKind } from "#model/layout.ts";
+import { createElement, reorderElement, touchLayout } from "../../logic/layoutDocument.ts";
+import { clampRect } from "../../logic/layoutGeometry.ts";
 import { useVelmoraStore } from "../../store/index.ts";
-import { createElement, reorderElement, touchLayout } from "../layoutDocument.ts";
-import { clampRect } from "../layoutGeometry.ts";
 import { EMPTY_HISTORY, recorded, redone, undone, withoutNewest } from "./history.ts";
 
 export type Restack = Parameters<typeof reorderElement>[2];

@@ -1,5 +1,5 @@
 import { useEffect, useRef } from "react";
-import { clampRect, NUDGE_STEP, NUDGE_STEP_LARGE } from "../layoutGeometry.ts";
+import { clampRect, NUDGE_STEP, NUDGE_STEP_LARGE } from "../../logic/layoutGeometry.ts";
 import type { Designer } from "./useDesigner.ts";
 
 const ARROWS: Record<string, [x: number, y: number]> = {

@@ -1,0 +1,137 @@
+import {
+  Clapperboard,
+  CloudDownload,
+  Download,
+  FolderOpen,
+  LayoutTemplate,
+  Play,
+  RotateCw,
+  ScanSearch,
+  Trash2,
+} from "lucide-react";
+import type { ReactNode } from "react";
+import type { ClipRecord } from "#model/clip.ts";
+import { renderProgressPresentation } from "../logic/renderProgress.ts";
+import { hasMedia, remoteClipNeedsDownload, useVelmoraStore } from "../store/index.ts";
+import { Button, IconButton } from "../ui/index.ts";
+
+/** A clip's next steps, by its state. */
+export function ClipActions({ clip }: { clip: ClipRecord }) {
+  const deleteClip = useVelmoraStore((state) => state.deleteClip);
+  return (
+    <div className="clip-actions">
+      <NextSteps clip={clip} />
+      <IconButton
+        size="small"
+        className="clip-delete"
+        label={`Delete the ${clip.symbol} clip and its exports`}
+        onClick={() => deleteClip(clip)}
+      >
+        <Trash2 />
+      </IconButton>
+    </div>
+  );
+}
+
+function NextSteps({ clip }: { clip: ClipRecord }) {
+  const stage = useVelmoraStore((state) => state.renderStages[clip.id]);
+  const ratio = useVelmoraStore((state) => state.renderProgress[clip.id]);
+  const { openEditor, renderClip, openLayoutPicker } = useVelmoraStore.getState();
+  const open = () => openEditor(clip);
+  const noMedia = (purpose: string) =>
+    hasMedia(clip) ? undefined : `No media was retained for this clip, so there is nothing to ${purpose}.`;
+
+  if (remoteClipNeedsDownload(clip)) {
+    const state = clip.cloudSource?.downloadState;
+    return (
+      <Step icon={<CloudDownload />} onClick={open}>
+        {state === "failed"
+          ? "Retry download"
+          : state === "downloading"
+            ? "View download"
+            : "Download & edit"}
+      </Step>
+    );
+  }
+  if (stage || clip.status === "rendering") {
+    const { label, detail } = renderProgressPresentation(stage, ratio);
+    return (
+      <span title={detail} className="vl-truncate">
+        <Button size="small" busy>
+          <span className="vl-truncate">{label}</span>
+        </Button>
+      </span>
+    );
+  }
+  const exportWithLayout = (disabled?: string) => (
+    <IconStep
+      icon={<LayoutTemplate />}
+      label="Export with layout"
+      disabled={disabled}
+      onClick={() => openLayoutPicker(clip)}
+    />
+  );
+  if (clip.status === "ready") {
+    return (
+      <>
+        <Step icon={<Play />} onClick={open}>
+          Open
+        </Step>
+        {exportWithLayout()}
+        <IconStep
+          icon={<FolderOpen />}
+          label="Open this clip's folder"
+          onClick={() => window.velmora?.revealClip(clip.id)}
+        />
+      </>
+    );
+  }
+  const exportClip = () => renderClip(clip, clip.template);
+  if (clip.status === "failed") {
+    return (
+      <>
+        <Step icon={<RotateCw />} disabled={noMedia("export")} onClick={exportClip}>
+          Retry export
+        </Step>
+        {exportWithLayout(noMedia("render"))}
+        <IconStep icon={<ScanSearch />} label="Inspect" onClick={open} />
+      </>
+    );
+  }
+  return (
+    <>
+      <Step icon={<Clapperboard />} disabled={noMedia("edit")} onClick={open}>
+        Open editor
+      </Step>
+      <IconStep icon={<Download />} label="Export clip" disabled={noMedia("export")} onClick={exportClip} />
+      {exportWithLayout(noMedia("render"))}
+    </>
+  );
+}
+
+interface StepProps {
+  icon: ReactNode;
+  /** Why the step cannot be taken. */
+  disabled?: string;
+  onClick: () => void;
+}
+
+function Step({ icon, disabled, onClick, children }: StepProps & { children: ReactNode }) {
+  return (
+    <span title={disabled}>
+      <Button size="small" icon={icon} disabled={Boolean(disabled)} onClick={onClick}>
+        {children}
+      </Button>
+    </span>
+  );
+}
+
+function IconStep({ icon, label, disabled, onClick }: StepProps & { label: string }) {
+  return (
+    <span title={disabled}>
+      <IconButton size="small" label={label} disabled={Boolean(disabled)} onClick={onClick}>
+        {icon}
+      </IconButton>
+    </span>
+  );
+}

@@ -1,0 +1,161 @@
+import { memo, useState } from "react";
+import type { ClipRecord } from "#model/clip.ts";
+import { captureTime, mergeIdentity } from "../logic/clipFacts.ts";
+import { cloudChip } from "../logic/cloudChip.ts";
+import { formatDuration, formatPnl, tone } from "../logic/formats.ts";
+import { clipStatus, signedQuantity, useAccountStore, useVelmoraStore } from "../store/index.ts";
+import { Badge, Progress } from "../ui/index.ts";
+import { ClipActions } from "./clipActions.tsx";
+import { ClipSelectControl, ClipThumbnail } from "./clipThumbnail.tsx";
+import "./clips.css";
+
+interface ClipProps {
+  clip: ClipRecord;
+  mergeable?: boolean;
+}
+
+/**
+ * The actions of a clip show only while it is pointed at or holds the focus, so they are not built before:
+ * a library that runs past the eye draws half as much. Only a pointer that moves counts; clips that scroll
+ * past beneath a resting one are not meant.
+ */
+function useReached() {
+  const [reached, setReached] = useState(false);
+  const reach = () => setReached(true);
+  return { reached, reach: { onPointerMove: reach, onFocus: reach } };
+}
+
+/** The clip's running export, if any. */
+function useRendering({ id }: ClipRecord) {
+  const stage = useVelmoraStore((state) => state.renderStages[id]);
+  const ratio = useVelmoraStore((state) => state.renderProgress[id]);
+  return { stage, ratio };
+}
+
+interface RenderingProps extends ReturnType<typeof useRendering> {
+  clip: ClipRecord;
+}
+
+/** A clip as a tile. */
+export const ClipCard = memo(({ clip, mergeable = false }: ClipProps) => {
+  const { reached, reach } = useReached();
+  const rendering = useRendering(clip);
+  return (
+    <article className="clip-card" {...reach}>
+      <div className="clip-picture">
+        <ClipThumbnail clip={clip} mergeable={mergeable} />
+        {mergeable && <ClipSelectControl clip={clip} reached={reached} />}
+        <div className="clip-overlay">
+          <span className="clip-length vl-num">{formatDuration(clip.durationSeconds)}</span>
+          <ClipNotice clip={clip} {...rendering} />
+        </div>
+        <ClipProgress clip={clip} {...rendering} />
+      </div>
+      <div className="clip-head">
+        <ClipName clip={clip} />
+        <ClipResult clip={clip} />
+      </div>
+      <div className="clip-facts">
+        <ClipTrade clip={clip} />
+        <span className="clip-states">
+          <CloudChip clipId={clip.id} />
+          <ClipStatusBadge clip={clip} {...rendering} />
+        </span>
+      </div>
+      <div className="clip-foot">
+        <span className="clip-when vl-num vl-truncate">
+          {formatDuration(clip.durationSeconds)} held · {captureTime(clip)}
+        </span>
+        {reached && <ClipActions clip={clip} />}
+      </div>
+    </article>
+  );
+});
+
+/** A clip as a dense line. */
+export const ClipRow = memo(({ clip, mergeable = false }: ClipProps) => {
+  const { reached, reach } = useReached();
+  const rendering = useRendering(clip);
+  return (
+    <article className="clip-row" {...reach}>
+      <span>{mergeable && <ClipSelectControl clip={clip} reached={reached} />}</span>
+      <ClipThumbnail clip={clip} mergeable={mergeable} />
+      <ClipName clip={clip} />
+      <ClipTrade clip={clip} />
+      <ClipResult clip={clip} />
+      <ClipStatusBadge clip={clip} {...rendering} />
+      <div className="clip-foot">
+        <span className="clip-when vl-num vl-truncate">
+          {formatDuration(clip.durationSeconds)} · {captureTime(clip)}
+        </span>
+        {reached && <ClipActions clip={clip} />}
+      </div>
+    </article>
+  );
+});
+
+const ClipName = ({ clip }: { clip: ClipRecord }) => (
+  <strong className="clip-name vl-truncate">{mergeIdentity(clip).label}</strong>
+);
+
+function ClipTrade({ clip }: { clip: ClipRecord }) {
+  if (clip.merge)
+    return <span className="clip-merged vl-muted">Merged · {mergeIdentity(clip).count} clips</span>;
+  return (
+    <span className="clip-trade">
+      <Badge tone={clip.side === "long" ? "success" : "destructive"}>
+        {clip.side === "long" ? "Long" : "Short"}
+      </Badge>
+      <Badge>{signedQuantity(clip)}</Badge>
+    </span>
+  );
+}
+
+const ClipResult = ({ clip }: { clip: ClipRecord }) => (
+  <span className={`clip-result clip-result--${tone(clip.pnl)} vl-num`}>
+    {formatPnl(clip.pnl, clip.pnlUnit)}
+  </span>
+);
+
+function ClipStatusBadge({ clip, stage, ratio }: RenderingProps) {
+  const { label, detail, badge } = clipStatus(clip, stage, ratio);
+  return (
+    <span className={`vl-badge ${badge}`} title={detail}>
+      {label}
+    </span>
+  );
+}
+
+function CloudChip({ clipId }: { clipId: string }) {
+  const chip = cloudChip(useAccountStore((state) => state.cloudClips[clipId]));
+  return chip ? (
+    <span className="vl-badge vl-badge--neutral" title={chip.description}>
+      {chip.label}
+    </span>
+  ) : null;
+}
+
+function ClipProgress({ clip, stage, ratio }: RenderingProps) {
+  if (!stage && clip.status !== "rendering") return null;
+  return <Progress label={clipStatus(clip, stage, ratio).label} ratio={ratio ?? 0} />;
+}
+
+/** What went wrong with the footage or its export. */
+function ClipNotice({ clip, stage }: RenderingProps) {
+  const failed = clip.status === "failed" && !stage;
+  if (!failed && !clip.hasGaps) return null;
+  const title = failed ? "Capture reported a failure" : "The retained footage has a gap";
+  const body = failed
+    ? (clip.failureReason ?? "The desktop process did not report a reason.")
+    : `One or more rolling-buffer segments are missing, so the exported clip will jump. ${clip.segments.length} segment(s) are on disk for a ${clip.durationSeconds.toFixed(1)}s trade.`;
+  return (
+    <div
+      className={`clip-notice clip-notice--${failed ? "failed" : "gap"}`}
+      role={failed ? "alert" : undefined}
+      title={body}
+    >
+      <strong>{title}</strong>
+      <p>{body}</p>
+    </div>
+  );
+}

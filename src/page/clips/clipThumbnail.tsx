@@ -1,0 +1,75 @@
+import { Check, Cloud } from "lucide-react";
+import { type MouseEvent, memo } from "react";
+import type { ClipRecord } from "#model/clip.ts";
+import { mergeEligibility } from "#model/mergeRules.ts";
+import { clipThumbnailUrl } from "../logic/mediaAddresses.ts";
+import { recordingIsCloudOnly, useVelmoraStore } from "../store/index.ts";
+
+interface ThumbnailProps {
+  clip: ClipRecord;
+  /** The clip can be picked for a merge here. */
+  mergeable: boolean;
+}
+
+/** The clip's still. A press opens the clip; with Command or Control held it picks the clip for a merge. */
+export const ClipThumbnail = memo(({ clip, mergeable }: ThumbnailProps) => {
+  const { openEditor, toggleMergeSelection } = useVelmoraStore.getState();
+  const still = clipThumbnailUrl(clip);
+  const onClick = (event: MouseEvent) => {
+    if ((event.metaKey || event.ctrlKey) && mergeable && mergeEligibility(clip).ok)
+      toggleMergeSelection(clip.id);
+    else openEditor(clip);
+  };
+  return (
+    <button
+      type="button"
+      className="clip-thumbnail"
+      aria-label={`Open the ${clip.symbol} clip`}
+      onClick={onClick}
+    >
+      {still ? (
+        <img src={still} alt={`Frame from the ${clip.symbol} clip`} decoding="async" draggable={false} />
+      ) : (
+        <span className="clip-no-still">
+          <img src="brand/velmora-mark-64.png" alt="" />
+          <span>No thumbnail was written for this clip</span>
+        </span>
+      )}
+      {recordingIsCloudOnly(clip) && (
+        <span
+          className="clip-cloud"
+          role="img"
+          aria-label="Stored in cloud · Not downloaded on this device"
+          title="Stored in cloud · Not downloaded on this device"
+        >
+          <Cloud />
+        </span>
+      )}
+    </button>
+  );
+});
+
+interface SelectControlProps {
+  clip: ClipRecord;
+  /** The clip is pointed at or holds the focus. */
+  reached: boolean;
+}
+
+/** Picks the clip for a merge, and shows its place in the merge order. */
+export function ClipSelectControl({ clip, reached }: SelectControlProps) {
+  const position = useVelmoraStore((state) => state.mergeSelection.indexOf(clip.id)) + 1;
+  const picking = useVelmoraStore((state) => state.mergeSelection.length > 0);
+  if (!(reached || picking) || !mergeEligibility(clip).ok) return null;
+  return (
+    <label className="clip-select vl-num" data-picking={picking || undefined}>
+      <input
+        type="checkbox"
+        className="vl-visually-hidden"
+        aria-label={`Select the ${clip.symbol} clip for merging`}
+        checked={position > 0}
+        onChange={() => useVelmoraStore.getState().toggleMergeSelection(clip.id)}
+      />
+      {position || <Check aria-hidden />}
+    </label>
+  );
+}

@@ -1,0 +1,94 @@
+import { LayoutGrid, Rows3, SearchX } from "lucide-react";
+import { useMemo, useState } from "react";
+import type { ClipRecord } from "#model/clip.ts";
+import { ClipCard, ClipRow } from "../clips/clipCard.tsx";
+import { EmptyClips } from "../clips/emptyClips.tsx";
+import { findClips } from "../logic/clipFacts.ts";
+import { useVelmoraStore } from "../store/index.ts";
+import { Button, EmptyState, IconButton, Page, SearchField } from "../ui/index.ts";
+import { MergeTray } from "./mergeTray.tsx";
+import { Windowed } from "./windowed.tsx";
+import "./library.css";
+
+const NO_CLIPS: ClipRecord[] = [];
+
+/** Every recorded trade, newest first. */
+export function LibraryView() {
+  const clips = useVelmoraStore((state) => state.boot?.clips ?? NO_CLIPS);
+  return (
+    <Page
+      title="Clip library"
+      description="Your recordings and synced clips, newest first. Open a clip to edit it. Recordings from another device download automatically when opened and export through cloud rendering."
+    >
+      {clips.length === 0 ? <EmptyClips /> : <Clips clips={clips} />}
+    </Page>
+  );
+}
+
+function Clips({ clips }: { clips: readonly ClipRecord[] }) {
+  const [search, setSearch] = useState("");
+  const rows = useVelmoraStore((state) => state.boot?.settings.libraryViewMode === "rows");
+  const found = useMemo(() => findClips(clips, search), [clips, search]);
+  const total = `${clips.length} ${clips.length === 1 ? "clip" : "clips"}`;
+  const Clip = rows ? ClipRow : ClipCard;
+
+  return (
+    <>
+      <div className="library-toolbar" data-tour="library-controls">
+        <SearchField
+          label="Search clips by ticker"
+          placeholder="Search ticker…"
+          value={search}
+          onChange={setSearch}
+        />
+        <ViewModes rows={rows} />
+        <span className="library-count vl-num vl-muted" role="status">
+          {found.length} of {total}
+        </span>
+      </div>
+      {found.length > 0 ? (
+        <Windowed
+          key={rows ? "rows" : "grid"}
+          className={rows ? "library-rows" : "library-grid"}
+          label="Clips"
+          tour="library-clips"
+          items={found}
+          itemKey={(clip) => clip.id}
+        >
+          {(clip) => <Clip clip={clip} mergeable />}
+        </Windowed>
+      ) : (
+        <EmptyState
+          icon={<SearchX />}
+          title={`No clip matches “${search.trim()}”`}
+          action={<Button onClick={() => setSearch("")}>Clear search</Button>}
+        >
+          Only tickers Velmora actually recorded are searchable. Clear the search to see all {total}.
+        </EmptyState>
+      )}
+      <MergeTray clips={clips} />
+    </>
+  );
+}
+
+function ViewModes({ rows }: { rows: boolean }) {
+  const updateSettings = useVelmoraStore((state) => state.updateSettings);
+  return (
+    <fieldset className="library-modes" aria-label="Library layout">
+      <IconButton
+        label="Grid view"
+        aria-pressed={!rows}
+        onClick={() => updateSettings({ libraryViewMode: "grid" })}
+      >
+        <LayoutGrid />
+      </IconButton>
+      <IconButton
+        label="Rows view"
+        aria-pressed={rows}
+        onClick={() => updateSettings({ libraryViewMode: "rows" })}
+      >
+        <Rows3 />
+      </IconButton>
+    </fieldset>
+  );
+}

@@ -1,0 +1,56 @@
+import type { ClipRecord } from "#model/clip.ts";
+import {
+  formatMergeDuration,
+  MERGE_MAX_PARTS,
+  MERGE_MIN_PARTS,
+  type MergeEligibility,
+  mergeEligibility,
+} from "#model/mergeRules.ts";
+import { mergeIdentity } from "../logic/clipFacts.ts";
+
+/** The clips picked for a merge, and whether they can be merged. */
+
+export interface TrayItem {
+  clip: ClipRecord;
+  label: string;
+  eligibility: MergeEligibility;
+}
+
+export function trayItems(selection: readonly string[], clips: readonly ClipRecord[]): TrayItem[] {
+  const byId = new Map(clips.map((clip) => [clip.id, clip]));
+  return selection.flatMap((id) => {
+    const clip = byId.get(id);
+    return clip ? { clip, label: mergeIdentity(clip).label, eligibility: mergeEligibility(clip) } : [];
+  });
+}
+
+export interface TraySummary {
+  count: string;
+  totalLabel: string;
+  /** Why the clips cannot be merged. */
+  disabledReason?: string;
+}
+
+export function traySummary(items: readonly TrayItem[]): TraySummary {
+  const lengths = items.map(({ clip }) => clip.durationSeconds).filter(Number.isFinite);
+  return {
+    count: `${items.length} ${items.length === 1 ? "clip" : "clips"}`,
+    totalLabel: formatMergeDuration(lengths.reduce((sum, seconds) => sum + seconds, 0)),
+    disabledReason: disabledReason(items),
+  };
+}
+
+function disabledReason(items: readonly TrayItem[]): string | undefined {
+  if (items.length < MERGE_MIN_PARTS) return `Select at least ${MERGE_MIN_PARTS} clips`;
+  if (items.length > MERGE_MAX_PARTS) return `At most ${MERGE_MAX_PARTS} clips`;
+  for (const { clip, eligibility } of items) {
+    if (!eligibility.ok) return `${clip.symbol}: ${eligibility.reason}`;
+  }
+  return;
+}
+
+/** Where a dragged item lands: before the first item whose middle lies right of the pointer, else last. */
+export function dropIndexFor(pointerX: number, items: readonly { left: number; width: number }[]): number {
+  const index = items.findIndex(({ left, width }) => left + width / 2 > pointerX);
+  return index < 0 ? Math.max(0, items.length - 1) : index;
+}

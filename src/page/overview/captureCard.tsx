@@ -1,0 +1,82 @@
+import { ChevronRight, Play, Square } from "lucide-react";
+import type { CaptureStatus } from "#contract/capture.ts";
+import type { DesktopBootstrap } from "#contract/desktopApi.ts";
+import type { AppSettings } from "#model/settings.ts";
+import { formatDuration } from "../logic/formats.ts";
+import {
+  autoWatcherGuidance,
+  bufferFillRatio,
+  captureStatusDotClass,
+  isCaptureActive,
+  phaseLabel,
+  useVelmoraStore,
+} from "../store/index.ts";
+import { Button, Card, Tooltip } from "../ui/index.ts";
+import { useNow } from "../ui/useNow.ts";
+
+const SHORTCUT = "Start / stop ⌘⇧R";
+
+/** Whether a session runs, on what, for how long, and what it needs from the user. */
+export function CaptureCard({ boot }: { boot: DesktopBootstrap }) {
+  const { setSourcePickerOpen, stopCapture, setView } = useVelmoraStore.getState();
+  const { capture, settings } = boot;
+  const active = isCaptureActive(boot);
+  const shortBuffer = active && shortBufferNote(capture, settings.recordMode);
+
+  return (
+    <Card className="capture-card">
+      <div className="capture-state">
+        <h2>
+          <span className={captureStatusDotClass(capture.phase)} />
+          {phaseLabel(capture.phase)}
+        </h2>
+        <p>{sourceLine(capture, active)}</p>
+        {shortBuffer && <p className="capture-warning">{shortBuffer}</p>}
+        {capture.chartWatcher?.phase !== "watching" && (
+          <p className="vl-muted">{autoWatcherGuidance(boot)}</p>
+        )}
+      </div>
+      {active && <SessionClock startedAt={capture.startedAt} />}
+      <div className="capture-actions">
+        <Tooltip text={SHORTCUT}>
+          {active ? (
+            <Button size="large" icon={<Square fill="currentColor" />} onClick={() => stopCapture()}>
+              End session
+            </Button>
+          ) : (
+            <Button size="large" icon={<Play />} onClick={() => setSourcePickerOpen(true)}>
+              Choose window & start
+            </Button>
+          )}
+        </Tooltip>
+        <Button variant="ghost" size="large" onClick={() => setView("capture")}>
+          Capture setup
+          <ChevronRight />
+        </Button>
+      </div>
+    </Card>
+  );
+}
+
+function sourceLine({ phase, message, sourceName }: CaptureStatus, active: boolean): string {
+  if (active) return sourceName ?? "Native capture is running.";
+  if (phase === "error") return message ?? "The native capture engine reported an error.";
+  return "No source is recording. Choose a window or display to start the rolling buffer.";
+}
+
+/** Only a rolling buffer fills up; "on-trade" keeps nothing before a trade and lacks nothing. */
+function shortBufferNote(capture: CaptureStatus, recordMode: AppSettings["recordMode"]): string | undefined {
+  if (recordMode !== "rolling" || capture.bufferSeconds <= 0 || bufferFillRatio(capture) >= 0.6) return;
+  return `Only ${capture.retainedSeconds.toFixed(1)}s of the configured ${capture.bufferSeconds}s is on disk. A clip cut now would be shorter than the configured pre-roll.`;
+}
+
+function SessionClock({ startedAt }: { startedAt: string | undefined }) {
+  const now = useNow(1000);
+  const elapsed = (now - Date.parse(startedAt ?? "")) / 1000;
+  return (
+    <div className="capture-clock">
+      <span className="vl-muted">Session elapsed</span>
+      <strong className="vl-num">{formatDuration(elapsed)}</strong>
+    </div>
+  );
+}

@@ -1,0 +1,52 @@
+import { ChevronRight } from "lucide-react";
+import type { DesktopBootstrap } from "#contract/desktopApi.ts";
+import { ClipCard } from "../clips/clipCard.tsx";
+import { EmptyClips } from "../clips/emptyClips.tsx";
+import { clipsSummaryLine } from "../logic/clipFacts.ts";
+import { useVelmoraStore } from "../store/index.ts";
+import { Button, Page } from "../ui/index.ts";
+import { CaptureCard } from "./captureCard.tsx";
+import { OverviewJournal } from "./journal/overviewJournal.tsx";
+import "./home.css";
+
+const RECENT_CLIPS = 3;
+
+/** Is capture healthy, what were the latest clips, how is the trading going. */
+export function HomeView() {
+  const boot = useVelmoraStore((state) => state.boot);
+  if (!boot) return null;
+  return (
+    <Page title="Overview">
+      <CaptureCard boot={boot} />
+      <RecentClips clips={boot.clips} />
+      <OverviewJournal clips={boot.clips} />
+    </Page>
+  );
+}
+
+function RecentClips({ clips }: Pick<DesktopBootstrap, "clips">) {
+  const setView = useVelmoraStore((state) => state.setView);
+  return (
+    <section className="home-recent" data-tour="overview-recent">
+      <header>
+        <div>
+          <h2>Recent clips</h2>
+          <p className="vl-num vl-muted">{clipsSummaryLine(clips)}</p>
+        </div>
+        <Button variant="ghost" onClick={() => setView("library")}>
+          Open clip library
+          <ChevronRight />
+        </Button>
+      </header>
+      {clips.length === 0 ? (
+        <EmptyClips />
+      ) : (
+        <div className="home-clips">
+          {clips.slice(0, RECENT_CLIPS).map((clip) => (
+            <ClipCard key={clip.id} clip={clip} />
+          ))}
+        </div>
+      )}
+    </section>
+  );
+}

@@ -1,0 +1,220 @@
+import { useId } from "react";
+import {
+  Area,
+  AreaChart,
+  Bar,
+  BarChart,
+  CartesianGrid,
+  ReferenceLine,
+  ResponsiveContainer,
+  Tooltip,
+  XAxis,
+  YAxis,
+} from "recharts";
+import type { PnlUnit } from "#model/clip.ts";
+import { formatPnl } from "../../logic/formats.ts";
+import type { JournalDay, JournalWeekday, TradingJournal } from "./journal.ts";
+import {
+  countLabel,
+  dateLabel,
+  formatAxis,
+  journalTone,
+  percent,
+  roundTicks,
+  TONE_COLORS,
+} from "./journalTexts.ts";
+
+/** The journal's charts. They arrive after the page, so that the charting kit never keeps it waiting. */
+
+const CHART_HEIGHT = 260;
+const AXIS = {
+  axisLine: false,
+  tickLine: false,
+  tick: { fill: "var(--vl-text-faint)", fontSize: 11 },
+} as const;
+
+interface ChartProps {
+  journal: TradingJournal;
+}
+
+const boundsOf = (values: number[]): [low: number, high: number] => [
+  Math.min(0, ...values),
+  Math.max(0, ...values),
+];
+
+/** What all three charts share. */
+const frame = (unit: PnlUnit, values: number[], cumulative = false) => [
+  <CartesianGrid key="grid" vertical={false} stroke="var(--vl-border)" strokeDasharray="3 4" />,
+  <YAxis
+    key="y"
+    width={55}
+    domain={boundsOf(values)}
+    ticks={roundTicks(...boundsOf(values))}
+    tickFormatter={formatAxis}
+    {...AXIS}
+  />,
+  <ReferenceLine key="zero" y={0} stroke="var(--vl-border-strong)" />,
+  <Tooltip
+    key="tooltip"
+    isAnimationActive={false}
+    cursor={cumulative ? { stroke: "var(--vl-border-strong)" } : { fill: "var(--vl-hover)" }}
+    content={({ active, payload }) =>
+      active && payload?.[0] ? (
+        <ChartTooltip point={payload[0].payload as Point} unit={unit} cumulative={cumulative} />
+      ) : null
+    }
+  />,
+];
+
+export function CumulativeChart({ journal: { days, unit, trades } }: ChartProps) {
+  const gradient = useId();
+  const values = days.map((day) => day.cumulative);
+  const [low, high] = boundsOf(values);
+  /** Where the line crosses from profit to loss, from the top of the plot. */
+  const zero = high > low ? high / (high - low) : 0;
+  const [top, bottom] = [
+    TONE_COLORS[high > 0 ? "up" : low < 0 ? "down" : "flat"],
+    TONE_COLORS[low < 0 ? "down" : high > 0 ? "up" : "flat"],
+  ];
+  return (
+    <ResponsiveContainer width="100%" height={CHART_HEIGHT}>
+      <AreaChart data={days} aria-label={`Cumulative P&L in ${unit}; ${countLabel(trades.length)}`}>
+        <defs>
+          {/* In the plot's own space, so that the colour changes exactly at zero however flat the line is. */}
+          {(["line", "fill"] as const).map((part) => (
+            <linearGradient
+              key={part}
+              id={`${gradient}${part}`}
+              gradientUnits="userSpaceOnUse"
+              x1={0}
+              x2={0}
+              y1={PLOT_TOP}
+              y2={CHART_HEIGHT - X_AXIS_HEIGHT - PLOT_TOP}
+            >
+              <stop offset={0} stopColor={top} stopOpacity={part === "line" ? 1 : 0.24} />
+              <stop offset={zero} stopColor={top} stopOpacity={part === "line" ? 1 : 0.04} />
+              <stop offset={zero} stopColor={bottom} stopOpacity={part === "line" ? 1 : 0.04} />
+              <stop offset={1} stopColor={bottom} stopOpacity={part === "line" ? 1 : 0.24} />
+            </linearGradient>
+          ))}
+        </defs>
+        {frame(unit, values, true)}
+        <DayAxis />
+        <Area
+          type="linear"
+          dataKey="cumulative"
+          stroke={`url(#${gradient}line)`}
+          strokeWidth={2}
+          fill={`url(#${gradient}fill)`}
+          baseValue={0}
+          isAnimationActive={false}
+          dot={days.length === 1 ? CumulativeDot : false}
+          activeDot={CumulativeDot}
+        />
+      </AreaChart>
+    </ResponsiveContainer>
+  );
+}
+
+const PLOT_TOP = 5;
+const X_AXIS_HEIGHT = 30;
+
+const DayAxis = () => (
+  <XAxis
+    dataKey="date"
+    tickFormatter={(key: string) => dateLabel(key)}
+    minTickGap={36}
+    height={X_AXIS_HEIGHT}
+    {...AXIS}
+  />
+);
+
+const CumulativeDot = ({ cx, cy, payload }: { cx?: number; cy?: number; payload?: JournalDay }) => (
+  <circle
+    cx={cx}
+    cy={cy}
+    r={4}
+    fill={TONE_COLORS[journalTone(payload?.cumulative ?? 0)]}
+    stroke="var(--vl-surface-raised)"
+    strokeWidth={1.5}
+  />
+);
+
+export const DailyChart = ({ journal: { days, unit, trades } }: ChartProps) => (
+  <ResponsiveContainer width="100%" height={CHART_HEIGHT}>
+    <BarChart data={days} aria-label={`Daily net P&L in ${unit}; ${countLabel(trades.length)}`}>
+      {frame(
+        unit,
+        days.map((day) => day.pnl),
+      )}
+      <DayAxis />
+      <Bar dataKey="pnl" maxBarSize={62} minPointSize={2} isAnimationActive={false} shape={ToneBar} />
+    </BarChart>
+  </ResponsiveContainer>
+);
+
+export const WeekdayChart = ({ journal: { weekdays, unit } }: ChartProps) => (
+  <ResponsiveContainer width="100%" height={CHART_HEIGHT}>
+    <BarChart data={weekdays} aria-label={`P&L by closing weekday in ${unit}`}>
+      {frame(
+        unit,
+        weekdays.map((day) => day.pnl),
+      )}
+      <XAxis dataKey="day" height={X_AXIS_HEIGHT} {...AXIS} />
+      <Bar dataKey="pnl" maxBarSize={55} isAnimationActive={false} shape={ToneBar} />
+    </BarChart>
+  </ResponsiveContainer>
+);
+
+type Point = JournalDay | JournalWeekday;
+
+interface BarShape {
+  x?: number;
+  y?: number;
+  width?: number;
+  height?: number;
+  payload?: Point;
+}
+
+/** A bar below zero has a negative height. */
+function ToneBar({ x = 0, y = 0, width = 0, height = 0, payload }: BarShape) {
+  const size = Math.abs(height);
+  return (
+    <rect
+      x={x}
+      y={Math.min(y, y + height)}
+      width={width}
+      height={size}
+      rx={Math.min(3, size / 2)}
+      fill={TONE_COLORS[journalTone(payload?.pnl ?? 0)]}
+    />
+  );
+}
+
+interface ChartTooltipProps {
+  point: Point;
+  unit: PnlUnit;
+  cumulative: boolean;
+}
+
+function ChartTooltip({ point, unit, cumulative }: ChartTooltipProps) {
+  const isDay = "date" in point;
+  const count = isDay ? point.trades.length : point.count;
+  const total = cumulative && isDay ? point.cumulative : point.pnl;
+  return (
+    <div className="journal-tooltip vl-num">
+      <strong>{isDay ? dateLabel(point.date, true) : point.day}</strong>
+      <Line label={cumulative ? "Cumulative P&L" : "Net P&L"} value={total} unit={unit} />
+      {cumulative && <Line label="This day" value={point.pnl} unit={unit} />}
+      <span className="vl-muted">
+        {countLabel(count)} · {percent(count > 0 ? (point.wins / count) * 100 : null)} win rate
+      </span>
+    </div>
+  );
+}
+
+const Line = ({ label, value, unit }: { label: string; value: number; unit: PnlUnit }) => (
+  <span className="journal-tooltip-line">
+    {label} <b className={`journal--${journalTone(value)}`}>{formatPnl(value, unit)}</b>
+  </span>
+);

@@ -1,0 +1,43 @@
+import { ArrowDownRight, ArrowUpRight, ChevronRight } from "lucide-react";
+import { formatPnl } from "../../logic/formats.ts";
+import { useVelmoraStore } from "../../store/index.ts";
+import type { JournalTrade } from "./journal.ts";
+import { journalTone } from "./journalTexts.ts";
+
+const dateAndTime = new Intl.DateTimeFormat(undefined, {
+  month: "short",
+  day: "numeric",
+  year: "numeric",
+  hour: "numeric",
+  minute: "2-digit",
+});
+const timeOnly = new Intl.DateTimeFormat(undefined, { hour: "numeric", minute: "2-digit" });
+
+export interface TradeRowProps {
+  trade: JournalTrade;
+  /** The date stands above the row already. */
+  compact?: boolean;
+}
+
+/** One trade; a press opens its clip. */
+export function TradeRow({ trade: { clip, closedAt, pnl, unit }, compact = false }: TradeRowProps) {
+  const openEditor = useVelmoraStore((state) => state.openEditor);
+  const long = clip.side === "long";
+  return (
+    <li>
+      <button type="button" className="journal-trade" onClick={() => openEditor(clip)}>
+        <span className={`journal-side journal--${long ? "up" : "down"}`} aria-hidden>
+          {long ? <ArrowUpRight /> : <ArrowDownRight />}
+        </span>
+        <span className="journal-trade-text">
+          <span>
+            <strong>{clip.symbol || "Unknown ticker"}</strong> <small>{clip.side}</small>
+          </span>
+          <small className="vl-num">{(compact ? timeOnly : dateAndTime).format(closedAt)}</small>
+        </span>
+        <b className={`vl-num journal--${journalTone(pnl)}`}>{formatPnl(pnl, unit)}</b>
+        <ChevronRight aria-hidden />
+      </button>
+    </li>
+  );
+}

@@ -1,0 +1,218 @@
+import { UserRound } from "lucide-react";
+import { type ReactNode, useState } from "react";
+import type { SettingsPatch } from "#contract/desktopApi.ts";
+import type { AppSettings } from "#model/settings.ts";
+import { useVelmoraStore } from "../store/index.ts";
+import {
+  Button,
+  Card,
+  EmptyState,
+  Page,
+  PillTabs,
+  SliderField,
+  ToggleSetting,
+  tabPanelProps,
+} from "../ui/index.ts";
+import { currentSettingsTab, openSettingsTab, SETTINGS_TABS, type SettingsTabId } from "./settingsTabs.ts";
+import "./settings.css";
+
+interface SectionProps {
+  settings: AppSettings;
+  change: (patch: SettingsPatch) => void;
+}
+
+/** Every change is sent at once; the page shows what the core then holds. */
+export function SettingsView() {
+  const settings = useVelmoraStore((state) => state.boot?.settings);
+  const change = useVelmoraStore((state) => state.updateSettings);
+  const [tab, setTab] = useState(currentSettingsTab);
+  if (!settings) return null;
+  const selectTab = (id: SettingsTabId) => {
+    openSettingsTab(id);
+    setTab(id);
+  };
+  return (
+    <Page
+      title="Settings"
+      description="How Velmora records, what it does on its own, and how your account is set up."
+      width="reading"
+    >
+      <div>
+        <PillTabs
+          label="Settings sections"
+          idPrefix="settings"
+          tabs={SETTINGS_TABS}
+          active={tab}
+          onSelect={selectTab}
+        />
+      </div>
+      <div {...tabPanelProps("settings", "general", tab)}>
+        <Card title="Startup" description="Have Velmora ready before the market opens.">
+          <ToggleSetting
+            label="Launch at login"
+            description="Keep the recorder within reach when your computer starts"
+            checked={settings.launchAtLogin}
+            onChange={(launchAtLogin) => change({ launchAtLogin })}
+          />
+        </Card>
+      </div>
+      <div {...tabPanelProps("settings", "recording", tab)} className="settings-stack">
+        <Timing settings={settings} change={change} />
+        <Quality settings={settings} change={change} />
+      </div>
+      <div {...tabPanelProps("settings", "automation", tab)}>
+        <WhileYouTrade settings={settings} change={change} />
+      </div>
+      <div {...tabPanelProps("settings", "account", tab)}>
+        <Card>
+          <EmptyState icon={<UserRound />} title="Accounts are not available in this build">
+            Recording, editing and exporting on this computer need none.
+          </EmptyState>
+        </Card>
+      </div>
+    </Page>
+  );
+}
+
+const seconds = (value: number) => `${value}s`;
+const minutes = (value: number) => `${Math.round(value / 60)} min`;
+
+function Timing({ settings, change }: SectionProps) {
+  const { recordMode, bufferSeconds, preRollSeconds, postRollSeconds, segmentSeconds } = settings;
+  return (
+    <Card title="Timing" description="How much of the chart a clip keeps around your entry and exit.">
+      <Choice
+        label="When to record"
+        description={
+          recordMode === "on-trade"
+            ? "Nothing is written while you are only watching. Recording starts when a position is detected and stops after it closes, so clips begin at your entry with no lead-in."
+            : `Keeps the last ${bufferSeconds}s continuously so a clip can include the ${preRollSeconds}s before your entry.`
+        }
+        value={recordMode}
+        options={[
+          ["on-trade", "On trade"],
+          ["rolling", "Rolling buffer"],
+        ]}
+        onChange={(mode) => change({ recordMode: mode })}
+      />
+      <div className="settings-sliders">
+        <SliderField
+          label="Rolling buffer"
+          value={bufferSeconds}
+          min={60}
+          max={600}
+          step={30}
+          format={minutes}
+          onChange={(value) => change({ bufferSeconds: value })}
+        />
+        <SliderField
+          label="Pre-roll before entry · Default 15s"
+          value={preRollSeconds}
+          min={5}
+          max={120}
+          step={5}
+          format={seconds}
+          onChange={(value) => change({ preRollSeconds: value })}
+        />
+        <SliderField
+          label="Post-roll after exit · Default 5s"
+          value={postRollSeconds}
+          min={5}
+          max={60}
+          step={5}
+          format={seconds}
+          onChange={(value) => change({ postRollSeconds: value })}
+        />
+        <SliderField
+          label="Segment length"
+          value={segmentSeconds}
+          min={2}
+          max={15}
+          step={1}
+          format={seconds}
+          onChange={(value) => change({ segmentSeconds: value })}
+        />
+      </div>
+    </Card>
+  );
+}
+
+const Quality = ({ settings, change }: SectionProps) => (
+  <Card
+    title="Quality"
+    description="Clips record at a fixed size, so they stay consistent when the chart window changes."
+  >
+    <Choice
+      label="Frame rate"
+      description="Requested capture rate while recording"
+      value={settings.captureFps}
+      options={[
+        [30, "30 fps"],
+        [60, "60 fps"],
+      ]}
+      onChange={(captureFps) => change({ captureFps })}
+    />
+    <ToggleSetting
+      label="Microphone track"
+      description="Record commentary as a separate track"
+      checked={settings.microphoneEnabled}
+      onChange={(microphoneEnabled) => change({ microphoneEnabled })}
+    />
+  </Card>
+);
+
+const WhileYouTrade = ({ settings, change }: SectionProps) => (
+  <Card title="While you trade" description="What Velmora does on its own once capture is running.">
+    <ToggleSetting
+      label="Status overlay"
+      description="Show the floating capture status bar over the chart"
+      checked={settings.overlayEnabled}
+      onChange={(overlayEnabled) => change({ overlayEnabled })}
+    />
+    <ToggleSetting
+      label="Show overlay and setup in screen recordings"
+      description="Let OBS capture the status bar and region selector. Use Display Capture to include Start session, source and device choices too. These panels may appear in Velmora screen recordings on Windows; macOS Velmora recordings still exclude them."
+      checked={settings.overlayCaptureEnabled}
+      onChange={(overlayCaptureEnabled) => change({ overlayCaptureEnabled })}
+    />
+    <ToggleSetting
+      label="Export automatically"
+      description="Render a playable MP4 as soon as a trade is confirmed closed"
+      checked={settings.autoExportEnabled}
+      onChange={(autoExportEnabled) => change({ autoExportEnabled })}
+    />
+  </Card>
+);
+
+interface ChoiceProps<Value extends string | number> {
+  label: string;
+  description: ReactNode;
+  value: Value;
+  options: [value: Value, label: string][];
+  onChange: (value: Value) => void;
+}
+
+function Choice<Value extends string | number>(props: ChoiceProps<Value>) {
+  const { label, description, value, options, onChange } = props;
+  return (
+    <fieldset className="settings-choice" aria-label={label}>
+      <div>
+        <strong>{label}</strong>
+        <p className="vl-muted">{description}</p>
+      </div>
+      <div className="settings-options">
+        {options.map(([option, text]) => (
+          <Button
+            key={option}
+            variant="ghost"
+            size="small"
+            aria-pressed={option === value}
+            onClick={() => onChange(option)}
+          >
+            {text}
+          </Button>
+        ))}
+      </div>
+    </fieldset>
+  );
+}
