@@ -20,7 +20,7 @@ import type { RequestKey } from "./desktopApi.ts";
 
 export const AUTO_EDIT_MIN_SECONDS = 10;
 export const AUTO_EDIT_MAX_SECONDS = 600;
-const CLIP_SYMBOL_PATTERN = /^[A-Z0-9.:/\-_=!^&$#]{1,32}$/;
+export const CLIP_SYMBOL_PATTERN = /^[A-Z0-9.:/\-_=!^&$#]{1,32}$/;
 
 const nonEmpty = z.string().min(1);
 const fraction = z.number().min(0).max(1);

@@ -97,6 +97,8 @@ export const exportOutcomeSchema = z.object({
   outputPath: nonEmpty,
   fileBytes: z.number(),
   encodeSeconds: z.number(),
+  /** When the export read the clip: what was edited later is not in the file. */
+  startedAt: time.optional(),
   completedAt: time,
   pipeline: z.enum(["chunked", "legacy"]).optional(),
   warnings: z.array(z.string()).optional(),

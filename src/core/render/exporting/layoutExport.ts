@@ -1,6 +1,7 @@
 import { layoutCanvas } from "#model/exportCanvas.ts";
 import type { Rect, Size } from "#model/geometry.ts";
 import type { ClipLayout, LayoutElement } from "#model/layout.ts";
+import { composeLayoutForCamera } from "#model/layoutCamera.ts";
 import { mapSourceRangeToOutputSpans, planOutputSeconds } from "#model/outputTime.ts";
 import { type CameraPicture, drawCameraPicture, measureCameraPicture } from "../drawing/cameraPicture.ts";
 import { buildCaptions, captionFilters } from "../drawing/captions.ts";
@@ -8,7 +9,6 @@ import { regionCropFilters } from "../drawing/chartShape.ts";
 import { BLACK, parseCssColor, toFfmpegColor } from "../drawing/colors.ts";
 import { roundCorners } from "../drawing/corners.ts";
 import { fitFilters, type PictureFit, type PixelBox, rectToPixels } from "../drawing/fitPicture.ts";
-import { composeLayoutForCamera } from "../drawing/layoutCamera.ts";
 import { buildLayoutTexts, isTextElement } from "../drawing/layoutTexts.ts";
 import { subtitlesFilter } from "../drawing/subtitles.ts";
 import type { FilterGraph } from "../programs/filterGraph.ts";

@@ -104,6 +104,7 @@ export class ClipExporter {
     { template = clip.template, layout, settings: patch }: ExportRequest,
   ): Promise<ClipRecord> {
     const { store, vault, renderer, shell } = this.services;
+    const readAt = new Date().toISOString();
     const rendering: ClipRecord = {
       ...(await this.media.adopt(clip)),
       renderRevision,
@@ -149,6 +150,7 @@ export class ClipExporter {
         outputPath: result.outputPath,
         fileBytes: result.fileBytes,
         encodeSeconds: Math.round(encodeSeconds * 100) / 100,
+        startedAt: readAt,
         completedAt: new Date().toISOString(),
         pipeline: result.pipeline,
         warnings: result.warnings?.length ? result.warnings : undefined,

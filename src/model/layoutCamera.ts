@@ -1,7 +1,7 @@
-import { isWholeFrame } from "#model/exportCanvas.ts";
-import type { Size, WebcamPlacement } from "#model/geometry.ts";
-import type { ClipLayout, LayoutElement } from "#model/layout.ts";
-import { resolveWebcamPlacement } from "#model/webcamPlacement.ts";
+import { isWholeFrame } from "./exportCanvas.ts";
+import type { Size, WebcamPlacement } from "./geometry.ts";
+import type { ClipLayout, LayoutElement } from "./layout.ts";
+import { resolveWebcamPlacement } from "./webcamPlacement.ts";
 
 const CAMERA_Z = 40;
 
