@@ -2,7 +2,7 @@ import { describe, expect, test } from "vitest";
 import { createEditPlan, type PlanEvent } from "./defaultEditPlan.ts";
 import { type EditMode, validateEditSegments } from "./editSegments.ts";
 import { buildMediaTimeline } from "./mediaTimeline.ts";
-import { clampSpeed, mapSourceToOutput, roundSeconds } from "./timeMapping.ts";
+import { clampSpeed, mapSourceToOutput, roundSeconds } from "./outputTime.ts";
 
 const cut = (start: number, end: number, speed = 1) => ({ start, end, speed });
 
@@ -40,7 +40,7 @@ test.each([
     ],
   ],
   [[cut(0, 10)], 10 + 5e-7, [[10, 0]]],
-  [[cut(0, 100, 200)], 100, [[1, 0]]],
+  [[cut(0, 100, 200)], 100, [[0.5, 0]]],
   [[cut(0, 1)], Number.NaN, []],
 ])("over %j, source second %d plays at %j", (segments, source, expected) => {
   const places = mapSourceToOutput(segments, source);

@@ -1,12 +1,35 @@
-import type { EditSegment } from "./editSegments.ts";
+import { type EditSegment, isFiniteSeconds } from "./editSegments.ts";
 
-/** When the recording's moments play in the edited video, as an export cuts it. */
+/**
+ * The one map between source seconds, on the recording, and output seconds, in the edited video. A segment plays at
+ * the speed it holds, on the page as in the export; `clampSpeed` is for where a speed enters a plan.
+ */
 
 type PlayedSegment = Pick<EditSegment, "start" | "end" | "speed">;
 
 const EPSILON = 1e-9;
 
-const rateOf = ({ speed }: PlayedSegment) => Math.max(speed, EPSILON);
+export const MIN_CUSTOM_SPEED = 0.25;
+export const MAX_CUSTOM_SPEED = 100;
+export const EDIT_EPSILON = 1e-6;
+
+export interface OutputOccurrence {
+  outputSeconds: number;
+  segmentIndex: number;
+}
+
+/** Seconds as they are stored: to the microsecond, never a negative zero. */
+export function roundSeconds(value: number): number {
+  return isFiniteSeconds(value) ? Math.round(value * 1e6) / 1e6 + 0 : 0;
+}
+
+/** The nearest speed that the editor can give a segment. */
+export function clampSpeed(value: number): number {
+  if (!isFiniteSeconds(value)) return 1;
+  return Math.round(Math.min(MAX_CUSTOM_SPEED, Math.max(MIN_CUSTOM_SPEED, value)) * 1000) / 1000;
+}
+
+const rateOf = ({ speed }: PlayedSegment) => (isFiniteSeconds(speed) && speed > 0 ? speed : 1);
 
 export const segmentOutputSeconds = (segment: PlayedSegment): number =>
   (segment.end - segment.start) / rateOf(segment);
@@ -14,20 +37,32 @@ export const segmentOutputSeconds = (segment: PlayedSegment): number =>
 export const planOutputSeconds = (segments: readonly PlayedSegment[]): number =>
   segments.reduce((sum, segment) => sum + segmentOutputSeconds(segment), 0);
 
-/** The output second of a source second; none when it lies in a cut. */
-export function mapSourceToOutputSeconds(
+/** Every place where a source instant plays: none inside a cut, two where two segments touch. */
+export function mapSourceToOutput(
   segments: readonly PlayedSegment[],
   sourceSeconds: number,
-): number | undefined {
-  let cursor = 0;
-  for (const segment of segments) {
-    if (sourceSeconds < segment.start - EPSILON) return undefined;
-    if (sourceSeconds <= segment.end + EPSILON)
-      return cursor + (sourceSeconds - segment.start) / rateOf(segment);
-    cursor += segmentOutputSeconds(segment);
+): OutputOccurrence[] {
+  if (!isFiniteSeconds(sourceSeconds)) return [];
+  const occurrences: OutputOccurrence[] = [];
+  let elapsed = 0;
+  for (const [segmentIndex, segment] of segments.entries()) {
+    const { start, end } = segment;
+    const rate = rateOf(segment);
+    const span = Math.max(0, end - start);
+    if (sourceSeconds >= start - EDIT_EPSILON && sourceSeconds <= end + EDIT_EPSILON) {
+      const within = Math.min(span, Math.max(0, sourceSeconds - start));
+      occurrences.push({ outputSeconds: roundSeconds(elapsed + within / rate), segmentIndex });
+    }
+    elapsed += span / rate;
   }
-  return undefined;
+  return occurrences;
 }
+
+/** The first output second of a source second; none when it lies in a cut. */
+export const mapSourceToOutputSeconds = (
+  segments: readonly PlayedSegment[],
+  sourceSeconds: number,
+): number | undefined => mapSourceToOutput(segments, sourceSeconds)[0]?.outputSeconds;
 
 /** The source second that plays at an output second; none past the end. */
 export function mapOutputToSourceSeconds(

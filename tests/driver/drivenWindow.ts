@@ -35,7 +35,7 @@ const REACHABLE_MIDDLE = `function () {
   const x = box.x + box.width / 2, y = box.y + box.height / 2;
   const hit = this.getRootNode().elementFromPoint(x, y);
   const reached = hit && (this.contains(hit) || hit.contains(this) || hit.closest("label")?.control === this);
-  return box.width > 0 && !this.disabled && reached ? { x, y } : null;
+  return box.width > 0 && !this.disabled && this.ariaDisabled !== "true" && reached ? { x, y } : null;
 }`;
 
 /** One window of a running application, used as a person uses it. Every wait has an end. */

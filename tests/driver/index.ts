@@ -6,6 +6,7 @@ import type { DrivenWindowInfo, DriverAnswer, DriverRequest } from "#desktop/chr
 import { DrivenWindow } from "./drivenWindow.ts";
 import { waitUntil } from "./waiting.ts";
 
+export { accessibilityFaults } from "./accessibility.ts";
 export { DrivenWindow, type Spot, type Target } from "./drivenWindow.ts";
 export { waitUntil } from "./waiting.ts";
 

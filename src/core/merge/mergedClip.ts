@@ -9,13 +9,13 @@ import type {
 import { type EditMode, type EditPlan, type EditSegment, validateEditSegments } from "#model/editSegments.ts";
 import type { Rect } from "#model/geometry.ts";
 import { mergePartsOf, partCountOf } from "#model/mergeRules.ts";
+import { roundSeconds } from "#model/outputTime.ts";
 import {
   isTextVariable,
   resolveVariable,
   TIME_VARYING_TEXT_VARIABLES,
   VARIABLE_PATTERN,
 } from "#model/textVariables.ts";
-import { roundSeconds } from "#model/timeMapping.ts";
 import { MergeFailure } from "./mergeFailure.ts";
 
 /** The library record of a merged clip: everything its source clips knew, laid out on the joined recording. */

@@ -6,7 +6,7 @@ import { formatPnl, tone } from "../logic/formats.ts";
 import { clipThumbnailUrl, clipVideoUrl } from "../logic/mediaAddresses.ts";
 import { renderProgressPresentation } from "../logic/renderProgress.ts";
 import { hasMedia, useVelmoraStore } from "../store/index.ts";
-import { Button, EmptyState, IconButton } from "../ui/index.ts";
+import { Button, EmptyState, IconButton, useKeys } from "../ui/index.ts";
 import "./clipViewer.css";
 
 /** Plays an open clip over the whole window. */
@@ -20,13 +20,9 @@ export function ClipViewer({ clip }: { clip: ClipRecord }) {
     if (needsPreview) void ensureClipPreview(clip.id);
   }, [needsPreview, clip.id, ensureClipPreview]);
 
-  useEffect(() => {
-    const onKeyDown = (event: KeyboardEvent) => {
-      if (event.key === "Escape" && !event.defaultPrevented && !document.fullscreenElement) closeEditor();
-    };
-    window.addEventListener("keydown", onKeyDown);
-    return () => window.removeEventListener("keydown", onKeyDown);
-  }, [closeEditor]);
+  useKeys("screen", ({ key }) => {
+    if (key === "Escape" && !document.fullscreenElement) closeEditor();
+  });
 
   return (
     <div className="clip-viewer">

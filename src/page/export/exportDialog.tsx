@@ -6,7 +6,7 @@ import { clipLine } from "../logic/clipLine.ts";
 import { defaultExportSettings, readStoredExportSettings } from "../logic/exportSettings.ts";
 import { postingAvailability } from "../logic/posting.ts";
 import { type ExportTarget, isRemoteClip, useAccountStore, useVelmoraStore } from "../store/index.ts";
-import { Button, Dialog, Select, ToggleSetting } from "../ui/index.ts";
+import { Button, Dialog, Segmented, Select, ToggleSetting } from "../ui/index.ts";
 import { FRAME_RATE_OPTIONS, listQualityOptions, listResolutionOptions } from "./exportChoices.ts";
 import { formatPixelSize, previewSourceSize } from "./exportSize.ts";
 import { summarizeExport } from "./exportSummary.ts";
@@ -257,18 +257,12 @@ interface TogglesProps<Id extends string | number> {
 }
 
 const Toggles = <Id extends string | number>({ label, value, options, onChange }: TogglesProps<Id>) => (
-  <fieldset className="export-toggles" aria-label={label}>
-    {options.map((option) => (
-      <Button
-        key={option.id}
-        variant="ghost"
-        aria-pressed={option.id === value}
-        onClick={() => onChange(option.id)}
-      >
-        {option.label}
-      </Button>
-    ))}
-  </fieldset>
+  <Segmented
+    label={label}
+    value={value}
+    options={options.map(({ id, label }) => ({ value: id, label }))}
+    onChange={onChange}
+  />
 );
 
 interface RadiosProps<Id extends string | number> {

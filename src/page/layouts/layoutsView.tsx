@@ -14,7 +14,7 @@ import "./layoutsView.css";
 /** The saved layouts and the editing strategies, or the designer while a layout is open in it. */
 export function LayoutsView() {
   const boot = useVelmoraStore((state) => state.boot);
-  const draft = useVelmoraStore((state) => state.layoutDraft);
+  const draft = useVelmoraStore((state) => state.layoutDraft?.present);
   const [doomed, setDoomed] = useState<ClipLayout>();
   if (!boot) return null;
   return (
@@ -163,6 +163,7 @@ function ConfirmDelete({ layout, platform, onClose }: ConfirmDeleteProps) {
   const deleteLayout = useVelmoraStore((state) => state.deleteLayout);
   return (
     <Dialog
+      alert
       title={`Delete “${layout.name}”?`}
       size="small"
       onClose={onClose}

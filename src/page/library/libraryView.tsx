@@ -5,7 +5,7 @@ import { ClipCard, ClipRow } from "../clips/clipCard.tsx";
 import { EmptyClips } from "../clips/emptyClips.tsx";
 import { findClips } from "../logic/clipFacts.ts";
 import { useVelmoraStore } from "../store/index.ts";
-import { Button, EmptyState, IconButton, Page, SearchField } from "../ui/index.ts";
+import { Button, EmptyState, Page, SearchField, Segmented } from "../ui/index.ts";
 import { MergeTray } from "./mergeTray.tsx";
 import { Windowed } from "./windowed.tsx";
 import "./library.css";
@@ -74,21 +74,14 @@ function Clips({ clips }: { clips: readonly ClipRecord[] }) {
 function ViewModes({ rows }: { rows: boolean }) {
   const updateSettings = useVelmoraStore((state) => state.updateSettings);
   return (
-    <fieldset className="library-modes" aria-label="Library layout">
-      <IconButton
-        label="Grid view"
-        aria-pressed={!rows}
-        onClick={() => updateSettings({ libraryViewMode: "grid" })}
-      >
-        <LayoutGrid />
-      </IconButton>
-      <IconButton
-        label="Rows view"
-        aria-pressed={rows}
-        onClick={() => updateSettings({ libraryViewMode: "rows" })}
-      >
-        <Rows3 />
-      </IconButton>
-    </fieldset>
+    <Segmented<"grid" | "rows">
+      label="Library layout"
+      value={rows ? "rows" : "grid"}
+      options={[
+        { value: "grid", label: "Grid view", icon: <LayoutGrid /> },
+        { value: "rows", label: "Rows view", icon: <Rows3 /> },
+      ]}
+      onChange={(libraryViewMode) => updateSettings({ libraryViewMode })}
+    />
   );
 }

@@ -4,7 +4,7 @@ import type { ClipRecord } from "#model/clip.ts";
 import { formatMergeDuration } from "#model/mergeRules.ts";
 import { clipThumbnailUrl } from "../logic/mediaAddresses.ts";
 import { useVelmoraStore } from "../store/index.ts";
-import { Button, classes, IconButton } from "../ui/index.ts";
+import { Button, classes, IconButton, startDrag } from "../ui/index.ts";
 import { dropIndexFor, type TrayItem, trayItems, traySummary } from "./mergeTrayModel.ts";
 import "./mergeTray.css";
 
@@ -46,17 +46,15 @@ export function MergeTray({ clips }: { clips: readonly ClipRecord[] }) {
         <Button variant="ghost" onClick={clearMergeSelection}>
           Clear
         </Button>
-        <span title={disabledReason}>
-          <Button
-            variant="primary"
-            icon={<Merge />}
-            busy={inFlight}
-            disabled={disabledReason !== undefined}
-            onClick={() => mergeSelectedClips()}
-          >
-            {inFlight ? "Merging…" : `Merge ${count}`}
-          </Button>
-        </span>
+        <Button
+          variant="primary"
+          icon={<Merge />}
+          busy={inFlight}
+          disabledReason={disabledReason}
+          onClick={() => mergeSelectedClips()}
+        >
+          {inFlight ? "Merging…" : `Merge ${count}`}
+        </Button>
       </footer>
     </section>
   );
@@ -125,31 +123,17 @@ function useOrderDrag() {
     if (event.button !== 0 || (event.target as Element).closest("button")) return;
     // The list keeps its place while its items change theirs, so it holds the pointer.
     const order = list.current!;
-    const { pointerId } = event;
-    order.setPointerCapture(pointerId);
     setDragged(clipId);
-
-    const ended = new AbortController();
-    const follow = (name: "pointermove" | "pointerup" | "pointercancel", act: (x: number) => void) =>
-      order.addEventListener(
-        name,
-        (moved) => {
-          if (moved.pointerId === pointerId) act(moved.clientX);
-        },
-        { signal: ended.signal },
-      );
-    const end = () => {
-      ended.abort();
-      setDragged(undefined);
-    };
-    follow("pointermove", (x) => {
-      const { mergeSelection, moveMergeSelection } = useVelmoraStore.getState();
-      const extents = [...order.children].map((child) => child.getBoundingClientRect());
-      const [from, to] = [mergeSelection.indexOf(clipId), dropIndexFor(x, extents)];
-      if (from !== to) moveMergeSelection(from, to);
+    startDrag(event, {
+      holder: order,
+      onMove({ event: { clientX, clientY } }) {
+        const { mergeSelection, moveMergeSelection } = useVelmoraStore.getState();
+        const boxes = [...order.children].map((child) => child.getBoundingClientRect());
+        const [from, to] = [mergeSelection.indexOf(clipId), dropIndexFor({ x: clientX, y: clientY }, boxes)];
+        if (from !== to) moveMergeSelection(from, to);
+      },
+      onEnd: () => setDragged(undefined),
     });
-    follow("pointerup", end);
-    follow("pointercancel", end);
   };
   return { list, dragged, drag };
 }

@@ -49,8 +49,14 @@ test.each([
   expect(reorderParts(["a", "b", "c"], from, to).join("")).toBe(order);
 });
 
-test("a dragged item lands where the pointer passes a middle", () => {
-  const items = [0, 100, 200].map((left) => ({ left, width: 100 }));
-  expect([10, 149, 151, 999].map((x) => dropIndexFor(x, items))).toEqual([0, 1, 2, 2]);
-  expect(dropIndexFor(5, [])).toBe(0);
+test.each([
+  ["in its own place on the second row", 12, 70, 3],
+  ["past the middle of its own place", 90, 20, 0],
+  ["over a neighbour", 120, 20, 1],
+  ["right of the short second row", 215, 90, 3],
+  ["far above the first row", 999, -200, 2],
+])("an item dragged %s", (_, x, y, index) => {
+  const items = [0, 1, 2, 3].map((at) => ({ x: (at % 3) * 110, y: at < 3 ? 0 : 50, width: 100, height: 40 }));
+  items[3]!.width = 200;
+  expect(dropIndexFor({ x, y }, items)).toBe(index);
 });

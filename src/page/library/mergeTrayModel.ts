@@ -1,4 +1,5 @@
 import type { ClipRecord } from "#model/clip.ts";
+import type { Rect } from "#model/geometry.ts";
 import {
   formatMergeDuration,
   MERGE_MAX_PARTS,
@@ -49,8 +50,11 @@ function disabledReason(items: readonly TrayItem[]): string | undefined {
   return;
 }
 
-/** Where a dragged item lands: before the first item whose middle lies right of the pointer, else last. */
-export function dropIndexFor(pointerX: number, items: readonly { left: number; width: number }[]): number {
-  const index = items.findIndex(({ left, width }) => left + width / 2 > pointerX);
-  return index < 0 ? Math.max(0, items.length - 1) : index;
+/** Where a dragged item lands: in the place of the item nearest to the pointer, in whichever row that is. */
+export function dropIndexFor(pointer: { x: number; y: number }, items: readonly Rect[]): number {
+  const outside = (at: number, start: number, length: number) => Math.max(0, start - at, at - start - length);
+  const distances = items.map(({ x, y, width, height }) =>
+    Math.hypot(outside(pointer.x, x, width), outside(pointer.y, y, height)),
+  );
+  return Math.max(0, distances.indexOf(Math.min(...distances)));
 }

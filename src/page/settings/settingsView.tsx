@@ -4,11 +4,11 @@ import type { SettingsPatch } from "#contract/desktopApi.ts";
 import type { AppSettings } from "#model/settings.ts";
 import { useVelmoraStore } from "../store/index.ts";
 import {
-  Button,
   Card,
   EmptyState,
   Page,
   PillTabs,
+  Segmented,
   SliderField,
   ToggleSetting,
   tabPanelProps,
@@ -195,24 +195,17 @@ interface ChoiceProps<Value extends string | number> {
 function Choice<Value extends string | number>(props: ChoiceProps<Value>) {
   const { label, description, value, options, onChange } = props;
   return (
-    <fieldset className="settings-choice" aria-label={label}>
+    <div className="settings-choice">
       <div>
         <strong>{label}</strong>
         <p className="vl-muted">{description}</p>
       </div>
-      <div className="settings-options">
-        {options.map(([option, text]) => (
-          <Button
-            key={option}
-            variant="ghost"
-            size="small"
-            aria-pressed={option === value}
-            onClick={() => onChange(option)}
-          >
-            {text}
-          </Button>
-        ))}
-      </div>
-    </fieldset>
+      <Segmented
+        label={label}
+        value={value}
+        options={options.map(([option, text]) => ({ value: option, label: text }))}
+        onChange={onChange}
+      />
+    </div>
   );
 }

@@ -2,13 +2,18 @@ import { useState } from "react";
 import { AuthScreen } from "../account/authScreen.tsx";
 import { appGate } from "../account/index.ts";
 import { useAccountStore, useVelmoraStore } from "../store/index.ts";
-import { hasCompletedWelcome, WelcomeCarousel } from "../welcome/index.ts";
+import { onDemand } from "../ui/index.ts";
+import { hasCompletedWelcome } from "../welcome/completion.ts";
 import { LoadingScreen, StartupError } from "./startScreens.tsx";
 import { useAccountConnection } from "./useAccountConnection.ts";
 import { useCaptureShortcut } from "./useCaptureShortcut.ts";
 import { useSourceRefresh } from "./useSourceRefresh.ts";
 import { useStartup } from "./useStartup.ts";
 import { Workspace } from "./workspace.tsx";
+
+const WelcomeCarousel = onDemand(
+  async () => (await import("../welcome/welcomeCarousel.tsx")).WelcomeCarousel,
+);
 
 /** Decides which one screen fills the window. */
 export function App() {

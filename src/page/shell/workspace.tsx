@@ -1,15 +1,7 @@
 import type { ReactNode } from "react";
 import { AccountBanners } from "../account/accountBanners.tsx";
 import type { BannerActionKind } from "../account/banners.ts";
-import { ClipViewer } from "../editor/clipViewer.tsx";
-import { ExportDialog } from "../export/exportDialog.tsx";
-import { LayoutPicker } from "../layouts/layoutPicker.tsx";
-import { LayoutsView } from "../layouts/layoutsView.tsx";
-import { LibraryView } from "../library/libraryView.tsx";
 import { HomeView } from "../overview/homeView.tsx";
-import { SettingsView } from "../settings/settingsView.tsx";
-import { CaptureSetupView } from "../setup/captureSetupView.tsx";
-import { SourcePicker } from "../sources/sourcePicker.tsx";
 import {
   type AppView,
   isCaptureActive,
@@ -18,12 +10,23 @@ import {
   useVelmoraStore,
 } from "../store/index.ts";
 import { TutorialProvider } from "../tours/index.ts";
-import { Button, classes } from "../ui/index.ts";
+import { Button, classes, onDemand } from "../ui/index.ts";
 import { Sidebar } from "./sidebar.tsx";
 import { ToastStack } from "./toasts.tsx";
 import { Topbar } from "./topbar.tsx";
 import { UnavailableView } from "./unavailableView.tsx";
 import "./workspace.css";
+
+const LibraryView = onDemand(async () => (await import("../library/libraryView.tsx")).LibraryView);
+const CaptureSetupView = onDemand(
+  async () => (await import("../setup/captureSetupView.tsx")).CaptureSetupView,
+);
+const LayoutsView = onDemand(async () => (await import("../layouts/layoutsView.tsx")).LayoutsView);
+const SettingsView = onDemand(async () => (await import("../settings/settingsView.tsx")).SettingsView);
+const ClipViewer = onDemand(async () => (await import("../editor/clipViewer.tsx")).ClipViewer);
+const SourcePicker = onDemand(async () => (await import("../sources/sourcePicker.tsx")).SourcePicker);
+const LayoutPicker = onDemand(async () => (await import("../layouts/layoutPicker.tsx")).LayoutPicker);
+const ExportDialog = onDemand(async () => (await import("../export/exportDialog.tsx")).ExportDialog);
 
 const VIEWS: Record<AppView, ReactNode> = {
   home: <HomeView />,
@@ -43,6 +46,7 @@ export function Workspace() {
   const captureActive = useVelmoraStore((state) => isCaptureActive(state.boot));
   const choosingRegion = useVelmoraStore((state) => state.regionPickerOpen);
   const pickingLayout = useVelmoraStore((state) => state.layoutPickerClipId !== undefined);
+  const exporting = useVelmoraStore((state) => state.exportDialog !== undefined);
   const choosingSource = useVelmoraStore((state) => state.sourcePickerOpen);
   const accountId = useAccountStore((state) => state.section?.account.safe_profile?.id ?? "local-device");
 
@@ -71,7 +75,7 @@ export function Workspace() {
       </div>
       {choosingSource && <SourcePicker />}
       {pickingLayout && <LayoutPicker />}
-      <ExportDialog />
+      {exporting && <ExportDialog />}
       <ToastStack />
     </TutorialProvider>
   );

@@ -1,10 +1,13 @@
 import type { ClipLayout } from "#model/layout.ts";
+import { createHistory, historyReducer } from "../logic/history.ts";
 import { copyElement, createLayout, duplicateLayout, touchLayout } from "../logic/layoutDocument.ts";
 import { LAYOUT_ASPECT_LABELS } from "../logic/layoutTables.ts";
 import { desktop } from "./desktop.ts";
 import type { ActionGroup } from "./state.ts";
 import { errorMessage, withBoot } from "./stateHelpers.ts";
 import { pushToast } from "./toasts.ts";
+
+const reduceDraft = historyReducer<ClipLayout>({ maxSteps: 50 });
 
 /** The saved layouts, and the one open in the layout designer. */
 export const layoutActions: ActionGroup<
@@ -19,8 +22,8 @@ export const layoutActions: ActionGroup<
   | "setDefaultLayout"
   | "setPreviewClipId"
 > = (set, get) => {
-  const openDraft = (layoutDraft: ClipLayout, layoutDraftDirty: boolean) =>
-    set({ layoutDraft, layoutDraftDirty, editorClip: undefined });
+  const openDraft = (layout: ClipLayout, layoutDraftDirty: boolean) =>
+    set({ layoutDraft: createHistory(layout.id, layout), layoutDraftDirty, editorClip: undefined });
   const freeName = (name: string) => firstFreeName(name, get().boot?.layouts ?? []);
 
   return {
@@ -48,8 +51,11 @@ export const layoutActions: ActionGroup<
       openDraft(duplicateLayout(layout, freeName(`${layout.name} copy`)), true);
     },
 
-    updateLayoutDraft(layoutDraft) {
-      set({ layoutDraft, layoutDraftDirty: true });
+    updateLayoutDraft(id, action) {
+      const before = get().layoutDraft;
+      if (!before) return;
+      const layoutDraft = reduceDraft(before, { ...action, id });
+      set({ layoutDraft, ...(layoutDraft.present !== before.present && { layoutDraftDirty: true }) });
     },
 
     closeLayoutEditor() {
@@ -57,21 +63,24 @@ export const layoutActions: ActionGroup<
     },
 
     async saveLayoutDraft() {
-      const { layoutDraft, layoutSaving } = get();
-      if (!layoutDraft || layoutSaving) return;
-      if (!layoutDraft.name.trim()) {
+      const draft = get().layoutDraft?.present;
+      if (!draft || get().layoutSaving) return;
+      if (!draft.name.trim()) {
         const message = "Give the layout a name before saving it.";
         return set((state) => ({ toasts: pushToast(state, "warning", "Layout needs a name", message) }));
       }
       set({ layoutSaving: true });
-      const saved = touchLayout(layoutDraft);
+      const saved = touchLayout(draft);
       try {
         const layouts = await desktop().saveLayout(saved);
         set((state) => ({
           ...withBoot(state, { layouts: layouts ?? [] }),
           layoutSaving: false,
           // What was changed or opened while the save ran is not thrown away.
-          ...(state.layoutDraft === layoutDraft && { layoutDraft: saved, layoutDraftDirty: false }),
+          ...(state.layoutDraft?.present === draft && {
+            layoutDraft: reduceDraft(state.layoutDraft, { id: saved.id, type: "replace", document: saved }),
+            layoutDraftDirty: false,
+          }),
           toasts: pushToast(
             state,
             "success",

@@ -5,6 +5,7 @@ import type { ExportSettings } from "#model/exportSettings.ts";
 import type { Rect } from "#model/geometry.ts";
 import type { GuideSettings } from "#model/guides.ts";
 import type { ClipLayout, LayoutAspect } from "#model/layout.ts";
+import type { History, HistoryAction } from "../logic/history.ts";
 
 /**
  * The page's one copy of the core's state, with the page's own view, dialogs, progress and toasts.
@@ -94,7 +95,8 @@ export interface AppFields {
   mergeSelection: string[];
   mergeInFlight: boolean;
 
-  layoutDraft?: ClipLayout;
+  /** The layout open in the designer, with its way back. */
+  layoutDraft?: History<ClipLayout>;
   layoutDraftDirty: boolean;
   layoutSaving: boolean;
   layoutBusy: boolean;
@@ -154,7 +156,7 @@ export interface AppActions {
   refreshLayouts(): Promise<void>;
   newLayout(aspect: LayoutAspect): void;
   editLayout(layout: ClipLayout): void;
-  updateLayoutDraft(layout: ClipLayout): void;
+  updateLayoutDraft(layoutId: string, action: HistoryAction<ClipLayout>): void;
   closeLayoutEditor(): void;
   duplicateLayoutDraft(layout: ClipLayout): void;
   saveLayoutDraft(): Promise<void>;

@@ -67,7 +67,7 @@ export function TutorialPanel({
   };
 
   const onKeyDown = (event: KeyboardEvent) => {
-    event.stopPropagation();
+    if (event.key !== "Tab") event.stopPropagation();
     const act = { Escape: skip, ArrowRight: forward, ArrowLeft: back }[event.key];
     if (!act) return;
     event.preventDefault();

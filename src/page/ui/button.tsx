@@ -1,4 +1,4 @@
-import type { ComponentProps, ReactNode } from "react";
+import type { ComponentProps, MouseEvent, ReactNode } from "react";
 import { classes } from "./classes.ts";
 import { Spinner } from "./progress.tsx";
 import { Tooltip } from "./tooltip.tsx";
@@ -7,6 +7,10 @@ import "./button.css";
 type ButtonBase = ComponentProps<"button"> & {
   variant?: "primary" | "secondary" | "ghost" | "danger";
   size?: "small" | "medium" | "large";
+  /** The tooltip. */
+  hint?: string;
+  /** Why it takes no presses now. It keeps its place in the Tab order and tells the reason as its tooltip. */
+  disabledReason?: string;
 };
 
 export type ButtonProps = ButtonBase & {
@@ -15,60 +19,51 @@ export type ButtonProps = ButtonBase & {
   busy?: boolean;
 };
 
-export function Button({
-  variant = "secondary",
-  size = "medium",
-  icon,
-  busy = false,
-  className,
-  disabled,
-  children,
-  ...rest
-}: ButtonProps) {
-  return (
-    <button
-      type="button"
-      className={classes("vl-button", `vl-button--${variant}`, `vl-button--${size}`, className)}
-      disabled={disabled || busy}
-      aria-busy={busy || undefined}
-      {...rest}
-    >
+export function Button(props: ButtonProps) {
+  const { icon, busy = false, hint, disabled, children, ...rest } = props;
+  const button = (
+    <button type="button" disabled={disabled || busy} aria-busy={busy || undefined} {...attributes(rest)}>
       {busy ? <Spinner /> : icon}
       {children}
     </button>
   );
+  // A reason comes and goes; the button must stay the same element meanwhile, or it would lose the focus.
+  if (!("hint" in props || "disabledReason" in props)) return button;
+  return <Tooltip text={props.disabledReason ?? hint}>{button}</Tooltip>;
 }
 
 export type IconButtonProps = ButtonBase & {
-  /** The accessible name, also shown as the tooltip. */
+  /** The accessible name, and the tooltip unless there is a hint or a reason. */
   label: string;
   children: ReactNode;
 };
 
-export function IconButton({
-  label,
-  variant = "ghost",
-  size = "medium",
-  className,
-  children,
-  ...rest
-}: IconButtonProps) {
+export function IconButton({ label, hint, variant = "ghost", className, ...rest }: IconButtonProps) {
+  const text = rest.disabledReason ?? hint ?? label;
   return (
-    <Tooltip text={label} names>
+    <Tooltip text={text} names={text === label}>
       <button
         type="button"
         aria-label={label}
-        className={classes(
-          "vl-button",
-          "vl-button--icon",
-          `vl-button--${variant}`,
-          `vl-button--${size}`,
-          className,
-        )}
-        {...rest}
-      >
-        {children}
-      </button>
+        {...attributes({ ...rest, variant, className: classes("vl-button--icon", className) })}
+      />
     </Tooltip>
   );
+}
+
+function attributes({
+  variant = "secondary",
+  size = "medium",
+  className,
+  disabledReason,
+  ...rest
+}: ButtonBase) {
+  return {
+    ...rest,
+    className: classes("vl-button", `vl-button--${variant}`, `vl-button--${size}`, className),
+    ...(disabledReason !== undefined && {
+      "aria-disabled": true,
+      onClick: (event: MouseEvent) => event.preventDefault(),
+    }),
+  };
 }

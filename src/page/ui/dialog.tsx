@@ -1,14 +1,21 @@
 import { X } from "lucide-react";
-import { type KeyboardEvent, type ReactNode, useEffect, useId, useRef } from "react";
+import { type ReactNode, useEffect, useId, useRef } from "react";
 import { IconButton } from "./button.tsx";
 import { classes } from "./classes.ts";
+import { type KeyHandler, useKeys } from "./keyboard.ts";
 import "./dialog.css";
 
 export interface DialogProps {
+  eyebrow?: string;
   title: string;
   /** A line under the title. */
   description?: ReactNode;
-  onClose: () => void;
+  /** Without it there is no cross, and neither Escape nor the backdrop closes: only an answer does. */
+  onClose?: () => void;
+  /** It interrupts with a question; its body is read out with its title. */
+  alert?: boolean;
+  /** The keys pressed while it is in front, before it acts on Escape and Tab itself. */
+  onKey?: KeyHandler;
   /** Work that the dialog started is under way: nothing closes it. */
   busy?: boolean;
   size?: "small" | "medium" | "large";
@@ -23,16 +30,19 @@ export interface DialogProps {
 }
 
 const FOCUSABLE =
-  "a[href], button:enabled, input:enabled, select:enabled, textarea:enabled, [tabindex]:not([tabindex='-1'])";
+  "a[href], summary, [contenteditable='true'], button:enabled, input:enabled, select:enabled, textarea:enabled, [tabindex]:not([tabindex='-1'])";
 
 /**
  * A modal dialog, open as long as it is drawn. It is not in the browser's top layer: toasts and guided tours
  * must stay usable above it.
  */
 export function Dialog({
+  eyebrow,
   title,
   description,
   onClose,
+  alert = false,
+  onKey,
   busy = false,
   size = "medium",
   footer,
@@ -42,6 +52,7 @@ export function Dialog({
   children,
 }: DialogProps) {
   const titleId = useId();
+  const bodyId = useId();
   const dialog = useRef<HTMLDialogElement>(null);
 
   useEffect(() => {
@@ -49,28 +60,20 @@ export function Dialog({
     const element = dialog.current!;
     if (!element.contains(before))
       (element.querySelector<HTMLElement>("[data-autofocus]") ?? element).focus();
-    const takeLostFocus = (event: globalThis.KeyboardEvent) => {
-      if (document.activeElement !== document.body) return;
-      element.focus();
-      event.stopPropagation();
-      if (!element.dispatchEvent(new KeyboardEvent(event.type, event))) event.preventDefault();
-    };
-    document.addEventListener("keydown", takeLostFocus, true);
-    return () => {
-      document.removeEventListener("keydown", takeLostFocus, true);
-      before?.focus({ preventScroll: true });
-    };
+    return () => before?.focus({ preventScroll: true });
   }, []);
 
-  const onKeyDown = (event: KeyboardEvent<HTMLDialogElement>) => {
-    if (event.key === "Escape" && !event.defaultPrevented) {
-      if (event.currentTarget.querySelector("[popover='auto']:popover-open")) return;
-      event.preventDefault();
-      event.stopPropagation();
-      if (!busy) onClose();
-    }
-    if (event.key === "Tab") cycleFocus(event, owns);
+  const close = () => {
+    if (!busy) onClose?.();
   };
+  useKeys("dialog", (event) => {
+    onKey?.(event);
+    if (event.defaultPrevented) return;
+    if (event.key === "Tab") cycleFocus(event, dialog.current!, owns);
+    if (event.key !== "Escape") return;
+    event.preventDefault();
+    close();
+  });
 
   return (
     <div className="vl-dialog-layer">
@@ -79,46 +82,53 @@ export function Dialog({
         className="vl-dialog-backdrop"
         onPointerDown={(event) => {
           event.preventDefault();
-          if (!busy) onClose();
+          close();
         }}
       />
       <dialog
         open
         ref={dialog}
+        role={alert ? "alertdialog" : undefined}
+        aria-describedby={alert ? bodyId : undefined}
         aria-modal="true"
         aria-labelledby={titleId}
         aria-owns={owns}
         data-tour-surface={tourSurface}
         tabIndex={-1}
         className={classes("vl-dialog", `vl-dialog--${size}`, className)}
-        onKeyDown={onKeyDown}
       >
         <header className="vl-dialog-header">
           <div>
+            {eyebrow && <span className="vl-eyebrow">{eyebrow}</span>}
             <h2 id={titleId}>{title}</h2>
             {description && <p>{description}</p>}
           </div>
-          <IconButton label="Close" size="small" disabled={busy} onClick={onClose}>
-            <X />
-          </IconButton>
+          {onClose && (
+            <IconButton label="Close" size="small" disabled={busy} onClick={onClose}>
+              <X />
+            </IconButton>
+          )}
         </header>
-        <div className="vl-dialog-body">{children}</div>
+        <div id={bodyId} className="vl-dialog-body">
+          {children}
+        </div>
         {footer && <footer className="vl-dialog-footer">{footer}</footer>}
       </dialog>
     </div>
   );
 }
 
-function cycleFocus(event: KeyboardEvent<HTMLDialogElement>, owns: string | undefined) {
+function cycleFocus(event: KeyboardEvent, dialog: HTMLElement, owns: string | undefined) {
   const owned = owns && document.getElementById(owns);
-  const stops = [event.currentTarget, ...(owned ? [owned] : [])]
+  const parts = owned ? [dialog, owned] : [dialog];
+  const stops = parts
     .flatMap((part) => [...part.querySelectorAll<HTMLElement>(FOCUSABLE)])
     .filter((element) => element.tabIndex >= 0 && element.checkVisibility({ visibilityProperty: true }));
   const leaving = event.shiftKey ? stops[0] : stops.at(-1);
   const entering = event.shiftKey ? stops.at(-1) : stops[0];
   const focused = document.activeElement;
-  if (focused !== leaving && focused !== event.currentTarget) return;
-  if (focused === event.currentTarget && !event.shiftKey && stops.length > 0) return;
+  const inside = focused !== dialog && parts.some((part) => part.contains(focused));
+  if (inside && focused !== leaving) return;
   event.preventDefault();
   entering?.focus();
 }

@@ -1,3 +1,4 @@
+import "@fontsource-variable/inter/wght.css";
 import "./tokens.css";
 import "./base.css";
 
@@ -6,9 +7,14 @@ export * from "./button.tsx";
 export * from "./classes.ts";
 export * from "./dialog.tsx";
 export * from "./fields.tsx";
+export * from "./keyboard.ts";
 export * from "./layout.tsx";
+export * from "./onDemand.tsx";
 export * from "./pillTabs.tsx";
+export * from "./pointerDrag.ts";
 export * from "./popover.tsx";
 export * from "./progress.tsx";
+export * from "./segmented.tsx";
 export * from "./switch.tsx";
 export * from "./tooltip.tsx";
+export * from "./useNow.ts";

@@ -3,6 +3,7 @@ import { classes } from "./classes.ts";
 import "./layout.css";
 
 export interface PageProps {
+  eyebrow?: string;
   title: string;
   description?: ReactNode;
   actions?: ReactNode;
@@ -12,11 +13,12 @@ export interface PageProps {
 }
 
 /** A workspace view: its heading with the actions that concern all of it, and its content. */
-export function Page({ title, description, actions, width = "wide", children }: PageProps) {
+export function Page({ eyebrow, title, description, actions, width = "wide", children }: PageProps) {
   return (
     <div className={`vl-page vl-page--${width}`}>
       <header className="vl-page-header">
         <div>
+          {eyebrow && <span className="vl-eyebrow">{eyebrow}</span>}
           <h1>{title}</h1>
           {description && <p>{description}</p>}
         </div>
@@ -29,15 +31,21 @@ export function Page({ title, description, actions, width = "wide", children }: 
 
 export interface CardProps extends Omit<ComponentProps<"section">, "title"> {
   title?: string;
+  icon?: ReactNode;
   description?: ReactNode;
   actions?: ReactNode;
 }
 
-export function Card({ title, description, actions, className, children, ...rest }: CardProps) {
+export function Card({ title, icon, description, actions, className, children, ...rest }: CardProps) {
   return (
     <section className={classes("vl-card", className)} {...rest}>
       {(title || actions) && (
         <header className="vl-card-header">
+          {icon && (
+            <span className="vl-tile" aria-hidden>
+              {icon}
+            </span>
+          )}
           <div>
             {title && <h2>{title}</h2>}
             {description && <p>{description}</p>}

@@ -39,7 +39,7 @@ export function PillTabs<Id extends string>({ tabs, active, onSelect, idPrefix, 
           type="button"
           role="tab"
           id={`${idPrefix}-tab-${tab.id}`}
-          aria-controls={`${idPrefix}-panel-${tab.id}`}
+          aria-controls={tab.id === active ? `${idPrefix}-panel-${tab.id}` : undefined}
           aria-selected={tab.id === active}
           tabIndex={tab.id === active ? 0 : -1}
           className="vl-tab"

@@ -4,7 +4,8 @@ import "./tooltip.css";
 const SHOW_DELAY_MS = 450;
 
 export interface TooltipProps {
-  text: string;
+  /** Without one there is no tooltip. */
+  text: string | undefined;
   /** The text is already the child's accessible name, so it is not read out a second time. */
   names?: boolean;
   /** One element that can be pointed at or focused. */
@@ -18,7 +19,9 @@ export function Tooltip({ text, names = false, children }: TooltipProps) {
 
   useEffect(() => {
     const target = wrapper.current?.firstElementChild;
-    if (!names) target?.setAttribute("aria-description", text);
+    if (names || !text) return;
+    target?.setAttribute("aria-description", text);
+    return () => target?.removeAttribute("aria-description");
   }, [names, text]);
   useEffect(() => () => clearTimeout(timer.current), []);
 
@@ -48,7 +51,7 @@ export function Tooltip({ text, names = false, children }: TooltipProps) {
       onBlur={hide}
     >
       {children}
-      {open && (
+      {open && text && (
         <span ref={showBesideTarget} role="tooltip" popover="hint" className="vl-tooltip">
           {text}
         </span>

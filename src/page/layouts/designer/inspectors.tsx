@@ -12,13 +12,14 @@ import {
   IconButton,
   Input,
   NumberField,
+  Segmented,
   Select,
   SliderField,
   ToggleSetting,
 } from "../../ui/index.ts";
 import { resolveElementValue } from "../elementValue.ts";
 import { ColorField } from "./colorField.tsx";
-import type { Designer, ElementPatch, Restack } from "./useDesigner.ts";
+import type { Designer, ElementPatch, Recording, Restack } from "./useDesigner.ts";
 
 export function CanvasInspector({ layout, designer }: { layout: ClipLayout; designer: Designer }) {
   const { width, height } = canvasSize(layout.aspect);
@@ -56,7 +57,7 @@ const STACKING: [move: Restack, label: string, icon?: ReactNode][] = [
 
 export function ElementInspector({ element, layout, clip, atSeconds, designer }: ElementInspectorProps) {
   const { id, kind, rect } = element;
-  const change = (patch: ElementPatch, keep?: boolean) => designer.updateElement(id, patch, keep);
+  const change = (patch: ElementPatch, recording?: Recording) => designer.updateElement(id, patch, recording);
   return (
     <>
       <header>
@@ -126,7 +127,7 @@ function ElementNote({
 
 interface FieldsProps {
   element: LayoutElement;
-  change: (patch: ElementPatch, keep?: boolean) => void;
+  change: (patch: ElementPatch, recording?: Recording) => void;
 }
 
 const SMALLEST_CROP = 0.05;
@@ -164,7 +165,7 @@ function FramingFields({ element, change }: FieldsProps) {
         max={0.5}
         step={0.01}
         format={(value) => (value >= 0.5 ? "Circle" : `${Math.round(value * 100)}%`)}
-        onChange={(value) => change({ cornerRadius: value }, false)}
+        onChange={(value) => change({ cornerRadius: value }, "replace")}
       />
     </Group>
   );
@@ -190,7 +191,7 @@ function TypeFields({ element, layout, change }: FieldsProps & { layout: ClipLay
               rows={3}
               value={text}
               placeholder="Type the words this element should show"
-              onChange={(event) => change({ text: event.target.value }, false)}
+              onChange={(event) => change({ text: event.target.value }, "replace")}
             />
           )}
         </Field>
@@ -201,7 +202,7 @@ function TypeFields({ element, layout, change }: FieldsProps & { layout: ClipLay
             id={field}
             value={element.label ?? elementCaption(element) ?? ""}
             placeholder="No caption"
-            onChange={(event) => change({ label: event.target.value }, false)}
+            onChange={(event) => change({ label: event.target.value }, "replace")}
           />
         )}
       </Field>
@@ -212,21 +213,14 @@ function TypeFields({ element, layout, change }: FieldsProps & { layout: ClipLay
         max={0.24}
         step={0.002}
         format={(value) => `${Math.round(value * height)}px of ${height}`}
-        onChange={(value) => change({ fontSize: value }, false)}
+        onChange={(value) => change({ fontSize: value }, "replace")}
       />
-      <fieldset className="designer-stacking" aria-label="Alignment">
-        {(["left", "center", "right"] as const).map((side) => (
-          <Button
-            key={side}
-            size="small"
-            variant="ghost"
-            aria-pressed={side === align}
-            onClick={() => change({ align: side })}
-          >
-            {`${side[0]!.toUpperCase()}${side.slice(1)}`}
-          </Button>
-        ))}
-      </fieldset>
+      <Segmented
+        label="Alignment"
+        value={align}
+        options={ALIGNMENTS}
+        onChange={(side) => change({ align: side })}
+      />
       <ToggleSetting
         label="Bold"
         checked={bold}
@@ -237,14 +231,14 @@ function TypeFields({ element, layout, change }: FieldsProps & { layout: ClipLay
         value={color}
         fallback="#f2f5f7"
         clearable
-        onChange={(next) => change({ color: next }, false)}
+        onChange={(next) => change({ color: next }, "replace")}
       />
       <ColorField
         label="Background"
         value={background}
         fallback="#000000"
         clearable
-        onChange={(next) => change({ background: next }, false)}
+        onChange={(next) => change({ background: next }, "replace")}
       />
     </Group>
   );
@@ -277,3 +271,9 @@ const Group = ({ title, children }: { title: string; children: ReactNode }) => (
     {children}
   </section>
 );
+
+const ALIGNMENTS = [
+  { value: "left", label: "Left" },
+  { value: "center", label: "Center" },
+  { value: "right", label: "Right" },
+] as const;

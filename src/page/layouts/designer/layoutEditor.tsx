@@ -5,7 +5,7 @@ import { type ClipLayout, LAYOUT_ASPECTS } from "#model/layout.ts";
 import { canvasSize, retargetAspect } from "../../logic/layoutDocument.ts";
 import { LAYOUT_ASPECT_LABELS } from "../../logic/layoutTables.ts";
 import { useVelmoraStore } from "../../store/index.ts";
-import { Badge, Button, Dialog, IconButton, Input, PillTabs } from "../../ui/index.ts";
+import { Badge, Button, Dialog, IconButton, Input, Segmented } from "../../ui/index.ts";
 import { ElementRail } from "./elementRail.tsx";
 import { CanvasInspector, ElementInspector } from "./inspectors.tsx";
 import { PreviewRow } from "./previewRow.tsx";
@@ -36,12 +36,11 @@ export function LayoutEditor({ layout, clips, onDelete }: LayoutEditorProps) {
       <ElementRail layout={layout} designer={designer} />
       <div className="designer-middle">
         <div className="designer-aspects">
-          <PillTabs
+          <Segmented
             label="Canvas aspect"
-            idPrefix="aspect"
-            tabs={LAYOUT_ASPECTS.map((id) => ({ id, label: LAYOUT_ASPECT_LABELS[id] }))}
-            active={layout.aspect}
-            onSelect={(aspect) => designer.apply(retargetAspect(layout, aspect))}
+            options={LAYOUT_ASPECTS.map((value) => ({ value, label: LAYOUT_ASPECT_LABELS[value] }))}
+            value={layout.aspect}
+            onChange={(aspect) => designer.apply(retargetAspect(layout, aspect))}
           />
         </div>
         <Stage layout={layout} clip={clip} atSeconds={atSeconds} designer={designer} />
@@ -150,6 +149,7 @@ function DesignerBar({ layout, designer, onDelete }: DesignerBarProps) {
       </Button>
       {leaving === "asked" && (
         <Dialog
+          alert
           title={`Leave “${layout.name}” without saving?`}
           size="medium"
           onClose={() => setLeaving(undefined)}

@@ -14,7 +14,7 @@ import {
   snapResizedRect,
 } from "../../logic/layoutGeometry.ts";
 import { LAYOUT_ELEMENT_LABELS } from "../../logic/layoutTables.ts";
-import { classes } from "../../ui/index.ts";
+import { classes, startDrag } from "../../ui/index.ts";
 import { LayoutSurface } from "../layoutSurface.tsx";
 import type { Designer } from "./useDesigner.ts";
 
@@ -98,37 +98,24 @@ function useDrag(layout: ClipLayout, designer: Designer) {
     event.preventDefault();
     event.stopPropagation();
     designer.select(element.id);
-    designer.record();
 
-    const { pointerId, clientX, clientY } = event;
-    const stage = canvas.current!;
-    const size = stage.getBoundingClientRect();
+    const size = canvas.current!.getBoundingClientRect();
     const others = layout.elements
       .filter((other) => other.id !== element.id && !other.hidden)
       .map((other) => other.rect);
-    let moved = false;
-    stage.setPointerCapture(pointerId);
-
-    const ended = new AbortController();
-    const onMove = (to: globalThis.PointerEvent) => {
-      if (to.pointerId !== pointerId) return;
-      const [right, down] = [to.clientX - clientX, to.clientY - clientY];
-      moved ||= Math.abs(right) >= 1 || Math.abs(down) >= 1;
-      if (!moved) return;
-      const travel = { dx: right / size.width, dy: down / size.height };
-      const snapped = place(element.rect, travel, others, size, handle, to.altKey);
-      setGuides(snapped.guides);
-      designer.updateElement(element.id, { rect: snapped.rect }, false);
-    };
-    const onEnd = (to: globalThis.PointerEvent) => {
-      if (to.pointerId !== pointerId) return;
-      ended.abort();
-      setGuides([]);
-      if (!moved) designer.forgetRecord();
-    };
-    stage.addEventListener("pointermove", onMove, { signal: ended.signal });
-    stage.addEventListener("pointerup", onEnd, { signal: ended.signal });
-    stage.addEventListener("pointercancel", onEnd, { signal: ended.signal });
+    startDrag(event, {
+      thresholdPx: 1,
+      onMove({ dx, dy, event: { altKey } }) {
+        const travel = { dx: dx / size.width, dy: dy / size.height };
+        const snapped = place(element.rect, travel, others, size, handle, altKey);
+        setGuides(snapped.guides);
+        designer.updateElement(element.id, { rect: snapped.rect }, "live");
+      },
+      onEnd() {
+        setGuides([]);
+        designer.endDrag();
+      },
+    });
   };
   return { canvas, guides, grab };
 }

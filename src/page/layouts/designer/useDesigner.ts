@@ -1,63 +1,56 @@
 import { useEffect, useState } from "react";
 import type { ClipLayout, LayoutElement, LayoutElementKind } from "#model/layout.ts";
+import { canRedo, canUndo } from "../../logic/history.ts";
 import { createElement, reorderElement, touchLayout } from "../../logic/layoutDocument.ts";
 import { clampRect } from "../../logic/layoutGeometry.ts";
 import { useVelmoraStore } from "../../store/index.ts";
-import { EMPTY_HISTORY, recorded, redone, undone, withoutNewest } from "./history.ts";
 
 export type Restack = Parameters<typeof reorderElement>[2];
 export type ElementPatch = Partial<Omit<LayoutElement, "id" | "kind">>;
+/** How an edit enters the history: as a step, riding on the last step, or as one move of a drag. */
+export type Recording = "commit" | "replace" | "live";
 export type Designer = ReturnType<typeof useDesigner>;
 
 const DUPLICATE_OFFSET = 0.02;
 
-/** The draft's edits, with their way back. The draft itself lives in the store. */
+/** The selection, and the edits of the draft. The draft and its history live in the store. */
 export function useDesigner(draft: ClipLayout) {
-  const [history, setHistory] = useState(EMPTY_HISTORY);
+  const undoable = useVelmoraStore(({ layoutDraft }) => !!layoutDraft && canUndo(layoutDraft));
+  const redoable = useVelmoraStore(({ layoutDraft }) => !!layoutDraft && canRedo(layoutDraft));
   const [selectedId, select] = useState(draft.elements[0]?.id);
   const selected = draft.elements.find(({ id }) => id === selectedId);
 
   /** Between two events the draft may have moved on; edits start from what it is now. */
-  const current = () => useVelmoraStore.getState().layoutDraft ?? draft;
-  const replace = useVelmoraStore.getState().updateLayoutDraft;
+  const current = () => useVelmoraStore.getState().layoutDraft?.present ?? draft;
+  const { updateLayoutDraft } = useVelmoraStore.getState();
 
   const lastId = draft.elements.at(-1)?.id;
   useEffect(() => {
     if (selectedId !== undefined && !selected) select(lastId);
   }, [selectedId, selected, lastId]);
 
-  const record = () => setHistory((now) => recorded(now, current()));
-  const apply = (next: ClipLayout, keep = true) => {
-    if (keep) record();
-    replace(touchLayout(next));
-  };
-  const applyElements = (elements: LayoutElement[], keep?: boolean) =>
-    apply({ ...current(), elements }, keep);
+  const apply = (next: ClipLayout, type: Recording = "commit") =>
+    updateLayoutDraft(draft.id, { type, document: touchLayout(next) });
+  const applyElements = (elements: LayoutElement[], recording?: Recording) =>
+    apply({ ...current(), elements }, recording);
   const add = (element: LayoutElement) => {
     applyElements([...current().elements, element]);
     select(element.id);
-  };
-  const travel = (step: typeof undone) => () => {
-    const taken = step(history, current());
-    if (!taken) return;
-    setHistory(taken.history);
-    replace(taken.draft);
   };
 
   return {
     selected,
     select,
-    record,
-    forgetRecord: () => setHistory(withoutNewest),
     apply,
-    canUndo: history.undo.length > 0,
-    canRedo: history.redo.length > 0,
-    undo: travel(undone),
-    redo: travel(redone),
-    updateElement(id: string, patch: ElementPatch, keep?: boolean) {
+    canUndo: undoable,
+    canRedo: redoable,
+    undo: () => updateLayoutDraft(draft.id, { type: "undo" }),
+    redo: () => updateLayoutDraft(draft.id, { type: "redo" }),
+    endDrag: () => updateLayoutDraft(draft.id, { type: "settle" }),
+    updateElement(id: string, patch: ElementPatch, recording?: Recording) {
       applyElements(
         current().elements.map((element) => (element.id === id ? { ...element, ...patch } : element)),
-        keep,
+        recording,
       );
     },
     addElement(kind: LayoutElementKind) {

@@ -1,5 +1,5 @@
-import { useEffect, useRef } from "react";
 import { clampRect, NUDGE_STEP, NUDGE_STEP_LARGE } from "../../logic/layoutGeometry.ts";
+import { isTyping, useKeys } from "../../ui/index.ts";
 import type { Designer } from "./useDesigner.ts";
 
 const ARROWS: Record<string, [x: number, y: number]> = {
@@ -11,17 +11,9 @@ const ARROWS: Record<string, [x: number, y: number]> = {
 
 /** The designer's shortcuts, from anywhere in the window but its fields. */
 export function useDesignerKeys(designer: Designer): void {
-  const latest = useRef(designer);
-  latest.current = designer;
-  useEffect(() => {
-    const onKeyDown = (event: KeyboardEvent) => {
-      const target = event.target as HTMLElement;
-      if (target.isContentEditable || target.matches("input, textarea, select")) return;
-      if (actOn(latest.current, event)) event.preventDefault();
-    };
-    window.addEventListener("keydown", onKeyDown);
-    return () => window.removeEventListener("keydown", onKeyDown);
-  }, []);
+  useKeys("screen", (event) => {
+    if (!isTyping(event) && actOn(designer, event)) event.preventDefault();
+  });
 }
 
 /** Whether the press was used. */

@@ -1,0 +1,51 @@
+import type { PointerEvent as PressEvent } from "react";
+
+export interface DragMove {
+  /** Pixels travelled since the press. */
+  dx: number;
+  dy: number;
+  event: PointerEvent;
+}
+
+export interface PointerDrag {
+  /** Moves count once the pointer has travelled this far on an axis, and from then on all do. */
+  thresholdPx?: number;
+  /** "x": only sideways travel passes the threshold. */
+  axis?: "x";
+  /** Keeps the pointer, in place of the pressed element; for one that changes its place in the page meanwhile. */
+  holder?: Element;
+  onMove(move: DragMove): void;
+  /** Once, at the release or when the system takes the pointer away. */
+  onEnd?(moved: boolean): void;
+}
+
+/** Follows the pointer of a primary press until it lets go, wherever it goes. Call it in `onPointerDown`. */
+export function startDrag(press: PressEvent, drag: PointerDrag): void {
+  if (press.button !== 0) return;
+  const { pointerId, clientX, clientY } = press;
+  const { thresholdPx = 0, axis, holder = press.currentTarget } = drag;
+  try {
+    holder.setPointerCapture(pointerId);
+  } catch {
+    // The pointer is gone already; without a capture the window still hears what there is to hear.
+  }
+
+  let moved = false;
+  const ended = new AbortController();
+  const follow = (type: "pointermove" | "pointerup" | "pointercancel", act: (event: PointerEvent) => void) =>
+    window.addEventListener(type, (event) => event.pointerId === pointerId && act(event), {
+      capture: true,
+      signal: ended.signal,
+    });
+  const end = () => {
+    ended.abort();
+    drag.onEnd?.(moved);
+  };
+  follow("pointermove", (event) => {
+    const [dx, dy] = [event.clientX - clientX, event.clientY - clientY];
+    moved ||= Math.max(Math.abs(dx), axis === "x" ? 0 : Math.abs(dy)) >= thresholdPx;
+    if (moved) drag.onMove({ dx, dy, event });
+  });
+  follow("pointerup", end);
+  follow("pointercancel", end);
+}

@@ -1,2 +1,0 @@
-export { hasCompletedWelcome } from "./completion.ts";
-export { WelcomeCarousel } from "./welcomeCarousel.tsx";

@@ -1,0 +1,22 @@
+import axe from "axe-core";
+
+const RUN = `(async () => {
+  const finite = document.getAnimations().filter(({ effect }) => effect.getComputedTiming().endTime < 2000);
+  await Promise.race([Promise.allSettled(finite.map(({ finished }) => finished)), new Promise((done) => setTimeout(done, 2000))]);
+  const { violations } = await axe.run(document, { preload: false, resultTypes: ["violations"], rules: { "label-content-name-mismatch": { enabled: true } } });
+  return violations
+    .filter(({ impact }) => impact === "serious" || impact === "critical")
+    .flatMap(({ id, nodes }) => nodes.map((node) => id + " at " + node.target + ": " + node.failureSummary));
+})()`;
+
+/**
+ * What axe-core finds serious or critical in all that a driven window or a stubbed page shows now:
+ *
+ *     expect(await accessibilityFaults(window)).toEqual([]);
+ */
+export async function accessibilityFaults(page: {
+  evaluate(script: string): Promise<unknown>;
+}): Promise<string[]> {
+  if (!(await page.evaluate("'axe' in window"))) await page.evaluate(`${axe.source}; undefined`);
+  return (await page.evaluate(RUN)) as string[];
+}
