@@ -13,6 +13,7 @@ export default defineConfig({
       input: {
         main: "src/core/main.ts",
         "capture-helper": "simulators/capture-helper/main.ts",
+        service: "simulators/service/main.ts",
         demo: "tests/demo.ts",
       },
       output: { entryFileNames: "[name].js", chunkFileNames: "[name]-[hash].js" },

@@ -14,6 +14,9 @@ export const DEFAULT_API_ORIGIN = "https://api.velmora.app";
 export const DEV_API_ORIGIN = "http://localhost:8080";
 export const DEFAULT_SITE_ORIGIN = "https://velmora.app";
 export const DEV_SITE_ORIGIN = "http://localhost:3000";
+/** As sentences name them. */
+export const SITE_HOST = new URL(DEFAULT_SITE_ORIGIN).host;
+export const STATUS_HOST = `status.${SITE_HOST}`;
 
 export function runtimeEnvironmentFor({ packaged, env = process.env }: EnvironmentInput): RuntimeEnvironment {
   if (packaged) return "production";

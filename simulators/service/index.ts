@@ -1,0 +1,44 @@
+import type { FastifyInstance } from "fastify";
+import { Faults } from "./faults.ts";
+import { activityRoutes } from "./routes/activity.ts";
+import { authRoutes } from "./routes/auth.ts";
+import { meRoutes } from "./routes/me.ts";
+import { createServer, type Servers } from "./server.ts";
+import { ServiceState } from "./state.ts";
+
+export type { Account } from "./accounts.ts";
+export type { Fault } from "./faults.ts";
+
+const ROUTE_GROUPS: ((servers: Servers) => void)[] = [authRoutes, meRoutes, activityRoutes];
+
+export type Service = Awaited<ReturnType<typeof startService>>;
+
+/** Starts the service's API and its web site on the loopback address, at free ports unless given. */
+export async function startService({ apiPort = 0, sitePort = 0, host = "127.0.0.1" } = {}) {
+  const state = new ServiceState();
+  const faults = new Faults();
+  const trader = state.accounts.add("Trader");
+  const staff = state.accounts.add("Staff", { developer: true });
+
+  const [api, site] = await Promise.all([createServer(faults), createServer(faults)]);
+  for (const addRoutes of ROUTE_GROUPS) addRoutes({ api, site, state });
+  const listen = async (server: FastifyInstance, port: number) =>
+    `http://${host}:${new URL(await server.listen({ host, port })).port}`;
+  state.origins.api = await listen(api, apiPort);
+  state.origins.site = await listen(site, sitePort);
+
+  return {
+    state,
+    faults,
+    trader,
+    staff,
+    /** Points a development run of the application at this service. */
+    environment: { VELMORA_API_ORIGIN: state.origins.api, VELMORA_SITE_ORIGIN: state.origins.site },
+    async stop(): Promise<void> {
+      await Promise.all([api.close(), site.close()]);
+    },
+  };
+}
+
+export const describeAccounts = ({ trader, staff }: Service): string =>
+  `Sign in as ${trader.email} with the password ${trader.password}, or as ${staff.email} with ${staff.password}.`;

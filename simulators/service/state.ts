@@ -1,0 +1,38 @@
+import type { FastifyRequest } from "fastify";
+import type { ActivityEvent } from "#contract/service/account.ts";
+import { type Account, Accounts } from "./accounts.ts";
+import { ServiceClock } from "./clock.ts";
+import { IdempotencyKeys } from "./idempotency.ts";
+import { Refusal } from "./refusal.ts";
+import { Sessions } from "./sessions.ts";
+
+/** Everything the service knows; routes and tests read and change it directly. */
+export class ServiceState {
+  readonly clock = new ServiceClock();
+  readonly accounts = new Accounts(this.clock);
+  readonly sessions = new Sessions(this.clock);
+  readonly keys = new IdempotencyKeys(this.clock);
+  /** In the order of arrival, each event once. */
+  readonly activity: ActivityEvent[] = [];
+  /** Known once the servers listen. */
+  readonly origins = { api: "", site: "" };
+
+  /** Who asks; a request without a good token is refused. */
+  caller(request: FastifyRequest): Account {
+    return this.sessions.of(request).account;
+  }
+
+  /** As `caller`, for what only a complete account in good standing may do. */
+  activeCaller(request: FastifyRequest): Account {
+    const account = this.caller(request);
+    assertActive(account);
+    return account;
+  }
+}
+
+export function assertActive({ status }: Account): void {
+  if (status === "pending_email") throw new Refusal(403, "email_unverified", "The address is not verified.");
+  if (status === "pending_profile")
+    throw new Refusal(403, "profile_incomplete", "The profile is not complete.");
+  if (status !== "active") throw new Refusal(403, "forbidden", `The account is ${status}.`);
+}

@@ -1,0 +1,80 @@
+import { type Clock, isoNow, type Logger, silentLogger, systemClock } from "#core/common/index.ts";
+import { resolveApiOrigin } from "../environment.ts";
+import { toDesktopApiError } from "../errors/desktopApiError.ts";
+import { type ApiClient, createApiClient } from "./apiClient.ts";
+import type { ApiError } from "./apiError.ts";
+import type { CallOptions, TransportOptions } from "./transport.ts";
+
+export interface TokenSource {
+  getAccessToken(): Promise<string | null>;
+  /** True when there are new tokens. Callers that come together share one rotation; it never fails. */
+  refreshAccessToken(): Promise<boolean>;
+}
+
+interface Options extends Pick<TransportOptions, "baseUrl" | "installationId" | "timeoutMs" | "retry"> {
+  appVersion: string;
+  logger?: Logger;
+  clock?: Clock;
+}
+
+/** The one door to the service's API: signs requests in, and lets every failure out as a `DesktopApiError`. */
+export class AccountApiClient {
+  readonly origin: string;
+  /** Of the latest answer that carried one. */
+  lastRequestId: string | null = null;
+  private readonly api: ApiClient;
+  private readonly logger: Logger;
+  private readonly clock: Clock;
+  private tokens?: TokenSource;
+
+  constructor({ appVersion, logger = silentLogger, clock = systemClock, ...options }: Options) {
+    this.origin = resolveApiOrigin(options);
+    this.logger = logger;
+    this.clock = clock;
+    this.api = createApiClient({
+      ...options,
+      baseUrl: this.origin,
+      clientHeader: `desktop/${appVersion}`,
+      getAccessToken: async () => (await this.tokens?.getAccessToken()) ?? null,
+      onUnauthorized: (error) => this.handleUnauthorized(error),
+      fetch: async (url, request) => {
+        const answer = await fetch(url, request);
+        this.lastRequestId = answer.headers.get("x-request-id") || this.lastRequestId;
+        return answer;
+      },
+    });
+  }
+
+  /** Options whose key is the same in every attempt, also after a restart. */
+  static idempotent(idempotencyKey: string, options?: CallOptions): CallOptions {
+    return { ...options, idempotencyKey };
+  }
+
+  bindTokens(tokens: TokenSource): void {
+    this.tokens = tokens;
+  }
+
+  async call<T>(operation: (api: ApiClient) => Promise<T>): Promise<T> {
+    try {
+      return await operation(this.api);
+    } catch (thrown) {
+      const error = toDesktopApiError(thrown);
+      this.logger.warn("api_call_failed", {
+        code: error.code,
+        status: error.status,
+        request_id: error.requestId ?? undefined,
+        at: isoNow(this.clock),
+      });
+      throw error;
+    }
+  }
+
+  private async handleUnauthorized({ code, requestId }: ApiError): Promise<boolean> {
+    // A revoked session cannot be renewed.
+    if (!this.tokens || code === "token_invalid") return false;
+    const refreshed = await this.tokens.refreshAccessToken();
+    if (!refreshed)
+      this.logger.info("api_unauthorized_not_refreshed", { request_id: requestId ?? undefined });
+    return refreshed;
+  }
+}

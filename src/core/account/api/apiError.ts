@@ -1,0 +1,85 @@
+import { ERROR_CODES, type ErrorCode } from "#contract/account/errors.ts";
+import { isRecord } from "#model/isRecord.ts";
+
+/** The service's complaint about one field, which it names by a dotted path. */
+export interface FieldError {
+  field: string;
+  message: string;
+}
+
+/** What is known of a failed request besides its code. */
+export interface FailureFacts {
+  /** Of the HTTP answer; 0 when none came. */
+  status?: number;
+  requestId?: string | null;
+  retryAfterSeconds?: number | null;
+  fields?: FieldError[];
+  cause?: unknown;
+}
+
+/** A failed request, by a code of the list `Code`. */
+export class RequestFailure<Code extends string> extends Error {
+  readonly code: Code;
+  readonly status: number;
+  readonly requestId: string | null;
+  readonly retryAfterSeconds: number | null;
+  readonly fields: FieldError[];
+
+  constructor(facts: FailureFacts & { code: Code; message: string }) {
+    super(facts.message, { cause: facts.cause });
+    this.code = facts.code;
+    this.status = facts.status ?? 0;
+    this.requestId = facts.requestId ?? null;
+    this.retryAfterSeconds = facts.retryAfterSeconds ?? null;
+    this.fields = facts.fields ?? [];
+  }
+}
+
+/** One exchange with the service failed. Its message is not meant for the customer. */
+export class ApiError extends RequestFailure<ErrorCode | "network_error" | "aborted" | "invalid_response"> {
+  override readonly name = "ApiError";
+}
+
+/** An answer of any status, its body parsed. */
+export interface Exchange {
+  status: number;
+  headers: Headers;
+  body: unknown;
+}
+
+const CODE_OF_STATUS: Partial<Record<number, ErrorCode>> = {
+  400: "invalid_request",
+  401: "unauthenticated",
+  403: "forbidden",
+  404: "not_found",
+  409: "conflict",
+  429: "rate_limited",
+};
+
+export const textOrNull = (value: unknown): string | null => (typeof value === "string" ? value : null);
+
+export function errorFromExchange({ status, headers, body }: Exchange): ApiError {
+  const envelope = isRecord(body) && isRecord(body.error) ? body.error : {};
+  const complaints = Array.isArray(envelope.fields) ? envelope.fields.filter(isRecord) : [];
+  return new ApiError({
+    status,
+    code: ERROR_CODES.find((code) => code === envelope.code) ?? CODE_OF_STATUS[status] ?? "internal",
+    message: textOrNull(envelope.message) || `Request failed with status ${status}`,
+    fields: complaints.map(({ field, message }) => ({
+      field: textOrNull(field) ?? "",
+      message: textOrNull(message) ?? "",
+    })),
+    requestId: textOrNull(envelope.request_id) ?? headers.get("x-request-id"),
+    retryAfterSeconds: parseRetryAfter(headers),
+  });
+}
+
+/** The seconds that the answer asks to wait, whether it names them or a date. */
+export function parseRetryAfter(headers: Headers): number | null {
+  const text = headers.get("retry-after");
+  if (!text) return null;
+  const seconds = Number.isFinite(Number(text))
+    ? Number(text)
+    : Math.round((Date.parse(text) - Date.now()) / 1000);
+  return Number.isNaN(seconds) ? null : Math.max(0, seconds);
+}
