@@ -134,5 +134,5 @@ export interface PutProjectRequest {
 export interface ClipMetadataRequest {
   observed: object;
   events: object[];
-  captured_with: object;
+  captured_with: string;
 }

@@ -1,0 +1,92 @@
+import type { CloudClipRecord, CreateClipRequest, PnlReading } from "#contract/service/clips.ts";
+import { parseTime } from "#core/common/index.ts";
+import type { ClipRecord } from "#model/clip.ts";
+import { withoutLocalDetails } from "./localPathGuard.ts";
+import { finiteOrNull, toPnl } from "./pnlReading.ts";
+
+/** The few facts of a trade by which the cloud library knows a clip. */
+
+export function toCreateClipRequest(clip: ClipRecord, appVersion: string): CreateClipRequest {
+  const { pnl, ...facts } = tradeFacts(clip);
+  const request = {
+    id: clip.id,
+    origin: "capture",
+    origin_version: appVersion,
+    ...facts,
+    captured_at: clip.closedAt || clip.openedAt,
+    pnl,
+    duration_ms: finiteOrNull(Math.max(0, Math.round(clip.durationSeconds * 1000))),
+    ...pictureFacts(clip),
+    tags: [],
+    edit_spec_version: null,
+  };
+  return withoutLocalDetails(request, clip);
+}
+
+/** `ifUpdatedAt` is the version of the cloud record on which the decision to update rests. */
+export const toUpdateClipRequest = (clip: ClipRecord, ifUpdatedAt?: string | null) =>
+  withoutLocalDetails({ ...tradeFacts(clip), ...(ifUpdatedAt ? { if_updated_at: ifUpdatedAt } : {}) }, clip);
+
+/** Whether the cloud holds the clip's facts. Facts that may not be sent never cause an update. */
+export function cloudFactsMatch(record: Partial<CloudClipRecord>, clip: ClipRecord): boolean {
+  let local: ReturnType<typeof tradeFacts>;
+  try {
+    local = toUpdateClipRequest(clip);
+  } catch {
+    return true;
+  }
+  return (
+    trimmedOrNull(local.symbol) === trimmedOrNull(record.symbol) &&
+    local.direction === record.direction &&
+    sameInstant(local.opened_at, record.opened_at ?? null) &&
+    sameInstant(local.closed_at, record.closed_at ?? null) &&
+    samePnl(local.pnl, record.pnl ?? {})
+  );
+}
+
+/** Changes whenever an update is owed. It is stored: keep its form. */
+export function cloudFingerprint(clip: ClipRecord): string {
+  const { symbol, side, openedAt, closedAt, pnl, pnlUnit, durationSeconds } = clip;
+  const { width, height, codec } = pictureFacts(clip);
+  return JSON.stringify([
+    symbol,
+    side,
+    openedAt,
+    closedAt,
+    pnl,
+    pnlUnit,
+    durationSeconds,
+    width,
+    height,
+    codec,
+  ]);
+}
+
+const tradeFacts = (clip: ClipRecord) => ({
+  symbol: clip.symbol || null,
+  direction: clip.side,
+  opened_at: clip.openedAt || null,
+  closed_at: clip.closedAt || null,
+  pnl: toPnl(clip),
+});
+
+function pictureFacts({ verified, recordedSize }: ClipRecord) {
+  const size = verified ?? recordedSize;
+  return { width: size?.width ?? null, height: size?.height ?? null, codec: verified?.codec ?? null };
+}
+
+const trimmedOrNull = (text: string | null | undefined) => text?.trim() || null;
+
+const sameInstant = (one: string | null, other: string | null) =>
+  one === other || (parseTime(one) !== null && parseTime(one) === parseTime(other));
+
+const samePnl = (local: PnlReading, cloud: Partial<PnlReading>) =>
+  sameAmount(local.amount, cloud.amount ?? null) &&
+  local.unit === cloud.unit &&
+  local.currency === trimmedOrNull(cloud.currency?.toUpperCase()) &&
+  local.proven === cloud.proven;
+
+const sameAmount = (one: number | null, other: number | null) =>
+  one === null || other === null
+    ? one === other
+    : Math.abs(one - other) <= 1e-9 * Math.max(1, Math.abs(one), Math.abs(other));

@@ -1,0 +1,114 @@
+import { homedir } from "node:os";
+import { expect, test } from "vitest";
+import { rawClip } from "#core/library/testing/clips.ts";
+import type { ClipRecord, PnlUnit } from "#model/clip.ts";
+import { deriveClipEvents } from "./clipEvents.ts";
+import { toPutClipMetadataRequest } from "./clipMetadata.ts";
+import { cloudFactsMatch, toCreateClipRequest } from "./clipRequests.ts";
+
+const detection = { source: "tradingview-position-label" } as const;
+const clip = (fields: Partial<ClipRecord> = {}) =>
+  rawClip({ id: "c", pnl: 100, pnlUnit: "USD", detection, ...fields });
+
+test.each([
+  [{}, { amount: 100, unit: "currency", currency: "USD", proven: true }],
+  [{ pnlUnit: "PIPS" }, { amount: 100, unit: "unknown", currency: null, proven: false }],
+  [
+    { pnlUnit: "TICKS", detection: undefined },
+    { amount: 100, unit: "ticks", currency: null, proven: false },
+  ],
+  [{ pnl: undefined }, { amount: null, unit: "currency", currency: "USD", proven: false }],
+] as const)("the P&L of %o", (fields, pnl) => {
+  expect(toCreateClipRequest(clip(fields), "1.0.0").pnl).toEqual(pnl);
+});
+
+test.each([
+  "/ES",
+  "C:/x",
+  "a~/b",
+  "file:x",
+  "a\\b",
+  "x/home/y",
+  "ES.MOV",
+  `in ${homedir()} here`,
+  "x:vault:y",
+])("the symbol %s never leaves this computer", (symbol) => {
+  const local = clip({ symbol, manifestPath: ":vault:" });
+  const refusal = /^CloudClip DTO would carry a local [^:]+: (•+|.{6}…\(\d+ chars\))$/;
+  expect(() => toCreateClipRequest(local, "1")).toThrow(refusal);
+  expect(() => toPutClipMetadataRequest(local, { appVersion: "1", uploaded: "raw" })).toThrow(refusal);
+  expect(cloudFactsMatch({}, local)).toBe(true);
+});
+
+test.each([
+  [{ symbol: " EUR/USD ", opened_at: "2026-03-02T15:30:00+01:00" }, true],
+  [{ pnl: { amount: 100.00000001, unit: "currency", currency: "usd ", proven: true } }, true],
+  [{ pnl: { amount: 100.01, unit: "currency", currency: "USD", proven: true } }, false],
+  [{ pnl: null }, false],
+  [{ direction: "unknown" }, false],
+  [{ closed_at: null }, false],
+])("a cloud record with %o matches: %s", (difference, matches) => {
+  const local = clip({ symbol: "EUR/USD" });
+  expect(cloudFactsMatch({ ...toCreateClipRequest(local, "1"), ...(difference as object) }, local)).toBe(
+    matches,
+  );
+});
+
+test("a level is set, drifts into a move, changes its unit, goes and comes back", () => {
+  const readings: ([number, PnlUnit] | null)[] = [
+    [100, "USD"],
+    [100.2, "USD"],
+    [100.3, "USD"],
+    [100.3, "PIPS"],
+    null,
+    [600, "USD"],
+  ];
+  const levelTimeline = readings
+    .map((level, atSeconds) => ({
+      atSeconds,
+      ...(level && { takeProfit: { value: level[0], unit: level[1] } }),
+    }))
+    .reverse();
+  const events = deriveClipEvents({ levelTimeline, tickSize: 0.25 });
+  expect(
+    events.map((event) => [event.at_seconds, event.kind, event.from_amount, event.amount, event.unit]),
+  ).toEqual([
+    [0, "take_profit_set", null, 100, "currency"],
+    [2, "take_profit_moved", 100, 100.3, "currency"],
+    [3, "take_profit_moved", 100.3, 100.3, "unknown"],
+    [4, "take_profit_cleared", 100.3, null, "unknown"],
+    [5, "take_profit_set", null, 600, "currency"],
+  ]);
+  expect(events.slice(3).map(({ label }) => label)).toEqual([
+    "Take profit removed",
+    "Take profit set at +$600.00",
+  ]);
+});
+
+test.each([
+  ["raw", ["0 Entered the trade", "15 Added to the position", "30 Exited"]],
+  ["export", ["15 Exited"]],
+] as const)("events lie on the clock of the uploaded %s file", (uploaded, expected) => {
+  const markers = Object.entries({ entry: -2, setup: 1, add: 15, exit: 30 }).map(([type, offsetSeconds]) => ({
+    id: type,
+    type: type as "entry",
+    offsetSeconds,
+    label: "",
+  }));
+  const segments = [
+    { start: 0, end: 10, speed: 1, kind: "entry" as const },
+    { start: 20, end: 40, speed: 2, kind: "exit" as const },
+  ];
+  const edited = clip({
+    markers,
+    autoEdit: { sourceDurationSeconds: 60, estimatedDurationSeconds: 20, segments },
+  });
+  const { events, observed } = toPutClipMetadataRequest(edited, { appVersion: "1", uploaded });
+  expect(events.map(({ at_seconds, label }) => `${at_seconds} ${label}`)).toEqual(expected);
+  expect(observed.instrument).toMatchObject({
+    kind: "futures",
+    root: "ES",
+    point_value: 50,
+    tick_size: 0.25,
+  });
+});

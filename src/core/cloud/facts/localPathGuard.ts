@@ -1,0 +1,57 @@
+import { homedir } from "node:os";
+import { isAbsolute } from "node:path";
+import type { ClipRecord } from "#model/clip.ts";
+
+const PATH_SIGNS = [
+  /^[a-z]:[/\\]/i,
+  /^~|~\//,
+  /^file:/,
+  /\\/,
+  /\/(Users|home)\//,
+  /\.(m4s|mp4|mov|json|jpe?g|png|webm)$/i,
+];
+
+/** Answers the request once it is sure that none of its texts tells anything of this computer's folders. */
+export function withoutLocalDetails<Request>(request: Request, clip: ClipRecord): Request {
+  const roots = localRootsFor(clip);
+  for (const text of collectStrings(request)) {
+    if (looksLikePath(text))
+      throw new Error(`CloudClip DTO would carry a local path-like value: ${redact(text)}`);
+    if (roots.some((root) => text.includes(root)))
+      throw new Error(`CloudClip DTO would carry a local location: ${redact(text)}`);
+  }
+  return request;
+}
+
+const looksLikePath = (text: string) => isAbsolute(text) || PATH_SIGNS.some((sign) => sign.test(text));
+
+function localRootsFor(clip: ClipRecord): string[] {
+  const roots = [
+    safeHomedir(),
+    clip.vault?.directory,
+    clip.rawPath,
+    clip.exportPath,
+    clip.manifestPath,
+    clip.thumbnailPath,
+    clip.webcamPath,
+    clip.lastExport?.outputPath,
+    ...clip.segments.flatMap(({ path, initializationPath }) => [path, initializationPath]),
+  ];
+  return [...new Set(roots)].filter((root): root is string => Boolean(root));
+}
+
+function safeHomedir(): string | undefined {
+  try {
+    return homedir();
+  } catch {
+    return undefined;
+  }
+}
+
+function collectStrings(value: unknown): string[] {
+  if (typeof value === "string") return [value];
+  return typeof value === "object" && value !== null ? Object.values(value).flatMap(collectStrings) : [];
+}
+
+const redact = (text: string) =>
+  text.length <= 12 ? "•".repeat(text.length) : `${text.slice(0, 6)}…(${text.length} chars)`;

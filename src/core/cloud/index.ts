@@ -1,0 +1,2 @@
+export { safeStorageSecretBox } from "./storage/secretBox.ts";
+export { sessionAddressCheck } from "./storage/sessionAddress.ts";

@@ -1,0 +1,36 @@
+import { isRecord } from "#model/isRecord.ts";
+
+/** The cloud cannot take this export; it runs on this computer instead. */
+export class CloudRenderFallback extends Error {}
+/** The one fallback that a later attempt may not meet. */
+export class SourceChanged extends CloudRenderFallback {}
+/** This cloud export has ended for good, and nothing runs locally. */
+export class CloudRenderTerminal extends Error {}
+/** The request is saved and reconnects by itself. */
+export class CloudRenderPending extends Error {}
+/** A saved request cannot go on without the user or support. */
+export class CloudRenderAttention extends Error {}
+
+const MAX_CAUSE_LINKS = 4;
+
+/** The service's own code and the HTTP status, from wherever in the chain of causes they lie. */
+export function apiFailure(error: unknown): { code?: string; status?: number } {
+  const found: { code?: string; status?: number } = {};
+  for (let link = error, depth = 0; isRecord(link) && depth < MAX_CAUSE_LINKS; link = link.cause, depth++) {
+    if (typeof link.status === "number" && link.status > 0) found.status = link.status;
+    if (typeof link.code === "string") found.code = link.code;
+    const envelope = isRecord(link.body) && link.body.error;
+    if (isRecord(envelope) && typeof envelope.code === "string") return { ...found, code: envelope.code };
+  }
+  return found;
+}
+
+/** Follows the work, but gives up when the signal aborts. The work itself goes on. */
+export function abortable<T>(work: Promise<T>, signal: AbortSignal): Promise<T> {
+  return new Promise((resolve, reject) => {
+    const giveUp = () => reject(signal.reason ?? new Error("Cloud preparation paused."));
+    if (signal.aborted) giveUp();
+    else signal.addEventListener("abort", giveUp, { once: true });
+    work.then(resolve, reject).finally(() => signal.removeEventListener("abort", giveUp));
+  });
+}

@@ -1,0 +1,140 @@
+import { createHash } from "node:crypto";
+import { truncateSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, onTestFinished, test } from "vitest";
+import { rawClip, temporaryFolder } from "#core/library/testing/clips.ts";
+import type { ClipRecord } from "#model/clip.ts";
+import { abortable, apiFailure, CloudRenderFallback, CloudRenderTerminal } from "./failures.ts";
+import { originalSourceFingerprint } from "./inputs.ts";
+import { prepareCloudRenderInputs, prepareRemoteCloudRenderInputs } from "./prepareInputs.ts";
+import {
+  parseCloudProjectRecipe,
+  parseCloudRenderRecipe,
+  portableClipMetadata,
+  portableSettings,
+} from "./recipe.ts";
+
+const plan = (end: number, speed = 1, more = {}) => ({
+  sourceDurationSeconds: end,
+  estimatedDurationSeconds: 12,
+  segments: [{ start: 0, end, speed, kind: "context" }],
+  ...more,
+});
+const recipe = (clip: object, more = {}) => ({
+  clip: { ...portableClipMetadata(rawClip({ id: "c" }), "clean"), rawPath: "input:media_0", ...clip },
+  template: "clean",
+  settings: portableSettings({}),
+  ...more,
+});
+const nested = (depth: number): unknown => (depth === 0 ? 1 : [nested(depth - 1)]);
+
+test.each([
+  [recipe({ userEdit: plan(5, 1, { thumbnailPath: "a.jpg" }) }), "must use input IDs"],
+  [recipe({ levels: { sourceURI: "https://example.com" } }), "must use input IDs"],
+  [recipe({ levels: JSON.parse('{"__proto__":1}') }), "Invalid cloud recipe property"],
+  [recipe({ levels: nested(13) }), "too deeply nested"],
+  [recipe({ levels: 1e15 + 1 }), "invalid number"],
+  [recipe({ levels: "\0" }), "text exceeds its limit"],
+  [recipe({ markers: Array(5001).fill(0) }), "too many entries"],
+  [recipe({ markers: Array(70).fill("é".repeat(4000)) }), "exceeds 512 KiB"],
+  [recipe({ rawPath: undefined }), "needs fragments or a full source file"],
+  [recipe({ autoEdit: undefined }), "requires an edit plan"],
+  [recipe({ userEdit: plan(5, 0.04) }), "too_small"],
+  [recipe({ vault: {} }), "unrecognized_keys"],
+  [recipe({ userEdit: plan(3600.01) }), "longer than the 1-hour"],
+])("recipe %# is refused: %s", (value, message) => {
+  expect(() => parseCloudRenderRecipe(value)).toThrow(message);
+});
+
+test("the user's edit decides the length and keeps its own fields; a project may be long", () => {
+  const value = recipe({ levels: nested(12), userEdit: plan(8000, 2, { aspect: "1:1" }) });
+  expect(parseCloudProjectRecipe(value).clip.userEdit).toMatchObject({
+    estimatedDurationSeconds: 4000,
+    aspect: "1:1",
+  });
+  expect(value.clip.userEdit?.estimatedDurationSeconds).toBe(12);
+});
+
+function recording(fragments: number, fields: Partial<ClipRecord> = {}) {
+  const folder = temporaryFolder(onTestFinished);
+  const file = (name: string) => {
+    writeFileSync(join(folder, name), name);
+    return join(folder, name);
+  };
+  const initializationPath = file("init.mp4");
+  const segments = Array.from({ length: fragments }, (_, at) => ({
+    path: file(`${at}.m4s`),
+    initializationPath,
+    startedAt: at,
+    endedAt: at + 1,
+    durationSeconds: 1,
+  }));
+  const media = {
+    rawPath: file("preview.mp4"),
+    webcamPath: file("camera.WEBM"),
+    exportPath: file("out.mp4"),
+  };
+  return { folder, clip: rawClip({ id: "c", segments, ...media, ...fields }) };
+}
+
+test("a clip's files become hashed inputs, and no path stays in its recipe", async () => {
+  const { clip, folder } = recording(2);
+  const settings = { destinationDirectory: folder, postToProfile: true };
+  const { recipe, inputs } = await prepareCloudRenderInputs(clip, "story", undefined, settings);
+  expect(inputs.map(({ id, role, content_type }) => `${id} ${role} ${content_type}`)).toEqual([
+    "media_0 segment video/mp4",
+    "media_1 init video/mp4",
+    "media_2 segment video/mp4",
+    "media_3 camera video/webm",
+  ]);
+  expect(inputs[2]).toMatchObject({ bytes: 5, sha256: createHash("sha256").update("1.m4s").digest("hex") });
+  expect(recipe.clip.segments[1]).toMatchObject({
+    path: "input:media_2",
+    initializationPath: "input:media_1",
+  });
+  expect(recipe.settings.postToProfile).toBe(false);
+  expect(JSON.stringify(recipe)).not.toContain(folder);
+
+  const project = JSON.parse(JSON.stringify({ clip_id: "c", recipe_version: 1, recipe, inputs }));
+  const elsewhere = rawClip({ id: "c", symbol: "NQ1!", rawPath: "/elsewhere/source.mp4" });
+  const remote = prepareRemoteCloudRenderInputs(elsewhere, project, "clean", undefined, {});
+  expect(remote.recipe).toMatchObject({ generatePreview: false, clip: { symbol: "NQ1!" } });
+  expect(originalSourceFingerprint(remote.recipe.clip, remote.inputs)).toBe(
+    originalSourceFingerprint(recipe.clip, inputs),
+  );
+  for (const damaged of [[], inputs.slice(1), [...inputs, inputs[0]!], [{ ...inputs[0]!, sha256: "AB" }]])
+    expect(() =>
+      prepareRemoteCloudRenderInputs(elsewhere, { ...project, inputs: damaged }, "clean", undefined, {}),
+    ).toThrow(CloudRenderTerminal);
+});
+
+test.each([
+  [499, 1, {}, "This recording has more than 500 source files."],
+  [1, 0, {}, "A recording source is empty or unavailable."],
+  [1, 2 ** 30, {}, "This recording exceeds the 1 GB cloud processing limit."],
+  [1, 1, { webcamOffsetSeconds: 86_401 }, "Source recordings longer than 24 hours require local export."],
+  [1, 1, { symbol: "" }, "This export contains unsupported edit or source settings."],
+])("%i fragments, a camera of %i bytes and %o fall back", async (fragments, bytes, fields, reason) => {
+  const { clip } = recording(fragments, fields);
+  truncateSync(clip.webcamPath!, bytes);
+  await expect(prepareCloudRenderInputs(clip, "clean", undefined, {})).rejects.toEqual(
+    new CloudRenderFallback(`${reason} Exporting locally instead.`),
+  );
+});
+
+test("an abort ends the hashing, and a wait, with its own reason", async () => {
+  const control = new AbortController();
+  const reason = new Error("cancelled");
+  const options = { signal: control.signal, onProgress: () => control.abort(reason) };
+  const waiting = expect(abortable(new Promise(() => {}), control.signal)).rejects.toBe(reason);
+  await expect(prepareCloudRenderInputs(recording(1).clip, "clean", undefined, {}, options)).rejects.toBe(
+    reason,
+  );
+  await waiting;
+});
+
+test("the service's own code is found behind the desktop's", () => {
+  const cause = { status: 409, code: "conflict", body: { error: { code: "resource_limit" } } };
+  expect(apiFailure({ code: "conflict", cause })).toEqual({ code: "resource_limit", status: 409 });
+  expect(apiFailure({ code: "timeout", status: 0 })).toEqual({ code: "timeout" });
+});

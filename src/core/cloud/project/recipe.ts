@@ -1,0 +1,107 @@
+import type { ClipRecord, ClipTemplate } from "#model/clip.ts";
+import { normalizeExportSettings } from "#model/exportSettings.ts";
+import { isRecord } from "#model/isRecord.ts";
+import { planOutputSeconds } from "#model/outputTime.ts";
+import {
+  CLOUD_CLIP_FIELDS,
+  CLOUD_INPUT_REF,
+  CLOUD_MAX_LIST_ENTRIES,
+  CLOUD_MAX_TEXT_LENGTH,
+  type CloudRenderRecipe,
+  type PortableClip,
+  recipeSchema,
+} from "./recipeSchema.ts";
+
+const CLOUD_MAX_RECIPE_BYTES = 512 * 1024;
+const CLOUD_MAX_OUTPUT_DURATION_SECONDS = 3600;
+const MAX_DEPTH = 14;
+const MAX_MAGNITUDE = 1e15;
+const LOCATION_NAME = /(path|directory|url|uri)$/i;
+const FORBIDDEN_NAMES = ["__proto__", "prototype", "constructor"];
+
+/** A clip's editable project, of any length. */
+export function parseCloudProjectRecipe(value: unknown): CloudRenderRecipe {
+  if (Buffer.byteLength(JSON.stringify(value) ?? "") > CLOUD_MAX_RECIPE_BYTES)
+    throw new Error("Cloud render recipe exceeds 512 KiB");
+  inspect(value);
+  const recipe = recipeSchema.parse(value);
+  const edit = activeEdit(recipe);
+  edit.estimatedDurationSeconds = planOutputSeconds(edit.segments);
+  return recipe;
+}
+
+/** A recipe that the cloud will render. */
+export function parseCloudRenderRecipe(value: unknown): CloudRenderRecipe {
+  const recipe = parseCloudProjectRecipe(value);
+  if (activeEdit(recipe).estimatedDurationSeconds > CLOUD_MAX_OUTPUT_DURATION_SECONDS + 1e-6)
+    throw new Error("The edited video is longer than the 1-hour cloud export limit");
+  return recipe;
+}
+
+function activeEdit({ clip }: CloudRenderRecipe) {
+  const edit = clip.userEdit ?? clip.autoEdit;
+  if (!edit) throw new Error("Cloud rendering requires an edit plan");
+  return edit;
+}
+
+/** Bounds what the schema lets through unread, and keeps every location out. */
+function inspect(value: unknown, depth = 0, name = ""): void {
+  if (depth > MAX_DEPTH) throw new Error("Cloud render recipe is too deeply nested");
+  if (typeof value === "number") {
+    if (!(Math.abs(value) <= MAX_MAGNITUDE)) throw new Error("Cloud render recipe has an invalid number");
+  } else if (typeof value === "string") {
+    if (value.length > CLOUD_MAX_TEXT_LENGTH || value.includes("\0"))
+      throw new Error("Cloud render text exceeds its limit");
+    if (LOCATION_NAME.test(name) && value !== "" && !CLOUD_INPUT_REF.test(value))
+      throw new Error("Cloud render recipes must use input IDs, never filesystem paths or URLs");
+  } else if (Array.isArray(value)) {
+    if (value.length > CLOUD_MAX_LIST_ENTRIES) throw new Error("Cloud render recipe has too many entries");
+    for (const entry of value) inspect(entry, depth + 1);
+  } else if (isRecord(value)) {
+    for (const [key, member] of Object.entries(value)) {
+      if (FORBIDDEN_NAMES.includes(key)) throw new Error("Invalid cloud recipe property");
+      inspect(member, depth + 1, key);
+    }
+  }
+}
+
+/** What a recipe's clip says of its recordings. */
+export type RecordedMedia = Pick<
+  PortableClip,
+  "segments" | "rawPath" | "webcamPath" | "durationSeconds" | "hasGaps"
+>;
+
+export const recordedMediaOf = (clip: RecordedMedia): RecordedMedia => ({
+  segments: clip.segments,
+  rawPath: clip.rawPath,
+  webcamPath: clip.webcamPath,
+  durationSeconds: clip.durationSeconds,
+  hasGaps: clip.hasGaps,
+});
+
+/** The clip without its media; the caller fills in input references. */
+export function portableClipMetadata(clip: ClipRecord, template: ClipTemplate): PortableClip {
+  const { durationSeconds } = clip;
+  const wholeRecording: PortableClip["autoEdit"] = {
+    sourceDurationSeconds: durationSeconds,
+    estimatedDurationSeconds: durationSeconds,
+    segments: [{ start: 0, end: durationSeconds, speed: 1, kind: "context" }],
+  };
+  const portable: PortableClip = {
+    ...clip,
+    segments: [],
+    rawPath: undefined,
+    webcamPath: undefined,
+    template,
+    status: "raw",
+    autoEdit: clip.autoEdit ?? (clip.userEdit ? undefined : wholeRecording),
+  };
+  const present = CLOUD_CLIP_FIELDS.filter((field) => portable[field] !== undefined);
+  return Object.fromEntries(present.map((field) => [field, portable[field]])) as PortableClip;
+}
+
+/** Complete export settings without what only concerns this computer. */
+export function portableSettings(settings: unknown): CloudRenderRecipe["settings"] {
+  const { destinationDirectory: _, ...choices } = normalizeExportSettings(settings);
+  return { ...choices, revealWhenDone: false, postToProfile: false };
+}

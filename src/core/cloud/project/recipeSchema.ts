@@ -1,0 +1,149 @@
+import { z } from "zod";
+import { pnlUnitSchema, sideSchema, templateSchema } from "#model/clip.ts";
+import { CLIP_EDIT_SEGMENT_KINDS } from "#model/editSegments.ts";
+import {
+  EXPORT_RESOLUTIONS,
+  exportFrameRateSchema,
+  exportModeSchema,
+  exportQualitySchema,
+} from "#model/exportSettings.ts";
+import { LAYOUT_ASPECTS, LAYOUT_ELEMENT_KINDS } from "#model/layout.ts";
+
+/** One export, described without anything of this computer: media is named by "input:<id>". Other builds read it. */
+
+export const CLOUD_MAX_SOURCE_DURATION_SECONDS = 86_400;
+export const CLOUD_MAX_LIST_ENTRIES = 5000;
+export const CLOUD_MAX_TEXT_LENGTH = 4096;
+export const CLOUD_MAX_INPUTS = 500;
+export const CLOUD_INPUT_ID = /^[A-Za-z0-9_-]{1,80}$/;
+export const CLOUD_INPUT_REF = /^input:([A-Za-z0-9_-]{1,80})$/;
+export const SOURCE_TOO_LONG = "Source recordings longer than 24 hours require local export";
+
+const sourceSeconds = z.number().min(0).max(CLOUD_MAX_SOURCE_DURATION_SECONDS, SOURCE_TOO_LONG);
+const sourceLength = sourceSeconds.positive();
+const inputReference = z.string().regex(CLOUD_INPUT_REF);
+const shortText = z.string().max(64);
+const anyList = z.array(z.unknown()).max(CLOUD_MAX_LIST_ENTRIES);
+const fraction = z.number().min(0).max(1);
+const rect = z.object({ x: fraction, y: fraction, width: fraction.positive(), height: fraction.positive() });
+const pixels = z.int().min(2).max(8192);
+
+const mediaSegment = z
+  .object({
+    path: inputReference,
+    initializationPath: inputReference,
+    startedAt: z.number().min(0),
+    endedAt: z.number().min(0),
+    durationSeconds: sourceLength,
+  })
+  .refine(({ startedAt, endedAt }) => endedAt > startedAt, "Media segments must have a positive duration");
+
+const editSegment = z
+  .object({
+    start: sourceSeconds,
+    end: sourceSeconds,
+    speed: z.number().min(0.05).max(256),
+    kind: z.enum(CLIP_EDIT_SEGMENT_KINDS),
+  })
+  .refine(({ start, end }) => end > start, "Edit segments must have a positive duration");
+
+/** Loose: a user's edit brings its overlays, tracks and elements along. */
+const editPlan = z.looseObject({
+  sourceDurationSeconds: sourceLength,
+  estimatedDurationSeconds: z.number().positive(),
+  segments: z.array(editSegment).min(1).max(256),
+});
+
+const clipFields = {
+  id: z.string().min(1).max(100),
+  symbol: z.string().min(1).max(80),
+  side: sideSchema,
+  quantity: z.number().min(0).max(1e12),
+  pnl: z.number().optional(),
+  pnlUnit: pnlUnitSchema.optional(),
+  openedAt: shortText,
+  closedAt: shortText,
+  durationSeconds: sourceLength,
+  segments: z.array(mediaSegment).max(CLOUD_MAX_INPUTS),
+  hasGaps: z.boolean(),
+  detectedEntryPrice: z.number().optional(),
+  detectedExitPrice: z.number().optional(),
+  takeProfit: z.unknown().optional(),
+  stopLoss: z.unknown().optional(),
+  levels: z.unknown().optional(),
+  pnlTimeline: anyList.optional(),
+  levelTimeline: anyList.optional(),
+  webcamPath: inputReference.optional(),
+  rawPath: inputReference.optional(),
+  region: rect.optional(),
+  recordedSize: z.object({ width: pixels, height: pixels }).optional(),
+  webcamHasAudio: z.boolean().optional(),
+  webcamOffsetSeconds: z
+    .number()
+    .min(-CLOUD_MAX_SOURCE_DURATION_SECONDS)
+    .max(CLOUD_MAX_SOURCE_DURATION_SECONDS)
+    .optional(),
+  template: templateSchema,
+  markers: anyList,
+  autoEdit: editPlan.optional(),
+  userEdit: editPlan.optional(),
+  status: z.enum(["raw", "ready", "rendering", "failed"]),
+};
+
+/** The only fields of a clip record that ever travel. */
+export const CLOUD_CLIP_FIELDS = Object.keys(clipFields) as (keyof typeof clipFields)[];
+
+const portableClip = z
+  .strictObject(clipFields)
+  .refine(
+    ({ segments, rawPath }) => segments.length > 0 || rawPath !== undefined,
+    "A recording needs fragments or a full source file",
+  );
+export type PortableClip = z.infer<typeof portableClip>;
+
+const layoutElement = z.strictObject({
+  id: z.string().max(100),
+  kind: z.enum(LAYOUT_ELEMENT_KINDS),
+  rect,
+  z: z.number().min(-10_000).max(10_000),
+  hidden: z.boolean().optional(),
+  crop: rect.optional(),
+  fit: z.enum(["cover", "contain"]).optional(),
+  cornerRadius: z.number().min(0).max(0.5).optional(),
+  label: z.string().max(CLOUD_MAX_TEXT_LENGTH).optional(),
+  text: z.string().max(CLOUD_MAX_TEXT_LENGTH).optional(),
+  fontSize: z.number().min(0.005).max(0.5).optional(),
+  color: shortText.optional(),
+  background: shortText.optional(),
+  align: z.enum(["left", "center", "right"]).optional(),
+  bold: z.boolean().optional(),
+});
+
+export const recipeSchema = z.strictObject({
+  /** False when this computer has a playable preview and needs none from the service. */
+  generatePreview: z.boolean().optional(),
+  clip: portableClip,
+  template: templateSchema,
+  layout: z
+    .strictObject({
+      id: z.string().max(100),
+      name: z.string().max(200),
+      aspect: z.enum(LAYOUT_ASPECTS),
+      background: shortText,
+      elements: z.array(layoutElement).max(64),
+      createdAt: shortText,
+      updatedAt: shortText,
+    })
+    .optional(),
+  settings: z.strictObject({
+    exportMode: exportModeSchema.optional(),
+    resolution: z.literal(EXPORT_RESOLUTIONS),
+    quality: exportQualitySchema,
+    frameRate: exportFrameRateSchema,
+    includeCameraAudio: z.boolean(),
+    allowUpscale: z.boolean(),
+    revealWhenDone: z.boolean(),
+    postToProfile: z.boolean(),
+  }),
+});
+export type CloudRenderRecipe = z.infer<typeof recipeSchema>;

@@ -1,0 +1,23 @@
+import type { Keychain } from "#desktop/shell.ts";
+
+/** Keeps upload session addresses, which let anybody write the object, unreadable on disk. */
+export interface SecretBox {
+  /** Null when the text cannot be sealed. */
+  seal(text: string): Promise<string | null>;
+  /** Null when it cannot be opened. */
+  open(sealed: string): Promise<string | null>;
+}
+
+export function safeStorageSecretBox(keychain: Omit<Keychain, "backend">): SecretBox {
+  const attempt = async (work: () => Promise<string>) => {
+    try {
+      return keychain.isAvailable() ? await work() : null;
+    } catch {
+      return null;
+    }
+  };
+  return {
+    seal: (text) => attempt(async () => (await keychain.encrypt(text)).toString("base64")),
+    open: (sealed) => attempt(() => keychain.decrypt(Buffer.from(sealed, "base64"))),
+  };
+}

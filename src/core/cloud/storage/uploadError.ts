@@ -1,0 +1,30 @@
+export type UploadErrorKind =
+  | "local_io"
+  | "size_mismatch"
+  /** Storage no longer knows the session; a new one is needed. */
+  | "session_expired"
+  | "transient"
+  | "rejected"
+  | "aborted";
+
+/** Why a file did not reach storage. The message never holds a session address. */
+export class UploadError extends Error {
+  override readonly name = "UploadError";
+  readonly status: number | null;
+
+  constructor(
+    readonly kind: UploadErrorKind,
+    message: string,
+    { status, cause }: { status?: number; cause?: unknown } = {},
+  ) {
+    super(message, { cause });
+    this.status = status ?? null;
+  }
+}
+
+export const uploadPaused = (cause?: unknown) =>
+  new UploadError("aborted", "The upload was paused.", { cause });
+
+export function throwIfAborted(signal: AbortSignal): void {
+  if (signal.aborted) throw uploadPaused();
+}
