@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { Market } from "./market.ts";
 import { ScenarioRun, type ScenarioStep } from "./scenario.ts";
-import { ChartWatcher } from "./watcher.ts";
+import { ScriptedWatcher } from "./watcher.ts";
 
 test("the watcher reports each change of size once, and a flat only when the line has really gone", () => {
   const steps: ScenarioStep[] = [
@@ -18,7 +18,7 @@ test("the watcher reports each change of size once, and a flat only when the lin
     repeatSeconds: 0,
     legibility: 0.5,
   });
-  const watcher = new ChartWatcher(market, "window:1", 500);
+  const watcher = new ScriptedWatcher(market, "window:1", 500);
   const readings: unknown[] = [];
   for (let seconds = 0; seconds < 30; seconds += 0.5) {
     market.advance(seconds);

@@ -15,7 +15,7 @@ const level = (value: number | undefined) =>
   value === undefined ? undefined : { value, unit: "USD", text: money(value) };
 
 /** Reads the chart as text recognition would: now and then it misses the position's label. */
-export class ChartWatcher {
+export class ScriptedWatcher {
   private scansCompleted = 0;
   private positiveScans = 0;
   private present = 0;

@@ -1,0 +1,98 @@
+import { readdirSync, readFileSync, statSync, truncateSync } from "node:fs";
+import { join } from "node:path";
+import type { CaptureManifest, JsonObject } from "#contract/helperProtocol.ts";
+import type { Connection } from "#helper/connection.ts";
+import { CaptureHelper, type Detector } from "#helper/helper.ts";
+import type { DrawnDesktop } from "./desktop.ts";
+import type { Market } from "./market.ts";
+import type { ScenarioRun, ScenarioStep } from "./scenario.ts";
+import { ScriptedWatcher } from "./watcher.ts";
+
+const STEP_INTERVAL_MS = 25;
+const HANG_MS = 120_000;
+
+/** The real helper over a drawn chart: it moves the market on, and does wrong what the scenario says. */
+export class SimulatedHelper {
+  private readonly helper: CaptureHelper;
+  private steps: NodeJS.Timeout | undefined;
+  private cacheFolder = "";
+  private misread: number | undefined;
+
+  constructor(
+    private readonly connection: Connection,
+    private readonly desktop: DrawnDesktop,
+    private readonly run: ScenarioRun,
+    private readonly market: Market,
+  ) {
+    this.helper = new CaptureHelper(connection, desktop, this.scriptedDetector());
+  }
+
+  async handle(command: string, payload: JsonObject): Promise<object> {
+    const refusal = this.run.scenario.refuse[command];
+    if (refusal) throw new Error(refusal);
+    if (command === "startCapture" && this.run.scenario.screenPermission)
+      this.play(String(payload.outputDirectory));
+    const answer = await this.helper.handle(command, payload);
+    if (command === "stopCapture") {
+      clearInterval(this.steps);
+      this.run.end();
+    }
+    return answer;
+  }
+
+  stopCapture(): Promise<void> {
+    clearInterval(this.steps);
+    return this.helper.stopCapture();
+  }
+
+  private play(cacheFolder: string): void {
+    this.cacheFolder = cacheFolder;
+    this.run.begin(Date.now());
+    this.market.skipTo(this.run.seconds(Date.now()));
+    clearInterval(this.steps);
+    this.steps = setInterval(() => {
+      for (const step of this.market.advance(this.run.seconds(Date.now()))) this.goWrong(step);
+    }, STEP_INTERVAL_MS);
+  }
+
+  private goWrong(step: ScenarioStep): void {
+    if (step.do === "misread") this.misread = step.quantity;
+    if (step.do === "die") process.kill(process.pid, "SIGKILL");
+    if (step.do === "hang") {
+      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, HANG_MS);
+      process.exit(1);
+    }
+    if (step.do === "cut-short") cutNewestSegmentShort(join(this.cacheFolder, "manifests"));
+    if (step.do === "gap") this.desktop.darkUntil = Date.now() + step.seconds * 1000;
+  }
+
+  /** Readings that come from the market itself and cost nothing. */
+  private scriptedDetector(): Detector {
+    return {
+      description: {
+        detectorVersion: "simulated-1",
+        requirements: ["A chart window with its price scale and position line in view"],
+        limitations: ["This is a simulated chart; nothing on the real screen is read"],
+      },
+      watch: (_, sourceId, interval) => {
+        const watcher = new ScriptedWatcher(this.market, sourceId, interval);
+        const scans = setInterval(() => {
+          const now = Date.now();
+          const { status, position } = watcher.scan(now, this.run.seconds(now), this.misread);
+          this.misread = undefined;
+          if (position) this.connection.event("position", position);
+          this.connection.event("chart-watcher-status", status);
+        }, interval);
+        return { status: () => watcher.status(Date.now()), stop: () => clearInterval(scans) };
+      },
+    };
+  }
+}
+
+function cutNewestSegmentShort(manifests: string): void {
+  const newest = readdirSync(manifests)
+    .flatMap((name) => (JSON.parse(readFileSync(join(manifests, name), "utf8")) as CaptureManifest).segments)
+    .sort((a, b) => a.startedAt - b.startedAt)
+    .at(-1);
+  if (newest) truncateSync(newest.path, statSync(newest.path).size - 1);
+}

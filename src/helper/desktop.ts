@@ -1,0 +1,39 @@
+import type { Picture, Size } from "./picture.ts";
+
+/** Where the helper's pictures come from: the real screens and windows, or drawn ones. */
+export interface Desktop {
+  /** Whose coordinates the bounds are in: pixels on "win32", points elsewhere. */
+  readonly platform: string;
+  mayRecord(): Promise<boolean>;
+  /** Has the system ask the trader, where it asks at all. */
+  askToRecord(): Promise<boolean>;
+  list(): SourceEntry[];
+  /** Fails with a sentence when there is no such source. */
+  open(sourceId: string): Source;
+  /** Brings a window to the front. */
+  activate(sourceId: string): Promise<{ raised: boolean; detail: string }>;
+}
+
+export interface SourceEntry extends Size {
+  /** "window:<n>" or "screen:<n>" */
+  id: string;
+  name: string;
+  appName?: string;
+  bundleId?: string;
+  x: number;
+  y: number;
+  displayId?: number;
+  isCapturable: boolean;
+  isOnScreen?: boolean;
+  isActive?: boolean;
+}
+
+export interface Source {
+  readonly appName?: string;
+  /** For a source that has no more to show: pictures a second, and frames a second worth recording. */
+  readonly limits?: { pictures: number; frames: number };
+  /** A window's title changes with the chart in it. */
+  name(): string;
+  /** Fails with a sentence for the trader while there is nothing to see. */
+  take(): Promise<Picture>;
+}

@@ -1,0 +1,105 @@
+import type { Source } from "./desktop.ts";
+import type { Picture } from "./picture.ts";
+
+/** The system works on one picture while another is copied. */
+const TAKES_UNDER_WAY = 2;
+/** A source that fails for longer than this, or is silent for longer than that, has stalled. */
+const FAILURE_PATIENCE_MS = 500;
+export const SILENCE_PATIENCE_MS = 4_000;
+const RATE_WINDOW_MS = 2_000;
+
+export interface Frame {
+  picture: Picture;
+  /** Epoch milliseconds. */
+  takenAt: number;
+}
+
+/** The pictures of one source: at full rate while they are recorded, otherwise only when somebody asks. */
+export class Feed {
+  latest: Frame | undefined;
+  framesTaken = 0;
+  private lastSeenAt = Date.now();
+  private failure: string | undefined;
+  private recent: number[] = [];
+  private readonly underWay = new Set<Promise<void>>();
+  private pace: NodeJS.Timeout | undefined;
+  private lastRequested = 0;
+  private lastDelivered = 0;
+
+  constructor(
+    private readonly source: Source,
+    private readonly on: { frame(frame: Frame): void; stall(): void },
+  ) {}
+
+  /** Why no pictures come; nothing while they do. */
+  get stall(): string | undefined {
+    const quiet = Date.now() - this.lastSeenAt;
+    if (this.failure && quiet > FAILURE_PATIENCE_MS) return this.failure;
+    return quiet > SILENCE_PATIENCE_MS ? "The source sends no pictures." : undefined;
+  }
+
+  get measuredRate(): number {
+    const since = Date.now() - RATE_WINDOW_MS;
+    return (this.recent.filter((at) => at > since).length * 1000) / RATE_WINDOW_MS;
+  }
+
+  /** The newest frame if it is young enough, else a new one; nothing while the source shows nothing. */
+  async frame(maxAgeMs: number): Promise<Frame | undefined> {
+    if (!this.latest || Date.now() - this.latest.takenAt > maxAgeMs) await this.take();
+    return this.failure ? undefined : this.latest;
+  }
+
+  /** Fails with the source's own sentence when it shows nothing. */
+  async open(): Promise<void> {
+    await this.take();
+    if (this.failure) throw new Error(this.failure);
+  }
+
+  run(picturesPerSecond: number): void {
+    if (this.pace) return;
+    const interval = 1000 / picturesPerSecond;
+    let due = performance.now();
+    const next = () => {
+      const isFree = this.underWay.size < TAKES_UNDER_WAY;
+      if (isFree) {
+        void this.take();
+        due = Math.max(due + interval, performance.now());
+      }
+      this.pace = setTimeout(next, isFree ? due - performance.now() : interval / 4);
+    };
+    next();
+  }
+
+  rest(): void {
+    clearTimeout(this.pace);
+    this.pace = undefined;
+  }
+
+  private take(): Promise<void> {
+    if (this.underWay.size >= TAKES_UNDER_WAY) return Promise.race(this.underWay);
+    const taking = this.deliver().finally(() => this.underWay.delete(taking));
+    this.underWay.add(taking);
+    return taking;
+  }
+
+  private async deliver(): Promise<void> {
+    const number = ++this.lastRequested;
+    const takenAt = Date.now();
+    let picture: Picture;
+    try {
+      picture = await this.source.take();
+    } catch (error) {
+      this.failure = (error as Error).message;
+      if (this.stall) this.on.stall();
+      return;
+    }
+    if (number < this.lastDelivered) return;
+    this.lastDelivered = number;
+    this.failure = undefined;
+    this.lastSeenAt = Date.now();
+    this.recent = [...this.recent.filter((at) => at > this.lastSeenAt - RATE_WINDOW_MS), this.lastSeenAt];
+    this.framesTaken += 1;
+    this.latest = { picture, takenAt };
+    this.on.frame(this.latest);
+  }
+}

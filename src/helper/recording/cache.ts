@@ -1,0 +1,83 @@
+import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { basename, join } from "node:path";
+import type { CaptureManifest } from "#contract/helperProtocol.ts";
+
+const PREFIX = "capture-";
+const MAX_KEPT_BYTES = 4 * 1024 ** 3;
+const MAX_KEPT_TRADES = 200;
+/** The core may still be copying the footage of a manifest that is younger, however large it is. */
+const COPY_GRACE_MS = 30 * 60_000;
+
+/**
+ * The folder of footage and manifests, as one recorder uses it. A finished trade's footage stays for as long as
+ * there is room, in case it never reached the library; the oldest goes first.
+ */
+export class Cache {
+  private readonly manifests: string;
+  private readonly stamp = Date.now();
+  private takes = 0;
+
+  constructor(private readonly folder: string) {
+    this.manifests = join(folder, "manifests");
+    mkdirSync(this.manifests, { recursive: true });
+  }
+
+  /** What the paths of a new take's files begin with. */
+  newStem(): string {
+    return join(this.folder, `${PREFIX}${this.stamp}-${++this.takes}`);
+  }
+
+  manifestPath(sessionId: string): string {
+    return join(this.manifests, `${sessionId.replace(/[^\w.-]/g, "_")}-${this.stamp}.json`);
+  }
+
+  write(manifest: CaptureManifest): void {
+    const path = this.manifestPath(manifest.sessionId);
+    writeFileSync(`${path}.new`, JSON.stringify(manifest));
+    renameSync(`${path}.new`, path);
+  }
+
+  forget(sessionId: string): void {
+    rmSync(this.manifestPath(sessionId), { force: true });
+  }
+
+  /** Deletes the trades that there is no room for, and all footage that is neither a trade's nor in use. */
+  tidy(isInUse: (path: string) => boolean): void {
+    const named = new Set<string>();
+    let bytes = 0;
+    for (const [index, { path, writtenAt, segments }] of this.newestFirst().entries()) {
+      for (const { byteCount = 0 } of segments) bytes += byteCount;
+      const hasRoom = bytes <= MAX_KEPT_BYTES && index < MAX_KEPT_TRADES;
+      if (!hasRoom && Date.now() - writtenAt > COPY_GRACE_MS) rmSync(path, { force: true });
+      else
+        for (const segment of segments)
+          named.add(basename(segment.path)).add(basename(segment.initializationPath));
+    }
+    for (const name of readdirSync(this.folder)) {
+      const path = join(this.folder, name);
+      if (name.startsWith(PREFIX) && !named.has(name) && !isInUse(path)) rmSync(path, { force: true });
+    }
+  }
+
+  private newestFirst() {
+    return readdirSync(this.manifests)
+      .filter((name) => name.endsWith(".json"))
+      .map((name) => join(this.manifests, name))
+      .map((path) => ({
+        path,
+        writtenAt: statSync(path).mtimeMs,
+        segments: segmentsOf(readFileSync(path, "utf8")),
+      }))
+      .sort((a, b) => b.writtenAt - a.writtenAt);
+  }
+}
+
+function segmentsOf(manifest: string): CaptureManifest["segments"] {
+  try {
+    return (JSON.parse(manifest) as CaptureManifest).segments.filter(
+      ({ path, initializationPath }) => typeof path === "string" && typeof initializationPath === "string",
+    );
+  } catch {
+    return [];
+  }
+}

@@ -1,0 +1,137 @@
+import { type ChildProcessWithoutNullStreams, spawn } from "node:child_process";
+import type { Picture, Size } from "../picture.ts";
+
+export const CODEC = "libx264";
+const TIMESCALE = 90_000;
+const MAX_WAITING_BYTES = 64 * 1024 * 1024;
+const END_PATIENCE_MS = 10_000;
+
+/** One independently playable second of video. */
+export interface Fragment {
+  data: Buffer;
+  /** Seconds since the encoder's first frame. */
+  start: number;
+  duration: number;
+}
+
+export interface EncoderOptions {
+  ffmpegPath: string;
+  input: Size;
+  /** Pictures of another shape stand in its middle. */
+  output: Size;
+  fps: number;
+  onInitialization(data: Buffer): void;
+  onFragment(fragment: Fragment): void;
+  /** The encoder has ended without being asked to. */
+  onFailure(reason: string): void;
+}
+
+/**
+ * Turns pictures into fragmented MP4, one fragment each second. Each picture travels with its time, in an IVF
+ * stream, and stays until the next one's: the video keeps the clock's pace however the pictures come.
+ */
+export class Encoder {
+  private readonly ffmpeg: ChildProcessWithoutNullStreams;
+  private readonly ended: Promise<void>;
+  private received = Buffer.alloc(0);
+  private boxes: Buffer[] = [];
+
+  constructor(private readonly options: EncoderOptions) {
+    const { input, output, fps } = options;
+    const { width, height } = output;
+    const fit =
+      input.width >> 1 === width >> 1 && input.height >> 1 === height >> 1
+        ? `crop=${width}:${height}:0:0`
+        : `scale=${width}:${height}:force_original_aspect_ratio=decrease,pad=${width}:${height}:-1:-1,setsar=1`;
+    this.ffmpeg = spawn(
+      options.ffmpegPath,
+      [
+        ...["-hide_banner", "-loglevel", "error", "-probesize", "32", "-analyzeduration", "0"],
+        ...["-f", "ivf", "-c:v", "rawvideo", "-i", "pipe:0"],
+        ...["-vf", `${fit},format=yuv420p,fps=${fps}`, "-filter_threads", "1", "-threads", "2"],
+        ...["-c:v", CODEC, "-preset", "ultrafast", "-tune", "zerolatency", "-crf", "21"],
+        ...["-g", String(fps), "-keyint_min", String(fps), "-sc_threshold", "0"],
+        ...["-video_track_timescale", String(TIMESCALE)],
+        ...["-movflags", "frag_keyframe+empty_moov+default_base_moof+skip_trailer"],
+        ...["-flush_packets", "1", "-f", "mp4", "pipe:1"],
+      ],
+      { windowsHide: true },
+    );
+    let complaint = "";
+    this.ffmpeg.on("error", (error) => {
+      complaint = error.message;
+    });
+    this.ffmpeg.stderr.on("data", (text) => {
+      complaint ||= String(text).split("\n")[0]!;
+    });
+    this.ffmpeg.stdin.on("error", () => {});
+    this.ffmpeg.stdout.on("data", (chunk: Buffer) => this.receive(chunk));
+    this.ended = new Promise((resolve) =>
+      this.ffmpeg.on("close", (code, signal) => {
+        if (code !== 0) options.onFailure(complaint || `ffmpeg ended with ${signal ?? code}`);
+        resolve();
+      }),
+    );
+    this.ffmpeg.stdin.write(streamHeader(input));
+  }
+
+  /** False when the encoder is so far behind that the picture was dropped. */
+  write({ pixels }: Picture, milliseconds: number): boolean {
+    const { stdin } = this.ffmpeg;
+    if (stdin.writableLength > MAX_WAITING_BYTES) return false;
+    const header = Buffer.alloc(12);
+    header.writeUInt32LE(pixels.length, 0);
+    header.writeBigUInt64LE(BigInt(Math.round(milliseconds)), 4);
+    stdin.write(header);
+    stdin.write(pixels);
+    return true;
+  }
+
+  /** Resolves when the last fragment has been handed over. */
+  async end(): Promise<void> {
+    this.ffmpeg.stdin.end();
+    const limit = setTimeout(() => this.ffmpeg.kill("SIGKILL"), END_PATIENCE_MS);
+    await this.ended;
+    clearTimeout(limit);
+  }
+
+  private receive(chunk: Buffer): void {
+    this.received = Buffer.concat([this.received, chunk]);
+    while (this.received.length >= 8) {
+      const size = this.received.readUInt32BE(0);
+      if (this.received.length < size) return;
+      const type = this.received.toString("latin1", 4, 8);
+      this.boxes.push(this.received.subarray(0, size));
+      this.received = this.received.subarray(size);
+      if (type === "moov") this.options.onInitialization(this.takeBoxes());
+      if (type === "mdat") this.options.onFragment(this.readFragment(this.takeBoxes()));
+    }
+  }
+
+  private takeBoxes(): Buffer {
+    const data = Buffer.concat(this.boxes);
+    this.boxes = [];
+    return data;
+  }
+
+  private readFragment(data: Buffer): Fragment {
+    const decodeTime = data.indexOf("tfdt") + 4;
+    const wide = data.readUInt8(decodeTime) === 1;
+    const start = wide ? Number(data.readBigUInt64BE(decodeTime + 4)) : data.readUInt32BE(decodeTime + 4);
+    const samples = data.readUInt32BE(data.indexOf("trun") + 8);
+    return { data, start: start / TIMESCALE, duration: samples / this.options.fps };
+  }
+}
+
+/** Raw pixels, timed in thousandths of a second. */
+function streamHeader({ width, height }: Size): Buffer {
+  const header = Buffer.alloc(32);
+  header.write("DKIF", 0);
+  header.writeUInt16LE(header.length, 6);
+  header.write("RGBA", 8);
+  header.writeUInt16LE(width, 12);
+  header.writeUInt16LE(height, 14);
+  header.writeUInt32LE(1000, 16);
+  header.writeUInt32LE(1, 20);
+  return header;
+}

@@ -1,0 +1,210 @@
+import { execFileSync } from "node:child_process";
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  utimesSync,
+  writeFileSync,
+} from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { CaptureManifest, StartCapturePayload } from "#contract/helperProtocol.ts";
+import { Recorder } from "./recorder.ts";
+
+const FPS = 30;
+const SIZE = { width: 65, height: 36 };
+/** A picture's grey tells its second. */
+const GREY_PER_SECOND = 10;
+
+let folder: string;
+let zero: number;
+let recorder: Recorder;
+let completed: CaptureManifest[];
+let failures: string[];
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), "velmora-recorder-"));
+  zero = Date.now() - 60_000;
+  completed = [];
+  failures = [];
+});
+afterEach(async () => {
+  await recorder.stop();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+function start(recordMode: "rolling" | "on-trade", settings: Partial<StartCapturePayload> = {}) {
+  recorder = new Recorder(
+    {
+      outputDirectory: folder,
+      recordMode,
+      bufferSeconds: 30,
+      segmentSeconds: 2,
+      fps: FPS,
+      ffmpegPath: "ffmpeg",
+      ...settings,
+    },
+    {
+      wantsFrames: () => {},
+      completed: (manifest) => completed.push(manifest),
+      failed: (text) => failures.push(text),
+    },
+  );
+  recorder.start();
+}
+
+/** Seven pictures a second, which is no part of the video's rate. */
+function film(from: number, until: number, size = SIZE) {
+  for (let second = from; second < until; second += 1 / 7) {
+    const pixels = Buffer.alloc(size.width * size.height * 4, second * GREY_PER_SECOND);
+    recorder.record({ picture: { ...size, pixels }, takenAt: Math.round(zero + second * 1000) });
+  }
+}
+
+const mark = (sessionId: string, second: number, preRollSeconds = 0) =>
+  recorder.mark({ sessionId, occurredAt: zero + second * 1000, preRollSeconds });
+const end = (sessionId: string, second: number) =>
+  recorder.end({ sessionId, occurredAt: zero + second * 1000, postRollSeconds: 1 });
+const until = (check: () => void) => vi.waitFor(check, 15_000);
+async function completion(index = 0): Promise<CaptureManifest> {
+  await until(() => expect(completed[index]).toBeDefined());
+  return completed[index]!;
+}
+
+/** The largest distance, in seconds, between what a frame shows and where it stands. Fails on another size. */
+function worstDrift({ segments }: CaptureManifest): number {
+  const drifts = segments.flatMap(({ initializationPath, path, startedAt, durationSeconds }) => {
+    const pixels = execFileSync(
+      "ffmpeg",
+      ["-v", "error", "-i", "-", "-fps_mode", "passthrough", "-f", "rawvideo", "-pix_fmt", "gray", "-"],
+      { input: Buffer.concat([readFileSync(initializationPath), readFileSync(path)]), timeout: 15_000 },
+    );
+    const frames = Math.round(durationSeconds! * FPS);
+    expect(pixels.length).toBe(frames * 64 * 36);
+    return Array.from({ length: frames }, (_, frame) =>
+      Math.abs(
+        pixels[(frame * 36 + 18) * 64 + 32]! / GREY_PER_SECOND - (startedAt - zero / 1000 + frame / FPS),
+      ),
+    );
+  });
+  return Math.max(...drifts);
+}
+
+test("each frame of a trade stands at the moment it was taken, from the pre-roll to the post-roll", async () => {
+  start("rolling");
+  film(0, 7);
+  mark("one", 7, 2);
+  end("one", 8.5);
+  film(7, 14);
+  const manifest = await completion();
+  const { segments } = manifest;
+  expect(manifest).toMatchObject({ sessionId: "one", hasGaps: false, occurredAt: (zero + 7000) / 1000 });
+  expect(manifest.effectivePreRollSeconds).toBeCloseTo(3);
+  expect(segments.at(-1)!.endedAt - zero / 1000).toBeCloseTo(10);
+  expect(segments.map(({ path }) => statSync(path).size)).toEqual(segments.map(({ byteCount }) => byteCount));
+  expect(JSON.parse(readFileSync(manifest.manifestPath!, "utf8"))).toEqual(manifest);
+  expect(worstDrift(manifest)).toBeLessThan(0.5);
+});
+
+test("a trade that begins in another's footage is told how much of it lies before its entry", async () => {
+  start("on-trade", { segmentSeconds: 10 });
+  mark("one", 0);
+  film(0, 8);
+  await until(() => expect(recorder.retainedSeconds).toBeGreaterThan(5));
+  end("one", 2);
+  mark("two", 7.5);
+  end("two", 9);
+  film(8, 12);
+  const { effectivePreRollSeconds, segments } = await completion(1);
+  expect(effectivePreRollSeconds).toBeGreaterThan(0);
+  expect(segments[0]!.startedAt + effectivePreRollSeconds!).toBeCloseTo(zero / 1000 + 7.5);
+});
+
+test.each([
+  ["a stall", 3, () => recorder.interrupt()],
+  ["a sleeping computer", 8, () => {}],
+])("%s is a hole in the footage, and is told as one", async (_, resumed, disturb) => {
+  start("on-trade");
+  mark("one", -0.2);
+  film(0, 2);
+  disturb();
+  film(resumed, resumed + 3);
+  end("one", resumed);
+  const manifest = await completion();
+  expect(manifest).toMatchObject({ hasGaps: true, effectivePreRollSeconds: 0 });
+  expect(worstDrift(manifest)).toBeLessThan(0.5);
+});
+
+test("a trade whose window is gone is finished with what there is", async () => {
+  start("on-trade");
+  mark("one", 0);
+  film(0, 1.5);
+  end("one", 5);
+  recorder.interrupt();
+  expect((await completion()).segments).toHaveLength(1);
+});
+
+test("a window that is dragged to another size goes on in the trade's size, without a hole", async () => {
+  start("on-trade");
+  mark("one", 0);
+  film(0, 2);
+  for (let step = 0; step < 5; step++)
+    film(2 + step / 50, 2.01 + step / 50, { width: 70 + step, height: 40 });
+  film(2.1, 6, { width: 90, height: 90 });
+  end("one", 4);
+  const manifest = await completion();
+  expect(manifest.hasGaps).toBe(false);
+  expect(new Set(manifest.segments.map(({ initializationPath }) => initializationPath)).size).toBe(2);
+  expect(worstDrift(manifest)).toBeLessThan(1);
+});
+
+test("the ring keeps its length and a trade's footage, and only that outlives the recorder", async () => {
+  start("rolling", { bufferSeconds: 4 });
+  mark("one", 0);
+  end("one", 0.5);
+  film(0, 21.5);
+  const { segments } = await completion();
+  const footage = () => readdirSync(folder).filter((name) => name.endsWith(".m4s"));
+  await until(() => expect(footage().at(-1)).toMatch(/0001[01]/));
+  expect(footage().length).toBeLessThanOrEqual(5);
+  await recorder.stop();
+  expect(footage().map((name) => join(folder, name))).toEqual(segments.map(({ path }) => path));
+});
+
+test("a full cache gives up its oldest trades, but none that may still be on its way to the library", () => {
+  mkdirSync(join(folder, "manifests"));
+  const trades = [
+    ["fresh", 3, 1],
+    ["fresh-too", 3, 2],
+    ["old", 1, 120],
+  ] as const;
+  for (const [name, gigabytes, minutesAgo] of trades) {
+    const path = join(folder, `capture-${name}`);
+    const manifest = join(folder, "manifests", `${name}.json`);
+    writeFileSync(path, "");
+    writeFileSync(
+      manifest,
+      JSON.stringify({ segments: [{ path, initializationPath: path, byteCount: gigabytes * 2 ** 30 }] }),
+    );
+    utimesSync(manifest, new Date(), new Date(Date.now() - minutesAgo * 60_000));
+  }
+  start("on-trade");
+  expect(trades.map(([name]) => existsSync(join(folder, `capture-${name}`)))).toEqual([true, true, false]);
+  expect(readdirSync(join(folder, "manifests"))).toHaveLength(2);
+});
+
+test("an encoder that cannot run is told once, and the trade still ends", async () => {
+  start("on-trade", { ffmpegPath: join(folder, "missing") });
+  mark("one", 0);
+  film(0, 1);
+  await until(() => expect(recorder.failure).toMatch(/could not be written.*ENOENT/));
+  end("one", 1);
+  film(1, 2);
+  expect((await completion()).segments).toEqual([]);
+  expect(failures).toHaveLength(1);
+});

@@ -1,0 +1,281 @@
+import { rmSync } from "node:fs";
+import type {
+  CaptureManifest,
+  EndTradePayload,
+  MarkTradePayload,
+  StartCapturePayload,
+} from "#contract/helperProtocol.ts";
+import { type Frame, SILENCE_PATIENCE_MS } from "../feed.ts";
+import { type Size, sameSize } from "../picture.ts";
+import { Cache } from "./cache.ts";
+import { type Segment, Take } from "./take.ts";
+
+/** Between two segments; anything longer is a hole in the footage. */
+const GAP_SECONDS = 0.25;
+const ROUNDING_SECONDS = 0.01;
+/** A window that is being dragged to another size is followed once it has kept one for so long. */
+const RESIZE_REST_MS = 400;
+const RETRY_MS = 2_000;
+
+/** All times in epoch seconds. */
+interface Trade {
+  sessionId: string;
+  occurredAt: number;
+  keepFrom: number;
+  exitOccurredAt?: number;
+  retainThrough: number;
+  segments: Segment[];
+}
+
+export interface RecorderListener {
+  wantsFrames(wanted: boolean): void;
+  completed(manifest: CaptureManifest): void;
+  failed(message: string): void;
+}
+
+/**
+ * Records frames into segments, keeps a ring of them and pins what a trade needs. In "on-trade" mode nothing is
+ * written until a trade is marked.
+ */
+export class Recorder {
+  framesDropped = 0;
+  restarts = 0;
+  /** Why nothing is being written, until footage arrives again. */
+  failure: string | undefined;
+  private readonly cache: Cache;
+  private isRunning = false;
+  private take: Take | undefined;
+  /** The stems of the takes that may still write. */
+  private readonly unfinished = new Set<string>();
+  private flushed: Promise<void> = Promise.resolve();
+  private retryAt = 0;
+  /** The video's size, and the moment since which the footage has it. */
+  private video = { width: 0, height: 0, since: 0 };
+  private source = { width: 0, height: 0, since: 0 };
+  private ring: Segment[] = [];
+  /** Segments that a manifest names: the cache decides how long they stay. */
+  private readonly pinned = new WeakSet<Segment>();
+  private readonly trades = new Map<string, Trade>();
+
+  constructor(
+    private readonly settings: Omit<Required<StartCapturePayload>, "sourceType" | "sourceId">,
+    private readonly listener: RecorderListener,
+  ) {
+    this.cache = new Cache(settings.outputDirectory);
+  }
+
+  get activeTrade(): string | undefined {
+    return [...this.trades.keys()].at(-1);
+  }
+
+  get phase(): "buffering" | "in-trade" | "post-roll" {
+    const trade = [...this.trades.values()].at(-1);
+    if (!trade) return "buffering";
+    return trade.exitOccurredAt === undefined ? "in-trade" : "post-roll";
+  }
+
+  get segmentCount(): number {
+    return this.ring.length;
+  }
+
+  get retainedSeconds(): number {
+    return this.ring.reduce(
+      (sum, { durationSeconds }) => sum + durationSeconds,
+      this.take?.open?.durationSeconds ?? 0,
+    );
+  }
+
+  private get wantsFrames(): boolean {
+    return this.isRunning && (this.settings.recordMode === "rolling" || this.trades.size > 0);
+  }
+
+  start(): void {
+    this.tidy();
+    this.isRunning = true;
+    this.listener.wantsFrames(this.wantsFrames);
+  }
+
+  /** Keeps what has been recorded, and finishes every trade with it. */
+  async stop(): Promise<void> {
+    this.isRunning = false;
+    this.listener.wantsFrames(false);
+    this.endTake();
+    await this.flushed;
+    for (const trade of this.trades.values()) this.complete(trade);
+    this.ring = [];
+    this.tidy();
+  }
+
+  record(frame: Frame): void {
+    if (!this.wantsFrames) return;
+    const { picture, takenAt } = frame;
+    if (!sameSize(picture, this.source)) this.source = { ...sizeOf(picture), since: takenAt };
+    const pause = takenAt - (this.take?.last.takenAt ?? takenAt);
+    // The computer has slept, or its clock was set.
+    if (pause < 0 || pause > SILENCE_PATIENCE_MS) this.interrupt();
+    if (this.take && !this.take.write(frame)) this.framesDropped += 1;
+    if (
+      this.take &&
+      !sameSize(picture, this.take.last.picture) &&
+      takenAt - this.source.since >= RESIZE_REST_MS
+    )
+      this.endTake();
+    if (this.take) return;
+    if (takenAt >= this.retryAt) this.beginTake(frame);
+    else this.interrupt();
+  }
+
+  /** No frames come for now: the footage has a hole from here, and no finished trade waits for its end. */
+  interrupt(): void {
+    this.endTake();
+    void this.flushed.then(() => {
+      if (!this.take) this.completeThrough(Date.now() / 1000);
+    });
+  }
+
+  mark({ sessionId, occurredAt, preRollSeconds }: MarkTradePayload): void {
+    if (this.trades.has(sessionId)) return;
+    const entry = occurredAt / 1000;
+    const keepFrom = Math.max(entry - preRollSeconds, this.video.since + GAP_SECONDS);
+    const trade = {
+      sessionId,
+      occurredAt: entry,
+      keepFrom,
+      retainThrough: Number.POSITIVE_INFINITY,
+      segments: [],
+    };
+    this.trades.set(sessionId, trade);
+    this.pin(trade, this.ring);
+    this.listener.wantsFrames(this.wantsFrames);
+  }
+
+  end({ sessionId, occurredAt, postRollSeconds }: EndTradePayload): void {
+    const trade = this.trades.get(sessionId);
+    if (!trade) throw new Error(`No trade ${sessionId} is being kept.`);
+    trade.exitOccurredAt = occurredAt / 1000;
+    trade.retainThrough = trade.exitOccurredAt + postRollSeconds;
+    this.writeManifest(trade);
+  }
+
+  release(sessionId: string): void {
+    if (this.trades.has(sessionId)) return;
+    this.cache.forget(sessionId);
+    this.tidy();
+  }
+
+  private beginTake(frame: Frame): void {
+    // All footage of one trade has one size.
+    const size = { width: frame.picture.width & ~1, height: frame.picture.height & ~1 };
+    const isBound = [...this.trades.values()].some(({ segments }) => segments.length > 0);
+    const follows = this.unfinished.size > 0 && this.trades.size > 0;
+    if (!isBound && !follows && !sameSize(size, this.video))
+      this.video = { ...size, since: frame.takenAt / 1000 };
+
+    const stem = this.cache.newStem();
+    const take: Take = new Take(frame, {
+      ffmpegPath: this.settings.ffmpegPath,
+      fps: this.settings.fps,
+      size: sizeOf(this.video),
+      stem,
+      after: this.flushed,
+      isFull: ({ durationSeconds, endedAt }) =>
+        durationSeconds >= this.settings.segmentSeconds - ROUNDING_SECONDS ||
+        [...this.trades.values()].some(({ retainThrough }) => endedAt >= retainThrough),
+      onSegment: (segment) => this.keep(segment),
+      onFailure: (reason) => {
+        this.fail(reason);
+        if (this.take !== take) return;
+        this.restarts += 1;
+        this.retryAt = Date.now() + RETRY_MS;
+        this.endTake();
+      },
+    });
+    this.take = take;
+    this.unfinished.add(stem);
+  }
+
+  private endTake(): void {
+    const { take } = this;
+    if (!take) return;
+    this.take = undefined;
+    this.flushed = take.end().then(() => void this.unfinished.delete(take.stem));
+  }
+
+  private keep(segment: Segment): void {
+    if (this.take) this.failure = undefined;
+    this.ring.push(segment);
+    for (const trade of this.trades.values()) this.pin(trade, [segment]);
+    this.completeThrough(segment.endedAt);
+    const oldest = segment.endedAt - this.settings.bufferSeconds;
+    for (const old of this.ring.filter(({ endedAt }) => endedAt < oldest))
+      if (!this.pinned.has(old)) this.onDisk(() => rmSync(old.path, { force: true }));
+    this.ring = this.ring.filter(({ endedAt }) => endedAt >= oldest);
+  }
+
+  private pin(trade: Trade, segments: Segment[]): void {
+    for (const segment of segments.filter(({ endedAt }) => endedAt > trade.keepFrom)) {
+      trade.segments.push(segment);
+      this.pinned.add(segment);
+    }
+    this.writeManifest(trade);
+  }
+
+  private completeThrough(moment: number): void {
+    for (const trade of this.trades.values()) if (trade.retainThrough <= moment) this.complete(trade);
+  }
+
+  private complete(trade: Trade): void {
+    this.trades.delete(trade.sessionId);
+    trade.exitOccurredAt ??= Date.now() / 1000;
+    // The exit is told late, when its footage and more has long been recorded.
+    trade.segments = trade.segments.filter(({ startedAt }) => startedAt < trade.retainThrough);
+    this.listener.completed(this.writeManifest(trade));
+    this.listener.wantsFrames(this.wantsFrames);
+    if (!this.wantsFrames) this.endTake();
+    this.tidy();
+  }
+
+  private writeManifest({ sessionId, segments, occurredAt, exitOccurredAt }: Trade): CaptureManifest {
+    const secondsBeforeEntry = ({ startedAt, durationSeconds }: Segment) =>
+      Math.min(durationSeconds, Math.max(0, occurredAt - startedAt));
+    const manifest = {
+      sessionId,
+      segments,
+      hasGaps: segments
+        .slice(1)
+        .some(({ startedAt }, index) => startedAt - segments[index]!.endedAt > GAP_SECONDS),
+      effectivePreRollSeconds: segments.reduce((sum, segment) => sum + secondsBeforeEntry(segment), 0),
+      manifestPath: this.cache.manifestPath(sessionId),
+      occurredAt,
+      exitOccurredAt,
+    };
+    this.onDisk(() => this.cache.write(manifest));
+    return manifest;
+  }
+
+  private tidy(): void {
+    const held = [...this.ring, ...[...this.trades.values()].flatMap(({ segments }) => segments)];
+    const paths = new Set(held.flatMap(({ path, initializationPath }) => [path, initializationPath]));
+    const stems = [...this.unfinished];
+    this.onDisk(() =>
+      this.cache.tidy((path) => paths.has(path) || stems.some((stem) => path.startsWith(`${stem}-`))),
+    );
+  }
+
+  /** A disk that fails is told of, and ends nothing that could go on. */
+  private onDisk(change: () => void): void {
+    try {
+      change();
+    } catch (error) {
+      this.listener.failed(`The capture cache could not be updated: ${(error as Error).message}`);
+    }
+  }
+
+  private fail(reason: string): void {
+    const message = `The recording could not be written: ${reason}`;
+    if (!this.failure) this.listener.failed(message);
+    this.failure = message;
+  }
+}
+
+const sizeOf = ({ width, height }: Size): Size => ({ width, height });
