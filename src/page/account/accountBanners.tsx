@@ -1,5 +1,5 @@
 import { ChevronDown, CircleAlert, Info, TriangleAlert } from "lucide-react";
-import { useAccountStore } from "../store/account/accountStore.ts";
+import { useAccountStore } from "../store/index.ts";
 import { Button } from "../ui/index.ts";
 import { type AccountBanner, accountBanners, type BannerActionKind } from "./banners.ts";
 import "./accountBanners.css";
@@ -9,8 +9,11 @@ const SAFE_WORK = "Every clip and export already on this computer is safe and un
 
 /** What the user should know about the account now; nothing when all is well. */
 export function AccountBanners({ onAction }: { onAction: (kind: BannerActionKind) => void }) {
-  const { section, unavailable, online, lastError } = useAccountStore();
-  const banners = accountBanners({ section, unavailableReason: unavailable, online, lastError });
+  const section = useAccountStore((state) => state.section);
+  const unavailableReason = useAccountStore((state) => state.unavailable);
+  const online = useAccountStore((state) => state.online);
+  const lastError = useAccountStore((state) => state.lastError);
+  const banners = accountBanners({ section, unavailableReason, online, lastError });
   if (banners.length === 0) return null;
   return (
     <section className="account-banners" aria-label="Account status">

@@ -1,5 +1,9 @@
-import { useAccountStore } from "../store/account/accountStore.ts";
+import { ExternalLink } from "lucide-react";
+import { useEffect } from "react";
+import type { AccountSection } from "#contract/account/section.ts";
+import { activeAccountId, useAccountStore } from "../store/index.ts";
 import { Button } from "../ui/index.ts";
+import { Avatar, initialOf } from "./avatar.tsx";
 import "./accountRail.css";
 
 /** Who is signed in, at the foot of the sidebar. */
@@ -15,24 +19,56 @@ export function AccountRail({ onSignIn }: { onSignIn: () => void }) {
       </div>
     ) : null;
   }
-  if (section.account.status === "signed_out") {
-    return (
-      <div className="account-rail">
-        <strong>Not signed in</strong>
-        <p>Clips are recorded and kept on this computer. Sign in to use the cloud library.</p>
-        <Button size="small" onClick={onSignIn}>
-          Sign in
+  if (section.account.status !== "signed_out") return <SignedIn section={section} />;
+  return (
+    <div className="account-rail">
+      <strong>Not signed in</strong>
+      <p>Clips are recorded and kept on this computer. Sign in to use the cloud library.</p>
+      <Button size="small" onClick={onSignIn}>
+        Sign in
+      </Button>
+    </div>
+  );
+}
+
+function SignedIn({ section }: { section: AccountSection }) {
+  const picture = useAccountStore((state) => state.profile?.avatar_url);
+  const online = useAccountStore((state) => state.online);
+  const busy = useAccountStore((state) => state.busy);
+  const { loadProfile, send } = useAccountStore.getState();
+  const accountId = activeAccountId(section);
+  const name = section.account.safe_profile?.display_name;
+  const { synced, queued, uploading } = section.cloud.sync_summary;
+
+  useEffect(() => {
+    if (accountId && online) void loadProfile();
+  }, [accountId, online, loadProfile]);
+
+  const link = { size: "small", variant: "ghost", disabled: busy } as const;
+  return (
+    <div className="account-rail">
+      <div className="account-rail-identity">
+        {/* A picture that did not load is tried again when the connection returns. */}
+        <Avatar key={String(online)} image={picture} size={26}>
+          {initialOf(name) ?? "?"}
+        </Avatar>
+        <strong className="vl-truncate">{name ?? "Signed in"}</strong>
+      </div>
+      <p className="vl-num">
+        {section.cloud.sync_enabled
+          ? `${synced} synced · ${queued + uploading} pending`
+          : "Cloud sync off — clips stay on this computer"}
+      </p>
+      <div className="account-rail-links">
+        <Button {...link} onClick={() => send({ type: "account.open", target: "support" })}>
+          Support
+          <ExternalLink aria-hidden />
+          <span className="vl-visually-hidden">Opens in your browser</span>
+        </Button>
+        <Button {...link} onClick={() => send({ type: "account.logout" })}>
+          Sign out
         </Button>
       </div>
-    );
-  }
-  const name = section.account.safe_profile?.display_name ?? "Signed in";
-  return (
-    <div className="account-rail account-rail--profile">
-      <span className="account-avatar" aria-hidden>
-        {name.trim().charAt(0).toUpperCase() || "?"}
-      </span>
-      <strong className="vl-truncate">{name}</strong>
     </div>
   );
 }

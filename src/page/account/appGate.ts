@@ -1,4 +1,4 @@
-import type { AccountStoreState } from "../store/account/accountStore.ts";
+import type { AccountStoreState } from "../store/index.ts";
 
 export type AppGateResult =
   | { kind: "loading" }

@@ -1,5 +1,5 @@
 import { blockedLabel, HARD_BLOCKS } from "../logic/cloudChip.ts";
-import type { AccountStoreState } from "../store/account/accountStore.ts";
+import type { AccountStoreState } from "../store/index.ts";
 
 export type BannerActionKind = "sign-in" | "open-support" | "resume-uploads";
 

@@ -1,9 +1,9 @@
 import { memo, useState } from "react";
 import type { ClipRecord } from "#model/clip.ts";
+import { CloudChip } from "../account/cloudChip.tsx";
 import { captureTime, mergeIdentity } from "../logic/clipFacts.ts";
-import { cloudChip } from "../logic/cloudChip.ts";
 import { formatDuration, formatPnl, tone } from "../logic/formats.ts";
-import { clipStatus, signedQuantity, useAccountStore, useVelmoraStore } from "../store/index.ts";
+import { clipStatus, signedQuantity, useVelmoraStore } from "../store/index.ts";
 import { Badge, Progress } from "../ui/index.ts";
 import { ClipActions } from "./clipActions.tsx";
 import { ClipSelectControl, ClipThumbnail } from "./clipThumbnail.tsx";
@@ -124,15 +124,6 @@ function ClipStatusBadge({ clip, stage, ratio }: RenderingProps) {
       {label}
     </span>
   );
-}
-
-function CloudChip({ clipId }: { clipId: string }) {
-  const chip = cloudChip(useAccountStore((state) => state.cloudClips[clipId]));
-  return chip ? (
-    <span className="vl-badge vl-badge--neutral" title={chip.description}>
-      {chip.label}
-    </span>
-  ) : null;
 }
 
 function ClipProgress({ clip, stage, ratio }: RenderingProps) {

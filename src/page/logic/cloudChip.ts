@@ -1,4 +1,5 @@
 import type { CloudBlockedReason, CloudClipView, CloudSyncState } from "#contract/account/section.ts";
+import { formatMegabytes } from "./formats.ts";
 
 /** What a clip's cloud state is called. */
 const SYNC_STATES: Record<CloudSyncState, { label: string; description: string }> = {
@@ -65,7 +66,17 @@ export function cloudChip(
     return { label: "Posted", description, state };
   }
   const { label, description } = SYNC_STATES[state];
-  if (state === "uploading") return { label: uploadingLabel(view.percent), description, state };
+  if (state === "uploading") {
+    const sent = `Uploading ${formatMegabytes(view.bytes_sent)} of ${formatMegabytes(view.bytes_total)}.`;
+    return { label: uploadingLabel(view.percent), description: `${sent} ${description}`, state };
+  }
+  if (state === "synced" && view.synced_at) {
+    const when = new Date(view.synced_at).toLocaleString(undefined, {
+      dateStyle: "medium",
+      timeStyle: "short",
+    });
+    return { label, description: `${description} Last verified ${when}.`, state };
+  }
   if (state === "blocked" && blocked_reason)
     return { label: blockedLabel(blocked_reason), description, state };
   if (state === "error" && view.error) {

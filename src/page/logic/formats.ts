@@ -46,3 +46,12 @@ export function pnlSampleAt(
   const sample = later < 0 ? samples.at(-1) : samples[later - 1];
   return sample && { pnl: sample.pnl, unit: sample.unit };
 }
+
+/** A size on its way to the cloud: "5.0 MB", "512 MB", "1.0 GB". */
+export function formatMegabytes(bytes: number): string {
+  const megabytes = bytes / 2 ** 20;
+  if (!(megabytes > 0)) return "0 MB";
+  return megabytes < 1000
+    ? `${megabytes.toFixed(megabytes < 10 ? 1 : 0)} MB`
+    : `${(megabytes / 1024).toFixed(1)} GB`;
+}

@@ -1,7 +1,26 @@
-import type { AccountSection } from "#contract/account/section.ts";
+import type { ClipPostStatusView, PostedClipView } from "#contract/account/profile.ts";
+import type { AccountSection, CloudClipView, CloudSyncState, CloudView } from "#contract/account/section.ts";
+import { blockedLabel, HARD_BLOCKS, wholePercent } from "./cloudChip.ts";
+
+/** What the buttons that upload and post a clip say and do. */
+
+export interface PostAvailability {
+  available: boolean;
+  reason?: string;
+}
+
+interface ButtonModel<Action> {
+  label: string;
+  action: Action | "sign-in" | "blocked" | "busy" | "consent";
+  disabled: boolean;
+  notice?: string;
+}
+export type UploadButtonModel = ButtonModel<"upload">;
+export type PostButtonModel = ButtonModel<"post">;
+export type PostPhase = "idle" | "exporting" | "posting";
 
 /** Whether an export can be published on the account's public page, and what is missing. */
-export function postingAvailability(section: AccountSection | null): { available: boolean; reason?: string } {
+export function postingAvailability(section: AccountSection | null): PostAvailability {
   if (section?.cloud.sync_enabled !== true) {
     return {
       available: false,
@@ -15,4 +34,100 @@ export function postingAvailability(section: AccountSection | null): { available
     };
   }
   return { available: true };
+}
+
+const UPLOAD_LABELS: Partial<Record<CloudSyncState, string>> = {
+  queued: "Queued",
+  update_pending: "Queued",
+  synced: "Synced",
+  error: "Retry upload",
+};
+
+const isTransferring = (view: CloudClipView) => view.state === "uploading" || view.state === "verifying";
+
+function uploadLabel(view: CloudClipView | undefined): string {
+  if (view && isTransferring(view)) return `Uploading ${wholePercent(view.percent)}%`;
+  return (view && UPLOAD_LABELS[view.state]) ?? "Upload to cloud";
+}
+
+export function uploadButtonModel(
+  cloud: CloudView | undefined,
+  view: CloudClipView | undefined,
+  signedIn: boolean,
+): UploadButtonModel {
+  const blocked = cloud?.blocked_reason;
+  if (!signedIn || blocked === "not_signed_in") {
+    const notice = blockedLabel("not_signed_in");
+    return { label: "Sign in to upload", action: "sign-in", disabled: false, notice };
+  }
+  const label = uploadLabel(view);
+  if (!cloud || (blocked && HARD_BLOCKS.includes(blocked)))
+    return { label, action: "blocked", disabled: true, notice: blockedLabel(blocked ?? "sync_off") };
+  if (view && (view.state === "queued" || isTransferring(view)))
+    return { label, action: "busy", disabled: true };
+  return { label, action: cloud.sync_enabled ? "upload" : "consent", disabled: false };
+}
+
+export function postButtonModel(
+  upload: UploadButtonModel,
+  publish: PostAvailability,
+  phase: PostPhase,
+  renderProgress = 0,
+): PostButtonModel {
+  if (phase !== "idle") {
+    const label = phase === "posting" ? "Posting…" : `Exporting… ${wholePercent(renderProgress * 100)}%`;
+    return { label, action: "busy", disabled: true };
+  }
+  const blocked = (notice?: string) =>
+    ({ label: "Post", action: "blocked", disabled: true, notice }) as const;
+  switch (upload.action) {
+    case "sign-in":
+      return { label: "Sign in to post", action: "sign-in", disabled: false, notice: upload.notice };
+    case "consent":
+      return { label: "Post", action: "consent", disabled: false, notice: publish.reason };
+    case "upload":
+      return publish.available ? { label: "Post", action: "post", disabled: false } : blocked(publish.reason);
+    default:
+      return blocked(upload.notice);
+  }
+}
+
+export interface PostStateInput {
+  clipId: string;
+  cloud?: CloudClipView;
+  /** The signed-in account's own. */
+  posts: readonly PostedClipView[];
+  status?: ClipPostStatusView;
+  /** The post was taken down since the clip was opened. */
+  removed: boolean;
+}
+
+/** Whether a clip is on the public page, by the most direct word there is. */
+export function editorPostState({ clipId, cloud, posts, status, removed }: PostStateInput): {
+  posted: boolean;
+  publicId?: string;
+  views?: number;
+} {
+  if (removed) return { posted: false };
+  if (status?.clip_id === clipId)
+    return {
+      posted: status.posted,
+      publicId: status.public_id ?? undefined,
+      views: status.views ?? undefined,
+    };
+  const view = cloud?.clip_id === clipId ? cloud : undefined;
+  const publicId = publicIdFromPage(view?.public_url);
+  const post = posts.find(
+    ({ id, page_url }) => id === publicId || page_url === view?.public_url || id === clipId,
+  );
+  return { posted: Boolean(post || view?.posted), publicId: post?.id ?? publicId, views: post?.views };
+}
+
+function publicIdFromPage(url: string | null | undefined): string | undefined {
+  try {
+    const segment = /^\/c\/([^/]+)\/?$/.exec(new URL(url ?? "").pathname)?.[1];
+    return segment && decodeURIComponent(segment);
+  } catch {
+    return undefined;
+  }
 }

@@ -1,18 +1,9 @@
-import { UserRound } from "lucide-react";
 import { type ReactNode, useState } from "react";
 import type { SettingsPatch } from "#contract/desktopApi.ts";
 import type { AppSettings } from "#model/settings.ts";
+import { AccountSettings } from "../account/accountSettings.tsx";
 import { useVelmoraStore } from "../store/index.ts";
-import {
-  Card,
-  EmptyState,
-  Page,
-  PillTabs,
-  Segmented,
-  SliderField,
-  ToggleSetting,
-  tabPanelProps,
-} from "../ui/index.ts";
+import { Card, Page, PillTabs, Segmented, SliderField, ToggleSetting, tabPanelProps } from "../ui/index.ts";
 import { currentSettingsTab, openSettingsTab, SETTINGS_TABS, type SettingsTabId } from "./settingsTabs.ts";
 import "./settings.css";
 
@@ -63,12 +54,8 @@ export function SettingsView() {
       <div {...tabPanelProps("settings", "automation", tab)}>
         <WhileYouTrade settings={settings} change={change} />
       </div>
-      <div {...tabPanelProps("settings", "account", tab)}>
-        <Card>
-          <EmptyState icon={<UserRound />} title="Accounts are not available in this build">
-            Recording, editing and exporting on this computer need none.
-          </EmptyState>
-        </Card>
+      <div {...tabPanelProps("settings", "account", tab)} className="settings-stack">
+        <AccountSettings />
       </div>
     </Page>
   );

@@ -1,6 +1,7 @@
 import { useState } from "react";
-import { AuthScreen } from "../account/authScreen.tsx";
+import { useShallow } from "zustand/react/shallow";
 import { appGate } from "../account/index.ts";
+import { AuthScreen } from "../account/signIn/authScreen.tsx";
 import { useAccountStore, useVelmoraStore } from "../store/index.ts";
 import { onDemand } from "../ui/index.ts";
 import { hasCompletedWelcome } from "../welcome/completion.ts";
@@ -23,7 +24,9 @@ export function App() {
   const startupError = useVelmoraStore((state) => state.startupError);
   const completed = useVelmoraStore((state) => state.boot?.settings.guides.welcomeCompleted === true);
   const { initialize, saveGuideSettings } = useVelmoraStore.getState();
-  const account = useAccountStore();
+  const gate = useAccountStore(
+    useShallow((account) => appGate({ ...account, unavailableReason: account.unavailable })),
+  );
   const welcomePending = !completedBefore && !completed;
 
   useStartup(completedBefore);
@@ -36,7 +39,6 @@ export function App() {
   if (welcomePending) {
     return <WelcomeCarousel onComplete={() => saveGuideSettings({ welcomeCompleted: true })} />;
   }
-  const gate = appGate({ ...account, unavailableReason: account.unavailable });
   if (gate.kind === "loading") return <LoadingScreen />;
   if (gate.kind === "auth") return <AuthScreen {...gate} />;
   return <Workspace />;

@@ -1,13 +1,20 @@
 import { useEffect } from "react";
-import { useAccountStore, useVelmoraStore } from "../store/index.ts";
+import { activeAccountId, connectAccountEvents, useAccountStore, useVelmoraStore } from "../store/index.ts";
 
 /** Keeps the account store's picture of the account and of the connection current. */
 export function useAccountConnection(): void {
   const section = useVelmoraStore((state) => state.boot?.account);
+  const accountId = useAccountStore((state) => activeAccountId(state.section));
 
   useEffect(() => {
     if (section) useAccountStore.getState().adoptBootstrap(section);
   }, [section]);
+
+  useEffect(connectAccountEvents, []);
+
+  useEffect(() => {
+    if (accountId) void useAccountStore.getState().refreshCloudList();
+  }, [accountId]);
 
   useEffect(() => {
     const report = () => useAccountStore.getState().setOnline(navigator.onLine);

@@ -1,6 +1,8 @@
 import type { ReactNode } from "react";
 import { AccountBanners } from "../account/accountBanners.tsx";
 import type { BannerActionKind } from "../account/banners.ts";
+import { CloudConsentHost } from "../account/cloudConsent.tsx";
+import { UploadChoiceHost } from "../account/uploadChoice.tsx";
 import { HomeView } from "../overview/homeView.tsx";
 import {
   type AppView,
@@ -21,6 +23,7 @@ const LibraryView = onDemand(async () => (await import("../library/libraryView.t
 const CaptureSetupView = onDemand(
   async () => (await import("../setup/captureSetupView.tsx")).CaptureSetupView,
 );
+const ProfileView = onDemand(async () => (await import("../profile/profileView.tsx")).ProfileView);
 const LayoutsView = onDemand(async () => (await import("../layouts/layoutsView.tsx")).LayoutsView);
 const SettingsView = onDemand(async () => (await import("../settings/settingsView.tsx")).SettingsView);
 const ClipViewer = onDemand(async () => (await import("../editor/clipViewer.tsx")).ClipViewer);
@@ -33,7 +36,7 @@ const VIEWS: Record<AppView, ReactNode> = {
   library: <LibraryView />,
   "cloud-rendering": <UnavailableView name="Cloud rendering" />,
   capture: <CaptureSetupView />,
-  profile: <UnavailableView name="The profile" />,
+  profile: <ProfileView />,
   templates: <LayoutsView />,
   settings: <SettingsView />,
   developer: <UnavailableView name="The staff console" />,
@@ -75,14 +78,22 @@ export function Workspace() {
       </div>
       {choosingSource && <SourcePicker />}
       {pickingLayout && <LayoutPicker />}
-      {exporting && <ExportDialog />}
+{exporting && <ExportDialog />}
+<CloudConsentHost />
+<UploadChoiceHost />
       <ToastStack />
     </TutorialProvider>
   );
 }
 
 function followBanner(kind: BannerActionKind) {
-  if (kind === "sign-in") useAccountStore.getState().exitLocalOnly();
+  const { exitLocalOnly, startSignIn, send } = useAccountStore.getState();
+  if (kind === "sign-in") {
+    // Only the sign-in screen shows the code and waits for its approval.
+    exitLocalOnly();
+    void startSignIn();
+  }
+  if (kind === "open-support") void send({ type: "account.open", target: "support" });
   if (kind === "resume-uploads") useVelmoraStore.getState().setView("library");
 }
 

@@ -1,5 +1,12 @@
 /** The page's shared state: read with `useVelmoraStore(selector)`, changed through its actions. */
-export { activeAccountId, useAccountStore } from "./account/accountStore.ts";
+export { connectAccountEvents, useAccountStore } from "./account/accountStore.ts";
+export type { SignInFailure, SignInState } from "./account/signIn.ts";
+export {
+  type AccountStoreState,
+  activeAccountId,
+  type ConsentChoice,
+  type UploadSource,
+} from "./account/state.ts";
 export { describeCaptureRegion } from "./captureRegion.ts";
 export { copyToClipboard } from "./clipboard.ts";
 export { remoteClipDownloadPresentation } from "./remoteDownload.ts";

@@ -27,13 +27,17 @@ export function Field({ label, hint, error, children }: FieldProps) {
       {children(id)}
       {hint && <p className="vl-field-hint">{hint}</p>}
       {error && (
-        <p className="vl-field-error" role="alert">
+        <p id={`${id}-error`} className="vl-field-error" role="alert">
           {error}
         </p>
       )}
     </div>
   );
 }
+
+/** What ties the control of a `Field` to its error. */
+export const errorProps = (id: string, error: string | undefined) =>
+  error ? { "aria-invalid": true, "aria-describedby": `${id}-error` } : {};
 
 export function Input({ className, ...rest }: ComponentProps<"input">) {
   return <input className={classes("vl-input", className)} {...rest} />;

@@ -1,67 +1,116 @@
 import { create } from "zustand";
-import type { AccountErrorRecord, AccountSection, CloudClipView } from "#contract/account/section.ts";
+import type { AccountErrorRecord, AccountSection } from "#contract/account/section.ts";
 import type { AccountBootstrapSection } from "#contract/desktopApi.ts";
+import { cloudActions } from "./cloudActions.ts";
+import { profileActions } from "./profileActions.ts";
+import { IDLE, signInActions } from "./signIn.ts";
+import { type AccountStoreState, activeAccountId, type OwnedFields, withCloudClip } from "./state.ts";
 
-/** What the page knows of the account. */
-export interface AccountStoreState {
-  /** Null until one was adopted, and while the account service is unavailable. */
-  section: AccountSection | null;
-  /** Why the account service is unavailable. */
-  unavailable: string | null;
-  /** False until the first word about the account has arrived. */
-  hydrated: boolean;
-  /** An account was active on this computer at least once. */
-  everSignedIn: boolean;
-  /** "Continue without an account": asked again at every launch. */
-  localOnly: boolean;
-  cloudClips: Record<string, CloudClipView>;
-  lastError: AccountErrorRecord | null;
-  online: boolean;
+const EVER_SIGNED_IN_KEY = "velmora.account.everSignedIn";
+const NO_BRIDGE =
+  "This window is running without the Velmora bridge, so the account panel is unavailable. Reopen Velmora.";
 
-  adoptBootstrap(account: AccountBootstrapSection | undefined): void;
-  chooseLocalOnly(): void;
-  exitLocalOnly(): void;
-  setOnline(online: boolean): void;
-}
-
-export const EVER_SIGNED_IN_KEY = "velmora.account.everSignedIn";
-
-export const useAccountStore = create<AccountStoreState>((set, get) => ({
-  section: null,
-  unavailable: null,
-  hydrated: false,
-  everSignedIn: readFlag(EVER_SIGNED_IN_KEY),
-  localOnly: false,
+const nothingOwned = (epoch: number): OwnedFields => ({
+  epoch,
   cloudClips: {},
-  lastError: null,
-  online: globalThis.navigator?.onLine !== false,
+  consentPrompt: null,
+  consentOutcome: null,
+  uploadPrompt: null,
+  profile: null,
+  profileSaving: false,
+  profileError: null,
+  postedClips: [],
+  postingClipId: null,
+});
 
-  adoptBootstrap(account) {
-    const section = sectionOf(account);
-    const active = activeAccountId(section) !== null;
-    if (active) writeFlag(EVER_SIGNED_IN_KEY);
+export const useAccountStore = create<AccountStoreState>((set, get) => {
+  let commandsUnderWay = 0;
+
+  function adopt(
+    section: AccountSection | null,
+    lastError: AccountErrorRecord | null = section?.last_error ?? null,
+    also: Partial<AccountStoreState> = {},
+  ) {
+    const before = activeAccountId(get().section);
+    const now = activeAccountId(section);
+    if (now) writeFlag(EVER_SIGNED_IN_KEY);
     set({
       section,
-      unavailable: account?.status === "unavailable" ? account.reason : null,
-      hydrated: true,
-      everSignedIn: active || get().everSignedIn,
-      lastError: section?.last_error ?? null,
+      lastError,
+      ...(now && { everSignedIn: true }),
+      ...(now !== before && nothingOwned(get().epoch + 1)),
+      ...(before && !now && { signIn: IDLE }),
+      ...(!section?.cloud.sync_enabled && { uploadPrompt: null }),
+      ...also,
     });
-  },
-  chooseLocalOnly: () => set({ localOnly: true }),
-  exitLocalOnly: () => set({ localOnly: false }),
-  setOnline: (online) => set({ online }),
-}));
+  }
+
+  return {
+    section: null,
+    unavailable: null,
+    hydrated: false,
+    everSignedIn: readFlag(EVER_SIGNED_IN_KEY),
+    localOnly: false,
+    signIn: IDLE,
+    consentSubmitting: false,
+    lastError: null,
+    busy: false,
+    online: globalThis.navigator?.onLine !== false,
+    ...nothingOwned(0),
+
+    adoptBootstrap(account) {
+      const unavailable = account?.status === "unavailable" ? account.reason : null;
+      adopt(sectionOf(account), undefined, { hydrated: true, unavailable });
+    },
+
+    applyEvent({ type, payload }) {
+      if (type === "account-state") adopt(payload, undefined, { hydrated: true, unavailable: null });
+      if (type === "cloud-clip") set(withCloudClip(get(), payload));
+      if (type === "account-notice" && payload.error) set({ lastError: payload.error });
+    },
+
+    async send(command) {
+      const bridge = window.velmoraAccount;
+      if (!bridge) {
+        set({ unavailable: NO_BRIDGE });
+        return null;
+      }
+      const { epoch } = get();
+      commandsUnderWay++;
+      set({ busy: true });
+      const result = await bridge.command(command).catch(() => null);
+      set({ busy: --commandsUnderWay > 0 });
+      if (!result || (command.type.startsWith("account.profile.") && epoch !== get().epoch)) return null;
+      if ("account" in result) adopt(result.account, result.type === "error" ? result.error : undefined);
+      return result;
+    },
+
+    async retryAccount() {
+      const { section, unavailable } = get();
+      const result = await get().send({ type: "account.get-state" });
+      if (result?.type === "state") return set({ unavailable: null, hydrated: true });
+      // An error brings an empty section along, which would read as an ordinary sign-out.
+      adopt(section, get().lastError, { unavailable });
+    },
+
+    chooseLocalOnly: () => set({ localOnly: true }),
+    exitLocalOnly: () => set({ localOnly: false, signIn: IDLE }),
+    setOnline: (online) => set({ online }),
+
+    ...signInActions(set, get),
+    ...cloudActions(set, get),
+    ...profileActions(set, get),
+  };
+});
+
+/** Lets the store hear what the core pushes, until the returned function is called. */
+export const connectAccountEvents = (): (() => void) | undefined =>
+  window.velmoraAccount?.onAccountEvent((event) => useAccountStore.getState().applyEvent(event));
 
 function sectionOf(account: AccountBootstrapSection | undefined): AccountSection | null {
   if (account?.status !== "ready") return null;
   const { status: _, ...section } = account;
   return section;
-}
-
-/** A signed-out section can still carry the last profile; it does not count. */
-export function activeAccountId(section: AccountSection | null): string | null {
-  return section?.account.status === "active" ? (section.account.safe_profile?.id ?? null) : null;
 }
 
 /** Storage may be missing or refuse; the flag is a convenience. */

@@ -1,0 +1,76 @@
+import type { CloudView } from "#contract/account/section.ts";
+import { useAccountStore } from "../store/index.ts";
+import { Button, Card, ToggleSetting } from "../ui/index.ts";
+import { AUTO_UPLOAD_LABEL, MEDIA_TRACKS_LABEL } from "./cloudConsent.tsx";
+import "./cloud.css";
+
+const STARTING =
+  "The account service is starting. Recording, the library, the editor and exporting are unaffected.";
+const NOT_STORED =
+  "Your sign-in cannot be stored securely on this computer, so you will sign in again next launch.";
+
+export function AccountSettings() {
+  const section = useAccountStore((state) => state.section);
+  const unavailable = useAccountStore((state) => state.unavailable);
+  if (!section) return <Card title="Account" description={unavailable ?? STARTING} />;
+  const { installation_label, persistence, persistence_reason } = section.session;
+  return (
+    <>
+      <Card title="Installation">
+        <dl className="account-facts">
+          <dt>This installation</dt>
+          <dd>
+            {installation_label || "This computer"}
+            {persistence === "session_only" && <p className="vl-muted">{persistence_reason ?? NOT_STORED}</p>}
+          </dd>
+        </dl>
+      </Card>
+      <CloudSync cloud={section.cloud} />
+    </>
+  );
+}
+
+function CloudSync({ cloud }: { cloud: CloudView }) {
+  const busy = useAccountStore((state) => state.busy);
+  const { openCloudConsent, updateCloudPreferences, send } = useAccountStore.getState();
+  if (!cloud.sync_enabled) {
+    return (
+      <Card title="Cloud sync" description="Off — finished clips are not added to your cloud library.">
+        <Button variant="primary" disabled={busy} onClick={() => openCloudConsent()}>
+          Turn on cloud sync
+        </Button>
+      </Card>
+    );
+  }
+  const { synced, queued, uploading, error } = cloud.sync_summary;
+  return (
+    <Card
+      title="Cloud sync"
+      description={`On — ${synced} synced, ${queued} queued, ${uploading} uploading, ${error} need attention.`}
+      actions={
+        <Button disabled={busy} onClick={() => send({ type: "account.cloud.disable" })}>
+          Turn off cloud sync
+        </Button>
+      }
+    >
+      <p className="cloud-sync-note">
+        Turning off cloud sync stops new cloud-library uploads; enabled cloud rendering can still upload
+        temporary source files. Your cloud library keeps the clips already uploaded; delete them from the Clip
+        library if you want them removed.
+      </p>
+      <ToggleSetting
+        label={AUTO_UPLOAD_LABEL}
+        checked={cloud.consent?.auto_upload === true}
+        disabled={busy}
+        onChange={(auto_upload) => updateCloudPreferences({ auto_upload })}
+      />
+      <ToggleSetting
+        label={MEDIA_TRACKS_LABEL}
+        description="Off: only the screen recording is uploaded. On: camera video and audio recorded with a clip are uploaded too."
+        checked={cloud.consent?.media_tracks_enabled === true}
+        disabled={busy}
+        onChange={(media_tracks_enabled) => updateCloudPreferences({ media_tracks_enabled })}
+      />
+    </Card>
+  );
+}

@@ -1,0 +1,52 @@
+import { Check, Link } from "lucide-react";
+import { type MouseEvent, useState } from "react";
+import type { CloudSyncState } from "#contract/account/section.ts";
+import { cloudChip } from "../logic/cloudChip.ts";
+import { copyToClipboard, useAccountStore } from "../store/index.ts";
+import type { BadgeTone } from "../ui/index.ts";
+import "./cloud.css";
+
+const TONES: Partial<Record<CloudSyncState, BadgeTone>> = {
+  queued: "info",
+  uploading: "info",
+  verifying: "info",
+  update_pending: "info",
+  synced: "success",
+  paused: "warning",
+  blocked: "warning",
+  error: "destructive",
+};
+
+/** A clip's cloud state; of a posted clip it copies the public link. */
+export function CloudChip({ clipId }: { clipId: string }) {
+  const view = useAccountStore((state) => state.cloudClips[clipId]);
+  const [copied, setCopied] = useState(false);
+  const chip = cloudChip(view);
+  if (!chip) return null;
+  const link = view?.posted && view.public_url;
+  if (!link) {
+    return (
+      <span className={`vl-badge vl-badge--${TONES[chip.state] ?? "neutral"}`} title={chip.description}>
+        {chip.label}
+      </span>
+    );
+  }
+  const copy = (event: MouseEvent) => {
+    event.stopPropagation();
+    copyToClipboard(link).then(
+      () => setCopied(true),
+      () => setCopied(false),
+    );
+  };
+  return (
+    <button
+      type="button"
+      className="vl-badge vl-badge--success cloud-chip"
+      title={chip.description}
+      onClick={copy}
+    >
+      {copied ? <Check aria-hidden /> : <Link aria-hidden />}
+      {copied ? "Link copied" : chip.label}
+    </button>
+  );
+}

@@ -1,0 +1,29 @@
+import { expect, test } from "vitest";
+import type { ClipPostStatusView, PostedClipView } from "#contract/account/profile.ts";
+import type { CloudClipView, CloudView } from "#contract/account/section.ts";
+import { editorPostState, postButtonModel, uploadButtonModel } from "./posting.ts";
+
+const on = { sync_enabled: true, blocked_reason: null };
+
+test.each([
+  ["signed out", { blocked_reason: "not_signed_in" }, undefined, "Sign in to upload", "sign-in", "sign-in"],
+  ["without consent", { blocked_reason: "consent_required" }, undefined, "Upload to cloud", "consent", "consent"],
+  ["an account on its way out", { blocked_reason: "deletion_pending" }, undefined, "Upload to cloud", "blocked", "blocked"],
+  ["in transfer", on, { state: "uploading", percent: 41.5 }, "Uploading 42%", "busy", "blocked"],
+  ["after a failure", on, { state: "error" }, "Retry upload", "upload", "post"],
+])("the buttons, %s", (_, cloud, view, label, action, postAction) => {
+  const upload = uploadButtonModel(cloud as CloudView, view as CloudClipView, true);
+  expect(upload).toMatchObject({ label, action });
+  expect(postButtonModel(upload, { available: true }, "idle").action).toBe(postAction);
+});
+
+test("a post is found by its page's address, unless the service or a take-down says otherwise", () => {
+  const cloud = { clip_id: "a", posted: true, public_url: "https://example.com/c/abc%20d/" } as CloudClipView;
+  const known = { clipId: "a", cloud, posts: [{ id: "abc d", views: 7 } as PostedClipView], removed: false };
+  const status = { clip_id: "a", posted: false } as ClipPostStatusView;
+
+  expect(editorPostState(known)).toEqual({ posted: true, publicId: "abc d", views: 7 });
+  expect(editorPostState({ ...known, status: { ...status, clip_id: "b" } }).posted).toBe(true);
+  expect(editorPostState({ ...known, status }).posted).toBe(false);
+  expect(editorPostState({ ...known, removed: true }).posted).toBe(false);
+});

@@ -1,0 +1,139 @@
+import { Check, Trash2, Upload, UserRound } from "lucide-react";
+import { useState } from "react";
+import type { ProfileSettingsPatch, ProfileView } from "#contract/account/profile.ts";
+import { Avatar } from "../account/avatar.tsx";
+import { errorMessage, useAccountStore } from "../store/index.ts";
+import { Alert, Button, Dialog, PillTabs, tabPanelProps } from "../ui/index.ts";
+import { accentStyle } from "./accent.ts";
+import { resizeToAvatar } from "./avatarPicture.ts";
+import { draftFromProfile, type ProfileDraft, validateDraft } from "./draft.ts";
+import { LinkFields, PageFields, SocialFields } from "./draftFields.tsx";
+
+const TABS = [
+  { id: "page", label: "Page" },
+  { id: "links", label: "Links" },
+  { id: "socials", label: "Socials" },
+];
+
+interface PictureProps {
+  avatar: string | null | undefined;
+  /** The page shows a new picture before the service has it. */
+  onAvatarPreview: (dataUrl: string | undefined) => void;
+  onNotice: (notice: string | undefined) => void;
+}
+
+interface ProfileEditDialogProps extends PictureProps {
+  profile: ProfileView;
+  notice: string | undefined;
+  onClose: () => void;
+}
+
+export function ProfileEditDialog({ profile, notice, onClose, ...picture }: ProfileEditDialogProps) {
+  const saving = useAccountStore((state) => state.profileSaving);
+  const [draft, setDraft] = useState(() => draftFromProfile(profile));
+  const [tab, setTab] = useState("page");
+  const { errors, patch } = validateDraft(draft);
+  const fields = { draft, errors, change: (part: Partial<ProfileDraft>) => setDraft({ ...draft, ...part }) };
+  const panel = (id: string) => ({ ...tabPanelProps("profile-edit", id, tab), className: "profile-fields" });
+
+  async function save(valid: ProfileSettingsPatch) {
+    picture.onNotice(undefined);
+    const outcome = await useAccountStore.getState().saveProfile(valid);
+    picture.onNotice(outcome.ok ? "Profile saved." : outcome.message);
+    if (outcome.ok) onClose();
+  }
+
+  return (
+    <Dialog
+      title="Edit profile"
+      description="This is the page people see when you share a clip. Nothing changes for them until you save."
+      className="profile-edit"
+      busy={saving}
+      onClose={onClose}
+      footer={
+        <>
+          {notice && <Alert tone="warning">{notice}</Alert>}
+          <Button variant="ghost" disabled={saving} onClick={onClose}>
+            Cancel
+          </Button>
+          <Button
+            variant="primary"
+            icon={<Check />}
+            busy={saving}
+            disabled={!patch}
+            onClick={() => save(patch!)}
+          >
+            Save
+          </Button>
+        </>
+      }
+    >
+      <div style={accentStyle(draft.accent)}>
+        <PillTabs label="Profile fields" idPrefix="profile-edit" tabs={TABS} active={tab} onSelect={setTab} />
+        <div {...panel("page")}>
+          <Picture {...picture} />
+          <PageFields {...fields} />
+        </div>
+        <div {...panel("links")}>
+          <LinkFields {...fields} />
+        </div>
+        <div {...panel("socials")}>
+          <SocialFields {...fields} />
+        </div>
+      </div>
+    </Dialog>
+  );
+}
+
+/** No part of the draft: it takes effect at once. */
+function Picture({ avatar, onAvatarPreview, onNotice }: PictureProps) {
+  const saving = useAccountStore((state) => state.profileSaving);
+  const { setAvatar, clearAvatar } = useAccountStore.getState();
+  const [choosing, setChoosing] = useState(false);
+
+  async function choose() {
+    onNotice(undefined);
+    setChoosing(true);
+    try {
+      const picked = await window.velmora?.pickImageFile();
+      if (!picked) return;
+      const { dataUrl, bytes } = await resizeToAvatar(picked.dataUrl);
+      onAvatarPreview(dataUrl);
+      const outcome = await setAvatar(bytes, "image/jpeg");
+      if (outcome.ok) return;
+      onAvatarPreview(undefined);
+      onNotice(outcome.message);
+    } catch (error) {
+      onNotice(errorMessage(error, "That picture could not be used."));
+    } finally {
+      setChoosing(false);
+    }
+  }
+
+  async function remove() {
+    onAvatarPreview(undefined);
+    const outcome = await clearAvatar();
+    onNotice(outcome.ok ? undefined : outcome.message);
+  }
+
+  return (
+    <div className="profile-picture">
+      <Avatar image={avatar} size={96}>
+        <UserRound size={36} />
+      </Avatar>
+      <div className="vl-actions">
+        <Button icon={<Upload />} busy={choosing} disabled={saving} onClick={choose}>
+          {avatar ? "Change picture" : "Add a picture"}
+        </Button>
+        {avatar && (
+          <Button variant="ghost" icon={<Trash2 />} disabled={choosing || saving} onClick={remove}>
+            Remove
+          </Button>
+        )}
+      </div>
+      <p className="vl-field-hint">
+        Velmora crops it square and sends a 512 by 512 copy. A picture takes effect as soon as you choose it.
+      </p>
+    </div>
+  );
+}

@@ -1,0 +1,208 @@
+import { Upload, UserRound } from "lucide-react";
+import { useEffect, useState } from "react";
+import type { PostedClipView } from "#contract/account/profile.ts";
+import { useCopied } from "../account/useCopied.ts";
+import { captureTime } from "../logic/clipFacts.ts";
+import { formatPnl } from "../logic/formats.ts";
+import { activeAccountId, useAccountStore, useVelmoraStore } from "../store/index.ts";
+import { Alert, Button, Card, classes, Dialog, EmptyState, Page, Spinner } from "../ui/index.ts";
+import { accentStyle } from "./accent.ts";
+import { clipSymbolLabel, pnlClass } from "./labels.ts";
+import { ProfileClipCard } from "./profileClipCard.tsx";
+import { ProfileEditDialog } from "./profileEditDialog.tsx";
+import { ProfileHeader } from "./profileHeader.tsx";
+import "./profile.css";
+
+/** The signed-in account's public page, and what could be posted on it. */
+export function ProfileView() {
+  const accountId = useAccountStore((state) => activeAccountId(state.section));
+  return accountId ? <ProfilePage key={accountId} /> : <SignedOutPrompt />;
+}
+
+function SignedOutPrompt() {
+  const exitLocalOnly = useAccountStore((state) => state.exitLocalOnly);
+  return (
+    <Page
+      eyebrow="Profile"
+      title="Your public page"
+      description="A profile is where the clips you choose to publish live, at an address you can share. Recording, the library, the editor and exporting all work without one."
+    >
+      <EmptyState
+        icon={<UserRound />}
+        title="Sign in to set up your profile and publish clips."
+        action={
+          <Button variant="primary" onClick={exitLocalOnly}>
+            Sign in
+          </Button>
+        }
+      />
+    </Page>
+  );
+}
+
+function ProfilePage() {
+  const profile = useAccountStore((state) => state.profile);
+  const error = useAccountStore((state) => state.profileError);
+  const postedClips = useAccountStore((state) => state.postedClips);
+  const { loadProfile, loadPostedClips, unpostClip } = useAccountStore.getState();
+  const [editing, setEditing] = useState(false);
+  const [notice, setNotice] = useState<string>();
+  const [avatarPreview, setAvatarPreview] = useState<string>();
+  const [takingDown, setTakingDown] = useState<PostedClipView>();
+  const [copied, copy] = useCopied();
+  const avatar = avatarPreview ?? profile?.avatar_url;
+
+  useEffect(() => {
+    void loadProfile();
+    void loadPostedClips();
+  }, [loadProfile, loadPostedClips]);
+
+  const copyLink = async (link: string) =>
+    setNotice((await copy(link)) ? undefined : "Velmora could not reach the clipboard.");
+
+  async function takeDown({ id }: PostedClipView) {
+    setTakingDown(undefined);
+    const outcome = await unpostClip(id);
+    if (!outcome.ok) setNotice(outcome.message);
+  }
+
+  return (
+    <div className="vl-page vl-page--wide profile" style={accentStyle(profile?.theme.accent)}>
+      {profile ? (
+        <ProfileHeader
+          profile={profile}
+          avatar={avatar}
+          copied={copied === profile.public_url}
+          onCopy={copyLink}
+          onEdit={() => {
+            setNotice(undefined);
+            setEditing(true);
+          }}
+        />
+      ) : (
+        !error && (
+          <p className="profile-loading" aria-busy>
+            <Spinner />
+            Loading your page…
+          </p>
+        )
+      )}
+      {profile && !profile.handle && (
+        <Alert tone="warning">
+          Your page has no address yet. Choose a username in Settings and it becomes reachable; until then
+          nothing can be posted.
+        </Alert>
+      )}
+      {error && <Alert tone="error">{error}</Alert>}
+      {notice && notice !== error && <Alert>{notice}</Alert>}
+
+      <section className="profile-posted" aria-label="Posted clips" data-tour="profile-posted">
+        {postedClips.length === 0 && (
+          <p className="profile-hint">Nothing is public yet. Post a synced clip below and it appears here.</p>
+        )}
+        {postedClips.map((clip) => (
+          <ProfileClipCard
+            key={clip.id}
+            clip={clip}
+            copied={copied === clip.page_url}
+            onCopy={copyLink}
+            onDelete={() => setTakingDown(clip)}
+          />
+        ))}
+      </section>
+      <ReadyToPost />
+
+      {editing && profile && (
+        <ProfileEditDialog
+          profile={profile}
+          avatar={avatar}
+          notice={notice}
+          onAvatarPreview={setAvatarPreview}
+          onNotice={setNotice}
+          onClose={() => setEditing(false)}
+        />
+      )}
+      {takingDown && (
+        <Dialog
+          alert
+          title="Delete from profile"
+          size="small"
+          onClose={() => setTakingDown(undefined)}
+          footer={
+            <>
+              <Button variant="ghost" data-autofocus onClick={() => setTakingDown(undefined)}>
+                Cancel
+              </Button>
+              <Button variant="danger" onClick={() => takeDown(takingDown)}>
+                Delete from profile
+              </Button>
+            </>
+          }
+        >
+          <p className="vl-muted">
+            Takes {clipSymbolLabel(takingDown.symbol)} off your public page. The clip stays in your library
+            and on this computer, and its cloud copy is untouched.
+          </p>
+        </Dialog>
+      )}
+    </div>
+  );
+}
+
+function ReadyToPost() {
+  const clips = useVelmoraStore((state) => state.boot?.clips) ?? [];
+  const cloud = useAccountStore((state) => state.cloudClips);
+  const posted = useAccountStore((state) => state.postedClips);
+  const posting = useAccountStore((state) => state.postingClipId);
+  const syncing = useAccountStore((state) => state.section?.cloud.sync_enabled === true);
+  const { postClip, openUploadPrompt } = useAccountStore.getState();
+  const [newest] = clips;
+  const ready = clips
+    .filter(
+      ({ id }) =>
+        cloud[id]?.state === "synced" && !cloud[id].posted && !posted.some((post) => post.id === id),
+    )
+    .sort((a, b) => b.closedAt.localeCompare(a.closedAt));
+
+  return (
+    <Card
+      title="Ready to post"
+      description={`Posting publishes the export already in your cloud library, so only synced clips are here.${syncing ? "" : " Cloud sync is off, so nothing can be posted yet."}`}
+      data-tour="profile-ready"
+    >
+      {ready.length === 0 ? (
+        <div className="profile-hint">
+          <p>
+            No synced clips are waiting. Upload a clip to the cloud from the library and it turns up here.
+          </p>
+          {newest && syncing && (
+            <Button icon={<Upload />} onClick={() => openUploadPrompt(newest.id)}>
+              Upload your newest clip
+            </Button>
+          )}
+        </div>
+      ) : (
+        <ul className="profile-ready">
+          {ready.map((clip) => (
+            <li key={clip.id}>
+              <strong>{clipSymbolLabel(clip.symbol)}</strong>
+              <span className={classes("vl-num", pnlClass(clip.pnl))}>
+                {formatPnl(clip.pnl, clip.pnlUnit)}
+              </span>
+              <span className="vl-muted">{captureTime(clip)}</span>
+              <Button
+                size="small"
+                icon={<Upload />}
+                busy={posting === clip.id}
+                disabled={posting !== null || !syncing}
+                onClick={() => postClip(clip.id)}
+              >
+                Post
+              </Button>
+            </li>
+          ))}
+        </ul>
+      )}
+    </Card>
+  );
+}

@@ -1,0 +1,109 @@
+import { beforeEach, expect, test, vi } from "vitest";
+import type { PostedClipView, ProfileView } from "#contract/account/profile.ts";
+import type { AccountResult } from "#contract/account/results.ts";
+import type { AccountErrorRecord, AccountSection, CloudClipView } from "#contract/account/section.ts";
+import { useAccountStore } from "./accountStore.ts";
+
+const state = () => useAccountStore.getState();
+const sectionOf = (id: string | null, syncing = true) =>
+  ({
+    account: { status: id ? "active" : "signed_out", safe_profile: { id: id ?? "ann" } },
+    cloud: { sync_enabled: syncing && id !== null, consent: null },
+    last_error: null,
+  }) as AccountSection;
+const become = (id: string | null) => state().applyEvent({ type: "account-state", payload: sectionOf(id) });
+const refused = (account: AccountSection): AccountResult => ({
+  type: "error",
+  error: { code: "internal", message: "It failed." } as AccountErrorRecord,
+  account,
+});
+const profileNamed = (display_name: string): AccountResult => ({
+  type: "profile",
+  profile: { display_name, posted_count: 0 } as ProfileView,
+});
+const cloud = (clip_id: string, state: string) => ({ clip_id, state }) as CloudClipView;
+const post = { id: "p1" } as PostedClipView;
+
+/** One for each command sent so far: the test answers them in the order it likes. */
+let answer: ((result: AccountResult) => void)[];
+
+beforeEach(() => {
+  answer = [];
+  vi.stubGlobal("window", { velmoraAccount: { command: () => new Promise((done) => answer.push(done)) } });
+  useAccountStore.setState({ ...useAccountStore.getInitialState(), epoch: state().epoch }, true);
+  become("ann");
+});
+
+test("nothing of one account shows to the next, not even what arrives late", async () => {
+  useAccountStore.setState({ postedClips: [post], cloudClips: { a: cloud("a", "synced") } });
+  state().openUploadPrompt("a");
+  const late = [state().loadProfile(), state().refreshCloudList(), state().postClip("a")];
+  become("bob");
+  const own = state().loadPostedClips();
+
+  answer[0]!(profileNamed("Ann"));
+  answer[1]!({ type: "cloud-list", clips: [cloud("a", "synced")] });
+  answer[2]!({ type: "posted-clip", clip: post, cloud: cloud("a", "synced") });
+  answer[3]!(refused(sectionOf("bob")));
+  await Promise.all([...late, own]);
+
+  expect(state()).toMatchObject({ profile: null, postedClips: [], uploadPrompt: null, postingClipId: null });
+  expect(state().cloudClips).toEqual({});
+  expect(state().profileError).toBe("It failed.");
+});
+
+test("reads of the profile are joined, and one that a save overtook does not undo it", async () => {
+  const read = state().loadProfile();
+  expect(state().loadProfile()).toBe(read);
+  const saved = state().saveProfile({ display_name: "New" });
+  expect(await state().clearAvatar()).toEqual({ ok: false, message: "Velmora is already saving your profile." });
+
+  answer[1]!(profileNamed("New"));
+  await saved;
+  expect(state().busy).toBe(true);
+  answer[0]!(profileNamed("Old"));
+  await read;
+  expect(state()).toMatchObject({ profile: { display_name: "New" }, busy: false });
+});
+
+test("a clip that finishes while the list is on its way stays finished", async () => {
+  useAccountStore.setState({ cloudClips: { gone: cloud("gone", "queued") } });
+  const listed = state().refreshCloudList();
+  state().applyEvent({ type: "cloud-clip", payload: cloud("a", "synced") });
+  answer[0]!({ type: "cloud-list", clips: [cloud("a", "uploading")] });
+  await listed;
+  expect(state().cloudClips).toEqual({ a: cloud("a", "synced") });
+});
+
+test.each<[string, AccountResult, object]>([
+  ["turns sync on", { type: "state", account: sectionOf("ann") }, { uploadPrompt: { clipId: "a" } }],
+  ["leaves the gate closed", { type: "state", account: sectionOf("ann", false) }, { uploadPrompt: null }],
+  [
+    "is refused",
+    refused(sectionOf("ann", false)),
+    { uploadPrompt: null, consentOutcome: { clipId: "a", message: "It failed." } },
+  ],
+])("a consent for a clip that %s", async (_, result, after) => {
+  state().openCloudConsent({ clipId: "a" });
+  const enabled = state().enableCloudSync({ autoUpload: true, mediaTracks: false, uploadExisting: false });
+  answer[0]!(result);
+  await enabled;
+  expect(state()).toMatchObject({ consentPrompt: null, consentSubmitting: false, ...after });
+});
+
+test("the end of a cancelled code does not end the password sign-in begun since", async () => {
+  become(null);
+  const polled = state().pollSignIn();
+  void state().signInWithPassword("ann@example.com", "secret");
+  answer[0]!({ type: "sign-in-poll", status: "cancelled", account: sectionOf(null) });
+  await polled;
+  expect(state().signIn.phase).toBe("submitting");
+});
+
+test("an account service that never started does not read as a sign-out after a retry", async () => {
+  state().adoptBootstrap({ status: "unavailable", version: 1, reason: "It did not start." });
+  const retried = state().retryAccount();
+  answer[0]!(refused(sectionOf(null)));
+  await retried;
+  expect(state()).toMatchObject({ section: null, unavailable: "It did not start.", lastError: { code: "internal" } });
+});

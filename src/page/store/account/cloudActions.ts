@@ -1,0 +1,79 @@
+import { type AccountActions, outcomeOf, refusalOf, withCloudClip } from "./state.ts";
+
+/** Of the consent dialog's wording. A consent given to an older one counts as none. */
+const COPY_VERSION = 1;
+
+export const cloudActions: AccountActions<
+  | "searchTickers"
+  | "refreshCloudList"
+  | "openCloudConsent"
+  | "closeCloudConsent"
+  | "enableCloudSync"
+  | "updateCloudPreferences"
+  | "clearConsentOutcome"
+  | "openUploadPrompt"
+  | "closeUploadPrompt"
+  | "uploadClip"
+> = (set, get) => ({
+  async searchTickers(query) {
+    const bridge = window.velmoraAccount;
+    if (!bridge) throw new Error("Sign in to search the ticker catalogue.");
+    const result = await bridge.command({ type: "tickers.search", ...query }).catch(() => null);
+    if (result?.type === "tickers") return result.results.tickers;
+    throw new Error(
+      refusalOf(result, "Velmora could not search the ticker catalogue.") ??
+        "Velmora received an answer it did not expect.",
+    );
+  },
+
+  async refreshCloudList() {
+    const { epoch, cloudClips: before } = get();
+    const result = await get().send({ type: "account.cloud.list" });
+    if (result?.type !== "cloud-list" || epoch !== get().epoch) return;
+    const listed = result.clips.map((view) => [view.clip_id, view] as const);
+    const pushedMeanwhile = Object.entries(get().cloudClips).filter(([id, view]) => view !== before[id]);
+    set({ cloudClips: Object.fromEntries([...listed, ...pushedMeanwhile]) });
+  },
+
+  openCloudConsent: (prompt = {}) => set({ consentPrompt: prompt, consentOutcome: null }),
+  closeCloudConsent: () => set({ consentPrompt: null }),
+  clearConsentOutcome: () => set({ consentOutcome: null }),
+
+  async enableCloudSync({ mediaTracks, autoUpload, uploadExisting }) {
+    if (get().consentSubmitting) return outcomeOf("Velmora is already turning cloud sync on.");
+    const prompt = get().consentPrompt;
+    set({ consentSubmitting: true });
+    const result = await get().send({
+      type: "account.cloud.enable",
+      copy_version: COPY_VERSION,
+      media_tracks_enabled: mediaTracks,
+      auto_upload: autoUpload,
+      upload_existing: uploadExisting,
+    });
+    set({ consentSubmitting: false, consentPrompt: null });
+    const message = refusalOf(result, "Velmora could not turn on cloud sync.");
+    if (message !== undefined) set({ consentOutcome: { ...prompt, message } });
+    else if (prompt?.clipId && get().section?.cloud.sync_enabled) get().openUploadPrompt(prompt.clipId);
+    return outcomeOf(message);
+  },
+
+  async updateCloudPreferences(patch) {
+    await get().send({ type: "account.cloud.preferences", ...patch });
+  },
+
+  openUploadPrompt: (clipId, template) => set({ uploadPrompt: { clipId, ...(template && { template }) } }),
+  closeUploadPrompt: () => set({ uploadPrompt: null }),
+
+  async uploadClip(clipId, source, postWhenSynced) {
+    const { epoch, section } = get();
+    const result = await get().send({
+      type: "account.cloud.upload",
+      clip_id: clipId,
+      include_media_tracks: section?.cloud.consent?.media_tracks_enabled ?? false,
+      ...(source && { source }),
+      ...(postWhenSynced && { post_when_synced: true }),
+    });
+    if (result?.type === "cloud-clip" && epoch === get().epoch) set(withCloudClip(get(), result.clip));
+    return outcomeOf(refusalOf(result, "Velmora could not start the upload."));
+  },
+});
