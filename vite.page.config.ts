@@ -1,8 +1,8 @@
 import { defineConfig } from "vite";
-import { PACKAGED_CSP } from "./src/core/shell/contentPolicy.ts";
+import { LOCAL_CSP, PACKAGED_CSP } from "./src/core/shell/contentPolicy.ts";
 
 /** The page: what the main window shows. The built one declares its own policy: no inline scripts or styles. */
-export default defineConfig({
+export default defineConfig(({ mode }) => ({
   root: "src/page",
   base: "./",
   plugins: [
@@ -10,7 +10,13 @@ export default defineConfig({
       name: "content-policy",
       apply: "build",
       transformIndexHtml: () => [
-        { tag: "meta", attrs: { "http-equiv": "Content-Security-Policy", content: PACKAGED_CSP } },
+        {
+          tag: "meta",
+          attrs: {
+            "http-equiv": "Content-Security-Policy",
+            content: mode === "uninstalled" ? LOCAL_CSP : PACKAGED_CSP,
+          },
+        },
       ],
     },
   ],
@@ -26,4 +32,4 @@ export default defineConfig({
       onLog: (level, log, tell) => log.code !== "MODULE_LEVEL_DIRECTIVE" && tell(level, log),
     },
   },
-});
+}));

@@ -29,7 +29,16 @@ function vite(config) {
   return new Promise((resolve) => {
     const child = spawn(
       process.execPath,
-      [join(root, "node_modules/vite/bin/vite.js"), "build", "--config", config, "--logLevel", "warn"],
+      [
+        join(root, "node_modules/vite/bin/vite.js"),
+        "build",
+        "--config",
+        config,
+        "--mode",
+        "uninstalled",
+        "--logLevel",
+        "warn",
+      ],
       { cwd: root, stdio: "inherit" },
     );
     child.on("close", resolve);

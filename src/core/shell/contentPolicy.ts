@@ -23,6 +23,11 @@ const serializeCsp = (directives: Record<string, string[]>): string =>
 
 export const PACKAGED_CSP = serializeCsp(PACKAGED_CSP_DIRECTIVES);
 
+const LOCAL_IMAGES = [...PACKAGED_CSP_DIRECTIVES["img-src"]!, "http://localhost:*", "http://127.0.0.1:*"];
+
+/** For a page that is not installed: its service may run on this computer, and serve its public pictures here. */
+export const LOCAL_CSP = serializeCsp({ ...PACKAGED_CSP_DIRECTIVES, "img-src": LOCAL_IMAGES });
+
 /** The packaged policy, widened for the development page server at `address`. */
 export function developmentCsp(address: string): string {
   if (!URL.canParse(address)) return PACKAGED_CSP;
@@ -33,7 +38,7 @@ export function developmentCsp(address: string): string {
     "default-src": ["'self'", origin],
     "script-src": ["'self'", "'unsafe-inline'", "'unsafe-eval'", origin],
     "style-src": ["'self'", "'unsafe-inline'", origin],
-    "img-src": [...PACKAGED_CSP_DIRECTIVES["img-src"]!, origin],
+    "img-src": [...LOCAL_IMAGES, origin],
     "media-src": [...PACKAGED_CSP_DIRECTIVES["media-src"]!, origin],
     "connect-src": ["'self'", origin, socket],
     "font-src": ["'self'", origin],

@@ -7,8 +7,22 @@ const on = { sync_enabled: true, blocked_reason: null };
 
 test.each([
   ["signed out", { blocked_reason: "not_signed_in" }, undefined, "Sign in to upload", "sign-in", "sign-in"],
-  ["without consent", { blocked_reason: "consent_required" }, undefined, "Upload to cloud", "consent", "consent"],
-  ["an account on its way out", { blocked_reason: "deletion_pending" }, undefined, "Upload to cloud", "blocked", "blocked"],
+  [
+    "without consent",
+    { blocked_reason: "consent_required" },
+    undefined,
+    "Upload to cloud",
+    "consent",
+    "consent",
+  ],
+  [
+    "an account on its way out",
+    { blocked_reason: "deletion_pending" },
+    undefined,
+    "Upload to cloud",
+    "blocked",
+    "blocked",
+  ],
   ["in transfer", on, { state: "uploading", percent: 41.5 }, "Uploading 42%", "busy", "blocked"],
   ["after a failure", on, { state: "error" }, "Retry upload", "upload", "post"],
 ])("the buttons, %s", (_, cloud, view, label, action, postAction) => {

@@ -23,7 +23,10 @@ test.each<[Partial<ProfileDraft>, object]>([
   [{ links: [link, { ...link, url: "HTTPS://a" }] }, { links: { 1: "Links have to start with https://." } }],
   [{ links: [{ title: "", url: "https://" }] }, { links: { 0: "Give the link a title." } }],
   [{ links: Array(5).fill(link) }, { links: { 3: "A profile shows 3 links." } }],
-  [{ socials: { x: "x.com/ann" } }, { socials: { x: "Letters, numbers, dots, dashes and underscores only." } }],
+  [
+    { socials: { x: "x.com/ann" } },
+    { socials: { x: "Letters, numbers, dots, dashes and underscores only." } },
+  ],
 ])("%j is not sent", (typed, errors) => {
   expect(validateDraft({ ...draft, ...typed })).toEqual({ errors });
 });
@@ -31,7 +34,12 @@ test.each<[Partial<ProfileDraft>, object]>([
 test("counts and lengths round at their edges", () => {
   const counts = [9999, 10_049, 12_345, 999_949, 999_950, -1, Number.NaN].map(formatCount);
   expect(counts).toEqual(["9,999", "10k", "12.3k", "999.9k", "1m", "0", "0"]);
-  expect([59_499, 59_500, 3_599_500, -1].map(clipDurationLabel)).toEqual(["0:59", "1:00", "1:00:00", undefined]);
+  expect([59_499, 59_500, 3_599_500, -1].map(clipDurationLabel)).toEqual([
+    "0:59",
+    "1:00",
+    "1:00:00",
+    undefined,
+  ]);
 });
 
 test.each([

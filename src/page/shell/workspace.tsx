@@ -78,9 +78,9 @@ export function Workspace() {
       </div>
       {choosingSource && <SourcePicker />}
       {pickingLayout && <LayoutPicker />}
-{exporting && <ExportDialog />}
-<CloudConsentHost />
-<UploadChoiceHost />
+      {exporting && <ExportDialog />}
+      <CloudConsentHost />
+      <UploadChoiceHost />
       <ToastStack />
     </TutorialProvider>
   );

@@ -56,7 +56,10 @@ test("reads of the profile are joined, and one that a save overtook does not und
   const read = state().loadProfile();
   expect(state().loadProfile()).toBe(read);
   const saved = state().saveProfile({ display_name: "New" });
-  expect(await state().clearAvatar()).toEqual({ ok: false, message: "Velmora is already saving your profile." });
+  expect(await state().clearAvatar()).toEqual({
+    ok: false,
+    message: "Velmora is already saving your profile.",
+  });
 
   answer[1]!(profileNamed("New"));
   await saved;
@@ -105,5 +108,9 @@ test("an account service that never started does not read as a sign-out after a 
   const retried = state().retryAccount();
   answer[0]!(refused(sectionOf(null)));
   await retried;
-  expect(state()).toMatchObject({ section: null, unavailable: "It did not start.", lastError: { code: "internal" } });
+  expect(state()).toMatchObject({
+    section: null,
+    unavailable: "It did not start.",
+    lastError: { code: "internal" },
+  });
 });
