@@ -1,4 +1,4 @@
-import type { ClipTemplate, ExportAspect } from "./clip.ts";
+import type { ClipRecord, ClipTemplate, ExportAspect } from "./clip.ts";
 import { EXPORT_RESOLUTIONS, type ExportResolution, type ExportResolutionOutcome } from "./exportSettings.ts";
 import type { Rect, Size } from "./geometry.ts";
 import { LAYOUT_CANVAS, type LayoutAspect } from "./layout.ts";
@@ -98,13 +98,15 @@ export function resolveExportResolution(input: ExportResolutionInput): ExportRes
   const footage = `${sourceWidth}x${sourceHeight}`;
   const outcome = { requested, sourceWidth, sourceHeight };
   if (!baseCanvas) {
+    // Cutting a region out of the recording drops an odd last row or column.
+    const [width, height] = [sourceWidth - (sourceWidth % 2), sourceHeight - (sourceHeight % 2)];
     return {
       ...outcome,
       applied: "source",
-      width: sourceWidth,
-      height: sourceHeight,
+      width,
+      height,
       upscaled: false,
-      note: `This clip exports at its original size (${footage}), so the ${requested}p setting does not apply. Choose an export shape in the clip editor to use it.`,
+      note: `This clip exports at its original size (${width}x${height}), so the ${requested}p setting does not apply. Choose an export shape in the clip editor to use it.`,
     };
   }
 
@@ -132,6 +134,22 @@ export function resolveExportResolution(input: ExportResolutionInput): ExportRes
     ...decided,
     note: `The framed footage is only ${footage}, so even ${applied}p (${size}) at this shape scales it up. The file will not carry more detail than the recording.`,
   };
+}
+
+/** The size of a clip's export through a layout, or without one through the template. */
+export function exportResolutionOf(
+  clip: Pick<ClipRecord, "userEdit">,
+  { template, layout }: { template: ClipTemplate; layout?: { aspect: LayoutAspect } },
+  { resolution, allowUpscale }: Pick<ExportResolutionInput, "resolution" | "allowUpscale">,
+  source: Size,
+): ExportResolutionOutcome {
+  return resolveExportResolution({
+    baseCanvas: layout ? layoutCanvas(layout.aspect) : resolveExportCanvas(template, clip.userEdit?.aspect),
+    framing: layout ? "fit" : exportFramingFor(template),
+    resolution,
+    allowUpscale,
+    source,
+  });
 }
 
 function assertResolution(resolution: ExportResolution): void {

@@ -25,7 +25,8 @@ export function ClipActions({ clip }: { clip: ClipRecord }) {
         size="small"
         className="clip-delete"
         label={`Delete the ${clip.symbol} clip and its exports`}
-        onClick={() => deleteClip(clip)}
+        // By the second click of a double click, the next clip has moved up under the pointer.
+        onClick={({ detail: clicks }) => clicks < 2 && deleteClip(clip)}
       >
         <Trash2 />
       </IconButton>
@@ -116,22 +117,14 @@ interface StepProps {
   onClick: () => void;
 }
 
-function Step({ icon, disabled, onClick, children }: StepProps & { children: ReactNode }) {
-  return (
-    <span title={disabled}>
-      <Button size="small" icon={icon} disabled={Boolean(disabled)} onClick={onClick}>
-        {children}
-      </Button>
-    </span>
-  );
-}
+const Step = ({ icon, disabled, onClick, children }: StepProps & { children: ReactNode }) => (
+  <Button size="small" icon={icon} disabledReason={disabled} onClick={onClick}>
+    {children}
+  </Button>
+);
 
-function IconStep({ icon, label, disabled, onClick }: StepProps & { label: string }) {
-  return (
-    <span title={disabled}>
-      <IconButton size="small" label={label} disabled={Boolean(disabled)} onClick={onClick}>
-        {icon}
-      </IconButton>
-    </span>
-  );
-}
+const IconStep = ({ icon, label, disabled, onClick }: StepProps & { label: string }) => (
+  <IconButton size="small" label={label} disabledReason={disabled} onClick={onClick}>
+    {icon}
+  </IconButton>
+);

@@ -1,15 +1,14 @@
-import { Download, Info } from "lucide-react";
-import { type ReactNode, useId, useMemo, useState } from "react";
+import { Check, Download, Folder, Info, TriangleAlert } from "lucide-react";
+import { type ReactNode, useId, useState } from "react";
 import type { ClipRecord } from "#model/clip.ts";
 import type { ExportSettings } from "#model/exportSettings.ts";
 import { clipLine } from "../logic/clipLine.ts";
 import { defaultExportSettings, readStoredExportSettings } from "../logic/exportSettings.ts";
 import { postingAvailability } from "../logic/posting.ts";
 import { type ExportTarget, isRemoteClip, useAccountStore, useVelmoraStore } from "../store/index.ts";
-import { Button, Dialog, Segmented, Select, ToggleSetting } from "../ui/index.ts";
-import { FRAME_RATE_OPTIONS, listQualityOptions, listResolutionOptions } from "./exportChoices.ts";
-import { formatPixelSize, previewSourceSize } from "./exportSize.ts";
-import { summarizeExport } from "./exportSummary.ts";
+import { Button, classes, Dialog, Segmented, Select, ToggleSetting } from "../ui/index.ts";
+import { FRAME_RATE_OPTIONS, QUALITY_OPTIONS, RESOLUTION_OPTIONS } from "./exportChoices.ts";
+import { formatPixelSize, summarizeExport } from "./exportSummary.ts";
 import { ExportSummaryPanel } from "./exportSummaryPanel.tsx";
 import { useExportPreview } from "./useExportPreview.ts";
 import "./exportDialog.css";
@@ -34,18 +33,17 @@ function ExportForm({ clip, target }: { clip: ClipRecord; target: ExportTarget }
   const choose = (choice: Partial<ExportSettings>) => setSettings((now) => ({ ...now, ...choice }));
 
   const { preview, failure, loading } = useExportPreview(clip.id, target, settings);
-  const summary = useMemo(
-    () => summarizeExport(clip, target, settings, preview),
-    [clip, target, settings, preview],
-  );
-  const footage = previewSourceSize(preview);
+  const summary = summarizeExport(clip, target, settings, preview);
+  const { footage, directory } = summary;
   const cloudOnly = isRemoteClip(clip);
   const mode = cloudOnly
     ? "cloud"
     : (settings.exportMode ?? (boot.settings.cloudRenderingEnabled ? "cloud" : "local"));
   const posting = postingAvailability(section);
   const originalSize = summary.shape.aspect === "original";
-  const [blocker] = summary.blockers;
+  const invitation = originalSize
+    ? "Choose the export mode, quality and frame rate. The original dimensions stay the same."
+    : "Choose the export mode, resolution, quality and frame rate.";
   const otherLayout =
     target.kind === "layout" && target.layout.id !== clip.userEdit?.selectedLayoutId
       ? target.layout.id
@@ -54,7 +52,7 @@ function ExportForm({ clip, target }: { clip: ClipRecord; target: ExportTarget }
   return (
     <Dialog
       title="Export clip"
-      description={`${clipLine(clip)}. ${summary.shape.originNote}`}
+      description={`${clipLine(clip)}. ${summary.shape.originNote} ${invitation}`}
       size="large"
       className="export-dialog"
       onClose={closeExportDialog}
@@ -65,22 +63,21 @@ function ExportForm({ clip, target }: { clip: ClipRecord; target: ExportTarget }
             The raw recording is never changed, and Velmora stays usable while this renders.
           </span>
           <Button onClick={closeExportDialog}>Cancel</Button>
-          <span title={blocker}>
-            <Button
-              variant="primary"
-              icon={<Download />}
-              disabled={blocker !== undefined}
-              onClick={() =>
-                confirmExport({
-                  ...settings,
-                  exportMode: mode,
-                  postToProfile: posting.available && settings.postToProfile,
-                })
-              }
-            >
-              Export clip
-            </Button>
-          </span>
+
+          <Button
+            variant="primary"
+            icon={<Download />}
+            disabledReason={summary.blocker}
+            onClick={() =>
+              confirmExport({
+                ...settings,
+                exportMode: mode,
+                postToProfile: posting.available && settings.postToProfile,
+              })
+            }
+          >
+            Export clip
+          </Button>
         </>
       }
     >
@@ -101,12 +98,12 @@ function ExportForm({ clip, target }: { clip: ClipRecord; target: ExportTarget }
         </Group>
 
         <Group title="Export mode" hint={modeHint(cloudOnly, mode)}>
-          <Toggles
+          <Segmented<"cloud" | "local">
             label="Export mode"
             value={mode}
             options={[
-              { id: "cloud", label: "Cloud" },
-              ...(cloudOnly ? [] : [{ id: "local" as const, label: "On this PC" }]),
+              { value: "cloud", label: "Cloud" },
+              ...(cloudOnly ? [] : [{ value: "local" as const, label: "On this PC" }]),
             ]}
             onChange={(exportMode) => choose({ exportMode })}
           />
@@ -114,6 +111,7 @@ function ExportForm({ clip, target }: { clip: ClipRecord; target: ExportTarget }
 
         <Group
           title="Resolution"
+          wide
           hint={
             footage
               ? `This recording holds ${formatPixelSize(footage)} of real footage.`
@@ -130,36 +128,32 @@ function ExportForm({ clip, target }: { clip: ClipRecord; target: ExportTarget }
           ) : (
             <Radios
               value={settings.resolution}
-              options={listResolutionOptions(summary.shape, footage, settings.allowUpscale).map((option) => ({
-                id: option.id,
-                label: option.label,
-                figure: formatPixelSize(option.size),
-                detail: option.consequence,
-                warning: option.warning,
-              }))}
+              options={RESOLUTION_OPTIONS.map((option) => {
+                const size = summary.sizeAt(option.value);
+                return { ...option, figure: formatPixelSize(size), warning: size?.note };
+              })}
               onChange={(resolution) => choose({ resolution })}
             />
           )}
         </Group>
 
-        <Group title="Quality" hint="This is the trade between how long you wait and how the chart looks.">
+        <Group
+          title="Quality"
+          wide
+          hint="This is the trade between how long you wait and how the chart looks."
+        >
           <Radios
             value={settings.quality}
-            options={listQualityOptions().map(({ id, label, description, x264Preset, crf }) => ({
-              id,
-              label,
-              figure: `x264 ${x264Preset} · CRF ${crf}`,
-              detail: description,
-            }))}
+            options={QUALITY_OPTIONS}
             onChange={(quality) => choose({ quality })}
           />
         </Group>
 
         <Group
           title="Frame rate"
-          hint={FRAME_RATE_OPTIONS.find(({ id }) => id === settings.frameRate)?.consequence ?? "—"}
+          hint={FRAME_RATE_OPTIONS.find(({ value }) => value === settings.frameRate)?.consequence ?? "—"}
         >
-          <Toggles
+          <Segmented
             label="Frame rate"
             value={settings.frameRate}
             options={FRAME_RATE_OPTIONS}
@@ -167,7 +161,26 @@ function ExportForm({ clip, target }: { clip: ClipRecord; target: ExportTarget }
           />
         </Group>
 
-        <Group title="Also">
+        <Group
+          title="Destination folder"
+          hint="Every export from this clip lands beside its own footage, so there is one place to look for it - and deleting the clip takes its exports with it."
+        >
+          <p className="export-folder" title={directory}>
+            <Folder aria-hidden />
+            {directory ? (
+              <>
+                Saved inside this clip's folder:{" "}
+                <code className="vl-truncate vl-selectable">
+                  <bdi>{directory}</bdi>
+                </code>
+              </>
+            ) : (
+              "This clip's own folder"
+            )}
+          </p>
+        </Group>
+
+        <Group title="Also" wide>
           <ToggleSetting
             label="Include camera sound"
             description={
@@ -210,7 +223,6 @@ function ExportForm({ clip, target }: { clip: ClipRecord; target: ExportTarget }
       </div>
       <ExportSummaryPanel
         clip={clip}
-        target={target}
         settings={settings}
         mode={mode}
         summary={summary}
@@ -238,36 +250,22 @@ function revealLabel(platform: string): string {
 interface GroupProps {
   title: string;
   hint?: string;
+  /** Takes a whole row, with its hint beside the title. */
+  wide?: boolean;
   children: ReactNode;
 }
 
-const Group = ({ title, hint, children }: GroupProps) => (
-  <section className="export-group">
+const Group = ({ title, hint, wide, children }: GroupProps) => (
+  <section className={classes("export-group", wide && "export-group--wide")}>
     <h3>{title}</h3>
     {children}
     {hint && <p className="export-hint">{hint}</p>}
   </section>
 );
 
-interface TogglesProps<Id extends string | number> {
-  label: string;
-  value: Id;
-  options: readonly { id: Id; label: string }[];
-  onChange: (id: Id) => void;
-}
-
-const Toggles = <Id extends string | number>({ label, value, options, onChange }: TogglesProps<Id>) => (
-  <Segmented
-    label={label}
-    value={value}
-    options={options.map(({ id, label }) => ({ value: id, label }))}
-    onChange={onChange}
-  />
-);
-
 interface RadiosProps<Id extends string | number> {
   value: Id;
-  options: readonly { id: Id; label: string; figure: string; detail: string; warning?: string }[];
+  options: readonly { value: Id; label: string; figure: string; detail: string; warning?: string }[];
   onChange: (id: Id) => void;
 }
 
@@ -275,13 +273,16 @@ function Radios<Id extends string | number>({ value, options, onChange }: Radios
   const name = useId();
   return (
     <div className="export-radios">
-      {options.map(({ id, label, figure, detail, warning }) => (
+      {options.map(({ value: id, label, figure, detail, warning }) => (
         <label key={id}>
           <input type="radio" name={name} checked={id === value} onChange={() => onChange(id)} />
           <strong>{label}</strong>
-          <span className="vl-num vl-muted">{figure}</span>
+          <span className="vl-num vl-muted" title={warning}>
+            {figure}
+            {warning && <TriangleAlert role="img" aria-label={warning} />}
+          </span>
+          {id === value && <Check aria-hidden />}
           <small>{detail}</small>
-          {warning && <small className="export-warning">{warning}</small>}
         </label>
       ))}
     </div>

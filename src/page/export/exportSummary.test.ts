@@ -3,81 +3,50 @@ import type { ExportPreview } from "#contract/desktopApi.ts";
 import { DEFAULT_EXPORT_SETTINGS } from "#model/exportSettings.ts";
 import { devClip } from "../dev/clips.ts";
 import { createLayout } from "../logic/layoutDocument.ts";
-import { listResolutionOptions } from "./exportChoices.ts";
-import { resolveExportShape } from "./exportSize.ts";
-import {
-  exportFileName,
-  formatEstimatedMegabytes,
-  formatEstimatedSeconds,
-  summarizeExport,
-} from "./exportSummary.ts";
+import { formatEstimatedMegabytes, formatEstimatedSeconds, summarizeExport } from "./exportSummary.ts";
 
-const clip = devClip(0);
-const through = (template: "clean" | "vertical" | "square") => ({ kind: "template", template }) as const;
-const sizes = (template: "clean" | "vertical" | "square", width: number, height: number, upscale = false) =>
-  listResolutionOptions(resolveExportShape(clip, through(template)), { width, height }, upscale).map(
-    ({ size, fill, capped }) => `${size?.width}×${size?.height} ${fill}${capped ? " capped" : ""}`,
-  );
-
-test("no preset is larger than what the footage fills, unless scaling up is allowed", () => {
-  expect(sizes("clean", 1920, 1080)).toEqual([
-    "1920×1080 native",
-    "1920×1080 native capped",
-    "1920×1080 native capped",
-  ]);
-  expect(sizes("vertical", 1920, 1080)[0]).toBe("608×1080 downscale capped");
-  expect(sizes("vertical", 1920, 1080, true)[0]).toBe("1080×1920 upscale");
-  expect(sizes("square", 2560, 1440)).toEqual([
-    "1080×1080 downscale",
-    "1440×1440 downscale",
-    "1440×1440 downscale capped",
-  ]);
+const settings = { ...DEFAULT_EXPORT_SETTINGS, resolution: 1440 } as const;
+const vertical = { kind: "template", template: "vertical" } as const;
+const clip = devClip(0, {
+  symbol: "ES1!",
+  closedAt: "2025-01-02T03:04:05.678Z",
+  recordedSize: { width: 1920, height: 1080 },
 });
 
-const preview = {
-  fileName: "ES1-clean-1080p.mp4",
-  destinationDirectory: " /clips ",
-  estimatedEncodeSeconds: 100,
-  estimatedMegabytes: 12,
-  warnings: ["From the core."],
-  resolution: { width: 1920, height: 1080, sourceWidth: 1920, sourceHeight: 1080 },
-} as ExportPreview;
+test("before the core has answered, size and name follow its rules, with one word on scaling", () => {
+  expect(summarizeExport(clip, vertical, settings)).toMatchObject({
+    sizeLabel: "1080 × 1920",
+    fileName: "ES1-2025-01-02T03-04-05-678Z-vertical-1080p.mp4",
+    warnings: [expect.stringContaining("scales it up")],
+  });
+});
 
-test("the core's figures are shown only for the picture that the page computed too", () => {
-  const applies = summarizeExport(clip, through("clean"), { ...DEFAULT_EXPORT_SETTINGS }, preview);
-  expect(applies).toMatchObject({
-    previewApplies: true,
-    fileName: "ES1-clean-1080p.mp4",
-    directoryLabel: "/clips",
+test("the core's plan holds, for a layout too", () => {
+  const preview = {
+    fileName: "second.mp4",
+    destinationDirectory: " /clips ",
+    estimatedEncodeSeconds: 100,
+    warnings: ["From the core."],
+    resolution: { width: 1440, height: 2560, note: "From the core." },
+  } as ExportPreview;
+  const layout = createLayout("mobile", "Mine");
+  expect(summarizeExport(clip, { kind: "layout", layout }, settings, preview)).toMatchObject({
+    sizeLabel: "1440 × 2560",
+    fileName: "second.mp4",
+    directory: "/clips",
     estimatedSecondsLabel: "about 1.5 minutes",
     warnings: ["From the core."],
   });
-  const other = summarizeExport(clip, through("vertical"), { ...DEFAULT_EXPORT_SETTINGS }, preview);
-  expect(other).toMatchObject({
-    previewApplies: false,
-    estimatedSecondsLabel: "—",
-    directoryLabel: "/clips",
-  });
-  expect(other.fileName).toMatch(/-vertical\.mp4$/);
 });
 
 test("a clip without media cannot be exported, one with a gap will jump", () => {
-  const empty = devClip(0, { rawPath: undefined, hasGaps: true });
-  const summary = summarizeExport(empty, through("clean"), { ...DEFAULT_EXPORT_SETTINGS });
-  expect(summary.blockers).toHaveLength(1);
-  expect(summary.sizeLabel).toBe("—");
-  expect(summary.warnings).toEqual([
-    expect.stringContaining("has not measured"),
-    expect.stringContaining("has a gap"),
-  ]);
-});
-
-test("file names hold no character a disk could refuse", () => {
-  const named = { symbol: "ES1!", closedAt: "2025-01-02T03:04:05.678Z" };
-  const layout = createLayout("mobile", "My Layout #1");
-  expect(exportFileName(named, { kind: "layout", layout })).toBe(
-    "ES1--2025-01-02T03-04-05-678Z-My-Layout--1.mp4",
-  );
+  expect(
+    summarizeExport(devClip(0, { rawPath: undefined, hasGaps: true }), vertical, settings),
+  ).toMatchObject({
+    blocker: expect.stringContaining("No media"),
+    sizeLabel: "—",
+    warnings: [expect.stringContaining("has not measured"), expect.stringContaining("has a gap")],
+  });
 });
 
 test.each([

@@ -1,37 +1,29 @@
 import type { ExportPreview } from "#contract/desktopApi.ts";
-import type { ClipRecord } from "#model/clip.ts";
-import type { ExportSettings } from "#model/exportSettings.ts";
+import type { ClipRecord, ExportAspect } from "#model/clip.ts";
+import { CLIP_EXPORT_ASPECT_LABELS, exportResolutionOf, framedSourceGeometry } from "#model/exportCanvas.ts";
+import { buildExportFileName } from "#model/exportName.ts";
+import type { ExportResolution, ExportResolutionOutcome, ExportSettings } from "#model/exportSettings.ts";
 import type { Size } from "#model/geometry.ts";
+import type { LayoutAspect } from "#model/layout.ts";
+import { templateDetails } from "../logic/templates.ts";
 import type { ExportTarget } from "../store/state.ts";
 import { hasMedia } from "../store/stateHelpers.ts";
-import { EXPORT_RESOLUTION_LABELS } from "./exportChoices.ts";
-import {
-  type EffectiveSize,
-  type ExportShape,
-  formatPixelSize,
-  previewCanvasSize,
-  previewSourceSize,
-  readKnownSourceSize,
-  resolveEffectiveSize,
-  resolveExportShape,
-} from "./exportSize.ts";
 
-const CLIP_FOLDER_DESTINATION = "This clip's own folder";
-
-/** What the export dialog tells before the export starts. */
-export interface ExportSummary extends EffectiveSize {
+/** What the export dialog tells before the export starts: the core's plan, and until it comes the same rules' answer. */
+export interface ExportSummary {
   shape: ExportShape;
+  /** The part of the recording that shows; none until it is measured. */
+  footage?: Size;
+  /** What another resolution would give. */
+  sizeAt(resolution: ExportResolution): ExportResolutionOutcome | undefined;
   sizeLabel: string;
   fileName: string;
-  directoryLabel: string;
-  /** The label is a real folder, named by the core. */
-  directoryResolved: boolean;
-  /** The core planned exactly this picture, so its figures hold. */
-  previewApplies: boolean;
+  /** Named by the core. */
+  directory?: string;
   estimatedSecondsLabel: string;
   estimatedSizeLabel: string;
-  /** Any of them forbids the export. */
-  blockers: string[];
+  /** What forbids the export. */
+  blocker?: string;
   warnings: string[];
 }
 
@@ -41,63 +33,79 @@ export function summarizeExport(
   settings: ExportSettings,
   preview?: ExportPreview,
 ): ExportSummary {
-  const shape = resolveExportShape(clip, target);
-  const source = previewSourceSize(preview) ?? readKnownSourceSize(clip);
-  const effective = resolveEffectiveSize(shape, settings.resolution, source, settings.allowUpscale);
-  const planned = target.kind === "template" ? previewCanvasSize(preview) : undefined;
-  const applicable = planned && sameSize(planned, effective.size) ? preview : undefined;
-  const directory = preview?.destinationDirectory.trim();
+  const template = target.kind === "template" ? target.template : clip.template;
+  const layout = target.kind === "layout" ? target.layout : undefined;
+  const footage = footageOf(clip, preview);
+  const sizeAt = (resolution: ExportResolution) =>
+    footage && exportResolutionOf(clip, { template, layout }, { ...settings, resolution }, footage);
+  const resolution = preview?.resolution ?? sizeAt(settings.resolution);
+  const warnings = [
+    resolution
+      ? resolution.note
+      : "Velmora has not measured this footage yet, so it cannot yet tell you the exact frame this produces.",
+    clip.hasGaps &&
+      "The retained footage has a gap, so the exported clip will jump where segments are missing.",
+    ...(preview?.warnings ?? []),
+  ];
   return {
-    ...effective,
-    shape,
-    sizeLabel: formatPixelSize(effective.size),
-    fileName: applicable?.fileName ?? exportFileName(clip, target),
-    directoryLabel: directory || CLIP_FOLDER_DESTINATION,
-    directoryResolved: Boolean(directory),
-    previewApplies: applicable !== undefined,
-    estimatedSecondsLabel: formatEstimatedSeconds(applicable?.estimatedEncodeSeconds),
-    estimatedSizeLabel: formatEstimatedMegabytes(applicable?.estimatedMegabytes),
-    blockers: hasMedia(clip) ? [] : ["No media was retained for this clip, so there is nothing to export."],
-    warnings: [
-      ...new Set(
-        [
-          applicable?.resolution.note ?? sizeWarning(effective, source, settings),
-          clip.hasGaps &&
-            "The retained footage has a gap, so the exported clip will jump where segments are missing.",
-          ...(preview?.warnings ?? []),
-        ].filter((warning) => typeof warning === "string"),
-      ),
-    ],
+    shape: resolveExportShape(clip, target),
+    footage,
+    sizeAt,
+    sizeLabel: formatPixelSize(resolution),
+    fileName:
+      preview?.fileName ??
+      (resolution ? buildExportFileName({ ...clip, variant: layout?.name ?? template, resolution }) : "—"),
+    directory: preview?.destinationDirectory.trim() || undefined,
+    estimatedSecondsLabel: formatEstimatedSeconds(preview?.estimatedEncodeSeconds),
+    estimatedSizeLabel: formatEstimatedMegabytes(preview?.estimatedMegabytes),
+    blocker: hasMedia(clip)
+      ? undefined
+      : "No media was retained for this clip, so there is nothing to export.",
+    warnings: [...new Set(warnings.filter((warning) => typeof warning === "string"))],
   };
 }
 
-const sameSize = (a: Size, b: Size | undefined) => a.width === b?.width && a.height === b.height;
-
-function sizeWarning(
-  { size, fill, capped }: EffectiveSize,
-  source: Size | undefined,
-  { resolution }: ExportSettings,
-): string | undefined {
-  if (fill === "unknown") {
-    return "Velmora has not measured this footage yet, so it cannot yet tell you the exact frame this produces.";
-  }
-  const [output, footage] = [formatPixelSize(size), formatPixelSize(source)];
-  if (capped) {
-    return `${EXPORT_RESOLUTION_LABELS[resolution]} is more than this footage has. Velmora will export at ${output}, the largest size ${footage} of footage really fills.`;
-  }
-  if (fill === "upscale") {
-    return `Upscaling is on, so ${footage} of footage is being enlarged to ${output}. The file carries the label, not the detail.`;
-  }
-  return;
+function footageOf(clip: ClipRecord, preview: ExportPreview | undefined): Size | undefined {
+  if (clip.recordedSize) return framedSourceGeometry(clip.recordedSize, clip.region);
+  const { sourceWidth: width = 0, sourceHeight: height = 0 } = (preview ?? clip.lastExport)?.resolution ?? {};
+  return width > 0 && height > 0 ? { width, height } : undefined;
 }
 
-/** Shown only until the core has named the file. */
-export function exportFileName(clip: Pick<ClipRecord, "symbol" | "closedAt">, target: ExportTarget): string {
-  const variant = target.kind === "layout" ? sanitizeExportSegment(target.layout.name) : target.template;
-  return `${sanitizeExportSegment(clip.symbol)}-${clip.closedAt.replace(/[:.]/g, "-")}-${variant}.mp4`;
+export interface ExportShape {
+  aspect: ExportAspect;
+  label: string;
+  /** Who set the shape, in a few words and as a sentence. */
+  origin: string;
+  originNote: string;
 }
 
-const sanitizeExportSegment = (text: string) => text.replace(/[^A-Za-z0-9_-]/g, "-");
+const LAYOUT_EXPORT_ASPECT: Record<LayoutAspect, ExportAspect> = {
+  desktop: "16:9",
+  mobile: "9:16",
+  square: "1:1",
+};
+
+function resolveExportShape({ userEdit }: ClipRecord, target: ExportTarget): ExportShape {
+  const shape = (aspect: ExportAspect, origin: string, who: string) => ({
+    aspect,
+    label: CLIP_EXPORT_ASPECT_LABELS[aspect],
+    origin,
+    originNote: `${who} sets the shape.`,
+  });
+  if (target.kind === "layout") {
+    return shape(
+      LAYOUT_EXPORT_ASPECT[target.layout.aspect],
+      "the layout",
+      `The “${target.layout.name}” layout`,
+    );
+  }
+  if (userEdit?.aspect) return shape(userEdit.aspect, "this clip's edit", "This clip's own edit");
+  const { format } = templateDetails.find(({ id }) => id === target.template)!;
+  return shape(format, "the template", `The ${target.template} template`);
+}
+
+export const formatPixelSize = (size: Size | undefined): string =>
+  size ? `${Math.round(size.width)} × ${Math.round(size.height)}` : "—";
 
 export function formatEstimatedSeconds(seconds: number | undefined): string {
   if (!isPositive(seconds)) return "—";

@@ -1,14 +1,12 @@
 import { TriangleAlert } from "lucide-react";
 import type { ClipRecord } from "#model/clip.ts";
 import { type ExportSettings, qualityProfile } from "#model/exportSettings.ts";
-import type { ExportTarget } from "../store/state.ts";
 import { Spinner } from "../ui/index.ts";
 import { FRAME_RATE_OPTIONS } from "./exportChoices.ts";
 import type { ExportSummary } from "./exportSummary.ts";
 
 export interface ExportSummaryPanelProps {
   clip: ClipRecord;
-  target: ExportTarget;
   settings: ExportSettings;
   mode: "cloud" | "local";
   summary: ExportSummary;
@@ -16,17 +14,15 @@ export interface ExportSummaryPanelProps {
   failure: string | undefined;
 }
 
-const ORIGINS = { "clip-edit": "this clip's edit", layout: "the layout", template: "the template" };
-
 /** What the user will get, kept true while the choices change. */
 export function ExportSummaryPanel(props: ExportSummaryPanelProps) {
-  const { clip, target, settings, mode, summary, loading, failure } = props;
+  const { clip, settings, mode, summary, loading, failure } = props;
   const sound = settings.includeCameraAudio ? "Included" : "Muted";
   const estimated = summary.estimatedSecondsLabel !== "—" || summary.estimatedSizeLabel !== "—";
   const rows = [
-    ["Shape set by", ORIGINS[summary.shape.origin]],
+    ["Shape set by", summary.shape.origin],
     ["Quality", qualityProfile(settings.quality).label],
-    ["Frame rate", FRAME_RATE_OPTIONS.find(({ id }) => id === settings.frameRate)?.label ?? "—"],
+    ["Frame rate", FRAME_RATE_OPTIONS.find(({ value }) => value === settings.frameRate)?.label ?? "—"],
     ["Camera sound", clip.webcamHasAudio ? sound : "None recorded"],
     mode === "cloud"
       ? ["Cloud completion", "After upload + queue"]
@@ -55,25 +51,14 @@ export function ExportSummaryPanel(props: ExportSummaryPanelProps) {
             : "Encode time and file size are estimates from the desktop process, not measurements."}
         </p>
       )}
-      {!summary.previewApplies && target.kind === "layout" && (
-        <p className="export-hint">
-          Velmora cannot yet estimate a layout export, so those two read as em dashes rather than as a number
-          borrowed from a different canvas.
-        </p>
-      )}
       <div className="export-file">
         <span className="vl-muted">File</span>
         <code className="vl-selectable">{summary.fileName}</code>
-        <code className="vl-truncate vl-muted" title={summary.directoryLabel}>
-          {summary.directoryLabel}
-        </code>
       </div>
       {[...summary.warnings, ...(failure ? [failure] : [])].map((warning) => (
         <Note key={warning} text={warning} />
       ))}
-      {summary.blockers.map((blocker) => (
-        <Note key={blocker} text={blocker} role="alert" />
-      ))}
+      {summary.blocker && <Note text={summary.blocker} role="alert" />}
     </aside>
   );
 }

@@ -6,6 +6,7 @@ import { LAYOUT_ASPECT_LABELS } from "../logic/layoutTables.ts";
 import { hasMedia, useVelmoraStore } from "../store/index.ts";
 import { Button, Dialog, EmptyState } from "../ui/index.ts";
 import { LayoutSurface } from "./layoutSurface.tsx";
+import { useRecording } from "./useRecording.ts";
 import "./layoutPicker.css";
 
 /** Picks the layout that a clip is exported through. */
@@ -15,6 +16,7 @@ export function LayoutPicker() {
   const { closeLayoutPicker, exportClipWithLayout, setView } = useVelmoraStore.getState();
   const [chosen, setChosen] = useState(boot?.settings.defaultLayoutId);
   const clip = boot?.clips.find(({ id }) => id === clipId);
+  useRecording(clip);
   if (!boot || !clip) return null;
 
   const { layouts } = boot;

@@ -1,19 +1,22 @@
 import { Camera, ChartCandlestick } from "lucide-react";
-import { type CSSProperties, type ReactNode, useEffect, useRef, useState } from "react";
+import type { CSSProperties, ReactNode } from "react";
 import type { ClipRecord } from "#model/clip.ts";
+import { BLACK, parseCssColor, toCssColor } from "#model/colors.ts";
+import { effectiveRegion } from "#model/exportCanvas.ts";
 import type { Rect } from "#model/geometry.ts";
 import type { ClipLayout, LayoutElement } from "#model/layout.ts";
+import { LAYOUT_FONT, layoutTextAt, layoutTextLook } from "#model/layoutText.ts";
 import { canvasRatio, FULL_CROP, sortedByZ } from "../logic/layoutDocument.ts";
 import { isMediaKind, LAYOUT_ELEMENT_LABELS } from "../logic/layoutTables.ts";
-import { clipThumbnailUrl, clipVideoUrl, clipWebcamUrl } from "../logic/mediaAddresses.ts";
+import { clipMediaUrl, clipThumbnailUrl, clipWebcamUrl } from "../logic/mediaAddresses.ts";
 import { classes } from "../ui/index.ts";
-import { resolveElementValue } from "./elementValue.ts";
+import { RecordingStill, VideoFrame } from "./videoFrame.tsx";
 import "./layoutSurface.css";
 
 export interface LayoutSurfaceProps {
   layout: ClipLayout;
   clip?: ClipRecord;
-  /** Seconds from the start of the clip's video. */
+  /** Seconds from the start of the recording. A still shows its middle. */
   atSeconds?: number;
   /** Draws the chart and the camera in the surface's stead. */
   renderMedia?: (element: LayoutElement) => ReactNode;
@@ -25,12 +28,14 @@ export interface LayoutSurfaceProps {
 
 /** A miniature of the picture that an export through this layout shows. Everything in it is a fraction of its size. */
 export function LayoutSurface(props: LayoutSurfaceProps) {
-  const { layout, clip, atSeconds = 0, renderMedia, still = false, className, style } = props;
+  const { layout, clip, renderMedia, still = false, className, style } = props;
+  const { atSeconds = still && clip ? clip.durationSeconds / 2 : 0 } = props;
+  const background = toCssColor({ ...(parseCssColor(layout.background) ?? BLACK), a: 255 });
   return (
     <div
       className={classes("layout-surface", className)}
       data-aspect={layout.aspect}
-      style={{ background: layout.background, aspectRatio: canvasRatio(layout.aspect), ...style }}
+      style={{ background, aspectRatio: canvasRatio(layout.aspect), ...style }}
     >
       {sortedByZ(layout.elements)
         .filter((element) => !element.hidden)
@@ -72,121 +77,72 @@ interface ElementProps {
   atSeconds: number;
 }
 
-const DEFAULT_FONT_SIZE = 0.05;
-
 function TextElement({ element, clip, atSeconds }: ElementProps) {
-  const { caption, value, tone, absentReason } = resolveElementValue(element, clip, atSeconds);
-  const { kind, color, background, fontSize = DEFAULT_FONT_SIZE, bold, align = "left" } = element;
-  if (kind === "text" ? !value : !clip) {
+  const text = layoutTextAt(element, clip ?? {}, atSeconds);
+  if (element.kind === "text" ? text === undefined : !clip) {
     return (
       <div className="layout-element layout-placeholder" style={boxStyle(element)}>
-        <span>{LAYOUT_ELEMENT_LABELS[kind]}</span>
+        <span>{LAYOUT_ELEMENT_LABELS[element.kind]}</span>
       </div>
     );
   }
+  if (text === undefined) return null;
+  const { x, y, fontSize, color, background, bold, align } = layoutTextLook(element);
   const style: CSSProperties = {
-    ...boxStyle(element),
-    color,
-    background,
+    left: percent(x),
+    top: percent(y),
+    zIndex: element.z,
+    color: toCssColor(color),
+    background: background && toCssColor(background),
+    fontFamily: `${LAYOUT_FONT}, Arial, sans-serif`,
     fontSize: `${fontSize * 100}cqh`,
-    fontWeight: bold ? 700 : 500,
-    textAlign: align,
+    fontWeight: bold ? 700 : 400,
   };
   return (
-    <div className="layout-element layout-readout" style={style}>
-      {caption && <span className="layout-caption">{caption}</span>}
-      {value ? (
-        <span className={classes("layout-value vl-num", !color && `layout-value--${tone}`)}>{value}</span>
-      ) : (
-        <span className="layout-absent" title={absentReason}>
-          —
-        </span>
-      )}
+    <div className={`layout-text layout-text--${align}`} style={style}>
+      {text}
     </div>
   );
 }
 
+/** The chart is always the recording: an export, and the thumbnail taken from one, has a layout burnt in already. */
 function MediaElement({ element, clip, atSeconds, still }: ElementProps & { still: boolean }) {
   const isChart = element.kind === "chart";
-  const video = clip && (isChart ? clipVideoUrl(clip) : clipWebcamUrl(clip));
+  const video = clip && (isChart ? clipMediaUrl(clip.rawPath) : clipWebcamUrl(clip));
+  const thumbnail = isChart && clip && !clip.exportPath ? clipThumbnailUrl(clip) : undefined;
+  const region = isChart ? effectiveRegion(clip?.region) : undefined;
   const noFile = isChart
     ? "No playable file has been written for this clip yet."
     : "No camera recording was captured with this trade.";
+  const fallback = thumbnail ? (
+    <img
+      src={thumbnail}
+      alt={`${LAYOUT_ELEMENT_LABELS.chart} frame from the recorded clip`}
+      style={framing(element)}
+    />
+  ) : (
+    <div className="layout-no-media">
+      {isChart ? <ChartCandlestick /> : <Camera />}
+      <span>{LAYOUT_ELEMENT_LABELS[element.kind]}</span>
+      {!video && <small>{clip ? noFile : "No clip is in context."}</small>}
+    </div>
+  );
+  if (!video || (still && (thumbnail || !isChart))) return fallback;
+  const Frame = still ? RecordingStill : VideoFrame;
   return (
-    <MediaFrame
-      video={still ? undefined : video}
-      poster={isChart && clip ? clipThumbnailUrl(clip) : undefined}
+    <Frame
+      video={video}
       atSeconds={isChart ? atSeconds : Math.max(0, atSeconds - (clip?.webcamOffsetSeconds ?? 0))}
-      fit={element.fit}
-      crop={element.crop}
-      label={LAYOUT_ELEMENT_LABELS[element.kind]}
-      icon={isChart ? <ChartCandlestick /> : <Camera />}
-      reason={clip ? (video ? undefined : noFile) : "No clip is in context."}
+      style={framing(element, region)}
+      fallback={fallback}
     />
   );
 }
 
-interface MediaFrameProps {
-  video: string | undefined;
-  poster: string | undefined;
-  atSeconds: number;
-  fit?: "cover" | "contain";
-  crop?: Rect;
-  label: string;
-  icon: ReactNode;
-  reason: string | undefined;
-}
-
-/** A video this near to its moment is left alone. */
-const SEEK_SLACK_SECONDS = 0.08;
-
-/** One frame of a video, else its still, else why there is neither. */
-function MediaFrame({ video, poster, atSeconds, fit = "cover", crop, label, icon, reason }: MediaFrameProps) {
-  const [failed, setFailed] = useState<string>();
-  const player = useRef<HTMLVideoElement>(null);
-  const seek = () => {
-    const element = player.current;
-    if (!element || element.readyState < HTMLMediaElement.HAVE_METADATA) return;
-    if (Math.abs(element.currentTime - atSeconds) > SEEK_SLACK_SECONDS) element.currentTime = atSeconds;
-  };
-  useEffect(seek);
-
-  if (video && video !== failed) {
-    return (
-      <video
-        ref={player}
-        src={video}
-        muted
-        preload="metadata"
-        style={cropStyle(crop, fit)}
-        onLoadedMetadata={seek}
-        onError={() => setFailed(video)}
-      />
-    );
-  }
-  if (poster) {
-    return <img src={poster} alt={`${label} frame from the recorded clip`} style={cropStyle(crop, fit)} />;
-  }
-  return (
-    <div className="layout-no-media">
-      {icon}
-      <span>{label}</span>
-      {reason && <small>{reason}</small>}
-    </div>
-  );
-}
-
-const SMALLEST_CROP = 0.01;
-
-/** Scales the whole picture so that its cropped part exactly fills the box. */
-function cropStyle(crop: Rect = FULL_CROP, objectFit: "cover" | "contain"): CSSProperties {
-  const width = Math.max(SMALLEST_CROP, crop.width);
-  const height = Math.max(SMALLEST_CROP, crop.height);
-  return {
-    objectFit,
-    width: percent(1 / width),
-    height: percent(1 / height),
-    left: percent(-crop.x / width),
-    top: percent(-crop.y / height),
-  };
+/** As in an export: the capture region is cut out, then the element's crop, and what is left is fitted to the box. */
+function framing({ crop = FULL_CROP, fit = "cover" }: LayoutElement, region: Rect = FULL_CROP) {
+  const left = region.x + crop.x * region.width;
+  const top = region.y + crop.y * region.height;
+  const shown = [left, top, crop.width * region.width, crop.height * region.height];
+  return { objectFit: fit, objectViewBox: `xywh(${shown.map(percent).join(" ")})` };
 }

@@ -1,14 +1,14 @@
 import { LayoutTemplate, Monitor, Plus, Smartphone, Square, Trash2 } from "lucide-react";
 import { type ReactNode, useState } from "react";
 import type { DesktopBootstrap } from "#contract/desktopApi.ts";
-import { type ClipLayout, LAYOUT_ASPECTS, type LayoutAspect } from "#model/layout.ts";
-import { LAYOUT_ASPECT_LABELS } from "../logic/layoutTables.ts";
+import type { ClipLayout, LayoutAspect } from "#model/layout.ts";
 import { localDeviceNoun, useVelmoraStore } from "../store/index.ts";
 import { Button, Dialog, EmptyState, Menu, Page, PillTabs, tabPanelProps } from "../ui/index.ts";
 import { LayoutEditor } from "./designer/layoutEditor.tsx";
 import { LayoutCard } from "./layoutCard.tsx";
 import { PreviewClipSelect } from "./previewClipSelect.tsx";
-import { StrategyCards } from "./strategyCards.tsx";
+import { StrategyCards } from "./strategies/strategyCards.tsx";
+import { useRecording } from "./useRecording.ts";
 import "./layoutsView.css";
 
 /** The saved layouts and the editing strategies, or the designer while a layout is open in it. */
@@ -16,6 +16,7 @@ export function LayoutsView() {
   const boot = useVelmoraStore((state) => state.boot);
   const draft = useVelmoraStore((state) => state.layoutDraft?.present);
   const [doomed, setDoomed] = useState<ClipLayout>();
+  useRecording(useVelmoraStore((state) => state.boot?.clips.find(({ id }) => id === state.previewClipId)));
   if (!boot) return null;
   return (
     <>
@@ -44,6 +45,7 @@ function LayoutsPage({ boot, onDelete }: LayoutsPageProps) {
   const [tab, setTab] = useState("layouts");
   return (
     <Page
+      eyebrow="Composition"
       title="Layouts"
       description="Build the frame your trades are posted in: the chart, your webcam, and the readouts Velmora actually observed. A layout is applied when a clip is exported, so the recording underneath stays untouched and one trade can be exported through several layouts."
       actions={
@@ -127,11 +129,26 @@ function SavedLayouts({ boot: { layouts, clips, settings }, onDelete }: LayoutsP
   );
 }
 
-const ASPECT_ICONS: Record<LayoutAspect, ReactNode> = {
-  desktop: <Monitor />,
-  mobile: <Smartphone />,
-  square: <Square />,
-};
+const FORMATS: { aspect: LayoutAspect; label: string; description: string; icon: ReactNode }[] = [
+  {
+    aspect: "desktop",
+    label: "Desktop",
+    description: "16:9 · A wide canvas for your full trading setup.",
+    icon: <Monitor />,
+  },
+  {
+    aspect: "mobile",
+    label: "Mobile",
+    description: "9:16 · Vertical clips for Reels, TikTok, and Shorts.",
+    icon: <Smartphone />,
+  },
+  {
+    aspect: "square",
+    label: "Square",
+    description: "1:1 · A balanced frame for social feeds.",
+    icon: <Square />,
+  },
+];
 
 function NewLayoutMenu() {
   const newLayout = useVelmoraStore((state) => state.newLayout);
@@ -144,10 +161,7 @@ function NewLayoutMenu() {
           New layout
         </Button>
       )}
-      items={LAYOUT_ASPECTS.map((aspect) => {
-        const [label = aspect, hint] = LAYOUT_ASPECT_LABELS[aspect].split(" ");
-        return { label, hint, icon: ASPECT_ICONS[aspect], onSelect: () => newLayout(aspect) };
-      })}
+      items={FORMATS.map(({ aspect, ...format }) => ({ ...format, onSelect: () => newLayout(aspect) }))}
     />
   );
 }

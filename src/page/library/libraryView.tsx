@@ -17,6 +17,7 @@ export function LibraryView() {
   const clips = useVelmoraStore((state) => state.boot?.clips ?? NO_CLIPS);
   return (
     <Page
+      eyebrow="Your library"
       title="Clip library"
       description="Your recordings and synced clips, newest first. Open a clip to edit it. Recordings from another device download automatically when opened and export through cloud rendering."
     >

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { formatDuration, formatPnl, pnlSampleAt, signedQuantityLabel } from "./formats.ts";
+import { formatDuration, formatPnl } from "./formats.ts";
 
 test.each([
   [12.5, "GBP", "+£12.50"],
@@ -20,22 +20,4 @@ test.each([
   [Number.NaN, "0:00"],
 ])("%f seconds read %s", (seconds, text) => {
   expect(formatDuration(seconds)).toBe(text);
-});
-
-test("sizes carry their side's sign", () => {
-  expect(signedQuantityLabel({ side: "short", quantity: 0.5 })).toBe("−0.50");
-  expect(signedQuantityLabel({ side: "long", quantity: -1500 })).toBe("+1500");
-});
-
-test("the result at a moment is the last one read by then", () => {
-  const pnlTimeline = [
-    { atSeconds: 2, pnl: 10, unit: "USD" as const },
-    { atSeconds: 4, pnl: -5, unit: "USD" as const },
-  ];
-  expect([1, 2, 3, 9].map((second) => pnlSampleAt({ pnlTimeline }, second)?.pnl)).toEqual([
-    undefined,
-    10,
-    10,
-    -5,
-  ]);
 });

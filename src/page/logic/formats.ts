@@ -1,6 +1,6 @@
-import type { ClipRecord, PnlUnit, Side } from "#model/clip.ts";
+import type { PnlUnit } from "#model/clip.ts";
 
-/** How results, lengths and sizes of a trade are written everywhere on the page. */
+/** How results and lengths of a trade are written everywhere on the page. */
 
 export type ValueTone = "up" | "down" | "flat";
 
@@ -26,25 +26,9 @@ export function formatDuration(seconds: number): string {
   return `${Math.floor(whole / 60)}:${String(whole % 60).padStart(2, "0")}`;
 }
 
-export function signedQuantityLabel({ side, quantity }: { side: Side; quantity: number }): string {
-  const size = Math.abs(quantity);
-  return `${side === "short" ? MINUS : "+"}${Number.isInteger(size) ? size : size.toFixed(2)}`;
-}
-
 export function tone(value: number | undefined): ValueTone {
   if (value === undefined || !Number.isFinite(value)) return "flat";
   return value < 0 ? "down" : "up";
-}
-
-/** The last reading at or before a moment of the recording. */
-export function pnlSampleAt(
-  clip: Pick<ClipRecord, "pnlTimeline">,
-  atSeconds: number,
-): { pnl: number; unit: PnlUnit } | undefined {
-  const samples = clip.pnlTimeline ?? [];
-  const later = samples.findIndex((sample) => sample.atSeconds > atSeconds);
-  const sample = later < 0 ? samples.at(-1) : samples[later - 1];
-  return sample && { pnl: sample.pnl, unit: sample.unit };
 }
 
 /** A size on its way to the cloud: "5.0 MB", "512 MB", "1.0 GB". */

@@ -7,13 +7,7 @@ import {
   type LayoutElementKind,
 } from "#model/layout.ts";
 import { clamp, clampRect, round4 } from "./layoutGeometry.ts";
-import {
-  DEFAULT_ELEMENT_CAPTION,
-  defaultFontSizeFor,
-  defaultRectFor,
-  fontScaleBetween,
-  isMediaKind,
-} from "./layoutTables.ts";
+import { defaultFontSizeFor, defaultRectFor, fontScaleBetween, isMediaKind } from "./layoutTables.ts";
 
 /** Operations on a layout. Each gives new records and leaves what it was given as it was. */
 
@@ -119,15 +113,9 @@ export function retargetAspect(layout: ClipLayout, aspect: LayoutAspect): ClipLa
   };
 }
 
-/** A blank label hides the kind's caption. */
-export function elementCaption(element: LayoutElement): string | undefined {
-  if (element.label === undefined) return DEFAULT_ELEMENT_CAPTION[element.kind];
-  return element.label.trim() ? element.label : undefined;
-}
-
-/** In drawing order. */
+/** In the order in which an export draws them: of two at one height, the later lies on top. */
 export const sortedByZ = (elements: readonly LayoutElement[]): LayoutElement[] =>
-  elements.toSorted((a, b) => a.z - b.z || (a.id < b.id ? -1 : 1));
+  elements.toSorted((a, b) => a.z - b.z);
 
 export const topZ = (elements: readonly LayoutElement[]): number =>
   Math.max(0, ...elements.map((element) => element.z));

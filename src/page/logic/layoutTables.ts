@@ -24,14 +24,6 @@ export const LAYOUT_ELEMENT_LABELS: Record<LayoutElementKind, string> = {
   text: "Text",
 };
 
-export const DEFAULT_ELEMENT_CAPTION: Partial<Record<LayoutElementKind, string>> = {
-  unrealizedPnl: "Unrealized P&L",
-  finalPnl: "P&L",
-  takeProfit: "Take profit",
-  stopLoss: "Stop loss",
-  elapsed: "Elapsed",
-};
-
 export interface PaletteEntry {
   kind: LayoutElementKind;
   label: string;

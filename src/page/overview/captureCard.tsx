@@ -11,10 +11,10 @@ import {
   phaseLabel,
   useVelmoraStore,
 } from "../store/index.ts";
-import { Button, Card, Tooltip } from "../ui/index.ts";
+import { Button, Card, keyWords, Tooltip } from "../ui/index.ts";
 import { useNow } from "../ui/useNow.ts";
 
-const SHORTCUT = "Start / stop ⌘⇧R";
+const SHORTCUT = `Start / stop ${keyWords("⌘⇧R")}`;
 
 /** Whether a session runs, on what, for how long, and what it needs from the user. */
 export function CaptureCard({ boot }: { boot: DesktopBootstrap }) {

@@ -24,6 +24,7 @@ export function SettingsView() {
   };
   return (
     <Page
+      eyebrow="Preferences"
       title="Settings"
       description="How Velmora records, what it does on its own, and how your account is set up."
       width="reading"

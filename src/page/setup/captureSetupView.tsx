@@ -4,7 +4,7 @@ import type { DesktopBootstrap } from "#contract/desktopApi.ts";
 import { CameraSourcePicker, CameraToggle } from "../camera/index.ts";
 import { LivePreview } from "../sources/livePreview.tsx";
 import { screenAccess } from "../sources/sourceChoice.ts";
-import { isCaptureActive, useVelmoraStore } from "../store/index.ts";
+import { isCaptureActive, useStoreFields, useVelmoraStore } from "../store/index.ts";
 import { Button, Card, Page, PillTabs, tabPanelProps } from "../ui/index.ts";
 import { DiagnosticsPanel } from "./diagnosticsPanel.tsx";
 import { PrivacyCard } from "./privacyCard.tsx";
@@ -29,13 +29,23 @@ export function CaptureSetupView() {
 }
 
 function CaptureSetup({ boot }: { boot: DesktopBootstrap }) {
-  const store = useVelmoraStore();
+  const store = useStoreFields(
+    "sources",
+    "permissionsRefreshing",
+    "sourcesLoading",
+    "screenPermissionRequiresRestart",
+    "screenPermissionMessage",
+    "screenPermissionRequesting",
+    "loadSources",
+    "refreshPermissions",
+    "updateSettings",
+  );
   const [tab, setTab] = useState(lastCaptureTab);
   const selectTab = (id: CaptureTabId) => {
     lastCaptureTab = id;
     setTab(id);
   };
-  const { capture, settings, permissions } = boot;
+  const { settings, permissions } = boot;
   const active = isCaptureActive(boot);
   const live = store.sources.find((source) => source.id === settings.selectedSource?.id);
   const checking = store.permissionsRefreshing || store.sourcesLoading;
@@ -48,7 +58,7 @@ function CaptureSetup({ boot }: { boot: DesktopBootstrap }) {
   return (
     <Page
       title="Capture setup"
-      width="reading"
+      width={tab === "diagnostics" ? "wide" : "reading"}
       actions={
         <Button
           icon={<RefreshCw className={checking ? "setup-spin" : undefined} />}
@@ -94,13 +104,7 @@ function CaptureSetup({ boot }: { boot: DesktopBootstrap }) {
         <PrivacyCard boot={boot} access={access} />
       </div>
       <div {...tabPanelProps("capture", "preview", tab)}>
-        <LivePreview
-          frame={store.previewFrame}
-          framesReceived={store.previewFramesReceived}
-          status={capture}
-          captureActive={active}
-          sourceName={capture.sourceName}
-        />
+        <LivePreview />
       </div>
       <div {...tabPanelProps("capture", "diagnostics", tab)}>
         <DiagnosticsPanel boot={boot} live={live} />

@@ -3,7 +3,7 @@ import { type ReactNode, useEffect, useState } from "react";
 import type { CaptureSource, ChartObservation } from "#contract/capture.ts";
 import type { DesktopBootstrap, ReconcileReport } from "#contract/desktopApi.ts";
 import { LivePreview } from "../sources/livePreview.tsx";
-import { copyToClipboard, isCaptureActive, useVelmoraStore } from "../store/index.ts";
+import { copyToClipboard, useStoreFields, useVelmoraStore } from "../store/index.ts";
 import { Alert, Button, Card } from "../ui/index.ts";
 import { useNow } from "../ui/useNow.ts";
 import { diagnosticFacts, type Fact, warningsOf } from "./diagnosticFacts.ts";
@@ -17,12 +17,13 @@ export interface DiagnosticsPanelProps {
 /** Everything the core knows about capture, laid out without interpretation. */
 export function DiagnosticsPanel({ boot, live }: DiagnosticsPanelProps) {
   const now = useNow();
-  const store = useVelmoraStore();
+  const listing = useVelmoraStore((state) => state.sourceListing);
+  const hasFrame = useVelmoraStore((state) => state.previewFrame !== undefined);
   const library = useLibraryReport();
   const { capture, nativeEngine } = boot;
   const observation = capture.chartWatcher?.lastObservation;
-  const blocks = diagnosticFacts({ boot, live, listing: store.sourceListing, now });
-  const warnings = warningsOf(boot, store.sourceListing);
+  const blocks = diagnosticFacts({ boot, live, listing, now });
+  const warnings = warningsOf(boot, listing);
 
   return (
     <div className="diagnostics">
@@ -37,23 +38,15 @@ export function DiagnosticsPanel({ boot, live }: DiagnosticsPanelProps) {
           </Alert>
         ))}
       </Card>
-      <Card title="Latest captured frame & OCR boxes">
-        <LivePreview
-          frame={store.previewFrame}
-          framesReceived={store.previewFramesReceived}
-          status={capture}
-          captureActive={isCaptureActive(boot)}
-          sourceName={capture.sourceName}
-          observation={observation}
-          showOcrOverlay
-        />
-        {store.previewFrame && !observation?.candidates?.length && (
-          <p className="vl-muted diagnostics-note">
-            No OCR candidates were reported for the latest observation, so no boxes are drawn.
-          </p>
-        )}
-      </Card>
       <div className="diagnostics-blocks">
+        <Card title="Latest captured frame & OCR boxes">
+          <LivePreview showOcrOverlay />
+          {hasFrame && !observation?.candidates?.length && (
+            <p className="vl-muted diagnostics-note">
+              No OCR candidates were reported for the latest observation, so no boxes are drawn.
+            </p>
+          )}
+        </Card>
         {blocks.map(({ title, facts, none }) => (
           <Card key={title} title={title}>
             {facts.length > 0 ? <Facts facts={facts} /> : <p className="vl-muted">{none}</p>}
@@ -69,14 +62,14 @@ export function DiagnosticsPanel({ boot, live }: DiagnosticsPanelProps) {
         <Card title="Cloud sync">
           <p>The account service did not start on this launch, so there is no upload queue to report.</p>
         </Card>
+        <Card title="Recent helper log">
+          {nativeEngine.recentLog.length > 0 ? (
+            <pre className="diagnostics-log vl-selectable">{nativeEngine.recentLog.join("\n")}</pre>
+          ) : (
+            <p className="vl-muted">The helper has not returned any recent log lines.</p>
+          )}
+        </Card>
       </div>
-      <Card title="Recent helper log">
-        {nativeEngine.recentLog.length > 0 ? (
-          <pre className="diagnostics-log vl-selectable">{nativeEngine.recentLog.join("\n")}</pre>
-        ) : (
-          <p className="vl-muted">The helper has not returned any recent log lines.</p>
-        )}
-      </Card>
       <Candidates observation={observation} />
     </div>
   );
@@ -99,7 +92,18 @@ function useLibraryReport(): ReconcileReport | undefined {
 }
 
 function DiagnosticActions() {
-  const store = useVelmoraStore();
+  const store = useStoreFields(
+    "diagnosticFramePath",
+    "diagnosticFrameError",
+    "diagnosticsCopyError",
+    "helperRestartError",
+    "diagnosticFrameSaving",
+    "saveDiagnosticFrame",
+    "diagnosticsCopying",
+    "copyDiagnostics",
+    "helperRestarting",
+    "restartNativeHelper",
+  );
   const [copied, setCopied] = useState(false);
   const path = store.diagnosticFramePath;
   const problems: [title: string, problem: string | undefined][] = [

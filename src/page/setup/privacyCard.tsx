@@ -5,6 +5,7 @@ import {
   capturePlatformLabel,
   permissionActionLabel,
   permissionStateLabel,
+  useStoreFields,
   useVelmoraStore,
 } from "../store/index.ts";
 import { Alert, Badge, Button, Card } from "../ui/index.ts";
@@ -40,7 +41,11 @@ interface PrivacyCardProps {
 
 /** The system's permissions that a session needs, with the way to each. */
 export function PrivacyCard({ boot, access }: PrivacyCardProps) {
-  const { permissionsError, screenPermissionError, screenPermissionMessage } = useVelmoraStore();
+  const { permissionsError, screenPermissionError, screenPermissionMessage } = useStoreFields(
+    "permissionsError",
+    "screenPermissionError",
+    "screenPermissionMessage",
+  );
   const { permissions } = boot;
   const screenIsFree = permissions.notApplicable?.includes("screen") === true;
   const rows = PERMISSIONS.filter((row) => row.wanted(boot) && !(row.kind === "screen" && screenIsFree));

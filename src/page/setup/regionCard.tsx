@@ -1,6 +1,6 @@
 import { Crop } from "lucide-react";
 import type { CaptureSource } from "#contract/capture.ts";
-import { describeCaptureRegion, useVelmoraStore } from "../store/index.ts";
+import { describeCaptureRegion, useStoreFields } from "../store/index.ts";
 import { Alert, Button, Card, classes } from "../ui/index.ts";
 
 export interface RegionCardProps {
@@ -15,14 +15,14 @@ export function RegionCard({ source, captureActive }: RegionCardProps) {
     regionPickerOpen,
     regionPickerNotice,
     pickCaptureRegion,
-  } = useVelmoraStore();
+  } = useStoreFields("captureRegion", "regionPickerOpen", "regionPickerNotice", "pickCaptureRegion");
   const { title, detail, cropped } = describeCaptureRegion(region, source?.bounds);
   const { width = 0, height = 0 } = source?.bounds ?? {};
   const percent = (fraction: number) => `${fraction * 100}%`;
   return (
     <Card
       title="Capture region"
-      description="The rectangle inside the source that becomes the clip. Drag it over the real window; everything outside it is never recorded."
+      description="The rectangle inside the source that becomes the clip. Drag it over the real window. Exports show only this region; the whole source is still recorded and stored, and uploaded for cloud rendering and sync."
       data-tour="capture-region"
     >
       <div className="setup-region">
@@ -48,16 +48,15 @@ export function RegionCard({ source, captureActive }: RegionCardProps) {
           <span className="vl-num">{detail}</span>
           <span className="vl-muted vl-truncate">{source?.name ?? "Select a source to set a region"}</span>
         </div>
-        <span title={captureActive ? "Stop the current session before changing the region" : undefined}>
-          <Button
-            icon={<Crop />}
-            busy={regionPickerOpen}
-            disabled={!source || captureActive}
-            onClick={() => source && pickCaptureRegion(source)}
-          >
-            {regionPickerOpen ? "Picker is open" : region ? "Change region" : "Choose region"}
-          </Button>
-        </span>
+        <Button
+          icon={<Crop />}
+          busy={regionPickerOpen}
+          disabled={!source && !captureActive}
+          disabledReason={captureActive ? "Stop the current session before changing the region" : undefined}
+          onClick={() => source && pickCaptureRegion(source)}
+        >
+          {regionPickerOpen ? "Picker is open" : region ? "Change region" : "Choose region"}
+        </Button>
       </div>
       {regionPickerNotice && (
         <Alert tone="warning" title="Region picker">

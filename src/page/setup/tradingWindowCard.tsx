@@ -2,7 +2,7 @@ import { ChevronRight, Monitor } from "lucide-react";
 import type { CaptureSource } from "#contract/capture.ts";
 import type { DesktopBootstrap } from "#contract/desktopApi.ts";
 import { type ScreenAccess, sizeLabel } from "../sources/sourceChoice.ts";
-import { isCaptureActive, useVelmoraStore } from "../store/index.ts";
+import { isCaptureActive, useStoreFields } from "../store/index.ts";
 import { Alert, Card } from "../ui/index.ts";
 import { sourceCard } from "./sourceCard.ts";
 
@@ -13,7 +13,12 @@ export interface TradingWindowCardProps {
 }
 
 export function TradingWindowCard({ boot, live, access }: TradingWindowCardProps) {
-  const { sourcesLoaded, sourcesLoading, sourcesError, setSourcePickerOpen } = useVelmoraStore();
+  const { sourcesLoaded, sourcesLoading, sourcesError, setSourcePickerOpen } = useStoreFields(
+    "sourcesLoaded",
+    "sourcesLoading",
+    "sourcesError",
+    "setSourcePickerOpen",
+  );
   const active = isCaptureActive(boot);
   const card = sourceCard({ boot, live, access, sourcesLoaded, sourcesLoading, sourcesError });
   return (

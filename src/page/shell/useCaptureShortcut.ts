@@ -1,10 +1,11 @@
 import { isCaptureActive, useVelmoraStore } from "../store/index.ts";
 import { useKeys } from "../ui/index.ts";
 
-/** ⌘⇧R starts and ends a session from anywhere in the window. */
+/** ⌘⇧R, or Ctrl+Shift+R, starts and ends a session from anywhere in the window. */
 export function useCaptureShortcut(enabled: boolean): void {
   useKeys("window", (event) => {
-    if (!enabled || !event.metaKey || !event.shiftKey || event.key.toLowerCase() !== "r") return;
+    if (!enabled || !(event.metaKey || event.ctrlKey) || !event.shiftKey || event.key.toLowerCase() !== "r")
+      return;
     event.preventDefault();
     const { boot, stopCapture, setSourcePickerOpen } = useVelmoraStore.getState();
     if (isCaptureActive(boot)) void stopCapture();

@@ -46,6 +46,7 @@ const VIEWS: Record<AppView, ReactNode> = {
 export function Workspace() {
   const view = useVelmoraStore((state) => state.view);
   const clipOpen = useVelmoraStore((state) => state.editorClip !== undefined);
+  const designing = useVelmoraStore((state) => state.view === "templates" && state.layoutDraft !== undefined);
   const captureActive = useVelmoraStore((state) => isCaptureActive(state.boot));
   const choosingRegion = useVelmoraStore((state) => state.regionPickerOpen);
   const pickingLayout = useVelmoraStore((state) => state.layoutPickerClipId !== undefined);
@@ -60,8 +61,8 @@ export function Workspace() {
       captureActive={captureActive}
       suspended={choosingRegion}
     >
-      <div className={classes("app-shell", clipOpen && "app-shell--editor")}>
-        {!clipOpen && <Sidebar />}
+      <div className={classes("app-shell", (clipOpen || designing) && "app-shell--editor")}>
+        {!clipOpen && !designing && <Sidebar />}
         <div className="app-main">
           <Topbar />
           {clipOpen ? (

@@ -1,5 +1,6 @@
 import { Monitor, TriangleAlert } from "lucide-react";
-import type { CapturePreviewFrame, CaptureStatus, ChartObservation } from "#contract/capture.ts";
+import type { ChartObservation } from "#contract/capture.ts";
+import { isCaptureActive, useVelmoraStore } from "../store/index.ts";
 import { Badge, type BadgeTone, classes } from "../ui/index.ts";
 import { useNow } from "../ui/useNow.ts";
 import {
@@ -14,12 +15,6 @@ import {
 import "./livePreview.css";
 
 export interface LivePreviewProps {
-  frame?: CapturePreviewFrame;
-  framesReceived: number;
-  status?: CaptureStatus;
-  captureActive: boolean;
-  sourceName?: string;
-  observation?: ChartObservation;
   showOcrOverlay?: boolean;
   compact?: boolean;
 }
@@ -34,8 +29,12 @@ const BADGE_TONES: Record<PreviewLiveness, BadgeTone> = {
 };
 
 /** The latest frame of the running capture, and whether frames are really arriving. */
-export function LivePreview(props: LivePreviewProps) {
-  const { frame, framesReceived, status, captureActive, sourceName, observation, compact } = props;
+export function LivePreview({ showOcrOverlay, compact }: LivePreviewProps) {
+  const frame = useVelmoraStore((state) => state.previewFrame);
+  const framesReceived = useVelmoraStore((state) => state.previewFramesReceived);
+  const status = useVelmoraStore((state) => state.boot?.capture);
+  const captureActive = useVelmoraStore((state) => isCaptureActive(state.boot));
+  const observation = status?.chartWatcher?.lastObservation;
   const now = useNow(400);
   const liveness = previewLiveness(captureActive, frame, framesReceived, status, now);
   const { label, detail } = LIVENESS_COPY[liveness];
@@ -45,7 +44,19 @@ export function LivePreview(props: LivePreviewProps) {
     <div className={classes("live-preview", compact && "live-preview--compact")}>
       <div className="live-picture">
         {frame ? (
-          <img src={frame.dataUrl} alt={`Latest captured frame of ${sourceName ?? frame.sourceId}`} />
+          <div
+            className="live-frame"
+            style={{
+              aspectRatio: frame.width / frame.height,
+              width: `min(100cqw, ${(100 * frame.width) / frame.height}cqh)`,
+            }}
+          >
+            <img
+              src={frame.dataUrl}
+              alt={`Latest captured frame of ${status?.sourceName ?? frame.sourceId}`}
+            />
+            {showOcrOverlay && observation && <OcrOverlay observation={observation} />}
+          </div>
         ) : (
           <div className="live-placeholder">
             {liveness === "no-capture" ? <Monitor aria-hidden /> : <TriangleAlert aria-hidden />}
@@ -53,7 +64,6 @@ export function LivePreview(props: LivePreviewProps) {
             <span>{detail}</span>
           </div>
         )}
-        {props.showOcrOverlay && observation && <OcrOverlay observation={observation} />}
         {frame && (
           <span className="live-badge">
             <Badge tone={BADGE_TONES[liveness]}>{label}</Badge>

@@ -1,11 +1,23 @@
 import type { ReactNode } from "react";
-import { capturePlatformLabel, useVelmoraStore } from "../store/index.ts";
+import { capturePlatformLabel, useStoreFields, useVelmoraStore } from "../store/index.ts";
 import { Alert, Button } from "../ui/index.ts";
 import type { ScreenAccess } from "./sourceChoice.ts";
 
 /** Everything that keeps a session from starting or a source from being seen, the most urgent first. */
 export function SourceAlerts({ access }: { access: ScreenAccess }) {
-  const store = useVelmoraStore();
+  const store = useStoreFields(
+    "boot",
+    "sources",
+    "sourceListing",
+    "sourcesDroppedCount",
+    "openPermissionSettings",
+    "captureStartError",
+    "regionPickerNotice",
+    "sourcesError",
+    "loadSources",
+    "screenPermissionError",
+    "screenPermissionMessage",
+  );
   const { boot, sources, sourceListing, sourcesDroppedCount: dropped } = store;
   if (!boot) return null;
   const platform = capturePlatformLabel(boot.permissions.platform);

@@ -1,5 +1,5 @@
 import { Circle, RefreshCw, ShieldCheck, TriangleAlert } from "lucide-react";
-import { useEffect, useMemo, useState } from "react";
+import { useContext, useEffect, useMemo, useState } from "react";
 import type { CaptureSource } from "#contract/capture.ts";
 import type { DesktopBootstrap } from "#contract/desktopApi.ts";
 import {
@@ -8,7 +8,8 @@ import {
   CameraToggle,
   createCameraStartGate,
 } from "../camera/index.ts";
-import { isCaptureActive, localDeviceNoun, useVelmoraStore } from "../store/index.ts";
+import { isCaptureActive, localDeviceNoun, useStoreFields, useVelmoraStore } from "../store/index.ts";
+import { TutorialContext } from "../tours/index.ts";
 import { Button, Dialog, EmptyState, PillTabs, tabPanelProps } from "../ui/index.ts";
 import { LivePreview } from "./livePreview.tsx";
 import { SourceAlerts } from "./sourceAlerts.tsx";
@@ -25,9 +26,22 @@ export function SourcePicker() {
 }
 
 function Picker({ boot }: { boot: DesktopBootstrap }) {
-  const store = useVelmoraStore();
+  const store = useStoreFields(
+    "sources",
+    "sourcesLoading",
+    "captureStarting",
+    "thumbnailsLoading",
+    "updateSettings",
+    "startCapture",
+    "screenPermissionRequiresRestart",
+    "screenPermissionMessage",
+    "setSourcePickerOpen",
+    "regionPickerOpen",
+    "loadSources",
+    "refreshThumbnails",
+  );
   const { sources, sourcesLoading, captureStarting, thumbnailsLoading } = store;
-  const { settings, permissions, capture } = boot;
+  const { settings, permissions } = boot;
   const [selected, setSelected, kind, setKind] = useSelection(sources, settings.selectedSource?.id);
   const [cameraWrite, setCameraWrite] = useState(CAMERA_WRITE_IDLE);
   const [findingCameras, setFindingCameras] = useState(false);
@@ -36,6 +50,7 @@ function Picker({ boot }: { boot: DesktopBootstrap }) {
     [store.updateSettings, store.startCapture],
   );
 
+  const touring = useContext(TutorialContext)?.active;
   const sessionActive = isCaptureActive(boot);
   const cameraEnabled = cameraWrite.wanted ?? settings.cameraEnabled;
   const access = screenAccess(
@@ -58,7 +73,7 @@ function Picker({ boot }: { boot: DesktopBootstrap }) {
       size="large"
       className="source-picker"
       tourSurface="source-picker"
-      owns="velmora-tutorial-panel"
+      owns={touring ? "velmora-tutorial-panel" : undefined}
       busy={captureStarting}
       onClose={() => store.setSourcePickerOpen(false)}
       footer={
@@ -67,13 +82,14 @@ function Picker({ boot }: { boot: DesktopBootstrap }) {
             <ShieldCheck aria-hidden />
             Capture segments are written only on this {localDeviceNoun(permissions.platform)}.
           </span>
-          <span title={obstacle} data-tour="source-start">
+          <span data-tour="source-start">
             <Button
               variant="primary"
               size="large"
               icon={<Circle fill="currentColor" />}
               busy={captureStarting}
-              disabled={!canStart}
+              disabled={!canStart && !obstacle}
+              disabledReason={obstacle}
               onClick={() => selected && gate.start(selected)}
             >
               {captureStarting
@@ -113,14 +129,7 @@ function Picker({ boot }: { boot: DesktopBootstrap }) {
       {sessionActive && (
         <section className="source-strip" aria-label="Live preview of the running session">
           <h3 className="vl-muted">Live preview of the running session</h3>
-          <LivePreview
-            compact
-            captureActive
-            frame={store.previewFrame}
-            framesReceived={store.previewFramesReceived}
-            status={capture}
-            sourceName={capture.sourceName}
-          />
+          <LivePreview compact />
         </section>
       )}
       <section className="source-strip source-camera" aria-label="Camera" data-tour="source-camera">
@@ -201,8 +210,17 @@ function SourceGrid({ kind, access, selected, onSelect }: SourceGridProps) {
 }
 
 function NoSources({ kind, access }: { kind: Kind; access: ScreenAccess }) {
-  const { boot, sources, sourcesError, sourceListing, screenPermissionRequesting, ...store } =
-    useVelmoraStore();
+  const store = useStoreFields(
+    "boot",
+    "sources",
+    "sourcesError",
+    "sourceListing",
+    "screenPermissionRequesting",
+    "screenPermissionMessage",
+    "openPermissionSettings",
+    "requestScreenPermission",
+  );
+  const { boot, sources, sourcesError, sourceListing, screenPermissionRequesting } = store;
   const { title, message } = noSourcesText({
     kind,
     listed: sources.length,

@@ -27,4 +27,4 @@ export {
   remoteClipNeedsDownload,
 } from "./stateHelpers.ts";
 export * from "./statusTexts.ts";
-export { useVelmoraStore } from "./store.ts";
+export { useStoreFields, useVelmoraStore } from "./store.ts";

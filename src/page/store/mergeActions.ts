@@ -46,7 +46,7 @@ export const mergeActions: ActionGroup<
           state,
           "info",
           `Merging ${mergeSelection.length} clips…`,
-          "The merged clip is at the top of your library. It renders on its own once the clips are joined.",
+          "The merged clip is at the top of your library. You can edit and export it once the clips are joined.",
         ),
       }));
     } catch (error) {

@@ -1,4 +1,5 @@
 import { create } from "zustand";
+import { useShallow } from "zustand/react/shallow";
 import { captureActions } from "./captureActions.ts";
 import { clipActions } from "./clipActions.ts";
 import { cloudClipActions } from "./cloudClipActions.ts";
@@ -26,3 +27,11 @@ export const useVelmoraStore = create<AppStoreState>((set, get) => ({
   ...exportActions(set, get),
   ...layoutActions(set, get),
 }));
+
+/** These fields and actions of the store; the component redraws when one of them changes. */
+export const useStoreFields = <Name extends keyof AppStoreState>(...names: Name[]) =>
+  useVelmoraStore(
+    useShallow(
+      (state) => Object.fromEntries(names.map((name) => [name, state[name]])) as Pick<AppStoreState, Name>,
+    ),
+  );

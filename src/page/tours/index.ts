@@ -1,2 +1,2 @@
-export { TutorialReplayButton } from "./tutorialContext.tsx";
+export { TutorialContext, TutorialReplayButton } from "./tutorialContext.tsx";
 export { TutorialProvider } from "./tutorialProvider.tsx";

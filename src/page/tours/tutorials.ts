@@ -80,7 +80,7 @@ export const TUTORIALS: Record<TutorialId, Tutorial> = {
       step(
         "capture-camera",
         "Check your camera and permissions",
-        "Decide before the session whether to include your camera. The Permissions tab shows the access Velmora needs. Recording mode and timing are under Settings, Recording.",
+        "Decide before the session whether to include your camera. The privacy section below shows the access Velmora needs. Recording mode and timing are under Settings, Recording.",
       ),
     ],
   },

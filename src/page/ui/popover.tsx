@@ -54,6 +54,8 @@ function usePopover(kind: "dialog" | "menu", align: "start" | "end" = "start", c
 export interface MenuItem {
   label: string;
   icon?: ReactNode;
+  /** A line below the label. */
+  description?: string;
   /** A short text at the end of the row, such as a key. */
   hint?: string;
   danger?: boolean;
@@ -108,7 +110,10 @@ export function Menu({ label, trigger, items, align }: MenuProps) {
             }}
           >
             {item.icon}
-            <span className="vl-truncate">{item.label}</span>
+            <span className="vl-truncate">
+              {item.label}
+              {item.description && <small>{item.description}</small>}
+            </span>
             {item.hint && <span className="vl-menu-hint">{item.hint}</span>}
           </button>
         ))}

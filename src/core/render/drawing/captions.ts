@@ -1,4 +1,5 @@
 import type { TextOverlay } from "#model/clip.ts";
+import { parseCssColor, type RgbaColor, toFfmpegColor, WHITE } from "#model/colors.ts";
 import type { Size } from "#model/geometry.ts";
 import { mapSourceRangeToOutputSpans, type OutputSpan, type OutputWindow } from "#model/outputTime.ts";
 import {
@@ -16,7 +17,6 @@ import {
   filterNumber,
 } from "../programs/filterText.ts";
 import type { RenderRuntime } from "../programs/runtime.ts";
-import { parseCssColor, type RgbaColor, toFfmpegColor, WHITE } from "./colors.ts";
 import type { SubtitleText } from "./subtitleDocument.ts";
 import { subtitlesFilter } from "./subtitles.ts";
 

@@ -1,7 +1,7 @@
+import { type RgbaColor, toFfmpegColor } from "#model/colors.ts";
 import type { Size } from "#model/geometry.ts";
 import type { FilterGraph } from "../programs/filterGraph.ts";
 import { escapeFilterArgument } from "../programs/filterText.ts";
-import { type RgbaColor, toFfmpegColor } from "./colors.ts";
 
 /**
  * Rounded corners and the borders that follow them. The shapes are pictures made once; a formula per pixel and frame

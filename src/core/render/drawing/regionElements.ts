@@ -1,11 +1,11 @@
 import type { StoredElement } from "#model/clip.ts";
+import { parseCssColor } from "#model/colors.ts";
 import type { EditSegment } from "#model/editSegments.ts";
 import type { Rect, Size } from "#model/geometry.ts";
 import { mapSourceRangeToOutputSpans, type OutputWindow } from "#model/outputTime.ts";
 import { type ExportPiece, windowsInPiece } from "../exporting/exportPieces.ts";
 import type { FilterGraph } from "../programs/filterGraph.ts";
 import { enableExpression, escapeFilterArgument } from "../programs/filterText.ts";
-import { parseCssColor } from "./colors.ts";
 import { drawBorder, roundCorners } from "./corners.ts";
 
 /** Region elements magnify a part of the finished picture. */

@@ -1,6 +1,6 @@
+import type { RgbaColor } from "#model/colors.ts";
 import type { Size } from "#model/geometry.ts";
 import type { OutputWindow } from "#model/outputTime.ts";
-import type { RgbaColor } from "./colors.ts";
 
 /** Writes timed texts as an ASS document, which ffmpeg's "subtitles" filter draws. */
 

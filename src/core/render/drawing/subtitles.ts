@@ -1,9 +1,9 @@
 import { readFile } from "node:fs/promises";
+import { WHITE } from "#model/colors.ts";
 import type { Size } from "#model/geometry.ts";
 import type { WorkFiles } from "../programs/filterGraph.ts";
 import { escapeFilterArgument } from "../programs/filterText.ts";
 import type { RenderRuntime } from "../programs/runtime.ts";
-import { WHITE } from "./colors.ts";
 import { buildSubtitleDocument, type SubtitleText } from "./subtitleDocument.ts";
 
 /** Draws texts as subtitles, which find letters in other fonts when the wanted one lacks them. */

@@ -1,3 +1,4 @@
+import { BLACK, parseCssColor, toFfmpegColor } from "#model/colors.ts";
 import { layoutCanvas } from "#model/exportCanvas.ts";
 import type { Rect, Size } from "#model/geometry.ts";
 import type { ClipLayout, LayoutElement } from "#model/layout.ts";
@@ -6,7 +7,6 @@ import { mapSourceRangeToOutputSpans, planOutputSeconds } from "#model/outputTim
 import { type CameraPicture, drawCameraPicture, measureCameraPicture } from "../drawing/cameraPicture.ts";
 import { buildCaptions, captionFilters } from "../drawing/captions.ts";
 import { regionCropFilters } from "../drawing/chartShape.ts";
-import { BLACK, parseCssColor, toFfmpegColor } from "../drawing/colors.ts";
 import { roundCorners } from "../drawing/corners.ts";
 import { fitFilters, type PictureFit, type PixelBox, rectToPixels } from "../drawing/fitPicture.ts";
 import { buildLayoutTexts, isTextElement } from "../drawing/layoutTexts.ts";

@@ -2,13 +2,7 @@ import { lstat } from "node:fs/promises";
 import { isNodeError } from "#core/common/index.ts";
 import { type ExportDestination, resolveExportOutputPath } from "#core/render/index.ts";
 import type { ClipRecord, ClipTemplate, ExportAspect } from "#model/clip.ts";
-import {
-  exportFramingFor,
-  framedSourceGeometry,
-  layoutCanvas,
-  resolveExportCanvas,
-  resolveExportResolution,
-} from "#model/exportCanvas.ts";
+import { exportResolutionOf, framedSourceGeometry } from "#model/exportCanvas.ts";
 import type { ExportResolutionOutcome, ExportSettings } from "#model/exportSettings.ts";
 import type { Size } from "#model/geometry.ts";
 import type { ClipLayout } from "#model/layout.ts";
@@ -35,13 +29,7 @@ export async function planExport(
   const recordedSize = { width, height };
   const source = framedSourceGeometry(recordedSize, clip.region);
   const aspect = clip.userEdit?.aspect;
-  const resolution = resolveExportResolution({
-    baseCanvas: layout ? layoutCanvas(layout.aspect) : resolveExportCanvas(template, aspect),
-    resolution: settings.resolution,
-    allowUpscale: settings.allowUpscale,
-    framing: layout ? "fit" : exportFramingFor(template),
-    source,
-  });
+  const resolution = exportResolutionOf(clip, { template, layout }, settings, source);
   const destination = await resolveFreeExportPath({
     directory: vault.exportsDirectoryFor(clip),
     symbol: clip.symbol,

@@ -1,4 +1,5 @@
 import { X } from "lucide-react";
+import { useState } from "react";
 import { IconButton, Input } from "../../ui/index.ts";
 
 export interface ColorFieldProps {
@@ -10,30 +11,39 @@ export interface ColorFieldProps {
   onChange: (value: string | undefined) => void;
 }
 
-export const ColorField = ({ label, value, fallback, clearable = false, onChange }: ColorFieldProps) => (
-  <fieldset className="designer-color" aria-label={label}>
-    <span>{label}</span>
-    <div>
-      <input
-        type="color"
-        aria-label={`${label} picker`}
-        value={toHex(value) ?? fallback}
-        onChange={(event) => onChange(event.target.value)}
-      />
-      <Input
-        aria-label={`${label} text`}
-        value={value ?? ""}
-        placeholder={clearable ? "None" : fallback}
-        onChange={(event) => onChange(event.target.value.trim() || undefined)}
-      />
-      {clearable && value && (
-        <IconButton size="small" label="Remove this colour" onClick={() => onChange(undefined)}>
-          <X />
-        </IconButton>
-      )}
-    </div>
-  </fieldset>
-);
+export function ColorField({ label, value, fallback, clearable = false, onChange }: ColorFieldProps) {
+  /** The owner may answer an emptied field with its default, which must not appear under the typing. */
+  const [typed, setTyped] = useState<string>();
+  return (
+    <fieldset className="designer-color" aria-label={label}>
+      <span>{label}</span>
+      <div>
+        <input
+          type="color"
+          aria-label={`${label} picker`}
+          value={toHex(value) ?? fallback}
+          onChange={(event) => onChange(event.target.value)}
+        />
+        <Input
+          aria-label={`${label} text`}
+          value={typed ?? value ?? ""}
+          placeholder={clearable ? "None" : fallback}
+          onChange={({ target }) => {
+            const text = target.value.trim();
+            setTyped(text);
+            onChange(text || undefined);
+          }}
+          onBlur={() => setTyped(undefined)}
+        />
+        {clearable && value && (
+          <IconButton size="small" label="Remove this colour" onClick={() => onChange(undefined)}>
+            <X />
+          </IconButton>
+        )}
+      </div>
+    </fieldset>
+  );
+}
 
 /** Six digits, as the system's colour picker wants them; nothing for colour names and other forms. */
 export function toHex(value: string | undefined): string | undefined {

@@ -1,5 +1,22 @@
-import { Eye, EyeOff, Trash2 } from "lucide-react";
-import type { ClipLayout, LayoutElement } from "#model/layout.ts";
+import {
+  Activity,
+  ArrowUpDown,
+  Camera,
+  ChartCandlestick,
+  CircleDollarSign,
+  Eye,
+  EyeOff,
+  Hash,
+  type LucideIcon,
+  ShieldAlert,
+  Tag,
+  Target,
+  Timer,
+  Trash2,
+  Type,
+} from "lucide-react";
+import { createElement } from "react";
+import type { ClipLayout, LayoutElement, LayoutElementKind } from "#model/layout.ts";
 import { sortedByZ } from "../../logic/layoutDocument.ts";
 import { LAYOUT_ELEMENT_LABELS, LAYOUT_PALETTE } from "../../logic/layoutTables.ts";
 import { IconButton } from "../../ui/index.ts";
@@ -10,6 +27,20 @@ interface ElementRailProps {
   designer: Designer;
 }
 
+const ICONS: Record<LayoutElementKind, LucideIcon> = {
+  chart: ChartCandlestick,
+  webcam: Camera,
+  symbol: Tag,
+  side: ArrowUpDown,
+  quantity: Hash,
+  unrealizedPnl: Activity,
+  finalPnl: CircleDollarSign,
+  takeProfit: Target,
+  stopLoss: ShieldAlert,
+  elapsed: Timer,
+  text: Type,
+};
+
 /** What can be added, and what the layout holds, topmost first. */
 export const ElementRail = ({ layout, designer }: ElementRailProps) => (
   <aside className="designer-rail" data-tour="layout-editor-elements">
@@ -19,6 +50,7 @@ export const ElementRail = ({ layout, designer }: ElementRailProps) => (
         {LAYOUT_PALETTE.map(({ kind, label, description }) => (
           <li key={kind}>
             <button type="button" className="designer-palette" onClick={() => designer.addElement(kind)}>
+              {createElement(ICONS[kind], { "aria-hidden": true })}
               <strong>{label}</strong>
               <small>{description}</small>
             </button>
@@ -55,7 +87,9 @@ function Row({ element, designer }: { element: LayoutElement; designer: Designer
         aria-current={id === designer.selected?.id || undefined}
         onClick={() => designer.select(id)}
       >
-        <span className="vl-truncate">{words ? `${label} · ${words}` : label}</span>
+        <span className="vl-truncate" title={words}>
+          {words ? `${label} · ${words}` : label}
+        </span>
         <small className="vl-num">z{z}</small>
       </button>
       <IconButton

@@ -2,8 +2,10 @@ import { ArrowDown, ArrowUp, Copy, Trash2 } from "lucide-react";
 import type { ReactNode } from "react";
 import type { ClipRecord } from "#model/clip.ts";
 import type { Rect } from "#model/geometry.ts";
-import type { ClipLayout, LayoutElement } from "#model/layout.ts";
-import { canvasSize, elementCaption, FULL_CROP, NEW_LAYOUT_BACKGROUND } from "../../logic/layoutDocument.ts";
+import type { ClipLayout, LayoutElement, LayoutElementKind } from "#model/layout.ts";
+import { layoutTextAt, layoutTextLook, layoutValueAt } from "#model/layoutText.ts";
+import { EM_DASH } from "#model/textVariables.ts";
+import { canvasSize, FULL_CROP, NEW_LAYOUT_BACKGROUND } from "../../logic/layoutDocument.ts";
 import { clamp, clampRect, MIN_ELEMENT_SIZE } from "../../logic/layoutGeometry.ts";
 import { isMediaKind, LAYOUT_ASPECT_LABELS, LAYOUT_ELEMENT_LABELS } from "../../logic/layoutTables.ts";
 import {
@@ -17,7 +19,6 @@ import {
   SliderField,
   ToggleSetting,
 } from "../../ui/index.ts";
-import { resolveElementValue } from "../elementValue.ts";
 import { ColorField } from "./colorField.tsx";
 import type { Designer, ElementPatch, Recording, Restack } from "./useDesigner.ts";
 
@@ -103,6 +104,17 @@ export function ElementInspector({ element, layout, clip, atSeconds, designer }:
   );
 }
 
+const NOT_YET: Partial<Record<LayoutElementKind, string>> = {
+  unrealizedPnl: "The first P&L reading of this trade comes later than the current position.",
+  elapsed: "The entry of this trade comes later than the current position.",
+};
+const NEVER_READ: Partial<Record<LayoutElementKind, string>> = {
+  finalPnl: "No P&L was read off the chart for this trade.",
+  unrealizedPnl: "No P&L samples were recorded while this position was open.",
+  takeProfit: "No take-profit was visible on the chart for this trade.",
+  stopLoss: "No stop-loss was visible on the chart for this trade.",
+};
+
 function ElementNote({
   element,
   clip,
@@ -116,11 +128,14 @@ function ElementNote({
     case "webcam":
       return "The camera recorded alongside the trade, when one was captured.";
   }
-  const { value, absentReason } = resolveElementValue(element, clip, atSeconds);
-  if (!value) return absentReason ?? "Nothing observed for this field yet.";
+  if (!clip) return "No clip is in context, so nothing real can be shown here.";
+  const value = layoutValueAt(element, clip, atSeconds);
+  if (value === undefined) return NOT_YET[element.kind];
+  if (value === EM_DASH) return NEVER_READ[element.kind] ?? "Nothing observed for this field yet.";
   return (
     <>
-      Renders <strong className="vl-num">{value}</strong> for the clip in context.
+      Renders <strong className="vl-num">{layoutTextAt(element, clip, atSeconds)}</strong> for the clip in
+      context.
     </>
   );
 }
@@ -177,9 +192,16 @@ function clampCrop(crop: Rect): Rect {
   return { x: clamp(crop.x, 0, 1 - width), y: clamp(crop.y, 0, 1 - height), width, height };
 }
 
+const ALIGNMENTS = [
+  { value: "left", label: "Left" },
+  { value: "center", label: "Center" },
+  { value: "right", label: "Right" },
+] as const;
+
 function TypeFields({ element, layout, change }: FieldsProps & { layout: ClipLayout }) {
   const { height } = canvasSize(layout.aspect);
-  const { kind, text = "", fontSize = 0.05, align = "left", bold = false, color, background } = element;
+  const { kind, text = "", color, background } = element;
+  const { fontSize, align, bold } = layoutTextLook(element);
   return (
     <Group title="Type">
       {kind === "text" && (
@@ -196,11 +218,11 @@ function TypeFields({ element, layout, change }: FieldsProps & { layout: ClipLay
           )}
         </Field>
       )}
-      <Field label="Caption" hint="Drawn above the value. Leave empty for none.">
+      <Field label="Caption" hint="Drawn before the value. Leave empty for none.">
         {(field) => (
           <Input
             id={field}
-            value={element.label ?? elementCaption(element) ?? ""}
+            value={element.label ?? ""}
             placeholder="No caption"
             onChange={(event) => change({ label: event.target.value }, "replace")}
           />
@@ -229,7 +251,7 @@ function TypeFields({ element, layout, change }: FieldsProps & { layout: ClipLay
       <ColorField
         label="Colour"
         value={color}
-        fallback="#f2f5f7"
+        fallback="#ffffff"
         clearable
         onChange={(next) => change({ color: next }, "replace")}
       />
@@ -271,9 +293,3 @@ const Group = ({ title, children }: { title: string; children: ReactNode }) => (
     {children}
   </section>
 );
-
-const ALIGNMENTS = [
-  { value: "left", label: "Left" },
-  { value: "center", label: "Center" },
-  { value: "right", label: "Right" },
-] as const;

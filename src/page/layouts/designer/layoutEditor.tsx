@@ -1,11 +1,11 @@
-import { ArrowLeft, Copy, Redo2, Save, Star, Trash2, Undo2 } from "lucide-react";
+import { ArrowLeft, Check, Copy, Redo2, Save, Star, Trash2, Undo2 } from "lucide-react";
 import { useEffect, useState } from "react";
 import type { ClipRecord } from "#model/clip.ts";
 import { type ClipLayout, LAYOUT_ASPECTS } from "#model/layout.ts";
 import { canvasSize, retargetAspect } from "../../logic/layoutDocument.ts";
 import { LAYOUT_ASPECT_LABELS } from "../../logic/layoutTables.ts";
 import { useVelmoraStore } from "../../store/index.ts";
-import { Badge, Button, Dialog, IconButton, Input, Segmented } from "../../ui/index.ts";
+import { Badge, Button, Dialog, IconButton, Input, keyWords, Segmented } from "../../ui/index.ts";
 import { ElementRail } from "./elementRail.tsx";
 import { CanvasInspector, ElementInspector } from "./inspectors.tsx";
 import { PreviewRow } from "./previewRow.tsx";
@@ -52,8 +52,10 @@ export function LayoutEditor({ layout, clips, onDelete }: LayoutEditorProps) {
           onSeek={(seconds) => setPosition({ clipId: clip?.id, seconds })}
         />
         <p className="designer-hint">
-          Drag to move, corners to resize, hold ⌥ to ignore snapping. Arrow keys nudge, ⇧ arrows nudge
-          further, ⌫ removes, [ and ] restack, ⌘Z undoes. The canvas is {width}×{height}.{" "}
+          {keyWords(
+            "Drag to move, corners to resize, hold ⌥ to ignore snapping. Arrow keys nudge, ⇧ arrows nudge further, ⌫ removes, [ and ] restack, ⌘Z undoes.",
+          )}{" "}
+          The canvas is {width}×{height}.{" "}
           {clip
             ? "Every value below comes from the selected clip."
             : "With no clip selected the canvas shows labelled placeholder boxes and no figures."}
@@ -62,6 +64,7 @@ export function LayoutEditor({ layout, clips, onDelete }: LayoutEditorProps) {
       <aside className="designer-inspector">
         {designer.selected ? (
           <ElementInspector
+            key={designer.selected.id}
             element={designer.selected}
             layout={layout}
             clip={clip}
@@ -94,11 +97,11 @@ function DesignerBar({ layout, designer, onDelete }: DesignerBarProps) {
     if (leaving === "after-save" && !saving && !dirty) closeLayoutEditor();
   }, [leaving, saving, dirty, closeLayoutEditor]);
 
-  const defaultHint = isDefault
+  const whyNotDefault = isDefault
     ? "Finished trades already export through this layout."
     : dirty
       ? "Save the layout before making it the default."
-      : "Use this layout when a finished trade exports itself.";
+      : undefined;
   return (
     <header className="designer-bar">
       <Button
@@ -116,30 +119,40 @@ function DesignerBar({ layout, designer, onDelete }: DesignerBarProps) {
       />
       {dirty && <Badge tone="warning">Unsaved changes</Badge>}
       <span className="designer-space" />
-      <IconButton label="Undo" disabled={!designer.canUndo} onClick={designer.undo}>
+      <IconButton
+        label="Undo"
+        hint={keyWords("Undo (⌘Z)")}
+        disabled={!designer.canUndo}
+        onClick={designer.undo}
+      >
         <Undo2 />
       </IconButton>
-      <IconButton label="Redo" disabled={!designer.canRedo} onClick={designer.redo}>
+      <IconButton
+        label="Redo"
+        hint={keyWords("Redo (⇧⌘Z)")}
+        disabled={!designer.canRedo}
+        onClick={designer.redo}
+      >
         <Redo2 />
       </IconButton>
-      <span title={defaultHint}>
-        <IconButton
-          label={isDefault ? "Default layout" : "Make default"}
-          disabled={isDefault || dirty}
-          onClick={() => setDefaultLayout(layout.id)}
-        >
-          <Star fill={isDefault ? "currentColor" : "none"} />
-        </IconButton>
-      </span>
-      <IconButton label="Duplicate" onClick={() => duplicateLayoutDraft(layout)}>
-        <Copy />
-      </IconButton>
-      <IconButton label="Delete" onClick={onDelete}>
-        <Trash2 />
-      </IconButton>
+      <Button
+        variant="ghost"
+        icon={<Star fill={isDefault ? "currentColor" : "none"} />}
+        hint="Use this layout when a finished trade exports itself."
+        disabledReason={whyNotDefault}
+        onClick={() => setDefaultLayout(layout.id)}
+      >
+        {isDefault ? "Default layout" : "Make default"}
+      </Button>
+      <Button variant="ghost" icon={<Copy />} onClick={() => duplicateLayoutDraft(layout)}>
+        Duplicate
+      </Button>
+      <Button variant="ghost" icon={<Trash2 />} onClick={onDelete}>
+        Delete
+      </Button>
       <Button
         variant="primary"
-        icon={<Save />}
+        icon={dirty ? <Save /> : <Check />}
         busy={saving}
         disabled={!dirty}
         data-tour="layout-editor-save"

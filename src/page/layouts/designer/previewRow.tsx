@@ -21,11 +21,11 @@ export function PreviewRow({ layout, clips, clip, atSeconds, onSeek }: PreviewRo
   const duration = clip?.durationSeconds ?? 0;
   const end = Math.max(0.1, duration);
   const at = Math.min(atSeconds, end);
-  const exportHint = !clip
+  const whyNotExport = !clip
     ? "Choose a captured clip to export through this layout."
     : dirty
       ? "Save the layout before exporting a clip through it."
-      : "Render this clip through this layout.";
+      : undefined;
   return (
     <div className="designer-preview">
       <PreviewClipSelect
@@ -50,15 +50,14 @@ export function PreviewRow({ layout, clips, clip, atSeconds, onSeek }: PreviewRo
         />
         <span className="vl-num">{formatDuration(duration)}</span>
       </div>
-      <span title={exportHint}>
-        <Button
-          icon={<Download />}
-          disabled={!clip || dirty}
-          onClick={() => clip && exportClipWithLayout(clip.id, layout.id)}
-        >
-          Export this clip
-        </Button>
-      </span>
+      <Button
+        icon={<Download />}
+        hint="Render this clip through this layout."
+        disabledReason={whyNotExport}
+        onClick={() => clip && exportClipWithLayout(clip.id, layout.id)}
+      >
+        Export this clip
+      </Button>
     </div>
   );
 }

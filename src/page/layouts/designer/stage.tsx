@@ -96,6 +96,8 @@ function useDrag(layout: ClipLayout, designer: Designer) {
   const grab = (event: PointerEvent<HTMLElement>, element: LayoutElement, handle?: ResizeHandle) => {
     if (event.button !== 0) return;
     event.preventDefault();
+    // The keys that follow are meant for the element, not for a field that was typed in before.
+    (document.activeElement as HTMLElement | null)?.blur();
     event.stopPropagation();
     designer.select(element.id);
 

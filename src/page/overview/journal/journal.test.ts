@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
-import type { ClipRecord, PnlUnit } from "#model/clip.ts";
+import type { ClipRecord, MergeInfo, PnlUnit } from "#model/clip.ts";
 import { devClip } from "../../dev/clips.ts";
-import { buildJournal } from "./journal.ts";
+import { buildJournal, sumOf } from "./journal.ts";
 import {
   journalCalendarCells,
   journalDateFromKey,
@@ -113,4 +113,19 @@ test.each([
   [0, 0, [0]],
 ])("an axis from %f to %f is marked at round figures", (low, high, ticks) => {
   expect(roundTicks(low, high)).toEqual(ticks);
+});
+
+test.each([
+  ["all parts are there", ["a", "b", "c", "ab"], 160, 3],
+  ["one part is left", ["a", "c", "ab"], 100, 2],
+  ["the parts are gone", ["c", "ab"], 160, 2],
+  ["two merges share parts that are gone", ["ab", "abc"], 160, 1],
+])("no trade counts twice when %s", (_, ids, netPnl, trades) => {
+  const results: Record<string, number> = { a: 100, b: 60, c: 0 };
+  const clips = ids.map((id) => {
+    const parts = [...id].map((clipId) => ({ clipId, pnl: results[clipId]! }));
+    const merge = parts.length > 1 ? ({ parts } as MergeInfo) : undefined;
+    return devClip(0, { id, merge, pnl: sumOf(parts), pnlUnit: "USD" });
+  });
+  expect(buildJournal(clips)).toMatchObject({ netPnl, trades: { length: trades }, pendingCount: 0 });
 });

@@ -61,7 +61,7 @@ export interface TradingJournal {
 }
 
 export function buildJournal(clips: readonly ClipRecord[], selectedUnit?: PnlUnit): TradingJournal {
-  const records = [...new Map(clips.map((clip) => [clip.id, clip])).values()];
+  const records = withoutRepeatedTrades([...new Map(clips.map((clip) => [clip.id, clip])).values()]);
   const measured = records.flatMap((clip) => measure(clip) ?? []);
   const counts = groupBy(measured, (trade) => trade.unit);
   const availableUnits = JOURNAL_UNITS.filter((unit) => counts.has(unit));
@@ -106,6 +106,19 @@ export function buildJournal(clips: readonly ClipRecord[], selectedUnit?: PnlUni
   };
 }
 
+/** A merged clip repeats the trades of its parts, so it counts only when none of them is counted otherwise. */
+function withoutRepeatedTrades(clips: readonly ClipRecord[]): ClipRecord[] {
+  const kept = clips.filter((clip) => !clip.merge);
+  const counted = new Set(kept.filter(measure).map(({ id }) => id));
+  const merges = clips.flatMap((clip) => (clip.merge ? { clip, parts: clip.merge.parts } : []));
+  for (const { clip, parts } of merges.sort((a, b) => b.parts.length - a.parts.length)) {
+    if (parts.some(({ clipId }) => counted.has(clipId))) continue;
+    kept.push(clip);
+    if (measure(clip)) for (const { clipId } of parts) counted.add(clipId);
+  }
+  return kept;
+}
+
 function measure(clip: ClipRecord): JournalTrade | undefined {
   const closedAt = Date.parse(clip.closedAt);
   const { pnl, pnlUnit: unit } = clip;
@@ -127,7 +140,8 @@ function groupBy<Part, Key>(parts: readonly Part[], keyOf: (part: Part) => Key):
 
 /** Cents that cancel out leave nothing behind: a day of +0.10, +0.20 and −0.30 is flat. */
 const add = (sum: number, value: number) => Math.round((sum + value) * 1e8) / 1e8;
-const sumOf = (parts: readonly { pnl: number }[]) => parts.reduce((sum, part) => add(sum, part.pnl), 0);
+export const sumOf = (parts: readonly { pnl: number }[]) =>
+  parts.reduce((sum, part) => add(sum, part.pnl), 0);
 
 function daysOf(trades: readonly JournalTrade[]): JournalDay[] {
   let cumulative = 0;

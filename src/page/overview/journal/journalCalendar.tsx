@@ -2,7 +2,7 @@ import { Check, ChevronLeft, ChevronRight, ChevronsLeft, ChevronsRight } from "l
 import { useMemo, useState } from "react";
 import { formatPnl } from "../../logic/formats.ts";
 import { Button, classes, IconButton, Input } from "../../ui/index.ts";
-import type { JournalDay, TradingJournal } from "./journal.ts";
+import { type JournalDay, sumOf, type TradingJournal } from "./journal.ts";
 import {
   FIRST_MONTH,
   isJournalMonth,
@@ -27,7 +27,7 @@ export function JournalCalendar({ journal }: { journal: TradingJournal }) {
   const [selected, setSelected] = useState<string>();
   const days = useMemo(() => new Map(journal.days.map((day) => [day.date, day])), [journal.days]);
   const traded = journal.days.filter((day) => monthOf(day.date) === month);
-  const total = traded.reduce((sum, day) => sum + day.pnl, 0);
+  const total = sumOf(traded);
   const first = journalDateFromKey(month);
   const cells = journalCalendarCells(first.getFullYear(), first.getMonth());
 
@@ -84,6 +84,8 @@ interface MonthControlsProps {
 }
 
 function MonthControls({ month, today, goTo }: MonthControlsProps) {
+  /** On the way to a month the field holds texts that are none. */
+  const [typed, setTyped] = useState<string>();
   const step = (months: number) => () => goTo(shiftJournalMonth(month, months));
   return (
     <div className="journal-steps">
@@ -94,13 +96,14 @@ function MonthControls({ month, today, goTo }: MonthControlsProps) {
         <ChevronLeft />
       </IconButton>
       <Input
-        key={month}
         type="month"
         aria-label="Go to month and year"
         min={FIRST_MONTH}
         max={LAST_MONTH}
-        defaultValue={month}
+        value={typed ?? month}
+        onBlur={() => setTyped(undefined)}
         onChange={({ target }) => {
+          setTyped(target.value);
           if (isJournalMonth(target.value) && target.value !== month) goTo(target.value);
         }}
       />

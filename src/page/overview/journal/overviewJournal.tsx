@@ -1,7 +1,7 @@
-import { ChartColumn, Info } from "lucide-react";
-import { lazy, memo, type ReactNode, Suspense, useMemo, useState } from "react";
+import { CalendarDays, CalendarRange, ChartColumn, ChartLine, Info, List } from "lucide-react";
+import { memo, type ReactNode, useMemo, useState } from "react";
 import type { ClipRecord, PnlUnit } from "#model/clip.ts";
-import { Card, Select, Tooltip } from "../../ui/index.ts";
+import { Card, onDemand, Select, Tooltip } from "../../ui/index.ts";
 import { buildJournal } from "./journal.ts";
 import { JournalCalendar } from "./journalCalendar.tsx";
 import { countLabel, type JournalMetric, journalMetrics, omissionNote } from "./journalTexts.ts";
@@ -9,9 +9,9 @@ import { TradeRow } from "./tradeRow.tsx";
 import "./journal.css";
 
 const charts = () => import("./journalCharts.tsx");
-const CumulativeChart = lazy(async () => ({ default: (await charts()).CumulativeChart }));
-const DailyChart = lazy(async () => ({ default: (await charts()).DailyChart }));
-const WeekdayChart = lazy(async () => ({ default: (await charts()).WeekdayChart }));
+const CumulativeChart = onDemand(async () => (await charts()).CumulativeChart);
+const DailyChart = onDemand(async () => (await charts()).DailyChart);
+const WeekdayChart = onDemand(async () => (await charts()).WeekdayChart);
 
 const RECENT_TRADES = 6;
 
@@ -23,9 +23,7 @@ export const OverviewJournal = memo(({ clips }: { clips: readonly ClipRecord[] }
   const recent = journal.trades.slice(-RECENT_TRADES).reverse();
   const chart = (drawn: ReactNode) =>
     journal.trades.length > 0 ? (
-      <Suspense fallback={<div className="journal-chart" />}>
-        <div className="journal-chart">{drawn}</div>
-      </Suspense>
+      <div className="journal-chart">{drawn}</div>
     ) : (
       <div className="journal-chart journal-chart--empty">
         <ChartColumn aria-hidden />
@@ -70,6 +68,7 @@ export const OverviewJournal = memo(({ clips }: { clips: readonly ClipRecord[] }
       <div className="journal-cards">
         <JournalCard
           title="Cumulative P&L"
+          icon={<ChartLine />}
           description="Recorded results over time"
           help="Each point is the running total at the end of a trading day. Green is above zero; red is below zero. Hover or use the arrow keys to inspect a day."
         >
@@ -77,6 +76,7 @@ export const OverviewJournal = memo(({ clips }: { clips: readonly ClipRecord[] }
         </JournalCard>
         <JournalCard
           title="Daily net P&L"
+          icon={<ChartColumn />}
           description="The combined result of each trading day"
           help="Each bar adds the recorded P&L of clips closed on that local date. No extra fee or currency adjustment is inferred."
         >
@@ -84,6 +84,7 @@ export const OverviewJournal = memo(({ clips }: { clips: readonly ClipRecord[] }
         </JournalCard>
         <JournalCard
           title="Calendar"
+          icon={<CalendarDays />}
           help="Green days finished in profit, red days finished in loss. Choose a day to review its clips. Dates follow your computer's local timezone."
           wide
         >
@@ -91,6 +92,7 @@ export const OverviewJournal = memo(({ clips }: { clips: readonly ClipRecord[] }
         </JournalCard>
         <JournalCard
           title="Recent trades"
+          icon={<List />}
           description={`Latest ${recent.length} measured trades · ${journal.unit}`}
         >
           {recent.length > 0 ? (
@@ -105,6 +107,7 @@ export const OverviewJournal = memo(({ clips }: { clips: readonly ClipRecord[] }
         </JournalCard>
         <JournalCard
           title="By day of week"
+          icon={<CalendarRange />}
           description="Find the days that work for you"
           help="Total recorded P&L grouped by the local weekday the trade closed. Hover to see the trade count and win rate."
         >
@@ -135,16 +138,18 @@ const Help = ({ text }: { text: string }) => (
 
 interface JournalCardProps {
   title: string;
+  icon: ReactNode;
   description?: string;
   help?: string;
   wide?: boolean;
   children: ReactNode;
 }
 
-const JournalCard = ({ title, description, help, wide, children }: JournalCardProps) => (
+const JournalCard = ({ title, icon, description, help, wide, children }: JournalCardProps) => (
   <Card
     className={wide ? "journal-card--wide" : undefined}
     title={title}
+    icon={icon}
     description={description}
     actions={help && <Help text={help} />}
   >

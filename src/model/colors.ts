@@ -1,4 +1,4 @@
-/** Colours as users type them and layouts store them, as ffmpeg reads them. */
+/** Colours as users type them and layouts store them, as an export reads them. */
 export interface RgbaColor {
   /** Whole numbers 0 to 255; an alpha of 255 is opaque. */
   r: number;
@@ -58,3 +58,5 @@ const hexByte = (component: number) =>
     .toUpperCase();
 
 export const toFfmpegColor = ({ r, g, b, a }: RgbaColor): string => `0x${[r, g, b, a].map(hexByte).join("")}`;
+
+export const toCssColor = ({ r, g, b, a }: RgbaColor): string => `#${[r, g, b, a].map(hexByte).join("")}`;

@@ -1,0 +1,44 @@
+import { Check } from "lucide-react";
+import type { ClipTemplate } from "#model/clip.ts";
+import { templateDetails } from "../../logic/templates.ts";
+import { useVelmoraStore } from "../../store/index.ts";
+import { Badge } from "../../ui/index.ts";
+import { TemplatePreview } from "./templatePreview.tsx";
+import "./strategies.css";
+
+/** How a trade's footage is cut: the four strategies, each as a mock-up without any figures. */
+export function StrategyCards({ chosen }: { chosen: ClipTemplate }) {
+  const updateSettings = useVelmoraStore((state) => state.updateSettings);
+  return (
+    <div className="layouts">
+      <p className="vl-muted">
+        Editing strategies are not colour themes and not layouts: each one decides the hook, pacing, crop and
+        result reveal of the cut. These previews are empty skeletons - no symbol, quantity, price or P&L
+        appears until a real captured clip is opened.
+      </p>
+      <div className="strategies">
+        {templateDetails.map(({ id, label, eyebrow, description, format }) => (
+          <button
+            key={id}
+            type="button"
+            className="strategy"
+            aria-pressed={id === chosen}
+            onClick={() => updateSettings({ defaultTemplate: id })}
+          >
+            <TemplatePreview template={id} active={id === chosen} />
+            <span className="strategy-line">
+              <span className="vl-eyebrow">{eyebrow}</span>
+              <Badge>{format}</Badge>
+            </span>
+            <strong>{label}</strong>
+            <span className="vl-muted">{description}</span>
+            <span className="strategy-state">
+              {id === chosen && <Check aria-hidden />}
+              {id === chosen ? "Default strategy" : "Make default"}
+            </span>
+          </button>
+        ))}
+      </div>
+    </div>
+  );
+}
