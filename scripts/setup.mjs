@@ -79,9 +79,18 @@ const NEEDS = [
       ]
     : []),
 ];
-/** The tests open real windows on a display that nobody looks at. */
+/** The tests open real windows on a display that nobody looks at, and keep sign-ins in a real secret store. */
 const NEEDED_BY_TESTS =
-  process.platform === "linux" ? [{ name: "Xvfb", packages: ["xvfb"], present: () => onPath("Xvfb") }] : [];
+  process.platform === "linux"
+    ? [
+        { name: "Xvfb", packages: ["xvfb"], present: () => onPath("Xvfb") },
+        {
+          name: "a secret store",
+          packages: ["gnome-keyring", "libsecret-tools", "dbus-daemon"],
+          present: () => ["gnome-keyring-daemon", "secret-tool", "dbus-daemon"].every(onPath),
+        },
+      ]
+    : [];
 const namesOf = (needs) => new Intl.ListFormat("en").format(needs.map((need) => need.name));
 const packagesOf = (needs) => needs.flatMap((need) => need.packages);
 

@@ -26,7 +26,7 @@ describe("on a desktop without capture", () => {
 
   const unknownClip = "0b8f2a34-5a0e-4c8e-9d2b-1c2d3e4f5a6b";
   test.each<[RequestKey, unknown[], string | object]>([
-    ["bootstrap", [], { platform: "linux", clips: [], account: { status: "unavailable" } }],
+    ["bootstrap", [], { platform: "linux", clips: [], account: { status: "ready" } }],
     ["cloudRenderStatus", [], { jobs: [], requirements: { status: "ready" } }],
     ["cancelCloudRender", ["../x"], "Invalid string"],
     ["listCaptureSources", [], { sources: [], discovery: "unsupported" }],
@@ -112,8 +112,7 @@ describe("on a desktop without capture", () => {
         command as AccountCommand,
       );
     expect(await answer({ type: "account.get-state" })).toMatchObject({
-      type: "error",
-      error: { code: "api_unavailable" },
+      type: "state",
       account: { account: { status: "signed_out" } },
     });
     expect(await answer({ type: "account.delete" })).toMatchObject({ error: { code: "invalid_request" } });

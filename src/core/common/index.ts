@@ -5,4 +5,5 @@ export * from "./files.ts";
 export * from "./httpsUrl.ts";
 export * from "./lane.ts";
 export * from "./logger.ts";
+export * from "./parseJson.ts";
 export * from "./timeLimit.ts";

@@ -1,3 +1,4 @@
+export { ClipChanges } from "./clipChanges.ts";
 export { defaultClipsRoot } from "./clipFolder.ts";
 export { clipIdForSession } from "./clipIds.ts";
 export { ClipReconciler } from "./clipReconciler.ts";

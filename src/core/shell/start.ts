@@ -1,6 +1,7 @@
 import { join } from "node:path";
 import type { DesktopNotice } from "#contract/desktopApi.ts";
-import { runtimeEnvironmentFor } from "#core/account/index.ts";
+import { type RuntimeEnvironment, runtimeEnvironmentFor } from "#core/account/index.ts";
+import type { AccountGraph } from "#core/account/layer/index.ts";
 import {
   type CaptureBackend,
   CaptureController,
@@ -10,10 +11,17 @@ import {
   WebcamRecorder,
 } from "#core/capture/index.ts";
 import { consoleLogger, describeError } from "#core/common/index.ts";
-import { ClipReconciler, type ClipStore, ClipVault, defaultClipsRoot } from "#core/library/index.ts";
+import {
+  ClipChanges,
+  ClipReconciler,
+  type ClipStore,
+  ClipVault,
+  defaultClipsRoot,
+} from "#core/library/index.ts";
 import { contentProtectionSupport, currentPlatformFacts } from "#core/panels/index.ts";
 import { RenderService, removeOldWorkingFolders } from "#core/render/index.ts";
 import type { Shell, Unsubscribe } from "#desktop/shell.ts";
+import { activityHooks, startAccountLayer } from "./accountStart.ts";
 import { registerIpc } from "./api/registerIpc.ts";
 import type { Services } from "./api/services.ts";
 import type { AppUpdates } from "./appUpdates.ts";
@@ -32,6 +40,7 @@ const CANNOT_START = "Velmora cannot start";
 interface Running {
   store?: ClipStore;
   backend?: CaptureBackend;
+  account?: AccountGraph;
   camera?: WebcamRecorder;
   controller?: CaptureController;
   panels?: CapturePanels;
@@ -79,7 +88,10 @@ export async function start(shell: Shell): Promise<void> {
   });
 
   try {
-    const [services] = await Promise.all([buildServices(shell, pageServer, running), shell.whenReady()]);
+    const [services] = await Promise.all([
+      buildServices(shell, environment, pageServer, running),
+      shell.whenReady(),
+    ]);
     // Nothing opens over a quit that came meanwhile.
     if (!services || shutdown.started) return;
     openApplication(mainWindow, pageServer, services, running);
@@ -107,6 +119,7 @@ type BuiltServices = Omit<Services, "mainWindow" | "panels">;
  */
 async function buildServices(
   shell: Shell,
+  environment: RuntimeEnvironment,
   pageServer: string | undefined,
   running: Running,
 ): Promise<BuiltServices | undefined> {
@@ -139,6 +152,9 @@ async function buildServices(
   const reconciler = new ClipReconciler(store, clipsRoot);
   await reconcile(reconciler);
   const { layouts, notice: layoutsNotice } = await openLayouts(shell);
+  const clips = new ClipChanges(store, vault);
+  const account = await startAccountLayer(shell, environment);
+  running.account = account;
 
   const camera = new WebcamRecorder(shell);
   running.camera = camera;
@@ -146,6 +162,7 @@ async function buildServices(
     videosFolder: shell.folder("videos"),
     vault,
     createThumbnail: (clip) => renderer.createClipThumbnail(clip),
+    ...(account && activityHooks(account)),
   });
   running.controller = controller;
   await recoverRecordings(controller, store, renderer, vault, reconciler);
@@ -154,6 +171,8 @@ async function buildServices(
   return {
     shell,
     store,
+    clips,
+    account,
     layouts,
     vault,
     reconciler,
@@ -174,14 +193,14 @@ function openApplication(
   services: BuiltServices,
   running: Running,
 ): void {
-  const { shell, backend, controller, store, reconciler } = services;
+  const { shell, backend, controller, store, reconciler, account } = services;
   const panels = new CapturePanels({
     shell,
     backend,
     controller,
     store,
     showMainWindow: () => mainWindow.show(),
-    accountId: () => "local-device",
+    accountId: () => account?.session.accountId ?? "local-device",
   });
   running.panels = panels;
   const { packaged, pageAddress } = shell.info;
@@ -237,7 +256,7 @@ function overlayNotice(shell: Shell, backend: CaptureBackend, store: ClipStore):
   };
 }
 
-const shutdownSteps = ({ store, controller, camera, backend }: Running): ShutdownStep[] => [
+const shutdownSteps = ({ store, controller, camera, backend, account }: Running): ShutdownStep[] => [
   ...(store
     ? [{ name: "local settings", failure: "Settings shutdown failed", run: () => store.settled() }]
     : []),
@@ -249,4 +268,7 @@ const shutdownSteps = ({ store, controller, camera, backend }: Running): Shutdow
     ? [{ name: "native helper", failure: "Native helper shutdown failed", run: () => backend.dispose() }]
     : []),
   ...(store ? [{ name: "library", failure: "Library shutdown failed", run: () => store.close() }] : []),
+  ...(account
+    ? [{ name: "account service", failure: "Account service shutdown failed", run: () => account.dispose() }]
+    : []),
 ];

@@ -6,8 +6,8 @@ const ATTRIBUTES = ["application", "velmora", "purpose", "encryption-key"];
 const KEY_BYTES = 32;
 const NONCE_BYTES = 12;
 const TAG_BYTES = 16;
-/** A locked store asks the user, who may take a while; start-up does not wait for that. */
-const PATIENCE_MS = 700;
+/** Long enough that a slow store does not sign the user out; a locked one asks the user, and is not waited for. */
+const PATIENCE_MS = 3000;
 
 function secretTool(args: string[], input = ""): Promise<string> {
   return new Promise((resolve, reject) => {

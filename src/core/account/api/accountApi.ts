@@ -6,6 +6,7 @@ import type { ApiError } from "./apiError.ts";
 import type { CallOptions, TransportOptions } from "./transport.ts";
 
 export interface TokenSource {
+  readonly signInCount: number;
   getAccessToken(): Promise<string | null>;
   /** True when there are new tokens. Callers that come together share one rotation; it never fails. */
   refreshAccessToken(): Promise<boolean>;
@@ -36,6 +37,7 @@ export class AccountApiClient {
       baseUrl: this.origin,
       clientHeader: `desktop/${appVersion}`,
       getAccessToken: async () => (await this.tokens?.getAccessToken()) ?? null,
+      signInCount: () => this.tokens?.signInCount,
       onUnauthorized: (error) => this.handleUnauthorized(error),
       fetch: async (url, request) => {
         const answer = await fetch(url, request);

@@ -27,7 +27,11 @@ beforeAll(async () => {
   const tokens = sessions.open(service.trader, { id, label: "Desk", platform: "linux", app_version: "1" });
   const retry = { baseDelayMs: 1 };
   api = new AccountApiClient({ baseUrl: origins.api, appVersion: "1", installationId: id, retry });
-  api.bindTokens({ getAccessToken: async () => tokens.access_token, refreshAccessToken: async () => true });
+  api.bindTokens({
+    signInCount: 0,
+    getAccessToken: async () => tokens.access_token,
+    refreshAccessToken: async () => true,
+  });
 });
 beforeEach(() => {
   service.faults.heal();

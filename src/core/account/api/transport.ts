@@ -31,6 +31,8 @@ export interface TransportOptions {
   installationId: string;
   fetch: (url: string, request: RequestInit) => Promise<Response>;
   getAccessToken: () => Promise<string | null>;
+  /** Changes when somebody signs in. */
+  signInCount: () => number | undefined;
   /** True asks for one more attempt. */
   onUnauthorized: (error: ApiError) => Promise<boolean>;
   timeoutMs?: number;
@@ -70,9 +72,12 @@ export class ApiTransport {
     const repeatable = operation.method === "GET" || operation.method === "DELETE" || key !== undefined;
     const timeoutMs = options.timeoutMs ?? this.options.timeoutMs ?? DEFAULT_TIMEOUT_MS;
     let mayRecover = operation.auth !== "none";
+    const signIn = this.options.signInCount();
     for (let attempt = 0; ; attempt++) {
       signal.throwIfAborted();
       const headers = await this.headers(operation, key);
+      // What was meant for one account is not repeated as the next.
+      if (headers.Authorization && signIn !== this.options.signInCount()) throw aborted();
       let answer: Exchange;
       try {
         answer = await interruptible(signal, timeoutMs, `Request timed out after ${timeoutMs}ms`, (stop) =>
@@ -131,6 +136,8 @@ export class ApiTransport {
   }
 }
 
+const aborted = () => new ApiError({ code: "aborted", message: "Request aborted" });
+
 export const isSuccess = (status: number): boolean => status >= 200 && status < 300;
 
 /** Runs the work under a signal that fires, with the failure as its reason, at the caller's abort or the deadline. */
@@ -140,7 +147,6 @@ async function interruptible<T>(
   lateMessage: string,
   work: (signal: AbortSignal) => Promise<T>,
 ): Promise<T> {
-  const aborted = () => new ApiError({ code: "aborted", message: "Request aborted" });
   if (outer?.aborted) throw aborted();
   const controller = new AbortController();
   const abort = () => controller.abort(aborted());

@@ -1,8 +1,6 @@
 import { type DesktopApi, IPC, type RequestKey } from "#contract/desktopApi.ts";
 import { describeFaults, type RequestArguments, requestArguments } from "#contract/requests.ts";
-import type { ClipStore } from "#core/library/index.ts";
 import type { Unsubscribe } from "#desktop/shell.ts";
-import type { MainWindow } from "../mainWindow.ts";
 import { assertMayUse } from "./cloudClips.ts";
 import {
   describeRejectedSender,
@@ -10,6 +8,7 @@ import {
   isTrustedFrame,
   UntrustedSenderError,
 } from "./senderCheck.ts";
+import type { Services } from "./services.ts";
 
 type Answer<K extends RequestKey> = Awaited<ReturnType<DesktopApi[K]>>;
 
@@ -38,21 +37,18 @@ const CLIP_REQUESTS: ReadonlySet<RequestKey> = new Set<RequestKey>([
 /** Answers every request of the page: the sender first, then the clip's owner, then the arguments. */
 export function answerRequests(
   handlers: Handlers,
-  context: {
-    mainWindow: MainWindow;
-    store: Pick<ClipStore, "getClip">;
-    rules: FrameRules;
-    platform: string;
-  },
+  { shell, mainWindow, store, account }: Services,
+  rules: FrameRules,
 ): Unsubscribe {
-  const schemas = requestArguments(context.platform);
+  const schemas = requestArguments(shell.info.platform);
   const answer = (key: RequestKey) =>
-    context.mainWindow.handle(IPC[key], async (frame, args) => {
-      if (!isTrustedFrame(frame, context.rules)) {
+    mainWindow.handle(IPC[key], async (frame, args) => {
+      if (!isTrustedFrame(frame, rules)) {
         console.warn(`[ipc] refused a call from ${describeRejectedSender(frame)}`);
         throw new UntrustedSenderError();
       }
-      if (CLIP_REQUESTS.has(key) && typeof args[0] === "string") assertMayUse(context.store.getClip(args[0]));
+      if (CLIP_REQUESTS.has(key) && typeof args[0] === "string")
+        assertMayUse(account, store.getClip(args[0]));
       const checked = schemas[key].safeParse(args);
       if (!checked.success) throw new Error(describeFaults(checked.error));
       const handler = handlers[key] as (...values: unknown[]) => unknown;

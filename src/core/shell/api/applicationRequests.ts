@@ -1,8 +1,8 @@
-import { ACCOUNT_CONTRACT_VERSION } from "#contract/account/errors.ts";
 import { type DesktopBootstrap, IPC } from "#contract/desktopApi.ts";
+import { buildAccountBootstrapSection } from "#core/account/layer/index.ts";
 import { assertSafeExportDirectory } from "#core/render/index.ts";
 import type { Handlers } from "./answering.ts";
-import { isCloudClip } from "./cloudClips.ts";
+import { mayUse } from "./cloudClips.ts";
 import { mediaEnableNotice } from "./mediaNotice.ts";
 import type { PageEvents } from "./pageEvents.ts";
 import type { Services } from "./services.ts";
@@ -34,6 +34,7 @@ export function applicationRequests(
 
   return {
     async bootstrap() {
+      const account = await buildAccountBootstrapSection(services.account?.state);
       const answer: DesktopBootstrap = {
         platform,
         version,
@@ -42,14 +43,9 @@ export function applicationRequests(
         nativeEngine: backend.getStatus(),
         capture: controller.getStatus(),
         settings: store.getSettings(),
-        clips: store.getClips().filter((clip) => !isCloudClip(clip)),
+        clips: store.getClips().filter((clip) => mayUse(services.account, clip)),
         layouts: layouts.getLayouts(),
-        account: {
-          status: "unavailable",
-          version: ACCOUNT_CONTRACT_VERSION,
-          reason:
-            "The account service did not start, so cloud sync is unavailable. Recording, editing and exporting on this computer are unaffected.",
-        },
+        account,
         clipsFolder: vault.root(),
         library: reconciler.lastReport(),
       };

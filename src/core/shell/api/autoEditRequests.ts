@@ -1,4 +1,5 @@
 import type { AutoEditOptions, AutoEditResult, DesktopEvent } from "#contract/desktopApi.ts";
+import type { AccountGraph } from "#core/account/layer/index.ts";
 import {
   BarsCache,
   type BarsQuery,
@@ -19,18 +20,27 @@ import type { PageEvents } from "./pageEvents.ts";
 import type { Services } from "./services.ts";
 
 /** Plans a shorter cut of a clip. Nothing is saved: the editor applies the plan and saves it as the user's edit. */
-export function autoEditRequests({ store, vault }: Services, events: PageEvents): Handlers<"autoEdit"> {
-  const cache = new BarsCache({
-    directoryFor: (clipId) => vault.directoryFor(clipId),
-    fetch: fetchMarketBars,
-  });
+export function autoEditRequests(
+  { clips, vault, account }: Services,
+  events: PageEvents,
+): Handlers<"autoEdit"> {
+  const cache =
+    account &&
+    new BarsCache({
+      directoryFor: (clipId) => vault.directoryFor(clipId),
+      fetch: (query) => fetchMarketBars(account, query),
+    });
   const report = (
     clip: ClipRecord,
     phase: Extract<DesktopEvent, { type: "auto-edit-progress" }>["payload"]["phase"],
   ) => events.send({ type: "auto-edit-progress", payload: { clipId: clip.id, phase } });
 
   /** Price bars are optional: without them the plan is measured from the recording itself. */
-  const barsFor = (clip: ClipRecord, query: BarsQuery) => cache.bars(clip.id, query).catch(() => undefined);
+  async function barsFor(clip: ClipRecord, query: BarsQuery): Promise<MarketBars | undefined> {
+    if (!cache) return undefined;
+    report(clip, "market");
+    return cache.bars(clip.id, query).catch(() => undefined);
+  }
 
   async function planMerged(clip: ClipRecord, parts: MergePart[], options: AutoEditOptions) {
     const targets = splitAutoEditBudget(parts, options.targetSeconds);
@@ -65,17 +75,22 @@ export function autoEditRequests({ store, vault }: Services, events: PageEvents)
 
   return {
     async autoEdit(id, options) {
-      const clip = store.getClip(id);
-      if (!clip) throw new Error("That clip is no longer in the library.");
+      const clip = clips.current(id);
       const parts = clip.merge?.parts ?? [];
       return parts.length > 0 ? planMerged(clip, parts, options) : planSingle(clip, options);
     },
   };
 }
 
-/** The service has the bars, and it answers only accounts. */
-async function fetchMarketBars(): Promise<MarketBars> {
-  throw new Error("Velmora is not signed in on this computer.");
+/** The service answers only accounts, so it hears nothing of the trades of someone who is signed out. */
+async function fetchMarketBars(
+  { api, session }: AccountGraph,
+  { symbol, from, to, timespan }: BarsQuery,
+): Promise<MarketBars> {
+  if (session.currentStatus !== "active") throw new Error("Velmora is not signed in on this computer.");
+  return api.call((client) =>
+    client.getMarketBars({ symbol, from: from.toISOString(), to: to.toISOString(), timespan }),
+  );
 }
 
 /** A clip whose recording is one joined file has no fragments to say when it was filmed; its trade does. */

@@ -18,27 +18,16 @@ export function clipEditRequests(
   events: PageEvents,
   media: ClipMedia,
 ): Handlers<"saveClipEdit" | "setClipSymbol" | "ensureClipPreview" | "ensureSegmentProxy"> {
-  const { store, vault, layouts, renderer, shell } = services;
+  const { clips, vault, layouts, renderer, shell } = services;
   const proxies = new ProxyQueue({
     concurrency: CONCURRENT_PROXIES,
     onChange: (counts) => events.send({ type: "proxy-queue", payload: counts }),
   });
 
-  const libraryClip = (id: string): ClipRecord => {
-    const clip = store.getClip(id);
-    if (!clip) throw new Error("That clip is no longer in the library.");
-    return clip;
-  };
   const proxyFolder = (clipId: string) => join(vault.directoryFor(clipId), PROXY_FOLDER);
 
-  async function saveEdited(clip: ClipRecord): Promise<void> {
-    await store.upsertClip(clip);
-    await vault.writeSidecar(clip);
-  }
-  function announce(clip: ClipRecord): void {
-    events.send({ type: "clip-updated", payload: clip });
-    events.send({ type: "clip-project-sync", payload: { clipId: clip.id, state: "not-synced" } });
-  }
+  const tellUnsynced = (clipId: string) =>
+    events.send({ type: "clip-project-sync", payload: { clipId, state: "not-synced" } });
 
   /** Deletes the previews of segments that the saved edit no longer holds. */
   async function sweepProxies(clip: ClipRecord): Promise<void> {
@@ -57,34 +46,35 @@ export function clipEditRequests(
 
   return {
     async saveClipEdit(id, userEdit) {
-      const clip = libraryClip(id);
+      const clip = clips.current(id);
       const layoutId = userEdit.selectedLayoutId;
       if (layoutId && layoutId !== clip.userEdit?.selectedLayoutId && !layouts.getLayout(layoutId))
         throw new Error("That layout no longer exists.");
       validateEditSegments(userEdit.segments, userEdit.sourceDurationSeconds, "user");
-      const edited = { ...(await media.adopt(clip)), userEdit };
-      await saveEdited(edited);
+      await media.adopt(clip);
+      const edited = await clips.apply(id, () => ({ userEdit }));
       await sweepProxies(edited);
-      announce(edited);
+      tellUnsynced(id);
       return edited;
     },
 
     async setClipSymbol(id, symbol) {
-      const clip = libraryClip(id);
+      const clip = clips.current(id);
       if (clip.symbol === symbol) return { clip, cloud: "not-synced" };
-      const renamed: ClipRecord = { ...clip, symbol, symbolEditedAt: new Date().toISOString() };
-      // Levels priced against the old contract must not keep its point value.
-      if (clip.levels)
-        renamed.levels = { ...clip.levels, instrument: toClipLevelsInstrument(classifyInstrument(symbol)) };
-      await saveEdited(renamed);
-      announce(renamed);
+      const renamed = await clips.apply(id, ({ levels }) => ({
+        symbol,
+        symbolEditedAt: new Date().toISOString(),
+        // Levels priced against the old contract must not keep its point value.
+        levels: levels && { ...levels, instrument: toClipLevelsInstrument(classifyInstrument(symbol)) },
+      }));
+      tellUnsynced(id);
       return { clip: renamed, cloud: "not-synced" };
     },
 
-    ensureClipPreview: (id) => media.ensurePreview(libraryClip(id)),
+    ensureClipPreview: (id) => media.ensurePreview(clips.current(id)),
 
     async ensureSegmentProxy(id, segment) {
-      const clip = libraryClip(id);
+      const clip = clips.current(id);
       const key = proxyKeyFor(segment);
       const path = join(proxyFolder(id), `${key}.mp4`);
       if (await canRead(path)) return { path };
@@ -93,7 +83,7 @@ export function clipEditRequests(
         await renderer.materializeSegmentProxy(playable, segment, path, ({ ratio }) =>
           events.send({ type: "proxy-progress", payload: { clipId: id, key, ratio } }),
         );
-        await media.assertNotDeleted(id);
+        await clips.assertKept(id);
         return { path };
       });
     },

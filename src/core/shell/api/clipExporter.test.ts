@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { DesktopEvent } from "#contract/desktopApi.ts";
-import { ClipStore, ClipVault } from "#core/library/index.ts";
+import { ClipChanges, ClipStore, ClipVault } from "#core/library/index.ts";
 import type { RenderResult } from "#core/render/index.ts";
 import type { ClipRecord, SegmentRef } from "#model/clip.ts";
 import { DEFAULT_EXPORT_SETTINGS } from "#model/exportSettings.ts";
@@ -87,6 +87,7 @@ async function setUp() {
     });
   const services = {
     store,
+    clips: new ClipChanges(store, vault),
     vault,
     renderer: { renderClip, probeClipSource: async () => ({ width: 1920, height: 1080 }) },
     layouts: { getLayout: () => undefined },

@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import { mkdir, stat } from "node:fs/promises";
 import { cpus, totalmem } from "node:os";
 import type { DesktopEvent, DesktopNotice, ExportSettingsPatch } from "#contract/desktopApi.ts";
+import type { ExportTrigger } from "#core/account/index.ts";
 import { describeError } from "#core/common/index.ts";
 import type { ClipRecord, ClipTemplate } from "#model/clip.ts";
 import { type ExportResolutionOutcome, normalizeExportSettings } from "#model/exportSettings.ts";
@@ -19,6 +20,8 @@ export interface ExportRequest {
   layout?: ClipLayout;
   /** Laid over the stored export settings for this export alone. */
   settings?: ExportSettingsPatch;
+  /** Absent: "manual". */
+  trigger?: ExportTrigger;
 }
 
 const MIB = 1024 * 1024;
@@ -30,7 +33,10 @@ export class ClipExporter {
   private readonly grown = new Set<string>();
 
   constructor(
-    private readonly services: Pick<Services, "shell" | "store" | "vault" | "layouts" | "renderer">,
+    private readonly services: Pick<
+      Services,
+      "shell" | "store" | "clips" | "account" | "vault" | "layouts" | "renderer"
+    >,
     private readonly media: ClipMedia,
     private readonly events: PageEvents,
   ) {}
@@ -74,7 +80,7 @@ export class ClipExporter {
     const { defaultLayoutId } = store.getSettings();
     const layout = defaultLayoutId ? layouts.getLayout(defaultLayoutId) : undefined;
     try {
-      await this.export(clip.id, { template: clip.template, layout });
+      await this.export(clip.id, { template: clip.template, layout, trigger: "automatic" });
     } catch (error) {
       if (!store.getClip(clip.id)) return;
       this.events.notify({
@@ -90,10 +96,11 @@ export class ClipExporter {
     try {
       return await this.renderAs(renderRevision, clip, request);
     } catch (error) {
-      await this.media.assertNotDeleted(clip.id);
-      const latest = this.services.store.getClip(clip.id);
-      if (latest?.renderRevision === renderRevision)
-        await this.save({ ...latest, status: "failed", failureReason: describeError(error) });
+      await this.services.clips.apply(clip.id, (latest) =>
+        latest.renderRevision === renderRevision
+          ? { status: "failed", failureReason: describeError(error) }
+          : undefined,
+      );
       throw error;
     }
   }
@@ -101,19 +108,19 @@ export class ClipExporter {
   private async renderAs(
     renderRevision: string,
     clip: ClipRecord,
-    { template = clip.template, layout, settings: patch }: ExportRequest,
+    { template = clip.template, layout, settings: patch, trigger = "manual" }: ExportRequest,
   ): Promise<ClipRecord> {
-    const { store, vault, renderer, shell } = this.services;
+    const { store, clips, account, renderer, shell } = this.services;
+    const exportedBy = account?.session.accountId ?? null;
     const readAt = new Date().toISOString();
-    const rendering: ClipRecord = {
-      ...(await this.media.adopt(clip)),
+    await this.media.adopt(clip);
+    const rendering = await clips.apply(clip.id, () => ({
       renderRevision,
       template,
       layoutId: layout?.id,
       status: "rendering",
       failureReason: undefined,
-    };
-    await this.save(rendering);
+    }));
 
     const settings = normalizeExportSettings({ ...store.getSettings().exportSettings, ...patch });
     const plan = await planExport(this.services, rendering, template, layout, settings);
@@ -135,10 +142,8 @@ export class ClipExporter {
       : await renderer.renderClip(source, template, outputPath, reportProgress, settings);
     const encodeSeconds = (performance.now() - startedAt) / 1000;
 
-    await this.media.assertNotDeleted(clip.id);
-    const latest = { ...source, ...store.getClip(clip.id) };
-    const completed: ClipRecord = {
-      ...latest,
+    const completed = await clips.apply(clip.id, (latest) => ({
+      recordedSize: latest.recordedSize ?? plan.recordedSize,
       exportPath: result.outputPath,
       thumbnailPath: result.thumbnailPath ?? latest.thumbnailPath,
       verified: result.verified,
@@ -157,9 +162,10 @@ export class ClipExporter {
       },
       status: "ready",
       failureReason: undefined,
-    };
-    await this.save(completed);
-    await vault.writeSidecar(completed);
+    }));
+    await account?.activity
+      .recordExport(completed, trigger, exportedBy)
+      .catch(() => console.warn("[activity] Export event could not be saved locally."));
 
     const scaled = describeScaling(result.resolution);
     if (scaled) this.events.notify(scaled);
@@ -178,11 +184,6 @@ export class ClipExporter {
     });
     if (settings.revealWhenDone) shell.revealInFolder(result.outputPath);
     return store.getClip(clip.id) ?? completed;
-  }
-
-  private async save(clip: ClipRecord): Promise<void> {
-    await this.services.store.upsertClip(clip);
-    this.events.send({ type: "clip-updated", payload: clip });
   }
 }
 

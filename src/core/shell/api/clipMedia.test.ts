@@ -2,7 +2,7 @@ import { mkdirSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { setImmediate } from "node:timers/promises";
 import { expect, onTestFinished, test } from "vitest";
-import { ClipStore, ClipVault } from "#core/library/index.ts";
+import { ClipChanges, ClipStore, ClipVault } from "#core/library/index.ts";
 import { rawClip, temporaryFolder } from "#core/library/testing/clips.ts";
 import type { ClipRecord, SegmentRef } from "#model/clip.ts";
 import { ClipMedia } from "./clipMedia.ts";
@@ -23,7 +23,10 @@ function setUp(joinFootage: (clip: ClipRecord) => unknown = () => {}) {
     },
   };
   const events = { send() {}, notify() {} } as unknown as PageEvents;
-  const media = new ClipMedia({ store, vault, renderer } as unknown as Services, events);
+  const media = new ClipMedia(
+    { clips: new ClipChanges(store, vault), vault, renderer } as unknown as Services,
+    events,
+  );
   const footage = (count: number): SegmentRef[] =>
     Array.from({ length: count }, (_, index) => {
       const path = join(folder, `${index}.m4s`);

@@ -4,16 +4,14 @@ import { normalizeExportSettings, qualityProfile } from "#model/exportSettings.t
 import type { Handlers } from "./answering.ts";
 import { assertHasFootage, type ClipExporter } from "./clipExporter.ts";
 import { planExport } from "./exportPlan.ts";
-import type { PageEvents } from "./pageEvents.ts";
 import type { Services } from "./services.ts";
 
 /** Exports asked for on the page, and what they would produce. */
 export function exportRequests(
   services: Services,
-  events: PageEvents,
   exporter: ClipExporter,
 ): Handlers<"previewExportPlan" | "renderClip" | "renderClipWithLayout"> {
-  const { store, layouts, controller, renderer } = services;
+  const { store, clips, layouts, controller, renderer } = services;
 
   /** An export's choices are remembered for the next one. */
   async function remember(patch: ExportSettingsPatch | undefined): Promise<ExportSettingsPatch | undefined> {
@@ -36,13 +34,11 @@ export function exportRequests(
       const plan = await planExport(services, clip, target?.template ?? clip.template, layout, settings);
       const { resolution, destination, source, recordedSize } = plan;
 
-      const latest = store.getClip(id) ?? clip;
-      const known = latest.recordedSize;
-      if (known?.width !== recordedSize.width || known.height !== recordedSize.height) {
-        const measured = { ...latest, recordedSize };
-        await store.upsertClip(measured);
-        events.send({ type: "clip-updated", payload: measured });
-      }
+      await clips.apply(id, ({ recordedSize: known }) =>
+        known?.width === recordedSize.width && known.height === recordedSize.height
+          ? undefined
+          : { recordedSize },
+      );
 
       const edit = clip.userEdit?.segments.length ? clip.userEdit : clip.autoEdit;
       const outputDurationSeconds = edit?.estimatedDurationSeconds ?? clip.durationSeconds;

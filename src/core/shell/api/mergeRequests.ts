@@ -2,7 +2,7 @@ import { ClipMergeMedia, ClipMergeService } from "#core/merge/index.ts";
 import { finishesWithin } from "../shutdown.ts";
 import type { Handlers } from "./answering.ts";
 import type { ClipMedia } from "./clipMedia.ts";
-import { isCloudClip } from "./cloudClips.ts";
+import { assertMayUse } from "./cloudClips.ts";
 import type { PageEvents } from "./pageEvents.ts";
 import type { Services } from "./services.ts";
 
@@ -11,7 +11,7 @@ const STILL_PATIENCE_MS = 5000;
 
 /** Joins several clips into one. */
 export function mergeRequests(
-  { shell, store, vault, renderer, ffprobePath }: Services,
+  { shell, store, vault, renderer, ffprobePath, account }: Services,
   events: PageEvents,
   media: ClipMedia,
 ): Handlers<"mergeClips"> {
@@ -29,9 +29,7 @@ export function mergeRequests(
       return (await finishesWithin(STILL_PATIENCE_MS, still)) ? still : undefined;
     },
     sendEvent: (event) => events.send(event),
-    assertOwner(clip) {
-      if (isCloudClip(clip)) throw new Error("Sign in to merge this cloud clip.");
-    },
+    assertOwner: (clip) => assertMayUse(account, clip, "merge"),
   });
   if (store.getLoadReport().interruptedRenderCount) void merges.clearInterrupted();
   return { mergeClips: (ids) => merges.merge(ids) };

@@ -3,7 +3,8 @@ import type { ClipStore } from "#core/library/index.ts";
 import type { Shell, Unsubscribe } from "#desktop/shell.ts";
 import { CornerWindow } from "../cornerWindow.ts";
 import type { MainWindow } from "../mainWindow.ts";
-import { isCloudClip } from "./cloudClips.ts";
+import { mayUse } from "./cloudClips.ts";
+import type { Services } from "./services.ts";
 
 /** The core's voice: tells the page what happened, and the screen's corner while the main window is hidden. */
 export class PageEvents {
@@ -14,6 +15,7 @@ export class PageEvents {
     private readonly shell: Shell,
     private readonly mainWindow: MainWindow,
     private readonly store: Pick<ClipStore, "getClip">,
+    private readonly account: Services["account"],
   ) {
     this.corner = new CornerWindow(shell);
     this.stopFollowingFocus = shell.on("window-focus", (window) => {
@@ -41,9 +43,11 @@ export class PageEvents {
   }
 
   private isAboutHiddenClip({ type, payload }: DesktopEvent): boolean {
-    if (type === "clip-created" || type === "clip-updated") return isCloudClip(payload);
+    if (type === "clip-created" || type === "clip-updated") return !mayUse(this.account, payload);
     return (
-      "clipId" in payload && payload.clipId !== undefined && isCloudClip(this.store.getClip(payload.clipId))
+      "clipId" in payload &&
+      payload.clipId !== undefined &&
+      !mayUse(this.account, this.store.getClip(payload.clipId))
     );
   }
 

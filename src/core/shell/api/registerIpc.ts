@@ -1,7 +1,8 @@
 import { type DesktopEvent, IPC_ACCOUNT } from "#contract/desktopApi.ts";
 import { CLIPS_REMOVED_NOTICE_TITLE, clipsRemovedNoticeMessage } from "#contract/removedClips.ts";
-import { answerAccountCommand } from "#core/account/index.ts";
+import { AccountChannel } from "#core/account/layer/index.ts";
 import type { Unsubscribe } from "#desktop/shell.ts";
+import type { ClipRecord } from "#model/clip.ts";
 import { answerRequests, type Handlers } from "./answering.ts";
 import { applicationRequests } from "./applicationRequests.ts";
 import { autoEditRequests } from "./autoEditRequests.ts";
@@ -25,8 +26,8 @@ import type { Services } from "./services.ts";
  * name it in the contract, check its arguments there, and answer it in one of the files listed here.
  */
 export function registerIpc(services: Services, rules: FrameRules): Unsubscribe {
-  const { shell, mainWindow, store, vault, controller, backend, reconciler } = services;
-  const events = new PageEvents(shell, mainWindow, store);
+  const { shell, mainWindow, store, clips, account, vault, controller, backend, reconciler } = services;
+  const events = new PageEvents(shell, mainWindow, store, account);
   const media = new ClipMedia(services, events);
   const exporter = new ClipExporter(services, media, events);
 
@@ -41,16 +42,18 @@ export function registerIpc(services: Services, rules: FrameRules): Unsubscribe 
     ...clipEditRequests(services, events, media),
     ...mergeRequests(services, events, media),
     ...autoEditRequests(services, events),
-    ...exportRequests(services, events, exporter),
+    ...exportRequests(services, exporter),
   };
-  const stopAnswering = answerRequests(handlers, {
-    mainWindow,
-    store,
-    rules,
-    platform: shell.info.platform,
-  });
+  const stopAnswering = answerRequests(handlers, services, rules);
+  const accountChannel = new AccountChannel(
+    account,
+    (event) => mainWindow.current?.send(IPC_ACCOUNT.event, event),
+    () => store.getClips().filter((clip) => !clip.cloudSource),
+  );
   const stopAccount = mainWindow.handle(IPC_ACCOUNT.command, (frame, [command]) =>
-    answerAccountCommand(command, isTrustedFrame(frame, rules) ? undefined : describeRejectedSender(frame)),
+    isTrustedFrame(frame, rules)
+      ? accountChannel.answer(command)
+      : accountChannel.refuseSender(describeRejectedSender(frame)),
   );
 
   let sessionActive = false;
@@ -62,6 +65,7 @@ export function registerIpc(services: Services, rules: FrameRules): Unsubscribe 
     sessionActive = active;
   };
   const forward = (event: DesktopEvent) => events.send(event);
+  const tellChanged = (payload: ClipRecord) => events.send({ type: "clip-updated", payload });
   const tellStatus = () => events.send({ type: "native-status", payload: backend.getStatus() });
   const tellRemoved = (ids: string[]) => {
     events.send({ type: "clips-removed", payload: { ids } });
@@ -74,12 +78,14 @@ export function registerIpc(services: Services, rules: FrameRules): Unsubscribe 
   // For each event of the controller in this order.
   const listeners = [exporter.followCapture, bringWindowBack, forward];
   for (const listener of listeners) controller.on("event", listener);
+  clips.on("changed", tellChanged);
   backend.on("status", tellStatus);
   reconciler.on("removed", tellRemoved);
 
   return () => {
     events.dispose();
     for (const listener of listeners) controller.off("event", listener);
+    clips.off("changed", tellChanged);
     backend.off("status", tellStatus);
     reconciler.off("removed", tellRemoved);
     stopAccount();

@@ -1,11 +1,12 @@
 import type { DesktopNotice } from "#contract/desktopApi.ts";
+import type { AccountGraph } from "#core/account/layer/index.ts";
 import type {
   CaptureBackend,
   CaptureController,
   PermissionService,
   WebcamRecorder,
 } from "#core/capture/index.ts";
-import type { ClipReconciler, ClipStore, ClipVault, LayoutStore } from "#core/library/index.ts";
+import type { ClipChanges, ClipReconciler, ClipStore, ClipVault, LayoutStore } from "#core/library/index.ts";
 import type { RenderService } from "#core/render/index.ts";
 import type { Shell } from "#desktop/shell.ts";
 import type { MainWindow } from "../mainWindow.ts";
@@ -16,6 +17,10 @@ export interface Services {
   shell: Shell;
   mainWindow: MainWindow;
   store: ClipStore;
+  /** Every change of a stored clip goes through here. */
+  clips: ClipChanges;
+  /** Absent when the account layer did not start; there whether or not anybody is signed in. */
+  account?: AccountGraph;
   layouts: LayoutStore;
   vault: ClipVault;
   reconciler: ClipReconciler;

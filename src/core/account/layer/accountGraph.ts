@@ -1,0 +1,114 @@
+import { mkdir } from "node:fs/promises";
+import { hostname } from "node:os";
+import { join } from "node:path";
+import { consoleLogger, describeError, type Logger } from "#core/common/index.ts";
+import type { Keychain, Shell } from "#desktop/shell.ts";
+import { ActivityService } from "../activity/activityService.ts";
+import { AccountApiClient } from "../api/accountApi.ts";
+import { accountDirectoryFor, apiOriginFor, type Environment, siteOriginFor } from "../environment.ts";
+import { CredentialStore } from "../session/credentialStore.ts";
+import { loadInstallation } from "../session/installation.ts";
+import { SessionManager } from "../session/sessionManager.ts";
+import { SitePages } from "../sitePages.ts";
+import { AccountState } from "../state/accountState.ts";
+
+export interface AccountGraphInput {
+  userDataPath: string;
+  appVersion: string;
+  packaged: boolean;
+  platform: string;
+  env: Environment;
+  keychain: Keychain;
+  opener: Pick<Shell, "openExternal">;
+  logger?: Logger;
+}
+
+export type AccountGraph = NonNullable<Awaited<ReturnType<typeof buildAccountGraph>>>;
+
+/** Builds every service of the account layer; nothing when it has no folder to work in. Sends no request. */
+export async function buildAccountGraph(input: AccountGraphInput) {
+  const { userDataPath, appVersion, packaged, platform, keychain, logger = consoleLogger("account") } = input;
+  const directory = accountDirectoryFor(input);
+  // One computer is one installation, whatever the environment.
+  const installationDirectory = join(userDataPath, "account");
+  try {
+    for (const folder of [directory, installationDirectory]) await mkdir(folder, { recursive: true });
+  } catch (error) {
+    logger.warn("account_directory_unavailable", { error: describeError(error) });
+    return undefined;
+  }
+
+  const installation = await loadInstallation(
+    installationDirectory,
+    { hostname: hostname(), platform },
+    logger,
+  );
+  const credentials = new CredentialStore(directory, keychain, platform, logger);
+  const { reason } = credentials.persistence();
+  const problems = reason ? [reason] : [];
+
+  function resolveOrigin(name: "api" | "site", originFor: typeof apiOriginFor): string {
+    try {
+      return originFor(input);
+    } catch (error) {
+      problems.push(`VELMORA_${name.toUpperCase()}_ORIGIN was ignored because it is not a valid origin.`);
+      logger.warn(`${name}_origin_invalid`, { error: describeError(error) });
+      return originFor({ packaged, env: { VELMORA_APP_ENV: input.env.VELMORA_APP_ENV } });
+    }
+  }
+  const baseUrl = resolveOrigin("api", apiOriginFor);
+  const siteOrigin = resolveOrigin("site", siteOriginFor);
+
+  const installationId = installation.id;
+  const api = new AccountApiClient({ baseUrl, appVersion, installationId, logger });
+  const pages = new SitePages(input.opener, siteOrigin, logger);
+  const session = new SessionManager({ api, credentials, installation, appVersion, pages, logger });
+  const accountId = () => session.accountId;
+  const activity = new ActivityService({
+    directory,
+    api,
+    accountId,
+    installationId,
+    appVersion,
+    platform,
+    logger,
+  });
+  for (const event of ["status", "account"] as const) session.on(event, () => void activity.flush());
+  const state = new AccountState(directory, api, session, logger);
+
+  return {
+    directory,
+    siteOrigin,
+    logger,
+    /** Sentences worth a line in the log. */
+    problems,
+    api,
+    session,
+    activity,
+    pages,
+    state,
+    async dispose(): Promise<void> {
+      session.cancelSignIn();
+      session.removeAllListeners();
+      state.removeAllListeners();
+      await Promise.all([activity.dispose(), session.settled()]);
+    },
+  };
+}
+
+/** Loads what the services have saved, each whatever became of the others, and then asks the service. Never fails. */
+export async function hydrateAccountGraph(graph: AccountGraph): Promise<void> {
+  const steps: Record<string, () => Promise<unknown>> = {
+    "its saved sign-in": () => graph.session.hydrate(),
+    "its activity outbox": () => graph.activity.load(),
+    "its saved account details": () => graph.state.hydrate(),
+  };
+  for (const [step, run] of Object.entries(steps))
+    await run().catch((error) => {
+      graph.problems.push(
+        `The account layer could not complete ${step}; Velmora is running with what it had.`,
+      );
+      graph.logger.warn("account_hydrate_step_failed", { step, error: describeError(error) });
+    });
+  await graph.state.refresh();
+}

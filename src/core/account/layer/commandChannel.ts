@@ -1,0 +1,67 @@
+import { type AccountCommand, accountCommandSchema } from "#contract/account/commands.ts";
+import type { AccountErrorRecord } from "#contract/account/errors.ts";
+import type { AccountEvent, AccountResult } from "#contract/account/results.ts";
+import { consoleLogger, type Logger } from "#core/common/index.ts";
+import { toAccountError } from "../errors/desktopApiError.ts";
+import type { AccountGraph } from "./accountGraph.ts";
+import { cloudCommands } from "./cloudCommands.ts";
+import type { CommandContext, Commands } from "./commands.ts";
+import { profileCommands } from "./profileCommands.ts";
+import { emptySection, LAYER_UNAVAILABLE, UNREADABLE_COMMAND, UNTRUSTED_SENDER } from "./refusals.ts";
+import { signInCommands } from "./signInCommands.ts";
+
+const allCommands = (context: CommandContext): Partial<Commands> => ({
+  ...signInCommands(context),
+  ...profileCommands(context),
+  ...cloudCommands(context),
+});
+
+/**
+ * The core's end of the page's account channels. Every outcome is a record, never an exception, and no value of a
+ * command is ever logged.
+ */
+export class AccountChannel {
+  private readonly commands: Partial<Commands>;
+
+  /** `graph` is absent when the account layer did not start. Events are sent until it is disposed. */
+  constructor(
+    private readonly graph: AccountGraph | undefined,
+    send: (event: AccountEvent) => void,
+    existingClips: CommandContext["existingClips"],
+    private readonly logger: Logger = consoleLogger("account-ipc"),
+  ) {
+    this.commands = graph ? allCommands({ graph, logger, existingClips }) : {};
+    graph?.state.on("change", ({ section }) => send({ type: "account-state", payload: section }));
+  }
+
+  refuseSender(sender: string): Promise<AccountResult> {
+    this.logger.warn("account_ipc_rejected_sender", { sender });
+    return this.refuse(UNTRUSTED_SENDER);
+  }
+
+  async answer(asked: unknown): Promise<AccountResult> {
+    const { data: command, error: faults } = accountCommandSchema.safeParse(asked);
+    if (!command) {
+      this.logger.warn("account_ipc_invalid_command", { issues: faults.issues.length });
+      return this.refuse(UNREADABLE_COMMAND);
+    }
+    const run = this.commands[command.type] as
+      | ((command: AccountCommand) => Promise<AccountResult>)
+      | undefined;
+    if (!run) return this.refuse(LAYER_UNAVAILABLE);
+    try {
+      // The saved sign-in must not land on top of what a quick command did.
+      await this.graph?.state.hydrate();
+      return await run(command);
+    } catch (thrown) {
+      const error = toAccountError(thrown);
+      this.logger.warn("account_command_failed", { command: command.type, code: error.code });
+      return this.refuse(error);
+    }
+  }
+
+  private async refuse(error: AccountErrorRecord): Promise<AccountResult> {
+    const account = await this.graph?.state.hydrate().catch(() => undefined);
+    return { type: "error", error, account: account ?? emptySection() };
+  }
+}

@@ -1,0 +1,78 @@
+import { z } from "zod";
+import type { CreatorProfile } from "#contract/service/account.ts";
+import { type ApiClient, checkAnswer } from "../api/apiClient.ts";
+import { DesktopApiError, toDesktopApiError } from "../errors/desktopApiError.ts";
+import { notPosted, toClipPostStatusView, toPostedClipView, toProfileView } from "../state/views.ts";
+import type { CommandContext, Commands } from "./commands.ts";
+
+const postedClipsSchema = z.object({ items: z.array(z.looseObject({})), next_cursor: z.string().nullish() });
+const postStatusSchema = z.object({
+  id: z.string(),
+  cloud_id: z.string(),
+  post: z.object({ views: z.number().nullish() }).nullish(),
+});
+
+/** The creator's profile, the web site's pages and the ticker catalogue. */
+export function profileCommands({ graph: { api, pages, siteOrigin } }: CommandContext) {
+  const profile = async (ask: (client: ApiClient) => Promise<CreatorProfile>) =>
+    ({ type: "profile", profile: toProfileView(await api.call(ask)) }) as const;
+
+  return {
+    "account.profile.get": () => profile((client) => client.getProfile()),
+    "account.profile.update": ({ settings }) => profile((client) => client.updateProfileSettings(settings)),
+    "account.profile.avatar.set": ({ bytes, content_type }) =>
+      profile((client) => client.uploadAvatar(decodeBase64Image(bytes), content_type)),
+    "account.profile.avatar.clear": () => profile((client) => client.deleteAvatar()),
+
+    async "account.profile.clip-status"({ clip_id }) {
+      try {
+        const clip = checkAnswer(postStatusSchema, await api.call((client) => client.getClip(clip_id)));
+        return { type: "profile-clip-status", status: toClipPostStatusView(clip, siteOrigin) };
+      } catch (error) {
+        const { code, status } = toDesktopApiError(error);
+        if (code !== "not_found" || status !== 404) throw error;
+        return { type: "profile-clip-status", status: notPosted(clip_id) };
+      }
+    },
+
+    async "account.profile.clips"({ cursor }) {
+      const page = checkAnswer(
+        postedClipsSchema,
+        await api.call((client) => client.listMyPostedClips(cursor)),
+      );
+      const clips = page.items.map((clip) => toPostedClipView(clip, siteOrigin));
+      return { type: "profile-clips", clips, next_cursor: page.next_cursor ?? null };
+    },
+
+    async "account.profile.open"({ target, clip_id }) {
+      if (target === "profile") {
+        const { handle } = await api.call((client) => client.getProfile());
+        return { type: "opened", target, host: await pages.openProfile(handle) };
+      }
+      if (!clip_id)
+        throw new DesktopApiError({
+          code: "invalid_request",
+          message: "Velmora needs to know which clip to open.",
+        });
+      return { type: "opened", target, host: await pages.openClip(clip_id) };
+    },
+
+    "account.open": async ({ target }) => ({ type: "opened", target, host: await pages.open(target) }),
+
+    "tickers.search": async ({ asset_class, q, limit }) => ({
+      type: "tickers",
+      results: await api.call((client) => client.searchTickers({ asset_class, q, limit })),
+    }),
+  } satisfies Partial<Commands>;
+}
+
+/** The decoder skips what it cannot read; only a text that comes out again as it went in is a whole picture. */
+function decodeBase64Image(text: string): Buffer {
+  const bytes = Buffer.from(text.trim(), "base64");
+  const unpadded = (base64: string) => base64.replace(/(?<!=)=+$/, "");
+  if (bytes.length > 0 && unpadded(bytes.toString("base64")) === unpadded(text.trim())) return bytes;
+  throw new DesktopApiError({
+    code: "invalid_request",
+    message: "That picture could not be read, so nothing was uploaded.",
+  });
+}

@@ -1,0 +1,41 @@
+import { accountError } from "../errors/desktopApiError.ts";
+import type { CommandContext, Commands } from "./commands.ts";
+
+export const signInCommands = ({ graph: { session, state } }: CommandContext) =>
+  ({
+    "account.get-state": async () => ({ type: "state", account: await state.hydrate() }),
+
+    async "account.sign-in.password"({ email, password }) {
+      await session.signInWithPassword(email, password);
+      return { type: "state", account: await state.refresh() };
+    },
+
+    async "account.sign-in.start"() {
+      return { type: "sign-in", prompt: await session.startSignIn(), account: await state.hydrate() };
+    },
+
+    async "account.sign-in.poll"() {
+      const status = await session.pollSignIn();
+      return {
+        type: "sign-in-poll",
+        status,
+        account: await (status === "approved" ? state.refresh() : state.hydrate()),
+      };
+    },
+
+    async "account.sign-in.cancel"() {
+      session.cancelSignIn();
+      return { type: "state", account: await state.hydrate() };
+    },
+
+    async "account.sign-in.open-browser"() {
+      const host = await session.reopenSignIn();
+      if (host) return { type: "opened", target: "sign-in", host };
+      return { type: "error", error: accountError("sign_in_not_active"), account: await state.hydrate() };
+    },
+
+    async "account.logout"() {
+      await session.logout();
+      return { type: "state", account: await state.hydrate() };
+    },
+  }) satisfies Partial<Commands>;

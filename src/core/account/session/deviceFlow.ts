@@ -1,0 +1,64 @@
+import type { SignInPrompt } from "#contract/account/section.ts";
+import type { DeviceStartAnswer, TokenAnswer } from "#contract/service/account.ts";
+import type { Clock } from "#core/common/index.ts";
+import type { AccountApiClient } from "../api/accountApi.ts";
+import { toDesktopApiError } from "../errors/desktopApiError.ts";
+import { desktopTokens } from "./signInFailures.ts";
+
+type Outcome =
+  { status: "pending" | "expired" | "denied" | "cancelled" } | { status: "approved"; tokens: TokenAnswer };
+
+/** One code that waits for approval in the browser (RFC 8628). The device code never leaves this object. */
+export class DeviceFlow {
+  readonly prompt: SignInPrompt;
+  readonly #deviceCode: string;
+  private readonly endsAt: number;
+  private readonly cancelled = new AbortController();
+  private intervalMs: number;
+  private nextPollAt: number;
+
+  constructor(
+    { device_code, expires_in, interval, ...shown }: DeviceStartAnswer,
+    private readonly api: AccountApiClient,
+    private readonly installationId: string,
+    private readonly clock: Clock,
+  ) {
+    const interval_seconds = Math.max(1, Math.ceil(interval));
+    this.#deviceCode = device_code;
+    this.intervalMs = interval_seconds * 1000;
+    this.nextPollAt = clock.now() + this.intervalMs;
+    this.endsAt = clock.now() + expires_in * 1000;
+    this.prompt = { ...shown, expires_at: new Date(this.endsAt).toISOString(), interval_seconds };
+  }
+
+  get isExpired(): boolean {
+    return this.clock.now() >= this.endsAt;
+  }
+
+  cancel(): void {
+    this.cancelled.abort();
+  }
+
+  /** Asks the service at most once per interval, however often it is called. Fails when the flow cannot go on. */
+  async poll(): Promise<Outcome> {
+    const now = this.clock.now();
+    if (this.isExpired) return { status: "expired" };
+    if (now < this.nextPollAt) return { status: "pending" };
+    this.nextPollAt = now + this.intervalMs;
+    try {
+      const body = { device_code: this.#deviceCode, installation_id: this.installationId };
+      const answer = await this.api.call((api) => api.deviceToken(body, { signal: this.cancelled.signal }));
+      if (answer.status === "approved")
+        return { status: "approved", tokens: desktopTokens(answer.tokens, "sign-in") };
+      if (answer.status !== "slow_down") return answer;
+      this.intervalMs = Math.max(this.intervalMs, answer.interval * 1000);
+      this.nextPollAt = now + this.intervalMs;
+    } catch (thrown) {
+      if (this.cancelled.signal.aborted) return { status: "cancelled" };
+      const error = toDesktopApiError(thrown);
+      if (!error.isTransport && error.code !== "rate_limited" && error.code !== "internal") throw error;
+      this.nextPollAt = now + Math.max(this.intervalMs, (error.retryAfterSeconds ?? 0) * 1000);
+    }
+    return { status: "pending" };
+  }
+}

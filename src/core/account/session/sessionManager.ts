@@ -1,0 +1,309 @@
+import { EventEmitter } from "node:events";
+import type { SignInPollStatus } from "#contract/account/results.ts";
+import type { AccountView, SessionView, SignInPrompt } from "#contract/account/section.ts";
+import type { TokenAnswer } from "#contract/service/account.ts";
+import { type Clock, describeError, type Logger, parseTime, systemClock } from "#core/common/index.ts";
+import type { AccountApiClient, TokenSource } from "../api/accountApi.ts";
+import { COPY } from "../errors/customerTexts.ts";
+import { DesktopApiError, toDesktopApiError } from "../errors/desktopApiError.ts";
+import type { SitePages } from "../sitePages.ts";
+import type { CredentialStore, Persistence, StoredCredentials } from "./credentialStore.ts";
+import { DeviceFlow } from "./deviceFlow.ts";
+import type { Installation } from "./installation.ts";
+import { desktopTokens, passwordSignInFailure } from "./signInFailures.ts";
+
+interface Standing {
+  status: AccountView["status"];
+  reason: string | null;
+}
+
+const signedOut = (reason: string | null = null): Standing => ({ status: "signed_out", reason });
+const ACTIVE: Standing = { status: "active", reason: null };
+const EXPIRED: Standing = { status: "expired", reason: "Your sign-in expired. Sign in again to continue." };
+const NOT_SAVED: Persistence = {
+  mode: "session_only",
+  reason: "Your sign-in could not be saved on this computer, so Velmora keeps it only until you quit.",
+};
+
+/** An access token this close to its end is renewed before it is used. */
+const ACCESS_SKEW_MS = 30_000;
+const DEFAULT_REFRESH_LIFETIME_MS = 365 * 24 * 60 * 60 * 1000;
+/** A silent service must not keep the user signed in. */
+const LOGOUT_PATIENCE_MS = 5000;
+
+interface Collaborators {
+  api: AccountApiClient;
+  credentials: CredentialStore;
+  installation: Installation;
+  appVersion: string;
+  pages: SitePages;
+  logger: Logger;
+  clock?: Clock;
+}
+
+/**
+ * This computer's sign-in: its status, its tokens and their renewal, the two ways in and the way out. Emits "status"
+ * when status or reason change, and "account" when it learns whose tokens it holds.
+ */
+export class SessionManager extends EventEmitter<{ status: [Standing]; account: [] }> implements TokenSource {
+  /** Counts the sign-ins of this launch: what was begun under one must not end under the next. */
+  signInCount = 0;
+  #record?: StoredCredentials;
+  private standing = signedOut();
+  private saveFailed = false;
+  private flow?: DeviceFlow;
+  /** Counts cancellations, so that a code that arrives after one is not shown. */
+  private cancelCount = 0;
+  private rotation?: Promise<boolean>;
+  private restored?: Promise<void>;
+  private readonly clock: Clock;
+
+  constructor(private readonly parts: Collaborators) {
+    super();
+    this.clock = parts.clock ?? systemClock;
+    parts.api.bindTokens(this);
+  }
+
+  get currentStatus(): Standing["status"] {
+    return this.standing.status;
+  }
+
+  get statusReason(): string | null {
+    return this.standing.reason;
+  }
+
+  /** Null while signed out, and from a sign-in until the service has said whose it is. */
+  get accountId(): string | null {
+    return this.#record?.account_id ?? null;
+  }
+
+  view(): SessionView {
+    const { installation, credentials } = this.parts;
+    const { status } = this.standing;
+    const { mode, reason } = this.saveFailed ? NOT_SAVED : credentials.persistence();
+    return {
+      client_type: "desktop",
+      state: status === "signed_out" ? "none" : status,
+      expires_at: this.#record?.refresh_expires_at ?? null,
+      installation_id: installation.id,
+      installation_label: installation.label,
+      persistence: mode,
+      persistence_reason: reason,
+      sign_in: this.flow?.prompt ?? null,
+    };
+  }
+
+  /** Restores the saved sign-in, once and without a request. */
+  hydrate(): Promise<void> {
+    this.restored ??= this.parts.credentials.load().then((outcome) => {
+      if (outcome.status === "loaded") {
+        this.#record = outcome.credentials;
+        this.setStanding(this.standingOfRecord());
+      } else if (outcome.status === "corrupt")
+        this.setStanding(signedOut("The stored sign-in could not be read, so this computer was signed out."));
+      else if (outcome.status === "unavailable") this.setStanding(signedOut(outcome.reason));
+    });
+    return this.restored;
+  }
+
+  async signInWithPassword(email: string, password: string): Promise<void> {
+    this.cancelSignIn();
+    const { platform, ...installation } = this.introduction();
+    const answer = await this.parts.api
+      .call((api) => api.loginDesktop({ email, password, ...installation, client_platform: platform }))
+      .catch((error) => Promise.reject(passwordSignInFailure(error)));
+    await this.completeSignIn(desktopTokens(answer, "sign-in"));
+  }
+
+  async startSignIn(): Promise<SignInPrompt> {
+    this.cancelSignIn();
+    const { cancelCount } = this;
+    const { api, installation } = this.parts;
+    const answer = await api.call((client) => client.deviceStart(this.introduction()));
+    if (cancelCount !== this.cancelCount) throw new DesktopApiError({ code: "sign_in_cancelled" });
+    const flow = new DeviceFlow(answer, api, installation.id, this.clock);
+    this.flow = flow;
+    this.setStanding({ status: "pending", reason: null });
+    // The code is shown whatever the browser does, and however long it takes.
+    void this.openVerification(flow.prompt, "sign_in_browser_open_failed");
+    return flow.prompt;
+  }
+
+  async pollSignIn(): Promise<SignInPollStatus> {
+    const { flow } = this;
+    if (!flow) return this.currentStatus === "active" ? "approved" : "idle";
+    const outcome = await flow.poll().catch((error) => {
+      this.endFlow(signedOut("The sign-in request is no longer valid. Start sign-in again."));
+      throw error;
+    });
+    if (flow !== this.flow) return "cancelled";
+    if (outcome.status === "approved") await this.completeSignIn(outcome.tokens);
+    if (outcome.status === "expired")
+      this.endFlow({ status: "expired", reason: COPY.sign_in_expired.message });
+    if (outcome.status === "denied") this.endFlow(signedOut(COPY.sign_in_denied.message));
+    return outcome.status;
+  }
+
+  cancelSignIn(): void {
+    this.cancelCount++;
+    if (this.flow) this.endFlow(this.standingOfRecord());
+  }
+
+  /** Opens the waiting code's page again; answers its host, or null when nothing was opened. */
+  async reopenSignIn(): Promise<string | null> {
+    if (!this.flow || this.flow.isExpired) return null;
+    return this.openVerification(this.flow.prompt, "sign_in_reopen_failed");
+  }
+
+  async logout(): Promise<void> {
+    this.cancelSignIn();
+    const { signInCount } = this;
+    const { api, logger } = this.parts;
+    if (this.#record)
+      await api
+        .call((client) => client.logout({ totalTimeoutMs: LOGOUT_PATIENCE_MS }))
+        .catch(({ code }: DesktopApiError) => logger.info("session_logout_remote_failed", { code }));
+    if (signInCount === this.signInCount) await this.wipe(signedOut());
+  }
+
+  async getAccessToken(): Promise<string | null> {
+    if (!this.#record || this.currentStatus === "expired") return null;
+    const { access_token, access_expires_at } = this.#record;
+    if (access_token && !this.hasPassed(access_expires_at, ACCESS_SKEW_MS)) return access_token;
+    return (await this.refreshAccessToken()) ? (this.#record?.access_token ?? null) : null;
+  }
+
+  refreshAccessToken(): Promise<boolean> {
+    this.rotation ??= this.rotate().finally(() => {
+      this.rotation = undefined;
+    });
+    return this.rotation;
+  }
+
+  async rememberAccountId(id: string): Promise<void> {
+    if (!this.#record || this.#record.account_id === id) return;
+    const saved = this.hold({ ...this.#record, account_id: id });
+    this.emit("account");
+    await saved;
+  }
+
+  /** A rotation that is cut off loses the sign-in: the service has spent the token that is on disk. */
+  async settled(): Promise<void> {
+    await this.rotation;
+    await this.parts.credentials.settled();
+  }
+
+  private async rotate(): Promise<boolean> {
+    if (!this.#record) return false;
+    const { api, logger } = this.parts;
+    const { refresh_token, refresh_expires_at } = this.#record;
+    /** Nothing after a sign-out or another sign-in: what the service answers then is about neither. */
+    const stillHeld = () => (this.#record?.refresh_token === refresh_token ? this.#record : undefined);
+    if (this.hasPassed(refresh_expires_at)) {
+      await this.wipe(EXPIRED);
+      return false;
+    }
+    try {
+      const tokens = desktopTokens(await api.call((client) => client.refresh({ refresh_token })), "refresh");
+      const replaced = stillHeld();
+      if (replaced) await this.hold(recordOf(tokens, this.clock.now(), replaced));
+      return replaced !== undefined;
+    } catch (error) {
+      const { status, code, requestId } = toDesktopApiError(error);
+      const rejected = status === 401 || ["token_invalid", "token_expired", "unauthenticated"].includes(code);
+      if (rejected && stillHeld()) {
+        logger.warn("session_refresh_rejected", { code, request_id: requestId ?? undefined });
+        await this.wipe(code === "token_invalid" ? signedOut(COPY.token_invalid.message) : EXPIRED);
+      } else logger.info("session_refresh_deferred", { code });
+      return false;
+    }
+  }
+
+  private async completeSignIn(tokens: TokenAnswer): Promise<void> {
+    this.signInCount++;
+    const saved = this.hold(recordOf(tokens, this.clock.now()));
+    this.endFlow(ACTIVE);
+    await saved;
+    this.parts.logger.info("session_signed_in", { session_id: tokens.session_id ?? undefined });
+  }
+
+  /** Tokens that cannot be saved serve until the application quits. */
+  private async hold(record: StoredCredentials): Promise<void> {
+    const { credentials, logger } = this.parts;
+    this.#record = record;
+    try {
+      await credentials.save(record);
+      this.saveFailed = false;
+    } catch (error) {
+      this.saveFailed = true;
+      logger.warn("credentials_not_persisted", { reason: describeError(error) });
+      // What the file still holds is spent, or another account's.
+      await credentials.clear();
+    }
+  }
+
+  private async wipe(standing: Standing): Promise<void> {
+    this.#record = undefined;
+    this.saveFailed = false;
+    // A code that waits for approval is still the news.
+    if (!this.flow) this.setStanding(standing);
+    await this.parts.credentials.clear();
+  }
+
+  /** A sign-in that was good before the flow began stays good however it ends. */
+  private endFlow(standing: Standing): void {
+    this.flow?.cancel();
+    this.flow = undefined;
+    this.setStanding(this.standingOfRecord() === ACTIVE ? ACTIVE : standing);
+  }
+
+  private standingOfRecord(): Standing {
+    if (!this.#record) return signedOut();
+    return this.hasPassed(this.#record.refresh_expires_at) ? EXPIRED : ACTIVE;
+  }
+
+  private setStanding(standing: Standing): void {
+    const { status, reason } = this.standing;
+    this.standing = standing;
+    if (status !== standing.status || reason !== standing.reason) this.emit("status", standing);
+  }
+
+  private hasPassed(time: string | null, marginMs = 0): boolean {
+    return (parseTime(time) ?? Infinity) <= this.clock.now() + marginMs;
+  }
+
+  private introduction() {
+    const { installation, appVersion } = this.parts;
+    const { id, label, platform } = installation;
+    return { installation_id: id, installation_label: label, platform, app_version: appVersion };
+  }
+
+  private openVerification(prompt: SignInPrompt, failureEvent: string): Promise<string | null> {
+    const { pages, logger } = this.parts;
+    return pages.openAddress(prompt.verification_uri_complete || prompt.verification_uri).catch((error) => {
+      // The browser's own complaint quotes the address, and with it the code.
+      const message = error instanceof DesktopApiError ? error.message : "The browser could not be opened.";
+      logger.warn(failureEvent, { error: message });
+      return null;
+    });
+  }
+}
+
+/** A rotation inherits from the record it replaces; a new sign-in inherits nothing. */
+function recordOf(tokens: TokenAnswer, now: number, replaced?: StoredCredentials): StoredCredentials {
+  const after = (milliseconds: number) => new Date(now + milliseconds).toISOString();
+  const lifetime = tokens.refresh_expires_in;
+  return {
+    version: 1,
+    refresh_token: tokens.refresh_token,
+    access_token: tokens.access_token,
+    access_expires_at: after(tokens.expires_in * 1000),
+    refresh_expires_at:
+      typeof lifetime === "number"
+        ? after(lifetime * 1000)
+        : (replaced?.refresh_expires_at ?? after(DEFAULT_REFRESH_LIFETIME_MS)),
+    session_id: tokens.session_id ?? replaced?.session_id ?? null,
+    account_id: replaced?.account_id ?? null,
+    stored_at: after(0),
+  };
+}

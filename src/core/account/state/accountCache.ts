@@ -1,0 +1,74 @@
+import { join } from "node:path";
+import { z } from "zod";
+import { cloudConsentSchema, safeProfileSchema } from "#contract/account/section.ts";
+import {
+  describeError,
+  Lane,
+  type Logger,
+  quarantineFile,
+  readFileOrNull,
+  systemClock,
+  writeFileAtomic,
+} from "#core/common/index.ts";
+
+const cacheSchema = z.object({
+  version: z.literal(1),
+  /** Whom everything here is about, the consent included. */
+  account_id: z.string().nullable(),
+  safe_profile: safeProfileSchema.nullable(),
+  cloud: z.object({ server_sync_enabled: z.boolean(), retention_ends_at: z.string().nullable() }),
+  /** Given on this computer; no answer of the service ever sets it. */
+  consent: cloudConsentSchema.nullable(),
+  fetched_at: z.string().nullable(),
+});
+export type AccountFacts = z.infer<typeof cacheSchema>;
+
+export const NO_FACTS: AccountFacts = {
+  version: 1,
+  account_id: null,
+  safe_profile: null,
+  cloud: { server_sync_enabled: false, retention_ends_at: null },
+  consent: null,
+  fetched_at: null,
+};
+
+/** The last known facts of an account, for a start without a network. The file is read once; then memory is the truth. */
+export class AccountCache {
+  facts = NO_FACTS;
+  private readonly path: string;
+  private readonly lane = new Lane();
+  private loaded?: Promise<void>;
+
+  constructor(
+    directory: string,
+    private readonly logger: Logger,
+  ) {
+    this.path = join(directory, "account-state.json");
+  }
+
+  load(): Promise<void> {
+    this.loaded ??= this.read();
+    return this.loaded;
+  }
+
+  /** The facts hold at once; a failed write is only logged. */
+  replace(facts: AccountFacts): Promise<void> {
+    this.facts = facts;
+    return this.lane
+      .run(() => writeFileAtomic(this.path, `${JSON.stringify(this.facts, null, 2)}\n`))
+      .catch((error) => this.logger.warn("account_state_write_failed", { error: describeError(error) }));
+  }
+
+  private async read(): Promise<void> {
+    const bytes = await readFileOrNull(this.path).catch((error) =>
+      this.logger.warn("account_state_read_failed", { error: describeError(error) }),
+    );
+    if (!bytes) return;
+    try {
+      this.facts = cacheSchema.parse(JSON.parse(bytes.toString()));
+    } catch (error) {
+      const quarantined = (await quarantineFile(this.path, systemClock)) !== null;
+      this.logger.warn("account_state_cache_invalid", { error: describeError(error), quarantined });
+    }
+  }
+}

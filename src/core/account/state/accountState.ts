@@ -1,0 +1,208 @@
+import { EventEmitter } from "node:events";
+import { ACCOUNT_CONTRACT_VERSION, type AccountErrorRecord } from "#contract/account/errors.ts";
+import type {
+  AccountSection,
+  AccountView,
+  CLOUD_BLOCKED_REASONS,
+  CloudConsent,
+  CloudSyncSummary,
+} from "#contract/account/section.ts";
+import type { Me } from "#contract/service/account.ts";
+import { describeError, isoNow, type Logger, systemClock } from "#core/common/index.ts";
+import type { AccountApiClient } from "../api/accountApi.ts";
+import { DesktopApiError, toAccountError } from "../errors/desktopApiError.ts";
+import type { SessionManager } from "../session/sessionManager.ts";
+import { AccountCache, type AccountFacts, NO_FACTS } from "./accountCache.ts";
+import { NO_CLOUD_CLIPS, pendingReason, safeProfileFrom } from "./views.ts";
+
+/** Of the consent dialog's wording; a consent to an older one counts as none. */
+const COPY_VERSION = 1;
+
+type ConsentChoices = Pick<CloudConsent, "media_tracks_enabled" | "auto_upload">;
+
+/** The queue of uploads, as far as the account state steers it. */
+interface UploadQueue {
+  /** Blocks or releases its clips by `blockedReason`, and stops the running upload when the gate is shut. */
+  refreshGate(): Promise<unknown>;
+  summary(): CloudSyncSummary;
+  on(event: "clip", listener: () => void): unknown;
+}
+
+/** Owns the section from which the page learns all about the account, and the gate that uploads must pass. */
+export class AccountState extends EventEmitter<{ change: [{ section: AccountSection }] }> {
+  private readonly cache: AccountCache;
+  private cloud?: UploadQueue;
+  private lastError: AccountErrorRecord | null = null;
+  private built?: { section: AccountSection; text: string };
+
+  constructor(
+    directory: string,
+    private readonly api: AccountApiClient,
+    private readonly session: SessionManager,
+    private readonly logger: Logger,
+  ) {
+    super();
+    this.cache = new AccountCache(directory, logger);
+    session.on("status", ({ status }) => {
+      this.rebuild();
+      // An upload writes to an address that needs no token: it would outlive the sign-out.
+      if (status !== "active") void this.refreshGate();
+    });
+  }
+
+  attachCloud(queue: UploadQueue): void {
+    this.cloud = queue;
+    queue.on("clip", () => this.rebuild());
+    this.rebuild();
+  }
+
+  section(): AccountSection {
+    return this.built?.section ?? this.rebuild();
+  }
+
+  /** The section, once the saved sign-in and the saved facts have been read. Sends no request. */
+  async hydrate(): Promise<AccountSection> {
+    await this.cache.load();
+    await this.session.hydrate();
+    return this.rebuild();
+  }
+
+  /** Why no upload may start; null when one may. */
+  blockedReason(): (typeof CLOUD_BLOCKED_REASONS)[number] | null {
+    const { consent, cloud } = this.facts;
+    if (this.session.currentStatus !== "active") return "not_signed_in";
+    if (!consent || consent.copy_version < COPY_VERSION) return "consent_required";
+    return cloud.server_sync_enabled ? null : "sync_off";
+  }
+
+  mediaTracksConsented(): boolean {
+    return this.facts.consent?.media_tracks_enabled === true;
+  }
+
+  autoUploadEnabled(): boolean {
+    return this.facts.consent?.auto_upload === true && this.blockedReason() === null;
+  }
+
+  /** Asks the service who is signed in. A failure shows as the section's last error, over the facts known before. */
+  async refresh(): Promise<AccountSection> {
+    if (this.session.currentStatus !== "active") return this.rebuild();
+    const { signInCount } = this.session;
+    const asked = this.cache.facts;
+    const isStale = () => signInCount !== this.session.signInCount || asked !== this.cache.facts;
+    try {
+      const me = await this.api.call((api) => api.getMe());
+      if (!isStale()) await this.adopt(me, me.account.id === asked.account_id ? asked.consent : null);
+    } catch (thrown) {
+      const error = toAccountError(thrown);
+      this.logger.info("account_me_refresh_failed", { code: error.code, request_id: error.request_id });
+      if (!isStale()) this.lastError = error;
+    }
+    return this.rebuild();
+  }
+
+  /** No consent exists without the service's acknowledgement. */
+  async enableCloudSync(choices: Omit<CloudConsent, "consented_at">): Promise<AccountSection> {
+    const { copy_version, media_tracks_enabled, auto_upload } = choices;
+    const me = await this.switchSync(true);
+    this.logger.info("cloud_sync_enabled", { copy_version, media_tracks: media_tracks_enabled });
+    await this.adopt(me, {
+      copy_version,
+      consented_at: isoNow(systemClock),
+      media_tracks_enabled,
+      auto_upload,
+    });
+    return this.rebuild();
+  }
+
+  async updateCloudConsent(choices: Partial<ConsentChoices>): Promise<AccountSection> {
+    const { consent } = this.facts;
+    if (!consent) throw new Error("Turn cloud sync on before changing what it covers.");
+    const { media_tracks_enabled = consent.media_tracks_enabled, auto_upload = consent.auto_upload } =
+      choices;
+    this.logger.info("cloud_consent_updated", {
+      copy_version: consent.copy_version,
+      media_tracks: media_tracks_enabled,
+      auto_upload,
+    });
+    await this.cache.replace({ ...this.facts, consent: { ...consent, media_tracks_enabled, auto_upload } });
+    await this.refreshGate();
+    return this.rebuild();
+  }
+
+  async disableCloudSync(): Promise<AccountSection> {
+    await this.adopt(await this.switchSync(false), null);
+    return this.rebuild();
+  }
+
+  /** The cached facts serve only the account they are about; while nobody is signed in they say who was last. */
+  private get facts(): AccountFacts {
+    const { facts } = this.cache;
+    const { currentStatus, accountId } = this.session;
+    return currentStatus !== "active" || (accountId !== null && accountId === facts.account_id)
+      ? facts
+      : NO_FACTS;
+  }
+
+  private async switchSync(enabled: boolean): Promise<Me> {
+    const { signInCount } = this.session;
+    const me = await this.api.call((api) => api.updatePreferences({ cloud_sync_enabled: enabled }));
+    if (signInCount !== this.session.signInCount) throw new DesktopApiError({ code: "aborted" });
+    return me;
+  }
+
+  private async adopt(me: Me, consent: CloudConsent | null): Promise<void> {
+    this.lastError = null;
+    await Promise.all([
+      this.cache.replace({
+        version: 1,
+        account_id: me.account.id,
+        safe_profile: safeProfileFrom(me),
+        cloud: { server_sync_enabled: me.cloud.sync_enabled, retention_ends_at: me.cloud.retention_ends_at },
+        consent,
+        fetched_at: isoNow(systemClock),
+      }),
+      this.session.rememberAccountId(me.account.id),
+    ]);
+    await this.refreshGate();
+  }
+
+  private async refreshGate(): Promise<void> {
+    await this.cloud
+      ?.refreshGate()
+      .catch((error) => this.logger.info("account_refresh_deferred", { error: describeError(error) }));
+  }
+
+  /** Announces the section only when more than its time has changed. */
+  private rebuild(): AccountSection {
+    const { consent, cloud } = this.facts;
+    const blocked_reason = this.blockedReason();
+    const content = {
+      version: ACCOUNT_CONTRACT_VERSION,
+      account: this.accountView(),
+      session: this.session.view(),
+      cloud: {
+        available: true,
+        sync_enabled: blocked_reason === null,
+        consent,
+        retention_ends_at: cloud.retention_ends_at,
+        blocked_reason,
+        sync_summary: this.cloud?.summary() ?? NO_CLOUD_CLIPS,
+      },
+      last_error: this.lastError,
+    } as const;
+    const section = { ...content, updated_at: isoNow(systemClock) };
+    const text = JSON.stringify(content);
+    const changed = text !== this.built?.text;
+    this.built = { section, text };
+    if (changed) this.emit("change", { section });
+    return section;
+  }
+
+  private accountView(): AccountView {
+    const { safe_profile } = this.facts;
+    const { currentStatus: status, statusReason } = this.session;
+    if (status !== "active") return { status, safe_profile, reason: statusReason };
+    const reason = safe_profile && pendingReason(safe_profile);
+    return { status: reason ? "pending" : "active", safe_profile, reason };
+  }
+}

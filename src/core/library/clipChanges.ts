@@ -1,0 +1,52 @@
+import { EventEmitter } from "node:events";
+import type { ClipRecord } from "#model/clip.ts";
+import type { ClipStore } from "./clipStore.ts";
+import type { ClipVault } from "./clipVault.ts";
+
+/**
+ * The one road for changing a stored clip. A change is a function of the record as it is now, so that long work never
+ * writes back what it read before it began. Emits "changed" with the stored record.
+ */
+export class ClipChanges extends EventEmitter<{ changed: [ClipRecord] }> {
+  constructor(
+    private readonly store: ClipStore,
+    private readonly vault: ClipVault,
+  ) {
+    super();
+  }
+
+  /** The clip as it is now; fails when it is gone. */
+  current(id: string): ClipRecord {
+    const clip = this.store.getClip(id);
+    if (!clip) throw new Error("That clip is no longer in the library.");
+    return clip;
+  }
+
+  /**
+   * Lays the fields that `change` answers over the clip, stores it, writes its sidecar and tells of it; no answer
+   * changes nothing. Answers the clip as it is afterwards, and fails when it is gone.
+   */
+  async apply(
+    id: string,
+    change: (latest: ClipRecord) => Partial<ClipRecord> | undefined,
+    { quietly = false } = {},
+  ): Promise<ClipRecord> {
+    if (this.store.isClipDeleted(id)) await this.assertKept(id);
+    const latest = this.current(id);
+    const fields = change(latest);
+    if (!fields) return latest;
+    await this.store.upsertClip({ ...latest, ...fields });
+    const stored = this.store.getClip(id);
+    if (stored && !stored.cloudSource) await this.vault.writeSidecar(stored);
+    await this.assertKept(id);
+    const clip = this.current(id);
+    if (!quietly) this.emit("changed", clip);
+    return clip;
+  }
+
+  /** Work that ends after its clip was deleted must not bring the clip's folder back. */
+  async assertKept(id: string): Promise<void> {
+    if (this.store.isClipDeleted(id)) await this.vault.remove(id);
+    this.current(id);
+  }
+}

@@ -1,0 +1,39 @@
+import type { RuntimeEnvironment } from "#core/account/index.ts";
+import { type AccountGraph, buildAccountGraph, hydrateAccountGraph } from "#core/account/layer/index.ts";
+import type { CaptureControllerOptions } from "#core/capture/index.ts";
+import { describeError } from "#core/common/index.ts";
+import type { Shell } from "#desktop/shell.ts";
+
+/** Builds the account layer and lets it load in the background. Everything local runs without one. */
+export async function startAccountLayer(
+  shell: Shell,
+  environment: RuntimeEnvironment,
+): Promise<AccountGraph | undefined> {
+  // Only then does the keychain answer.
+  await shell.whenReady();
+  const { version, packaged, platform } = shell.info;
+  const graph = await buildAccountGraph({
+    userDataPath: shell.folder("userData"),
+    appVersion: version,
+    packaged,
+    platform,
+    env: { ...process.env, VELMORA_APP_ENV: environment },
+    keychain: shell.keychain,
+    opener: shell,
+  }).catch((error) =>
+    console.warn("[account] The account layer could not be constructed:", describeError(error)),
+  );
+  if (!graph) return undefined;
+  hydrateAccountGraph(graph).catch((error) =>
+    console.warn("[account] Startup hydration failed; running on cached state:", describeError(error)),
+  );
+  for (const problem of graph.problems) console.warn(`[account] ${problem}`);
+  return graph;
+}
+
+export const activityHooks = ({
+  activity,
+}: AccountGraph): Pick<CaptureControllerOptions, "recordTradeActivity" | "recordLevelActivity"> => ({
+  recordTradeActivity: (type, session, clip) => activity.recordTrade(type, session, clip),
+  recordLevelActivity: (session, clip, change) => activity.recordLevelChange(session, clip, change),
+});

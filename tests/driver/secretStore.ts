@@ -1,0 +1,63 @@
+import { execFile, spawn } from "node:child_process";
+import { randomBytes } from "node:crypto";
+import { once } from "node:events";
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { promisify } from "node:util";
+import { waitUntil } from "./waiting.ts";
+
+/** A bus that starts no program by itself. */
+const busConfiguration = (address: string) => `<busconfig>
+  <type>session</type>
+  <listen>${address}</listen>
+  <policy context="default"><allow send_destination="*"/><allow receive_sender="*"/><allow own="*"/></policy>
+</busconfig>`;
+
+/**
+ * A real, unlocked secret store on a message bus of its own. An application that is started with its `environment`
+ * has a keychain, and so is still signed in after a restart.
+ */
+export async function startSecretStore(): Promise<{
+  environment: Record<string, string>;
+  stop(): Promise<void>;
+}> {
+  const home = mkdtempSync(join(tmpdir(), "velmora-secrets-"));
+  const environment = { DBUS_SESSION_BUS_ADDRESS: `unix:path=${join(home, "bus")}` };
+  const env = { PATH: process.env.PATH, HOME: home, XDG_RUNTIME_DIR: home, ...environment };
+  const configuration = join(home, "bus.conf");
+  writeFileSync(configuration, busConfiguration(environment.DBUS_SESSION_BUS_ADDRESS));
+
+  const bus = spawn("dbus-daemon", [`--config-file=${configuration}`, "--nofork", "--print-address"], {
+    env,
+    stdio: ["ignore", "pipe", "ignore"],
+  });
+  await once(bus.stdout, "data");
+  const keyring = spawn("gnome-keyring-daemon", ["--foreground", "--components=secrets", "--unlock"], {
+    env,
+    stdio: ["pipe", "ignore", "ignore"],
+  });
+  keyring.stdin.end("unlocked");
+  const ended = Promise.all([once(bus, "close"), once(keyring, "close")]);
+
+  // The application's key is there already, so that a busy machine does not make it late.
+  const key = ["application", "velmora", "purpose", "encryption-key"];
+  await waitUntil("the secret store", () => {
+    const storing = promisify(execFile)("secret-tool", ["store", "--label=Velmora", ...key], {
+      env,
+      timeout: 10_000,
+    });
+    storing.child.stdin?.on("error", () => {}).end(randomBytes(32).toString("hex"));
+    return storing;
+  });
+
+  return {
+    environment,
+    async stop() {
+      keyring.kill();
+      bus.kill();
+      await ended;
+      rmSync(home, { recursive: true, force: true });
+    },
+  };
+}
