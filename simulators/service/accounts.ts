@@ -36,7 +36,7 @@ export class Accounts {
   add(name: string, facts: Partial<Account> = {}): Account {
     const now = this.clock.iso();
     const account: Account = {
-      id: randomId("acc"),
+      id: randomId("acct"),
       email: `${name.toLowerCase()}@example.com`,
       email_verified: true,
       developer: false,

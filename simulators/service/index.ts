@@ -3,13 +3,14 @@ import { Faults } from "./faults.ts";
 import { activityRoutes } from "./routes/activity.ts";
 import { authRoutes } from "./routes/auth.ts";
 import { meRoutes } from "./routes/me.ts";
+import { staffRoutes } from "./routes/staff.ts";
 import { createServer, type Servers } from "./server.ts";
 import { ServiceState } from "./state.ts";
 
 export type { Account } from "./accounts.ts";
 export type { Fault } from "./faults.ts";
 
-const ROUTE_GROUPS: ((servers: Servers) => void)[] = [authRoutes, meRoutes, activityRoutes];
+const ROUTE_GROUPS: ((servers: Servers) => void)[] = [authRoutes, meRoutes, activityRoutes, staffRoutes];
 
 export type Service = Awaited<ReturnType<typeof startService>>;
 

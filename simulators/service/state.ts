@@ -5,6 +5,7 @@ import { ServiceClock } from "./clock.ts";
 import { IdempotencyKeys } from "./idempotency.ts";
 import { Refusal } from "./refusal.ts";
 import { Sessions } from "./sessions.ts";
+import { BackOffice } from "./staff/backOffice.ts";
 
 /** Everything the service knows; routes and tests read and change it directly. */
 export class ServiceState {
@@ -14,6 +15,7 @@ export class ServiceState {
   readonly keys = new IdempotencyKeys(this.clock);
   /** In the order of arrival, each event once. */
   readonly activity: ActivityEvent[] = [];
+  readonly backOffice: BackOffice = new BackOffice(this);
   /** Known once the servers listen. */
   readonly origins = { api: "", site: "" };
 

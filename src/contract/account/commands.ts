@@ -134,3 +134,4 @@ export const accountCommandSchema = z.discriminatedUnion("type", [
   command("developer.email.get", { broadcast_id: recordId }),
 ]);
 export type AccountCommand = z.infer<typeof accountCommandSchema>;
+export type DeveloperCommand = Extract<AccountCommand, { type: `developer.${string}` }>;

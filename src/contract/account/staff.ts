@@ -1,7 +1,15 @@
 import { z } from "zod";
-import { isoTimestamp } from "./section.ts";
+import { type AccountSection, isoTimestamp } from "./section.ts";
 
 /** What the staff console may ask for. The service decides which filter key a route understands. */
+
+/** The signed-in account when it is staff. A signed-out section still carries the last profile, flag included. */
+export function staffAccountId(section: AccountSection | null): string | null {
+  const profile = section?.account.status === "active" ? section.account.safe_profile : null;
+  return profile?.developer === true ? profile.id : null;
+}
+
+export const NOT_STAFF_MESSAGE = "Developer tools are not enabled on this account.";
 
 export const developerText = z.string().max(200);
 export const developerList = <T extends z.ZodType>(item: T) => z.array(item).max(50);
@@ -143,6 +151,13 @@ export const DEVELOPER_LIVE_STATES = [
   "closed",
   "error",
 ] as const;
+
+export type DeveloperLiveStream = (typeof DEVELOPER_LIVE_STREAMS)[number];
+
+export interface DeveloperLiveStatus {
+  state: (typeof DEVELOPER_LIVE_STATES)[number];
+  detail: string | null;
+}
 
 /** One frame of the live feed; a frame that fails this check is dropped. */
 export const developerLiveEventSchema = z.object({

@@ -11,6 +11,7 @@ import {
 } from "lucide-react";
 import type { ReactNode } from "react";
 import { AccountRail } from "../account/accountRail.tsx";
+import { DeveloperNav } from "../console/index.ts";
 import { type AppView, isCaptureActive, useAccountStore, useVelmoraStore } from "../store/index.ts";
 import { Badge, Tooltip } from "../ui/index.ts";
 import "./sidebar.css";
@@ -62,6 +63,7 @@ export function Sidebar() {
         <NavRow view="settings" icon={<Settings />}>
           Settings
         </NavRow>
+        <DeveloperNav />
       </nav>
 
       <div className="sidebar-foot">

@@ -1,4 +1,5 @@
 import { useEffect } from "react";
+import { connectDeveloperEvents } from "../console/index.ts";
 import { activeAccountId, connectAccountEvents, useAccountStore, useVelmoraStore } from "../store/index.ts";
 
 /** Keeps the account store's picture of the account and of the connection current. */
@@ -11,6 +12,7 @@ export function useAccountConnection(): void {
   }, [section]);
 
   useEffect(connectAccountEvents, []);
+  useEffect(connectDeveloperEvents, []);
 
   useEffect(() => {
     if (accountId) void useAccountStore.getState().refreshCloudList();

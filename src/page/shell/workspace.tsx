@@ -3,6 +3,7 @@ import { AccountBanners } from "../account/accountBanners.tsx";
 import type { BannerActionKind } from "../account/banners.ts";
 import { CloudConsentHost } from "../account/cloudConsent.tsx";
 import { UploadChoiceHost } from "../account/uploadChoice.tsx";
+import { DeveloperView } from "../console/index.ts";
 import { HomeView } from "../overview/homeView.tsx";
 import {
   type AppView,
@@ -39,7 +40,7 @@ const VIEWS: Record<AppView, ReactNode> = {
   profile: <ProfileView />,
   templates: <LayoutsView />,
   settings: <SettingsView />,
-  developer: <UnavailableView name="The staff console" />,
+  developer: <DeveloperView />,
 };
 
 /** The sidebar, the top bar, and one view or the open clip, with the dialogs and toasts above them. */

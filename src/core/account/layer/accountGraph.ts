@@ -2,6 +2,7 @@ import { mkdir } from "node:fs/promises";
 import { hostname } from "node:os";
 import { join } from "node:path";
 import { consoleLogger, describeError, type Logger } from "#core/common/index.ts";
+import { StaffConsole } from "#core/console/index.ts";
 import type { Keychain, Shell } from "#desktop/shell.ts";
 import { ActivityService } from "../activity/activityService.ts";
 import { AccountApiClient } from "../api/accountApi.ts";
@@ -75,6 +76,7 @@ export async function buildAccountGraph(input: AccountGraphInput) {
   });
   for (const event of ["status", "account"] as const) session.on(event, () => void activity.flush());
   const state = new AccountState(directory, api, session, logger);
+  const staff = new StaffConsole(api, state, logger);
 
   return {
     directory,
@@ -87,7 +89,9 @@ export async function buildAccountGraph(input: AccountGraphInput) {
     activity,
     pages,
     state,
+    staff,
     async dispose(): Promise<void> {
+      staff.live.dispose();
       session.cancelSignIn();
       session.removeAllListeners();
       state.removeAllListeners();

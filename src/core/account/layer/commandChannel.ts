@@ -2,6 +2,7 @@ import { type AccountCommand, accountCommandSchema } from "#contract/account/com
 import type { AccountErrorRecord } from "#contract/account/errors.ts";
 import type { AccountEvent, AccountResult } from "#contract/account/results.ts";
 import { consoleLogger, type Logger } from "#core/common/index.ts";
+import { isDeveloperCommand } from "#core/console/index.ts";
 import { toAccountError } from "../errors/desktopApiError.ts";
 import type { AccountGraph } from "./accountGraph.ts";
 import { cloudCommands } from "./cloudCommands.ts";
@@ -32,6 +33,8 @@ export class AccountChannel {
   ) {
     this.commands = graph ? allCommands({ graph, logger, existingClips }) : {};
     graph?.state.on("change", ({ section }) => send({ type: "account-state", payload: section }));
+    graph?.staff.live.on("event", (payload) => send({ type: "developer-live", payload }));
+    graph?.staff.live.on("state", (payload) => send({ type: "developer-live-state", payload }));
   }
 
   refuseSender(sender: string): Promise<AccountResult> {
@@ -45,7 +48,7 @@ export class AccountChannel {
       this.logger.warn("account_ipc_invalid_command", { issues: faults.issues.length });
       return this.refuse(UNREADABLE_COMMAND);
     }
-    const run = this.commands[command.type] as
+    const run = (isDeveloperCommand(command) ? this.graph?.staff.dispatch : this.commands[command.type]) as
       | ((command: AccountCommand) => Promise<AccountResult>)
       | undefined;
     if (!run) return this.refuse(LAYER_UNAVAILABLE);

@@ -1,0 +1,52 @@
+import type { Account } from "../../accounts.ts";
+import { noteActivity } from "./trading.ts";
+import { iso, type StoredClip, type World } from "./world.ts";
+
+/** The accounts that really use this service stand in the world beside the made-up ones. */
+
+/** Gives the function that notes what they have done since it last ran. */
+export function followOwnTraders(world: World): () => void {
+  const { accounts, activity, sessions } = world.state;
+  let [seenSessions, seenActivity] = [0, 0];
+  return () => {
+    for (const { account, installation, created_at } of sessions.all.slice(seenSessions)) {
+      const { platform, app_version } = installation;
+      world.habits.set(account, { platform, app_version, ip: "127.0.0.1", marketing_email: true });
+      world.note(account, {
+        source: "accounts",
+        kind: "account.signed_in",
+        at: created_at,
+        summary: `${account.email} signed in`,
+      });
+    }
+    for (const { event_id, type, trade, expected_account_id, occurred_at } of activity.slice(seenActivity)) {
+      const facts = {
+        ticker: String(trade.ticker ?? "unknown"),
+        direction: String(trade.direction ?? "unknown"),
+        pnl: typeof trade.pnl === "number" ? trade.pnl : null,
+      };
+      noteActivity(world, accounts.byId(expected_account_id)!, type, facts, {
+        id: event_id,
+        at: String(occurred_at),
+      });
+    }
+    [seenSessions, seenActivity] = [sessions.all.length, activity.length];
+  };
+}
+
+export const allClips = (world: World): StoredClip[] => world.clips;
+
+/** Whether the account had such a clip posted. */
+export function unpostClip(world: World, account: Account, id: string): boolean {
+  const clip = world.clips.find(
+    (one) => one.account.id === account.id && (one.id === id || one.clip_id === id),
+  );
+  if (!clip?.posted_at) return false;
+  Object.assign(clip, {
+    posted_at: null,
+    public_url: null,
+    unposted_at: iso(world.now),
+    sizes: { ...clip.sizes, public: 0 },
+  });
+  return true;
+}

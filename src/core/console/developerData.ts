@@ -1,0 +1,102 @@
+import type { DeveloperCommand } from "#contract/account/commands.ts";
+import { type DeveloperFilter, developerPayloadWithinLimit } from "#contract/account/staff.ts";
+import {
+  type AccountApiClient,
+  type ApiClient,
+  DesktopApiError,
+  toDesktopApiError,
+} from "#core/account/index.ts";
+import { isRecord } from "#model/isRecord.ts";
+
+/** Each staff command is one route of the service; the page can name these and nothing else. */
+
+export type DataCommand = Exclude<DeveloperCommand, { type: `developer.live.${string}` }>;
+
+const FILTERED_READS = {
+  "developer.accounts.list": "developerListAccounts",
+  "developer.accounts.overview": "developerAccountsOverview",
+  "developer.revenue.overview": "developerRevenueOverview",
+  "developer.revenue.invoices": "developerListInvoices",
+  "developer.revenue.ledger": "developerListLedger",
+  "developer.revenue.subscriptions": "developerListSubscriptions",
+  "developer.clips.overview": "developerPostedClipsOverview",
+  "developer.clips.list": "developerListPostedClips",
+  "developer.storage.overview": "developerStorageOverview",
+  "developer.storage.accounts": "developerListStorageAccounts",
+  "developer.storage.objects": "developerListStorageObjects",
+  "developer.events.list": "developerListEvents",
+  "developer.events.overview": "developerEventsOverview",
+  "developer.errors.list": "developerListServerErrors",
+  "developer.errors.overview": "developerServerErrorsOverview",
+  "developer.utm.list": "developerListUtmLandings",
+  "developer.utm.overview": "developerUtmOverview",
+  "developer.email.list": "developerListBroadcasts",
+} as const;
+
+/** A write is sent once. When its answer is lost, trying again could refund or mail a second time. */
+const OUTCOME_UNKNOWN: Partial<Record<DataCommand["type"], string>> = {
+  "developer.accounts.action":
+    "Velmora got no clear answer, so this action may have been carried out. Open the account again and check its audit trail before you repeat it.",
+  "developer.email.send":
+    "Velmora got no clear answer, so this message may have gone out. Look for it under History before you send it again.",
+};
+
+/** The service's answer to a command, unread but bounded. */
+export async function developerData(
+  api: Pick<AccountApiClient, "call">,
+  command: DataCommand,
+): Promise<Record<string, unknown>> {
+  try {
+    return asPayload(await api.call((client) => ask(client, command)));
+  } catch (thrown) {
+    const { code, status, requestId } = toDesktopApiError(thrown);
+    const wasRefused = (status >= 400 && status < 500) || status === 503;
+    const message = OUTCOME_UNKNOWN[command.type];
+    throw message && !wasRefused
+      ? new DesktopApiError({ code, status, requestId, message, cause: thrown })
+      : thrown;
+  }
+}
+
+function ask(client: ApiClient, command: DataCommand): Promise<unknown> {
+  switch (command.type) {
+    case "developer.overview":
+      return client.developerOverview();
+    case "developer.accounts.get":
+      return client.developerGetAccount(command.account_id);
+    case "developer.accounts.action":
+      return client.developerAccountAction(command.account_id, command.request);
+    case "developer.errors.get":
+      return client.developerGetServerError(command.error_id);
+    case "developer.email.resolve":
+      return client.developerResolveRecipients({ entries: command.entries });
+    case "developer.email.preview":
+      return client.developerPreviewBroadcast(command.document);
+    case "developer.email.get":
+      return client.developerGetBroadcast(command.broadcast_id);
+    case "developer.email.send": {
+      const { type: _, ...broadcast } = command;
+      return client.developerSendBroadcast(broadcast);
+    }
+    default:
+      return client[FILTERED_READS[command.type]](developerFilterOf(command));
+  }
+}
+
+/** What stands beside the filter holds over what stands in it. */
+function developerFilterOf(command: { type: string; filter?: DeveloperFilter }): DeveloperFilter {
+  const { type: _, filter, ...beside } = command;
+  return {
+    ...filter,
+    ...Object.fromEntries(Object.entries(beside).filter(([, value]) => value !== undefined)),
+  };
+}
+
+function asPayload(answer: unknown): Record<string, unknown> {
+  const unusable = (message: string) => new DesktopApiError({ code: "invalid_response", message });
+  if (!isRecord(answer))
+    throw unusable("The API answered with something this version of Velmora cannot read.");
+  if (!developerPayloadWithinLimit(answer))
+    throw unusable("That answer was too large to show. Narrow the filter or ask for fewer rows.");
+  return answer;
+}

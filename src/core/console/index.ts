@@ -1,0 +1,1 @@
+export { isDeveloperCommand, StaffConsole } from "./staffConsole.ts";

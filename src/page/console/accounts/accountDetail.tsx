@@ -1,0 +1,89 @@
+import { useEffect, useState } from "react";
+import type { DeveloperAccountDetail } from "#contract/account/staffAnswers.ts";
+import { Alert, PillTabs, tabPanelProps } from "../../ui/index.ts";
+import { useDeveloperStore, usePanel } from "../developerStore.ts";
+import { formatBytes, formatCount, formatDateTime, humanLabel, joinPresent, listOf } from "../formats.ts";
+import { dunningChip, planChip } from "../tabs/vocabulary.tsx";
+import { Chip } from "../widgets/chip.tsx";
+import { recorded } from "../widgets/facts.tsx";
+import { countKpi, KpiGrid, troubleKpi } from "../widgets/kpiGrid.tsx";
+import { Failure, Placeholder } from "../widgets/panelStates.tsx";
+import { AccountActions } from "./accountActions.tsx";
+import {
+  accountDetailPanel,
+  fullName,
+  handleOf,
+  lastLogin,
+  liveSessions,
+  statusChip,
+} from "./accountFacts.ts";
+import { SECTIONS, type SectionId } from "./sections.tsx";
+import "./accounts.css";
+
+const SECTION_TABS = (Object.keys(SECTIONS) as SectionId[]).map((id) => ({ id, label: humanLabel(id) }));
+
+/** The service audits every reading, so an account is read when it is opened and never by itself. */
+const read = (account_id: string) =>
+  void useDeveloperStore
+    .getState()
+    .load(accountDetailPanel(account_id), { type: "developer.accounts.get", account_id });
+
+export function AccountDetail({ accountId }: { accountId: string }) {
+  const { data: detail, error } = usePanel<DeveloperAccountDetail>(accountDetailPanel(accountId));
+  const [section, setSection] = useState<SectionId>("billing");
+  useEffect(() => read(accountId), [accountId]);
+  if (!detail && error) return <Failure message={error} onRetry={() => read(accountId)} />;
+  if (!detail) return <Placeholder loading reading="Reading the account." />;
+
+  const account = detail.account ?? {};
+  const { clips } = detail;
+  const warnings = listOf(detail.warnings).map(humanLabel).join(", ");
+  return (
+    <>
+      <Failure message={error} />
+      <header className="console-row account-head">
+        <div className="console-grow vl-selectable">
+          <h2>{recorded(account.email)}</h2>
+          <p className="console-note">{joinPresent([handleOf(account), fullName(account), accountId])}</p>
+        </div>
+        {statusChip(account.status)}
+        <span title="Plan">{planChip(account.plan)}</span>
+        <span title="Dunning">{dunningChip(account.dunning_state)}</span>
+        {account.developer && <Chip tone="info">Developer</Chip>}
+        {account.email_verified ? (
+          <Chip tone="success">Verified</Chip>
+        ) : (
+          <Chip tone="warning">Unverified</Chip>
+        )}
+      </header>
+      {warnings && (
+        <Alert tone="warning">These sections could not be read, so they show as empty: {warnings}.</Alert>
+      )}
+      <KpiGrid
+        items={[
+          { label: "Registered", value: formatDateTime(account.created_at) },
+          { label: "Last login", value: lastLogin(account) },
+          countKpi("Clips", clips?.total, `${formatCount(clips?.posted)} posted`),
+          { label: "Stored", value: formatBytes(clips?.bytes), hint: `${formatCount(clips?.synced)} synced` },
+          troubleKpi("Errors, 30 days", detail.errors_30d, "warning"),
+          countKpi("Sessions", detail.sessions && liveSessions(detail).length),
+        ]}
+      />
+      <AccountActions accountId={accountId} detail={detail} />
+      <PillTabs
+        tabs={SECTION_TABS}
+        active={section}
+        onSelect={setSection}
+        idPrefix="developer-account"
+        label="Account sections"
+      />
+      <div
+        key={section}
+        className="console-stack account-section"
+        {...tabPanelProps("developer-account", section, section)}
+      >
+        {SECTIONS[section](detail)}
+      </div>
+    </>
+  );
+}

@@ -1,0 +1,34 @@
+import type {
+  DeveloperAccountDetail,
+  DeveloperAccountRow,
+  InvoiceRow,
+  Unchecked,
+} from "#contract/account/staffAnswers.ts";
+import { formatCents, formatRelative, joinPresent, listOf, NOT_RECORDED } from "../formats.ts";
+import { stateChip } from "../widgets/chip.tsx";
+
+export type Detail = Unchecked<DeveloperAccountDetail>;
+type Account = Unchecked<DeveloperAccountRow>;
+
+export const accountDetailPanel = (accountId: string) => `accounts:detail:${accountId}`;
+
+export const statusChip = stateChip(
+  { success: ["active"], destructive: ["locked", "deleted"], warning: ["deletion_pending"] },
+  { otherwise: "outline" },
+);
+
+export const fullName = (account: Account) =>
+  joinPresent([account.first_name, account.last_name], " ") || NOT_RECORDED;
+
+export const handleOf = ({ username }: Pick<Account, "username">) => (username ? `@${username}` : null);
+
+export const lastLogin = ({ last_login_at }: Account) =>
+  last_login_at ? formatRelative(last_login_at) : "never";
+
+export const liveSessions = (detail: Detail) =>
+  listOf(detail.sessions).filter((session) => !session.revoked_at);
+
+export const invoiceName = (invoice: Unchecked<InvoiceRow>) => invoice.number ?? invoice.id ?? NOT_RECORDED;
+
+export const paidAmount = (invoice: Unchecked<InvoiceRow>) =>
+  formatCents(invoice.amount_paid_cents ?? invoice.amount_due_cents, invoice.currency);

@@ -1,0 +1,141 @@
+import type { DeveloperAccountAction } from "#contract/account/staff.ts";
+import { type AuditFields, auditTrail, REASON_LIMITS } from "../auditTrail.ts";
+import { listOf } from "../formats.ts";
+import { type Detail, liveSessions } from "./accountFacts.ts";
+
+export interface OperatorAction {
+  id: DeveloperAccountAction["action"];
+  label: string;
+  description: string;
+  destructive?: boolean;
+  /** It shuts the customer out or moves money: the operator types the account's address. */
+  confirmedByEmail?: boolean;
+}
+
+export const refundableInvoices = (detail: Detail) =>
+  listOf(detail.billing?.invoices).filter((invoice) => invoice.status === "paid");
+
+/** What can be done to the account as it stands. */
+export function visibleAccountActions(detail: Detail): OperatorAction[] {
+  const account = detail.account ?? {};
+  const subscription = detail.billing?.subscription;
+  const actions: (OperatorAction & { available: boolean })[] = [
+    {
+      id: "set_developer",
+      label: account.developer ? "Remove the developer flag" : "Make a developer",
+      description: account.developer
+        ? "Takes this control plane away from the account on its next request."
+        : "Gives this account the control plane: every account, every payment, every event.",
+      destructive: true,
+      available: true,
+    },
+    {
+      id: "lock",
+      label: "Lock the account",
+      description:
+        "Stops every session at once and blocks sign-in. Used when an account is compromised or abusive.",
+      destructive: true,
+      confirmedByEmail: true,
+      available: account.status === "active",
+    },
+    {
+      id: "unlock",
+      label: "Unlock the account",
+      description:
+        "Returns a locked account to active. Sessions are not restored; the customer signs in again.",
+      available: account.status === "locked",
+    },
+    {
+      id: "revoke_sessions",
+      label: "Sign out everywhere",
+      description: "Revokes every session on every device. The account itself is untouched.",
+      destructive: true,
+      available: liveSessions(detail).length > 0,
+    },
+    {
+      id: "resend_verification",
+      label: "Resend the verification email",
+      description: "Queues the address verification email again.",
+      available: !account.email_verified,
+    },
+    {
+      id: "cancel_subscription",
+      label: "Cancel at period end",
+      description: "Schedules the Stripe subscription to end when the paid period does. Nothing is refunded.",
+      destructive: true,
+      available:
+        !subscription?.cancel_at_period_end &&
+        ["active", "past_due"].includes(subscription?.stripe_status ?? ""),
+    },
+    {
+      id: "reactivate_subscription",
+      label: "Keep the subscription",
+      description: "Cancels a scheduled cancellation, so billing continues as before.",
+      available: subscription?.cancel_at_period_end === true,
+    },
+    {
+      id: "refund_invoice",
+      label: "Refund an invoice",
+      description: "Refunds a paid invoice in full or in part through Stripe. This moves real money.",
+      destructive: true,
+      confirmedByEmail: true,
+      available: refundableInvoices(detail).length > 0,
+    },
+    {
+      id: "unpost_clip",
+      label: "Unpost a clip",
+      description: "Takes one clip off the public profile and removes its public copies.",
+      destructive: true,
+      available: (detail.clips?.posted ?? 0) > 0,
+    },
+  ];
+  return actions.filter((action) => action.available);
+}
+
+export interface AccountActionForm extends AuditFields {
+  /** The value that the staff flag is to take. */
+  developer: boolean;
+  invoiceId: string;
+  amountCents: string;
+  clipId: string;
+}
+
+export const emptyActionForm = (detail: Detail): AccountActionForm => ({
+  developer: !detail.account?.developer,
+  invoiceId: refundableInvoices(detail)[0]?.id ?? "",
+  amountCents: "",
+  clipId: "",
+  reason: "",
+  ticketId: "",
+});
+
+/** The request, or the sentence that says what the form lacks. */
+export function buildActionRequest(
+  action: OperatorAction["id"],
+  form: AccountActionForm,
+): DeveloperAccountAction | string {
+  const trail = auditTrail(form);
+  if (trail.reason.length < REASON_LIMITS.min) return "Give a reason of at least three characters.";
+  if (trail.reason.length > REASON_LIMITS.max) return "A reason may be at most 500 characters.";
+  switch (action) {
+    case "set_developer":
+      return { action, developer: form.developer, ...trail };
+    case "refund_invoice": {
+      const [invoice_id, amount] = [form.invoiceId.trim(), form.amountCents.trim()];
+      if (!invoice_id) return "Choose the invoice to refund.";
+      if (!amount) return { action, invoice_id, ...trail };
+      if (!/^\d+$/.test(amount) || Number(amount) === 0)
+        return "A partial refund is a whole number of cents above zero.";
+      return { action, invoice_id, amount_cents: Number(amount), ...trail };
+    }
+    case "unpost_clip": {
+      const clip_id = form.clipId.trim();
+      return clip_id ? { action, clip_id, ...trail } : "Give the clip id to unpost.";
+    }
+    default:
+      return { action, ...trail };
+  }
+}
+
+export const emailConfirmed = (expected: string, typed: string): boolean =>
+  typed.trim() !== "" && expected.trim().toLowerCase() === typed.trim().toLowerCase();

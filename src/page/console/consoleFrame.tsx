@@ -1,0 +1,100 @@
+import { Component, type ReactNode } from "react";
+import { Button, Page, PillTabs, tabPanelProps } from "../ui/index.ts";
+import { AccountsTab } from "./accounts/accountsTab.tsx";
+import { useDeveloperStore } from "./developerStore.ts";
+import { EmailComposer } from "./email/emailComposer.tsx";
+import { prettyJson } from "./formats.ts";
+import { LiveView } from "./live/liveView.tsx";
+import { DEVELOPER_TAB_LIST, type DeveloperTab } from "./tabList.ts";
+import { ClipsTab } from "./tabs/clips.tsx";
+import { ErrorsTab } from "./tabs/errors.tsx";
+import { EventsTab } from "./tabs/events.tsx";
+import { OverviewTab } from "./tabs/overview.tsx";
+import { RevenueTab } from "./tabs/revenue.tsx";
+import { StorageTab } from "./tabs/storage.tsx";
+import { UtmTab } from "./tabs/utm.tsx";
+import { Failure } from "./widgets/panelStates.tsx";
+import "./console.css";
+
+const TABS: Record<DeveloperTab, ReactNode> = {
+  overview: <OverviewTab />,
+  accounts: <AccountsTab />,
+  revenue: <RevenueTab />,
+  clips: <ClipsTab />,
+  storage: <StorageTab />,
+  events: <EventsTab />,
+  utm: <UtmTab />,
+  errors: <ErrorsTab />,
+  email: <EmailComposer />,
+  "live-activity": <LiveView tab="live-activity" />,
+  "live-audit": <LiveView tab="live-audit" />,
+};
+
+export function ConsoleFrame() {
+  const tab = useDeveloperStore((state) => state.tab);
+  const setTab = useDeveloperStore((state) => state.setTab);
+  return (
+    <Page
+      title="Developer"
+      description="Everything on this screen is customer data. Read it for a reason, and every change you make is recorded with the reason you give."
+    >
+      <div className="console">
+        <div className="console-tabs" data-tour="developer-tabs">
+          <PillTabs
+            tabs={DEVELOPER_TAB_LIST}
+            active={tab}
+            onSelect={setTab}
+            idPrefix="developer"
+            label="Developer views"
+          />
+        </div>
+        <div className="console-stack console-grow" {...tabPanelProps("developer", tab, tab)}>
+          <TabBoundary key={tab}>{TABS[tab]}</TabBoundary>
+        </div>
+        <JsonDrawer />
+      </div>
+    </Page>
+  );
+}
+
+/** The service's answers reach the tabs unchecked; one of a wholly other shape costs its tab, not the page. */
+class TabBoundary extends Component<{ children: ReactNode }, { broken: boolean }> {
+  override state = { broken: false };
+
+  static getDerivedStateFromError = () => ({ broken: true });
+
+  override render() {
+    if (!this.state.broken) return this.props.children;
+    const startOver = () => {
+      const { panels, clearPanel } = useDeveloperStore.getState();
+      for (const id of Object.keys(panels)) clearPanel(id);
+      this.setState({ broken: false });
+    };
+    return <Failure message="The service's answer could not be displayed." onRetry={startOver} />;
+  }
+}
+
+function JsonDrawer() {
+  const selection = useDeveloperStore((state) => state.selection);
+  const select = useDeveloperStore((state) => state.select);
+  if (!selection) return null;
+  return (
+    <div
+      className="console-drawer"
+      role="dialog"
+      aria-label={selection.title}
+      onKeyDown={(event) => event.key === "Escape" && select(null)}
+    >
+      <header className="console-row">
+        <h2 className="vl-truncate console-grow">{selection.title}</h2>
+        <Button size="small" onClick={() => select(null)}>
+          Close
+        </Button>
+      </header>
+      {/* biome-ignore lint/a11y/noNoninteractiveTabindex: it scrolls, also by keyboard */}
+      <pre className="vl-selectable" tabIndex={0}>
+        {prettyJson(selection.record)}
+      </pre>
+    </div>
+  );
+}

@@ -1,0 +1,134 @@
+import { create } from "zustand";
+import type { DeveloperCommand } from "#contract/account/commands.ts";
+import type { DeveloperFilter } from "#contract/account/staff.ts";
+import type { Unchecked } from "#contract/account/staffAnswers.ts";
+import { onStaffChange, type Reply, sendStaffCommand } from "./staffCommands.ts";
+import type { DeveloperTab } from "./tabList.ts";
+import { defaultDeveloperFilter } from "./timeRange.ts";
+
+export interface DeveloperPanel<Answer = unknown> {
+  /** The last good answer; it stays through later reads and their failures. */
+  data: Unchecked<Answer> | null;
+  loading: boolean;
+  error: string | null;
+  loadedAt: number | null;
+}
+
+/** What the JSON drawer shows. */
+interface Selection {
+  title: string;
+  record: unknown;
+}
+
+interface DeveloperState {
+  tab: DeveloperTab;
+  filters: Partial<Record<DeveloperTab, DeveloperFilter>>;
+  panels: Record<string, DeveloperPanel>;
+  selection: Selection | null;
+
+  setTab(tab: DeveloperTab): void;
+  /** A key without a value leaves the filter. */
+  setFilter(tab: DeveloperTab, patch: DeveloperFilter): void;
+  load(id: string, command: DeveloperCommand): Promise<Reply>;
+  loadMore(id: string, command: DeveloperCommand): Promise<Reply>;
+  clearPanel(id: string): void;
+  resetFilter(tab: DeveloperTab): DeveloperFilter;
+  select(selection: Selection | null): void;
+  /** Reads a record and shows it, or why it could not be read, in the drawer. */
+  inspect(title: string, command: DeveloperCommand): Promise<void>;
+}
+
+const EMPTY_PANEL: DeveloperPanel<never> = { data: null, loading: false, error: null, loadedAt: null };
+const DRAWER = Symbol("drawer");
+
+/** The request that each panel, and the drawer, waits for. The answer to any other comes too late. */
+let awaited = new Map<string | typeof DRAWER, symbol>();
+
+export const useDeveloperStore = create<DeveloperState>((set, get) => {
+  const changePanel = (id: string, change: Partial<DeveloperPanel>) =>
+    set(({ panels }) => ({ panels: { ...panels, [id]: { ...EMPTY_PANEL, ...panels[id], ...change } } }));
+
+  async function ask(target: string | typeof DRAWER, command: DeveloperCommand, use: (reply: Reply) => void) {
+    const [requests, request] = [awaited, Symbol()];
+    requests.set(target, request);
+    const reply = await sendStaffCommand(command);
+    // What an action answers is newer than any read that ran beside it.
+    const isNewest = requests.get(target) === request || command.type === "developer.accounts.action";
+    if (requests === awaited && isNewest) {
+      requests.delete(target);
+      use(reply);
+    }
+    return reply;
+  }
+
+  function fill(id: string, command: DeveloperCommand, dataOf: (payload: unknown) => unknown) {
+    changePanel(id, { loading: true, error: null });
+    return ask(id, command, (reply) =>
+      changePanel(
+        id,
+        reply.ok
+          ? { data: dataOf(reply.payload), loading: false, error: null, loadedAt: Date.now() }
+          : { loading: false, error: reply.message },
+      ),
+    );
+  }
+
+  return {
+    tab: "overview",
+    filters: {},
+    panels: {},
+    selection: null,
+
+    setTab: (tab) => set({ tab }),
+    setFilter(tab, patch) {
+      const entries = Object.entries({ ...(get().filters[tab] ?? defaultDeveloperFilter()), ...patch });
+      const filter = Object.fromEntries(entries.filter(([, value]) => hasValue(value)));
+      set({ filters: { ...get().filters, [tab]: filter } });
+    },
+    resetFilter(tab) {
+      const filter = defaultDeveloperFilter();
+      set({ filters: { ...get().filters, [tab]: filter } });
+      return filter;
+    },
+    load: (id, command) => fill(id, command, (payload) => payload),
+    loadMore: (id, command) => fill(id, command, (payload) => appendRows(get().panels[id]?.data, payload)),
+    clearPanel(id) {
+      awaited.delete(id);
+      const { [id]: _, ...panels } = get().panels;
+      set({ panels });
+    },
+    select(selection) {
+      awaited.delete(DRAWER);
+      set({ selection });
+    },
+    async inspect(title, command) {
+      await ask(DRAWER, command, (reply) =>
+        set({ selection: { title, record: reply.ok ? reply.payload : { error: reply.message } } }),
+      );
+    },
+  };
+});
+
+onStaffChange(() => {
+  awaited = new Map();
+  useDeveloperStore.setState(useDeveloperStore.getInitialState());
+});
+
+const UNREAD_PANEL: DeveloperPanel<never> = { ...EMPTY_PANEL, loading: true };
+
+/** Whoever shows a panel also reads it, so one that is not there yet counts as loading. */
+export const usePanel = <Answer>(id: string) =>
+  useDeveloperStore((state) => state.panels[id] ?? UNREAD_PANEL) as DeveloperPanel<Answer>;
+
+export const showRecord = (title: string, record: unknown): void =>
+  useDeveloperStore.getState().select({ title, record });
+
+const hasValue = (value: unknown) =>
+  Array.isArray(value) ? value.length > 0 : value != null && value !== "";
+
+function appendRows(previous: unknown, next: unknown): unknown {
+  const [held, added] = [previous, next].map((page) => (page as { rows?: unknown } | null)?.rows);
+  return Array.isArray(held) && Array.isArray(added)
+    ? { ...(next as object), rows: [...held, ...added] }
+    : next;
+}

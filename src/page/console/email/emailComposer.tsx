@@ -1,0 +1,114 @@
+import { useMemo, useState } from "react";
+import type { BroadcastPreview, BroadcastRow, RecipientResolution } from "#contract/account/staffAnswers.ts";
+import { Alert, PillTabs, tabPanelProps } from "../../ui/index.ts";
+import { validateDocument } from "./documentIssues.ts";
+import { draftToDocument, emptyDraft } from "./draft.ts";
+import { DraftEditor } from "./draftEditor.tsx";
+import { EmailHistory } from "./emailHistory.tsx";
+import { EmailPreview } from "./emailPreview.tsx";
+import { parseRecipientEntries, sortRecipients } from "./recipients.ts";
+import { Recipients } from "./recipientsPanel.tsx";
+import { Sending } from "./sending.tsx";
+import { useRequest } from "./useRequest.ts";
+import "./email.css";
+
+const VIEWS = [
+  { id: "compose", label: "Compose" },
+  { id: "history", label: "History" },
+] as const;
+
+export function EmailComposer() {
+  const [view, setView] = useState<"compose" | "history">("compose");
+  return (
+    <>
+      <PillTabs
+        tabs={VIEWS}
+        active={view}
+        onSelect={setView}
+        idPrefix="developer-email"
+        label="Email views"
+      />
+      <div className="console-columns email-compose" {...tabPanelProps("developer-email", "compose", view)}>
+        <Compose />
+      </div>
+      <div {...tabPanelProps("developer-email", "history", view)}>
+        {view === "history" && <EmailHistory />}
+      </div>
+    </>
+  );
+}
+
+function Compose() {
+  const [draft, setDraft] = useState(emptyDraft);
+  const [typedRecipients, setTypedRecipients] = useState("");
+  const lookUp = useRequest<RecipientResolution>();
+  const preview = useRequest<BroadcastPreview>();
+  const sending = useRequest<BroadcastRow>();
+
+  const document = useMemo(() => draftToDocument(draft), [draft]);
+  const issues = useMemo(() => validateDocument(document), [document]);
+  const recipients = useMemo(() => parseRecipientEntries(typedRecipients), [typedRecipients]);
+  const documentText = JSON.stringify(document);
+  const resolution = lookUp.about === typedRecipients ? lookUp.answer : undefined;
+  const lookedUp = resolution && sortRecipients(resolution, draft.essential);
+
+  return (
+    <>
+      <div className="console-stack">
+        <DraftEditor
+          draft={draft}
+          document={document}
+          onChange={(change) => {
+            sending.forget();
+            setDraft((before) => ({ ...before, ...change }));
+          }}
+        />
+      </div>
+      <div className="console-stack">
+        {issues.length > 0 && (
+          <section aria-label="Problems with this message">
+            <Alert tone="error" title="This message cannot be sent yet.">
+              <ul>
+                {issues.map(({ path, message }) => (
+                  <li key={path}>
+                    <strong>{path}.</strong> {message}
+                  </li>
+                ))}
+              </ul>
+            </Alert>
+          </section>
+        )}
+        <Recipients
+          raw={typedRecipients}
+          parsed={recipients}
+          lookedUp={lookedUp}
+          essential={draft.essential}
+          busy={lookUp.busy}
+          error={lookUp.error}
+          onRawChange={(typed) => {
+            lookUp.forget();
+            setTypedRecipients(typed);
+          }}
+          onResolve={() =>
+            lookUp.send({ type: "developer.email.resolve", entries: recipients.entries }, typedRecipients)
+          }
+        />
+        <EmailPreview
+          preview={preview.answer}
+          loading={preview.busy}
+          error={preview.error}
+          canRefresh={issues.length === 0}
+          stale={preview.answer !== undefined && preview.about !== documentText}
+          onRefresh={() => preview.send({ type: "developer.email.preview", document }, documentText)}
+        />
+        <Sending
+          request={sending}
+          document={document}
+          isValid={issues.length === 0}
+          recipients={recipients}
+          deliverable={lookedUp?.deliverable.length}
+        />
+      </div>
+    </>
+  );
+}

@@ -1,0 +1,57 @@
+import type { RecipientResolution, ResolvedRecipient, Unchecked } from "#contract/account/staffAnswers.ts";
+import { formatCount, listOf } from "../formats.ts";
+
+export const RECIPIENT_LIMIT = 2000;
+const ENTRY_MAX = 320;
+
+export interface RecipientEntries {
+  entries: string[];
+  /** How many more were typed than one send can carry. */
+  beyondLimit: number;
+}
+
+/** Addresses, usernames and account ids, each once, in its first spelling. */
+export function parseRecipientEntries(typed: string): RecipientEntries {
+  const taken = new Map<string, string>();
+  for (const piece of typed.split(/[\s,;]+/)) {
+    const entry = piece.replace(/^</, "").replace(/>$/, "");
+    if (entry && entry.length <= ENTRY_MAX && !taken.has(entry.toLowerCase()))
+      taken.set(entry.toLowerCase(), entry);
+  }
+  return {
+    entries: [...taken.values()].slice(0, RECIPIENT_LIMIT),
+    beyondLimit: Math.max(0, taken.size - RECIPIENT_LIMIT),
+  };
+}
+
+export function describeOverflow({ entries, beyondLimit }: RecipientEntries): string | undefined {
+  if (beyondLimit === 0) return undefined;
+  const leftOut = beyondLimit === 1 ? "1 more entry is" : `${formatCount(beyondLimit)} more entries are`;
+  return `${leftOut} beyond the limit and will not be written to. The last one taken is ${entries.at(-1)}; send to those after it separately.`;
+}
+
+export function classifyEntry(entry: string): string {
+  if (entry.startsWith("@")) return "username";
+  if (entry.startsWith("acct_")) return "account";
+  return /^[^@]+@[^@]+\.[^@]+$/.test(entry) ? "email" : "unclear";
+}
+
+type Recipient = Unchecked<ResolvedRecipient>;
+
+/** Why the service will not write to an account. A service notice passes only the marketing preference. */
+export function skipReasonFor(recipient: Recipient, essential: boolean): string | undefined {
+  if (recipient.status !== "active") return "This account is not active.";
+  if (!recipient.email_verified) return "This address has never been verified.";
+  if (!essential && !recipient.marketing_email) return "This account has turned marketing email off.";
+  return undefined;
+}
+
+export function sortRecipients(resolution: Unchecked<RecipientResolution>, essential: boolean) {
+  const resolved = listOf(resolution.resolved);
+  return {
+    deliverable: resolved.filter((recipient) => !skipReasonFor(recipient, essential)),
+    skipped: resolved.filter((recipient) => skipReasonFor(recipient, essential)),
+    unknown: listOf(resolution.unknown),
+  };
+}
+export type SortedRecipients = ReturnType<typeof sortRecipients>;

@@ -1,0 +1,122 @@
+import { Alert, Button, Card, classes } from "../../ui/index.ts";
+import { formatCount, type Maybe } from "../formats.ts";
+import { recorded } from "../widgets/facts.tsx";
+import { LinesField } from "../widgets/formFields.tsx";
+import { Failure } from "../widgets/panelStates.tsx";
+import {
+  classifyEntry,
+  describeOverflow,
+  RECIPIENT_LIMIT,
+  type RecipientEntries,
+  type SortedRecipients,
+  skipReasonFor,
+} from "./recipients.ts";
+
+const SHOWN_ENTRIES = 60;
+
+interface RecipientsProps {
+  raw: string;
+  parsed: RecipientEntries;
+  lookedUp: SortedRecipients | undefined;
+  essential: boolean;
+  busy: boolean;
+  error: string | null;
+  onRawChange: (raw: string) => void;
+  onResolve: () => void;
+}
+
+export function Recipients({
+  raw,
+  parsed,
+  lookedUp,
+  essential,
+  busy,
+  error,
+  onRawChange,
+  onResolve,
+}: RecipientsProps) {
+  const { entries } = parsed;
+  const overflow = describeOverflow(parsed);
+  return (
+    <Card title="Recipients" aria-label="Recipients">
+      <div className="console-stack">
+        <LinesField
+          label="Addresses, usernames or account ids"
+          rows={4}
+          spellCheck={false}
+          placeholder="ada@example.com, @grace, acct_01H…"
+          value={raw}
+          onChange={onRawChange}
+        />
+        <div className="console-row email-action">
+          <Button busy={busy} disabled={entries.length === 0} onClick={onResolve}>
+            {busy ? "Looking up" : "Look up recipients"}
+          </Button>
+          <p className="console-note">
+            {entries.length === 0
+              ? "Separate entries with commas, spaces or new lines."
+              : `${formatCount(entries.length)} ${entries.length === 1 ? "entry" : "entries"}, at most ${formatCount(RECIPIENT_LIMIT)} per send.`}
+          </p>
+        </div>
+        {overflow && <Alert tone="warning">{overflow}</Alert>}
+        {entries.length > 0 && (
+          <ul className="email-entries" aria-label="Entries">
+            {entries.slice(0, SHOWN_ENTRIES).map((entry) => (
+              <li key={entry}>
+                <span className="vl-truncate">{entry}</span>{" "}
+                <small data-kind={classifyEntry(entry)}>{classifyEntry(entry)}</small>
+              </li>
+            ))}
+            {entries.length > SHOWN_ENTRIES && (
+              <li>and {formatCount(entries.length - SHOWN_ENTRIES)} more</li>
+            )}
+          </ul>
+        )}
+        <Failure message={error} />
+        {lookedUp && <Outcome {...lookedUp} essential={essential} />}
+      </div>
+    </Card>
+  );
+}
+
+function Outcome({ deliverable, skipped, unknown, essential }: SortedRecipients & { essential: boolean }) {
+  return (
+    <>
+      <p role="status">
+        {formatCount(deliverable.length)} will receive it, {formatCount(skipped.length)} skipped,{" "}
+        {formatCount(unknown.length)} not found.
+      </p>
+      <People
+        title="Will receive the message"
+        rows={deliverable.map(({ email, username }) => [email, username && `@${username}`])}
+      />
+      <People
+        muted
+        title="Skipped"
+        rows={skipped.map((recipient) => [recipient.email, skipReasonFor(recipient, essential)])}
+      />
+      <People
+        muted
+        title="Not found"
+        rows={unknown.map((entry) => [entry, "No account matches this entry."])}
+      />
+    </>
+  );
+}
+
+function People({ title, rows, muted }: { title: string; rows: Maybe<string>[][]; muted?: boolean }) {
+  if (rows.length === 0) return null;
+  return (
+    <div className={classes("email-people", muted && "vl-muted")}>
+      <h3 className="console-note">{title}</h3>
+      {/* biome-ignore lint/a11y/noNoninteractiveTabindex: it scrolls, also by keyboard */}
+      <ul className="vl-selectable" aria-label={title} tabIndex={0}>
+        {rows.map(([who, remark]) => (
+          <li key={who}>
+            <span className="vl-truncate">{recorded(who)}</span> <span className="vl-muted">{remark}</span>
+          </li>
+        ))}
+      </ul>
+    </div>
+  );
+}

@@ -1,0 +1,135 @@
+import {
+  type ChainedCommands,
+  type Editor,
+  EditorContent,
+  type JSONContent,
+  useEditor,
+  useEditorState,
+} from "@tiptap/react";
+import StarterKit from "@tiptap/starter-kit";
+import { Bold, Heading2, Italic, Link, List, type LucideIcon, TextQuote } from "lucide-react";
+import { useState } from "react";
+import { Button, IconButton } from "../../ui/index.ts";
+import { LineField } from "../widgets/formFields.tsx";
+import { isBroadcastLink } from "./draft.ts";
+import "./richText.css";
+
+/** Only what a broadcast document can hold. */
+const EXTENSIONS = [
+  StarterKit.configure({
+    code: false,
+    codeBlock: false,
+    horizontalRule: false,
+    strike: false,
+    underline: false,
+    orderedList: false,
+    heading: { levels: [2] },
+    link: { openOnClick: false, autolink: false, defaultProtocol: "https" },
+  }),
+];
+
+const TOOLS: [
+  label: string,
+  icon: LucideIcon,
+  name: string,
+  toggle?: (chain: ChainedCommands) => ChainedCommands,
+][] = [
+  ["Bold", Bold, "bold", (chain) => chain.toggleBold()],
+  ["Italic", Italic, "italic", (chain) => chain.toggleItalic()],
+  ["Heading", Heading2, "heading", (chain) => chain.toggleHeading({ level: 2 })],
+  ["Bullets", List, "bulletList", (chain) => chain.toggleBulletList()],
+  ["Quote", TextQuote, "blockquote", (chain) => chain.toggleBlockquote()],
+  ["Link", Link, "link"],
+];
+
+interface RichTextProps {
+  label: string;
+  /** What it starts from; from then on it holds the text itself. */
+  value: JSONContent;
+  onChange: (body: JSONContent) => void;
+}
+
+export function RichText({ label, value, onChange }: RichTextProps) {
+  const [content] = useState(value);
+  const [linkRowOpenings, setLinkRowOpenings] = useState(0);
+  const editor = useEditor({
+    extensions: EXTENSIONS,
+    content,
+    // The content policy refuses injected styles; the few that the editor needs are in our style sheet.
+    injectCSS: false,
+    editorProps: { attributes: { role: "textbox", "aria-label": label, "aria-multiline": "true" } },
+    onUpdate: ({ editor }) => onChange(editor.getJSON()),
+  });
+  const pressed = useEditorState({
+    editor,
+    selector: () => TOOLS.map(([, , name]) => editor.isActive(name)),
+  });
+
+  return (
+    <div className="rich-text">
+      <fieldset aria-label={`${label} formatting`}>
+        {TOOLS.map(([tool, Icon, , toggle], index) => (
+          <IconButton
+            key={tool}
+            label={tool}
+            size="small"
+            aria-pressed={pressed[index]}
+            onMouseDown={(event) => event.preventDefault()}
+            onClick={() =>
+              toggle ? toggle(editor.chain().focus()).run() : setLinkRowOpenings(linkRowOpenings + 1)
+            }
+          >
+            <Icon />
+          </IconButton>
+        ))}
+      </fieldset>
+      {linkRowOpenings > 0 && (
+        <LinkRow key={linkRowOpenings} editor={editor} onClose={() => setLinkRowOpenings(0)} />
+      )}
+      <EditorContent editor={editor} />
+    </div>
+  );
+}
+
+function LinkRow({ editor, onClose }: { editor: Editor; onClose: () => void }) {
+  const [address, setAddress] = useState<string>(editor.getAttributes("link").href ?? "");
+  const [error, setError] = useState<string>();
+
+  function link(href: string) {
+    if (href && !isBroadcastLink(href)) return setError("A link must start with https:// or mailto:.");
+    const wholeLink = editor.chain().focus().extendMarkRange("link");
+    (href ? wholeLink.setLink({ href }) : wholeLink.unsetLink()).run();
+    onClose();
+  }
+
+  return (
+    <form
+      className="rich-text-link"
+      onSubmit={(event) => {
+        event.preventDefault();
+        link(address.trim());
+      }}
+    >
+      <LineField
+        label="Link address"
+        placeholder="https://velmora.app/changelog"
+        autoFocus
+        spellCheck={false}
+        value={address}
+        error={error}
+        hint={
+          !error && "Only https and mailto addresses are sent, because nothing else opens in a mail client."
+        }
+        onChange={(typed) => {
+          setAddress(typed);
+          setError(undefined);
+        }}
+      />
+      <Button type="submit">Apply</Button>
+      <Button onClick={() => link("")}>Remove</Button>
+      <Button variant="ghost" onClick={() => editor.commands.focus() && onClose()}>
+        Cancel
+      </Button>
+    </form>
+  );
+}

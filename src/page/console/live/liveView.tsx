@@ -1,0 +1,177 @@
+import { Pause, Play, RotateCw } from "lucide-react";
+import { memo, useEffect, useMemo, useState } from "react";
+import type { DeveloperLiveEvent, DeveloperLiveStatus } from "#contract/account/staff.ts";
+import { Alert, Button, Field, Input, Select, useNow } from "../../ui/index.ts";
+import { showRecord } from "../developerStore.ts";
+import { formatCount, frameClock, humanLabel } from "../formats.ts";
+import { DEVELOPER_LIVE_TAB_STREAMS, type LiveTab } from "../tabList.ts";
+import { Chip, type ChipTone } from "../widgets/chip.tsx";
+import { labelledOptions } from "../widgets/filterFields.tsx";
+import { eventsPerMinute, filterLiveEvents } from "./frames.ts";
+import { useLiveStore } from "./liveStore.ts";
+import "./live.css";
+
+const LIVE_VISIBLE_ROWS = 500;
+
+const STATE_CHIPS: Record<DeveloperLiveStatus["state"], [label: string, tone: ChipTone]> = {
+  idle: ["Not connected", "muted"],
+  connecting: ["Connecting", "warning"],
+  open: ["Live", "success"],
+  reconnecting: ["Reconnecting", "warning"],
+  closed: ["Closed", "muted"],
+  error: ["Not connected", "destructive"],
+};
+
+const { subscribeLive, unsubscribeLive, clearLive, setLivePaused, setLiveFilter } = useLiveStore.getState();
+
+export function LiveView({ tab }: { tab: LiveTab }) {
+  const streams = DEVELOPER_LIVE_TAB_STREAMS[tab];
+  const state = useLiveStore((live) => live.state);
+  const detail = useLiveStore((live) => live.detail);
+  const paused = useLiveStore((live) => live.paused);
+  const filter = useLiveStore((live) => live.filter);
+  const { events, missedWhilePaused } = useFramesOncePerPicture();
+  const [label, tone] = STATE_CHIPS[state];
+  // A stream chosen on the other live tab still narrows the list, so it stays in sight.
+  const choices = new Set(["all", ...streams, filter.stream] as const);
+
+  useEffect(() => {
+    clearLive();
+    void subscribeLive(streams);
+    return () => void unsubscribeLive();
+  }, [streams]);
+
+  return (
+    <>
+      <div className="console-row">
+        <span role="status">
+          <Chip tone={tone}>{label}</Chip>
+        </span>
+        <Rate events={events} />
+        <span className="console-note console-grow">Watching {streams.join(", ")}</span>
+        {(state === "error" || state === "closed") && (
+          <Button icon={<RotateCw />} onClick={() => subscribeLive(streams)}>
+            Reconnect
+          </Button>
+        )}
+        <Button
+          icon={paused ? <Play /> : <Pause />}
+          aria-pressed={paused}
+          onClick={() => setLivePaused(!paused)}
+        >
+          {paused ? "Resume" : "Pause"}
+        </Button>
+        <Button disabled={events.length === 0} onClick={clearLive}>
+          Clear
+        </Button>
+      </div>
+      {detail && <Alert tone="error">{detail}</Alert>}
+      {paused && missedWhilePaused > 0 && (
+        <Alert tone="warning">
+          {formatCount(missedWhilePaused)} arrived while paused. They are not kept: resume to watch from now.
+        </Alert>
+      )}
+      <div className="live-filter">
+        <Field label="Stream">
+          {(id) => (
+            <Select
+              id={id}
+              value={filter.stream}
+              options={labelledOptions([...choices], humanLabel)}
+              onChange={(stream) => setLiveFilter({ stream })}
+            />
+          )}
+        </Field>
+        <Field label="Contains">
+          {(id) => (
+            <Input
+              id={id}
+              placeholder="Summary, kind or account"
+              value={filter.text}
+              onChange={(event) => setLiveFilter({ text: event.target.value })}
+            />
+          )}
+        </Field>
+      </div>
+      <FrameList events={events} />
+      {events.length > LIVE_VISIBLE_ROWS && (
+        <p className="console-note">
+          Showing the newest {formatCount(LIVE_VISIBLE_ROWS)} of {formatCount(events.length)} held frames.
+        </p>
+      )}
+    </>
+  );
+}
+
+/** Frames can come faster than the screen draws; those between two pictures are drawn together. */
+function useFramesOncePerPicture() {
+  const [frames, setFrames] = useState({ events: [] as DeveloperLiveEvent[], missedWhilePaused: 0 });
+  useEffect(() => {
+    let picture = 0;
+    const stop = useLiveStore.subscribe(() => {
+      picture ||= requestAnimationFrame(() => {
+        picture = 0;
+        setFrames(useLiveStore.getState());
+      });
+    });
+    return () => {
+      stop();
+      cancelAnimationFrame(picture);
+    };
+  }, []);
+  return frames;
+}
+
+function Rate({ events }: { events: DeveloperLiveEvent[] }) {
+  const rate = eventsPerMinute(events, useNow(1000));
+  return (
+    <span className="vl-num">
+      {formatCount(rate)} per minute, {formatCount(events.length)} held
+    </span>
+  );
+}
+
+function FrameList({ events }: { events: DeveloperLiveEvent[] }) {
+  const filter = useLiveStore((live) => live.filter);
+  const rows = useMemo(
+    () =>
+      filterLiveEvents(events, filter)
+        .slice(0, LIVE_VISIBLE_ROWS)
+        .map((event) => <FrameRow key={serialOf(event)} event={event} />),
+    [events, filter],
+  );
+  if (rows.length > 0) {
+    return (
+      <ul className="console-box live-frames" aria-label="Live events">
+        {rows}
+      </ul>
+    );
+  }
+  return (
+    <p className="console-box console-empty console-grow">
+      {events.length === 0 ? "Nothing has come through yet." : "No held frame matches this filter."}
+    </p>
+  );
+}
+
+const serials = new WeakMap<DeveloperLiveEvent, number>();
+let lastSerial = 0;
+
+/** The service's ids can repeat, across streams and after a reconnection. */
+function serialOf(event: DeveloperLiveEvent) {
+  if (!serials.has(event)) serials.set(event, ++lastSerial);
+  return serials.get(event);
+}
+
+const FrameRow = memo(({ event }: { event: DeveloperLiveEvent }) => (
+  <li>
+    <button type="button" onClick={() => showRecord(`${event.stream}: ${event.kind}`, event)}>
+      <time>{frameClock(event.at)}</time>
+      <span data-stream={event.stream}>{event.stream}</span>
+      <span className="vl-truncate" title={event.summary}>
+        {event.summary}
+      </span>
+      <code className="vl-truncate">{event.kind}</code>
+    </button>
+  </li>
+));

@@ -1,0 +1,33 @@
+import type { DeveloperCommand } from "#contract/account/commands.ts";
+import { NOT_STAFF_MESSAGE, staffAccountId } from "#contract/account/staff.ts";
+import type { Unchecked } from "#contract/account/staffAnswers.ts";
+import { useAccountStore } from "../store/index.ts";
+
+export type Reply<Answer = unknown> =
+  { ok: true; payload: Unchecked<Answer> } | { ok: false; message: string };
+
+export const useStaffId = (): string | null => useAccountStore((state) => staffAccountId(state.section));
+
+/** Never rejects. */
+export async function sendStaffCommand<Answer>(command: DeveloperCommand): Promise<Reply<Answer>> {
+  const account = useAccountStore.getState();
+  if (staffAccountId(account.section) === null) return { ok: false, message: NOT_STAFF_MESSAGE };
+  const result = await account.send(command);
+  if (!result) return { ok: false, message: "Velmora could not reach the account service." };
+  switch (result.type) {
+    case "error":
+      return { ok: false, message: result.error.message };
+    case "developer-data":
+      return { ok: true, payload: result.payload as Unchecked<Answer> };
+    case "developer-live-state":
+      return { ok: true, payload: { state: result.state, detail: result.detail } as Unchecked<Answer> };
+    default:
+      return { ok: false, message: "Velmora received an answer it did not expect." };
+  }
+}
+
+/** Calls back when the staff account signs out, loses its flag or gives way to another. */
+export const onStaffChange = (listener: () => void): (() => void) =>
+  useAccountStore.subscribe((state, before) => {
+    if (staffAccountId(state.section) !== staffAccountId(before.section)) listener();
+  });

@@ -1,0 +1,31 @@
+import { Alert, Button, Spinner } from "../../ui/index.ts";
+
+export function Failure({ message, onRetry }: { message: string | null; onRetry?: () => void }) {
+  if (!message) return null;
+  const retry = onRetry && (
+    <Button size="small" onClick={() => onRetry()}>
+      Try again
+    </Button>
+  );
+  return (
+    <Alert tone="error" action={retry}>
+      {message}
+    </Alert>
+  );
+}
+
+/** Stands where a panel without data would. */
+export function Placeholder({
+  loading,
+  reading = "Reading the platform.",
+}: {
+  loading: boolean;
+  reading?: string;
+}) {
+  return (
+    <p className="console-box console-empty" role="status">
+      {loading && <Spinner />}
+      {loading ? reading : "Nothing to show yet."}
+    </p>
+  );
+}
