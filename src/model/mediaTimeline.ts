@@ -77,6 +77,28 @@ export function buildMediaTimeline(
   };
 }
 
+/**
+ * Where a moment, in epoch seconds, lies in the joined media. One that was not recorded lies where the footage goes
+ * on after it, or at the end.
+ */
+export function mediaSecondsAt({ entries, totalMediaSeconds }: MediaTimeline, moment: number): number {
+  const entry = entries.find(({ endedAt }) => moment < endedAt);
+  if (!entry) return totalMediaSeconds;
+  const { startedAt, endedAt, durationSeconds, mediaOffsetSeconds } = entry;
+  if (moment <= startedAt) return mediaOffsetSeconds;
+  return mediaOffsetSeconds + ((moment - startedAt) * durationSeconds) / (endedAt - startedAt);
+}
+
+/** When a second of the joined media was recorded, in epoch seconds. */
+export function momentAt({ entries, firstStartedAt }: MediaTimeline, mediaSeconds: number): number {
+  const entry = entries.findLast(({ mediaOffsetSeconds }) => mediaOffsetSeconds <= mediaSeconds);
+  if (!entry) return firstStartedAt;
+  const { startedAt, endedAt, durationSeconds, mediaOffsetSeconds } = entry;
+  return (
+    startedAt + Math.min(1, (mediaSeconds - mediaOffsetSeconds) / durationSeconds) * (endedAt - startedAt)
+  );
+}
+
 function measureFragment({ startedAt, endedAt, durationSeconds }: MediaFragment, index: number) {
   if (!Number.isFinite(startedAt) || !Number.isFinite(endedAt))
     throw new RangeError(`Media segment ${index} has a non-finite start or end`);

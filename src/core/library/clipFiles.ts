@@ -1,6 +1,17 @@
 import { execFile } from "node:child_process";
-import { constants, copyFile, lstat, open, readdir, realpath, rename, rm, stat } from "node:fs/promises";
-import { extname, join, resolve, sep } from "node:path";
+import {
+  constants,
+  copyFile,
+  lstat,
+  open,
+  readdir,
+  readFile,
+  realpath,
+  rename,
+  rm,
+  stat,
+} from "node:fs/promises";
+import { basename, extname, join, resolve, sep } from "node:path";
 import { promisify } from "node:util";
 import { isNodeError } from "../common/index.ts";
 
@@ -50,14 +61,39 @@ export async function cloneOrCopy(source: string, destination: string): Promise<
   await copyFile(source, destination, constants.COPYFILE_FICLONE);
 }
 
-/** The name, or the first of name-2, name-3… that is free; takes it. */
-export function uniqueName(name: string, taken: Set<string>): string {
+/** The name, then name-2, name-3… */
+function* variantsOf(name: string): Generator<string, never> {
   const extension = extname(name);
   const stem = name.slice(0, name.length - extension.length);
-  let free = name;
-  for (let number = 2; taken.has(free); number += 1) free = `${stem}-${number}${extension}`;
+  yield name;
+  for (let number = 2; ; number += 1) yield `${stem}-${number}${extension}`;
+}
+
+/** The first variant of the name that is free; takes it. */
+export function uniqueName(name: string, taken: Set<string>): string {
+  const variants = variantsOf(name);
+  let free = variants.next().value;
+  while (taken.has(free)) free = variants.next().value;
   taken.add(free);
   return free;
+}
+
+/** An earlier copy of the file among the folder's `names`. The capture cache uses its names again, so bytes decide. */
+export async function findCopy(
+  path: string,
+  folder: string,
+  names: Set<string>,
+): Promise<string | undefined> {
+  for (const name of variantsOf(basename(path))) {
+    if (!names.has(name)) break;
+    if (await holdTheSame(path, join(folder, name)).catch(() => false)) return join(folder, name);
+  }
+  return undefined;
+}
+
+async function holdTheSame(a: string, b: string): Promise<boolean> {
+  if ((await stat(a)).size !== (await stat(b)).size) return false;
+  return (await readFile(a)).equals(await readFile(b));
 }
 
 /** What the folder holds; what cannot be examined counts nothing. */

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { beforeEach, describe, expect, onTestFinished, test } from "vitest";
 import type { ClipRecord } from "#model/clip.ts";
 import { silentLogger } from "../common/index.ts";
-import { backfillRecoveredThumbnails, ClipReconciler, ClipStore } from "./index.ts";
+import { backfillRecoveredThumbnails, ClipReconciler, ClipStore, ClipVault } from "./index.ts";
 import { rawClip, temporaryFolder } from "./testing/clips.ts";
 
 let drive: string;
@@ -28,9 +28,9 @@ async function addClip(id: string, fields: Partial<ClipRecord> = {}): Promise<vo
 
 async function addClipIn(directory: string, id: string): Promise<void> {
   mkdirSync(directory, { recursive: true });
-  await addClip(id, {
-    vault: { directory, adoptedAt: "2026", fileCount: 0, sourceBytes: 0, cameraCopied: false },
-  });
+  const vault = { directory, adoptedAt: "2026", fileCount: 0, sourceBytes: 0, cameraCopied: false };
+  await addClip(id, { vault });
+  await new ClipVault(clipsRoot).writeSidecar(store.getClip(id)!);
 }
 
 const ids = () =>
@@ -71,6 +71,28 @@ describe("what is dropped", () => {
     renameSync(`${drive} unplugged`, drive);
     rmSync(join(drive, "moved", "b"), { recursive: true });
     expect(await reconciler.run()).toEqual({ removedIds: ["b"] });
+  });
+
+  test("nothing of either place when Velmora has made its folders on the empty mount point", async () => {
+    await addClipIn(join(clipsRoot, "on-drive"), "on-drive");
+    await addClip("cached", { status: "failed", manifestPath: join(drive, "Velmora", "CaptureCache", "a.json") });
+    renameSync(drive, `${drive} unplugged`);
+    mkdirSync(join(drive, "Velmora", "CaptureCache"), { recursive: true });
+    expect(await reconciler.run()).toEqual({ removedIds: [] });
+    await store.removeClip("cached");
+    await addClipIn(join(clipsRoot, "on-mount-point"), "on-mount-point");
+    expect(await reconciler.run()).toEqual({ removedIds: [] });
+    renameSync(drive, `${drive} covered`);
+    renameSync(`${drive} unplugged`, drive);
+    expect(await reconciler.run()).toEqual({ removedIds: [] });
+  });
+
+  test("a clip whose folder was made by someone else, once it has been seen and is gone", async () => {
+    await addClipIn(join(clipsRoot, "a"), "a");
+    rmSync(join(drive, "Velmora", ".clip-folders"));
+    await reconciler.run();
+    rmSync(join(clipsRoot, "a"), { recursive: true });
+    expect(await reconciler.run()).toEqual({ removedIds: ["a"] });
   });
 
   test("nothing when the Clips folder is a link to a drive that is unplugged", async () => {

@@ -3,7 +3,7 @@ import { readdir } from "node:fs/promises";
 import type { ReconcileReport } from "#contract/desktopApi.ts";
 import { type Clock, isNodeError, isoNow, systemClock } from "../common/index.ts";
 import type { ClipStore } from "./clipStore.ts";
-import { isDeletedFromDisk } from "./diskPresence.ts";
+import { foldersOnceHere, isDeletedFromDisk, noteFolders } from "./diskPresence.ts";
 
 export interface Reconciliation {
   removedIds: string[];
@@ -32,6 +32,7 @@ export class ClipReconciler extends EventEmitter<{ removed: [ids: string[]] }> {
   private lastStart = Number.NEGATIVE_INFINITY;
   private judgedSignature: string | undefined;
   private rootFound = false;
+  private onceHere: ReadonlySet<string> = new Set();
   private searchedClipIds: ReadonlySet<string> = new Set();
   private report: ReconcileReport | undefined;
 
@@ -42,7 +43,7 @@ export class ClipReconciler extends EventEmitter<{ removed: [ids: string[]] }> {
   ) {
     super();
     this.listFolder = options.listFolder ?? ((directory) => readdir(directory));
-    this.isGone = options.isGone ?? ((path) => isDeletedFromDisk(path, clipsRoot));
+    this.isGone = options.isGone ?? ((path) => isDeletedFromDisk(path, clipsRoot, this.onceHere));
     this.clock = options.clock ?? systemClock;
     this.minIntervalMs = options.minIntervalMs ?? FOCUS_INTERVAL_MS;
   }
@@ -81,6 +82,7 @@ export class ClipReconciler extends EventEmitter<{ removed: [ids: string[]] }> {
   private async reconcile(): Promise<Reconciliation> {
     this.lastStart = this.clock.now();
     const names = await this.listRoot();
+    this.onceHere = await foldersOnceHere(this.clipsRoot);
     const paths = this.store.pathsToVerify(this.clipsRoot);
     const gone = await Promise.all(paths.map((path) => this.isGone(path)));
     const present = paths.filter((_, index) => !gone[index]);
@@ -97,6 +99,8 @@ export class ClipReconciler extends EventEmitter<{ removed: [ids: string[]] }> {
     this.judgedSignature = signature;
 
     const claimed = this.store.vaultFolderNames(this.clipsRoot);
+    const unnoted = names.filter((name) => claimed.has(name) && !this.onceHere.has(name));
+    await noteFolders(this.clipsRoot, unnoted);
     this.report = {
       at: isoNow(this.clock),
       folders: names.length,

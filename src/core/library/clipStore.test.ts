@@ -362,29 +362,21 @@ describe("a library that cannot be read for a while", () => {
     return store;
   }
 
-  test("is found again before the first change is written", async () => {
+  test("is waited for at the start", async () => {
+    occupy();
+    const loading = new ClipStore(path, { readAttempts: 1000, retryDelayMilliseconds: 20 }).load();
+    await pause(100);
+    rmSync(path, { recursive: true });
+    put(stored);
+    expect(await loading).toMatchObject({ status: "loaded", clipCount: 1 });
+  });
+
+  test("stays as it is when it turns up later, and a change says that it was not saved", async () => {
     const store = await startBlind();
     rmSync(path, { recursive: true });
     put(stored);
-    await Promise.all([
-      store.upsertClip(rawClip({ id: "old", symbol: "made without knowing the stored record" })),
-      store.upsertClip(rawClip({ id: "new" })),
-    ]);
-    expect(onDisk().clips).toMatchObject([{ id: "new" }, { id: "old", symbol: "edited" }]);
-  });
-
-  test("takes in what changes while it is being read again", async () => {
-    const store = await startBlind();
-    rmSync(path, { recursive: true });
-    const interrupted = rawClip({ id: "old", status: "rendering", exportPath: path, verified });
-    put({ schemaVersion: 4, clips: [interrupted] });
-    const changes: Promise<void>[] = [];
-    for (let id = 0; !store.getClip("old"); id += 1) {
-      changes.push(store.upsertClip(rawClip({ id: String(id) })));
-      await pause(1);
-    }
-    await Promise.all(changes);
-    expect(onDisk().clips).toHaveLength(1 + changes.length);
+    await expect(store.upsertClip(rawClip({ id: "old" }))).rejects.toThrow("Restart Velmora to get your clips back.");
+    expect(onDisk()).toEqual(stored);
   });
 
   test("is moved aside when it stays unreadable", async () => {

@@ -63,6 +63,11 @@ export class ClipStore {
     return this.getLoadReport();
   }
 
+  /** The library lies in a file that could not be opened; this store knows nothing of it. */
+  get isUnread(): boolean {
+    return this.file.isUnread;
+  }
+
   getLoadReport(): ClipStoreLoadReport {
     return copyJson(this.loadReport);
   }
@@ -120,7 +125,6 @@ export class ClipStore {
 
   async setOpenTrade(snapshot: OpenTradeSnapshot): Promise<void> {
     const openTrade = copyJson(snapshot);
-    if (this.file.isOriginalAtRisk) await this.lookAgain();
     this.state = { ...this.state, openTrade };
     await this.flush();
   }
@@ -133,7 +137,6 @@ export class ClipStore {
   }
 
   async updateSettings(patch: StoreSettingsPatch): Promise<AppSettings> {
-    if (this.file.isOriginalAtRisk) await this.lookAgain();
     this.state = { ...this.state, settings: patchSettings(this.state.settings, copyJson(patch)) };
     try {
       await this.flush();
@@ -146,11 +149,9 @@ export class ClipStore {
   /** Stores the record, unless the user deleted that clip. */
   async upsertClip(clip: ClipRecord): Promise<void> {
     const record = copyJson(clip);
-    const madeBlind = this.file.isOriginalAtRisk && (await this.lookAgain());
     const { clips } = this.state;
     const index = clips.findIndex(({ id }) => id === record.id);
-    // A record made without knowing the stored one must not replace it.
-    if (this.isClipDeleted(record.id) || (madeBlind && index >= 0)) return;
+    if (this.isClipDeleted(record.id)) return;
     this.state = { ...this.state, clips: index < 0 ? [record, ...clips] : clips.with(index, record) };
     await this.flush();
   }
@@ -208,10 +209,6 @@ export class ClipStore {
       this.lastWriteError = describeError(error);
       throw error;
     }
-  }
-
-  private lookAgain(): Promise<boolean> {
-    return this.file.lookAgain(() => this.load());
   }
 
   private dropClips(ids: readonly string[]): void {

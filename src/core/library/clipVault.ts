@@ -1,20 +1,42 @@
-import { mkdir, readdir, realpath, rm, stat, writeFile } from "node:fs/promises";
+import { mkdir, readdir, realpath, rm, stat } from "node:fs/promises";
 import { basename, join, resolve } from "node:path";
 import type { ClipRecord, ClipVaultInfo, SegmentRef } from "#model/clip.ts";
-import { consoleLogger, describeError, Lane, type Logger } from "../common/index.ts";
+import {
+  consoleLogger,
+  describeError,
+  Lane,
+  type Logger,
+  quarantineFile,
+  readFileOrNull,
+  systemClock,
+  writeFileAtomic,
+} from "../common/index.ts";
 import {
   type AdoptionCounts,
   describeAdoption,
   describeCopyFailure,
   describeUnreadableSource,
 } from "./adoptionReport.ts";
-import { copyWhole, directoryBytes, exists, isInside, resolvesInside, uniqueName } from "./clipFiles.ts";
+import {
+  copyWhole,
+  directoryBytes,
+  exists,
+  findCopy,
+  isInside,
+  resolvesInside,
+  uniqueName,
+} from "./clipFiles.ts";
 import { folderNameFor } from "./clipFolder.ts";
+import { noteFolders } from "./diskPresence.ts";
+import { settleInterruptedExport } from "./interruptedExport.ts";
+import { normaliseClips } from "./storedClips.ts";
 
 export const EXPORTS_FOLDER = "exports";
 export const CLIP_SIDECAR_VERSION = 1;
+const READABLE_BY_ALL = 0o644;
+const SIDECAR_NAME = "clip.json";
 
-/** The folder's own description of its clip ("clip.json"). The library never reads it back. */
+/** The folder's own description of its clip ("clip.json"). Only a library that has lost the record reads it back. */
 export interface ClipSidecar {
   schemaVersion: typeof CLIP_SIDECAR_VERSION;
   writtenAt: string;
@@ -58,8 +80,6 @@ export class ClipVault {
   private readonly isDeleted: (clipId: string) => boolean;
   private readonly logger: Logger;
   private readonly lanes = new Map<string, Lane>();
-  /** Copies made in this run, so that a caller with an older record finds them instead of copying again. */
-  private readonly copies = new Map<string, string>();
 
   constructor(clipsRoot: string, options: ClipVaultOptions = {}) {
     this.clipsRoot = resolve(clipsRoot);
@@ -130,6 +150,23 @@ export class ClipVault {
     });
   }
 
+  /**
+   * The clip as its folder describes it. That may be the last copy of its facts, so a description that is of no use
+   * here is moved aside before a new one takes its place.
+   */
+  readSidecar(clipId: string): Promise<ClipRecord | undefined> {
+    return this.inOrder(clipId, async () => {
+      const directory = this.directoryFor(clipId);
+      const path = join(directory, SIDECAR_NAME);
+      const bytes = await readFileOrNull(path);
+      if (!bytes) return undefined;
+      const clip = parseSidecar(bytes);
+      if (clip?.id === clipId && clip.vault?.directory === directory) return settleInterruptedExport(clip);
+      if (await quarantineFile(path, systemClock)) return undefined;
+      throw new Error(`Velmora could neither read ${path} nor move it aside.`);
+    });
+  }
+
   /** Never fails its caller: the clip is valid without its description. */
   writeSidecar(clip: ClipRecord): Promise<void> {
     return this.inOrder(clip.id, () => this.putSidecar(clip));
@@ -196,12 +233,9 @@ export class ClipVault {
         warnings.push(describeUnreadableSource(path, error));
         return path;
       }
-      const { size, mtimeMs } = original;
-      // The capture cache uses its file names again, so the path alone does not say which footage it is.
-      const footage = [directory, path, size, mtimeMs].join("\n");
-      const copied = this.copies.get(footage);
-      const present = (await resolvesInside(path, realSource)) ? path : copied;
-      if (present && (await exists(present))) {
+      const { size } = original;
+      const present = (await resolvesInside(path, realSource)) ? path : await findCopy(path, source, taken);
+      if (present) {
         counts.presentFiles += 1;
         counts.presentBytes += size;
         return present;
@@ -213,7 +247,6 @@ export class ClipVault {
         warnings.push(await describeCopyFailure(path, error));
         return path;
       }
-      this.copies.set(footage, destination);
       counts.copiedFiles += 1;
       counts.copiedBytes += size;
       return destination;
@@ -237,15 +270,16 @@ export class ClipVault {
 
   private async putSidecar(clip: ClipRecord): Promise<void> {
     if (!clip.vault || this.isDeleted(clip.id)) return;
-    const path = join(clip.vault.directory, "clip.json");
+    const path = join(clip.vault.directory, SIDECAR_NAME);
     const sidecar: ClipSidecar = {
       schemaVersion: CLIP_SIDECAR_VERSION,
       writtenAt: new Date().toISOString(),
       clip,
     };
     try {
-      await mkdir(clip.vault.directory, { recursive: true });
-      await writeFile(path, `${JSON.stringify(sidecar, null, 2)}\n`);
+      const isFirst = !(await exists(path));
+      await writeFileAtomic(path, `${JSON.stringify(sidecar, null, 2)}\n`, READABLE_BY_ALL);
+      if (isFirst) await noteFolders(this.clipsRoot, [basename(clip.vault.directory)]);
     } catch (error) {
       this.logger.error("sidecar_not_written", {
         message: `Velmora could not write ${path}: ${describeError(error)}`,
@@ -257,6 +291,14 @@ export class ClipVault {
     const lane = this.lanes.get(clipId) ?? new Lane();
     this.lanes.set(clipId, lane);
     return lane.run(job);
+  }
+}
+
+function parseSidecar(bytes: Buffer): ClipRecord | undefined {
+  try {
+    return normaliseClips([JSON.parse(bytes.toString()).clip]).clips[0];
+  } catch {
+    return undefined;
   }
 }
 

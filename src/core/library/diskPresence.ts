@@ -1,17 +1,38 @@
-import { lstat, stat } from "node:fs/promises";
-import { dirname } from "node:path";
+import { appendFile, lstat, readFile, stat } from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
 import { isNodeError } from "../common/index.ts";
+import { isInside } from "./clipFiles.ts";
 
 /**
- * Whether the path was deleted. A folder on a drive that is unplugged or cannot be reached looks missing too, so
- * only a clean "not found" inside a folder that is still there counts. A deleted `clipsRoot` takes the clips in
- * it along.
+ * Tells a deleted path from one on a drive that is not there. Velmora makes its folders wherever they are missing,
+ * on an empty mount point too, so they prove nothing. A list beside the Clips folder does: it names the clip folders
+ * that have been on this very drive, and comes and goes with it.
  */
-export async function isDeletedFromDisk(path: string, clipsRoot: string): Promise<boolean> {
+
+const listPath = (clipsRoot: string): string => join(dirname(clipsRoot), ".clip-folders");
+
+export async function foldersOnceHere(clipsRoot: string): Promise<Set<string>> {
+  const text = await readFile(listPath(clipsRoot), "utf8").catch(() => "");
+  return new Set(text.split("\n").filter(Boolean));
+}
+
+/** A folder that cannot be noted only keeps its clip in the library when it is deleted. */
+export async function noteFolders(clipsRoot: string, names: string[]): Promise<void> {
+  if (names.length > 0) await appendFile(listPath(clipsRoot), `${names.join("\n")}\n`).catch(() => {});
+}
+
+/** Only a clean "not found" counts, in a place that is known to be the one where the path was. */
+export async function isDeletedFromDisk(
+  path: string,
+  clipsRoot: string,
+  onceHere: ReadonlySet<string>,
+): Promise<boolean> {
   if (!(await isNotFound(path))) return false;
   const parent = dirname(path);
-  if (await canBeReached(parent)) return true;
-  return parent === clipsRoot && isDeletedFromDisk(clipsRoot, "");
+  if (parent === clipsRoot)
+    return onceHere.has(basename(path)) && ((await canBeReached(parent)) || isNotFound(parent));
+  if (isInside(path, dirname(clipsRoot)) && onceHere.size === 0) return false;
+  return canBeReached(parent);
 }
 
 /** A link is there even when the drive it leads to is not. */

@@ -18,6 +18,7 @@ export interface StoreProblem {
 }
 
 export interface StoreFileOptions {
+  readAttempts?: number;
   writeAttempts?: number;
   retryDelayMilliseconds?: number;
   onError?: (problem: StoreProblem) => void;
@@ -46,6 +47,8 @@ const TEMPORARY_ENDING = /^\.\d+\.\d+\.tmp$/;
  * and none replaces a file that could neither be read nor moved aside.
  */
 export class StoreFile {
+  /** The file could not be opened; it may well be whole. */
+  isUnread = false;
   private readonly lane = new Lane();
   private waitingWrite: Promise<void> | undefined;
   private readonly attempts: number;
@@ -74,14 +77,16 @@ export class StoreFile {
   async read(): Promise<StoreReading> {
     let bytes: Buffer | null;
     try {
-      bytes = await this.withRetries(READ_ATTEMPTS, () => readFileOrNull(this.path));
+      bytes = await this.withRetries(this.options.readAttempts ?? READ_ATTEMPTS, () =>
+        readFileOrNull(this.path),
+      );
     } catch (error) {
-      this.originalAtRisk = true;
+      this.originalAtRisk = this.isUnread = true;
       const message = `Velmora could not read ${this.path}: ${describeError(error)}`;
       this.report("read", message);
       return { type: "failed", error: message };
     }
-    this.originalAtRisk = false;
+    this.originalAtRisk = this.isUnread = false;
     if (!bytes) return { type: "missing" };
     let value: unknown;
     try {
@@ -175,6 +180,10 @@ export class StoreFile {
 
   private async secureOriginal(): Promise<void> {
     if (!this.originalAtRisk) return;
+    if (this.isUnread && (await readFileOrNull(this.path).catch(() => null)))
+      throw new Error(
+        `it can be read again and stays as it is. Restart Velmora to get your ${this.wording.content} back.`,
+      );
     const aside = await this.moveAside();
     if (!aside)
       throw new Error("the file there could be neither read nor moved aside, so nothing was written over it");
@@ -192,7 +201,7 @@ export class StoreFile {
         return undefined;
       }
     }
-    this.originalAtRisk = false;
+    this.originalAtRisk = this.isUnread = false;
     return aside;
   }
 
@@ -212,7 +221,7 @@ export class StoreFile {
         return await action();
       } catch (error) {
         if (attempt >= attempts) throw error;
-        if (this.retryDelay > 0) await pause(this.retryDelay, undefined, { ref: false });
+        if (this.retryDelay > 0) await pause(this.retryDelay);
       }
     }
   }

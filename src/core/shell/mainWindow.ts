@@ -1,5 +1,6 @@
 import { join } from "node:path";
 import { IPC, IPC_ACCOUNT } from "#contract/desktopApi.ts";
+import type { SessionState } from "#core/capture/index.ts";
 import type { Logger } from "#core/common/index.ts";
 import { currentPlatformFacts, mainWindowChrome } from "#core/panels/index.ts";
 import type { BridgeDefinition, RequestHandler, Shell, ShellWindow, Unsubscribe } from "#desktop/shell.ts";
@@ -18,12 +19,16 @@ const PAGE_BRIDGE: BridgeDefinition = {
   },
 };
 
-/** The window with the application's page. The user may close it; it is made anew when it is wanted again. */
+/**
+ * The window with the application's page, and the one place that decides whether it shows. The user may close it; it
+ * is made anew when it is wanted again.
+ */
 export class MainWindow {
   private window: ShellWindow | undefined;
   private showWhenReady: Unsubscribe | undefined;
   /** Until start-up has opened it the page would find nobody to answer. */
   private opened = false;
+  private duringSession: "aside" | "in-place" | undefined;
   private readonly answers = new Map<string, { handler: RequestHandler; stop?: Unsubscribe }>();
 
   constructor(
@@ -79,10 +84,30 @@ export class MainWindow {
     window.focus();
   }
 
-  /** Leaves the screen to the chart, also when the window has not been drawn yet. */
-  standBack(how: "hide" | "minimize"): void {
-    this.showWhenReady?.();
-    if (this.current?.isVisible()) this.current[how]();
+  /**
+   * Leaves the screen to the chart from the moment a session records until it is over; a helper that is lost and
+   * comes back changes nothing. Where neither the pill nor a tray could stop the session, the window stays.
+   */
+  followSession(session: SessionState["type"], hasPill: boolean): void {
+    if (session === "recording" && this.duringSession === undefined) {
+      this.duringSession = hasPill || this.shell.createTray ? "aside" : "in-place";
+      if (this.duringSession === "aside")
+        this.standBack(this.shell.info.platform === "win32" ? "minimize" : "hide");
+    } else if (session === "idle" || session === "failed") {
+      if (this.duringSession === "aside") this.show();
+      this.duringSession = undefined;
+    }
+  }
+
+  /** Keeps out of the way of something that needs the whole screen. */
+  async hiddenDuring<T>(work: () => Promise<T>): Promise<T> {
+    const wasVisible = this.current?.isVisible();
+    if (wasVisible) this.standBack("hide");
+    try {
+      return await work();
+    } finally {
+      if (wasVisible && this.current) this.show();
+    }
   }
 
   /** Answers the page's requests on `channel`, also in windows opened later. */
@@ -93,6 +118,12 @@ export class MainWindow {
       this.answers.delete(channel);
       answer.stop?.();
     };
+  }
+
+  /** Also when the window has not been drawn yet. */
+  private standBack(how: "hide" | "minimize"): void {
+    this.showWhenReady?.();
+    if (this.current?.isVisible()) this.current[how]();
   }
 
   private openOutside(address: string): void {

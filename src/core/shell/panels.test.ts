@@ -60,7 +60,7 @@ const intend = async (intent: OverlayIntent) => {
 };
 
 test.each<[OverlayIntent, unknown[][]]>([
-  [{ type: "stop" }, [["stop"], ["main window"]]],
+  [{ type: "stop" }, [["stop"]]],
   [{ type: "set-post-roll", seconds: 7 }, [["settings", { postRollSeconds: 7 }]]],
   [{ type: "open-clip", clipId: "exported" }, [["open", "/clips/a/export.mp4"]]],
   [{ type: "open-clip", clipId: "recorded" }, [["open", "/clips/b/preview.mp4"]]],

@@ -142,8 +142,6 @@ export class CapturePanels {
     switch (intent.type) {
       case "stop":
         await controller.stop();
-        // The session took the main window away.
-        showMainWindow();
         return;
       case "open-app":
         showMainWindow();

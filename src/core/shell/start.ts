@@ -72,6 +72,7 @@ export async function start(shell: Shell): Promise<void> {
       running.updates?.stop();
       running.unregisterIpc?.();
       running.panels?.dispose();
+      running.controller?.removeAllListeners("session");
     },
     steps: () => shutdownSteps(running),
     giveUp: () => running.updates?.cancelInstall(),
@@ -209,6 +210,9 @@ function openApplication(
     { packaged, pageAddress, pageServer },
   );
   mainWindow.open();
+  controller.on("session", (session) =>
+    mainWindow.followSession(session, store.getSettings().overlayEnabled),
+  );
 
   shell.on("window-focus", (window) => {
     if (window !== mainWindow.current) return;

@@ -12,6 +12,10 @@ const RESTART_BACKOFF_MS = [500, 1000, 2000, 5000, 10_000];
 const MAX_LOG_LINES = 200;
 const SHOWN_LOG_LINES = 40;
 const TOKEN_BYTES = 24;
+/** A recording helper tells its status every second. */
+const SILENT_SECONDS_WHILE_RECORDING = 6;
+/** It says nothing while it finishes its footage. */
+const SILENT_SECONDS_WHILE_STOPPING = 20;
 
 type StoredStatus = Omit<NativeEngineStatus, "backend" | "restartCount" | "recentLog" | "identity">;
 
@@ -51,6 +55,10 @@ export abstract class HelperBackend extends EventEmitter implements CaptureBacke
   private restartCount = 0;
   private restartTimer: NodeJS.Timeout | undefined;
   private log: string[] = [];
+  private silenceWatch: NodeJS.Timeout | undefined;
+  private silentSeconds = 0;
+  /** However the application ends, a helper that records the screen must not live on. */
+  private readonly killAtExit = () => this.killHelper();
 
   constructor(
     readonly descriptor: CaptureBackendDescriptor,
@@ -69,6 +77,8 @@ export abstract class HelperBackend extends EventEmitter implements CaptureBacke
   protected abstract receive(line: string): void;
   /** Asks the helper to end, and sees to it that it does. */
   protected abstract endHelper(): Promise<void>;
+  /** Ends the process at once, whatever it does. */
+  protected abstract killHelper(): void;
   /** Lets go of the helper's streams; nothing it still sends is heard. */
   protected abstract disconnect(): void;
   /** Takes what the helper last wrote about itself into the log. */
@@ -135,7 +145,13 @@ export abstract class HelperBackend extends EventEmitter implements CaptureBacke
   ): Promise<JsonObject> {
     if (this.stopping || this.stored.health !== "ready")
       throw new Error(this.stored.message ?? this.texts.notRunning);
-    return this.perform(command, payload, timeoutMs);
+    const isStop = command === "stopCapture";
+    if (isStop) this.watchForSilence(SILENT_SECONDS_WHILE_STOPPING);
+    const answer = await this.perform(command, payload, timeoutMs).finally(() => {
+      if (isStop) clearInterval(this.silenceWatch);
+    });
+    if (command === "startCapture") this.watchForSilence(SILENT_SECONDS_WHILE_RECORDING);
+    return answer;
   }
 
   async requestScreenPermission() {
@@ -178,6 +194,7 @@ export abstract class HelperBackend extends EventEmitter implements CaptureBacke
   }
 
   protected publish(event: NativeEvent): void {
+    if (event.event === "capture-status") this.silentSeconds = 0;
     this.emit("event", event);
   }
 
@@ -186,6 +203,7 @@ export abstract class HelperBackend extends EventEmitter implements CaptureBacke
     this.handshake = null;
     clearTimeout(handshake?.timer);
     this.identity = identity;
+    process.once("exit", this.killAtExit);
     const { version } = identity;
     this.setStatus({ health: "ready", binaryPath: this.stored.binaryPath, version, protocolVersion });
     handshake?.succeed();
@@ -208,6 +226,18 @@ export abstract class HelperBackend extends EventEmitter implements CaptureBacke
     this.scheduleRestart();
   }
 
+  /** Counts ticks, not time: while this process stood still, or the computer slept, it could not have heard a word. */
+  private watchForSilence(limitSeconds: number): void {
+    clearInterval(this.silenceWatch);
+    if (this.stored.health !== "ready") return;
+    this.silentSeconds = 0;
+    this.silenceWatch = setInterval(() => {
+      if (++this.silentSeconds < limitSeconds || this.stopping) return;
+      this.killHelper();
+      this.lose("The capture helper stopped responding.");
+    }, 1000).unref();
+  }
+
   private setStatus(status: StoredStatus): NativeEngineStatus {
     this.stored = status;
     this.emit("status", this.getStatus());
@@ -218,6 +248,8 @@ export abstract class HelperBackend extends EventEmitter implements CaptureBacke
     const { handshake } = this;
     this.handshake = null;
     clearTimeout(handshake?.timer);
+    clearInterval(this.silenceWatch);
+    process.off("exit", this.killAtExit);
     this.disconnect();
     this.framer.reset();
     this.pending.failAll(reason);

@@ -153,12 +153,21 @@ export class MacCaptureBackend extends HelperBackend {
 
   protected async endHelper(): Promise<void> {
     const { connection, helperProcess } = this;
-    if (connection?.writable) {
-      const closed = new Promise((resolve) => connection.once("close", resolve));
-      connection.write(requestLine(randomUUID(), "shutdown", {}), () => {});
-      await withTimeLimit(closed, STOP_TIMEOUT_MS, "The helper keeps its connection.").catch(() => {});
-    }
-    if (helperProcess !== undefined) signal(helperProcess, "SIGTERM");
+    const closed = connection?.writable && new Promise((resolve) => connection.once("close", resolve));
+    const closesInTime = () =>
+      withTimeLimit(Promise.resolve(closed), STOP_TIMEOUT_MS, "The helper keeps its connection.").then(
+        () => true,
+        () => false,
+      );
+    if (closed) connection.write(requestLine(randomUUID(), "shutdown", {}), () => {});
+    await closesInTime();
+    if (helperProcess === undefined) return;
+    signal(helperProcess, "SIGTERM");
+    if (!(await closesInTime())) this.killHelper();
+  }
+
+  protected killHelper(): void {
+    if (this.helperProcess !== undefined) signal(this.helperProcess, "SIGKILL");
   }
 
   protected disconnect(): void {

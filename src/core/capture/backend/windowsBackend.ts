@@ -134,14 +134,18 @@ export class WindowsCaptureBackend extends HelperBackend {
     clearTimeout(limit);
   }
 
+  protected killHelper(): void {
+    if (this.child && isRunning(this.child)) this.child.kill("SIGKILL");
+  }
+
   protected disconnect(): void {
+    this.killHelper();
     const { child } = this;
     this.child = null;
     this.identity = undefined;
     child?.stdin?.destroy();
     child?.stdout?.destroy();
     child?.stderr?.destroy();
-    if (child && isRunning(child)) child.kill("SIGKILL");
   }
 
   protected collectLog(): void {

@@ -1,6 +1,6 @@
 import { open, readdir, stat } from "node:fs/promises";
 import { join } from "node:path";
-import type { CameraFacts } from "../controller/collaborators.ts";
+import type { CameraFacts } from "./types.ts";
 
 /** A recording is named after the moment of its first picture, so that it can be used without the run that made it. */
 

@@ -2,16 +2,11 @@ import { mkdir, readdir, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { describeError, Lane, withTimeLimit } from "#core/common/index.ts";
 import type { CameraDevice } from "#model/settings.ts";
-import type {
-  CameraFacts,
-  CameraStartInput,
-  CameraState,
-  WebcamCapture,
-} from "../controller/collaborators.ts";
 import { CameraRecording, type RecordingStart } from "./cameraRecording.ts";
 import type { CameraShell } from "./hiddenPage.ts";
 import { listCameras } from "./listCameras.ts";
 import { askForMedia } from "./mediaPermission.ts";
+import type { CameraFacts, CameraStartInput, CameraState, WebcamCapture } from "./types.ts";
 
 const SAVING_TIMEOUT_MS = 5_000;
 

@@ -1,72 +1,89 @@
 import type { WebcamStatus } from "#contract/capture.ts";
+import type { MediaTimeline } from "#model/mediaTimeline.ts";
 import type { AppSettings } from "#model/settings.ts";
+import { findCameraRecording } from "../camera/cameraFiles.ts";
+import type { CameraFacts, WebcamCapture } from "../camera/types.ts";
 import { present } from "../trades/fieldChecks.ts";
-import type { WebcamCapture } from "./collaborators.ts";
-import type { Parts } from "./parts.ts";
+import type { Announcer } from "./announcer.ts";
+import type { CaptureLibrary } from "./collaborators.ts";
 
 const NO_CAMERA = "Recording without your camera";
 
 /** Runs the camera beside a capture session, which never depends on it. */
 export class CameraSession {
+  /** A clip needs the recording, so it must outlive the session. */
+  private isClaimed = false;
+
   constructor(
-    private readonly parts: Parts<"camera" | "board" | "library" | "clips">,
-    private readonly outputDirectory: string,
+    private readonly camera: WebcamCapture | undefined,
+    private readonly folder: string,
+    private readonly library: Pick<CaptureLibrary, "getClips">,
+    private readonly announcer: Announcer,
   ) {}
 
+  /** The camera's part of the capture status, as it is at this moment. */
+  get status(): WebcamStatus | undefined {
+    const state = this.camera?.getState();
+    if (!state) return undefined;
+    const { status, audio, message, audioMessage, deviceLabel, bytesWritten, width, height } = state;
+    return present({ status, audio, message, audioMessage, deviceLabel, bytesWritten, width, height });
+  }
+
   async start(settings: AppSettings): Promise<void> {
-    const { camera, board, library, clips } = this.parts;
-    if (!camera) return;
+    const { camera, announcer } = this;
+    // The helper was restarted, the camera was not: its recording goes on for the trade that goes on.
+    if (!camera || (settings.cameraEnabled && camera.getState().status === "recording")) return;
+    this.isClaimed = false;
     try {
-      // The helper was restarted, the camera was not: its recording goes on for the trade that goes on.
-      if (settings.cameraEnabled && camera.getState().status === "recording") return;
-      clips.cameraClaimed = false;
       const state = await camera.start({
         enabled: settings.cameraEnabled,
         microphoneEnabled: settings.microphoneEnabled,
         cameraDevice: settings.cameraDevice,
-        outputDirectory: this.outputDirectory,
-        isFileInUse: (path) => library.getClips().some(({ webcamPath }) => webcamPath === path),
+        outputDirectory: this.folder,
+        isFileInUse: (path) => this.library.getClips().some(({ webcamPath }) => webcamPath === path),
       });
       if (state.status === "recording" && state.audio !== "recording" && state.audio !== "disabled")
-        board.notice(
+        announcer.notice(
           "warning",
           "Recording your camera without sound",
           state.audioMessage ??
             "Velmora could not open your microphone, so your camera is recorded without sound.",
         );
       if (state.status === "denied" || state.status === "failed" || state.status === "unavailable") {
-        board.recordError(state.message ?? `Camera unavailable (${state.status}).`);
-        board.notice(
+        announcer.recordError(state.message ?? `Camera unavailable (${state.status}).`);
+        announcer.notice(
           "warning",
           NO_CAMERA,
           state.message ?? "Velmora could not open your camera, so this session records the chart only.",
         );
       }
     } catch (error) {
-      board.warn(NO_CAMERA, error);
+      announcer.warn(NO_CAMERA, error);
     }
   }
 
-  /** A recording that no clip took is deleted. */
-  async stop(): Promise<void> {
-    const { camera, board, clips } = this.parts;
+  /** The recording of these moments, this session's or an interrupted run's, once its file holds them all. */
+  async claim({
+    firstStartedAt,
+    lastEndedAt,
+    wallClockSeconds,
+  }: MediaTimeline): Promise<CameraFacts | undefined> {
+    const [fromMs, untilMs] = [firstStartedAt * 1000, lastEndedAt * 1000];
+    const facts = this.camera?.describeForClip(fromMs);
+    if (!facts || facts.webcamOffsetSeconds >= wallClockSeconds)
+      return findCameraRecording(this.folder, fromMs, untilMs).catch(() => undefined);
+    this.isClaimed = true;
+    await this.camera?.savedUntil(untilMs);
+    return facts;
+  }
+
+  /** A recording that no clip took is deleted, unless a clip may yet come for it. */
+  async stop(mayBeWanted: boolean): Promise<void> {
     try {
-      await camera?.stop({ keepRecording: clips.cameraClaimed });
+      await this.camera?.stop({ keepRecording: this.isClaimed || mayBeWanted });
     } catch (error) {
-      board.warn("Camera stopped with a warning", error);
+      this.announcer.warn("Camera stopped with a warning", error);
     }
-    clips.cameraClaimed = false;
-  }
-}
-
-/** The camera's part of the capture status, as it is at this moment. */
-export function describeCamera(camera: WebcamCapture | undefined): WebcamStatus | undefined {
-  try {
-    const state = camera?.getState();
-    if (!state) return undefined;
-    const { status, audio, message, audioMessage, deviceLabel, bytesWritten, width, height } = state;
-    return present({ status, audio, message, audioMessage, deviceLabel, bytesWritten, width, height });
-  } catch {
-    return undefined;
+    this.isClaimed = false;
   }
 }

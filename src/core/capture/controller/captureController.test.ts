@@ -1,12 +1,14 @@
-import { existsSync, mkdirSync, readFileSync, statSync, truncateSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, truncateSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, describe, expect, test, vi } from "vitest";
-import { ClipVault, defaultClipsRoot } from "#core/library/index.ts";
+import type { ChartObservation } from "#contract/capture.ts";
+import { ClipVault, defaultClipsRoot, defaultStatePath } from "#core/library/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { UnsupportedPlatformCaptureBackend } from "../backend/unsupportedBackend.ts";
 import { CaptureController } from "./captureController.ts";
 import { cameraFolder, manifestFolder } from "./captureFolders.ts";
-import type { CameraState, CaptureControllerOptions, WebcamCapture } from "./collaborators.ts";
+import type { CameraState, WebcamCapture } from "../camera/types.ts";
+import type { CaptureControllerOptions } from "./collaborators.ts";
 import { CaptureRig, SOURCE } from "./testing/captureRig.ts";
 
 const rigs: CaptureRig[] = [];
@@ -39,6 +41,18 @@ const saved = (rig: CaptureRig, count = 1) =>
     expect(rig.notices.filter(({ title }) => title === "Trade recorded")).toHaveLength(count);
   });
 const storedClips = (rig: CaptureRig) => rig.store.getClips();
+const markersOf = (clip?: ClipRecord) => clip?.markers.map(({ type, offsetSeconds }) => `${type} ${offsetSeconds}`);
+const markedTrade = (rig: CaptureRig) => String(rig.commands("markTrade").at(-1)!.sessionId);
+/** The helper has kept these seconds of the trade when it dies. */
+function dieAfterRecording(rig: CaptureRig, from: number, to: number): void {
+  rig.helper.record(markedTrade(rig), rig.at(from).now, rig.at(to).now);
+  rig.helper.die();
+}
+async function comeBack(rig: CaptureRig, atSeconds: number): Promise<void> {
+  const recording = new Promise((resolve) => rig.controller.on("session", (state) => state === "recording" && resolve(state)));
+  rig.at(atSeconds).helper.comeBack();
+  await recording;
+}
 
 describe("a trade", () => {
   test("becomes one clip with its footage in a folder of its own", async () => {
@@ -109,6 +123,7 @@ describe("a trade", () => {
     await close(rig, 40);
     await saved(rig, 2);
     expect(storedClips(rig).map(({ pnl }) => pnl)).toEqual([0, 80]);
+    expect(markersOf(storedClips(rig)[1])).toEqual(["entry 15", "exit 35"]);
   });
 
   test("is not touched by a misread size, and the diagnostics say so", async () => {
@@ -154,12 +169,35 @@ describe("a trade", () => {
     expect(rig.commands("markTrade")).toHaveLength(2);
   });
 
-  test("starts without the levels of the one before", async () => {
+  test.each([
+    ["followed", 40],
+    ["replaced", 25],
+  ])("starts without the levels of the one it %s", async (_, entry) => {
     const rig = await startedRig();
-    await rig.at(0).position(1, { takeProfit: { value: 400, unit: "USD" } });
+    const levels = { takeProfit: { value: 400, unit: "USD" }, stopLoss: { value: -90, unit: "USD" } };
+    await rig.at(0).position(1, { price: 100, entryPriceTolerance: 1, ...levels });
+    await rig.at(20).position(0, flat);
+    await rig.at(entry).scan({ detected: false });
+    await rig.position(1, { price: 110, entryPriceTolerance: 1, stopLoss: { value: -50, unit: "USD" } });
+    expect(rig.controller.getOverlayState()).toMatchObject({ takeProfit: undefined, stopLoss: { value: -50 } });
+    expect(storedClips(rig)).toMatchObject([levels]);
+  });
+
+  test("is told to the activity hooks, and goes on when they fail", async () => {
+    const told: string[] = [];
+    const rig = await startedRig({
+      recordTradeActivity: async (type, session, clip) => {
+        told.push(`${type} ${session.status} ${clip.takeProfit?.value}`);
+        throw new Error("The outbox is full.");
+      },
+      recordLevelActivity: async (_session, clip, { kind }) => void told.push(`${kind} ${clip.takeProfit?.value}`),
+    });
+    await rig.at(0).position(1);
+    await rig.at(5).scan({ takeProfit: { value: 400, unit: "USD" } });
     await close(rig, 20);
-    await rig.at(40).position(1);
-    expect(rig.controller.getOverlayState().takeProfit).toBeUndefined();
+    await saved(rig);
+    expect(told).toEqual(["trade_started open undefined", "take_profit_set 400", "trade_exited closed 400"]);
+    expect(rig.controller.getRecentErrors().at(-1)).toContain("The trade activity event could not be saved");
   });
 
   test("keeps the pill while the one before is still being saved", async () => {
@@ -190,6 +228,21 @@ describe("a trade", () => {
 });
 
 describe("footage", () => {
+  test.each([0, -0.2, 99])("says where the entry lies, although the helper tells a pre-roll of %s", async (told) => {
+    const rig = await startedRig();
+    await rig.at(10).position(1, { pnl: 5, currency: "USD" });
+    rig.helper.answers.endTrade = () => {
+      const manifest = rig.helper.record(markedTrade(rig), rig.now - 39_500, rig.now - 7000);
+      rig.helper.see("trade-completed", { ...manifest, effectivePreRollSeconds: told });
+      return {};
+    };
+    await close(rig, 30);
+    await saved(rig);
+    const [clip] = storedClips(rig);
+    expect(markersOf(clip)).toEqual(["entry 7.5", "exit 27.5"]);
+    expect(clip).toMatchObject({ durationSeconds: 32.5, pnlTimeline: [{ atSeconds: 7.5 }] });
+  });
+
   test("that the helper refuses to finish leaves one failed clip with the reason", async () => {
     const rig = await startedRig();
     await rig.at(0).position(1);
@@ -228,6 +281,7 @@ describe("footage", () => {
           await adopt();
           return new ClipVault(join(rig.folder, "Clips")).adopt(clip);
         },
+        readSidecar: async () => undefined,
         writeSidecar: async () => {},
       },
     });
@@ -329,7 +383,7 @@ describe("a session", () => {
       "Capture is already buffering. Stop the current session before choosing another source.",
     );
     const [first, second] = await Promise.all([rig.controller.stop(), rig.controller.stop()]);
-    expect(first).toBe(second);
+    expect(first).toEqual(second);
     expect(rig.commands("stopCapture")).toHaveLength(1);
   });
 
@@ -379,7 +433,7 @@ describe("a session", () => {
     rig.helper.see("capture-status", { phase: "stalled", stalled: true, message: "No frames" });
     await rig.handled();
     expect(rig.controller.getOverlayState()).toEqual({ mode: "error", message: "No frames" });
-    rig.helper.see("capture-status", { phase: "in-trade", activeTradeId: "session-1" });
+    rig.helper.see("capture-status", { phase: "in-trade", activeTradeId: rig.commands("markTrade")[0]!.sessionId });
     await rig.handled();
     expect(rig.controller.getOverlayState()).toMatchObject({ mode: "in-trade", quantity: 2 });
     expect(rig.controller.getStatus()).toMatchObject({ phase: "in-trade", stalled: false });
@@ -440,18 +494,22 @@ describe("an interrupted recording", () => {
     };
     const [soFar] = storedClips(rig);
     await rig.store.upsertClip({ ...soFar!, rawPath: "/joined/from/the/footage/so/far.mp4" });
+    await rig.at(130).scan({ pnl: 75, currency: "USD" }, 2);
     await close(rig, 140);
     await saved(rig);
     expect(storedClips(rig)).toMatchObject([{ hasGaps: true, side: "long", quantity: 2 }]);
     expect(storedClips(rig)[0]).not.toHaveProperty("rawPath");
-    expect(storedClips(rig)[0]?.markers[0]).toMatchObject({ type: "entry", offsetSeconds: 15 });
+    expect(markersOf(storedClips(rig)[0])).toEqual(["entry 15", "exit 50"]);
+    expect(storedClips(rig)).toMatchObject([
+      { autoEdit: { sourceDurationSeconds: 55 }, pnlTimeline: [{ atSeconds: 40, pnl: 75 }] },
+    ]);
     expect(storedClips(rig)[0]?.segments.map(({ startedAt }) => startedAt - rig.at(0).now / 1000)).toEqual([
       85, 95, 105, 115, 125, 135,
     ]);
     expect(rig.notices.at(-1)).toMatchObject({ level: "warning", title: "Trade recorded" });
   });
 
-  test("leaves the camera running, so that one recording shows the whole trade", async () => {
+  test.each(["comes back", "is still lost at the stop"])("keeps one camera recording when the helper %s", async (fate) => {
     const recording: CameraState = { status: "recording", audio: "disabled", bytesWritten: 1 };
     let state: CameraState = { ...recording, status: "disabled" };
     const start = vi.fn(async () => {
@@ -468,12 +526,11 @@ describe("an interrupted recording", () => {
     rig.controller.setSettings(rig.store.getSettings());
     await rig.controller.start(SOURCE);
     await rig.at(0).position(1);
-    const { sessionId } = rig.commands("markTrade")[0]!;
-    rig.helper.record(String(sessionId), rig.now, rig.now + 20_000);
-    rig.at(20).helper.die();
-    rig.helper.comeBack();
-    await eventually(() => expect(rig.controller.getStatus().phase).toBe("in-trade"));
-    await rig.controller.stop();
+    dieAfterRecording(rig, 0, 20);
+    if (fate === "comes back") await comeBack(rig, 20);
+    await rig.at(26).controller.stop();
+    expect(storedClips(rig)).toMatchObject([{ status: "raw", webcamOffsetSeconds: -3 }]);
+    expect(rig.notices.at(-1)?.title).toBe("Trade recorded");
     expect(start).toHaveBeenCalledTimes(1);
     expect(stop.mock.calls).toEqual([[{ keepRecording: true }]]);
   });
@@ -539,18 +596,72 @@ describe("an interrupted recording", () => {
     expect(rig.store.getSettings().postRollSeconds).toBe(3);
   });
 
-  test("whose position was closed while no helper looked ends all the same", async () => {
+  test("stopped while the helper is lost and nothing was kept says so", async () => {
     const rig = await startedRig();
     await rig.at(0).position(2);
+    rig.at(3).helper.die();
+    await rig.controller.stop();
+    expect(storedClips(rig)).toMatchObject([{ status: "failed", segments: [] }]);
+    expect(rig.notices).toMatchObject([{ title: "No footage retained for this trade" }]);
+  });
+
+  const nothing = { detected: false };
+  test.each<[string, boolean, (second: number) => [ChartObservation, object?], string | undefined]>([
+    ["show nothing", true, () => [nothing], "2026-01-05T14:30:21.000Z"],
+    ["show nothing, but no helper was restarted", false, () => [nothing], undefined],
+    ["fail", true, () => [nothing, { phase: "error" }], undefined],
+    ["cannot make out the chart", true, () => [{ ...nothing, priceAxisReadable: false }], undefined],
+    ["see the position", true, () => [{ detected: true }], undefined],
+    ["see its line now and then", true, (second) => [{ ...nothing, positionLinePresent: second % 8 === 0 }], undefined],
+    ["miss a position that the watcher has taken up", true, (second) => [nothing, { positionOpen: second === 21 }], undefined],
+  ])("ends unseen or goes on when the scans %s", async (_, isRestarted, scanAt, closedAt) => {
+    const rig = await startedRig();
+    await rig.at(0).position(2);
+    if (isRestarted) {
+      rig.at(10).helper.die();
+      await comeBack(rig, 20);
+    }
+    for (let second = 21; second < 50; second++) {
+      const [observation, status] = scanAt(second);
+      await rig.at(second).scan(observation, 0, status);
+    }
+    expect(storedClips(rig)[0]?.closedAt).toBe(closedAt);
+    expect(rig.controller.isRecordingTrade()).toBe(!closedAt);
+  });
+
+  test("is not split by an add that the new helper sees after one missed label", async () => {
+    const rig = await startedRig();
+    await rig.at(0).position(2, { price: 100, entryPriceTolerance: 1 });
     rig.at(10).helper.die();
-    rig.at(20).helper.comeBack();
-    await eventually(() => expect(rig.controller.getStatus().phase).toBe("in-trade"));
-    await rig.at(21).scan({ detected: false }, 0);
-    await rig.at(32).scan({ detected: false }, 0);
+    await comeBack(rig, 20);
+    await rig.at(21).scan(nothing, 0);
+    await rig.at(22).position(3, { price: 120, entryPriceTolerance: 1 });
     expect(storedClips(rig)).toEqual([]);
-    await rig.at(33).scan({ detected: false }, 0);
-    await saved(rig);
-    expect(storedClips(rig)).toMatchObject([{ closedAt: "2026-01-05T14:30:21.000Z" }]);
+  });
+
+  test("whose library was damaged comes back as its folder describes it, and nothing there changes", async () => {
+    const rig = await startedRig();
+    await rig.at(0).position(-3, { symbol: "ES1!" });
+    await close(rig, 20);
+    await rig.controller.stop();
+    const before = storedClips(rig);
+    const folder = before[0]!.vault!.directory;
+    const contents = () => [readdirSync(folder, { recursive: true }), readFileSync(join(folder, "clip.json"), "utf8")];
+    const untouched = contents();
+    const loseLibrary = async () => {
+      writeFileSync(defaultStatePath(rig.folder), "damaged");
+      await rig.relaunch();
+      await rig.controller.recoverOrphanedCaptures();
+    };
+    await loseLibrary();
+    expect(storedClips(rig)).toEqual(before);
+    expect(contents()).toEqual(untouched);
+
+    writeFileSync(join(folder, "clip.json"), '{"clip": {"symbol": "ES1!", "si');
+    await loseLibrary();
+    expect(storedClips(rig)).toMatchObject([{ symbol: "RECOVERED", segments: before[0]!.segments }]);
+    const aside = readdirSync(folder).find((name) => name.startsWith("clip.json.corrupt"));
+    expect(readFileSync(join(folder, aside!), "utf8")).toContain("ES1!");
   });
 
   test("by a crash of everything is recovered once, with the trade's own facts", async () => {

@@ -1,213 +1,179 @@
 import { EventEmitter } from "node:events";
+import { isDeepStrictEqual } from "node:util";
 import type {
+  BackendUnavailable,
   CaptureOverlayState,
   CapturePreviewFrame,
   CaptureStatus,
-  NativeEngineStatus,
 } from "#contract/capture.ts";
 import type { DesktopEvent, StartCaptureInput } from "#contract/desktopApi.ts";
-import { Lane } from "#core/common/index.ts";
 import { resolveNativeCaptureSourceId } from "#model/captureSource.ts";
 import type { AppSettings } from "#model/settings.ts";
 import { describeMissingBackend } from "../backend/descriptors.ts";
-import type { CaptureBackend } from "../backend/types.ts";
+import type { CaptureBackend, JsonObject, NativeEvent } from "../backend/types.ts";
+import type { WebcamCapture } from "../camera/types.ts";
+import { stringValue } from "../trades/fieldChecks.ts";
+import { readManifest } from "../trades/footage.ts";
 import type { ManualLevels } from "../trades/manualLevels.ts";
-import { CameraSession, describeCamera } from "./cameraSession.ts";
-import { CaptureBoard } from "./captureBoard.ts";
-import { cameraFolder, manifestFolder } from "./captureFolders.ts";
-import { CaptureSession, type SessionRequest, StartCancelled, type StillWanted } from "./captureSession.ts";
-import { bufferingMessage, idleStatus } from "./captureStatus.ts";
-import type { CaptureControllerOptions, CaptureLibrary, WebcamCapture } from "./collaborators.ts";
-import { HelperEvents } from "./helperEvents.ts";
-import { InterruptedRecordings } from "./interruptedRecordings.ts";
-import { LevelWatch } from "./levelWatch.ts";
+import { readChartPosition, readChartWatcherStatus } from "../trades/readings.ts";
+import type { ManualLevelsAnswer } from "../trades/trade.ts";
+import { Announcer } from "./announcer.ts";
+import { CameraSession } from "./cameraSession.ts";
+import { cameraFolder, captureCacheFolder, manifestFolder } from "./captureFolders.ts";
+import { CaptureSession } from "./captureSession.ts";
+import { type CaptureFacts, describeOverlay, describeStatus } from "./captureStatus.ts";
+import type { CaptureControllerOptions, CaptureLibrary } from "./collaborators.ts";
+import { FootageLanding } from "./footageLanding.ts";
+import { readHelperReport, readPreview } from "./helperReports.ts";
 import { NativeSession } from "./nativeSession.ts";
 import { OpenTradeSnapshots } from "./openTradeSnapshots.ts";
-import { RestartRestore } from "./restartRestore.ts";
 import { SessionSettings } from "./sessionSettings.ts";
-import { TradeBook } from "./tradeBook.ts";
+import type { SessionState } from "./sessionState.ts";
 import { TradeClips } from "./tradeClips.ts";
-import { TradeDesk } from "./tradeDesk.ts";
-import { type ManualLevelsAnswer, TradeLevels } from "./tradeLevels.ts";
-import { TradeLife } from "./tradeLife.ts";
-import { TradeView } from "./tradeView.ts";
+import { TradeKeeper } from "./tradeKeeper.ts";
 
-/** "event" goes to the page; "overlay" to the status pill. */
+/** "event" goes to the page, "overlay" to the status pill, "session" to the main window. */
 export interface CaptureControllerEvents {
   event: [DesktopEvent];
   overlay: [CaptureOverlayState];
+  session: [SessionState["type"]];
 }
 
 /** Runs capture sessions and turns what the helper sees on the chart into clips. */
 export class CaptureController extends EventEmitter<CaptureControllerEvents> {
-  private readonly board: CaptureBoard;
+  private readonly now: () => number;
+  private readonly unavailable?: BackendUnavailable;
+  private readonly announcer: Announcer;
   private readonly settings: SessionSettings;
   private readonly native: NativeSession;
+  private readonly camera: CameraSession;
+  private readonly landing: FootageLanding;
+  private readonly trades: TradeKeeper;
   private readonly session: CaptureSession;
-  private readonly desk: TradeDesk;
-  private readonly levelWatch: LevelWatch;
-  private readonly helperEvents: HelperEvents;
-  private readonly recordings: InterruptedRecordings;
-  private readonly restore: RestartRestore;
-
-  /** Readings, one at a time and in the order they were made. */
-  private readonly events = new Lane();
-  /** Opening, reopening and closing a session never overlap. */
-  private readonly transitions = new Lane();
-  /** Of the session that runs or failed to start; a restarted helper opens it again. */
-  private lastStart?: SessionRequest;
-  private stopping?: Promise<CaptureStatus>;
-  private stopsAsked = 0;
+  private latestPreview?: CapturePreviewFrame;
+  private told = {
+    session: "idle" as SessionState["type"],
+    overlay: { mode: "idle" } as CaptureOverlayState,
+  };
 
   constructor(
     private readonly backend: CaptureBackend,
-    private readonly library: CaptureLibrary,
-    camera: WebcamCapture | undefined,
-    private readonly options: CaptureControllerOptions,
+    library: CaptureLibrary,
+    webcam: WebcamCapture | undefined,
+    options: CaptureControllerOptions,
   ) {
     super();
-    const now = options.now ?? Date.now;
-    this.settings = new SessionSettings(library.getSettings());
+    const { videosFolder, now = Date.now } = options;
     const { supportsCapture, platform } = backend.descriptor;
-    const unavailable = supportsCapture ? undefined : describeMissingBackend(platform);
-    this.board = new CaptureBoard(idleStatus(this.settings.current.bufferSeconds, unavailable), {
+    if (!supportsCapture) this.unavailable = describeMissingBackend(platform);
+    const announcer = new Announcer(
+      (event) => this.emit("event", event),
+      () => this.tellState(),
       now,
-      cameraStatus: () => describeCamera(camera),
-      publish: (event) => this.emit("event", event),
-      publishOverlay: (overlay) => this.emit("overlay", overlay),
+    );
+    const settings = new SessionSettings(library);
+    const snapshots = new OpenTradeSnapshots(library, announcer);
+    this.now = now;
+    this.announcer = announcer;
+    this.settings = settings;
+    this.native = new NativeSession(backend, captureCacheFolder(videosFolder), settings, announcer);
+    this.camera = new CameraSession(webcam, cameraFolder(videosFolder), library, announcer);
+    const clips = new TradeClips(library, settings, this.camera, snapshots, announcer, options);
+    this.landing = new FootageLanding(manifestFolder(videosFolder), clips, snapshots, settings, announcer);
+    this.trades = new TradeKeeper(this.native, clips, this.landing, snapshots, announcer, {
+      ...options,
+      now,
     });
-
-    const adoption = new Lane();
-    const lanes = { events: this.events, adoption };
-    const [book, levels] = [new TradeBook(), new TradeLevels()];
-    const base = {
-      options,
-      backend,
-      library,
-      camera,
+    this.session = new CaptureSession(
+      this.native,
+      this.camera,
+      this.trades,
+      this.landing,
+      settings,
+      announcer,
       now,
-      board: this.board,
-      session: this.settings,
-      book,
-      levels,
-    };
-    const withView = { ...base, view: new TradeView(base), snapshots: new OpenTradeSnapshots(base) };
-    const parts = { ...withView, clips: new TradeClips(withView) };
-    this.levelWatch = new LevelWatch(parts);
-    const life = new TradeLife(parts, this.levelWatch);
-    this.desk = new TradeDesk(parts, life, this.levelWatch);
-    this.native = new NativeSession(parts);
-    const cameraSession = new CameraSession(parts, cameraFolder(options.videosFolder));
-    this.session = new CaptureSession(parts, this.native, cameraSession, this.desk, lanes);
-    this.helperEvents = new HelperEvents(parts, this.desk, adoption);
-    this.recordings = new InterruptedRecordings(parts, adoption);
-    this.restore = new RestartRestore(parts, this.desk, life, this.recordings, this.events);
+    );
 
     backend.on("event", (event) => {
-      this.events
-        .run(() => this.helperEvents.handle(event))
-        .catch((error) => this.board.reportFailedEvent(error));
+ this.session.readings.run(() => this.take(event)).catch((error) => announcer.recordError(error));
+});
+    backend.on("restarted", () => this.session.helperRestarted());
+    backend.on("status", ({ health, message = "The native capture helper stopped." }) => {
+      announcer.publish({ type: "native-status", payload: backend.getStatus() });
+      if (health === "error" || health === "unavailable") this.session.helperLost(message);
     });
-    backend.on("status", (status) => this.onBackendStatus(status));
-    backend.on("restarted", () => this.onHelperRestarted());
   }
 
   getStatus(): CaptureStatus {
-    return this.board.describeStatus();
+    const webcam = this.camera.status;
+    return { ...describeStatus(this.facts()), ...(webcam && { webcam }) };
   }
 
   getOverlayState(): CaptureOverlayState {
-    return { ...this.board.overlay };
+    return describeOverlay(this.facts());
   }
 
   getLatestPreview(): CapturePreviewFrame | undefined {
-    return this.helperEvents.latestPreview;
+    return this.latestPreview;
   }
 
   getRecentErrors(): string[] {
-    return this.board.recentErrors;
+    return [...this.announcer.recentErrors];
   }
 
   isAutoMode(): boolean {
-    return this.settings.autoMode;
+    return this.settings.current.autoModeEnabled;
   }
 
   isRecordingTrade(): boolean {
-    return this.desk.isTradeOpen;
+    return this.trades.open !== undefined;
   }
 
   setSettings(settings: AppSettings): void {
     this.settings.current = settings;
-    this.settings.autoMode = settings.autoModeEnabled;
-    this.board.updateStatus({ bufferSeconds: settings.bufferSeconds });
+    this.tellState();
   }
 
   async start(input: StartCaptureInput): Promise<CaptureStatus> {
-    const { unavailable } = this.board.status;
-    if (unavailable) {
-      this.board.notice("warning", "Recording is not available on this platform yet", unavailable.message);
-      this.board.updateStatus({ phase: "idle", message: unavailable.message });
+    if (this.unavailable) {
+      this.announcer.notice(
+        "warning",
+        "Recording is not available on this platform yet",
+        this.unavailable.message,
+      );
       return this.getStatus();
     }
-    // A session that is just ending makes room first.
-    if (!this.stopping) this.refuseWhileCapturing();
     const sourceId = resolveNativeCaptureSourceId(input.source, this.backend.descriptor.platform);
-    const stillWanted = this.untilNextStop();
-    return this.transitions.run(async () => {
-      stillWanted();
-      this.refuseWhileCapturing();
-      // What a broken session still holds, an open trade above all, is brought home first.
-      if (this.board.status.phase === "error") await this.closeSession();
-      this.session.resetTrades();
-      this.lastStart = { input, sourceId };
-      const status = await this.session.open(this.lastStart, stillWanted);
-      // They are the session's own now, and the user may change them before a restart opens it again.
-      const { settings: _applied, ...reopened } = input;
-      this.lastStart = { input: reopened, sourceId };
-      return status;
-    });
+    const refusal = () =>
+      new Error(
+        `Capture is already ${this.getStatus().phase}. Stop the current session before choosing another source.`,
+      );
+    await this.session.start({ ...input, sourceId }, refusal);
+    return this.getStatus();
   }
 
-  /** Cancels a start that is still under way. Two stops at once share one transaction. */
-  stop(): Promise<CaptureStatus> {
-    if (this.stopping) return this.stopping;
-    this.stopsAsked += 1;
-    const stopping = this.transitions.run(() => this.closeSession());
-    const forget = () => {
-      this.stopping = undefined;
-    };
-    this.stopping = stopping;
-    stopping.then(forget, forget);
-    return stopping;
+  async stop(): Promise<CaptureStatus> {
+    await this.session.stop().finally(() => {
+      this.latestPreview = undefined;
+    });
+    return this.getStatus();
   }
 
   async setAutoMode(enabled: boolean): Promise<CaptureStatus> {
-    this.settings.autoMode = enabled;
     try {
-      this.settings.current = await this.library.updateSettings({ autoModeEnabled: enabled });
-      this.board.publish({ type: "settings-changed", payload: this.settings.current });
+      await this.settings.save({ autoModeEnabled: enabled });
+      this.announcer.publish({ type: "settings-changed", payload: this.settings.current });
     } catch (error) {
-      this.board.warn("Auto mode not saved", error);
+      this.announcer.warn("Auto mode not saved", error);
     }
-    const { phase, sourceId, unavailable } = this.board.status;
-    if (unavailable || phase === "idle" || !this.native.isReady) {
-      this.board.updateStatus({});
-    } else if (!enabled) {
-      await this.native.stopWatcher("Chart detector warning");
-      const chartWatcher = { phase: "stopped" as const, sourceId, message: "Auto mode is off." };
-      const { recordMode } = this.settings.current;
-      this.board.updateStatus({ chartWatcher, message: bufferingMessage(recordMode, false, chartWatcher) });
-      this.board.setOverlay({ mode: "watching", message: "Auto mode off" });
-    } else if (sourceId) {
-      this.board.updateStatus({ chartWatcher: await this.native.startWatcher(sourceId) });
-      this.session.showArmed();
-    }
+    await this.session.switchWatcher(enabled);
+    this.tellState();
     return this.getStatus();
   }
 
   /** Ends the trade being recorded; false when there was none. */
   stopTradeRecording(): Promise<boolean> {
-    return this.events.run(() => this.desk.stopTrade());
+    return this.session.readings.run(() => this.trades.stop()).finally(() => this.tellState());
   }
 
   /** Lets the helper reuse the footage it kept for a finished trade. */
@@ -216,57 +182,94 @@ export class CaptureController extends EventEmitter<CaptureControllerEvents> {
   }
 
   setManualLevels(levels: ManualLevels): ManualLevelsAnswer {
-    return this.levelWatch.type(levels);
+    return this.trades.typeLevels(levels);
   }
 
   clearManualLevels(): void {
-    this.levelWatch.clearTyped();
+    this.trades.clearTypedLevels();
   }
 
   /** Turns footage that an interrupted run left behind into clips; the number of clips that grew. */
-  recoverOrphanedCaptures(folder = manifestFolder(this.options.videosFolder)): Promise<number> {
-    return this.recordings.recover(folder);
+  recoverOrphanedCaptures(): Promise<number> {
+    return this.landing.recover();
   }
 
-  private async closeSession(): Promise<CaptureStatus> {
-    this.lastStart = undefined;
+  /** An event that cannot be handled stops none behind it. */
+  private async take({ event, result = {} }: NativeEvent): Promise<void> {
+    const { session, announcer } = this;
+    if (event === "trade-completed") return this.landing.deliver(readManifest(result));
+    if (event === "capture-error")
+      return announcer.warn("Capture warning", stringValue(result.message) ?? "Native capture failed.");
+    if (event === "capture-preview") return this.showPreview(result);
+    if (session.state.type === "idle") return;
     try {
-      return await this.session.close();
-    } finally {
-      this.helperEvents.latestPreview = undefined;
+      await this.takeReading(event, result);
+    } catch (error) {
+      const message = announcer.recordError(error);
+      session.watcher = { phase: "error", message };
+      announcer.notice("error", "Chart detector event failed", message);
+    }
+    this.tellState();
+  }
+
+  private async takeReading(event: string, result: JsonObject): Promise<void> {
+    const { session, trades } = this;
+    switch (event) {
+      case "position": {
+        const reading = readChartPosition(result);
+        if (!reading) throw new Error("The selected-window chart watcher emitted an invalid position event.");
+        return trades.onPosition(reading);
+      }
+      case "chart-watcher-status": {
+        const status = readChartWatcherStatus(result);
+        if (!status) throw new Error("The native helper emitted an invalid chart watcher status.");
+        session.watcher = status;
+        return trades.onScan(status);
+      }
+      case "chart-watcher-error": {
+        const message = stringValue(result.message) ?? "Native chart OCR failed.";
+        session.watcher = { ...session.watcher, phase: "error", message };
+        return this.announcer.warn("Chart detector warning", message);
+      }
+      case "capture-status":
+        session.report = readHelperReport(session.report, result);
     }
   }
 
-  private refuseWhileCapturing(): void {
-    const { phase } = this.board.status;
-    if (phase !== "idle" && phase !== "error")
-      throw new Error(
-        `Capture is already ${phase}. Stop the current session before choosing another source.`,
-      );
+  private showPreview(result: JsonObject): void {
+    const { state } = this.session;
+    const frame = readPreview(result, state.type === "idle" ? "" : state.request.sourceId, this.now());
+    if (!frame) return;
+    this.latestPreview = frame;
+    this.announcer.publish({ type: "capture-preview", payload: frame });
   }
 
-  private untilNextStop(): StillWanted {
-    const asked = this.stopsAsked;
-    return () => {
-      if (this.stopsAsked !== asked) throw new StartCancelled();
+  private tellState(): void {
+    const last = this.told;
+    const [session, overlay] = [this.session.state.type, this.getOverlayState()];
+    this.told = { session, overlay };
+    if (!isDeepStrictEqual(overlay, last.overlay)) this.emit("overlay", overlay);
+    this.emit("event", { type: "capture-status", payload: this.getStatus() });
+    if (session !== last.session) this.emit("session", session);
+  }
+
+  private facts(): CaptureFacts {
+    const { state, watcher, report } = this.session;
+    const { desk, latest } = this.trades;
+    return {
+      state,
+      watcher,
+      report,
+      settings: this.settings.current,
+      outputDirectory: this.native.cacheFolder,
+      trade: latest,
+      entryPrice: desk.entryPrice,
+      exit:
+        desk.goneSince === undefined
+          ? undefined
+          : { remainingSeconds: desk.remainingHoldSeconds(this.now()) },
+      outcome: this.landing.outcome,
+      unavailable: this.unavailable,
     };
-  }
-
-  private onBackendStatus({ health, message }: NativeEngineStatus): void {
-    this.board.publish({ type: "native-status", payload: this.backend.getStatus() });
-    const isGone = health === "error" || health === "unavailable";
-    if (isGone && this.board.status.phase !== "idle")
-      this.session.cutOff(message ?? "The native capture helper stopped.");
-  }
-
-  private onHelperRestarted(): void {
-    const stillWanted = this.untilNextStop();
-    const reopen = async () => {
-      const request = this.lastStart;
-      // A start that went on with the new helper needs no other.
-      if (!request || !this.session.isCutOff) return;
-      await this.restore.run(() => this.session.open(request, stillWanted), stillWanted);
-    };
-    this.transitions.run(reopen).catch((error) => this.board.recordError(error));
   }
 }

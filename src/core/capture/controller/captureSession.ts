@@ -1,201 +1,224 @@
-import type { CaptureStatus } from "#contract/capture.ts";
-import type { StartCaptureInput } from "#contract/desktopApi.ts";
-import { describeError, type Lane } from "#core/common/index.ts";
-import type { AppSettings } from "#model/settings.ts";
+import type { ChartWatcherStatus } from "#contract/capture.ts";
+import { describeError, Lane } from "#core/common/index.ts";
 import { isoTime } from "../trades/tradeClip.ts";
+import type { Announcer } from "./announcer.ts";
 import type { CameraSession } from "./cameraSession.ts";
-import { captureCacheFolder } from "./captureFolders.ts";
-import { armingMessage, bufferingMessage, idleStatus } from "./captureStatus.ts";
+import type { FootageLanding } from "./footageLanding.ts";
+import type { HelperReport } from "./helperReports.ts";
 import type { NativeSession } from "./nativeSession.ts";
-import type { Parts } from "./parts.ts";
-import type { TradeDesk } from "./tradeDesk.ts";
+import type { SessionSettings } from "./sessionSettings.ts";
+import type { SessionRequest, SessionState } from "./sessionState.ts";
+import type { TradeKeeper } from "./tradeKeeper.ts";
 
 const CLOSE_GUARD_TICK_MS = 1000;
+const WATCHER_STOPPED: ChartWatcherStatus = { phase: "stopped", message: "Chart detector is stopped" };
 
-export interface SessionRequest {
-  input: StartCaptureInput;
-  /** The source as the helper knows it. */
-  sourceId: string;
-}
-
-/** Throws `StartCancelled` when the user has stopped the session that is being opened. */
-export type StillWanted = () => void;
-
-export class StartCancelled extends Error {
-  constructor() {
-    super("Capture was stopped before it had started.");
-  }
-}
-
-/** Opens and closes a capture session: the helper's recording, the chart watcher and the camera. */
+/** Opens, reopens and closes a capture session: the helper's recording, the chart watcher and the camera. */
 export class CaptureSession {
-  /** The helper that recorded this session is gone. */
-  isCutOff = false;
+  state: SessionState = { type: "idle" };
+  /** What the helper last said of its watcher and of its recording. */
+  watcher = WATCHER_STOPPED;
+  report: HelperReport = {};
+  /** Whatever may change a trade runs here, one at a time and in the order it happened. */
+  readonly readings = new Lane();
+  /** Opening, reopening and closing never overlap. */
+  private readonly transitions = new Lane();
+  private stopping?: Promise<void>;
+  /** Aborted by the next stop. */
+  private wanted = new AbortController();
   private closeGuardTimer?: NodeJS.Timeout;
 
   constructor(
-    private readonly parts: Parts<
-      "options" | "library" | "board" | "session" | "book" | "levels" | "snapshots" | "now"
-    >,
     private readonly native: NativeSession,
     private readonly camera: CameraSession,
-    private readonly desk: TradeDesk,
-    private readonly lanes: { events: Lane; adoption: Lane },
+    private readonly trades: TradeKeeper,
+    private readonly landing: FootageLanding,
+    private readonly settings: SessionSettings,
+    private readonly announcer: Announcer,
+    private readonly now: () => number,
   ) {}
 
-  async open(request: SessionRequest, stillWanted: StillWanted): Promise<CaptureStatus> {
-    const { board, session } = this.parts;
-    this.isCutOff = false;
-    const { input, sourceId } = request;
-    const settings = { ...session.current, ...input.settings };
-    session.region = input.region;
-    session.autoMode = session.current.autoModeEnabled;
-    board.updateStatus({
-      phase: "arming",
-      sourceId,
-      sourceName: input.source.name,
-      message: armingMessage(settings.recordMode),
-      bufferSeconds: settings.bufferSeconds,
-      segmentSeconds: settings.segmentSeconds,
-      fps: settings.captureFps,
-      retainedSeconds: 0,
-      framesCaptured: 0,
-      framesDropped: 0,
-      measuredFps: 0,
-      stalled: false,
-      chartWatcher: { phase: "starting", sourceId, message: "Starting the TradingView chart watcher…" },
+  /** `refusal` says why not, when a session is running. */
+  async start(request: SessionRequest, refusal: () => Error): Promise<void> {
+    const { signal } = this.wanted;
+    // A session that is just ending makes room first.
+    if (this.isRunning && !this.stopping) throw refusal();
+    await this.transitions.run(async () => {
+      signal.throwIfAborted();
+      if (this.isRunning) throw refusal();
+      // What a broken session still holds, an open trade above all, is brought home first.
+      if (this.state.type !== "idle") await this.close();
+      await this.open(request, signal);
     });
+  }
+
+  /** Cancels a start that is still under way. Two stops at once share one transaction. */
+  stop(): Promise<void> {
+    this.wanted.abort(new Error("Capture was stopped before it had started."));
+    this.wanted = new AbortController();
+    this.stopping ??= this.transitions
+      .run(() => this.close())
+      .finally(() => {
+        this.stopping = undefined;
+      });
+    return this.stopping;
+  }
+
+  helperLost(reason: string): void {
+    this.native.isRecording = false;
+    if (this.state.type === "idle") return;
+    this.become({ type: "lost", request: this.state.request, reason: this.announcer.recordError(reason) });
+  }
+
+  /** A trade that was open stays the same trade, under the same clip. */
+  helperRestarted(): void {
+    const { signal } = this.wanted;
+    const reopen = async () => {
+      // A start that went on with the new helper needs no other.
+      if (this.state.type !== "lost") return;
+      const { request } = this.state;
+      await this.readings.run(() => this.salvage());
+      if (this.native.isReady) await this.open(request, signal);
+    };
+    // The session's state tells why it could not be opened.
+    this.transitions.run(reopen).catch(() => {});
+  }
+
+  async switchWatcher(isOn: boolean): Promise<void> {
+    if (this.state.type !== "recording") return;
+    const { sourceId } = this.state.request;
+    if (!isOn) await this.native.stopWatcher("Chart detector warning");
+    this.watcher = isOn
+      ? await this.native.startWatcher(sourceId)
+      : { phase: "stopped", sourceId, message: "Auto mode is off." };
+  }
+
+  private get isRunning(): boolean {
+    return this.state.type === "arming" || (this.state.type === "recording" && this.report.phase !== "error");
+  }
+
+  private become(state: SessionState): void {
+    this.state = state;
+    this.announcer.stateChanged();
+  }
+
+  private async open(request: SessionRequest, signal: AbortSignal): Promise<void> {
+    signal.throwIfAborted();
+    const { sourceId } = request;
+    this.settings.apply(request.settings);
+    this.settings.region = request.region;
+    this.report = {};
+    this.watcher = { phase: "starting", sourceId, message: "Starting the TradingView chart watcher…" };
+    this.become({ type: "arming", request });
     try {
-      await this.arm(request, settings, stillWanted);
-      return board.describeStatus();
+      await this.arm(request, signal);
+      // They are the session's own now, and the user may change them before a restart opens it again.
+      const reopened = { ...request, settings: undefined };
+      this.become({ type: "recording", request: reopened, startedAt: isoTime(this.now()) });
     } catch (error) {
-      stillWanted();
-      const message = this.native.explainFailedStart(error);
-      board.recordError(message);
-      board.showError(message);
-      throw new Error(message, { cause: error });
+      signal.throwIfAborted();
+      const reason = this.announcer.recordError(this.native.explainFailedStart(error));
+      if (this.state.type !== "lost") this.become({ type: "failed", request, reason });
+      throw new Error(reason, { cause: error });
     }
   }
 
-  private async arm(request: SessionRequest, settings: AppSettings, stillWanted: StillWanted): Promise<void> {
-    const { options, board, session, now } = this.parts;
+  private async arm(request: SessionRequest, signal: AbortSignal): Promise<void> {
+    const { native, settings } = this;
     const { sourceId } = request;
-    const outputDirectory = captureCacheFolder(options.videosFolder);
-    const checkSession = () => {
-      stillWanted();
-      // The helper can be lost at any moment; its restart opens the session again.
-      if (this.isCutOff) throw new Error(board.status.message);
+    const goOn = () => {
+      signal.throwIfAborted();
+      if (this.state.type === "lost") throw new Error(this.state.reason);
     };
-    await this.native.startHelper();
-    stillWanted();
-    await this.native.startCapture(sourceId, outputDirectory, settings);
-    checkSession();
-    // From here on trades are seen, while the camera still opens.
-    board.updateStatus({
-      chartWatcher: session.autoMode
-        ? await this.native.startWatcher(sourceId)
-        : {
-            phase: "stopped",
-            sourceId,
-            message: "Auto mode is off. Enable it to detect trades from the chart.",
-          },
+    // As one step, so that a trade that is open cannot close before the helper keeps its footage again.
+    await this.readings.run(async () => {
+      await native.startHelper();
+      goOn();
+      await native.startCapture(sourceId);
+      await this.trades.resume();
     });
-    checkSession();
-    this.startCloseGuardTimer();
-    await this.camera.start(settings);
-    checkSession();
-    await this.saveSettings(request, settings);
-    checkSession();
-    board.updateStatus({ startedAt: isoTime(now()), outputDirectory });
-    this.showArmed();
-  }
-
-  cutOff(reason: string): void {
-    this.isCutOff = true;
-    this.parts.board.recordError(reason);
-    this.parts.board.showError(reason);
-  }
-
-  /** A trade that has begun meanwhile keeps its status. */
-  showArmed(): void {
-    const { board, session } = this.parts;
-    const { phase, chartWatcher } = board.status;
-    if (this.desk.openTrade || phase === "in-trade" || phase === "post-roll") return;
-    const message = bufferingMessage(session.current.recordMode, session.autoMode, chartWatcher);
-    board.updateStatus({ phase: "buffering", message });
-    if (chartWatcher.phase === "error" || chartWatcher.phase === "unsupported")
-      board.setOverlay({
-        mode: "error",
-        message: chartWatcher.message ?? "The chart detector did not start, so no trade can be detected.",
-      });
-    else board.setOverlay({ mode: "watching", message });
+    goOn();
+    // From here on trades are seen, while the camera still opens.
+    this.watcher = settings.current.autoModeEnabled
+      ? await native.startWatcher(sourceId)
+      : {
+          phase: "stopped",
+          sourceId,
+          message: "Auto mode is off. Enable it to detect trades from the chart.",
+        };
+    goOn();
+    this.closeGuardTimer ??= setInterval(() => this.expireHeldClose(), CLOSE_GUARD_TICK_MS).unref();
+    await this.camera.start(settings.current);
+    goOn();
+    const nativeWindowId = Number(sourceId.slice(sourceId.indexOf(":") + 1));
+    await settings
+      .save({ ...request.settings, selectedSource: { ...request.source, id: sourceId, nativeWindowId } })
+      .catch((error) => this.announcer.warn("Capture started, but settings were not saved", error));
+    goOn();
   }
 
   /** Ends idle whatever fails on the way; then the first failure is thrown. */
-  async close(): Promise<CaptureStatus> {
-    const { board, session } = this.parts;
-    const { events, adoption } = this.lanes;
+  private async close(): Promise<void> {
+    const { native, trades, announcer } = this;
     const failures: unknown[] = [];
     const attempt = (step: () => Promise<unknown>) =>
       step().catch((error) => {
         failures.push(error);
-        board.notice(
+        announcer.notice(
           "error",
           "Capture stopped with a warning",
-          `Velmora finished its local cleanup, but part of the native stop did not confirm: ${board.recordError(error)}`,
+          `Velmora finished its local cleanup, but part of the native stop did not confirm: ${announcer.recordError(error)}`,
         );
       });
 
     clearInterval(this.closeGuardTimer);
     this.closeGuardTimer = undefined;
-    await this.native.stopWatcher("Chart detector stopped with a warning");
-    await attempt(() => events.run(() => this.desk.stopTrade()));
-    await attempt(() => this.native.stopCapture());
-    await events.run(async () => {});
-    await adoption.run(async () => {});
-    await this.camera.stop();
-
-    session.region = undefined;
-    this.resetTrades();
-    board.setOverlay({ mode: "idle" });
-    board.replaceStatus(idleStatus(session.current.bufferSeconds, board.status.unavailable));
+    await native.stopWatcher("Chart detector stopped with a warning");
+    await attempt(() => this.readings.run(() => trades.stop()));
+    await attempt(() => native.stopCapture());
+    await this.readings.run(async () => {
+      await attempt(() => trades.finish());
+      await this.camera.stop(failures.length > 0);
+      this.settings.region = undefined;
+      this.watcher = WATCHER_STOPPED;
+      this.report = {};
+      this.become({ type: "idle" });
+    });
     if (failures.length > 0) throw new Error(describeError(failures[0]), { cause: failures[0] });
-    return board.describeStatus();
   }
 
-  resetTrades(): void {
-    this.parts.book.reset();
-    this.parts.levels.reset();
-    this.parts.snapshots.reset();
-    this.desk.reset();
-  }
-
-  private async saveSettings({ input, sourceId }: SessionRequest, settings: AppSettings): Promise<void> {
-    const { library, board, session } = this.parts;
-    const selectedSource = {
-      ...input.source,
-      id: sourceId,
-      nativeWindowId: Number(sourceId.slice(sourceId.indexOf(":") + 1)),
-    };
-    session.current = { ...settings, selectedSource };
-    try {
-      session.current = await library.updateSettings({
-        ...input.settings,
-        autoModeEnabled: session.autoMode,
-        selectedSource,
-      });
-    } catch (error) {
-      board.warn("Capture started, but settings were not saved", error);
-    }
+  /** Takes in what the lost helper left on disk, before the next one writes there. */
+  private async salvage(): Promise<void> {
+    const { announcer } = this;
+    const recovered = await this.landing.recover().catch((error) => {
+      announcer.notice(
+        "warning",
+        "Interrupted recordings will be checked again later",
+        `Velmora could not scan the capture cache after the helper restarted: ${announcer.recordError(error)}`,
+      );
+      return 0;
+    });
+    announcer.notice("warning", "Capture helper restarted", describeRestart(this.trades.open, recovered));
   }
 
   /** A held close expires even when the chart watcher reports nothing more. */
-  private startCloseGuardTimer(): void {
-    this.closeGuardTimer ??= setInterval(() => {
-      if (!this.desk.isHoldingClose) return;
-      this.lanes.events
-        .run(() => this.desk.expireHeldClose())
-        .catch((error) => this.parts.board.recordError(error));
-    }, CLOSE_GUARD_TICK_MS).unref();
+  private expireHeldClose(): void {
+    if (this.trades.desk.goneSince === undefined) return;
+    this.readings
+      .run(() => this.trades.expireHeldClose())
+      .catch((error) => this.announcer.recordError(error))
+      .finally(this.announcer.stateChanged);
   }
+}
+
+function describeRestart(openTrade: { hasEarlierFootage: boolean } | undefined, recovered: number): string {
+  if (openTrade) {
+    const fate = openTrade.hasEarlierFootage
+      ? "and the footage from before the restart is already in its clip."
+      : "but the footage from before the restart could not be recovered.";
+    return `The native capture helper was restarted while a trade was open. The trade is still recording, ${fate}`;
+  }
+  return recovered > 0
+    ? `The native capture helper was restarted. ${recovered} interrupted recording(s) were preserved in the library before capture resumed.`
+    : "The native capture helper was restarted; reopening capture now.";
 }

@@ -1,46 +1,128 @@
 import type {
   BackendUnavailable,
-  CapturePhase,
+  CaptureOverlayState,
   CaptureStatus,
   ChartWatcherStatus,
 } from "#contract/capture.ts";
+import type { Side } from "#model/clip.ts";
 import type { AppSettings } from "#model/settings.ts";
-import { finiteNumber, type JsonRecord, present } from "../trades/fieldChecks.ts";
+import { present } from "../trades/fieldChecks.ts";
+import type { Trade } from "../trades/trade.ts";
+import type { Outcome } from "./footageLanding.ts";
+import type { HelperReport } from "./helperReports.ts";
+import type { SessionState } from "./sessionState.ts";
 
-/** The sentences and states that the capture status takes on. */
+/** What people are shown of capture: the status and the pill's state. Both are derived, and steer nothing. */
 
 export const POSITION_OFF_SCREEN_MESSAGE = "Position off screen · still recording";
 
-const PHASES: readonly CapturePhase[] = [
-  "idle",
-  "arming",
-  "buffering",
-  "in-trade",
-  "post-roll",
-  "stalled",
-  "error",
-];
+export interface CaptureFacts {
+  state: SessionState;
+  settings: AppSettings;
+  outputDirectory: string;
+  watcher: ChartWatcherStatus;
+  report: HelperReport;
+  /** The session's newest trade. */
+  trade?: Trade;
+  /** The price the open trade stands at now. */
+  entryPrice?: number;
+  /** Present while the open trade's exit is being confirmed. */
+  exit?: { remainingSeconds?: number };
+  outcome?: Outcome;
+  unavailable?: BackendUnavailable;
+}
 
-export const idleStatus = (bufferSeconds: number, unavailable?: BackendUnavailable): CaptureStatus => ({
-  phase: "idle",
-  bufferSeconds,
-  retainedSeconds: 0,
-  ...(unavailable && { unavailable, message: unavailable.message }),
-  chartWatcher: unavailable
-    ? { phase: "unsupported", message: unavailable.message }
-    : { phase: "stopped", message: "Chart detector is stopped" },
-});
+type Headline = Pick<CaptureStatus, "phase" | "message" | "activeTradeId">;
 
-export const armingMessage = (recordMode: AppSettings["recordMode"]): string =>
-  recordMode === "on-trade" ? "Arming the chart watcher…" : "Preparing the rolling buffer…";
+export function describeStatus(facts: CaptureFacts): CaptureStatus {
+  const { state, settings, watcher, report, unavailable } = facts;
+  const always = { bufferSeconds: settings.bufferSeconds, retainedSeconds: 0, chartWatcher: { ...watcher } };
+  if (unavailable) {
+    const { message } = unavailable;
+    return {
+      ...always,
+      phase: "idle",
+      unavailable,
+      message,
+      chartWatcher: { phase: "unsupported", message },
+    };
+  }
+  if (state.type === "idle") return { ...always, phase: "idle" };
+  const own = headline(facts);
+  // The helper's words are fresher than ours when it speaks of the same thing.
+  const agrees = report.phase === own.phase && report.activeTradeId === own.activeTradeId;
+  return present({
+    ...always,
+    sourceId: state.request.sourceId,
+    sourceName: state.request.source.name,
+    segmentSeconds: settings.segmentSeconds,
+    fps: settings.captureFps,
+    framesCaptured: 0,
+    framesDropped: 0,
+    measuredFps: 0,
+    stalled: false,
+    ...(state.type === "recording" && { startedAt: state.startedAt, outputDirectory: facts.outputDirectory }),
+    ...report,
+    phase: own.phase,
+    activeTradeId: own.activeTradeId,
+    message: agrees && state.type === "recording" && !facts.exit ? report.message : own.message,
+  });
+}
 
-export function bufferingMessage(
-  recordMode: AppSettings["recordMode"],
-  autoMode: boolean,
-  watcher: ChartWatcherStatus,
-): string {
+export function describeOverlay(facts: CaptureFacts): CaptureOverlayState {
+  const { trade, watcher, outcome } = facts;
+  const { phase, message } = headline(facts);
+  if (phase === "idle" || phase === "arming") return { mode: "idle" };
+  if (phase === "error" || phase === "stalled")
+    return { mode: "error", message: message ?? "Capture stalled" };
+  if (trade && phase === "in-trade") {
+    const isOffScreen = watcher.lastObservation?.positionOffScreen;
+    const note = facts.exit ? message : isOffScreen ? POSITION_OFF_SCREEN_MESSAGE : undefined;
+    return { mode: "in-trade", message: note, entryPrice: facts.entryPrice, ...liveFigures(trade) };
+  }
+  if (trade && phase === "post-roll") {
+    const { symbol, direction: side, maxQuantity: quantity } = trade.session;
+    return { mode: "processing", message, ...summary({ ...trade.metadata, symbol, side, quantity }) };
+  }
+  if (outcome?.type === "saved") return { mode: "saved", ...summary(outcome.clip) };
+  if (outcome) return { mode: "error", message: "No footage retained" };
+  if (watcher.phase === "error" || watcher.phase === "unsupported")
+    return {
+      mode: "error",
+      message: watcher.message ?? "The chart detector did not start, so no trade can be detected.",
+    };
+  return { mode: "watching", message: facts.settings.autoModeEnabled ? message : "Auto mode off" };
+}
+
+/** Failures come first, then the trade, then the waiting for one. */
+function headline({ state, settings, watcher, report, trade, exit }: CaptureFacts): Headline {
+  if (state.type === "idle") return { phase: "idle" };
+  const isActive = trade?.stage === "open" || trade?.stage === "awaiting-footage";
+  const activeTradeId = isActive ? trade.id : undefined;
+  const say = (phase: Headline["phase"], message?: string) => ({ phase, message, activeTradeId });
+  if (state.type === "lost" || state.type === "failed") return say("error", state.reason);
+  if (report.phase === "error") return say("error", report.message);
+  if (report.stalled || report.phase === "stalled") return say("stalled", report.message);
+  if (trade?.stage === "open") return say("in-trade", exit ? confirmingMessage(exit) : tradeMessage(trade));
+  if (isActive) return say("post-roll", `Keeping ${settings.postRollSeconds}s after the exit`);
+  if (state.type === "recording") return say("buffering", bufferingMessage(settings, watcher));
+  return say(
+    "arming",
+    settings.recordMode === "on-trade" ? "Arming the chart watcher…" : "Preparing the rolling buffer…",
+  );
+}
+
+const tradeMessage = ({ session: { symbol, direction }, wasResumed }: Trade): string =>
+  wasResumed
+    ? `${symbol} is still recording after the capture helper restarted`
+    : `${direction === "long" ? "Long" : "Short"} ${symbol} detected`;
+
+const confirmingMessage = ({ remainingSeconds: left }: { remainingSeconds?: number }): string =>
+  `Confirming the exit before finishing this clip${left === undefined ? "" : ` — ${Math.ceil(left)}s`}`;
+
+function bufferingMessage({ recordMode, autoModeEnabled }: AppSettings, watcher: ChartWatcherStatus): string {
   const onTrade = recordMode === "on-trade";
-  if (!autoMode)
+  if (!autoModeEnabled)
     return onTrade
       ? "Auto detection is off, so no trade can start a recording."
       : "Rolling buffer active; auto detection is off.";
@@ -53,50 +135,29 @@ export function bufferingMessage(
     : "Rolling buffer active; chart detector is not connected";
 }
 
-export const watcherThatDidNotStart = (sourceId: string, message: string): ChartWatcherStatus => ({
-  phase: /unknown command|unsupported|not eligible/i.test(message) ? "unsupported" : "error",
-  sourceId,
-  message,
-});
-
-/** The helper's snapshot is complete, so an optional text it does not carry means "none". */
-export function readHelperStatus(status: CaptureStatus, snapshot: JsonRecord): Partial<CaptureStatus> {
-  const text = (field: keyof CaptureStatus) => {
-    const value = snapshot[field];
-    return typeof value === "string" ? value : undefined;
-  };
-  const number = (field: keyof CaptureStatus) => finiteNumber(snapshot[field]);
-  const lastFrameAt = finiteNumber(snapshot.lastFrameAt);
+function liveFigures({
+  session,
+  metadata,
+  typedLevels,
+  storedInstrument,
+}: Trade): Partial<CaptureOverlayState> {
+  const { symbol, currentDirection, currentQuantity, openedAt } = session;
   return {
-    phase: PHASES.find((known) => known === snapshot.phase) ?? status.phase,
-    sourceId: text("sourceId") ?? status.sourceId,
-    sourceName: text("sourceName") ?? status.sourceName,
-    startedAt: text("startedAt") ?? status.startedAt,
-    outputDirectory: text("outputDirectory") ?? status.outputDirectory,
-    bufferSeconds: number("bufferSeconds") ?? status.bufferSeconds,
-    retainedSeconds: number("retainedSeconds") ?? status.retainedSeconds,
-    segmentSeconds: number("segmentSeconds") ?? status.segmentSeconds ?? 0,
-    fps: number("fps") ?? status.fps ?? 0,
-    segmentCount: number("segmentCount") ?? status.segmentCount ?? 0,
-    framesCaptured: number("framesCaptured") ?? status.framesCaptured ?? 0,
-    framesDropped: number("framesDropped") ?? status.framesDropped ?? 0,
-    measuredFps: number("measuredFps") ?? status.measuredFps ?? 0,
-    restartCount: number("restartCount") ?? status.restartCount ?? 0,
-    lastFrameAt: lastFrameAt === undefined ? status.lastFrameAt : lastFrameAt * 1000,
-    stalled: snapshot.stalled === true,
-    activeTradeId: text("activeTradeId"),
-    message: text("message"),
-    captureBackendDetail: text("captureBackendDetail"),
-    captureBackendReason: text("captureBackendReason"),
-    encoder: text("encoder"),
-    captureBackend: (["windows-graphics-capture", "desktop-duplication"] as const).find(
-      (known) => known === snapshot.captureBackend,
-    ),
-    capturesWholeScreen:
-      typeof snapshot.capturesWholeScreen === "boolean" ? snapshot.capturesWholeScreen : undefined,
+    ...summary({ ...metadata, symbol, side: currentDirection, quantity: currentQuantity }),
+    takeProfit: metadata.takeProfit,
+    stopLoss: metadata.stopLoss,
+    tradeStartedAt: openedAt,
+    levelsSource: typedLevels ? "manual" : "chart",
+    manualLevels: typedLevels,
+    currentDirection,
+    currentQuantity,
+    instrument: storedInstrument,
   };
 }
 
-/** What the page and the tray show keeps no keys without a value. */
-export const mergeStatus = (status: CaptureStatus, patch: Partial<CaptureStatus>): CaptureStatus =>
-  present({ ...status, ...patch });
+function summary(
+  trade: Pick<CaptureOverlayState, "symbol" | "pnl" | "pnlUnit"> & { side: Side; quantity: number },
+) {
+  const { symbol, side, quantity, pnl, pnlUnit } = trade;
+  return { symbol, side, quantity: side === "short" ? -quantity : quantity, pnl, pnlUnit };
+}

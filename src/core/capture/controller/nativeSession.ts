@@ -1,55 +1,76 @@
 import { mkdir } from "node:fs/promises";
 import type { ChartWatcherStatus, HelperIdentity } from "#contract/capture.ts";
 import { describeError } from "#core/common/index.ts";
-import type { AppSettings } from "#model/settings.ts";
-import type { StartCapturePayload } from "../backend/types.ts";
+import type { TradeSession } from "#model/trade.ts";
+import type { CaptureBackend, StartCapturePayload } from "../backend/types.ts";
 import { readChartWatcherStatus } from "../trades/readings.ts";
-import { watcherThatDidNotStart } from "./captureStatus.ts";
-import type { Parts } from "./parts.ts";
+import type { Announcer } from "./announcer.ts";
+import type { SessionSettings } from "./sessionSettings.ts";
 
 const SCAN_INTERVAL_MS = 750;
 const START_CAPTURE_TIMEOUT_MS = 30_000;
 const STOP_CAPTURE_TIMEOUT_MS = 30_000;
 const START_WATCHER_TIMEOUT_MS = 15_000;
 const STOP_WATCHER_TIMEOUT_MS = 10_000;
+const PIN_TIMEOUT_MS = 20_000;
 const RELEASE_TIMEOUT_MS = 10_000;
 
-/** The commands that begin and end recording and chart detection on the helper. */
+/** The session's commands to the helper. */
 export class NativeSession {
-  constructor(private readonly parts: Parts<"backend" | "board">) {}
+  /** The helper that runs now is the one that records the session; only that one knows its trades. */
+  isRecording = false;
+
+  constructor(
+    private readonly backend: CaptureBackend,
+    readonly cacheFolder: string,
+    private readonly settings: SessionSettings,
+    private readonly announcer: Announcer,
+  ) {}
 
   get isReady(): boolean {
-    return this.parts.backend.getStatus().health === "ready";
+    return this.backend.getStatus().health === "ready";
   }
 
   async startHelper(): Promise<void> {
-    const status = await this.parts.backend.start();
+    const status = await this.backend.start();
     if (status.health !== "ready")
       throw new Error(status.message ?? "The native capture engine is unavailable.");
   }
 
-  async startCapture(sourceId: string, outputDirectory: string, settings: AppSettings): Promise<void> {
-    const { recordMode, bufferSeconds, segmentSeconds, captureFps: fps } = settings;
-    await mkdir(outputDirectory, { recursive: true });
+  async startCapture(sourceId: string): Promise<void> {
+    const { recordMode, bufferSeconds, segmentSeconds, captureFps: fps } = this.settings.current;
+    await mkdir(this.cacheFolder, { recursive: true });
     const payload: StartCapturePayload = {
       sourceType: sourceId.startsWith("screen:") ? "screen" : "window",
       sourceId,
-      outputDirectory,
+      outputDirectory: this.cacheFolder,
       recordMode,
       bufferSeconds,
       segmentSeconds,
       fps,
     };
-    await this.parts.backend.request("startCapture", payload, START_CAPTURE_TIMEOUT_MS);
+    await this.backend.request("startCapture", payload, START_CAPTURE_TIMEOUT_MS);
+    this.isRecording = this.isReady;
+  }
+
+  markTrade({ id: sessionId, openedAt: occurredAt }: TradeSession): Promise<void> {
+    const { preRollSeconds } = this.settings.framing;
+    return this.tellRecorder("markTrade", { sessionId, occurredAt, preRollSeconds });
+  }
+
+  endTrade({ id: sessionId, closedAt: occurredAt }: TradeSession): Promise<void> {
+    const { postRollSeconds } = this.settings.framing;
+    return this.tellRecorder("endTrade", { sessionId, occurredAt, postRollSeconds });
   }
 
   async stopCapture(): Promise<void> {
-    if (this.isReady) await this.parts.backend.request("stopCapture", {}, STOP_CAPTURE_TIMEOUT_MS);
+    this.isRecording = false;
+    if (this.isReady) await this.backend.request("stopCapture", {}, STOP_CAPTURE_TIMEOUT_MS);
   }
 
   /** Without the watcher the session still records; the status says why no trade will be seen. */
   async startWatcher(sourceId: string): Promise<ChartWatcherStatus> {
-    const { backend, board } = this.parts;
+    const { backend, announcer } = this;
     try {
       const answer = await backend.request(
         "startChartWatcher",
@@ -59,28 +80,30 @@ export class NativeSession {
       const invalid = "The native helper returned an invalid chart watcher status.";
       return readChartWatcherStatus(answer) ?? { phase: "error", sourceId, message: invalid };
     } catch (error) {
-      board.warn("Recording started without chart detection", error);
-      return watcherThatDidNotStart(sourceId, describeError(error));
+      announcer.warn("Recording started without chart detection", error);
+      const message = describeError(error);
+      const isUnsupported = /unknown command|unsupported|not eligible/i.test(message);
+      return { phase: isUnsupported ? "unsupported" : "error", sourceId, message };
     }
   }
 
   async stopWatcher(failureTitle: string): Promise<void> {
-    const { backend, board } = this.parts;
+    const { backend, announcer } = this;
     if (!this.isReady) return;
     await backend
       .request("stopChartWatcher", {}, STOP_WATCHER_TIMEOUT_MS)
-      .catch((error) => board.warn(failureTitle, error));
+      .catch((error) => announcer.warn(failureTitle, error));
   }
 
   /** Only frees space early; the helper's ring gets there by itself. */
   async releaseTrade(sessionId: string): Promise<void> {
     if (this.isReady)
-      await this.parts.backend.request("releaseTrade", { sessionId }, RELEASE_TIMEOUT_MS).catch(() => {});
+      await this.backend.request("releaseTrade", { sessionId }, RELEASE_TIMEOUT_MS).catch(() => {});
   }
 
   /** Why a session did not start, with the way out where the system refused screen recording. */
   explainFailedStart(error: unknown): string {
-    const { backend } = this.parts;
+    const { backend } = this;
     const message = describeError(error);
     const isRefusal = /tcc|declined|permission|not authorized|not permitted|screen recording/i.test(message);
     if (backend.descriptor.screenRecordingGate !== "tcc-responsible-process" || !isRefusal) return message;
@@ -89,6 +112,15 @@ export class NativeSession {
       "Enable it in System Settings → Privacy & Security → Screen & System Audio Recording, " +
       `then quit and reopen Velmora. Underlying error: ${message}`
     );
+  }
+
+  /** Fails only when the helper refuses: what a lost one has kept is found on disk. */
+  private async tellRecorder(command: "markTrade" | "endTrade", payload: object): Promise<void> {
+    try {
+      if (this.isRecording) await this.backend.request(command, payload, PIN_TIMEOUT_MS);
+    } catch (error) {
+      if (this.isRecording) throw error;
+    }
   }
 }
 

@@ -1,27 +1,40 @@
 import type { Rect } from "#model/geometry.ts";
 import type { AppSettings } from "#model/settings.ts";
+import type { Framing } from "../trades/tradeClip.ts";
+import type { CaptureLibrary } from "./collaborators.ts";
 
 const WHOLE_SOURCE_TOLERANCE = 0.001;
 
-/** The settings, the framing and the detection switch that the running session works with. */
+/** The settings and the region that the running session works with. */
 export class SessionSettings {
-  autoMode: boolean;
+  current: AppSettings;
   /** The region picked for this session; the stored one serves when there is none. */
   region?: Rect;
 
-  constructor(public current: AppSettings) {
-    this.autoMode = current.autoModeEnabled;
+  constructor(private readonly library: Pick<CaptureLibrary, "getSettings" | "updateSettings">) {
+    this.current = library.getSettings();
   }
 
-  /** In "on-trade" mode nothing is written before the entry. */
-  get preRollSeconds(): number {
-    return this.current.recordMode === "on-trade" ? 0 : this.current.preRollSeconds;
+  get framing(): Framing {
+    const { recordMode, preRollSeconds, postRollSeconds, defaultTemplate, captureRegion } = this.current;
+    const region = this.region ?? captureRegion;
+    return {
+      // In "on-trade" mode nothing is written before the entry.
+      preRollSeconds: recordMode === "on-trade" ? 0 : preRollSeconds,
+      postRollSeconds,
+      template: defaultTemplate,
+      region: region && !isWholeSource(region) ? region : undefined,
+    };
   }
 
-  /** Absent when it would crop nothing. */
-  get activeRegion(): Rect | undefined {
-    const region = this.region ?? this.current.captureRegion;
-    return region && !isWholeSource(region) ? region : undefined;
+  apply(patch: Partial<AppSettings> | undefined): void {
+    this.current = { ...this.current, ...patch };
+  }
+
+  /** The change holds for the session even when it cannot be saved. */
+  async save(patch: Partial<AppSettings>): Promise<void> {
+    this.apply(patch);
+    this.current = await this.library.updateSettings(patch);
   }
 }
 

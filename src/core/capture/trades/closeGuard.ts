@@ -67,16 +67,16 @@ export class TradeCloseGuard {
     return this.flatSince !== null;
   }
 
+  /** When the flat that is being held began. */
+  get heldSince(): number | undefined {
+    return this.flatSince ?? undefined;
+  }
+
   /** What is left of the hold; absent while nothing is held. */
   remainingSeconds(now: number): number | undefined {
     if (this.flatSince === null) return undefined;
     const heldMs = Math.max(0, now - this.flatSince);
     return Math.max(0, this.holdMs - heldMs) / 1000;
-  }
-
-  reset(): void {
-    this.openSize = 0;
-    this.flatSince = null;
   }
 
   private isMisread(position: number): boolean {

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import type { SegmentRef } from "#model/clip.ts";
 import type { TradeSession } from "#model/trade.ts";
 import { detectGaps, mergeSegmentRefs, parseSegmentRefs } from "./footage.ts";
-import { planOverFootage } from "./tradeClip.ts";
+import { planOverFootage } from "./footagePlan.ts";
 import { TradeEngine } from "./tradeEngine.ts";
 
 const fragment = (startedAt: number, endedAt: number, path = `/cache/${startedAt}.m4s`): SegmentRef => ({
@@ -15,7 +15,7 @@ const fragment = (startedAt: number, endedAt: number, path = `/cache/${startedAt
 
 test("a manifest's list gives its usable fragments in time order", () => {
   const { durationSeconds: _, ...untimed } = fragment(10, 20);
-  const broken = [null, { ...fragment(1, 2), path: "" }, { ...fragment(1, 2), startedAt: "1" }];
+  const broken = [null, fragment(3, 3), { ...fragment(1, 2), path: "" }, { ...fragment(1, 2), startedAt: "1" }];
   expect(parseSegmentRefs([{ ...fragment(20, 30), byteCount: 9 }, ...broken, untimed])).toEqual([
     fragment(10, 20),
     fragment(20, 30),
@@ -36,15 +36,17 @@ test.each([
 });
 
 test.each([
-  ["the whole trade", [fragment(85, 135)], 15, { entry: 15, exit: 45, end: 50 }],
-  ["nothing before the entry", [fragment(98, 135)], 0, { entry: 0, exit: 30, end: 35 }],
-  ["an end before the exit", [fragment(85, 120)], 15, { entry: 15, exit: 35, end: 35 }],
-  ["a beginning after the entry", [fragment(110, 135)], 0, { entry: 0, exit: 25, end: 25 }],
-])("the edit over %s", (_, footage, preRollSeconds, expected) => {
+  ["the whole trade", [fragment(85, 135)], { entry: 15, exit: 45, end: 50 }],
+  ["an end before the exit", [fragment(85, 120)], { entry: 15, exit: 35, end: 35 }],
+  ["a beginning after the entry", [fragment(110, 135)], { entry: 0, exit: 20, end: 25 }],
+  ["a hole in the trade", [fragment(95, 110), fragment(116, 135)], { entry: 5, exit: 29, end: 34 }],
+  ["a hole over the exit", [fragment(95, 125), fragment(133, 135)], { entry: 5, exit: 30, end: 32 }],
+  ["a fragment that plays shorter than it took", [{ ...fragment(90, 140), durationSeconds: 25 }], { entry: 5, exit: 20, end: 25 }],
+])("the edit over %s", (_, footage, expected) => {
   const engine = new TradeEngine();
   engine.ingestPosition({ symbol: "ES1!", position: 1, timestamp: 100_000 });
   const [session] = engine.ingestPosition({ symbol: "ES1!", position: 0, timestamp: 130_000 }).closedSessions;
-  const plan = planOverFootage(session as TradeSession, footage, preRollSeconds);
+  const plan = planOverFootage(session as TradeSession, footage);
   const [entry, exit] = plan.markers.map(({ offsetSeconds }) => offsetSeconds);
-  expect({ entry, exit, end: plan.durationSeconds }).toEqual(expected);
+  expect({ entry, exit, end: plan.autoEdit?.sourceDurationSeconds }).toEqual(expected);
 });

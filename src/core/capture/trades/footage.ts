@@ -1,10 +1,34 @@
 import type { SegmentRef } from "#model/clip.ts";
-import { finiteNumber, recordValue } from "./fieldChecks.ts";
+import { buildMediaTimeline } from "#model/mediaTimeline.ts";
+import { finiteNumber, type JsonRecord, recordValue, stringValue } from "./fieldChecks.ts";
 
 /** The recorded fragments of one trade, in time order. */
 
 const GAP_TOLERANCE_SECONDS = 0.25;
 const SAME_START_SECONDS = 0.001;
+
+/** What helpers have kept for one trade, as their manifests tell it. Times are epoch seconds. */
+export interface Delivery {
+  sessionId: string;
+  segments: SegmentRef[];
+  hasGaps: boolean;
+  manifestPath?: string;
+  enteredAt?: number;
+  exitedAt?: number;
+  /** Found on disk: no helper has reported it. */
+  isOrphan: boolean;
+}
+
+/** The pre-roll that a manifest tells is left unread: the fragments say where the entry lies. */
+export const readManifest = (manifest: JsonRecord): Delivery => ({
+  sessionId: stringValue(manifest.sessionId) ?? "",
+  segments: parseSegmentRefs(manifest.segments),
+  hasGaps: manifest.hasGaps === true,
+  manifestPath: stringValue(manifest.manifestPath),
+  enteredAt: finiteNumber(manifest.occurredAt),
+  exitedAt: finiteNumber(manifest.exitOccurredAt),
+  isOrphan: false,
+});
 
 /** Out of a manifest's list; an entry that names no playable fragment is dropped. */
 export function parseSegmentRefs(value: unknown): SegmentRef[] {
@@ -19,7 +43,8 @@ function parseSegmentRef(entry: unknown): SegmentRef | undefined {
   if (!raw || startedAt === undefined || endedAt === undefined) return undefined;
   const { path, initializationPath } = raw;
   if (!isPath(path) || !isPath(initializationPath)) return undefined;
-  const durationSeconds = finiteNumber(raw.durationSeconds) ?? Math.max(0, endedAt - startedAt);
+  const durationSeconds = finiteNumber(raw.durationSeconds) ?? endedAt - startedAt;
+  if (durationSeconds <= 0) return undefined;
   return { path, initializationPath, startedAt, endedAt, durationSeconds };
 }
 
@@ -34,20 +59,8 @@ export const footageMissingFrom = (owned: SegmentRef[], incoming: SegmentRef[]):
 const isSameFragment = (a: SegmentRef, b: SegmentRef) =>
   a.path === b.path || Math.abs(a.startedAt - b.startedAt) <= SAME_START_SECONDS;
 
-export const mediaDurationSeconds = (segments: SegmentRef[]): number =>
-  segments.reduce((sum, { durationSeconds }) => sum + Math.max(0, durationSeconds), 0);
-
-export const detectGaps = (segments: SegmentRef[], toleranceSeconds = GAP_TOLERANCE_SECONDS): boolean =>
-  segments.some((segment, index) => {
-    const previous = segments[index - 1];
-    return previous !== undefined && segment.startedAt - previous.endedAt > toleranceSeconds;
-  });
-
-/** Epoch seconds of the first frame and of the end; the footage must not be empty. */
-export const footageSpan = (segments: SegmentRef[]): { startedAt: number; endedAt: number } => ({
-  startedAt: Math.min(...segments.map(({ startedAt }) => startedAt)),
-  endedAt: Math.max(...segments.map(({ endedAt }) => endedAt)),
-});
+export const detectGaps = (segments: SegmentRef[]): boolean =>
+  buildMediaTimeline(segments, GAP_TOLERANCE_SECONDS).hasGaps;
 
 const isPath = (value: unknown): value is string => typeof value === "string" && value !== "";
 

@@ -1,5 +1,5 @@
 import type { ProtectiveLevel } from "#model/clip.ts";
-import { sameProtectiveLevel } from "./levelStabiliser.ts";
+import { type ChartLevels, sameProtectiveLevel } from "./levelStabiliser.ts";
 
 const REPORT_SPACING_MS = 2000;
 const LEVEL_NAMES = ["take_profit", "stop_loss"] as const;
@@ -16,11 +16,6 @@ export interface LevelChange {
   atMs: number;
 }
 
-export interface ChartLevels {
-  takeProfit?: ProtectiveLevel;
-  stopLoss?: ProtectiveLevel;
-}
-
 interface Reported {
   level?: ProtectiveLevel;
   atMs: number;
@@ -28,29 +23,22 @@ interface Reported {
 
 /** Turns the steady levels of an open trade into moves, at most one per level every two seconds. */
 export class LevelChangeReporter {
-  private reported: Record<LevelName, Reported> | null = null;
-
-  constructor(private readonly spacingMs = REPORT_SPACING_MS) {}
-
-  get active(): boolean {
-    return this.reported !== null;
-  }
+  private readonly reported: Record<LevelName, Reported>;
 
   /** The opening levels belong to the trade's start; only what differs from them later is a change. */
-  begin(levels: ChartLevels, atMs: number): void {
+  constructor(opening: ChartLevels, atMs: number) {
     this.reported = {
-      take_profit: { level: levels.takeProfit, atMs },
-      stop_loss: { level: levels.stopLoss, atMs },
+      take_profit: { level: opening.takeProfit, atMs },
+      stop_loss: { level: opening.stopLoss, atMs },
     };
   }
 
   observe(levels: ChartLevels, atMs: number): LevelChange[] {
-    if (!this.reported) return [];
     const changes: LevelChange[] = [];
     for (const name of LEVEL_NAMES) {
       const last = this.reported[name];
       const level = name === "take_profit" ? levels.takeProfit : levels.stopLoss;
-      if (sameProtectiveLevel(last.level, level) || atMs - last.atMs < this.spacingMs) continue;
+      if (sameProtectiveLevel(last.level, level) || atMs - last.atMs < REPORT_SPACING_MS) continue;
       const verb = !last.level ? "set" : level ? "moved" : "cleared";
       changes.push({
         level: name,
@@ -62,9 +50,5 @@ export class LevelChangeReporter {
       this.reported[name] = { level, atMs };
     }
     return changes;
-  }
-
-  reset(): void {
-    this.reported = null;
   }
 }

@@ -1,5 +1,9 @@
 import type { ProtectiveLevel } from "#model/clip.ts";
-import type { ChartLevels } from "./levelChanges.ts";
+
+export interface ChartLevels {
+  takeProfit?: ProtectiveLevel;
+  stopLoss?: ProtectiveLevel;
+}
 
 const AGREEING_SCANS = 3;
 const SAME_VALUE_WITHIN = 0.005;
@@ -49,10 +53,5 @@ export class LevelStabiliser {
 
   current(): ChartLevels {
     return { takeProfit: this.takeProfit.confirmed, stopLoss: this.stopLoss.confirmed };
-  }
-
-  reset(): void {
-    this.takeProfit = unseen();
-    this.stopLoss = unseen();
   }
 }

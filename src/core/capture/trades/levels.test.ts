@@ -21,9 +21,7 @@ test.each([
 });
 
 test("level moves are reported once they have stood, at most every two seconds", () => {
-  const reporter = new LevelChangeReporter();
-  expect(reporter.observe({ takeProfit: usd(1) }, 0)).toEqual([]);
-  reporter.begin({ takeProfit: usd(100) }, 0);
+  const reporter = new LevelChangeReporter({ takeProfit: usd(100) }, 0);
   const seen: [number, number | undefined, number | undefined][] = [
     [1000, 150, undefined],
     [2500, 150, undefined],

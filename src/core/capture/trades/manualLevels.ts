@@ -1,6 +1,6 @@
 import type { ProtectiveLevel, Side } from "#model/clip.ts";
 import { type Instrument, levelPnl } from "#model/instruments.ts";
-import type { ChartLevels } from "./levelChanges.ts";
+import type { ChartLevels } from "./levelStabiliser.ts";
 
 /** Prices the trader typed for the trade that is open. */
 export interface ManualLevels {

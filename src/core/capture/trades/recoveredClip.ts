@@ -1,92 +1,85 @@
-import type { CaptureOverlayState } from "#contract/capture.ts";
 import type { ClipMarker, ClipRecord, OpenTradeSnapshot, SegmentRef } from "#model/clip.ts";
-import type { Rect } from "#model/geometry.ts";
-import { finiteNumber, type JsonRecord, present } from "./fieldChecks.ts";
-import { detectGaps, footageSpan, mediaDurationSeconds } from "./footage.ts";
-import type { ChartPosition } from "./readings.ts";
-import { exitMarker, isoTime, wholeRecording } from "./tradeClip.ts";
-import type { TradeMetadata } from "./tradeMetadata.ts";
+import { buildMediaTimeline } from "#model/mediaTimeline.ts";
+import { present } from "./fieldChecks.ts";
+import type { Delivery } from "./footage.ts";
+import { layOnFootage } from "./footagePlan.ts";
+import { exitMarker, type Framing, isoTime } from "./tradeClip.ts";
+
+/** The clip of a trade that this run has not seen, from what is left of it. Nothing about it is guessed. */
 
 /** The library knows a recovered clip by this sentence. */
-export const RECOVERY_EVIDENCE =
-  "Recovered from the native capture manifest after startup or capture shutdown.";
+const RECOVERY_EVIDENCE = "Recovered from the native capture manifest after startup or capture shutdown.";
 const SNAPSHOT_EVIDENCE =
   "Symbol, side, size and markers came from the open-trade snapshot Velmora wrote while the position was still open.";
-const UNKNOWN_SYMBOL = "RECOVERED";
 
-/** Everything that may still say what the trade was. */
-export interface TradeWitnesses {
-  snapshot?: OpenTradeSnapshot;
-  /** The pill and the last reading, when the trade is still open. */
-  overlay?: CaptureOverlayState;
-  reading?: ChartPosition;
-  metadata?: TradeMetadata;
-}
-
-/** The record of a trade that the library never heard of, from its manifest. Nothing about it is guessed. */
-export function recoveredClip(
+/** The record, still without footage, of a trade that the library never heard of. */
+export function rebuiltClip(
   id: string,
-  sessionId: string,
-  manifest: JsonRecord,
-  footage: SegmentRef[],
-  { snapshot, overlay, reading, metadata }: TradeWitnesses,
-  framing: { template: ClipRecord["template"]; region?: Rect },
+  delivery: Delivery,
+  snapshot: OpenTradeSnapshot | undefined,
+  { template, region }: Pick<Framing, "template" | "region">,
 ): ClipRecord {
-  const span = footageSpan(footage);
-  const durationSeconds = mediaDurationSeconds(footage);
-  const signedSize = overlay?.quantity ?? reading?.position ?? 1;
-  const openedAt = finiteNumber(manifest.occurredAt) ?? epochSeconds(snapshot?.openedAt) ?? span.startedAt;
-  const closedAt = finiteNumber(manifest.exitOccurredAt) ?? span.endedAt;
-  const evidence = [...(metadata?.evidence ?? []), RECOVERY_EVIDENCE];
-  if (snapshot) evidence.push(SNAPSHOT_EVIDENCE);
-
+  const { firstStartedAt, totalMediaSeconds } = buildMediaTimeline(delivery.segments);
+  const entry: ClipMarker = {
+    id: `${delivery.sessionId}-entry`,
+    type: "entry",
+    offsetSeconds: 0,
+    label: "Entry",
+  };
   return present({
     id,
-    symbol: snapshot?.symbol ?? overlay?.symbol ?? reading?.symbol ?? UNKNOWN_SYMBOL,
-    side: snapshot?.side ?? overlay?.side ?? (signedSize < 0 ? "short" : "long"),
-    quantity: snapshot?.quantity ?? (Math.abs(signedSize) || 1),
-    pnl: overlay?.pnl ?? metadata?.pnl ?? reading?.pnl ?? snapshot?.pnl,
-    pnlUnit: overlay?.pnlUnit ?? metadata?.pnlUnit ?? reading?.currency ?? snapshot?.pnlUnit,
-    takeProfit: overlay?.takeProfit ?? metadata?.takeProfit ?? reading?.takeProfit ?? snapshot?.takeProfit,
-    stopLoss: overlay?.stopLoss ?? metadata?.stopLoss ?? reading?.stopLoss ?? snapshot?.stopLoss,
-    levels: snapshot?.levels,
-    openedAt: isoTime(openedAt * 1000),
-    closedAt: isoTime(closedAt * 1000),
-    durationSeconds,
+    symbol: snapshot?.symbol ?? "RECOVERED",
+    side: snapshot?.side ?? "long",
+    quantity: 1,
+    markers: [entry],
+    ...(snapshot && latestFacts(snapshot)),
+    openedAt: snapshot?.openedAt ?? isoTime((delivery.enteredAt ?? firstStartedAt) * 1000),
+    closedAt: endOf(delivery, snapshot, delivery.segments),
+    durationSeconds: totalMediaSeconds,
     segments: [],
-    hasGaps: manifest.hasGaps === true || detectGaps(footage),
-    template: framing.template,
-    region: framing.region,
-    markers: [
-      ...openingMarkers(sessionId, snapshot, openedAt - span.startedAt, durationSeconds),
-      exitMarker(sessionId, durationSeconds),
-    ],
-    autoEdit: wholeRecording(durationSeconds),
-    manifestPath: typeof manifest.manifestPath === "string" ? manifest.manifestPath : undefined,
-    detection: present({
+    hasGaps: false,
+    template,
+    region,
+    detection: {
       source: "tradingview-position-label" as const,
-      confidence: metadata?.confidence ?? reading?.confidence,
-      evidence,
-    }),
+      evidence: [RECOVERY_EVIDENCE, ...(snapshot ? [SNAPSHOT_EVIDENCE] : [])],
+    },
     status: "raw",
   });
 }
 
-function openingMarkers(
-  sessionId: string,
+/** A stored record on all of its footage. While it was open, the trade's snapshot went on where the record stopped. */
+export function recoveredOnFootage(
+  record: ClipRecord,
+  delivery: Delivery,
   snapshot: OpenTradeSnapshot | undefined,
-  entryOffset: number,
-  durationSeconds: number,
-): ClipMarker[] {
-  if (!snapshot) return [{ id: `${sessionId}-entry`, type: "entry", offsetSeconds: 0, label: "Entry" }];
-  const onMedia = (seconds: number) => Math.min(durationSeconds, Math.max(0, seconds));
-  const shift = onMedia(entryOffset);
-  return snapshot.markers
-    .filter(({ type }) => type !== "exit")
-    .map((marker) => ({ ...marker, offsetSeconds: onMedia(marker.offsetSeconds + shift) }));
+  footage: SegmentRef[],
+): ClipRecord {
+  const { sessionId } = delivery;
+  const unconfirmed = exitMarker(sessionId, 0).id;
+  if (record.markers.some(({ id, type }) => type === "exit" && id !== unconfirmed))
+    return layOnFootage(sessionId, record, footage);
+  const ended = { ...record, closedAt: endOf(delivery, snapshot, footage) };
+  const laid = layOnFootage(sessionId, ended, footage);
+  if (!snapshot) return laid;
+  const facts = latestFacts(snapshot);
+  const { markers } = layOnFootage(sessionId, { ...ended, markers: facts.markers, segments: [] }, footage);
+  return present({ ...laid, ...facts, markers });
 }
 
-function epochSeconds(time: string | undefined): number | undefined {
-  const milliseconds = Date.parse(time ?? "");
-  return Number.isNaN(milliseconds) ? undefined : milliseconds / 1000;
+export const recoveredDetection = ({ detection }: ClipRecord): ClipRecord["detection"] => ({
+  ...detection,
+  source: "tradingview-position-label",
+  evidence: [...new Set([...(detection?.evidence ?? []), RECOVERY_EVIDENCE])],
+});
+
+function latestFacts({ quantity, pnl, pnlUnit, takeProfit, stopLoss, levels, markers }: OpenTradeSnapshot) {
+  return { quantity, pnl, pnlUnit, takeProfit, stopLoss, levels, markers };
+}
+
+/** The exit that was being confirmed, else the one that the helper was told, else the end of the footage. */
+function endOf(delivery: Delivery, snapshot: OpenTradeSnapshot | undefined, footage: SegmentRef[]): string {
+  const exit = snapshot?.markers.find(({ type }) => type === "exit");
+  if (snapshot && exit) return isoTime(Date.parse(snapshot.openedAt) + exit.offsetSeconds * 1000);
+  return isoTime(Math.min(delivery.exitedAt ?? Infinity, buildMediaTimeline(footage).lastEndedAt) * 1000);
 }

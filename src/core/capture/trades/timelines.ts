@@ -1,107 +1,66 @@
 import type { LevelSample, PnlSample, PnlUnit } from "#model/clip.ts";
-import type { TradeSession } from "#model/trade.ts";
-import type { ChartLevels } from "./levelChanges.ts";
+import type { ChartLevels } from "./levelStabiliser.ts";
 import { sameLevel } from "./tradeMetadata.ts";
 
 const PNL_SAMPLE_MIN_INTERVAL_MS = 500;
 const PNL_SAMPLE_LIMIT = 1800;
 const LEVEL_SAMPLE_LIMIT = 500;
-const SESSION_LIMIT = 8;
 
-type TradeSpan = Pick<TradeSession, "id" | "openedAt" | "closedAt">;
-
-interface PnlBuffer {
-  samples: { atSecondsFromEntry: number; pnl: number; unit: PnlUnit }[];
-  minIntervalMs: number;
-  /** The unit last seen; a reading without one is in the same. */
-  unit: PnlUnit;
-}
-
-type LevelBuffer = ({ atSecondsFromEntry: number } & ChartLevels)[];
-
-/** What the latest trades were worth and how they were protected, second by second. Nothing is interpolated. */
+/** What one trade was worth and how it was protected, in seconds since its entry. Nothing is interpolated. */
 export class TradeTimelines {
-  private readonly pnl = new Map<string, PnlBuffer>();
-  private readonly levels = new Map<string, LevelBuffer>();
+  private pnl: PnlSample[] = [];
+  private readonly levels: LevelSample[] = [];
+  private minIntervalMs = PNL_SAMPLE_MIN_INTERVAL_MS;
+  /** The unit last seen; a reading without one is in the same. */
+  private unit?: PnlUnit;
 
-  recordPnl(trade: TradeSpan, pnl: number | undefined, unit: PnlUnit | undefined, atMs: number): void {
-    const knownUnit = unit ?? this.pnl.get(trade.id)?.unit;
-    if (pnl === undefined || !Number.isFinite(pnl) || !knownUnit) return;
-    const buffer = bufferOf<PnlBuffer>(this.pnl, trade.id, () => ({
-      samples: [],
-      minIntervalMs: PNL_SAMPLE_MIN_INTERVAL_MS,
-      unit: knownUnit,
-    }));
-    buffer.unit = knownUnit;
-    const sample = { atSecondsFromEntry: secondsFromEntry(trade, atMs), pnl, unit: knownUnit };
-    const last = buffer.samples.at(-1);
+  constructor(private readonly openedAtMs: number) {}
+
+  recordPnl(pnl: number | undefined, toldUnit: PnlUnit | undefined, atMs: number): void {
+    const unit = toldUnit ?? this.unit;
+    if (pnl === undefined || !unit) return;
+    this.unit = unit;
+    const atSeconds = this.secondsSinceEntry(atMs);
+    const last = this.pnl.at(-1);
     if (last) {
-      const sinceLastMs = Math.round((sample.atSecondsFromEntry - last.atSecondsFromEntry) * 1000);
-      const unchanged = last.pnl === pnl && last.unit === sample.unit;
-      if (unchanged || sinceLastMs < buffer.minIntervalMs) return;
+      const unchanged = last.pnl === pnl && last.unit === unit;
+      if (unchanged || Math.round((atSeconds - last.atSeconds) * 1000) < this.minIntervalMs) return;
     }
-    buffer.samples.push(sample);
-    if (buffer.samples.length <= PNL_SAMPLE_LIMIT) return;
-    buffer.samples = buffer.samples.filter((_, index) => index % 2 === 0);
-    buffer.minIntervalMs *= 2;
+    this.pnl.push({ atSeconds, pnl, unit });
+    if (this.pnl.length <= PNL_SAMPLE_LIMIT) return;
+    this.pnl = this.pnl.filter((_, index) => index % 2 === 0);
+    this.minIntervalMs *= 2;
   }
 
   /** Every state that the levels settled in; a level missing from an entry was not on the chart. */
-  recordLevels(trade: TradeSpan, { takeProfit, stopLoss }: ChartLevels, atMs: number): void {
-    if (!takeProfit && !stopLoss && !this.levels.has(trade.id)) return;
-    const buffer = bufferOf<LevelBuffer>(this.levels, trade.id, () => []);
-    const last = buffer.at(-1);
-    if (last && sameLevel(last.takeProfit, takeProfit) && sameLevel(last.stopLoss, stopLoss)) return;
-    if (buffer.length >= LEVEL_SAMPLE_LIMIT) return;
-    buffer.push({ atSecondsFromEntry: secondsFromEntry(trade, atMs), takeProfit, stopLoss });
+  recordLevels({ takeProfit, stopLoss }: ChartLevels, atMs: number): void {
+    const last = this.levels.at(-1);
+    if (sameLevel(last?.takeProfit, takeProfit) && sameLevel(last?.stopLoss, stopLoss)) return;
+    if (this.levels.length >= LEVEL_SAMPLE_LIMIT) return;
+    const atSeconds = this.secondsSinceEntry(atMs);
+    this.levels.push({ atSeconds, ...(takeProfit && { takeProfit }), ...(stopLoss && { stopLoss }) });
   }
 
-  /** On the clip's own source seconds; nothing when no P&L was legible. */
-  pnlTimeline(tradeId: string, preRollSeconds: number): PnlSample[] | undefined {
-    return this.pnl.get(tradeId)?.samples.map(({ atSecondsFromEntry, pnl, unit }) => ({
-      atSeconds: onSource(atSecondsFromEntry, preRollSeconds),
-      pnl,
-      unit,
-    }));
+  /** As a clip stores them whose entry lies at `entrySeconds`; an absent one means "not recorded". */
+  describe(entrySeconds: number): { pnlTimeline?: PnlSample[]; levelTimeline?: LevelSample[] } {
+    const place = (seconds: number) => entrySeconds + seconds;
+    return { pnlTimeline: moveSamples(this.pnl, place), levelTimeline: moveSamples(this.levels, place) };
   }
 
-  /** On the clip's own source seconds; nothing means "not recorded", not "no level". */
-  levelTimeline(tradeId: string, preRollSeconds: number): LevelSample[] | undefined {
-    return this.levels.get(tradeId)?.map(({ atSecondsFromEntry, takeProfit, stopLoss }) => ({
-      atSeconds: onSource(atSecondsFromEntry, preRollSeconds),
-      ...(takeProfit && { takeProfit }),
-      ...(stopLoss && { stopLoss }),
-    }));
-  }
-
-  forget(tradeId: string): void {
-    this.pnl.delete(tradeId);
-    this.levels.delete(tradeId);
-  }
-
-  clear(): void {
-    this.pnl.clear();
-    this.levels.clear();
+  private secondsSinceEntry(atMs: number): number {
+    return Math.max(0, atMs - this.openedAtMs) / 1000;
   }
 }
 
-/** A trade whose clip never arrives must not make the map grow: the buffer made first goes. */
-function bufferOf<T>(buffers: Map<string, T>, tradeId: string, create: () => T): T {
-  const existing = buffers.get(tradeId);
-  if (existing) return existing;
-  const buffer = create();
-  buffers.set(tradeId, buffer);
-  for (const oldest of buffers.keys()) {
-    if (buffers.size <= SESSION_LIMIT) break;
-    buffers.delete(oldest);
-  }
-  return buffer;
+/** The samples on another clock. Of those that come to lie on one moment, as in a hole, the last one holds. */
+export function moveSamples<T extends { atSeconds: number }>(
+  samples: T[] | undefined,
+  place: (seconds: number) => number,
+): T[] | undefined {
+  if (!samples?.length) return undefined;
+  return samples
+    .map((sample) => ({ ...sample, atSeconds: toMilliseconds(place(sample.atSeconds)) }))
+    .filter(({ atSeconds }, index, moved) => atSeconds !== moved[index + 1]?.atSeconds);
 }
 
-const secondsFromEntry = ({ openedAt, closedAt }: TradeSpan, atMs: number): number =>
-  Math.max(0, Math.min(atMs, closedAt ?? Number.POSITIVE_INFINITY) - openedAt) / 1000;
-
-function onSource(atSecondsFromEntry: number, preRollSeconds: number): number {
-  const offset = Number.isFinite(preRollSeconds) ? Math.max(0, preRollSeconds) : 0;
-  return Math.round((offset + atSecondsFromEntry) * 1000) / 1000;
-}
+export const toMilliseconds = (seconds: number): number => Math.round(seconds * 1000) / 1000;

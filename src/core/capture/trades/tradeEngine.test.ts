@@ -25,7 +25,7 @@ test("a trade from its entry over every kind of change to its close", () => {
     [2, -2],
     [-2, 0],
   ]);
-  expect(engine.getCompletedSession("session-1000-1")).toMatchObject({
+  expect(results.at(-1)?.closedSessions[0]).toMatchObject({
     symbol: "ES1!",
     direction: "long",
     currentDirection: "short",

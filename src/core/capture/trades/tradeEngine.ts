@@ -12,6 +12,8 @@ export interface PositionUpdate {
   entryPriceTolerance?: number | null;
   /** The position was really gone from the chart since the last reading that showed one. */
   afterAbsence?: boolean;
+  /** When it went, if that was seen: a trade that this reading replaces ended then. */
+  absentSince?: number;
   /** Epoch milliseconds; the engine's clock when absent. */
   timestamp?: number;
 }
@@ -49,7 +51,6 @@ export class TradeEngine {
   private position = 0;
   /** The latest measured entry price; adds move it away from where the trade began. */
   private baseline: MeasuredEntry | null = null;
-  private readonly completed: TradeSession[] = [];
   private readonly usedIds = new Set<string>();
 
   constructor(
@@ -76,7 +77,8 @@ export class TradeEngine {
     } else if (reading.position === 0) {
       this.close(session, reading, "position-flat", result);
     } else if (sideOf(reading.position) === sideOf(before) && this.isOtherTrade(reading)) {
-      this.close(session, reading, "replaced", result);
+      const timestamp = update.absentSince ?? reading.timestamp;
+      this.close(session, { ...reading, timestamp }, "replaced", result);
       result.symbol = reading.symbol;
       this.open(reading, result);
     } else {
@@ -89,11 +91,6 @@ export class TradeEngine {
 
   getActiveSession(): TradeSession | undefined {
     return this.active ? copySession(this.active) : undefined;
-  }
-
-  getCompletedSession(id: string): TradeSession | undefined {
-    const session = this.completed.find((completed) => completed.id === id);
-    return session && copySession(session);
   }
 
   /** The price the open trade stands at now, where its `entryPrice` is the one it began at. */
@@ -153,7 +150,6 @@ export class TradeEngine {
     session.exitPrice = price;
     session.currentQuantity = 0;
     session.closeReason = reason;
-    this.completed.push(session);
     this.active = null;
     this.position = 0;
     this.baseline = null;

@@ -3,7 +3,7 @@ import type { Services } from "./services.ts";
 
 const DEFAULT_THUMBNAIL_WIDTH = 480;
 
-/** Sessions, what they record and the region they frame. The main window steps aside while one runs. */
+/** Sessions, what they record and the region they frame. */
 export function captureRequests({
   shell,
   mainWindow,
@@ -34,32 +34,16 @@ export function captureRequests({
         return { status: "unavailable", reason };
       }
       const focusOutcome = await panels.bringForward(source);
-      const window = mainWindow.current;
-      const hidden = window?.isVisible() ?? false;
-      if (hidden) window?.hide();
-      try {
-        const { status, region, reason } = await panels.pickRegion(source, { initial, focusOutcome });
-        if (status === "confirmed" && region)
-          controller.setSettings(await store.updateSettings({ captureRegion: region }));
-        return { status, region, reason };
-      } finally {
-        if (hidden && mainWindow.current) mainWindow.show();
-      }
+      const { status, region, reason } = await mainWindow.hiddenDuring(() =>
+        panels.pickRegion(source, { initial, focusOutcome }),
+      );
+      if (status === "confirmed" && region)
+        controller.setSettings(await store.updateSettings({ captureRegion: region }));
+      return { status, region, reason };
     },
 
-    async startCapture(input) {
-      const status = await controller.start(input);
-      if (status.phase !== "error") mainWindow.standBack(windows ? "minimize" : "hide");
-      return status;
-    },
-
-    async stopCapture() {
-      const status = await controller.stop();
-      // On Windows the window comes back with the session's last status.
-      if (!windows && mainWindow.current && !mainWindow.current.isVisible()) mainWindow.show();
-      return status;
-    },
-
+    startCapture: (input) => controller.start(input),
+    stopCapture: () => controller.stop(),
     stopTradeRecording: () => controller.stopTradeRecording(),
   };
 }

@@ -56,14 +56,6 @@ export function registerIpc(services: Services, rules: FrameRules): Unsubscribe 
       : accountChannel.refuseSender(describeRejectedSender(frame)),
   );
 
-  let sessionActive = false;
-  /** The main window stepped aside for the session; only macOS users find it by themselves, in the dock. */
-  const bringWindowBack = (event: DesktopEvent) => {
-    if (shell.info.platform === "darwin" || event.type !== "capture-status") return;
-    const active = event.payload.phase !== "idle" && event.payload.phase !== "error";
-    if (sessionActive && !active) mainWindow.show();
-    sessionActive = active;
-  };
   const forward = (event: DesktopEvent) => events.send(event);
   const tellChanged = (payload: ClipRecord) => events.send({ type: "clip-updated", payload });
   const tellStatus = () => events.send({ type: "native-status", payload: backend.getStatus() });
@@ -76,7 +68,7 @@ export function registerIpc(services: Services, rules: FrameRules): Unsubscribe 
     });
   };
   // For each event of the controller in this order.
-  const listeners = [exporter.followCapture, bringWindowBack, forward];
+  const listeners = [exporter.followCapture, forward];
   for (const listener of listeners) controller.on("event", listener);
   clips.on("changed", tellChanged);
   backend.on("status", tellStatus);

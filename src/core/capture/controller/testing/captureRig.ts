@@ -3,10 +3,12 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { ChartObservation } from "#contract/capture.ts";
 import type { DesktopEvent, DesktopNotice, StartCaptureInput } from "#contract/desktopApi.ts";
+import { silentLogger } from "#core/common/index.ts";
 import { ClipStore, ClipVault, defaultClipsRoot, defaultStatePath } from "#core/library/index.ts";
 import { CaptureController } from "../captureController.ts";
 import { captureCacheFolder } from "../captureFolders.ts";
-import type { CaptureControllerOptions, WebcamCapture } from "../collaborators.ts";
+import type { WebcamCapture } from "../../camera/types.ts";
+import type { CaptureControllerOptions } from "../collaborators.ts";
 import { ScriptedHelper } from "./scriptedHelper.ts";
 
 export const SOURCE: StartCaptureInput = { source: { id: "window:7", kind: "window", name: "Chart" } };
@@ -34,7 +36,7 @@ export class CaptureRig {
   /** A new start of the application on the same files. */
   async relaunch(): Promise<void> {
     await this.store.settled();
-    this.store = new ClipStore(defaultStatePath(this.folder));
+    this.store = new ClipStore(defaultStatePath(this.folder), { logger: silentLogger });
     await this.store.load();
     this.helper = new ScriptedHelper(captureCacheFolder(this.videosFolder));
     this.controller = this.createController();
@@ -51,14 +53,15 @@ export class CaptureRig {
     return this.handled();
   }
 
-  scan(observation: ChartObservation, currentPosition?: number): Promise<void> {
+  scan(observation: ChartObservation, currentPosition?: number, more: object = {}): Promise<void> {
     const lastObservation = { observedAt: this.now, detected: true, ...observation };
     const positionOpen = currentPosition === undefined ? undefined : currentPosition !== 0;
     this.helper.see("chart-watcher-status", {
-      phase: "trade-open",
+      phase: currentPosition === 0 ? "watching" : "trade-open",
       positionOpen,
       currentPosition,
       lastObservation,
+      ...more,
     });
     return this.handled();
   }
@@ -94,10 +97,11 @@ export class CaptureRig {
   }
 
   private createController(): CaptureController {
-    const controller = new CaptureController(this.helper, this.store, this.camera, {
+    const controller: CaptureController = new CaptureController(this.helper, this.store, this.camera, {
       videosFolder: this.videosFolder,
       vault: new ClipVault(defaultClipsRoot(this.videosFolder)),
-      now: () => this.now,
+      // Time stands still for an application that has ended.
+      now: () => (this.controller === controller ? this.now : MARKET_OPEN),
       ...this.options,
     });
     controller.on("event", (event) => {

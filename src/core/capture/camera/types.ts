@@ -1,0 +1,39 @@
+import type { CameraDevice } from "#model/settings.ts";
+
+export interface CameraStartInput {
+  enabled: boolean;
+  microphoneEnabled: boolean;
+  cameraDevice?: CameraDevice | null;
+  outputDirectory: string;
+  /** Whether a stored clip points at this recording. */
+  isFileInUse: (path: string) => boolean;
+}
+
+type CameraAudio = "disabled" | "recording" | "denied" | "unavailable" | "failed";
+
+export interface CameraState {
+  status: CameraAudio | "stopped";
+  audio: CameraAudio;
+  message?: string;
+  audioMessage?: string;
+  deviceLabel?: string;
+  bytesWritten: number;
+  width?: number;
+  height?: number;
+}
+
+export interface CameraFacts {
+  webcamPath: string;
+  webcamOffsetSeconds: number;
+  webcamHasAudio: boolean;
+}
+
+/** Records the user's camera beside the chart; every problem comes back as a state. */
+export interface WebcamCapture {
+  start(input: CameraStartInput): Promise<CameraState>;
+  stop(options: { keepRecording: boolean }): Promise<unknown>;
+  describeForClip(clipStartMs: number): CameraFacts | undefined;
+  /** Resolves once the file holds what the camera saw up to this moment; one that gives nothing is not waited for. */
+  savedUntil(momentMs: number): Promise<void>;
+  getState(): CameraState;
+}

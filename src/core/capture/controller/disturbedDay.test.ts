@@ -1,0 +1,51 @@
+import { readdirSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { seededRandom } from "#core/common/testing/seededRandom.ts";
+import type { ClipRecord } from "#model/clip.ts";
+import { CaptureRig } from "./testing/captureRig.ts";
+import { DisturbedDay } from "./testing/disturbedDay.ts";
+
+const DAYS = Number(process.env.VELMORA_SEEDS ?? 4);
+const TRADES = 10;
+
+/** The epoch second that each second of the clip's joined files shows. */
+const secondsShown = ({ segments }: ClipRecord): number[] =>
+  segments.flatMap(({ path, durationSeconds: length }) =>
+    Array.from({ length }, (_, second) => Number(readFileSync(path, "utf8")) + second),
+  );
+
+test.for(Array.from({ length: DAYS }, (_, seed) => seed))(
+  "every trade of disturbed day %i is one clip, cut from the right seconds",
+  { timeout: 90_000 },
+  async (seed, { onTestFinished }) => {
+    const rig = new CaptureRig();
+    onTestFinished(() => rig.dispose());
+    const day = new DisturbedDay(rig, seed % 2 ? "rolling" : "on-trade", seededRandom(seed));
+    await day.play(TRADES);
+    await rig.relaunch();
+    expect(await rig.controller.recoverOrphanedCaptures()).toBe(0);
+    expect(rig.notices.filter(({ level }) => level === "error")).toEqual([]);
+
+    const clips = rig.store.getClips().reverse();
+    expect(clips.map(({ symbol }) => symbol)).toEqual(day.trades.map(({ symbol }) => symbol));
+    for (const [index, clip] of clips.entries()) {
+      const shown = secondsShown(clip);
+      /** A moment that was not recorded lies where the footage goes on. */
+      const placeOf = (moment = Infinity) => shown.filter((second) => second < moment).length;
+      const markerAt = (type: string) => clip.markers.find((marker) => marker.type === type)?.offsetSeconds;
+      const { entry, exit } = day.trades[index]!;
+      expect([markerAt("entry"), markerAt("exit")], clip.symbol).toEqual([placeOf(entry), placeOf(exit)]);
+      for (const { atSeconds, pnl } of clip.pnlTimeline ?? []) expect(atSeconds, clip.symbol).toBe(placeOf(pnl));
+
+      const { sourceDurationSeconds, segments: plan } = clip.autoEdit!;
+      expect([sourceDurationSeconds, clip.durationSeconds]).toEqual([shown.length, shown.length]);
+      expect([...plan.map(({ start }) => start), shown.length]).toEqual([0, ...plan.map(({ end }) => end)]);
+
+      const source = join(clip.vault!.directory, "source");
+      const named = new Set(clip.segments.flatMap(({ path, initializationPath }) => [path, initializationPath]));
+      expect(new Set(readdirSync(source).map((name) => join(source, name)))).toEqual(named);
+      expect(new Set([...named].map((path) => readFileSync(path, "utf8"))).size).toBe(named.size);
+    }
+  },
+);

@@ -1,0 +1,68 @@
+import { readdir, readFile, stat } from "node:fs/promises";
+import { join } from "node:path";
+import { isNodeError } from "#core/common/index.ts";
+import { finiteNumber, type JsonRecord, recordValue } from "../trades/fieldChecks.ts";
+import { type Delivery, mergeSegmentRefs, readManifest } from "../trades/footage.ts";
+
+/**
+ * Finds footage that never reached the library: each helper leaves one manifest per trade in the capture cache. They
+ * are only read; one that cannot be used now is looked at again next time. All of one trade comes as one delivery.
+ */
+export async function findOrphanedFootage(
+  folder: string,
+  isWanted: (delivery: Delivery) => boolean,
+): Promise<Delivery[]> {
+  const found = new Map<string, Delivery>();
+  for (const name of await manifestNames(folder)) {
+    const manifestPath = join(folder, name);
+    const manifest = await readJson(manifestPath);
+    if (!manifest) continue;
+    const delivery = { ...readManifest(manifest), manifestPath, isOrphan: true };
+    if (!delivery.sessionId || !isWanted(delivery) || !(await isMediaIntact(manifest, delivery))) continue;
+    const other = found.get(delivery.sessionId);
+    found.set(delivery.sessionId, other ? together(other, delivery) : delivery);
+  }
+  return [...found.values()];
+}
+
+/** Only the helper that recorded last can know of the exit. */
+function together(one: Delivery, other: Delivery): Delivery {
+  const segments = mergeSegmentRefs(one.segments, other.segments);
+  const last = segments.at(-1) === one.segments.at(-1) ? one : other;
+  return { ...last, segments, hasGaps: one.hasGaps || other.hasGaps };
+}
+
+async function manifestNames(folder: string): Promise<string[]> {
+  try {
+    return (await readdir(folder)).filter((name) => name.endsWith(".json")).sort();
+  } catch (error) {
+    if (isNodeError(error, "ENOENT")) return [];
+    throw error;
+  }
+}
+
+async function readJson(path: string): Promise<JsonRecord | undefined> {
+  try {
+    return recordValue(JSON.parse(await readFile(path, "utf8")));
+  } catch {
+    return undefined;
+  }
+}
+
+/** The cache reuses file names: only exact sizes prove that the files still hold this trade. */
+async function isMediaIntact(manifest: JsonRecord, { segments }: Delivery): Promise<boolean> {
+  const expected = new Map<unknown, number>();
+  for (const entry of Array.isArray(manifest.segments) ? manifest.segments : []) {
+    const byteCount = finiteNumber(recordValue(entry)?.byteCount);
+    if (byteCount) expected.set(recordValue(entry)?.path, byteCount);
+  }
+  for (const { path, initializationPath } of segments)
+    if ((await fileSize(path)) !== expected.get(path) || !(await fileSize(initializationPath))) return false;
+  return true;
+}
+
+/** Of a regular file; NaN, which equals nothing, for anything else. */
+async function fileSize(path: string): Promise<number> {
+  const file = await stat(path).catch(() => undefined);
+  return file?.isFile() ? file.size : Number.NaN;
+}

@@ -1,0 +1,199 @@
+import type { ChartObservation, ChartWatcherStatus } from "#contract/capture.ts";
+import { clipIdForSession } from "#core/library/index.ts";
+import type { TradeSession } from "#model/trade.ts";
+import { CLOSE_HOLD_SECONDS } from "../trades/closeGuard.ts";
+import type { ManualLevels } from "../trades/manualLevels.ts";
+import type { ChartPosition } from "../trades/readings.ts";
+import { type ManualLevelsAnswer, Trade } from "../trades/trade.ts";
+import { openTradeSnapshot } from "../trades/tradeClip.ts";
+import { type Ruling, TradeDesk } from "../trades/tradeDesk.ts";
+import { sameMetadata } from "../trades/tradeMetadata.ts";
+import type { Announcer } from "./announcer.ts";
+import type { CaptureControllerOptions } from "./collaborators.ts";
+import type { FootageLanding } from "./footageLanding.ts";
+import type { NativeSession } from "./nativeSession.ts";
+import type { OpenTradeSnapshots } from "./openTradeSnapshots.ts";
+import type { TradeClips } from "./tradeClips.ts";
+
+type KeeperOptions = Pick<
+  CaptureControllerOptions,
+  "closeHoldSeconds" | "recordTradeActivity" | "recordLevelActivity"
+> & { now: () => number };
+
+/** Obeys the trade desk: everything that follows from a trade's opening, change and close. */
+export class TradeKeeper {
+  /** The session's newest trade, at whatever stage. */
+  latest?: Trade;
+  desk: TradeDesk;
+
+  constructor(
+    private readonly native: NativeSession,
+    private readonly clips: TradeClips,
+    private readonly landing: FootageLanding,
+    private readonly snapshots: OpenTradeSnapshots,
+    private readonly announcer: Announcer,
+    private readonly options: KeeperOptions,
+  ) {
+    this.desk = this.createDesk();
+  }
+
+  get open(): Trade | undefined {
+    return this.latest?.stage === "open" ? this.latest : undefined;
+  }
+
+  onPosition(reading: ChartPosition): Promise<void> {
+    return this.obey(() => this.desk.onPosition(reading));
+  }
+
+  async onScan(status: ChartWatcherStatus): Promise<void> {
+    await this.obey(() => this.desk.onScan(status, this.options.now()));
+    // What shows while an exit is being confirmed may be the next trade.
+    if (status.lastObservation?.detected && this.desk.goneSince === undefined)
+      this.follow(status.lastObservation);
+    await this.expireHeldClose();
+  }
+
+  expireHeldClose(): Promise<void> {
+    return this.obey(() => this.desk.tick(this.options.now()));
+  }
+
+  /** The user ends the trade; false when there was none. */
+  async stop(): Promise<boolean> {
+    const trade = this.open;
+    if (!trade) return false;
+    trade.endedUnseen = !this.native.isRecording && this.desk.goneSince === undefined;
+    await this.obey(() => this.desk.stop(this.options.now()));
+    return true;
+  }
+
+  /** A restarted helper learns of the trade that was running, under its own opening time. */
+  async resume(): Promise<void> {
+    this.desk.watcherRestarted();
+    const trade = this.open;
+    if (!trade) return;
+    trade.wasResumed = true;
+    await this.pin(
+      trade,
+      "The restarted helper is not pinning this trade",
+      "reopened capture but could not re-pin the trade that was already running",
+    );
+  }
+
+  /** The session ends, and the next begins without a trade. */
+  finish(): Promise<void> {
+    this.latest = undefined;
+    this.desk = this.createDesk();
+    return this.landing.finish();
+  }
+
+  typeLevels(levels: ManualLevels): ManualLevelsAnswer {
+    const answer = this.open?.typeLevels(levels) ?? {
+      applied: false,
+      reason: "Velmora is not recording a trade, so there is nothing to set levels on.",
+    };
+    if (answer.applied) this.levelsTyped();
+    return answer;
+  }
+
+  clearTypedLevels(): void {
+    if (!this.open?.typedLevels) return;
+    this.open.clearTypedLevels();
+    this.levelsTyped();
+  }
+
+  private levelsTyped(): void {
+    this.writeSnapshot("immediate");
+    this.announcer.stateChanged();
+  }
+
+  private async obey(decide: () => Ruling | undefined): Promise<void> {
+    const wasGoneSince = this.desk.goneSince;
+    const { closedSessions: [closed] = [], activeSession, events = [], reading } = decide() ?? {};
+    if (closed) await this.closed(closed, activeSession ? undefined : reading);
+    if (activeSession && !this.open) return this.opened(activeSession, reading);
+    if (activeSession) this.open?.update(activeSession, reading);
+    if (events.length > 0 || this.desk.goneSince !== wasGoneSince) this.writeSnapshot("immediate");
+    else if (activeSession) this.writeSnapshot("sampled");
+  }
+
+  private async opened(session: TradeSession, reading: ChartPosition | undefined): Promise<void> {
+    const trade = new Trade(session, reading, this.options.now());
+    this.latest = trade;
+    this.landing.expect(trade);
+    this.announcer.stateChanged();
+    this.writeSnapshot("immediate");
+    await Promise.all([
+      this.pin(trade, "Trade detected but not pinned", "saw the position open but could not pin the footage"),
+      this.recordActivity("trade_started", trade),
+    ]);
+  }
+
+  private async closed(session: TradeSession, flatReading: ChartPosition | undefined): Promise<void> {
+    const { open: trade, native, announcer } = this;
+    if (!trade) return;
+    trade.close(session, flatReading);
+    announcer.stateChanged();
+    // A library that cannot be written must not leave the helper recording or the next trade unseen.
+    const notSaved = (error: unknown) =>
+      announcer.notice("error", "Could not save the completed recording", announcer.recordError(error));
+    await Promise.all([
+      this.clips.saveClosed(trade).catch(notSaved),
+      this.recordActivity("trade_exited", trade),
+    ]);
+    try {
+      await native.endTrade(session);
+    } catch (error) {
+      const reason = announcer.recordError(error);
+      await this.landing.giveUp(trade, reason).catch(notSaved);
+      announcer.notice("error", "Could not finalize the trade recording", `${session.symbol}: ${reason}`);
+    }
+  }
+
+  private follow(observation: ChartObservation): void {
+    const { open: trade, options } = this;
+    if (!trade) return;
+    const before = trade.metadata;
+    for (const change of trade.follow(observation, observation.observedAt ?? options.now()))
+      void this.record("level change", () =>
+        options.recordLevelActivity?.(trade.session, this.clips.describe(trade), change),
+      );
+    if (!sameMetadata(before, trade.metadata)) this.writeSnapshot("sampled");
+  }
+
+  /** Asks the helper to keep the trade's footage, from the pre-roll on. The trade goes on without it. */
+  private async pin({ session }: Trade, failure: string, whatFailed: string): Promise<void> {
+    try {
+      await this.native.markTrade(session);
+    } catch (error) {
+      this.announcer.notice("error", failure, `Velmora ${whatFailed}: ${this.announcer.recordError(error)}`);
+    }
+  }
+
+  private writeSnapshot(cadence: "immediate" | "sampled"): void {
+    const { open: trade, desk, options } = this;
+    if (trade)
+      this.snapshots.write(
+        openTradeSnapshot(clipIdForSession(trade.id), trade, desk.goneSince, options.now()),
+        cadence,
+      );
+  }
+
+  private recordActivity(type: "trade_started" | "trade_exited", trade: Trade): Promise<void> {
+    return this.record("trade activity", () =>
+      this.options.recordTradeActivity?.(type, trade.session, this.clips.describe(trade)),
+    );
+  }
+
+  private async record(what: string, hook: () => Promise<void> | undefined): Promise<void> {
+    try {
+      await hook();
+    } catch {
+      this.announcer.recordError(`The ${what} event could not be saved; recording is continuing.`);
+    }
+  }
+
+  private createDesk(): TradeDesk {
+    const { closeHoldSeconds = CLOSE_HOLD_SECONDS } = this.options;
+    return new TradeDesk(closeHoldSeconds, (message) => this.announcer.recordError(message));
+  }
+}

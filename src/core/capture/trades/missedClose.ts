@@ -1,0 +1,33 @@
+import type { ChartWatcherStatus } from "#contract/capture.ts";
+
+/** As many as a watcher wants before it reports a flat itself. */
+const EMPTY_SCANS_FOR_ABSENCE = 4;
+
+/**
+ * A restarted watcher never reports the end of a position that it has not yet seen. Until it has, its scans are
+ * looked at here.
+ */
+export class MissedClose {
+  private firstEmptyAt = 0;
+  private lastEmptyAt = 0;
+  private emptyScans = 0;
+
+  observe({ phase, positionOpen, lastObservation: seen }: ChartWatcherStatus, now: number): void {
+    if (seen?.detected || seen?.positionLinePresent || seen?.positionOffScreen) this.emptyScans = 0;
+    // A scan that failed, or could not make out the chart, shows neither the position nor its absence.
+    else if (seen && seen.priceAxisReadable !== false && phase === "watching" && !positionOpen) {
+      this.lastEmptyAt = seen.observedAt ?? now;
+      if (this.emptyScans === 0) this.firstEmptyAt = this.lastEmptyAt;
+      this.emptyScans += 1;
+    }
+  }
+
+  /** Since when every scan has shown nothing; absent while that could be a few missed labels. */
+  get goneSince(): number | undefined {
+    return this.emptyScans >= EMPTY_SCANS_FOR_ABSENCE ? this.firstEmptyAt : undefined;
+  }
+
+  hasStood(seconds: number): boolean {
+    return this.goneSince !== undefined && this.lastEmptyAt - this.goneSince >= seconds * 1000;
+  }
+}

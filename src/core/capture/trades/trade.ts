@@ -1,0 +1,121 @@
+import type { ChartObservation } from "#contract/capture.ts";
+import type { StoredInstrument, TradeLevels } from "#model/clip.ts";
+import {
+  classifyInstrument,
+  describeInstrument,
+  type Instrument,
+  toClipLevelsInstrument,
+} from "#model/instruments.ts";
+import type { TradeSession } from "#model/trade.ts";
+import { type LevelChange, LevelChangeReporter } from "./levelChanges.ts";
+import { type ChartLevels, LevelStabiliser } from "./levelStabiliser.ts";
+import { type ManualLevels, manualLevelAmounts } from "./manualLevels.ts";
+import type { ChartPosition } from "./readings.ts";
+import { TradeTimelines } from "./timelines.ts";
+import { mergeMetadata, type TradeMetadata } from "./tradeMetadata.ts";
+
+/** A failed trade still takes footage that turns up before its session ends. */
+export type TradeStage = "open" | "awaiting-footage" | "failed" | "landed";
+
+export type ManualLevelsAnswer = { applied: false; reason: string } | ({ applied: true } & ChartLevels);
+
+/** All that is known of one trade, from its entry until its footage has landed. None of it passes to the next. */
+export class Trade {
+  stage: TradeStage = "open";
+  /** Its clip holds what a helper recorded before it ended. */
+  hasEarlierFootage = false;
+  /** A restarted helper has taken it up. */
+  wasResumed = false;
+  /** It was stopped while no helper looked, so it ends where its footage does. */
+  endedUnseen = false;
+  metadata: TradeMetadata = {};
+  /** They win over the chart, which goes on being read so that clearing them hands the levels straight back. */
+  typedLevels?: ManualLevels;
+  readonly timelines: TradeTimelines;
+  readonly storedInstrument: StoredInstrument;
+  private readonly instrument: Instrument;
+  private readonly chartLevels = new LevelStabiliser();
+  private readonly levelChanges: LevelChangeReporter;
+
+  constructor(
+    public session: TradeSession,
+    opening: ChartPosition | undefined,
+    now: number,
+  ) {
+    this.timelines = new TradeTimelines(session.openedAt);
+    this.instrument = classifyInstrument(session.symbol);
+    this.storedInstrument = toClipLevelsInstrument(this.instrument);
+    this.update(session, opening);
+    this.levelChanges = new LevelChangeReporter(this.metadata, now);
+  }
+
+  get id(): string {
+    return this.session.id;
+  }
+
+  /** Where the levels come from, as the clip stores it. */
+  get levels(): TradeLevels {
+    const { typedLevels, storedInstrument: instrument } = this;
+    return { source: typedLevels ? "manual" : "chart", ...typedLevels, instrument };
+  }
+
+  update(session: TradeSession, reading: ChartPosition | undefined): void {
+    this.session = session;
+    if (reading) {
+      this.takeFigures(reading, reading.occurredAt);
+      this.chartLevels.observe(reading);
+    }
+    this.priceLevels();
+  }
+
+  /** Takes in a scan that saw the position, and answers the moves of its levels that are worth recording. */
+  follow(observation: ChartObservation, atMs: number): LevelChange[] {
+    this.takeFigures(observation, atMs);
+    this.chartLevels.observe(observation);
+    this.priceLevels();
+    this.timelines.recordLevels(this.metadata, atMs);
+    return this.levelChanges.observe(this.metadata, atMs);
+  }
+
+  /** The trade keeps the levels it had: the chart shows none any more. */
+  close(session: TradeSession, flatReading: ChartPosition | undefined): void {
+    this.session = session;
+    this.stage = "awaiting-footage";
+    if (flatReading) this.takeFigures(flatReading, session.closedAt ?? flatReading.occurredAt);
+  }
+
+  typeLevels(levels: ManualLevels): ManualLevelsAnswer {
+    if (this.storedInstrument.pointValue === undefined)
+      return { applied: false, reason: describeInstrument(this.instrument) };
+    const amounts = this.worthOf(levels);
+    if (!amounts.takeProfit && !amounts.stopLoss)
+      return {
+        applied: false,
+        reason: "Enter a take-profit or a stop-loss price, and the entry price they are measured from.",
+      };
+    this.typedLevels = levels;
+    this.priceLevels();
+    return { applied: true, ...amounts };
+  }
+
+  clearTypedLevels(): void {
+    this.typedLevels = undefined;
+    this.priceLevels();
+  }
+
+  private takeFigures(seen: ChartObservation, atMs: number): void {
+    const { pnl, currency: pnlUnit, confidence, evidence } = seen;
+    this.metadata = mergeMetadata(this.metadata, { pnl, pnlUnit, confidence, evidence });
+    this.timelines.recordPnl(pnl, pnlUnit, atMs);
+  }
+
+  private priceLevels(): void {
+    const levels = this.typedLevels ? this.worthOf(this.typedLevels) : this.chartLevels.current();
+    this.metadata = { ...this.metadata, ...levels };
+  }
+
+  private worthOf(levels: ManualLevels): ChartLevels {
+    const { currentDirection, currentQuantity } = this.session;
+    return manualLevelAmounts(this.instrument, levels, currentDirection, currentQuantity);
+  }
+}
