@@ -21,6 +21,7 @@ export class ScriptedWatcher {
   private present = 0;
   private absent = 0;
   private scansWithoutLine = 0;
+  private lineGoneAt = 0;
   private reported = 0;
   private lastMatchAt: number | undefined;
 
@@ -46,11 +47,14 @@ export class ScriptedWatcher {
     this.present = detected ? this.present + 1 : 0;
     this.absent = detected ? 0 : this.absent + 1;
     this.scansWithoutLine = position || detected ? 0 : this.scansWithoutLine + 1;
+    if (this.scansWithoutLine === 1) this.lineGoneAt = now;
 
     const wentFlat = this.reported !== 0 && this.scansWithoutLine >= ABSENT_SCANS_BEFORE_FLAT;
     const changed = wentFlat || (detected && quantity !== this.reported);
     if (changed) this.reported = wentFlat ? 0 : quantity;
 
+    // A flat is told late, as of the scan that first showed it.
+    const occurredAt = wentFlat ? this.lineGoneAt : now;
     const reading = detected ? this.reading(position, seconds) : {};
     return {
       status: {
@@ -69,7 +73,7 @@ export class ScriptedWatcher {
         },
       },
       ...(changed
-        ? { position: { symbol: scenario.symbol, position: this.reported, occurredAt: now, ...reading } }
+        ? { position: { symbol: scenario.symbol, position: this.reported, occurredAt, ...reading } }
         : {}),
     };
   }

@@ -2,6 +2,7 @@ export * from "./backend/index.ts";
 export * from "./camera/index.ts";
 export { CaptureController, type CaptureControllerEvents } from "./controller/captureController.ts";
 export { POSITION_OFF_SCREEN_MESSAGE } from "./controller/captureStatus.ts";
+export type { CaptureControllerOptions } from "./controller/collaborators.ts";
 export type { SessionState } from "./controller/sessionState.ts";
 export * from "./media/index.ts";
 export type { LevelChange } from "./trades/levelChanges.ts";

@@ -75,7 +75,10 @@ describe("what is dropped", () => {
 
   test("nothing of either place when Velmora has made its folders on the empty mount point", async () => {
     await addClipIn(join(clipsRoot, "on-drive"), "on-drive");
-    await addClip("cached", { status: "failed", manifestPath: join(drive, "Velmora", "CaptureCache", "a.json") });
+    await addClip("cached", {
+      status: "failed",
+      manifestPath: join(drive, "Velmora", "CaptureCache", "a.json"),
+    });
     renameSync(drive, `${drive} unplugged`);
     mkdirSync(join(drive, "Velmora", "CaptureCache"), { recursive: true });
     expect(await reconciler.run()).toEqual({ removedIds: [] });

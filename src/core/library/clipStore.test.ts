@@ -375,7 +375,9 @@ describe("a library that cannot be read for a while", () => {
     const store = await startBlind();
     rmSync(path, { recursive: true });
     put(stored);
-    await expect(store.upsertClip(rawClip({ id: "old" }))).rejects.toThrow("Restart Velmora to get your clips back.");
+    await expect(store.upsertClip(rawClip({ id: "old" }))).rejects.toThrow(
+      "Restart Velmora to get your clips back.",
+    );
     expect(onDisk()).toEqual(stored);
   });
 

@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setImmediate as nextTurn } from "node:timers/promises";
 import { expect, test } from "vitest";
+import { seededRandom } from "#core/common/testing/seededRandom.ts";
 import { CaptureController } from "./captureController.ts";
 import { SOURCE } from "./testing/captureRig.ts";
 import { MemoryLibrary } from "./testing/memoryLibrary.ts";
@@ -26,15 +27,6 @@ const JUNK = [
   {},
   { value: 1 },
 ];
-
-/** The same numbers in every run. */
-function seededRandom(seed: number): () => number {
-  let state = seed;
-  return () => {
-    state = (Math.imul(state, 1_664_525) + 1_013_904_223) >>> 0;
-    return state / 2 ** 32;
-  };
-}
 
 test("no event that a broken helper sends keeps the next trade from being recorded", async () => {
   const random = seededRandom(7);

@@ -1,13 +1,21 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, truncateSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  statSync,
+  truncateSync,
+  writeFileSync,
+} from "node:fs";
 import { join } from "node:path";
 import { afterEach, describe, expect, test, vi } from "vitest";
 import type { ChartObservation } from "#contract/capture.ts";
 import { ClipVault, defaultClipsRoot, defaultStatePath } from "#core/library/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { UnsupportedPlatformCaptureBackend } from "../backend/unsupportedBackend.ts";
+import type { CameraState, WebcamCapture } from "../camera/types.ts";
 import { CaptureController } from "./captureController.ts";
 import { cameraFolder, manifestFolder } from "./captureFolders.ts";
-import type { CameraState, WebcamCapture } from "../camera/types.ts";
 import type { CaptureControllerOptions } from "./collaborators.ts";
 import { CaptureRig, SOURCE } from "./testing/captureRig.ts";
 
@@ -41,7 +49,8 @@ const saved = (rig: CaptureRig, count = 1) =>
     expect(rig.notices.filter(({ title }) => title === "Trade recorded")).toHaveLength(count);
   });
 const storedClips = (rig: CaptureRig) => rig.store.getClips();
-const markersOf = (clip?: ClipRecord) => clip?.markers.map(({ type, offsetSeconds }) => `${type} ${offsetSeconds}`);
+const markersOf = (clip?: ClipRecord) =>
+  clip?.markers.map(({ type, offsetSeconds }) => `${type} ${offsetSeconds}`);
 const markedTrade = (rig: CaptureRig) => String(rig.commands("markTrade").at(-1)!.sessionId);
 /** The helper has kept these seconds of the trade when it dies. */
 function dieAfterRecording(rig: CaptureRig, from: number, to: number): void {
@@ -49,7 +58,9 @@ function dieAfterRecording(rig: CaptureRig, from: number, to: number): void {
   rig.helper.die();
 }
 async function comeBack(rig: CaptureRig, atSeconds: number): Promise<void> {
-  const recording = new Promise((resolve) => rig.controller.on("session", (state) => state === "recording" && resolve(state)));
+  const recording = new Promise((resolve) =>
+    rig.controller.on("session", (state) => state === "recording" && resolve(state)),
+  );
   rig.at(atSeconds).helper.comeBack();
   await recording;
 }
@@ -179,7 +190,10 @@ describe("a trade", () => {
     await rig.at(20).position(0, flat);
     await rig.at(entry).scan({ detected: false });
     await rig.position(1, { price: 110, entryPriceTolerance: 1, stopLoss: { value: -50, unit: "USD" } });
-    expect(rig.controller.getOverlayState()).toMatchObject({ takeProfit: undefined, stopLoss: { value: -50 } });
+    expect(rig.controller.getOverlayState()).toMatchObject({
+      takeProfit: undefined,
+      stopLoss: { value: -50 },
+    });
     expect(storedClips(rig)).toMatchObject([levels]);
   });
 
@@ -190,7 +204,8 @@ describe("a trade", () => {
         told.push(`${type} ${session.status} ${clip.takeProfit?.value}`);
         throw new Error("The outbox is full.");
       },
-      recordLevelActivity: async (_session, clip, { kind }) => void told.push(`${kind} ${clip.takeProfit?.value}`),
+      recordLevelActivity: async (_session, clip, { kind }) =>
+        void told.push(`${kind} ${clip.takeProfit?.value}`),
     });
     await rig.at(0).position(1);
     await rig.at(5).scan({ takeProfit: { value: 400, unit: "USD" } });
@@ -228,20 +243,23 @@ describe("a trade", () => {
 });
 
 describe("footage", () => {
-  test.each([0, -0.2, 99])("says where the entry lies, although the helper tells a pre-roll of %s", async (told) => {
-    const rig = await startedRig();
-    await rig.at(10).position(1, { pnl: 5, currency: "USD" });
-    rig.helper.answers.endTrade = () => {
-      const manifest = rig.helper.record(markedTrade(rig), rig.now - 39_500, rig.now - 7000);
-      rig.helper.see("trade-completed", { ...manifest, effectivePreRollSeconds: told });
-      return {};
-    };
-    await close(rig, 30);
-    await saved(rig);
-    const [clip] = storedClips(rig);
-    expect(markersOf(clip)).toEqual(["entry 7.5", "exit 27.5"]);
-    expect(clip).toMatchObject({ durationSeconds: 32.5, pnlTimeline: [{ atSeconds: 7.5 }] });
-  });
+  test.each([0, -0.2, 99])(
+    "says where the entry lies, although the helper tells a pre-roll of %s",
+    async (told) => {
+      const rig = await startedRig();
+      await rig.at(10).position(1, { pnl: 5, currency: "USD" });
+      rig.helper.answers.endTrade = () => {
+        const manifest = rig.helper.record(markedTrade(rig), rig.now - 39_500, rig.now - 7000);
+        rig.helper.see("trade-completed", { ...manifest, effectivePreRollSeconds: told });
+        return {};
+      };
+      await close(rig, 30);
+      await saved(rig);
+      const [clip] = storedClips(rig);
+      expect(markersOf(clip)).toEqual(["entry 7.5", "exit 27.5"]);
+      expect(clip).toMatchObject({ durationSeconds: 32.5, pnlTimeline: [{ atSeconds: 7.5 }] });
+    },
+  );
 
   test("that the helper refuses to finish leaves one failed clip with the reason", async () => {
     const rig = await startedRig();
@@ -433,7 +451,10 @@ describe("a session", () => {
     rig.helper.see("capture-status", { phase: "stalled", stalled: true, message: "No frames" });
     await rig.handled();
     expect(rig.controller.getOverlayState()).toEqual({ mode: "error", message: "No frames" });
-    rig.helper.see("capture-status", { phase: "in-trade", activeTradeId: rig.commands("markTrade")[0]!.sessionId });
+    rig.helper.see("capture-status", {
+      phase: "in-trade",
+      activeTradeId: rig.commands("markTrade")[0]!.sessionId,
+    });
     await rig.handled();
     expect(rig.controller.getOverlayState()).toMatchObject({ mode: "in-trade", quantity: 2 });
     expect(rig.controller.getStatus()).toMatchObject({ phase: "in-trade", stalled: false });
@@ -509,31 +530,34 @@ describe("an interrupted recording", () => {
     expect(rig.notices.at(-1)).toMatchObject({ level: "warning", title: "Trade recorded" });
   });
 
-  test.each(["comes back", "is still lost at the stop"])("keeps one camera recording when the helper %s", async (fate) => {
-    const recording: CameraState = { status: "recording", audio: "disabled", bytesWritten: 1 };
-    let state: CameraState = { ...recording, status: "disabled" };
-    const start = vi.fn(async () => {
-      state = recording;
-      return state;
-    });
-    const stop = vi.fn(async () => {});
-    const webcamFacts = { webcamPath: "/camera.webm", webcamOffsetSeconds: -3, webcamHasAudio: false };
-    const rig = createRig(
-      {},
-      { ...camera(start), start, stop, getState: () => state, describeForClip: () => webcamFacts },
-    );
-    await rig.store.updateSettings({ cameraEnabled: true });
-    rig.controller.setSettings(rig.store.getSettings());
-    await rig.controller.start(SOURCE);
-    await rig.at(0).position(1);
-    dieAfterRecording(rig, 0, 20);
-    if (fate === "comes back") await comeBack(rig, 20);
-    await rig.at(26).controller.stop();
-    expect(storedClips(rig)).toMatchObject([{ status: "raw", webcamOffsetSeconds: -3 }]);
-    expect(rig.notices.at(-1)?.title).toBe("Trade recorded");
-    expect(start).toHaveBeenCalledTimes(1);
-    expect(stop.mock.calls).toEqual([[{ keepRecording: true }]]);
-  });
+  test.each(["comes back", "is still lost at the stop"])(
+    "keeps one camera recording when the helper %s",
+    async (fate) => {
+      const recording: CameraState = { status: "recording", audio: "disabled", bytesWritten: 1 };
+      let state: CameraState = { ...recording, status: "disabled" };
+      const start = vi.fn(async () => {
+        state = recording;
+        return state;
+      });
+      const stop = vi.fn(async () => {});
+      const webcamFacts = { webcamPath: "/camera.webm", webcamOffsetSeconds: -3, webcamHasAudio: false };
+      const rig = createRig(
+        {},
+        { ...camera(start), start, stop, getState: () => state, describeForClip: () => webcamFacts },
+      );
+      await rig.store.updateSettings({ cameraEnabled: true });
+      rig.controller.setSettings(rig.store.getSettings());
+      await rig.controller.start(SOURCE);
+      await rig.at(0).position(1);
+      dieAfterRecording(rig, 0, 20);
+      if (fate === "comes back") await comeBack(rig, 20);
+      await rig.at(26).controller.stop();
+      expect(storedClips(rig)).toMatchObject([{ status: "raw", webcamOffsetSeconds: -3 }]);
+      expect(rig.notices.at(-1)?.title).toBe("Trade recorded");
+      expect(start).toHaveBeenCalledTimes(1);
+      expect(stop.mock.calls).toEqual([[{ keepRecording: true }]]);
+    },
+  );
 
   test("goes on although the dead helper's last words are heard late", async () => {
     const rig = await startedRig();
@@ -612,8 +636,18 @@ describe("an interrupted recording", () => {
     ["fail", true, () => [nothing, { phase: "error" }], undefined],
     ["cannot make out the chart", true, () => [{ ...nothing, priceAxisReadable: false }], undefined],
     ["see the position", true, () => [{ detected: true }], undefined],
-    ["see its line now and then", true, (second) => [{ ...nothing, positionLinePresent: second % 8 === 0 }], undefined],
-    ["miss a position that the watcher has taken up", true, (second) => [nothing, { positionOpen: second === 21 }], undefined],
+    [
+      "see its line now and then",
+      true,
+      (second) => [{ ...nothing, positionLinePresent: second % 8 === 0 }],
+      undefined,
+    ],
+    [
+      "miss a position that the watcher has taken up",
+      true,
+      (second) => [nothing, { positionOpen: second === 21 }],
+      undefined,
+    ],
   ])("ends unseen or goes on when the scans %s", async (_, isRestarted, scanAt, closedAt) => {
     const rig = await startedRig();
     await rig.at(0).position(2);
@@ -646,7 +680,10 @@ describe("an interrupted recording", () => {
     await rig.controller.stop();
     const before = storedClips(rig);
     const folder = before[0]!.vault!.directory;
-    const contents = () => [readdirSync(folder, { recursive: true }), readFileSync(join(folder, "clip.json"), "utf8")];
+    const contents = () => [
+      readdirSync(folder, { recursive: true }),
+      readFileSync(join(folder, "clip.json"), "utf8"),
+    ];
     const untouched = contents();
     const loseLibrary = async () => {
       writeFileSync(defaultStatePath(rig.folder), "damaged");

@@ -95,8 +95,8 @@ export class CaptureController extends EventEmitter<CaptureControllerEvents> {
     );
 
     backend.on("event", (event) => {
- this.session.readings.run(() => this.take(event)).catch((error) => announcer.recordError(error));
-});
+      this.session.readings.run(() => this.take(event)).catch((error) => announcer.recordError(error));
+    });
     backend.on("restarted", () => this.session.helperRestarted());
     backend.on("status", ({ health, message = "The native capture helper stopped." }) => {
       announcer.publish({ type: "native-status", payload: backend.getStatus() });

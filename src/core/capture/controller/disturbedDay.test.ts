@@ -36,14 +36,17 @@ test.for(Array.from({ length: DAYS }, (_, seed) => seed))(
       const markerAt = (type: string) => clip.markers.find((marker) => marker.type === type)?.offsetSeconds;
       const { entry, exit } = day.trades[index]!;
       expect([markerAt("entry"), markerAt("exit")], clip.symbol).toEqual([placeOf(entry), placeOf(exit)]);
-      for (const { atSeconds, pnl } of clip.pnlTimeline ?? []) expect(atSeconds, clip.symbol).toBe(placeOf(pnl));
+      for (const { atSeconds, pnl } of clip.pnlTimeline ?? [])
+        expect(atSeconds, clip.symbol).toBe(placeOf(pnl));
 
       const { sourceDurationSeconds, segments: plan } = clip.autoEdit!;
       expect([sourceDurationSeconds, clip.durationSeconds]).toEqual([shown.length, shown.length]);
       expect([...plan.map(({ start }) => start), shown.length]).toEqual([0, ...plan.map(({ end }) => end)]);
 
       const source = join(clip.vault!.directory, "source");
-      const named = new Set(clip.segments.flatMap(({ path, initializationPath }) => [path, initializationPath]));
+      const named = new Set(
+        clip.segments.flatMap(({ path, initializationPath }) => [path, initializationPath]),
+      );
       expect(new Set(readdirSync(source).map((name) => join(source, name)))).toEqual(named);
       expect(new Set([...named].map((path) => readFileSync(path, "utf8"))).size).toBe(named.size);
     }

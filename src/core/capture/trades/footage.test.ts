@@ -15,7 +15,12 @@ const fragment = (startedAt: number, endedAt: number, path = `/cache/${startedAt
 
 test("a manifest's list gives its usable fragments in time order", () => {
   const { durationSeconds: _, ...untimed } = fragment(10, 20);
-  const broken = [null, fragment(3, 3), { ...fragment(1, 2), path: "" }, { ...fragment(1, 2), startedAt: "1" }];
+  const broken = [
+    null,
+    fragment(3, 3),
+    { ...fragment(1, 2), path: "" },
+    { ...fragment(1, 2), startedAt: "1" },
+  ];
   expect(parseSegmentRefs([{ ...fragment(20, 30), byteCount: 9 }, ...broken, untimed])).toEqual([
     fragment(10, 20),
     fragment(20, 30),
@@ -41,7 +46,11 @@ test.each([
   ["a beginning after the entry", [fragment(110, 135)], { entry: 0, exit: 20, end: 25 }],
   ["a hole in the trade", [fragment(95, 110), fragment(116, 135)], { entry: 5, exit: 29, end: 34 }],
   ["a hole over the exit", [fragment(95, 125), fragment(133, 135)], { entry: 5, exit: 30, end: 32 }],
-  ["a fragment that plays shorter than it took", [{ ...fragment(90, 140), durationSeconds: 25 }], { entry: 5, exit: 20, end: 25 }],
+  [
+    "a fragment that plays shorter than it took",
+    [{ ...fragment(90, 140), durationSeconds: 25 }],
+    { entry: 5, exit: 20, end: 25 },
+  ],
 ])("the edit over %s", (_, footage, expected) => {
   const engine = new TradeEngine();
   engine.ingestPosition({ symbol: "ES1!", position: 1, timestamp: 100_000 });

@@ -23,8 +23,7 @@ test("P&L keeps what changed at least half a second apart, on the clip's own sec
 
 test("a long trade keeps an evenly thinned curve", () => {
   const timelines = new TradeTimelines(10_000);
-  for (let sample = 0; sample <= 1800; sample++)
-    timelines.recordPnl(sample, "USD", 10_000 + sample * 500);
+  for (let sample = 0; sample <= 1800; sample++) timelines.recordPnl(sample, "USD", 10_000 + sample * 500);
   expect(timelines.describe(0).pnlTimeline).toHaveLength(901);
   timelines.recordPnl(5, "USD", 10_000 + 1801 * 500);
   expect(timelines.describe(0).pnlTimeline).toHaveLength(901);

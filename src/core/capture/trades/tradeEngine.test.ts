@@ -10,7 +10,8 @@ const read = (position: number, more: Partial<PositionUpdate> = {}): PositionUpd
 
 test("a trade from its entry over every kind of change to its close", () => {
   const engine = new TradeEngine();
-  const events = [1, 3, 2, -2, -0].flatMap((position) => engine.ingestPosition(read(position)).events);
+  const results = [1, 3, 2, -2, -0].map((position) => engine.ingestPosition(read(position)));
+  const events = results.flatMap((result) => result.events);
   expect(events.map(({ type, direction, quantity }) => [type, direction, quantity])).toEqual([
     ["entry", "long", 1],
     ["add", "long", 2],

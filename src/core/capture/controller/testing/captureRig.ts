@@ -5,9 +5,9 @@ import type { ChartObservation } from "#contract/capture.ts";
 import type { DesktopEvent, DesktopNotice, StartCaptureInput } from "#contract/desktopApi.ts";
 import { silentLogger } from "#core/common/index.ts";
 import { ClipStore, ClipVault, defaultClipsRoot, defaultStatePath } from "#core/library/index.ts";
+import type { WebcamCapture } from "../../camera/types.ts";
 import { CaptureController } from "../captureController.ts";
 import { captureCacheFolder } from "../captureFolders.ts";
-import type { WebcamCapture } from "../../camera/types.ts";
 import type { CaptureControllerOptions } from "../collaborators.ts";
 import { ScriptedHelper } from "./scriptedHelper.ts";
 

@@ -75,7 +75,8 @@ export class DisturbedDay {
       const disturbance = disturbances.get(elapsed);
       if (disturbance === "stall") this.stalledUntil = this.second + this.between(1, 3);
       if (disturbance === "lost") await this.restartHelper();
-      if (disturbance === "stop while lost" || disturbance === "application killed") return this.cutOff(disturbance);
+      if (disturbance === "stop while lost" || disturbance === "application killed")
+        return this.cutOff(disturbance);
     }
     // The next entry is recorded.
     await this.pass(Math.max(0, this.stalledUntil - this.second));
@@ -86,7 +87,9 @@ export class DisturbedDay {
     this.isRecording = false;
     rig.helper.die();
     await this.pass(this.between(0, 7));
-    const reopened = new Promise((done) => rig.controller.on("session", (now) => now === "recording" && done(now)));
+    const reopened = new Promise((done) =>
+      rig.controller.on("session", (now) => now === "recording" && done(now)),
+    );
     rig.helper.comeBack();
     await reopened;
     rig.controller.removeAllListeners("session");
@@ -114,7 +117,8 @@ export class DisturbedDay {
   private expectNothingLanding(): void {
     const announced = this.rig.notices.filter(({ title }) => title === "Trade recorded");
     for (const symbol of this.delivered)
-      if (!announced.some(({ message }) => message.startsWith(`${symbol} `))) throw new Error(`${symbol} is landing.`);
+      if (!announced.some(({ message }) => message.startsWith(`${symbol} `)))
+        throw new Error(`${symbol} is landing.`);
   }
 
   private async startSession(): Promise<void> {
@@ -127,7 +131,10 @@ export class DisturbedDay {
         this.fragmentStart = this.recordMode === "rolling" ? this.now : undefined;
       },
       markTrade: ({ sessionId, occurredAt, preRollSeconds }: JsonObject) => {
-        this.pins.push({ sessionId: String(sessionId), from: Number(occurredAt) / 1000 - Number(preRollSeconds) });
+        this.pins.push({
+          sessionId: String(sessionId),
+          from: Number(occurredAt) / 1000 - Number(preRollSeconds),
+        });
         this.fragmentStart ??= this.now;
       },
       endTrade: ({ sessionId, occurredAt, postRollSeconds }: JsonObject) => {
@@ -161,11 +168,21 @@ export class DisturbedDay {
     if (isStalled) this.fragmentStart = endedAt;
     if (isStalled || endedAt - startedAt < FRAGMENT_SECONDS) return;
     const cache = captureCacheFolder(this.rig.videosFolder);
-    const [path, initializationPath] = [join(cache, `${startedAt}.m4s`), join(cache, `init-${this.processes}.mp4`)];
+    const [path, initializationPath] = [
+      join(cache, `${startedAt}.m4s`),
+      join(cache, `init-${this.processes}.mp4`),
+    ];
     writeFileSync(initializationPath, `init ${this.processes}`);
     writeFileSync(path, String(startedAt));
     const byteCount = String(startedAt).length;
-    this.ring.push({ path, initializationPath, startedAt, endedAt, durationSeconds: endedAt - startedAt, byteCount });
+    this.ring.push({
+      path,
+      initializationPath,
+      startedAt,
+      endedAt,
+      durationSeconds: endedAt - startedAt,
+      byteCount,
+    });
     this.pins = this.pins.filter((pin) => !this.keepFor(pin));
     this.fragmentStart = this.recordMode === "rolling" || this.pins.length > 0 ? endedAt : undefined;
   }
