@@ -2,11 +2,12 @@ import { mkdtempSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { ScenarioStep } from "#simulators/capture-helper/scenario.ts";
+import { describeAccounts, startService } from "#simulators/service/index.ts";
 import { startApplication, waitUntil } from "./driver/index.ts";
 import { ask, CHART, simulatedChart } from "./driver/simulatedChart.ts";
 
 /**
- * The application beside a simulated chart, with a library of its own. With a display a person trades and looks;
+ * The application beside a simulated chart and service, with a library of its own. With a display a person trades and looks;
  * with `--once`, or without a display, one trade runs by itself and ends as a video.
  */
 
@@ -28,18 +29,26 @@ const steps: ScenarioStep[] = [
   { at: 18, do: "trade", quantity: 0 },
 ];
 
+const service = await startService();
 const application = await startApplication({
   home,
-  environment: simulatedChart(home, "win32", { width: 1280, height: 720, ...(alone && { steps }) }),
+  environment: {
+    ...service.environment,
+    ...simulatedChart(home, "win32", { width: 1280, height: 720, ...(alone && { steps }) }),
+  },
   ...(display && !alone ? { display } : {}),
 });
 
 if (alone) await tradeOnce();
-else
+else {
+  service.state.backOffice.startBustle();
+  console.log(describeAccounts(service));
   console.log(
     "Start a session on the simulated chart: it trades every 80 seconds, and each trade becomes a clip.",
   );
+}
 process.exitCode = (await application.ended) ?? 1;
+await service.stop();
 
 async function tradeOnce(): Promise<void> {
   try {

@@ -27,6 +27,9 @@ export interface Profile {
 export const randomId = (prefix: string, bytes = 12): string =>
   `${prefix}_${randomBytes(bytes).toString("hex")}`;
 
+export const avatarUrl = ({ profile: { avatar } }: Account, siteOrigin: string): string | null =>
+  avatar ? `${siteOrigin}/avatars/${avatar.id}` : null;
+
 export class Accounts {
   readonly all: Account[] = [];
 

@@ -2,7 +2,11 @@ import type { FastifyInstance } from "fastify";
 import { Faults } from "./faults.ts";
 import { activityRoutes } from "./routes/activity.ts";
 import { authRoutes } from "./routes/auth.ts";
+import { deviceRoutes } from "./routes/device.ts";
+import { marketRoutes } from "./routes/market.ts";
 import { meRoutes } from "./routes/me.ts";
+import { profileRoutes } from "./routes/profile.ts";
+import { siteRoutes } from "./routes/site.ts";
 import { staffRoutes } from "./routes/staff.ts";
 import { createServer, type Servers } from "./server.ts";
 import { ServiceState } from "./state.ts";
@@ -10,7 +14,16 @@ import { ServiceState } from "./state.ts";
 export type { Account } from "./accounts.ts";
 export type { Fault } from "./faults.ts";
 
-const ROUTE_GROUPS: ((servers: Servers) => void)[] = [authRoutes, meRoutes, activityRoutes, staffRoutes];
+const ROUTE_GROUPS: ((servers: Servers) => void)[] = [
+  authRoutes,
+  deviceRoutes,
+  meRoutes,
+  activityRoutes,
+  marketRoutes,
+  profileRoutes,
+  siteRoutes,
+  staffRoutes,
+];
 
 export type Service = Awaited<ReturnType<typeof startService>>;
 

@@ -1,5 +1,6 @@
 import type { FastifyRequest } from "fastify";
 import type { ActivityEvent } from "#contract/service/account.ts";
+import type { PublicClip } from "#contract/service/clips.ts";
 import { type Account, Accounts } from "./accounts.ts";
 import { ServiceClock } from "./clock.ts";
 import { IdempotencyKeys } from "./idempotency.ts";
@@ -13,11 +14,18 @@ export class ServiceState {
   readonly accounts = new Accounts(this.clock);
   readonly sessions = new Sessions(this.clock);
   readonly keys = new IdempotencyKeys(this.clock);
+  /** Of the codes handed out from now on. */
+  readonly deviceCodes = { lifetimeSeconds: 600, intervalSeconds: 2 };
   /** In the order of arrival, each event once. */
   readonly activity: ActivityEvent[] = [];
   readonly backOffice: BackOffice = new BackOffice(this);
   /** Known once the servers listen. */
   readonly origins = { api: "", site: "" };
+
+  /** What the account has posted, newest first. */
+  postsOf(_account: Account): PublicClip[] {
+    return [];
+  }
 
   /** Who asks; a request without a good token is refused. */
   caller(request: FastifyRequest): Account {
