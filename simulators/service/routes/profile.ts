@@ -50,10 +50,7 @@ export function profileRoutes({ api, site, state }: Servers): void {
     const account = state.activeCaller(request);
     const patch = parse(profileSettingsPatchSchema, request.body);
     parse(stricterSchema, patch);
-    const socials = Object.entries({ ...account.profile.socials, ...patch.socials }).filter(
-      ([, handle]) => handle,
-    );
-    return change(account, { ...patch, socials: Object.fromEntries(socials) });
+    return change(account, patch);
   });
 
   api.put("/v1/me/profile/avatar", (request) => {

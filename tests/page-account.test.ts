@@ -1,0 +1,168 @@
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { createCanvas, loadImage } from "@napi-rs/canvas";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { type Service, startService } from "#simulators/service/index.ts";
+import { signIn } from "./driver/account.ts";
+import { skipGuides } from "./driver/guides.ts";
+import {
+  accessibilityFaults,
+  type DrivenApplication,
+  type DrivenWindow,
+  startApplication,
+  waitUntil,
+} from "./driver/index.ts";
+import { systemBrowser } from "./driver/systemBrowser.ts";
+
+const home = mkdtempSync(join(tmpdir(), "velmora-test-"));
+const browser = systemBrowser(home);
+let service: Service;
+let application: DrivenApplication;
+let page: DrivenWindow;
+
+beforeAll(async () => {
+  service = await startService();
+  application = await startApplication({
+    home,
+    environment: { ...service.environment, ...browser.environment },
+  });
+  page = await application.window("Velmora");
+  await skipGuides(page, service.trader, service.staff);
+});
+
+afterAll(async () => {
+  await application.quit();
+  await service.stop();
+  rmSync(home, { recursive: true, force: true, maxRetries: 5 });
+});
+
+const button = (name: string | RegExp) => ({ role: "button", name });
+const field = (name: string) => ({ role: "textbox", name });
+
+async function see(text: string) {
+  await page.waitForText(text);
+  expect(await accessibilityFaults(page)).toEqual([]);
+}
+
+async function signOut() {
+  await page.click(button("Sign out"));
+  await see("You are signed out");
+}
+
+test("the password form says what is missing, what was refused and when to try again", async () => {
+  await page.click(button("Sign in"));
+  await see("Enter the email address on your account.");
+  await page.type("trader");
+  await page.press("Enter");
+  await page.waitForText("Enter a valid email address.");
+  await page.type("@example.com");
+  await page.press("Enter");
+  await page.waitForText("Enter your password.");
+  expect(service.faults.requests()).toEqual([]);
+
+  await page.type("wrong");
+  await page.press("Enter");
+  await see("Sign-in was refused. Nothing on this computer changed.");
+
+  service.faults.fail("*", { status: 429, code: "rate_limited", headers: { "retry-after": "12.2" } });
+  await page.fill(field("Password"), service.trader.password);
+  await page.press("Enter");
+  await see("Try again in 13 seconds.");
+
+  await page.click(button("Sign in"));
+  await see("Cloud sync off — clips stay on this computer");
+  await signOut();
+});
+
+test("a code is copied, declined, runs out, and is approved in the browser", async () => {
+  async function decide(decision: string) {
+    await page.waitForText("Enter this code at");
+    const code = new URL(browser.opened().at(-1)!).searchParams.get("code")!;
+    await page.waitForText(code);
+    const { email, password } = service.trader;
+    const body = new URLSearchParams({ code, email, password, decision });
+    await fetch(`${service.state.origins.site}/device`, { method: "POST", body });
+  }
+  const fromBrowser = button("Sign in from your browser instead");
+
+  await page.click(fromBrowser);
+  await page.click(button("Copy code"));
+  await see("Code copied to the clipboard.");
+  await decide("deny");
+  await see("That sign-in was declined in the browser.");
+
+  await page.click(fromBrowser);
+  await page.waitForText("Enter this code at");
+  service.state.clock.advance(601_000);
+  await see("That code expired. Start over to get a new one.");
+
+  await page.click(button("Start over"));
+  await decide("approve");
+  await page.waitForText("Cloud sync off — clips stay on this computer");
+  await signOut();
+});
+
+test("cloud sync is turned on by consent alone, and the next account is asked for its own", async () => {
+  await signIn(page, service.trader);
+  await page.click(button("Settings"));
+  await page.click({ role: "tab", name: "Account" });
+  await page.click(button("Turn on cloud sync"));
+  await see("What is never sent");
+  await page.press("Escape");
+  expect(service.trader.cloud_sync_enabled).toBe(false);
+  await page.click({ ...button("Turn on cloud sync"), nth: 1 });
+  await see("On — 0 synced, 0 queued, 0 uploading, 0 need attention.");
+  expect(service.trader.cloud_sync_enabled).toBe(true);
+  await signOut();
+
+  service.staff.cloud_sync_enabled = true;
+  await signIn(page, service.staff);
+  await page.waitForText("Off — finished clips are not added to your cloud library.");
+  await signOut();
+});
+
+test("the profile is edited, with a picture cut square, and stands on the public page", async () => {
+  const canvas = createCanvas(900, 300);
+  const context = canvas.getContext("2d");
+  context.fillRect(0, 0, 900, 300);
+  context.fillStyle = "#00c8ff";
+  context.fillRect(300, 0, 300, 300);
+  writeFileSync(join(home, "me.png"), canvas.toBuffer("image/png"));
+  service.trader.profile.socials = { twitch: "old" };
+
+  await signIn(page, service.trader);
+  await page.click(button("Profile"));
+  await see("@trader");
+  await page.click(button("Edit profile"));
+  await application.chooseFiles(join(home, "me.png"));
+  await page.click(button("Add a picture"));
+  const { bytes } = await waitUntil("the picture", () => service.trader.profile.avatar);
+  const sent = await loadImage(bytes);
+  context.drawImage(sent, 0, 0);
+  expect([sent.width, sent.height]).toEqual([512, 512]);
+  expect(context.getImageData(8, 8, 1, 1).data[2]).toBeGreaterThan(240);
+  await page.waitFor("the service's picture", 'document.querySelector(".account-rail img")?.naturalWidth');
+
+  await page.fill(field("Bio"), "Scalping the open.");
+  await page.click(button("#30a46c"));
+  await see("18/160");
+  await page.click({ role: "tab", name: "Links" });
+  await page.click(button("Add a link"));
+  await see("Give the link a title.");
+  await page.fill(field("Link 1 title"), "Journal");
+  await page.fill(field("Link 1 address"), "https://www.example.com/journal");
+  await page.click({ role: "tab", name: "Socials" });
+  await page.fill(field("Twitch"), "");
+  await page.fill(field("Discord"), "https://example.com/@opening_bell");
+  await see("Just the handle.");
+  await page.click(button("Save"));
+  await see("Profile saved.");
+
+  await page.click(button("Open profile"));
+  const address = await waitUntil("the page", () => browser.opened().find((url) => url.includes("/u/")));
+  const published = await (await fetch(address)).text();
+  for (const said of ["Scalping the open.", "#30a46c", "Journal", "discord: opening_bell"])
+    expect(published).toContain(said);
+  expect(published).not.toContain("twitch");
+});
