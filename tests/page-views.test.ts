@@ -145,3 +145,75 @@ test("dragging an element across the canvas is one step back", async () => {
   expect(await symbol.boundingBox()).toEqual(start);
   expect(await button("Undo").isDisabled()).toBe(true);
 });
+
+async function openDesigner() {
+  await openView("Layouts");
+  await page.getByLabel("Preview layouts with").selectOption({ index: 1 });
+  await button("Edit the Desktop recap layout").click();
+  await skipTour(page);
+}
+
+test("a key goes to the open list, else to the dialog, and only then to the designer", async () => {
+  await openDesigner();
+  const boxes = page.locator(".designer-box");
+  const count = await boxes.count();
+  await button("Export this clip").click();
+  const dialog = page.getByRole("dialog", { name: "Export clip" });
+  await dialog.getByLabel("Saved layout").click();
+  await page.keyboard.press("Escape");
+  await dialog.getByRole("button", { name: "Cancel" }).press("Backspace");
+  await page.keyboard.press("Escape");
+  await dialog.waitFor({ state: "detached" });
+  expect(await boxes.count()).toBe(count);
+  await page.keyboard.press("Backspace");
+  expect(await boxes.count()).toBe(count - 1);
+});
+
+test("the inspector's fields hold what is typed, and only for their own element", async () => {
+  await openDesigner();
+  await button("Symbol element").click();
+  await page.getByLabel("Width").fill("41");
+  await button("Side element").click();
+  expect(await page.getByLabel("Width").inputValue()).toBe("13");
+
+  await page.keyboard.press("Escape");
+  const background = page.getByLabel("Background text");
+  await background.clear();
+  await background.pressSequentially("#ffffff");
+  await background.blur();
+  expect(await background.inputValue()).toBe("#ffffff");
+});
+
+test("a double click on a bin deletes one clip", async () => {
+  await openView("Clip library");
+  await page.locator(".clip-card").first().hover();
+  await page.locator(".clip-delete").first().dblclick({ delay: 150 });
+  await page.getByText("23 of 23 clips").waitFor();
+  expect(await page.evaluate(() => window.stub.boot.clips.length)).toBe(23);
+});
+
+test("the journal's month is stepped through by keyboard", async () => {
+  page = await pages.open({ inWorkspace: true });
+  const month = page.getByLabel("Go to month and year");
+  await month.fill("2025-03");
+  await month.focus();
+  for (let step = 0; step < 2; step++) await page.keyboard.press("ArrowUp");
+  await page.getByRole("group", { name: "May 2025" }).waitFor();
+});
+
+test("toasts keep off a dialog, and an error is not hidden by later news", async () => {
+  await openDesigner();
+  await button("Export this clip").click();
+  await page.evaluate(() => {
+    for (const level of ["info", "error", "success"] as const)
+      window.stub.push({
+        type: "notice",
+        payload: { level, title: level, message: "Long words. ".repeat(40) },
+      });
+  });
+  const dialog = (await page.getByRole("dialog", { name: "Export clip" }).boundingBox())!;
+  const toast = page.locator(".toast:visible");
+  expect(await toast.locator("strong").allTextContents()).toEqual(["error"]);
+  const { y, height } = (await toast.boundingBox())!;
+  expect(y + height).toBeLessThanOrEqual(dialog.y);
+});

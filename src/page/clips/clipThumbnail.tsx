@@ -11,6 +11,8 @@ interface ThumbnailProps {
   mergeable: boolean;
 }
 
+const NO_STILL = "No thumbnail was written for this clip";
+
 /** The clip's still. A press opens the clip; with Command or Control held it picks the clip for a merge. */
 export const ClipThumbnail = memo(({ clip, mergeable }: ThumbnailProps) => {
   const { openEditor, toggleMergeSelection } = useVelmoraStore.getState();
@@ -25,6 +27,7 @@ export const ClipThumbnail = memo(({ clip, mergeable }: ThumbnailProps) => {
       type="button"
       className="clip-thumbnail"
       aria-label={`Open the ${clip.symbol} clip`}
+      aria-description={still ? undefined : NO_STILL}
       onClick={onClick}
     >
       {still ? (
@@ -32,7 +35,7 @@ export const ClipThumbnail = memo(({ clip, mergeable }: ThumbnailProps) => {
       ) : (
         <span className="clip-no-still">
           <img src="brand/velmora-mark-64.png" alt="" />
-          <span>No thumbnail was written for this clip</span>
+          <span data-note={NO_STILL} />
         </span>
       )}
       {recordingIsCloudOnly(clip) && (

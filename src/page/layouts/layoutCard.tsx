@@ -19,14 +19,14 @@ export function LayoutCard({ layout, clip, isDefault, onDelete }: LayoutCardProp
     useVelmoraStore.getState();
   return (
     <article className={classes("saved-layout", isDefault && "saved-layout--default")}>
-      <button
-        type="button"
-        className="layout-card-stage"
-        aria-label={`Edit the ${layout.name} layout`}
-        onClick={() => editLayout(layout)}
-      >
+      <div className="layout-card-stage">
         <LayoutSurface layout={layout} clip={clip} still />
-      </button>
+        <button
+          type="button"
+          aria-label={`Edit the ${layout.name} layout`}
+          onClick={() => editLayout(layout)}
+        />
+      </div>
       <div className="saved-layout-text">
         <strong className="vl-truncate">{layout.name}</strong>
         {isDefault && (

@@ -11,8 +11,7 @@ import {
   phaseLabel,
   useVelmoraStore,
 } from "../store/index.ts";
-import { Button, Card, keyWords, Tooltip } from "../ui/index.ts";
-import { useNow } from "../ui/useNow.ts";
+import { Button, Card, keyWords, Tooltip, useNow } from "../ui/index.ts";
 
 const SHORTCUT = `Start / stop ${keyWords("⌘⇧R")}`;
 

@@ -58,7 +58,6 @@ function CaptureSetup({ boot }: { boot: DesktopBootstrap }) {
   return (
     <Page
       title="Capture setup"
-      width={tab === "diagnostics" ? "wide" : "reading"}
       actions={
         <Button
           icon={<RefreshCw className={checking ? "setup-spin" : undefined} />}
@@ -103,7 +102,7 @@ function CaptureSetup({ boot }: { boot: DesktopBootstrap }) {
         </Card>
         <PrivacyCard boot={boot} access={access} />
       </div>
-      <div {...tabPanelProps("capture", "preview", tab)}>
+      <div {...tabPanelProps("capture", "preview", tab)} className="setup-preview">
         <LivePreview />
       </div>
       <div {...tabPanelProps("capture", "diagnostics", tab)}>

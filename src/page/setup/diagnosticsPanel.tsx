@@ -4,8 +4,7 @@ import type { CaptureSource, ChartObservation } from "#contract/capture.ts";
 import type { DesktopBootstrap, ReconcileReport } from "#contract/desktopApi.ts";
 import { LivePreview } from "../sources/livePreview.tsx";
 import { copyToClipboard, useStoreFields, useVelmoraStore } from "../store/index.ts";
-import { Alert, Button, Card } from "../ui/index.ts";
-import { useNow } from "../ui/useNow.ts";
+import { Alert, Button, Card, useNow } from "../ui/index.ts";
 import { diagnosticFacts, type Fact, warningsOf } from "./diagnosticFacts.ts";
 import "./diagnostics.css";
 
@@ -38,15 +37,15 @@ export function DiagnosticsPanel({ boot, live }: DiagnosticsPanelProps) {
           </Alert>
         ))}
       </Card>
+      <Card title="Latest captured frame & OCR boxes">
+        <LivePreview showOcrOverlay />
+        {hasFrame && !observation?.candidates?.length && (
+          <p className="vl-muted diagnostics-note">
+            No OCR candidates were reported for the latest observation, so no boxes are drawn.
+          </p>
+        )}
+      </Card>
       <div className="diagnostics-blocks">
-        <Card title="Latest captured frame & OCR boxes">
-          <LivePreview showOcrOverlay />
-          {hasFrame && !observation?.candidates?.length && (
-            <p className="vl-muted diagnostics-note">
-              No OCR candidates were reported for the latest observation, so no boxes are drawn.
-            </p>
-          )}
-        </Card>
         {blocks.map(({ title, facts, none }) => (
           <Card key={title} title={title}>
             {facts.length > 0 ? <Facts facts={facts} /> : <p className="vl-muted">{none}</p>}

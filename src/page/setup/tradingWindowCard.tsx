@@ -3,7 +3,7 @@ import type { CaptureSource } from "#contract/capture.ts";
 import type { DesktopBootstrap } from "#contract/desktopApi.ts";
 import { type ScreenAccess, sizeLabel } from "../sources/sourceChoice.ts";
 import { isCaptureActive, useStoreFields } from "../store/index.ts";
-import { Alert, Card } from "../ui/index.ts";
+import { Alert, Card, Tooltip } from "../ui/index.ts";
 import { sourceCard } from "./sourceCard.ts";
 
 export interface TradingWindowCardProps {
@@ -26,13 +26,13 @@ export function TradingWindowCard({ boot, live, access }: TradingWindowCardProps
       title="Trading window"
       description="Velmora records this source only, and never sends a keystroke or touches an order control."
     >
-      <span title={active ? "Stop the current session before changing sources" : undefined}>
+      <Tooltip text={active ? "Stop the current session before changing sources" : undefined}>
         <button
           type="button"
           className={`setup-source setup-source--${card.tone}`}
           data-tour="capture-source"
-          disabled={active}
-          onClick={() => setSourcePickerOpen(true)}
+          aria-disabled={active}
+          onClick={() => active || setSourcePickerOpen(true)}
         >
           <Monitor aria-hidden />
           <span>
@@ -41,7 +41,7 @@ export function TradingWindowCard({ boot, live, access }: TradingWindowCardProps
           </span>
           <ChevronRight aria-hidden />
         </button>
-      </span>
+      </Tooltip>
       {live && (
         <dl className="setup-facts">
           <Fact caption="App" value={live.appName} />

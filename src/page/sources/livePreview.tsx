@@ -1,8 +1,7 @@
 import { Monitor, TriangleAlert } from "lucide-react";
 import type { ChartObservation } from "#contract/capture.ts";
 import { isCaptureActive, useVelmoraStore } from "../store/index.ts";
-import { Badge, type BadgeTone, classes } from "../ui/index.ts";
-import { useNow } from "../ui/useNow.ts";
+import { Badge, type BadgeTone, classes, useNow } from "../ui/index.ts";
 import {
   clockTime,
   describeCameraMeta,

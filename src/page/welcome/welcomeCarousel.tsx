@@ -79,8 +79,6 @@ export function WelcomeCarousel({ onComplete }: { onComplete: () => Promise<void
           size="small"
           variant="ghost"
           icon={paused ? <Play /> : <Pause />}
-          aria-label={paused ? "Play feature animations" : "Pause feature animations"}
-          aria-pressed={paused}
           onClick={() => setPaused(!paused)}
         >
           {paused ? "Play previews" : "Pause previews"}

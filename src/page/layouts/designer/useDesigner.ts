@@ -1,4 +1,4 @@
-import { useEffect, useState } from "react";
+import { useState } from "react";
 import type { ClipLayout, LayoutElement, LayoutElementKind } from "#model/layout.ts";
 import { canRedo, canUndo } from "../../logic/history.ts";
 import { createElement, reorderElement, touchLayout } from "../../logic/layoutDocument.ts";
@@ -18,16 +18,14 @@ export function useDesigner(draft: ClipLayout) {
   const undoable = useVelmoraStore(({ layoutDraft }) => !!layoutDraft && canUndo(layoutDraft));
   const redoable = useVelmoraStore(({ layoutDraft }) => !!layoutDraft && canRedo(layoutDraft));
   const [selectedId, select] = useState(draft.elements[0]?.id);
-  const selected = draft.elements.find(({ id }) => id === selectedId);
+  const selected =
+    selectedId === undefined
+      ? undefined
+      : (draft.elements.find(({ id }) => id === selectedId) ?? draft.elements.at(-1));
 
   /** Between two events the draft may have moved on; edits start from what it is now. */
   const current = () => useVelmoraStore.getState().layoutDraft?.present ?? draft;
   const { updateLayoutDraft } = useVelmoraStore.getState();
-
-  const lastId = draft.elements.at(-1)?.id;
-  useEffect(() => {
-    if (selectedId !== undefined && !selected) select(lastId);
-  }, [selectedId, selected, lastId]);
 
   const apply = (next: ClipLayout, type: Recording = "commit") =>
     updateLayoutDraft(draft.id, { type, document: touchLayout(next) });

@@ -138,7 +138,6 @@ function Cell({ cell, day, journal: { unit }, isToday, selected, onSelect }: Cel
       type="button"
       disabled={!cell.inMonth}
       aria-pressed={selected}
-      aria-label={`${dateLabel(cell.key, true)}: ${shown ? `${result}, ${count}` : "No measured trades"}`}
       className={classes(
         "journal-cell",
         shown && `journal-cell--${journalTone(shown.pnl)}`,
@@ -146,7 +145,10 @@ function Cell({ cell, day, journal: { unit }, isToday, selected, onSelect }: Cel
       )}
       onClick={onSelect}
     >
-      <span className="journal-cell-day vl-num">
+      <span className="vl-visually-hidden">
+        {dateLabel(cell.key, true)}: {!shown && "No measured trades"}
+      </span>
+      <span className="journal-cell-day vl-num" aria-hidden>
         {cell.day}
         {selected && <Check aria-hidden />}
       </span>
