@@ -51,7 +51,7 @@ export function parseCssColor(value: unknown): RgbaColor | undefined {
   return { r: channel(1), g: channel(2), b: channel(3), a };
 }
 
-const hexByte = (component: number) =>
+export const hexByte = (component: number) =>
   Math.min(255, Math.max(0, Math.round(component)))
     .toString(16)
     .padStart(2, "0")

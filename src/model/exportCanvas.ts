@@ -62,6 +62,9 @@ export function evenPixels(value: number): number {
   return Math.max(2, rounded + Math.abs(rounded % 2));
 }
 
+/** The same for a side that can be cut but not filled. */
+export const evenDown = (pixels: number): number => Math.max(2, Math.floor(pixels / 2) * 2);
+
 export function scaleCanvasToResolution(base: Size, resolution: ExportResolution): Size {
   const shortSide = Math.min(base.width, base.height);
   if (!(Number.isFinite(shortSide) && shortSide > 0))
@@ -99,7 +102,7 @@ export function resolveExportResolution(input: ExportResolutionInput): ExportRes
   const outcome = { requested, sourceWidth, sourceHeight };
   if (!baseCanvas) {
     // Cutting a region out of the recording drops an odd last row or column.
-    const [width, height] = [sourceWidth - (sourceWidth % 2), sourceHeight - (sourceHeight % 2)];
+    const [width, height] = [evenDown(sourceWidth), evenDown(sourceHeight)];
     return {
       ...outcome,
       applied: "source",
@@ -181,4 +184,10 @@ const fraction = (value: number) => Math.min(1, Math.max(0, value));
 export function framedSourceGeometry(size: Size, region: Rect | undefined): Size {
   const framed = effectiveRegion(region);
   return { width: size.width * (framed?.width ?? 1), height: size.height * (framed?.height ?? 1) };
+}
+
+/** The same in the whole, even pixels that are cut out. */
+export function framedPixels(size: Size, region: Rect | undefined): Size {
+  const { width, height } = framedSourceGeometry(size, region);
+  return { width: evenDown(Math.round(width)), height: evenDown(Math.round(height)) };
 }

@@ -72,10 +72,14 @@ export function resolveVariable(name: string, clip: ClipFacts | undefined, sourc
 /** The last P&L reading at or before a moment of the recording. */
 export function unrealizedPnlAt(clip: ClipFacts, sourceSeconds: number): PnlSample | undefined {
   if (!Number.isFinite(sourceSeconds)) return undefined;
-  return clip.pnlTimeline
-    ?.filter(({ atSeconds, pnl }) => Number.isFinite(atSeconds) && Number.isFinite(pnl))
-    .sort((a, b) => a.atSeconds - b.atSeconds)
-    .findLast(({ atSeconds }) => atSeconds <= sourceSeconds + SAMPLE_EPSILON);
+  let inForce: PnlSample | undefined;
+  for (const sample of clip.pnlTimeline ?? []) {
+    const { atSeconds, pnl } = sample;
+    const read =
+      atSeconds <= sourceSeconds + SAMPLE_EPSILON && Number.isFinite(atSeconds) && Number.isFinite(pnl);
+    if (read && (!inForce || atSeconds >= inForce.atSeconds)) inForce = sample;
+  }
+  return inForce;
 }
 
 export function elapsedAt(

@@ -6,7 +6,7 @@ import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi 
 import type { DesktopEvent } from "#contract/desktopApi.ts";
 import { silentLogger } from "#core/common/index.ts";
 import { ClipStore, ClipVault } from "#core/library/index.ts";
-import { RenderService } from "#core/render/index.ts";
+import { RenderService, type Video } from "#core/render/index.ts";
 import { type ClipRecord, clipSchema } from "#model/clip.ts";
 import { ClipMergeMedia, cameraPieces } from "./mergeMedia.ts";
 import { ClipMergeService } from "./mergeService.ts";
@@ -35,7 +35,7 @@ const renderWith = (ffmpegPath: string) =>
     thumbnailRoot: join(folder, "stills"),
   });
 const render = renderWith("ffmpeg");
-const media = new ClipMergeMedia({ renderService: render, ffprobePath: "ffprobe" });
+const media = new ClipMergeMedia(render);
 
 let store: ClipStore;
 let vault: ClipVault;
@@ -179,7 +179,7 @@ describe("on a full disk", () => {
     const complaint = "Error writing trailer of preview.partial.mp4: No space left on device";
     const script = `#!/bin/sh\nfor last; do :; done\necho half > "$last"\necho "${complaint}" >&2\n`;
     writeFileSync(ffmpegPath, script, { mode: 0o755 });
-    const full = new ClipMergeMedia({ renderService: renderWith(ffmpegPath), ffprobePath: "ffprobe" });
+    const full = new ClipMergeMedia(renderWith(ffmpegPath));
     service = serviceWith(full);
     const { clipId } = await service.merge(["nq", "cl"]);
     await service.settled();
@@ -215,10 +215,12 @@ test.each([
 });
 
 test("a camera fills its part from where it ran, black elsewhere", () => {
-  const probe = (durationSeconds: number) => ({ durationSeconds }) as Awaited<ReturnType<typeof media.probe>>;
-  const piece = (durationSeconds: number, offsetSeconds: number, length: number) =>
-    cameraPieces({ durationSeconds, camera: { path: "", offsetSeconds, probe: probe(length) } });
-  expect(piece(10, 2, 20)).toEqual({ lead: 2, bodyStart: 0, body: 8, tail: 0 });
-  expect(piece(6, -3, 5)).toEqual({ lead: 0, bodyStart: 3, body: 2, tail: 4 });
-  expect(piece(6, 7, 5)).toEqual({ lead: 6, bodyStart: 0, body: 0, tail: 0 });
+  const pieces = (durationSeconds: number, offsetSeconds: number, length: number) =>
+    cameraPieces({
+      durationSeconds,
+      camera: { offsetSeconds, video: { durationSeconds: length } as Video },
+    }).map(({ seconds, video, from }) => (video ? `${seconds} from ${from}` : `${seconds} black`));
+  expect(pieces(10, 2, 20)).toEqual(["2 black", "8 from 0"]);
+  expect(pieces(6, -3, 5)).toEqual(["2 from 3", "4 black"]);
+  expect(pieces(6, 7, 5)).toEqual(["6 black"]);
 });

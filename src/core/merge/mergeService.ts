@@ -4,17 +4,12 @@ import { join } from "node:path";
 import type { DesktopEvent } from "#contract/desktopApi.ts";
 import { describeError } from "#core/common/index.ts";
 import type { ClipStore, ClipVault } from "#core/library/index.ts";
+import { removeUnfinished, type Video } from "#core/render/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { MERGE_MAX_PARTS, MERGE_MIN_PARTS, mergeEligibility } from "#model/mergeRules.ts";
 import { type MergePlanInput, placeholderMergedClip, planMergedClip } from "./mergedClip.ts";
-import { MergeFailure } from "./mergeFailure.ts";
-import {
-  type ClipMergeMedia,
-  forwardOnly,
-  type MergeCameraPart,
-  type MergeSourceProbe,
-  unfinishedFilesOf,
-} from "./mergeMedia.ts";
+import { attempt, MergeFailure } from "./mergeFailure.ts";
+import type { ClipMergeMedia, MergeCameraPart } from "./mergeMedia.ts";
 
 /** Joins clips of the library into a new one: refused at once or carried out in the background. */
 
@@ -33,7 +28,7 @@ export interface ClipMergeServiceOptions {
 
 interface MergeSource {
   clip: ClipRecord;
-  probe: MergeSourceProbe;
+  probe: Video;
 }
 
 /** Share of the merge bar reached after each stage. */
@@ -157,11 +152,7 @@ export class ClipMergeService {
     }
 
     const joinedPath = join(directory, PREVIEW_FILE);
-    const joinParts = sources.map(({ clip, probe }) => ({
-      path: clip.rawPath!,
-      probe,
-      ...(clip.region && { region: clip.region }),
-    }));
+    const joinParts = sources.map(({ clip, probe }) => ({ video: probe, region: clip.region }));
     const joined = await media.join(joinParts, joinedPath, within(PREPARED, JOINED));
     report(JOINED);
     const camera = cameraParts.some((part) => part.camera)
@@ -215,7 +206,7 @@ export class ClipMergeService {
     try {
       return {
         durationSeconds,
-        camera: { path, offsetSeconds, probe: await this.options.media.probe(path) },
+        camera: { offsetSeconds, video: await this.options.media.probe(path) },
       };
     } catch (error) {
       warnings.push(`${clip.symbol}: its camera recording could not be read (${describeError(error)})`);
@@ -236,7 +227,6 @@ export class ClipMergeService {
     } catch (error) {
       const message = describeError(error);
       warnings.push(message);
-      await rm(path, { force: true }).catch(() => {});
       const title = "Merged without the camera track";
       this.options.sendEvent({ type: "notice", payload: { level: "warning", title, message, clipId } });
       return undefined;
@@ -274,26 +264,20 @@ export class ClipMergeService {
   /** The merge bar never moves back. */
   private reporter(clipId: string): (ratio: number) => void {
     const { sendEvent } = this.options;
-    return forwardOnly((ratio) =>
-      sendEvent({ type: "render-progress", payload: { clipId, ratio, stage: "merging" } }),
-    );
+    let furthest = -1;
+    return (ratio) => {
+      if (ratio <= furthest) return;
+      furthest = ratio;
+      sendEvent({ type: "render-progress", payload: { clipId, ratio, stage: "merging" } });
+    };
   }
 }
 
 /** Everything that a merge may have written into its folder, whole or not. */
 async function removeMergedMedia(directory: string): Promise<void> {
-  for (const path of [join(directory, PREVIEW_FILE), join(directory, CAMERA_FILE)])
-    for (const file of [path, ...unfinishedFilesOf(path)]) await rm(file, { force: true }).catch(() => {});
-}
-
-/** Waits for the work; a failure that has no sentence of its own gets this one before it. */
-async function attempt<T>(work: Promise<T>, stage: MergeFailure["stage"], failed: string): Promise<T> {
-  try {
-    return await work;
-  } catch (error) {
-    throw error instanceof MergeFailure
-      ? error
-      : new MergeFailure(`${failed}: ${describeError(error)}`, stage, error);
+  for (const path of [join(directory, PREVIEW_FILE), join(directory, CAMERA_FILE)]) {
+    await rm(path, { force: true }).catch(() => {});
+    await removeUnfinished(path);
   }
 }
 

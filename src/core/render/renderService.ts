@@ -9,14 +9,17 @@ import type { RenderResult } from "./exporting/exportClip.ts";
 import { exportPipeline } from "./exporting/exportRun.ts";
 import { exportWithLayout } from "./exporting/layoutExport.ts";
 import { exportWithTemplate } from "./exporting/templateExport.ts";
+import { type Media, measureMedia } from "./playing/media.ts";
+import { renderSequence, type Sequence } from "./playing/sequence.ts";
+import type { ConcatEntry } from "./programs/concatList.ts";
 import { assertSafeAbsolutePath, hasLineBreakOrNul } from "./programs/mediaPaths.ts";
 import type { MediaProbe } from "./programs/mediaProbe.ts";
 import { defaultSpawn, type ProcessSpawner, SILENCE_CHECK_MS } from "./programs/mediaProcess.ts";
 import { MediaTools, type ProgressListener } from "./programs/mediaTools.ts";
 import type { RenderRuntime } from "./programs/runtime.ts";
 import { type MadeMedia, materializeClipPreview } from "./recording/clipPreview.ts";
-import { probeClipSource } from "./recording/recordingJoin.ts";
-import { materializeSegmentProxy } from "./recording/segmentProxy.ts";
+import { joinByCopy, probeClipSource } from "./recording/recordingJoin.ts";
+import { SegmentProxies } from "./recording/segmentProxy.ts";
 import { createClipThumbnail } from "./recording/stills.ts";
 import type { RenderStage } from "./renderFailure.ts";
 
@@ -35,6 +38,7 @@ export interface RenderServiceOptions {
 /** The core's media engine. Every operation lives in a module of its own; this is their front. */
 export class RenderService {
   private readonly runtime: RenderRuntime;
+  private readonly proxies: SegmentProxies;
 
   constructor(options: RenderServiceOptions = {}) {
     const {
@@ -51,6 +55,7 @@ export class RenderService {
     assertSafeAbsolutePath(tempRoot, "Temporary root");
     const tools = new MediaTools({ ffmpegPath, ffprobePath, spawn, platform, silenceCheckMs });
     this.runtime = { tools, tempRoot, thumbnailRoot, letterScales: new Map() };
+    this.proxies = new SegmentProxies(this.runtime);
   }
 
   /** Exports the clip, as the user edited it or by its own plan, in one of the built-in shapes. */
@@ -95,7 +100,7 @@ export class RenderService {
     destinationPath: string,
     onProgress?: ProgressListener,
   ): Promise<MadeMedia> {
-    return materializeSegmentProxy(this.runtime, clip, segment, destinationPath, onProgress);
+    return this.proxies.materialize(clip, segment, destinationPath, onProgress);
   }
 
   probe(mediaPath: string, label?: string, extensions?: readonly string[]): Promise<MediaProbe> {
@@ -103,8 +108,26 @@ export class RenderService {
   }
 
   /** Also for recordings that declare no length, such as a browser's; nothing when it cannot be told. */
-  cameraDurationSeconds(cameraPath: string): Promise<number | undefined> {
-    return this.runtime.tools.cameraDurationSeconds(cameraPath);
+  async cameraDurationSeconds(cameraPath: string): Promise<number | undefined> {
+    const media = await this.measure(cameraPath, "Camera recording").catch(() => undefined);
+    return media?.durationSeconds || undefined;
+  }
+
+  /** All that is needed to play a file; it is read through once. */
+  measure(mediaPath: string, label: string): Promise<Media> {
+    return measureMedia(this.runtime.tools, mediaPath, label);
+  }
+
+  joinByCopy(
+    entries: readonly Required<ConcatEntry>[],
+    outputPath: string,
+    onProgress?: ProgressListener,
+  ): Promise<void> {
+    return joinByCopy(this.runtime, entries, outputPath, { onProgress });
+  }
+
+  renderSequence(sequence: Sequence, outputPath: string, onProgress?: ProgressListener): Promise<void> {
+    return renderSequence(this.runtime, sequence, outputPath, onProgress);
   }
 
   /** Measures the captured picture of a clip. */

@@ -182,7 +182,6 @@ async function buildServices(
     camera,
     controller,
     renderer,
-    ffprobePath: programs.ffprobePath,
     startupNotices: notices.filter((notice) => notice !== undefined),
   };
 }

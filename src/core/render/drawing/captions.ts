@@ -1,24 +1,19 @@
-import type { TextOverlay } from "#model/clip.ts";
+import type { ClipRecord, TextOverlay } from "#model/clip.ts";
 import { parseCssColor, type RgbaColor, toFfmpegColor, WHITE } from "#model/colors.ts";
 import type { Size } from "#model/geometry.ts";
-import { mapSourceRangeToOutputSpans, type OutputSpan, type OutputWindow } from "#model/outputTime.ts";
+import { mapSourceRangeToOutputSpans, type OutputSpan } from "#model/outputTime.ts";
+import { type ClipFacts, resolveTextTemplate, textChangeInstants } from "#model/textVariables.ts";
+import { framesShowing, type Piece, type SourceRange } from "../playing/pieces.ts";
 import {
-  type ClipFacts,
-  hasTimeVaryingVariable,
-  resolveTextTemplate,
-  textChangeInstants,
-} from "#model/textVariables.ts";
-import type { ExportScene } from "../exporting/exportClip.ts";
-import { type ExportPiece, windowsInPiece } from "../exporting/exportPieces.ts";
-import {
-  enableExpression,
+  duringFrames,
   escapeDrawtextValue,
   escapeFilterArgument,
   filterNumber,
 } from "../programs/filterText.ts";
 import type { RenderRuntime } from "../programs/runtime.ts";
-import type { SubtitleText } from "./subtitleDocument.ts";
-import { subtitlesFilter } from "./subtitles.ts";
+import { inkFor } from "./paint.ts";
+import type { SubtitleCue, SubtitleText } from "./subtitleDocument.ts";
+import { holdInside, type SubtitleScene, subtitlesFilter } from "./subtitles.ts";
 
 /** The texts that users lay over a clip. */
 
@@ -73,20 +68,15 @@ export function overlayLook(overlay: TextOverlay, canvasHeight: number): Overlay
   };
 }
 
-/** Something to draw over the picture while its windows play. */
-export interface Caption {
-  windows: OutputWindow[];
-  filter: (windows: readonly OutputWindow[]) => string;
+/** Something to draw over the picture while a range of the recording plays. */
+export interface Caption extends SourceRange {
+  filter: (shown: Piece) => string;
 }
 
-/** A text that stays as it reads during its windows. */
-interface Reading {
-  text: string;
-  windows: OutputWindow[];
-}
-
-function drawtextFilter(text: string, look: OverlayLook, windows: readonly OutputWindow[]): string {
-  const { pixels, color, background, bold } = look;
+function drawtextFilter(text: string, look: OverlayLook, shown: Piece): string {
+  const { pixels, background, bold } = look;
+  const ink = inkFor([look.color, background]);
+  const color = ink.mix(look.color);
   const centred = (side: "w" | "h", fraction: number) =>
     escapeFilterArgument(`max(0,min(${side}-text_${side},${side}*${filterNumber(fraction)}-text_${side}/2))`);
   const options = [
@@ -101,13 +91,12 @@ function drawtextFilter(text: string, look: OverlayLook, windows: readonly Outpu
   if (background && background.a > 0)
     options.push(
       "box=1",
-      `boxcolor=${toFfmpegColor(background)}`,
+      `boxcolor=${toFfmpegColor(ink.mix(background))}`,
       `boxborderw=${Math.max(2, Math.round(pixels * 0.25))}`,
     );
   if (bold)
     options.push(`borderw=${Math.max(1, Math.round(pixels * 0.02))}`, `bordercolor=${toFfmpegColor(color)}`);
-  options.push(`enable=${escapeFilterArgument(enableExpression(windows))}`);
-  return `drawtext=${options.join(":")}`;
+  return ink.around(`drawtext=${options.join(":")}:enable='${duringFrames(shown)}'`);
 }
 
 /**
@@ -117,34 +106,36 @@ function drawtextFilter(text: string, look: OverlayLook, windows: readonly Outpu
 const SUBTITLES_ONLY = /[\r\n\u0530-\u1dff\u20c0-\u20ff\u2400-\uffff]/;
 
 /** Every text of the edit with the moments it shows; tells in the warnings what cannot be drawn. */
-export async function buildCaptions(runtime: RenderRuntime, scene: ExportScene): Promise<Caption[]> {
-  const { clip, segments, canvas, files, warnings } = scene;
+export async function buildCaptions(
+  runtime: RenderRuntime,
+  scene: SubtitleScene & { clip: ClipRecord; warnings: string[] },
+): Promise<Caption[]> {
+  const { clip, edit, canvas, warnings } = scene;
   const captions: Caption[] = [];
-  for (const [index, overlay] of (clip.userEdit?.overlays ?? []).entries()) {
+  for (const overlay of clip.userEdit?.overlays ?? []) {
     if (typeof overlay?.text !== "string" || !overlay.text.trim()) continue;
-    const spans = mapSourceRangeToOutputSpans(segments, overlay.startSeconds, overlay.endSeconds);
+    const { startSeconds: start, endSeconds: end } = overlay;
+    const spans = mapSourceRangeToOutputSpans(edit.stretches, start, end);
     if (spans.length === 0) {
       const excerpt = overlay.text.trim().slice(0, 40);
       warnings.push(`The text "${excerpt}" sits in footage this edit removed, so it is not drawn.`);
       continue;
     }
     const look = overlayLook(overlay, canvas.height);
-    const readings = hasTimeVaryingVariable(overlay.text)
-      ? readingsOver(overlay.text, clip, spans)
-      : [{ text: resolveTextTemplate(overlay.text, clip, overlay.startSeconds), windows: spans }];
-    if (!readings.some(({ text }) => SUBTITLES_ONLY.test(text))) {
-      for (const { text, windows } of readings)
-        captions.push({ windows, filter: (shown) => drawtextFilter(text, look, shown) });
+    const cues = readingsOver(overlay.text, clip, spans);
+    const { text } = cues[0]!;
+    if (cues.length === 1 && !SUBTITLES_ONLY.test(text)) {
+      captions.push({ start, end, filter: (shown) => drawtextFilter(text, look, shown) });
     } else {
-      const subtitle = asSubtitle(readings, look, canvas);
-      const filter = await subtitlesFilter(runtime, files, `caption-${index}`, canvas, [subtitle]);
-      captions.push({ windows: spans, filter: () => filter });
+      const subtitle = await holdInside(runtime, scene, asSubtitle(cues, look, canvas));
+      const filter = await subtitlesFilter(runtime, scene, [subtitle]);
+      captions.push({ start, end, filter: () => filter });
     }
   }
   return captions;
 }
 
-const asSubtitle = (readings: readonly Reading[], look: OverlayLook, canvas: Size): SubtitleText => ({
+const asSubtitle = (cues: SubtitleCue[], look: OverlayLook, canvas: Size): SubtitleText => ({
   fontName: look.family,
   fontSize: look.pixels,
   color: look.color,
@@ -153,14 +144,14 @@ const asSubtitle = (readings: readonly Reading[], look: OverlayLook, canvas: Siz
   align: "center",
   x: look.fx * canvas.width,
   y: look.fy * canvas.height,
-  cues: readings.flatMap(({ text, windows }) => windows.map((window) => ({ ...window, text }))),
+  cues,
 });
 
 const CAPTION_ELAPSED_STEP_SECONDS = 1;
 
-/** The different texts that a changing caption shows, each with its windows. */
-function readingsOver(template: string, clip: ClipFacts, spans: readonly OutputSpan[]): Reading[] {
-  const windowsOf = new Map<string, OutputWindow[]>();
+/** What a caption reads from moment to moment; one cue when it never changes. */
+function readingsOver(template: string, clip: ClipFacts, spans: readonly OutputSpan[]): SubtitleCue[] {
+  const cues: SubtitleCue[] = [];
   for (const span of spans) {
     const { startSeconds, sourceStartSeconds, sourceEndSeconds, speed } = span;
     const instants = textChangeInstants(
@@ -173,21 +164,17 @@ function readingsOver(template: string, clip: ClipFacts, spans: readonly OutputS
     const outputAt = (seconds: number) => startSeconds + (seconds - sourceStartSeconds) / speed;
     for (const [index, instant] of instants.entries()) {
       const text = resolveTextTemplate(template, clip, instant);
-      const window = {
-        startSeconds: outputAt(instant),
-        endSeconds: outputAt(instants[index + 1] ?? sourceEndSeconds),
-      };
-      const windows = windowsOf.get(text) ?? [];
-      const last = windows.at(-1);
-      if (last && Math.abs(last.endSeconds - window.startSeconds) < 1e-6) last.endSeconds = window.endSeconds;
-      else windowsOf.set(text, [...windows, window]);
+      const endSeconds = outputAt(instants[index + 1] ?? sourceEndSeconds);
+      const previous = cues.at(-1);
+      if (previous?.text === text) previous.endSeconds = endSeconds;
+      else cues.push({ startSeconds: outputAt(instant), endSeconds, text });
     }
   }
-  return [...windowsOf].map(([text, windows]) => ({ text, windows }));
+  return cues;
 }
 
-export const captionFilters = (captions: readonly Caption[], piece: ExportPiece): string[] =>
-  captions
-    .map(({ windows, filter }) => ({ filter, shown: windowsInPiece(windows, piece) }))
-    .filter(({ shown }) => shown.length > 0)
-    .map(({ filter, shown }) => filter(shown));
+export const captionFilters = (captions: readonly Caption[], piece: Piece): string[] =>
+  captions.flatMap((caption) => {
+    const shown = framesShowing(piece, caption);
+    return shown ? [caption.filter(shown)] : [];
+  });

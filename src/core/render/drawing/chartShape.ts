@@ -1,11 +1,10 @@
 import type { ClipTemplate, ExportAspect } from "#model/clip.ts";
-import { effectiveRegion, exportFramingFor, resolveExportCanvas } from "#model/exportCanvas.ts";
-import type { Rect, Size } from "#model/geometry.ts";
-import { fractionalCrop } from "../programs/filterText.ts";
+import { exportFramingFor } from "#model/exportCanvas.ts";
+import type { Size } from "#model/geometry.ts";
 
 /** The filters that bring the chart from its recorded shape to a template's. */
 
-const fitInto = ({ width, height }: Size): string[] => {
+export const fitInside = ({ width, height }: Size): string[] => {
   // A picture that all but has the canvas's shape fills it: rounding must not leave a black line beside it.
   const sameShape = `lt(abs(a*${height}/${width}-1)\\,0.005)`;
   const scaledWidth = `if(${sameShape}\\,${width}\\,min(${width}\\,${height}*a))`;
@@ -13,8 +12,6 @@ const fitInto = ({ width, height }: Size): string[] => {
   return [
     `scale=w='${scaledWidth}':h='${scaledHeight}'`,
     `pad=${width}:${height}:(ow-iw)/2:(oh-ih)/2:color=black`,
-    "setsar=1",
-    "format=yuv420p",
   ];
 };
 
@@ -33,17 +30,11 @@ const rightHandColumn = ({ width, height }: Size): string => {
 
 export function chartShapeFilters(
   template: ClipTemplate,
-  aspect?: ExportAspect,
-  canvas: Size | undefined = resolveExportCanvas(template, aspect),
+  aspect: ExportAspect | undefined,
+  canvas: Size,
 ): string[] {
-  if (!canvas) return ["setsar=1", "format=yuv420p"];
-  const fit = fitInto(canvas);
+  if (aspect === "original") return [];
+  const fit = fitInside(canvas);
   if (exportFramingFor(template) === "fit") return fit;
   return [template === "story" && !aspect ? rightHandColumn(canvas) : rightHandPart(canvas), ...fit];
-}
-
-/** Cuts the capture region out of the recording; nothing when it frames all of it. */
-export function regionCropFilters(region: Rect | undefined): string[] {
-  const framed = effectiveRegion(region);
-  return framed ? [fractionalCrop(framed)] : [];
 }

@@ -1,7 +1,8 @@
-import { type RgbaColor, toFfmpegColor } from "#model/colors.ts";
+import type { RgbaColor } from "#model/colors.ts";
 import type { Size } from "#model/geometry.ts";
 import type { FilterGraph } from "../programs/filterGraph.ts";
 import { escapeFilterArgument } from "../programs/filterText.ts";
+import { solidFrame } from "./paint.ts";
 
 /**
  * Rounded corners and the borders that follow them. The shapes are pictures made once; a formula per pixel and frame
@@ -43,10 +44,8 @@ export function drawBorder(
       ? opacity * (1 - coverage(inner, innerRadius, x - pixels, y - pixels))
       : opacity,
   );
-  const paint = `color=c=${toFfmpegColor({ ...color, a: 255 })}:s=${size.width}x${size.height}:r=1:d=1`;
-  // With subsampled colour the source would round odd sides down.
-  const painted = graph.chain([graph.chain([], [paint, "format=rgba"]), ring], ["alphamerge"]);
-  return graph.chain([picture, painted], ["overlay=format=auto"]);
+  const painted = graph.chain([graph.chain([], solidFrame(color, size, 1, "yuv444p")), ring], ["alphamerge"]);
+  return graph.chain([picture, painted], ["overlay=format=yuv420"]);
 }
 
 const innerCorner = (size: Size, radius: number, pixels: number) =>

@@ -1,5 +1,7 @@
 import type { Rect, Size } from "#model/geometry.ts";
+import type { FilterGraph } from "../programs/filterGraph.ts";
 import { fractionalCrop } from "../programs/filterText.ts";
+import { roundCorners } from "./corners.ts";
 
 /** A box on the canvas in pixels. */
 export interface PixelBox extends Size {
@@ -25,12 +27,32 @@ export interface PictureFit {
   cornerRadius: number;
 }
 
-export function fitFilters(box: Size, { crop, fit }: PictureFit): string[] {
-  const size = `${box.width}:${box.height}`;
-  const scale = (mode: string) => `scale=w=${box.width}:h=${box.height}:force_original_aspect_ratio=${mode}`;
+export function scaleToFit({ width, height }: Size, { crop, fit }: PictureFit): string[] {
+  const scale = `scale=w=${width}:h=${height}:force_original_aspect_ratio`;
   const fitted =
     fit === "contain"
-      ? [scale("decrease"), "format=yuva420p", `pad=${size}:(ow-iw)/2:(oh-ih)/2:color=0x00000000`]
-      : [scale("increase"), `crop=${size}`];
-  return [...(crop ? [fractionalCrop(crop)] : []), ...fitted, "setsar=1"];
+      ? [`${scale}=decrease:force_divisible_by=2`]
+      : [`${scale}=increase`, `crop=${width}:${height}`];
+  return [...(crop ? [fractionalCrop(crop)] : []), ...fitted];
 }
+
+/** Gives a scaled picture what is transparent about it: its margins and its corners. */
+export function finishFit(
+  graph: FilterGraph,
+  scaled: string,
+  box: Size,
+  { fit, cornerRadius }: PictureFit,
+): string {
+  const margins = ["format=yuva420p", `pad=${box.width}:${box.height}:(ow-iw)/2:(oh-ih)/2:color=0x00000000`];
+  const filled = graph.chain([scaled], ["setsar=1", ...(fit === "contain" ? margins : [])]);
+  return roundCorners(graph, filled, box, cornerRadius, fit);
+}
+
+/** The format is named: left to choose, ffmpeg may take the whole picture through RGB and change its colours. */
+export const layOver = (
+  graph: FilterGraph,
+  below: string,
+  above: string,
+  { x, y }: { x: number; y: number },
+  ...options: string[]
+): string => graph.chain([below, above], [[`overlay=x=${x}:y=${y}:format=yuv420`, ...options].join(":")]);

@@ -1,9 +1,9 @@
 import type { ClipRecord } from "#model/clip.ts";
-import type { EditSegment } from "#model/editSegments.ts";
 import type { Size } from "#model/geometry.ts";
 import type { LayoutElement, LayoutElementKind } from "#model/layout.ts";
 import { entrySeconds, LAYOUT_FONT, layoutTextAt, layoutTextLook } from "#model/layoutText.ts";
 import { mapOutputToSourceSeconds, mapSourceToOutputSeconds } from "#model/outputTime.ts";
+import type { PlayedStretch } from "../playing/pieces.ts";
 import type { SubtitleCue, SubtitleText } from "./subtitleDocument.ts";
 
 /** The texts of a layout: the trade's facts, the readouts that run with the clip, and free text. */
@@ -26,7 +26,7 @@ export const isTextElement = ({ kind }: LayoutElement): boolean =>
 export interface LayoutTextContext {
   clip: ClipRecord;
   canvas: Size;
-  segments: readonly EditSegment[];
+  segments: readonly PlayedStretch[];
   outputSeconds: number;
   warnings: string[];
 }

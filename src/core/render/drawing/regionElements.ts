@@ -1,51 +1,35 @@
 import type { StoredElement } from "#model/clip.ts";
 import { parseCssColor } from "#model/colors.ts";
-import type { EditSegment } from "#model/editSegments.ts";
 import type { Rect, Size } from "#model/geometry.ts";
-import { mapSourceRangeToOutputSpans, type OutputWindow } from "#model/outputTime.ts";
-import { type ExportPiece, windowsInPiece } from "../exporting/exportPieces.ts";
+import { framesShowing, type Piece } from "../playing/pieces.ts";
 import type { FilterGraph } from "../programs/filterGraph.ts";
-import { enableExpression, escapeFilterArgument } from "../programs/filterText.ts";
+import { duringFrames } from "../programs/filterText.ts";
 import { drawBorder, roundCorners } from "./corners.ts";
+import { layOver } from "./fitPicture.ts";
 
 /** Region elements magnify a part of the finished picture. */
 
-export type RegionElement = Extract<StoredElement, { kind: "region" }>;
+type RegionElement = Extract<StoredElement, { kind: "region" }>;
 
-export interface PlannedRegion {
-  element: RegionElement;
-  windows: OutputWindow[];
-}
-
-export const planRegions = (
-  elements: readonly StoredElement[] | undefined,
-  segments: readonly EditSegment[],
-): PlannedRegion[] =>
-  (elements ?? [])
-    .filter((element) => element.kind === "region")
-    .map((element) => ({
-      element,
-      windows: mapSourceRangeToOutputSpans(segments, element.startSeconds, element.endSeconds),
-    }))
-    .filter(({ windows }) => windows.length > 0);
+/** While a region is not shown, one frame in so many is still magnified: the picture below waits for the next one. */
+const IDLE_FRAMES = 6;
 
 export function drawRegions(
   graph: FilterGraph,
   picture: string,
-  regions: readonly PlannedRegion[],
+  elements: readonly StoredElement[],
   canvas: Size,
-  piece: ExportPiece,
+  piece: Piece,
 ): string {
-  const shown = regions
-    .map((region) => ({ ...region, windows: windowsInPiece(region.windows, piece) }))
-    .filter(({ windows }) => windows.length > 0);
-  if (shown.length === 0) return picture;
+  const shown = elements.flatMap((element) => {
+    const frames = framesShowing(piece, { start: element.startSeconds, end: element.endSeconds });
+    return element.kind === "region" && frames ? [{ element, during: duringFrames(frames) }] : [];
+  });
   const [base, ...sources] = graph.copies(picture, shown.length + 1);
-  return shown.reduce((below, { element, windows }, index) => {
-    const magnified = magnify(graph, sources[index]!, element, canvas);
-    const { x, y } = toPixels(element.frame, canvas);
-    const enable = escapeFilterArgument(enableExpression(windows));
-    return graph.chain([below, magnified], [`overlay=x=${x}:y=${y}:format=auto:enable=${enable}`]);
+  return shown.reduce((below, { element, during }, index) => {
+    const source = graph.chain([sources[index]!], [`select='${during}+not(mod(n,${IDLE_FRAMES}))'`]);
+    const magnified = magnify(graph, source, element, canvas);
+    return layOver(graph, below, magnified, toPixels(element.frame, canvas), `enable='${during}'`);
   }, base!);
 }
 

@@ -1,4 +1,4 @@
-import type { RgbaColor } from "#model/colors.ts";
+import { hexByte, type RgbaColor } from "#model/colors.ts";
 import type { Size } from "#model/geometry.ts";
 import type { OutputWindow } from "#model/outputTime.ts";
 
@@ -74,8 +74,7 @@ function cueLine({ x, y }: SubtitleText, cue: SubtitleCue, index: number): strin
 }
 
 /** Subtitle colours count transparency, and go from blue to red. */
-const toAssColor = ({ r, g, b, a }: RgbaColor): string =>
-  `&H${[255 - a, b, g, r].map((part) => part.toString(16).padStart(2, "0").toUpperCase()).join("")}&`;
+const toAssColor = ({ r, g, b, a }: RgbaColor): string => `&H${[255 - a, b, g, r].map(hexByte).join("")}&`;
 
 export function formatAssTime(seconds: number): string {
   const total = Math.round(Math.max(0, seconds * 100));

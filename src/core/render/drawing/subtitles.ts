@@ -1,27 +1,116 @@
 import { readFile } from "node:fs/promises";
 import { WHITE } from "#model/colors.ts";
 import type { Size } from "#model/geometry.ts";
+import { frameAt, type Piece } from "../playing/pieces.ts";
 import type { WorkFiles } from "../programs/filterGraph.ts";
 import { escapeFilterArgument } from "../programs/filterText.ts";
 import type { RenderRuntime } from "../programs/runtime.ts";
-import { buildSubtitleDocument, type SubtitleText } from "./subtitleDocument.ts";
+import { inkFor } from "./paint.ts";
+import { buildSubtitleDocument, type SubtitleCue, type SubtitleText } from "./subtitleDocument.ts";
 
 /** Draws texts as subtitles, which find letters in other fonts when the wanted one lacks them. */
+
+export interface SubtitleScene {
+  files: WorkFiles;
+  canvas: Size;
+  edit: Piece;
+}
 
 /** The filter that draws the texts; their document is among the files to write. */
 export async function subtitlesFilter(
   runtime: RenderRuntime,
-  files: WorkFiles,
-  name: string,
-  canvas: Size,
+  { files, canvas, edit }: SubtitleScene,
   texts: readonly SubtitleText[],
 ): Promise<string> {
-  const scales = new Map<string, number>();
-  for (const { fontName } of texts)
-    if (!scales.has(fontName)) scales.set(fontName, await letterScale(runtime, files, fontName));
-  const scaled = texts.map((text) => ({ ...text, letterScale: scales.get(text.fontName) }));
-  const path = files.add(`${name}.ass`, () => buildSubtitleDocument(canvas, scaled));
+  const ink = inkFor(texts.flatMap(({ color, background }) => [color, background]));
+  const drawn = await Promise.all(
+    texts.map(async (text) => ({
+      ...text,
+      letterScale: await letterScale(runtime, files, text.fontName),
+      color: ink.mix(text.color),
+      background: text.background && ink.mix(text.background),
+      cues: text.cues.flatMap((cue) => onFrames(cue, edit.frameRate)),
+    })),
+  );
+  return ink.around(documentFilter(files, canvas, drawn));
+}
+
+function documentFilter(files: WorkFiles, canvas: Size, texts: readonly SubtitleText[]): string {
+  const path = files.addNumbered("texts", ".ass", buildSubtitleDocument(canvas, texts));
   return `subtitles=filename=${escapeFilterArgument(path)}`;
+}
+
+/** Subtitles count hundredths of a second, so a cue begins and ends between two frames. One without a frame goes. */
+function onFrames({ startSeconds, endSeconds, text }: SubtitleCue, frameRate: number): SubtitleCue[] {
+  const [first, end] = [frameAt(startSeconds, frameRate), frameAt(endSeconds, frameRate)];
+  return end > first
+    ? [{ text, startSeconds: (first - 0.5) / frameRate, endSeconds: (end - 0.5) / frameRate }]
+    : [];
+}
+
+/** No letter is wider, and no line higher, than this many times the font's size. */
+const LARGEST_LETTER = 1.5;
+
+/** Moves a centred text, as far as its longest reading needs it, so that the frame's edge does not cut it. */
+export async function holdInside(
+  runtime: RenderRuntime,
+  { files, canvas }: SubtitleScene,
+  text: SubtitleText,
+): Promise<SubtitleText> {
+  const longest = text.cues.reduce((found, cue) => (cue.text.length > found.length ? cue.text : found), "");
+  const lines = longest.split(/\r\n?|\n/);
+  const reach = (letters: number) => ((letters + 0.5) * LARGEST_LETTER * text.fontSize) / 2;
+  const fits = (at: number, letters: number, side: number) => reach(letters) <= Math.min(at, side - at);
+  const columns = Math.max(...lines.map((line) => line.length));
+  if (fits(text.x, columns, canvas.width) && fits(text.y, lines.length, canvas.height)) return text;
+
+  // Drawn in the middle of a canvas twice as large, which shows whole even what is too large for the frame.
+  const sample: SubtitleText = {
+    ...text,
+    ...{ x: canvas.width, y: canvas.height, color: WHITE, background: text.background && WHITE },
+    letterScale: await letterScale(runtime, files, text.fontName),
+    cues: [{ startSeconds: 0, endSeconds: 1, text: longest }],
+  };
+  const doubled = { width: 2 * canvas.width, height: 2 * canvas.height };
+  const pixels = await drawOnBlack(runtime, files, canvas, [documentFilter(files, doubled, [sample])]);
+  const ink = inkBounds(pixels, canvas, 0, canvas.width);
+  if (!ink) return text;
+  const held = (at: number, from: number, to: number, side: number) =>
+    Math.max(side - 2 * (from - 1), Math.min(2 * side - 2 * (to + 1), at));
+  return {
+    ...text,
+    x: held(text.x, ink.left, ink.right, canvas.width),
+    y: held(text.y, ink.top, ink.bottom, canvas.height),
+  };
+}
+
+/** The grey values of one frame. */
+async function drawOnBlack(
+  { tools }: RenderRuntime,
+  files: WorkFiles,
+  { width, height }: Size,
+  filters: readonly string[],
+): Promise<Buffer> {
+  const path = files.addNumbered("sample", ".gray", "");
+  await files.ready();
+  const black = ["-f", "lavfi", "-i", `color=black:s=${width}x${height}:r=10:d=0.1`];
+  const draw = ["-vf", [...filters, "format=gray"].join(","), "-frames:v", "1"];
+  await tools.runFfmpeg([...black, ...draw, "-f", "rawvideo", path], "render");
+  return readFile(path);
+}
+
+/** The box around what is drawn between two columns; none when nothing is. */
+function inkBounds(pixels: Buffer, { width, height }: Size, from: number, to: number) {
+  let [left, right, top, bottom] = [to, from, height, 0];
+  for (let y = 0; y < height; y++)
+    for (let x = from; x < to; x++) {
+      if (pixels[y * width + x]! <= 128) continue;
+      left = Math.min(left, x);
+      right = Math.max(right, x + 1);
+      top = Math.min(top, y);
+      bottom = y + 1;
+    }
+  return right > left ? { left, right, top, bottom } : undefined;
 }
 
 const SAMPLE = { width: 400, height: 300, fontSize: 200 };
@@ -39,7 +128,7 @@ function letterScale(runtime: RenderRuntime, files: WorkFiles, fontName: string)
 }
 
 async function measureLetterScale(
-  { tools }: RenderRuntime,
+  runtime: RenderRuntime,
   files: WorkFiles,
   fontName: string,
 ): Promise<number> {
@@ -48,21 +137,10 @@ async function measureLetterScale(
     ...{ fontName, fontSize, color: WHITE, bold: false, align: "center" },
     ...{ x: width * 0.75, y: height / 2, cues: [{ startSeconds: 0, endSeconds: 1, text: "H" }] },
   };
-  const name = `letter-${fontName.replaceAll(" ", "-")}`;
-  const document = files.add(`${name}.ass`, () => buildSubtitleDocument(SAMPLE, [letter]));
-  const picture = files.pathOf(`${name}.gray`);
-  await files.ready();
-  const filters = [
+  const pixels = await drawOnBlack(runtime, files, SAMPLE, [
     `drawtext=text=H:font=${escapeFilterArgument(fontName)}:fontsize=${fontSize}:fontcolor=white:x=20:y=20`,
-    `subtitles=filename=${escapeFilterArgument(document)}`,
-    "format=gray",
-  ].join(",");
-  const black = ["-f", "lavfi", "-i", `color=black:s=${width}x${height}:r=10:d=0.1`];
-  await tools.runFfmpeg([...black, "-vf", filters, "-frames:v", "1", "-f", "rawvideo", picture], "render");
-  const pixels = await readFile(picture);
-  const letterHeight = (from: number) =>
-    Array.from({ length: height }, (_, row) =>
-      pixels.subarray(row * width + from, row * width + from + width / 2).some((grey) => grey > 128),
-    ).filter(Boolean).length;
-  return letterHeight(0) / letterHeight(width / 2) || 1;
+    documentFilter(files, SAMPLE, [letter]),
+  ]);
+  const [drawn, subtitled] = [0, width / 2].map((from) => inkBounds(pixels, SAMPLE, from, from + width / 2));
+  return drawn && subtitled ? (drawn.bottom - drawn.top) / (subtitled.bottom - subtitled.top) : 1;
 }

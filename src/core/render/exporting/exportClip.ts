@@ -9,18 +9,20 @@ import {
   normalizeExportSettings,
 } from "#model/exportSettings.ts";
 import type { Size } from "#model/geometry.ts";
-import { mapSourceRangeToOutputSpans } from "#model/outputTime.ts";
+import type { Video } from "../playing/media.ts";
+import { type Piece, placeOnOutput } from "../playing/pieces.ts";
 import { WorkFiles } from "../programs/filterGraph.ts";
-import { type MediaProbe, measuredFrameRate } from "../programs/mediaProbe.ts";
+import type { MediaProbe } from "../programs/mediaProbe.ts";
 import type { ProgressListener } from "../programs/mediaTools.ts";
-import { placeWhenComplete, type RenderRuntime } from "../programs/runtime.ts";
-import { type CameraRecording, resolveCameraRecording } from "../recording/cameraRecording.ts";
-import { withJoinedRecording } from "../recording/recordingJoin.ts";
+import { inWorkingFolder, placeWhenComplete, type RenderRuntime } from "../programs/runtime.ts";
+import { type CameraRecording, openCameraRecording } from "../recording/cameraRecording.ts";
+import { openRecording } from "../recording/recordingJoin.ts";
 import { writeThumbnail } from "../recording/stills.ts";
-import type { CameraSound } from "./cameraSound.ts";
+import { RenderFailure } from "../renderFailure.ts";
 import { type ExportPicture, runExport, runWithFallback } from "./exportRun.ts";
+import type { CameraSound } from "./exportSound.ts";
 import { prepareExport } from "./prepareExport.ts";
-import { expectedOriginalGeometry, sizeOf, verifyExport } from "./verifyExport.ts";
+import { verifyExport } from "./verifyExport.ts";
 
 export interface RenderResult {
   outputPath: string;
@@ -60,8 +62,9 @@ export interface ExportComposition {
 
 export interface ExportScene {
   clip: ClipRecord;
-  recordingPath: string;
-  segments: readonly EditSegment[];
+  recording: Video;
+  /** All frames of the export. */
+  edit: Piece;
   canvas: Size;
   camera?: CameraRecording;
   includeCameraAudio: boolean;
@@ -78,28 +81,31 @@ export async function exportClip(
   const settings = normalizeExportSettings(wished);
   const { plan, footage, resolvedOutputPath } = await prepareExport(clip, outputPath);
   const warnings: string[] = [];
-  const camera = await resolveCameraRecording(clip, warnings);
 
-  return withJoinedRecording(runtime, footage, plan.sourceDurationSeconds, async (joined) => {
+  return inWorkingFolder(runtime, "render", async (folder) => {
+    const openingCamera = openCameraRecording(runtime.tools, clip, folder, warnings);
+    // Nothing may still write into the folder when a failure removes it.
+    const recording = await openRecording(runtime, footage, plan.sourceDurationSeconds, folder).finally(
+      () => openingCamera,
+    );
+    const camera = await openingCamera;
+    const { picture } = recording;
     const { baseCanvas, framing, requirement } = design;
-    const source = framedSourceGeometry(joined.probe, clip.region);
+    const source = framedSourceGeometry(picture, clip.region);
     const resolution = resolveExportResolution({ ...settings, baseCanvas, framing, source });
-    const expected = baseCanvas
-      ? { ...sizeOf(resolution), tolerancePixels: 0, requirement }
-      : expectedOriginalGeometry(joined.probe, source);
-    const frameRate = settings.frameRate === "source" ? measuredFrameRate(joined.probe) : settings.frameRate;
+    const canvas = { width: resolution.width, height: resolution.height };
+    const frameRate = settings.frameRate === "source" ? picture.frameRate : settings.frameRate;
+    const edit = placeOnOutput(segmentsWithFootage(plan.segments, recording), frameRate);
 
     const compose = async (pipeline: ExportPipeline, staging: string) => {
-      const segments = segmentsWithFootage(plan.segments, joined.probe);
-      const files = new WorkFiles(joined.workingDirectory);
-      const { path: recordingPath } = joined;
+      const files = new WorkFiles(folder);
       const { includeCameraAudio, quality } = settings;
-      const canvas = sizeOf(expected);
-      const scene = { clip, recordingPath, segments, canvas, camera, includeCameraAudio, files, warnings };
+      const scene = { clip, recording, edit, canvas, camera, includeCameraAudio, files, warnings };
       const composition = await design.compose(scene);
-      const run = { ...composition, segments, frameRate, quality, files, outputPath: staging, onProgress };
+      const { colors } = picture;
+      const run = { ...composition, edit, colors, quality, files, outputPath: staging, onProgress };
       await runExport(runtime, run, pipeline);
-      return verifyExport(runtime, staging, expected, plan.estimatedDurationSeconds);
+      return verifyExport(runtime, staging, { ...canvas, requirement }, plan.estimatedDurationSeconds);
     };
     const { pipeline, value: verified } = await runWithFallback(
       runtime,
@@ -113,7 +119,7 @@ export async function exportClip(
       outputPath: resolvedOutputPath,
       estimatedDurationSeconds: plan.estimatedDurationSeconds,
       verified,
-      resolution: baseCanvas ? resolution : { ...resolution, ...sizeOf(verified) },
+      resolution,
       settings,
       fileBytes: await fileSize(resolvedOutputPath),
       thumbnailPath,
@@ -130,20 +136,11 @@ const fileSize = (path: string): Promise<number> =>
   );
 
 /** A plan may reach a little past the recording; segments that begin there have nothing to show. */
-function segmentsWithFootage(segments: readonly EditSegment[], recording: MediaProbe): EditSegment[] {
-  const lastFrame = recording.durationSeconds - 1 / measuredFrameRate(recording);
-  return segments.filter(({ start }) => start < lastFrame);
-}
-
-/** The camera's sound where the edit lets it be heard; none when it is not wanted or was never recorded. */
-export function cameraSoundOfLane(scene: ExportScene): CameraSound | undefined {
-  const { clip, camera, segments, warnings } = scene;
-  const lane = clip.userEdit?.webcam;
-  if (!scene.includeCameraAudio || !camera || clip.webcamHasAudio !== true || lane?.hidden) return undefined;
-  const windows = lane && mapSourceRangeToOutputSpans(segments, lane.startSeconds, lane.endSeconds);
-  if (windows?.length !== 0) return { ...camera, windows };
-  warnings.push(
-    "The camera lane falls in footage this edit removed, so the export carries no sound from it.",
+function segmentsWithFootage(segments: readonly EditSegment[], { durationSeconds }: Video): EditSegment[] {
+  const shown = segments.filter(({ start }) => start < durationSeconds);
+  if (shown.length > 0) return shown;
+  throw new RenderFailure(
+    "validate",
+    `The recording is ${durationSeconds.toFixed(2)}s, and no part of the plan falls inside it. There is nothing to export.`,
   );
-  return undefined;
 }

@@ -1,29 +1,28 @@
 import { availableParallelism } from "node:os";
-import type { EditSegment } from "#model/editSegments.ts";
 import type { ExportPipeline } from "#model/exportEstimate.ts";
 import type { ExportQuality } from "#model/exportSettings.ts";
-import { buildAudioArguments, buildVideoArguments } from "../programs/encodeArguments.ts";
+import type { PictureColors } from "../playing/media.ts";
+import { cutIntoChunks, type Piece, pieceSeconds } from "../playing/pieces.ts";
+import { buildConcatManifest, CONCAT_INPUT_ARGUMENTS, type ConcatEntry } from "../programs/concatList.ts";
+import { exportEncoder, pictureArguments } from "../programs/encodeArguments.ts";
 import { FilterGraph, type WorkFiles } from "../programs/filterGraph.ts";
-import { filterNumber } from "../programs/filterText.ts";
 import type { MediaTools, ProgressListener } from "../programs/mediaTools.ts";
 import type { RenderRuntime } from "../programs/runtime.ts";
-import { buildConcatManifest, CONCAT_INPUT_ARGUMENTS, type ConcatEntry } from "../recording/recordingJoin.ts";
-import { type CameraSound, playCameraSound } from "./cameraSound.ts";
-import { cutIntoChunks, cutIntoPieces, type ExportPiece, framesOf, placeOnOutput } from "./exportPieces.ts";
+import { type CameraSound, renderSound } from "./exportSound.ts";
 
 /**
  * Writes the finished video. "chunked" draws and encodes pieces of the edit side by side at their final quality and
- * joins them by copying, unless the export is too short for that; "legacy" does everything in one ffmpeg run.
+ * joins them by copying, unless the export is too short for that; "legacy" draws all of it in one ffmpeg run.
  */
 
 /** What an export shows: draws any piece of the edit and names the stream it ends in. */
-export type ExportPicture = (graph: FilterGraph, piece: ExportPiece) => string;
+export type ExportPicture = (graph: FilterGraph, piece: Piece) => string;
 
 export interface ExportRun {
   picture: ExportPicture;
   sound?: CameraSound;
-  segments: readonly EditSegment[];
-  frameRate: number;
+  edit: Piece;
+  colors: PictureColors;
   quality: ExportQuality;
   /** Work files of the export; its chunks lie beside them. */
   files: WorkFiles;
@@ -66,43 +65,30 @@ export async function runExport(
   run: ExportRun,
   pipeline: ExportPipeline,
 ): Promise<void> {
-  const { segments, frameRate } = run;
-  const hardware = pipeline === "chunked" && canEncodeInHardware(tools);
-  const chunks =
-    pipeline === "chunked"
-      ? cutIntoChunks(segments, frameRate, chunkConcurrency())
-      : [cutIntoPieces(placeOnOutput(segments), frameRate)];
-  if (chunks.length === 1) await renderInOnePass(tools, run, chunks[0]!, hardware);
-  else await renderChunked(tools, run, chunks, hardware);
+  const { edit, quality } = run;
+  const hardware = pipeline === "chunked" && tools.options.platform === "darwin" && process.arch === "arm64";
+  const encoder = exportEncoder(quality, { hardware });
+  const chunks = pipeline === "chunked" ? cutIntoChunks(edit, chunkConcurrency()) : [edit];
+  if (chunks.length === 1) await renderInOnePass(tools, run, encoder);
+  else await renderChunked(tools, run, chunks, encoder);
 }
 
-const canEncodeInHardware = ({ options }: MediaTools): boolean =>
-  options.platform === "darwin" && process.arch === "arm64";
-
-async function renderInOnePass(
-  tools: MediaTools,
-  run: ExportRun,
-  pieces: readonly ExportPiece[],
-  hardware: boolean,
-): Promise<void> {
-  const { sound, segments, quality, frameRate, files, outputPath } = run;
-  const outputSeconds = framesOf(pieces) / frameRate;
+async function renderInOnePass(tools: MediaTools, run: ExportRun, encoder: string[]): Promise<void> {
+  const { edit, files, outputPath } = run;
   const graph = new FilterGraph(files);
-  const video = drawPieces(graph, run.picture, pieces);
-  const audio = sound && playCameraSound(graph, sound, segments, outputSeconds);
-  const args = [
-    ...graph.inputArguments,
-    ...(await graphArguments(graph, "export")),
-    ...["-map", `[${video}]`, ...buildVideoArguments(quality, { hardware }), "-r", String(frameRate)],
-    ...buildAudioArguments(audio, quality),
-    ...["-t", filterNumber(outputSeconds), "-movflags", "+faststart", outputPath],
-  ];
-  await tools.runFfmpeg(args, "render", outputSeconds, run.onProgress);
+  const soundPath = run.sound && (await renderSound(tools, run.sound, run));
+  const picture = drawAndEncode(graph, run, edit, encoder);
+  const sound = soundPath ? ["-map", `${graph.input(soundPath)}:a:0`, "-c:a", "copy"] : [];
+  const args = [...(await graph.arguments()), ...picture, ...sound, "-movflags", "+faststart", outputPath];
+  await tools.runFfmpeg(args, "render", pieceSeconds(edit), run.onProgress);
 }
 
-function drawPieces(graph: FilterGraph, picture: ExportPicture, pieces: readonly ExportPiece[]): string {
-  const drawn = pieces.map((piece) => graph.chain([picture(graph, piece)], ["setpts=PTS-STARTPTS"]));
-  return drawn.length === 1 ? drawn[0]! : graph.chain(drawn, [`concat=n=${drawn.length}:v=1:a=0`]);
+function drawAndEncode(graph: FilterGraph, run: ExportRun, piece: Piece, encoder: string[]): string[] {
+  const drawn = graph.chain(
+    [run.picture(graph, piece)],
+    [`trim=end_frame=${piece.frames}`, "setpts=PTS-STARTPTS"],
+  );
+  return pictureArguments(drawn, encoder, piece.frameRate, run.colors);
 }
 
 /** Share of the progress that the chunks make up; joining them is the rest. */
@@ -111,26 +97,29 @@ const CHUNK_PROGRESS_SHARE = 0.7;
 async function renderChunked(
   tools: MediaTools,
   run: ExportRun,
-  chunks: readonly ExportPiece[][],
-  hardware: boolean,
+  chunks: readonly Piece[],
+  encoder: string[],
 ): Promise<void> {
-  const { sound, segments, quality, files, outputPath, onProgress } = run;
-  const entries = await renderChunks(tools, run, chunks, hardware);
+  const { edit, files, outputPath, onProgress } = run;
+  const [entries, soundPath] = await whenAllEnded([
+    renderChunks(tools, run, chunks, encoder),
+    run.sound && renderSound(tools, run.sound, run),
+  ]);
   const manifest = files.add("chunks.ffconcat", () => buildConcatManifest(entries));
-  const outputSeconds = framesOf(chunks.flat()) / run.frameRate;
-  const graph = new FilterGraph(files);
-  graph.input(manifest, CONCAT_INPUT_ARGUMENTS);
-  const audio = sound && playCameraSound(graph, sound, segments, outputSeconds);
+  await files.ready();
   const args = [
-    ...graph.inputArguments,
-    ...(await graphArguments(graph, "sound")),
-    ...["-map", "0:v:0", "-c:v", "copy"],
-    ...buildAudioArguments(audio, quality),
-    ...["-t", filterNumber(outputSeconds), "-movflags", "+faststart", outputPath],
+    ...[...CONCAT_INPUT_ARGUMENTS, "-i", manifest, ...(soundPath ? ["-i", soundPath] : [])],
+    ...["-c", "copy", "-movflags", "+faststart", outputPath],
   ];
-  await tools.runFfmpeg(args, "assemble", outputSeconds, ({ ratio, ...progress }) =>
+  await tools.runFfmpeg(args, "assemble", pieceSeconds(edit), ({ ratio, ...progress }) =>
     onProgress?.({ ...progress, ratio: CHUNK_PROGRESS_SHARE + (1 - CHUNK_PROGRESS_SHARE) * ratio }),
   );
+}
+
+/** Fails only when nothing runs any more that could write into the working folder. */
+async function whenAllEnded<T extends readonly unknown[] | []>(work: T) {
+  await Promise.allSettled(work);
+  return Promise.all(work);
 }
 
 /** Several processes with few threads each use a machine better than one with many. */
@@ -142,32 +131,26 @@ export function chunkConcurrency(processors = availableParallelism()): number {
 async function renderChunks(
   tools: MediaTools,
   run: ExportRun,
-  chunks: readonly ExportPiece[][],
-  hardware: boolean,
+  chunks: readonly Piece[],
+  encoder: string[],
 ): Promise<Required<ConcatEntry>[]> {
-  const { quality, frameRate, files, onProgress } = run;
+  const { edit, files, onProgress } = run;
   const concurrency = chunkConcurrency();
-  const entries = chunks.map((pieces, index) => ({
+  const entries = chunks.map((piece, index) => ({
     path: files.pathOf(`chunk-${String(index).padStart(3, "0")}.mp4`),
-    durationSeconds: framesOf(pieces) / frameRate,
+    durationSeconds: pieceSeconds(piece),
   }));
-  const totalSeconds = framesOf(chunks.flat()) / frameRate;
+  const totalSeconds = pieceSeconds(edit);
   const done = entries.map(() => 0);
   // Left alone, every decoder and encoder starts threads for the whole machine, and their memory costs more time than
   // they save.
   const threads = Math.ceil((1.5 * availableParallelism()) / concurrency);
 
   const render = async (index: number) => {
-    const pieces = chunks[index]!;
     const { path, durationSeconds } = entries[index]!;
     const graph = new FilterGraph(files, threads);
-    const video = drawPieces(graph, run.picture, pieces);
-    const args = [
-      ...graph.inputArguments,
-      ...(await graphArguments(graph, `chunk-${index}`)),
-      ...["-map", `[${video}]`, "-an", ...buildVideoArguments(quality, { hardware })],
-      ...["-threads", String(threads), "-r", String(frameRate), "-frames:v", String(framesOf(pieces)), path],
-    ];
+    const picture = drawAndEncode(graph, run, chunks[index]!, encoder);
+    const args = [...(await graph.arguments()), ...picture, "-threads", String(threads), path];
     await tools.runFfmpeg(args, "chunk", durationSeconds, ({ seconds }) => {
       done[index] = seconds;
       const doneSeconds = done.reduce((sum, part) => sum + part, 0);
@@ -189,22 +172,6 @@ async function renderChunks(
       }
     }
   };
-  const outcomes = await Promise.allSettled(Array.from({ length: concurrency }, worker));
-  const failure = outcomes.find((outcome) => outcome.status === "rejected");
-  if (failure) throw failure.reason;
+  await whenAllEnded(Array.from({ length: concurrency }, worker));
   return entries;
-}
-
-/** Systems limit the length of a command line; a long graph goes through a file. */
-const LONGEST_INLINE_GRAPH = 8_000;
-
-async function graphArguments(graph: FilterGraph, name: string): Promise<string[]> {
-  const { text, files } = graph;
-  const args = !text
-    ? []
-    : text.length > LONGEST_INLINE_GRAPH
-      ? ["-filter_complex_script", files.add(`${name}.graph`, () => text)]
-      : ["-filter_complex", text];
-  await files.ready();
-  return args;
 }

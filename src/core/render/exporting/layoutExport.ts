@@ -1,29 +1,34 @@
-import { BLACK, parseCssColor, toFfmpegColor } from "#model/colors.ts";
+import { BLACK, parseCssColor } from "#model/colors.ts";
 import { layoutCanvas } from "#model/exportCanvas.ts";
 import type { Rect, Size } from "#model/geometry.ts";
 import type { ClipLayout, LayoutElement } from "#model/layout.ts";
 import { composeLayoutForCamera } from "#model/layoutCamera.ts";
-import { mapSourceRangeToOutputSpans, planOutputSeconds } from "#model/outputTime.ts";
-import { type CameraPicture, drawCameraPicture, measureCameraPicture } from "../drawing/cameraPicture.ts";
+import { planOutputSeconds } from "#model/outputTime.ts";
+import { cameraPicture, drawCameraPicture } from "../drawing/cameraPicture.ts";
 import { buildCaptions, captionFilters } from "../drawing/captions.ts";
-import { regionCropFilters } from "../drawing/chartShape.ts";
-import { roundCorners } from "../drawing/corners.ts";
-import { fitFilters, type PictureFit, type PixelBox, rectToPixels } from "../drawing/fitPicture.ts";
-import { buildLayoutTexts, isTextElement } from "../drawing/layoutTexts.ts";
-import { subtitlesFilter } from "../drawing/subtitles.ts";
-import type { FilterGraph } from "../programs/filterGraph.ts";
-import { filterNumber } from "../programs/filterText.ts";
-import type { RenderRuntime } from "../programs/runtime.ts";
 import {
-  cameraSoundOfLane,
+  finishFit,
+  layOver,
+  type PictureFit,
+  type PixelBox,
+  rectToPixels,
+  scaleToFit,
+} from "../drawing/fitPicture.ts";
+import { buildLayoutTexts, isTextElement } from "../drawing/layoutTexts.ts";
+import { drawCanvas } from "../drawing/paint.ts";
+import { subtitlesFilter } from "../drawing/subtitles.ts";
+import { isCutOut } from "../playing/pieces.ts";
+import { playVideo } from "../playing/playback.ts";
+import type { RenderRuntime } from "../programs/runtime.ts";
+import type { CameraRecording } from "../recording/cameraRecording.ts";
+import {
   type ExportComposition,
   type ExportRequest,
   type ExportScene,
   exportClip,
   type RenderResult,
 } from "./exportClip.ts";
-import { type ExportPiece, pieceWindow } from "./exportPieces.ts";
-import { playRecording } from "./playback.ts";
+import { cameraSound } from "./exportSound.ts";
 
 /** Exports a clip through one of the user's own designs. */
 export async function exportWithLayout(
@@ -52,7 +57,7 @@ async function composeLayout(
   layout: ClipLayout,
   scene: ExportScene,
 ): Promise<ExportComposition> {
-  const { clip, recordingPath, canvas, warnings } = scene;
+  const { clip, recording, canvas, warnings } = scene;
   const { userEdit, region } = clip;
   if (userEdit?.elements?.some(({ kind }) => kind === "region"))
     warnings.push("Region elements are not drawn in a layout export yet, so they were left out.");
@@ -61,24 +66,22 @@ async function composeLayout(
     warnings.push(
       `Layout background "${layout.background}" is not a colour Velmora can read; the canvas is black.`,
     );
-  const canvasColor = toFfmpegColor({ ...(background ?? BLACK), a: 255 });
 
   const elements = drawableElements(layout, warnings);
   const hasCameraElement = elements.some(({ kind }) => kind === "webcam");
-  const camera = hasCameraElement ? await cameraOfLayout(runtime, scene) : undefined;
-  const layers = await stackLayers(runtime, elements, camera !== undefined, scene);
+  const camera = hasCameraElement ? cameraOfLayout(scene) : undefined;
+  const portrait = camera && cameraPicture(camera, warnings);
+  const layers = await stackLayers(runtime, elements, portrait !== undefined, scene);
   const charts = layers.filter(({ type }) => type === "chart").length;
   const captions = await buildCaptions(runtime, scene);
 
   return {
-    sound: camera && cameraSoundOfLane(scene),
+    sound: camera && cameraSound(scene),
     picture: (graph, piece) => {
       const chartCopies =
-        charts > 0
-          ? graph.copies(playRecording(graph, recordingPath, piece, regionCropFilters(region)), charts)
-          : [];
+        charts > 0 ? graph.copies(playVideo(graph, recording, piece, { region }), charts) : [];
       let picture: string | undefined;
-      const below = () => picture ?? drawCanvas(graph, canvasColor, scene, piece);
+      const below = () => picture ?? drawCanvas(graph, background ?? BLACK, canvas, piece);
       for (const layer of layers) {
         if (layer.type === "texts") {
           picture = graph.chain([below()], [layer.filter]);
@@ -87,17 +90,14 @@ async function composeLayout(
         const box = rectToPixels(layer.element.rect, canvas);
         const look = lookOf(layer.element);
         if (layer.type === "camera") {
-          picture = drawCameraPicture(graph, below(), camera!, box, look, piece);
+          picture = drawCameraPicture(graph, below(), portrait!, box, look, piece);
         } else {
-          const fitted = graph.chain([chartCopies.pop()!], fitFilters(box, look));
-          const chart = roundCorners(graph, fitted, box, look.cornerRadius, look.fit);
-          picture =
-            !picture && hidesCanvas(box, look, canvas)
-              ? chart
-              : graph.chain([below(), chart], [`overlay=x=${box.x}:y=${box.y}:format=auto`]);
+          const scaled = graph.chain([chartCopies.pop()!], scaleToFit(box, look));
+          const chart = finishFit(graph, scaled, box, look);
+          picture = !picture && hidesCanvas(box, look, canvas) ? chart : layOver(graph, below(), chart, box);
         }
       }
-      return graph.chain([below()], [...captionFilters(captions, piece), "format=yuv420p"]);
+      return graph.chain([below()], captionFilters(captions, piece));
     },
   };
 }
@@ -110,21 +110,6 @@ const hidesCanvas = (box: PixelBox, { fit, cornerRadius }: PictureFit, canvas: S
   box.y === 0 &&
   box.width === canvas.width &&
   box.height === canvas.height;
-
-function drawCanvas(graph: FilterGraph, color: string, { canvas }: ExportScene, piece: ExportPiece): string {
-  const { startSeconds, endSeconds } = pieceWindow(piece);
-  const size = `s=${canvas.width}x${canvas.height}:r=${piece.frameRate}`;
-  const length = `d=${filterNumber(endSeconds - startSeconds)}`;
-  return graph.chain(
-    [],
-    [
-      `color=c=${color}:${size}:${length}`,
-      "format=yuv420p",
-      `trim=end_frame=${piece.frames}`,
-      `setpts=PTS+${filterNumber(startSeconds)}/TB`,
-    ],
-  );
-}
 
 const isUsableRect = (rect: Rect | undefined): rect is Rect =>
   rect !== undefined &&
@@ -153,10 +138,7 @@ function drawableElements(layout: ClipLayout, warnings: string[]): LayoutElement
 }
 
 /** The camera for the layout's camera elements; none, with a warning, when the edit has nothing to show. */
-async function cameraOfLayout(
-  { tools }: RenderRuntime,
-  { clip, camera, segments, warnings }: ExportScene,
-): Promise<CameraPicture | undefined> {
+function cameraOfLayout({ clip, camera, edit, warnings }: ExportScene): CameraRecording | undefined {
   const lane = clip.userEdit?.webcam;
   if (!camera) {
     warnings.push(
@@ -168,12 +150,11 @@ async function cameraOfLayout(
     warnings.push("The camera lane is hidden in this edit, so the webcam element draws nothing.");
     return undefined;
   }
-  const windows = lane && mapSourceRangeToOutputSpans(segments, lane.startSeconds, lane.endSeconds);
-  if (windows?.length === 0) {
+  if (isCutOut(edit, camera.lane)) {
     warnings.push("The camera lane falls in footage this edit removed, so the webcam element draws nothing.");
     return undefined;
   }
-  return measureCameraPicture(tools, camera, windows, warnings);
+  return camera;
 }
 
 async function stackLayers(
@@ -182,15 +163,15 @@ async function stackLayers(
   hasCamera: boolean,
   scene: ExportScene,
 ): Promise<Layer[]> {
-  const { files, segments, canvas } = scene;
-  const context = { ...scene, outputSeconds: planOutputSeconds(segments) };
+  const segments = scene.edit.stretches;
+  const context = { ...scene, segments, outputSeconds: planOutputSeconds(segments) };
   const layers: Layer[] = [];
   let texts: LayoutElement[] = [];
   const flushTexts = async () => {
     const shown = buildLayoutTexts(texts, context);
     texts = [];
     if (shown.length === 0) return;
-    const filter = await subtitlesFilter(runtime, files, `layout-texts-${layers.length}`, canvas, shown);
+    const filter = await subtitlesFilter(runtime, scene, shown);
     layers.push({ type: "texts", filter });
   };
   for (const element of elements) {

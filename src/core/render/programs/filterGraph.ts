@@ -1,10 +1,12 @@
 import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
 
+/** Systems limit the length of a command line; a long graph goes through a file. */
+const LONGEST_INLINE_GRAPH = 8_000;
+
 /** Collects the inputs and nodes of one ffmpeg run and gives every stream a label of its own. */
 export class FilterGraph {
-  /** The arguments that open the inputs. */
-  readonly inputArguments: string[] = [];
+  private readonly inputArguments: string[] = [];
   private readonly nodes: string[] = [];
   private inputs = 0;
   private labels = 0;
@@ -28,8 +30,8 @@ export class FilterGraph {
   }
 
   /** Copies a stream for several readers. */
-  copies(source: string, count: number): string[] {
-    return count === 1 ? [source] : this.split([source], [`split=${count}`], count);
+  copies(source: string, count: number, filter: "split" | "asplit" = "split"): string[] {
+    return count === 1 ? [source] : this.split([source], [`${filter}=${count}`], count);
   }
 
   private split(sources: readonly string[], filters: readonly string[], outputs: number): string[] {
@@ -39,8 +41,15 @@ export class FilterGraph {
     return results;
   }
 
-  get text(): string {
-    return this.nodes.join(";");
+  /** What comes before the output's arguments, once every file that the graph reads stands. Time stamps stay the files' own. */
+  async arguments(): Promise<string[]> {
+    const text = this.nodes.join(";");
+    const graph =
+      text.length > LONGEST_INLINE_GRAPH
+        ? ["-filter_complex_script", this.files.addNumbered("graph", ".txt", text)]
+        : ["-filter_complex", text];
+    await this.files.ready();
+    return ["-copyts", ...this.inputArguments, ...graph];
   }
 }
 
@@ -63,6 +72,11 @@ export class WorkFiles {
       this.written.set(path, writing);
     }
     return path;
+  }
+
+  /** The path of a new file with this content. */
+  addNumbered(name: string, extension: string, content: string): string {
+    return this.add(`${name}-${this.written.size}${extension}`, () => content);
   }
 
   /** Completes when every file stands. */

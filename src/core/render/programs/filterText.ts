@@ -1,5 +1,4 @@
 import type { Rect } from "#model/geometry.ts";
-import type { OutputWindow } from "#model/outputTime.ts";
 import { hasLineBreakOrNul } from "./mediaPaths.ts";
 
 /** How values are written into ffmpeg's filter graphs. */
@@ -29,17 +28,11 @@ export function escapeDrawtextValue(value: unknown): string {
   return escapeFilterValue(value.replace(/\r\n?/g, "\n"));
 }
 
-/** Keeps the frame at a window's end out of it: times are those of whole frames. */
-const WINDOW_END_SLACK = 0.001;
-
-/** True while the output time lies in one of the windows. */
-export const enableExpression = (windows: readonly OutputWindow[]): string =>
-  windows
-    .map(({ startSeconds, endSeconds }) => {
-      const edge = (seconds: number) => filterNumber(Math.max(0, seconds - WINDOW_END_SLACK));
-      return `between(t,${edge(startSeconds)},${edge(endSeconds)})`;
-    })
-    .join("+");
+/** True for these frames of the output. Its edges lie between frames, where no rounding reaches. */
+export function duringFrames(frames: { firstFrame: number; frames: number; frameRate: number }): string {
+  const before = (frame: number) => filterNumber((frame - 0.5) / frames.frameRate);
+  return `between(t,${before(frames.firstFrame)},${before(frames.firstFrame + frames.frames)})`;
+}
 
 /** Cuts a fractional rectangle out of whatever picture comes in. */
 export function fractionalCrop(rect: Rect): string {

@@ -28,7 +28,8 @@ export const defaultSpawn: ProcessSpawner = (command, args, { stdout, timeoutMs 
   return endsWithApplication(child);
 };
 
-const STDOUT_LIMIT = 4 * 1024 * 1024;
+/** Enough for a line on every frame of a day's recording. */
+const STDOUT_LIMIT = 256 * 1024 * 1024;
 const STDERR_TAIL = 65_536;
 export const MESSAGE_TAIL = 2_000;
 
@@ -88,7 +89,7 @@ export function runProcess(run: ProcessRun): Promise<ProcessEnd> {
 
     child.stdout?.setEncoding("utf8").on("data", (text: string) => {
       silentChecks = 0;
-      if (stdout.length < STDOUT_LIMIT) stdout = (stdout + text).slice(0, STDOUT_LIMIT);
+      if (stdout.length < STDOUT_LIMIT) stdout += text;
     });
     child.stderr?.setEncoding("utf8").on("data", (text: string) => {
       silentChecks = 0;

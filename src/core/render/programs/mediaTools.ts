@@ -1,15 +1,7 @@
 import { Lane } from "#core/common/index.ts";
-import type { Size } from "#model/geometry.ts";
 import { RenderFailure, type RenderStage } from "../renderFailure.ts";
-import { CAMERA_EXTENSIONS, MEDIA_EXTENSIONS } from "./mediaPaths.ts";
-import {
-  assertMeasurableFile,
-  buildCameraPictureProbeArguments,
-  buildProbeArguments,
-  type MediaProbe,
-  parseCameraPictureSize,
-  parseProbeOutput,
-} from "./mediaProbe.ts";
+import { assertSafeAbsoluteMediaPath, CAMERA_EXTENSIONS, MEDIA_EXTENSIONS } from "./mediaPaths.ts";
+import { assertMeasurableFile, type MediaProbe, PROBE_QUESTION, parseProbeOutput } from "./mediaProbe.ts";
 import { assertSucceeded, type ProcessEnd, type ProcessSpawner, runProcess } from "./mediaProcess.ts";
 import {
   applyWindowsExportPolicy,
@@ -105,35 +97,20 @@ export class MediaTools {
     extensions: readonly string[] = MEDIA_EXTENSIONS,
   ): Promise<MediaProbe> {
     await assertMeasurableFile(mediaPath, label);
-    const args = buildProbeArguments(mediaPath, extensions);
-    const { stdout, stderr } = await this.capture(this.options.ffprobePath, args, "verify");
-    if (!stdout.trim()) throw new RenderFailure("verify", `ffprobe returned nothing for ${label}`, stderr);
-    return parseProbeOutput(stdout, label);
+    const answer = await this.ffprobe(mediaPath, PROBE_QUESTION, extensions);
+    if (!answer.trim()) throw new RenderFailure("verify", `ffprobe returned nothing for ${label}`);
+    return parseProbeOutput(answer, label);
   }
 
-  /** None for a camera file without a picture that can be measured. */
-  async cameraPictureSize(cameraPath: string): Promise<Size | undefined> {
-    try {
-      const args = buildCameraPictureProbeArguments(cameraPath);
-      return parseCameraPictureSize(
-        (await this.capture(this.options.ffprobePath, args, "probe-concat")).stdout,
-      );
-    } catch {
-      return undefined;
-    }
-  }
-
-  /** Where the camera's picture ends. Recordings that declare no length are read through once. */
-  async cameraDurationSeconds(cameraPath: string): Promise<number | undefined> {
-    try {
-      return (await this.probe(cameraPath, "Camera recording", CAMERA_EXTENSIONS)).durationSeconds;
-    } catch {
-      const readThrough = ["-i", cameraPath, "-map", "0:v:0", "-c", "copy", "-f", "null", "-"];
-      const end = await this.runFfmpegCapture(["-hide_banner", "-nostdin", ...readThrough], "verify").catch(
-        () => undefined,
-      );
-      return end?.code === 0 ? parseFfmpegProgress(end.stderr) || undefined : undefined;
-    }
+  /** What ffprobe answers to a question about a file. */
+  async ffprobe(
+    mediaPath: string,
+    question: readonly string[],
+    extensions: readonly string[] = CAMERA_EXTENSIONS,
+  ): Promise<string> {
+    assertSafeAbsoluteMediaPath(mediaPath, "Probe path", extensions);
+    const args = ["-hide_banner", "-loglevel", "error", ...question, mediaPath];
+    return (await this.capture(this.options.ffprobePath, args, "verify")).stdout;
   }
 
   private get ffmpeg() {

@@ -16,7 +16,7 @@ export interface RenderRuntime {
 /** Runs the work in a folder of its own that is gone afterwards. */
 export async function inWorkingFolder<T>(
   { tempRoot }: Pick<RenderRuntime, "tempRoot">,
-  operation: "render" | "probe" | "thumbnail" | "preview",
+  operation: "render" | "probe" | "thumbnail" | "preview" | "proxy",
   work: (folder: string) => Promise<T>,
 ): Promise<T> {
   await mkdir(tempRoot, { recursive: true });
@@ -36,12 +36,9 @@ export async function placeWhenComplete<T>(
   destination: string,
   write: (staging: string) => Promise<T>,
 ): Promise<T> {
-  const folder = dirname(destination);
+  const { folder, prefix, ending } = stagingNames(destination);
   await mkdir(folder, { recursive: true });
-  const extension = extname(destination);
-  const prefix = `.${basename(destination, extension)}-`;
-  const ending = `.tmp${extension}`;
-  await removeOldStagingFiles(folder, prefix, ending);
+  await removeUnfinished(destination);
   const staging = join(folder, `${prefix}${process.pid}-${uniqueMilliseconds()}${ending}`);
   try {
     const result = await write(staging);
@@ -50,6 +47,18 @@ export async function placeWhenComplete<T>(
   } finally {
     await rm(staging, { force: true }).catch(() => {});
   }
+}
+
+/** Deletes what earlier runs of the application had written of a file when they were ended. */
+export function removeUnfinished(destination: string): Promise<void> {
+  const { folder, prefix, ending } = stagingNames(destination);
+  return removeOldStagingFiles(folder, prefix, ending);
+}
+
+function stagingNames(destination: string) {
+  const extension = extname(destination);
+  const prefix = `.${basename(destination, extension)}-`;
+  return { folder: dirname(destination), prefix, ending: `.tmp${extension}` };
 }
 
 let lastMilliseconds = 0;

@@ -1,30 +1,63 @@
 import { stat } from "node:fs/promises";
+import { join } from "node:path";
 import { describeError } from "#core/common/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
+import { type Media, measureMedia } from "../playing/media.ts";
+import type { SourceRange } from "../playing/pieces.ts";
 import { assertSafeAbsoluteMediaPath, CAMERA_EXTENSIONS } from "../programs/mediaPaths.ts";
+import type { MediaTools } from "../programs/mediaTools.ts";
 
-/** The clip's camera recording, when it is there and can be read. */
+/** The clip's camera recording, when it is there. */
 export interface CameraRecording {
   path: string;
+  /** None when ffprobe can make nothing of it. */
+  media?: Media;
   /** The source second at which it started; negative when it ran before the screen recording. */
   startSeconds: number;
+  /** Where the edit lets it be seen and heard: everywhere without a lane. */
+  lane: SourceRange;
 }
 
+const LABEL = "Camera recording";
+
 /** A camera that cannot be used is told in the warnings; it never fails an export. */
-export async function resolveCameraRecording(
-  { webcamPath, webcamOffsetSeconds = 0 }: ClipRecord,
+export async function openCameraRecording(
+  tools: MediaTools,
+  { webcamPath: path, webcamOffsetSeconds = 0, userEdit }: ClipRecord,
+  workingDirectory: string,
   warnings: string[],
 ): Promise<CameraRecording | undefined> {
-  if (typeof webcamPath !== "string" || !webcamPath.trim()) return undefined;
+  if (typeof path !== "string" || !path.trim()) return undefined;
   try {
-    assertSafeAbsoluteMediaPath(webcamPath, "Camera recording path", CAMERA_EXTENSIONS);
-    const file = await stat(webcamPath);
+    assertSafeAbsoluteMediaPath(path, "Camera recording path", CAMERA_EXTENSIONS);
+    const file = await stat(path);
     if (!file.isFile() || file.size === 0) throw new Error("it is not a readable media file");
-    return { path: webcamPath, startSeconds: Number.isFinite(webcamOffsetSeconds) ? webcamOffsetSeconds : 0 };
   } catch (error) {
     warnings.push(
-      `The camera recording at ${webcamPath} could not be used (${describeError(error)}), so this export carries neither its picture nor its sound.`,
+      `The camera recording at ${path} could not be used (${describeError(error)}), so this export carries neither its picture nor its sound.`,
     );
     return undefined;
   }
+  const lane = userEdit?.webcam;
+  const media = lane?.hidden
+    ? undefined
+    : await measureMedia(tools, await seekable(tools, path, workingDirectory), LABEL).catch(() => undefined);
+  return {
+    path,
+    media,
+    startSeconds: Number.isFinite(webcamOffsetSeconds) ? webcamOffsetSeconds : 0,
+    lane: { start: lane?.startSeconds ?? 0, end: lane?.endSeconds ?? Infinity },
+  };
+}
+
+/** A recording that was written live has no length and no index: every cut would read it from its start. A copy has. */
+async function seekable(tools: MediaTools, path: string, workingDirectory: string): Promise<string> {
+  const copy = join(workingDirectory, "camera.mkv");
+  return tools
+    .probe(path, LABEL, CAMERA_EXTENSIONS)
+    .then(
+      () => path,
+      () => tools.runFfmpeg(["-i", path, "-c", "copy", copy], "concat").then(() => copy),
+    )
+    .catch(() => path);
 }

@@ -1,14 +1,12 @@
 import { rm, writeFile } from "node:fs/promises";
-import { join, resolve } from "node:path";
+import { join } from "node:path";
 import type { ClipRecord } from "#model/clip.ts";
 import type { EditPlan } from "#model/editSegments.ts";
-import { filterNumber } from "../programs/filterText.ts";
-import {
-  assertSafeAbsoluteMediaPath,
-  assertSafeAbsoluteMp4Path,
-  assertSafeAbsolutePath,
-} from "../programs/mediaPaths.ts";
+import { measureVideo, type Video } from "../playing/media.ts";
+import { buildConcatManifest, CONCAT_INPUT_ARGUMENTS, type ConcatEntry } from "../programs/concatList.ts";
+import { assertSafeAbsoluteMp4Path } from "../programs/mediaPaths.ts";
 import { durationTolerance, type MediaProbe } from "../programs/mediaProbe.ts";
+import type { ProgressListener } from "../programs/mediaTools.ts";
 import { inWorkingFolder, type RenderRuntime } from "../programs/runtime.ts";
 import { RenderFailure } from "../renderFailure.ts";
 import {
@@ -20,78 +18,59 @@ import {
 
 /** Turns recorded fragments into one file whose seconds are the clip's source seconds. */
 
-export interface ConcatEntry {
-  path: string;
-  /** How long the file lasts on the joined clock. Without it the file's own time stamps decide. */
-  durationSeconds?: number;
-}
-
-export function buildConcatManifest(entries: readonly ConcatEntry[]): string {
-  if (!Array.isArray(entries) || entries.length === 0)
-    throw new TypeError("At least one media segment path is required");
-  const seen = new Set<string>();
-  const lines = entries.map(({ path, durationSeconds }) => {
-    assertSafeAbsoluteMediaPath(path, "Segment path");
-    const resolved = resolve(path);
-    if (seen.has(resolved)) throw new TypeError(`Duplicate segment path: ${path}`);
-    seen.add(resolved);
-    const duration = durationSeconds ? `\nduration ${filterNumber(durationSeconds)}` : "";
-    return `file '${resolved.replaceAll("'", "'\\''")}'${duration}`;
-  });
-  return `ffconcat version 1.0\n${lines.join("\n")}\n`;
-}
-
-/** The input options of a join list. */
-export const CONCAT_INPUT_ARGUMENTS = ["-f", "concat", "-safe", "0"] as const;
-
-export function buildConcatArguments(manifestPath: string, outputPath: string): string[] {
-  assertSafeAbsolutePath(manifestPath, "Manifest path");
+/** Joins the pictures of whole files without encoding them again. */
+export async function joinByCopy(
+  runtime: RenderRuntime,
+  entries: readonly Required<ConcatEntry>[],
+  outputPath: string,
+  { forPlayers = true, onProgress }: { forPlayers?: boolean; onProgress?: ProgressListener } = {},
+): Promise<void> {
   assertSafeAbsoluteMp4Path(outputPath, "Intermediate path");
-  const copy = ["-map", "0:v:0", "-an", "-c:v", "copy", "-movflags", "+faststart"];
-  return [...CONCAT_INPUT_ARGUMENTS, "-i", manifestPath, ...copy, outputPath];
+  await inWorkingFolder(runtime, "render", async (folder) => {
+    const manifestPath = join(folder, "segments.ffconcat");
+    await writeFile(manifestPath, buildConcatManifest(entries));
+    // Moving the index to the front, where a player wants it, writes the whole file once more.
+    const copy = ["-map", "0:v:0", "-c:v", "copy", ...(forPlayers ? ["-movflags", "+faststart"] : [])];
+    const seconds = entries.reduce((sum, { durationSeconds }) => sum + durationSeconds, 0);
+    const args = [...CONCAT_INPUT_ARGUMENTS, "-i", manifestPath, ...copy, outputPath];
+    await runtime.tools.runFfmpeg(args, "concat", seconds, onProgress);
+  });
 }
 
-/** Joins the fragments by copying; missing stretches close up, and nothing is encoded again. */
+/** Joins the fragments by copying; missing stretches close up. */
 export async function joinRecording(
-  { tools }: RenderRuntime,
+  runtime: RenderRuntime,
   groups: readonly RecordingGroup[],
   workingDirectory: string,
   outputPath: string,
+  options?: { forPlayers: boolean },
 ): Promise<void> {
   const parts = splitAtHoles(groups);
   const paths = await materializeSegmentGroups(parts, workingDirectory);
-  const manifestPath = join(workingDirectory, "segments.ffconcat");
   // A restarted recorder's time stamps run on from its first start, so the length of each part must be told.
   const entries = paths.map((path, index) => ({ path, durationSeconds: parts[index]!.durationSeconds }));
-  await writeFile(manifestPath, buildConcatManifest(entries));
-  await tools.runFfmpeg(buildConcatArguments(manifestPath, outputPath), "concat");
+  await joinByCopy(runtime, entries, outputPath, options);
   // A long recording need not lie on the disk twice while the work goes on.
   await Promise.all(paths.map((path) => rm(path, { force: true })));
-}
-
-export interface JoinedRecording {
-  path: string;
-  probe: MediaProbe;
-  workingDirectory: string;
 }
 
 /** A clip's footage: recorded fragments, or a recording that is one file already, such as a merged clip's. */
 export type Footage = { type: "fragments"; groups: RecordingGroup[] } | { type: "file"; path: string };
 
-/** Hands the whole recording as one file to the work. A joined file of the clip's own is only ever read. */
-export const withJoinedRecording = <T>(
+/** The whole recording as one measured file. A joined file of the clip's own is only ever read. */
+export async function openRecording(
   runtime: RenderRuntime,
   footage: Footage,
   requiredSeconds: number,
-  work: (recording: JoinedRecording) => Promise<T>,
-): Promise<T> =>
-  inWorkingFolder(runtime, "render", async (workingDirectory) => {
-    const path = footage.type === "file" ? footage.path : join(workingDirectory, "joined.mp4");
-    if (footage.type === "fragments") await joinRecording(runtime, footage.groups, workingDirectory, path);
-    const probe = await runtime.tools.probe(path, "The joined recording");
-    assertCovers(probe.durationSeconds, requiredSeconds);
-    return work({ path, probe, workingDirectory });
-  });
+  workingDirectory: string,
+): Promise<Video> {
+  const path = footage.type === "file" ? footage.path : join(workingDirectory, "joined.mp4");
+  if (footage.type === "fragments")
+    await joinRecording(runtime, footage.groups, workingDirectory, path, { forPlayers: false });
+  const video = await measureVideo(runtime.tools, path, "The joined recording");
+  assertCovers(video.durationSeconds, requiredSeconds);
+  return video;
+}
 
 function assertCovers(joined: number, required: number): void {
   if (joined + durationTolerance(required) >= required) return;

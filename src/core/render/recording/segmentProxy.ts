@@ -1,60 +1,73 @@
+import { stat } from "node:fs/promises";
 import type { ClipRecord } from "#model/clip.ts";
 import type { ProxySegment } from "#model/segmentProxy.ts";
-import { filterNumber } from "../programs/filterText.ts";
+import { measureVideo, type Video } from "../playing/media.ts";
+import { pieceSeconds, placeOnOutput } from "../playing/pieces.ts";
+import { playVideo } from "../playing/playback.ts";
+import { pictureArguments, x264Arguments } from "../programs/encodeArguments.ts";
+import { FilterGraph, WorkFiles } from "../programs/filterGraph.ts";
 import { assertSafeAbsoluteMediaPath, assertSafeAbsoluteMp4Path } from "../programs/mediaPaths.ts";
-import { measuredFrameRate } from "../programs/mediaProbe.ts";
 import type { ProgressListener } from "../programs/mediaTools.ts";
-import { placeWhenComplete, type RenderRuntime } from "../programs/runtime.ts";
+import { inWorkingFolder, placeWhenComplete, type RenderRuntime } from "../programs/runtime.ts";
 import { RenderFailure } from "../renderFailure.ts";
 import type { MadeMedia } from "./clipPreview.ts";
 
-export interface SegmentProxyInput {
-  sourcePath: string;
-  destinationPath: string;
-  segment: ProxySegment;
-  frameRate: number;
+/** Makes single segments of an edit, already at their speed, for a player that cannot play so fast. */
+export class SegmentProxies {
+  /** An edit asks for many proxies of one preview, and measuring reads all of it. */
+  private measured?: { version: string; video: Video };
+
+  constructor(private readonly runtime: RenderRuntime) {}
+
+  async materialize(
+    { rawPath }: ClipRecord,
+    segment: ProxySegment,
+    destinationPath: string,
+    onProgress?: ProgressListener,
+  ): Promise<MadeMedia> {
+    const { tools } = this.runtime;
+    if (!rawPath)
+      throw new RenderFailure(
+        "validate",
+        "This clip has no joined recording to cut a fast preview from yet.",
+      );
+    assertSafeAbsoluteMediaPath(rawPath, "Clip preview path");
+    assertSafeAbsoluteMp4Path(destinationPath, "Segment proxy path");
+    assertPlayable(segment);
+    const video = await this.measure(rawPath);
+    const { frameRate, colors } = video.picture;
+    const piece = placeOnOutput([segment], frameRate);
+    const probe = await inWorkingFolder(this.runtime, "proxy", (folder) =>
+      placeWhenComplete(destinationPath, async (staging) => {
+        const graph = new FilterGraph(new WorkFiles(folder));
+        const picture = playVideo(graph, video, piece);
+        const args = [
+          ...(await graph.arguments()),
+          ...pictureArguments(picture, x264Arguments("ultrafast", 23), frameRate, colors),
+          ...["-movflags", "+faststart", staging],
+        ];
+        await tools.runFfmpeg(args, "render", pieceSeconds(piece), onProgress);
+        return tools.probe(staging, "The segment preview");
+      }),
+    );
+    return { path: destinationPath, probe };
+  }
+
+  private async measure(path: string): Promise<Video> {
+    const file = await stat(path).catch(() => undefined);
+    const version = [path, file?.size, file?.mtimeMs].join();
+    if (this.measured?.version === version) return this.measured.video;
+    const video = await measureVideo(this.runtime.tools, path, "The clip preview");
+    this.measured = { version, video };
+    return video;
+  }
 }
 
-export function buildSegmentProxyArguments(input: SegmentProxyInput): string[] {
-  const { sourcePath, destinationPath, frameRate } = input;
-  const { start, end, speed } = input.segment;
-  assertSafeAbsoluteMediaPath(sourcePath, "Clip preview path");
-  assertSafeAbsoluteMp4Path(destinationPath, "Segment proxy path");
-  assertBound(start >= 0, start, "must start at or after zero");
-  assertBound(end > start, end, "must end after it starts");
-  assertBound(speed > 0, speed, "speed must be greater than zero");
-  assertBound(frameRate > 0, frameRate, "frame rate must be greater than zero");
-  return [
-    ...["-ss", filterNumber(start), "-to", filterNumber(end), "-i", sourcePath, "-an"],
-    ...["-vf", `setpts=(PTS-STARTPTS)/${filterNumber(speed)},fps=${filterNumber(frameRate)}`],
-    ...["-c:v", "libx264", "-preset", "ultrafast", "-crf", "23", "-pix_fmt", "yuv420p"],
-    ...["-movflags", "+faststart", destinationPath],
-  ];
-}
-
-function assertBound(holds: boolean, value: number, rule: string): void {
-  if (!(Number.isFinite(value) && holds)) throw new RangeError(`A segment proxy ${rule}`);
-}
-
-/** One segment of the edit, already at its speed, for a player that cannot play so fast. */
-export async function materializeSegmentProxy(
-  runtime: RenderRuntime,
-  clip: ClipRecord,
-  segment: ProxySegment,
-  destinationPath: string,
-  onProgress?: ProgressListener,
-): Promise<MadeMedia> {
-  const { tools } = runtime;
-  const sourcePath = clip.rawPath;
-  if (!sourcePath)
-    throw new RenderFailure("validate", "This clip has no joined recording to cut a fast preview from yet.");
-  assertSafeAbsoluteMp4Path(destinationPath, "Segment proxy path");
-  const frameRate = measuredFrameRate(await tools.probe(sourcePath, "The clip preview"));
-  const seconds = (segment.end - segment.start) / segment.speed;
-  const probe = await placeWhenComplete(destinationPath, async (staging) => {
-    const args = buildSegmentProxyArguments({ sourcePath, destinationPath: staging, segment, frameRate });
-    await tools.runFfmpeg(args, "render", seconds, onProgress);
-    return tools.probe(staging, "The segment preview");
-  });
-  return { path: destinationPath, probe };
+function assertPlayable({ start, end, speed }: ProxySegment): void {
+  const assert = (holds: boolean, value: number, rule: string) => {
+    if (!(Number.isFinite(value) && holds)) throw new RangeError(`A segment proxy ${rule}`);
+  };
+  assert(start >= 0, start, "must start at or after zero");
+  assert(end > start, end, "must end after it starts");
+  assert(speed > 0, speed, "speed must be greater than zero");
 }

@@ -2,8 +2,9 @@ import { createHash } from "node:crypto";
 import { stat } from "node:fs/promises";
 import { basename, extname, join } from "node:path";
 import type { ClipRecord } from "#model/clip.ts";
+import { effectiveRegion } from "#model/exportCanvas.ts";
 import type { Rect } from "#model/geometry.ts";
-import { regionCropFilters } from "../drawing/chartShape.ts";
+import { fractionalCrop } from "../programs/filterText.ts";
 import { assertSafeAbsolutePath } from "../programs/mediaPaths.ts";
 import { inWorkingFolder, placeWhenComplete, type RenderRuntime } from "../programs/runtime.ts";
 import { RenderFailure } from "../renderFailure.ts";
@@ -18,6 +19,9 @@ import {
 
 const STILL_WIDTH = 640;
 const END_MARGIN_SECONDS = 0.2;
+const JPEG_MATRIX = "bt601";
+/** All frames from the key frame to the moment fall on one, and the last of them stays. */
+const FRAME_IN_FORCE = ["setpts='(gt(T,0)+0.25)/TB'", "fps=1:eof_action=pass"];
 
 export interface StillOptions {
   seekSeconds?: number;
@@ -38,13 +42,18 @@ export async function writeThumbnail(
     0,
     Math.min(durationSeconds / 2, Math.max(0, durationSeconds - END_MARGIN_SECONDS)),
   );
-  const filters = [...regionCropFilters(region), `scale=${STILL_WIDTH}:-2`].join(",");
+  const framed = effectiveRegion(region);
+  const filters = [
+    ...FRAME_IN_FORCE,
+    ...(framed ? [fractionalCrop(framed)] : []),
+    `scale=${STILL_WIDTH}:-2:out_color_matrix=${JPEG_MATRIX}`,
+  ].join(",");
   const oneFrame = ["-frames:v", "1", "-vf", filters, "-q:v", "4"];
   const seek = (seekSeconds ?? middle).toFixed(3);
   try {
     await placeWhenComplete(destinationPath, async (staging) => {
       // More threads would only decode frames behind the one that is wanted.
-      const input = ["-threads", "1", "-ss", seek, "-i", videoPath];
+      const input = ["-threads", "1", "-noaccurate_seek", "-ss", seek, "-i", videoPath];
       await tools.runFfmpeg([...input, ...oneFrame, staging], "thumbnail");
       if (!(await isFilledFile(staging))) throw new NoFrame();
     });

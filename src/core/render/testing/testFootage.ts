@@ -13,6 +13,10 @@ import { planOutputSeconds } from "#model/outputTime.ts";
 const run = promisify(execFile);
 export const ffmpeg = (...args: string[]) => run("ffmpeg", ["-v", "error", "-nostdin", "-y", ...args]);
 
+export const ffmpegOutput = async (...args: string[]): Promise<Buffer> =>
+  (await run("ffmpeg", ["-v", "error", "-nostdin", ...args, "-"], { encoding: "buffer", maxBuffer: 2 ** 30 }))
+    .stdout;
+
 export async function testFolder(): Promise<{ path: string; remove: () => Promise<void> }> {
   const path = await mkdtemp(join(tmpdir(), "velmora-test-"));
   return { path, remove: () => rm(path, { recursive: true, force: true }) };
@@ -121,12 +125,8 @@ export const played = (start: number, end: number, speed = 1): EditSegment => ({
 
 /** The grey values, 0 to 255, of one frame or several after the filters. */
 export async function pixelsAt(path: string, seconds: number, filters: string, frames = 1): Promise<Buffer> {
-  const frame = ["-frames:v", String(frames), "-vf", `${filters},format=gray`, "-f", "rawvideo", "-"];
-  const { stdout } = await run(
-    "ffmpeg",
-    ["-v", "error", "-threads", "1", "-ss", String(seconds), "-i", path, ...frame],
-    { encoding: "buffer", maxBuffer: 64 * 1024 * 1024 },
-  );
+  const frame = ["-frames:v", String(frames), "-vf", `${filters},format=gray`, "-f", "rawvideo"];
+  const stdout = await ffmpegOutput("-threads", "1", "-ss", String(seconds), "-i", path, ...frame);
   if (stdout.length === 0) throw new Error(`${path} shows nothing at ${seconds}s`);
   return stdout;
 }

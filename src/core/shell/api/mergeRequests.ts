@@ -11,18 +11,14 @@ const STILL_PATIENCE_MS = 5000;
 
 /** Joins several clips into one. */
 export function mergeRequests(
-  { shell, store, vault, renderer, ffprobePath, account }: Services,
+  { shell, store, vault, renderer, account }: Services,
   events: PageEvents,
   media: ClipMedia,
 ): Handlers<"mergeClips"> {
   const merges = new ClipMergeService({
     store,
     clipVault: vault,
-    media: new ClipMergeMedia({
-      renderService: renderer,
-      ffprobePath,
-      platform: shell.info.platform,
-    }),
+    media: new ClipMergeMedia(renderer, shell.info.platform),
     ensurePreview: (clip) => media.ensurePreview(clip),
     async thumbnail(clip) {
       const still = renderer.createClipThumbnail(clip);

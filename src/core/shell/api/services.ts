@@ -29,7 +29,6 @@ export interface Services {
   camera: WebcamRecorder;
   controller: CaptureController;
   renderer: RenderService;
-  ffprobePath: string;
   panels: CapturePanels;
   /** What start-up has to say, told once the page listens. */
   startupNotices: readonly DesktopNotice[];

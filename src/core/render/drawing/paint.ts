@@ -1,0 +1,73 @@
+import type { RgbaColor } from "#model/colors.ts";
+import type { Size } from "#model/geometry.ts";
+import type { Piece } from "../playing/pieces.ts";
+import type { FilterGraph } from "../programs/filterGraph.ts";
+
+/** Brings a chosen colour into the picture unchanged. The picture is BT.709, and ffmpeg paints in BT.601. */
+
+/** How much red and blue add to the brightness. */
+const BT709 = { red: 0.2126, blue: 0.0722 };
+const BT601 = { red: 0.299, blue: 0.114 };
+
+/** Brightness 0 to 255, and the two differences from it around 0. */
+function toBt709({ r, g, b }: RgbaColor) {
+  const y = BT709.red * r + (1 - BT709.red - BT709.blue) * g + BT709.blue * b;
+  return { y, u: (b - y) / (2 - 2 * BT709.blue), v: (r - y) / (2 - 2 * BT709.red) };
+}
+
+/** One frame of one colour. Odd sides need a format that does not subsample. */
+export function solidFrame(color: RgbaColor, size: Size, frameRate: number, format: "yuv420p" | "yuv444p") {
+  const { y, u, v } = toBt709(color);
+  const level = (zero: number, span: number, value: number) => Math.round(zero + (span * value) / 255);
+  return [
+    `color=s=${size.width}x${size.height}:r=${frameRate}`,
+    `format=${format}`,
+    "trim=end_frame=1",
+    `lutyuv=y=${level(16, 219, y)}:u=${level(128, 224, u)}:v=${level(128, 224, v)}`,
+    "setparams=colorspace=bt709:range=tv",
+  ];
+}
+
+export const drawCanvas = (graph: FilterGraph, color: RgbaColor, size: Size, piece: Piece): string =>
+  graph.chain(
+    [],
+    [
+      ...solidFrame(color, size, piece.frameRate, "yuv420p"),
+      `loop=loop=${piece.frames - 1}:size=1`,
+      `setpts=N+${piece.firstFrame}`,
+    ],
+  );
+
+/** How texts in these colours are drawn. */
+export interface Ink {
+  /** What the drawing filter is to be told for a colour. */
+  mix(color: RgbaColor): RgbaColor;
+  /** The drawing filter among those that it needs around it. */
+  around(filter: string): string;
+}
+
+/**
+ * Most colours have a twin that comes out right when it is painted in BT.601. For the purest there is none: the
+ * picture itself is BT.601 while they are drawn, which costs two passes over it.
+ */
+export function inkFor(colors: readonly (RgbaColor | undefined)[]): Ink {
+  const haveTwins = colors.every((color) => {
+    if (!color?.a) return true;
+    const { r, g, b } = twinOf(color);
+    return [r, g, b].every((part) => part > -1 && part < 256);
+  });
+  // Newer releases paint in whatever the picture says it is.
+  const as601 = (filter: string) => `setparams=colorspace=smpte170m,${filter},setparams=colorspace=bt709`;
+  return haveTwins
+    ? { mix: twinOf, around: as601 }
+    : {
+        mix: (color) => color,
+        around: (filter) => as601(`colormatrix=bt709:bt601,${filter},colormatrix=bt601:bt709`),
+      };
+}
+
+function twinOf(color: RgbaColor): RgbaColor {
+  const { y, u, v } = toBt709(color);
+  const [r, b] = [y + (2 - 2 * BT601.red) * v, y + (2 - 2 * BT601.blue) * u];
+  return { r, g: (y - BT601.red * r - BT601.blue * b) / (1 - BT601.red - BT601.blue), b, a: color.a };
+}

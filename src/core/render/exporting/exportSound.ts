@@ -1,0 +1,81 @@
+import { type ExportQuality, qualityProfile } from "#model/exportSettings.ts";
+import type { Media } from "../playing/media.ts";
+import { isCutOut, outputWindowOf, type Piece, pieceSeconds, type SourceRange } from "../playing/pieces.ts";
+import { playSound } from "../playing/sound.ts";
+import { buildConcatManifest, CONCAT_INPUT_ARGUMENTS, type ConcatEntry } from "../programs/concatList.ts";
+import { aacArguments } from "../programs/encodeArguments.ts";
+import { FilterGraph, type WorkFiles } from "../programs/filterGraph.ts";
+import { filterNumber } from "../programs/filterText.ts";
+import type { MediaTools } from "../programs/mediaTools.ts";
+import type { ExportScene } from "./exportClip.ts";
+
+/** The camera's sound, the only sound of an export. */
+export interface CameraSound {
+  media: Media;
+  startSeconds: number;
+  lane: SourceRange;
+}
+
+/** None when it is not wanted, was never recorded, or the edit lets nothing of it be heard. */
+export function cameraSound(scene: ExportScene): CameraSound | undefined {
+  const { clip, camera, edit, warnings } = scene;
+  if (!scene.includeCameraAudio || !camera || clip.webcamHasAudio !== true || clip.userEdit?.webcam?.hidden)
+    return undefined;
+  const { path, media, startSeconds, lane } = camera;
+  if (isCutOut(edit, lane))
+    warnings.push(
+      "The camera lane falls in footage this edit removed, so the export carries no sound from it.",
+    );
+  else if (media?.hasAudio) return { media, startSeconds, lane };
+  else warnings.push(`The camera recording at ${path} carries no sound, so this export is silent.`);
+  return undefined;
+}
+
+/** Every stretch is a branch that all the sound of its run passes. */
+const STRETCHES_PER_RUN = 32;
+
+/** Writes the finished sound track and answers its path. The camera is read once, in as many runs as the edit needs. */
+export async function renderSound(
+  tools: MediaTools,
+  { media, startSeconds, lane }: CameraSound,
+  { edit, quality, files }: { edit: Piece; quality: ExportQuality; files: WorkFiles },
+): Promise<string> {
+  const runs: ConcatEntry[] = [];
+  for (let first = 0; first < edit.stretches.length; first += STRETCHES_PER_RUN) {
+    const graph = new FilterGraph(files);
+    const sound = playSound(
+      graph,
+      media,
+      startSeconds,
+      edit.stretches.slice(first, first + STRETCHES_PER_RUN),
+    );
+    // Uncompressed, because an encoder's delay would come between the runs.
+    const path = files.pathOf(`sound-${runs.length}.wav`);
+    await tools.runFfmpeg(
+      [...(await graph.arguments()), "-map", `[${sound}]`, "-rf64", "auto", path],
+      "chunk",
+    );
+    runs.push({ path });
+  }
+
+  const graph = new FilterGraph(files);
+  const input = graph.input(
+    files.addNumbered("sound", ".ffconcat", buildConcatManifest(runs)),
+    CONCAT_INPUT_ARGUMENTS,
+  );
+  const heard = outputWindowOf(edit, lane);
+  const seconds = filterNumber(pieceSeconds(edit));
+  const sound = graph.chain(
+    [`${input}:a:0`],
+    [
+      `apad=whole_dur=${seconds}`,
+      "asetnsamples=n=256:p=0",
+      "asetpts=N/SR/TB",
+      `volume=0:enable='not(between(t,${filterNumber(heard.startSeconds)},${filterNumber(heard.endSeconds)}))'`,
+    ],
+  );
+  const path = files.pathOf("sound.mp4");
+  const encode = aacArguments(sound, qualityProfile(quality).audioBitrate);
+  await tools.runFfmpeg([...(await graph.arguments()), ...encode, path], "chunk");
+  return path;
+}

@@ -1,0 +1,142 @@
+import type { Size } from "#model/geometry.ts";
+import { measuredNumber, type ProbeStream, parseProbeDocument, streamsOf } from "../programs/mediaProbe.ts";
+import type { MediaTools } from "../programs/mediaTools.ts";
+import { RenderFailure } from "../renderFailure.ts";
+
+/** What has to be known of a file to play any moment of it, measured once. */
+
+export interface Media {
+  path: string;
+  /** The time stamp of its second 0. */
+  origin: number;
+  /** 0 when it cannot be told. */
+  durationSeconds: number;
+  hasAudio: boolean;
+  picture?: Picture;
+}
+
+export type Video = Required<Media>;
+
+/** The size is that of the first frames; a recorded window may be resized later. */
+export interface Picture extends Size {
+  frameRate: number;
+  /** Equal for pictures that are encoded alike. */
+  encoding: string;
+  colors: PictureColors;
+  /** In their order. */
+  keyFrames: KeyFrame[];
+}
+
+export interface PictureColors {
+  matrix: "bt709" | "bt601" | "bt2020";
+  range: "tv" | "pc";
+  primaries: "bt709" | "smpte432";
+  transfer: "bt709" | "iec61966-2-1";
+}
+
+/** Time stamps: a frame is decoded before it is shown, and behind a still picture long before. */
+export interface KeyFrame {
+  shown: number;
+  decoded: number;
+}
+
+export const hasPicture = (media: Media): media is Video => media.picture !== undefined;
+
+const STREAM_ENTRIES =
+  "format=duration,start_time:stream=codec_type,codec_name,profile,level,width,height,pix_fmt,color_space,color_range,color_primaries,color_transfer";
+
+export async function measureMedia(tools: MediaTools, path: string, label: string): Promise<Media> {
+  const [description, packets] = await Promise.all([
+    tools.ffprobe(path, ["-show_entries", STREAM_ENTRIES, "-of", "json"]),
+    tools.ffprobe(path, [
+      "-select_streams",
+      "v:0",
+      "-show_entries",
+      "packet=pts_time,dts_time,flags",
+      "-of",
+      "csv",
+    ]),
+  ]);
+  const document = parseProbeDocument(description, label);
+  const streams = streamsOf(document);
+  const origin = measuredNumber(document.format?.start_time) ?? 0;
+  const { times, keyFrames } = readPackets(packets);
+  const stream = streams.find(({ codec_type }) => codec_type === "video");
+  const picture = stream && pictureOf(stream, recordedFrameRate(times), keyFrames);
+  // A recording that was written live declares no length.
+  const readLength = picture ? times.at(-1)! + 1 / picture.frameRate - origin : 0;
+  return {
+    path,
+    origin,
+    durationSeconds: measuredNumber(document.format?.duration) || readLength,
+    hasAudio: streams.some(({ codec_type }) => codec_type === "audio"),
+    picture,
+  };
+}
+
+export async function measureVideo(tools: MediaTools, path: string, label: string): Promise<Video> {
+  const [, media] = await Promise.all([
+    tools.probe(path, label),
+    // The probe has the better words for a file that cannot be read.
+    measureMedia(tools, path, label).catch(() => undefined),
+  ]);
+  if (media && hasPicture(media)) return media;
+  throw new RenderFailure("verify", `${label} contains no video stream`);
+}
+
+function readPackets(lines: string): { times: Float64Array; keyFrames: KeyFrame[] } {
+  const times: number[] = [];
+  const keyFrames: KeyFrame[] = [];
+  for (const [, pts, dts, key] of lines.matchAll(/^packet,(-?[\d.]+),([^,]*),(K?)/gm)) {
+    const shown = Number(pts);
+    times.push(shown);
+    if (key || keyFrames.length === 0) keyFrames.push({ shown, decoded: measuredNumber(dts) ?? shown });
+  }
+  return { times: Float64Array.from(times).sort(), keyFrames };
+}
+
+function pictureOf(stream: ProbeStream, frameRate: number, keyFrames: KeyFrame[]): Picture | undefined {
+  const [width, height] = [measuredNumber(stream.width), measuredNumber(stream.height)];
+  if (!width || !height || keyFrames.length === 0) return undefined;
+  const colors = colorsOf(stream, height);
+  const { codec_name, profile, level, pix_fmt } = stream;
+  const encoding = [codec_name, profile, level, width, height, pix_fmt, colors.matrix, colors.range].join();
+  return { width, height, frameRate, encoding, colors, keyFrames };
+}
+
+/** Players take an untagged picture of this height for BT.709 and a smaller one for BT.601. */
+const HIGH_DEFINITION_ROWS = 720;
+
+function colorsOf(stream: ProbeStream, height: number): PictureColors {
+  const untagged = height >= HIGH_DEFINITION_ROWS ? "bt709" : "bt601";
+  const matrices = { bt709: "bt709", bt470bg: "bt601", smpte170m: "bt601", bt2020nc: "bt2020" } as const;
+  return {
+    matrix: matrices[stream.color_space as keyof typeof matrices] ?? untagged,
+    range: stream.color_range === "pc" ? "pc" : "tv",
+    primaries: stream.color_primaries === "smpte432" ? "smpte432" : "bt709",
+    transfer: stream.color_transfer === "iec61966-2-1" ? "iec61966-2-1" : "bt709",
+  };
+}
+
+const DEFAULT_FRAME_RATE = 60;
+const MAX_FRAME_RATE = 240;
+/** With more of its time between late frames, a recording has no constant rate. */
+const STILL_SHARE = 0.02;
+
+/**
+ * Whole frames per second, from the frames' times in their order. A recorder writes nothing while the screen stands
+ * still, so the average says little then: its quickest frames tell at which of its two rates it ran.
+ */
+export function recordedFrameRate(times: Float64Array): number {
+  const gaps = times
+    .subarray(1)
+    .map((time, index) => time - times[index]!)
+    .sort();
+  if (gaps.length === 0) return DEFAULT_FRAME_RATE;
+  const seconds = times.at(-1)! - times[0]!;
+  const usual = gaps[Math.floor((gaps.length - 1) / 2)]!;
+  const stillSeconds = gaps.reduce((sum, gap) => (gap > 1.5 * usual ? sum + gap : sum), 0);
+  if (stillSeconds > STILL_SHARE * seconds) return gaps[Math.floor(gaps.length / 10)]! < 1 / 45 ? 60 : 30;
+  const rate = Math.round(gaps.length / seconds);
+  return rate >= 1 && rate <= MAX_FRAME_RATE ? rate : DEFAULT_FRAME_RATE;
+}

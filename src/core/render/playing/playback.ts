@@ -1,0 +1,132 @@
+import { effectiveRegion, evenDown, framedPixels } from "#model/exportCanvas.ts";
+import type { Rect } from "#model/geometry.ts";
+import { CONCAT_INPUT_ARGUMENTS, concatFileLine, concatList } from "../programs/concatList.ts";
+import type { FilterGraph } from "../programs/filterGraph.ts";
+import { filterNumber } from "../programs/filterText.ts";
+import type { Picture, Video } from "./media.ts";
+import { type Piece, type Shot, shotsOf } from "./pieces.ts";
+
+/**
+ * Plays a video on the output's clock. Whatever was recorded, what comes out has exactly the piece's frames, each the
+ * last one recorded at or before its moment, of one size and in BT.709. However many cuts there are, one decoder reads.
+ */
+
+export interface Playback {
+  /** The source second at which the video began. */
+  startSeconds?: number;
+  /** The part of the picture to show. */
+  region?: Rect;
+  /** A window that was resized keeps its right edge in place instead of its middle. */
+  keepRight?: boolean;
+  /** Filters that bring it to another size. They come before the colours are converted, which is cheap when small. */
+  shape?: readonly string[];
+  inputOptions?: readonly string[];
+}
+
+/** Containers round time stamps, some to milliseconds. */
+const STAMP_SLACK = 0.001;
+
+export function playVideo(graph: FilterGraph, video: Video, piece: Piece, playback: Playback = {}): string {
+  const { startSeconds = 0, shape = [], inputOptions = [] } = playback;
+  const shots = shotsOf(piece);
+  const toStamp = video.origin - startSeconds + STAMP_SLACK;
+  const reads = planReads(video, shots, toStamp);
+  const list = graph.files.addNumbered("reads", ".ffconcat", readList(video.path, reads));
+  // A new graph for a new frame size would begin the piece again.
+  const input = graph.input(list, [...inputOptions, "-reinit_filter", "0", ...CONCAT_INPUT_ARGUMENTS]);
+  const frame = frameExpression(shots, toStamp - reads[0]!.from);
+  return graph.chain(
+    [`${input}:v:0`],
+    [
+      "settb=AVTB",
+      // A quarter of a frame late, so that the end of the file rounds up and lets the last frame out.
+      `setpts='(${frame}+0.25)/${piece.frameRate}/TB'`,
+      `fps=${piece.frameRate}:start_time=${filterNumber(piece.firstFrame / piece.frameRate)}:eof_action=pass`,
+      `tpad=stop_mode=clone:stop=${piece.frames}`,
+      `trim=end_frame=${piece.frames}`,
+      ...settleSize(video.picture, playback),
+      ...shape,
+      ...settleColors(video.picture),
+    ],
+  );
+}
+
+/** Time stamps of the file between which it is read. */
+interface Read {
+  from: number;
+  to: number;
+}
+
+/** Reading on through a shorter cut costs less than opening the file again behind it. */
+const LONGEST_CUT_READ_THROUGH_SECONDS = 0.5;
+/** A read ends at the first packet behind it, and those of the sound may be this far ahead of the picture's. */
+const SOUND_LEAD_SECONDS = 1;
+
+/** Each read begins at a key frame, so the frame in force is among those read however long ago it was recorded. */
+function planReads({ picture, hasAudio }: Video, shots: readonly Shot[], toStamp: number): Read[] {
+  const { keyFrames } = picture;
+  const reads: Read[] = [];
+  let key = 0;
+  for (const { first, last } of shots) {
+    while (key + 1 < keyFrames.length && keyFrames[key + 1]!.shown <= first + toStamp) key++;
+    const { shown } = keyFrames[key]!;
+    // Seeking goes by the time of decoding, and must not reach the next key frame's.
+    const from = Math.min(shown, (keyFrames[key + 1]?.decoded ?? Infinity) - STAMP_SLACK);
+    const to = Math.max(shown, last + toStamp) + STAMP_SLACK + (hasAudio ? SOUND_LEAD_SECONDS : 0);
+    const previous = reads.at(-1);
+    if (previous && (from < shown || from - previous.to <= LONGEST_CUT_READ_THROUGH_SECONDS))
+      previous.to = to;
+    else reads.push({ from, to });
+  }
+  return reads;
+}
+
+/** Each entry lasts until the next begins, so the frames keep their distances in the recording. */
+const readList = (path: string, reads: readonly Read[]): string =>
+  concatList(
+    reads.flatMap(({ from, to }, index) => [
+      concatFileLine(path),
+      `inpoint ${filterNumber(from)}`,
+      `outpoint ${filterNumber(to)}`,
+      `duration ${filterNumber((reads[index + 1]?.from ?? to) - from)}`,
+    ]),
+  );
+
+/**
+ * The first output frame whose moment is not before a frame read at T; of those that fall on one, the last is shown.
+ * ffmpeg refuses an expression a hundred levels deep, so the shots are halved rather than listed.
+ */
+function frameExpression(shots: readonly Shot[], toT: number): string {
+  if (shots.length === 1) {
+    const { firstFrame, frames, first, step } = shots[0]!;
+    return `${firstFrame}+clip(ceil((T-(${filterNumber(first + toT)}))/${step.toFixed(12)}),0,${frames})`;
+  }
+  const [earlier, later] = [shots.slice(0, shots.length >> 1), shots.slice(shots.length >> 1)];
+  const last = filterNumber(earlier.at(-1)!.last + toT);
+  return `if(lte(T,${last}),${frameExpression(earlier, toT)},${frameExpression(later, toT)})`;
+}
+
+/** Frames of another size are fitted into the first one's so that their region stays in view; then it is cut out. */
+function settleSize(picture: Picture, { region, keepRight }: Playback): string[] {
+  const { width, height } = picture;
+  const framed = effectiveRegion(region) ?? { x: 0, y: 0, width: 1, height: 1 };
+  const across = filterNumber(framed.x + framed.width * (keepRight ? 1 : 0.5));
+  const down = filterNumber(framed.y + framed.height / 2);
+  const cut = framedPixels(picture, region);
+  const [x, y] = [Math.floor(framed.x * width), Math.floor(framed.y * height)];
+  return [
+    `scale=${width}:${height}:force_original_aspect_ratio=decrease:eval=frame`,
+    `pad=${evenDown(width + 1)}:${evenDown(height + 1)}:(${width}-iw)*${across}:(${height}-ih)*${down}:eval=frame`,
+    `crop=${cut.width}:${cut.height}:${x}:${y}`,
+  ];
+}
+
+function settleColors({ colors: { matrix, range } }: Picture): string[] {
+  return [
+    ...(range === "tv" ? [] : ["scale=out_range=tv"]),
+    "format=yuv420p",
+    ...(matrix === "bt709" ? [] : [`colormatrix=${matrix}:bt709`]),
+    "setparams=colorspace=bt709:range=tv",
+    "setsar=1",
+  ];
+}

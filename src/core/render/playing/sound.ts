@@ -1,0 +1,65 @@
+import type { FilterGraph } from "../programs/filterGraph.ts";
+import { decomposeAtempo, filterNumber } from "../programs/filterText.ts";
+import type { Media } from "./media.ts";
+import { outputEnd, type PlayedStretch } from "./pieces.ts";
+
+/** Plays a recording's sound on the output's clock. */
+
+const SAMPLE_RATE = 48_000;
+const FORMAT = `aformat=sample_fmts=s16:sample_rates=${SAMPLE_RATE}:channel_layouts=stereo`;
+/** A decoder needs a moment to find into the sound. */
+const LEAD_IN_SECONDS = 0.5;
+/** Holes and overlaps in the recorded sound beyond this are closed, or they would shift all that follows. */
+const LARGEST_DRIFT_SECONDS = 0.015;
+
+const sampleAt = (seconds: number) => Math.round(seconds * SAMPLE_RATE);
+
+/** Cuts the sound short or fills it up with silence. */
+const lasting = (samples: number) => [
+  `apad=whole_len=${samples}`,
+  `atrim=end_sample=${samples}`,
+  "asetpts=N/SR/TB",
+];
+
+export const silence = (graph: FilterGraph, seconds: number): string =>
+  graph.chain([], [`anullsrc=r=${SAMPLE_RATE}:cl=stereo`, FORMAT, ...lasting(sampleAt(seconds))]);
+
+/**
+ * The stretches of a recording that began at `startSeconds`, silent where it did not run. Each has exactly the length
+ * of its picture, which a change of tempo alone misses. Every stretch is a branch of the graph: pass few.
+ */
+export function playSound(
+  graph: FilterGraph,
+  { path, origin }: Media,
+  startSeconds: number,
+  stretches: readonly PlayedStretch[],
+): string {
+  const from = stretches[0]!.start - LEAD_IN_SECONDS;
+  const input = graph.input(path, from > startSeconds ? ["-ss", filterNumber(from - startSeconds)] : []);
+  const read = graph.chain(
+    [`${input}:a:0`],
+    [
+      `asetpts=PTS-(${filterNumber(origin + Math.max(0, from - startSeconds))})/TB`,
+      `aresample=${SAMPLE_RATE}:async=1:min_hard_comp=${LARGEST_DRIFT_SECONDS}:first_pts=0`,
+      FORMAT,
+      ...(from < startSeconds ? [`adelay=${sampleAt(startSeconds - from)}S:all=1`] : []),
+      ...lasting(sampleAt(stretches.at(-1)!.end + LEAD_IN_SECONDS - from)),
+      // Few large frames pass many branches faster than many small ones.
+      `asetnsamples=n=${SAMPLE_RATE}`,
+    ],
+  );
+  const copies = graph.copies(read, stretches.length, "asplit");
+  const parts = stretches.map((stretch, index) => {
+    const { start, end, speed, outputStart } = stretch;
+    return graph.chain(
+      [copies[index]!],
+      [
+        `atrim=start_sample=${sampleAt(start - from)}:end_sample=${sampleAt(end - from)}`,
+        "asetpts=N/SR/TB",
+        ...decomposeAtempo(speed).map((factor) => `atempo=${filterNumber(factor)}`),
+        ...lasting(sampleAt(outputEnd(stretch)) - sampleAt(outputStart)),
+      ],
+    );
+  });
+  return graph.chain(parts, [`concat=n=${parts.length}:v=0:a=1`, "asetpts=N/SR/TB"]);
+}

@@ -1,0 +1,164 @@
+import type { SegmentRef } from "#model/clip.ts";
+import { ffmpeg, ffmpegOutput, recordFragments } from "./testFootage.ts";
+
+/** Footage whose every frame carries its number and whose sound tells its second, and the means to read both back. */
+
+export const TIMED = { width: 192, height: 96, rate: 30 };
+const BITS = 12;
+export type Rgb = readonly [number, number, number];
+export const CHART_GREEN: Rgb = [37, 166, 154];
+
+const BT709 = [
+  "-colorspace",
+  "bt709",
+  "-color_primaries",
+  "bt709",
+  "-color_trc",
+  "bt709",
+  "-color_range",
+  "tv",
+];
+
+/** The upper quarter holds the frame's number as black and white cells; the rest is green. */
+function numberedFrames(seconds: number, matrix: string): string {
+  const [r, g, b] = CHART_GREEN.map((part) => `'if(Y,${part},255*mod(floor(N/pow(2,X)),2))'`);
+  const cells = `nullsrc=s=${BITS}x4:r=${TIMED.rate}:d=${seconds},format=gbrp,geq=r=${r}:g=${g}:b=${b}`;
+  const toVideo = `scale=flags=accurate_rnd:out_color_matrix=${matrix},format=yuv444p`;
+  return `${cells},${toVideo},scale=${TIMED.width}:${TIMED.height}:flags=neighbor,format=yuv420p`;
+}
+
+/** Seconds between which a recorder wrote no frame. */
+export type Stills = readonly (readonly [number, number])[];
+
+const without = (stills: Stills) =>
+  `select='not(${["0", ...stills.map(([from, to]) => `gt(n,${from * TIMED.rate})*lt(n,${to * TIMED.rate})`)].join("+")})'`;
+
+/** The number of the last frame recorded at or before a second. */
+export function frameInForce(second: number, stills: Stills): number {
+  const frame = Math.floor((second + 0.001) * TIMED.rate);
+  const still = stills.find(([from, to]) => frame > from * TIMED.rate && frame < to * TIMED.rate);
+  return still ? still[0] * TIMED.rate : frame;
+}
+
+/** A screen recording with reordered frames and a key frame every two seconds in which anything moves. */
+export async function recordTimedScreen(
+  folder: string,
+  seconds: number,
+  stills: Stills,
+): Promise<SegmentRef[]> {
+  const source = ["-f", "lavfi", "-i", `${numberedFrames(seconds, "bt709")},${without(stills)}`];
+  const keyFrames = ["-force_key_frames", "expr:gte(t,prev_forced_t+2)+eq(n,0)", "-sc_threshold", "0"];
+  const encode = [
+    "-vsync",
+    "vfr",
+    "-c:v",
+    "libx264",
+    "-preset",
+    "veryfast",
+    "-crf",
+    "10",
+    ...keyFrames,
+    ...BT709,
+  ];
+  const fragments = await recordFragments(folder, [...source, ...encode], 10);
+  const durationSeconds = seconds / fragments.length;
+  return fragments.map((fragment, index) => ({
+    ...fragment,
+    startedAt: index * durationSeconds,
+    endedAt: (index + 1) * durationSeconds,
+    durationSeconds,
+  }));
+}
+
+/** The tone rises steadily and begins again after each period. A change of tempo keeps its pitch. */
+export const TONE = { lowest: 1000, risePerSecond: 1000, period: 4 };
+
+/** A camera as a browser records it: BT.601, and without a length or an index. */
+export async function recordTimedCamera(path: string, seconds: number, stills: Stills): Promise<void> {
+  const t = `mod(t,${TONE.period})`;
+  const tone = `aevalsrc='0.5*sin(2*PI*(${TONE.lowest}+${TONE.risePerSecond / 2}*${t})*${t})':s=48000:d=${seconds}`;
+  await ffmpeg(
+    ...[
+      "-f",
+      "lavfi",
+      "-i",
+      `${numberedFrames(seconds, "bt601")},${without(stills)}`,
+      "-f",
+      "lavfi",
+      "-i",
+      tone,
+    ],
+    ...["-vsync", "vfr", "-c:v", "libvpx", "-deadline", "realtime", "-qmax", "4", "-b:v", "1M", "-g", "100"],
+    ...["-c:a", "libopus", "-compression_level", "0", "-f", "webm", "-live", "1", path],
+  );
+}
+
+export interface Box {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+}
+
+export interface Frame {
+  colorAt(x: number, y: number): Rgb;
+  /** The number of the timed frame that is drawn into the box. */
+  numberIn(box?: Box): number;
+}
+
+/** Every frame of a video as a player shows it, at the size of the timed footage. */
+export async function framesOf(path: string): Promise<Frame[]> {
+  const { width, height } = TIMED;
+  const toRgb = `scale=${width}:${height}:flags=area+accurate_rnd+full_chroma_int,format=rgb24`;
+  const pixels = await ffmpegOutput("-i", path, "-vsync", "passthrough", "-vf", toRgb, "-f", "rawvideo");
+  return Array.from({ length: pixels.length / (3 * width * height) }, (_, frame) => {
+    const colorAt = (x: number, y: number): Rgb => {
+      const at = 3 * ((frame * height + Math.floor(y)) * width + Math.floor(x));
+      return [pixels[at]!, pixels[at + 1]!, pixels[at + 2]!];
+    };
+    const numberIn = (box: Box = { x: 0, y: 0, width, height }) => {
+      let number = 0;
+      for (let bit = 0; bit < BITS; bit++)
+        if (colorAt(box.x + ((bit + 0.5) * box.width) / BITS, box.y + box.height / 8)[0] > 128)
+          number += 2 ** bit;
+      return number;
+    };
+    return { colorAt, numberIn };
+  });
+}
+
+export const colorDistance = (seen: Rgb, wanted: Rgb): number =>
+  Math.max(...seen.map((part, index) => Math.abs(part - wanted[index]!)));
+
+const SAMPLE_RATE = 48_000;
+const LISTEN_SECONDS = 0.03;
+
+/** For any second of a file, where in its period the tone that is heard was recorded; nothing in silence. */
+export async function toneOf(path: string): Promise<(second: number) => number | undefined> {
+  const sound = await ffmpegOutput(
+    "-i",
+    path,
+    "-af",
+    "aresample=async=1:first_pts=0",
+    "-ac",
+    "1",
+    "-f",
+    "s16le",
+  );
+  return (second) => {
+    const first = Math.round((second - LISTEN_SECONDS / 2) * SAMPLE_RATE);
+    const samples = Array.from({ length: LISTEN_SECONDS * SAMPLE_RATE }, (_, n) =>
+      sound.readInt16LE(2 * (first + n)),
+    );
+    if (Math.max(...samples) < 500) return undefined;
+    const rises = samples.flatMap((sample, n) => {
+      const next = samples[n + 1] ?? 0;
+      return sample <= 0 && next > 0 ? [n + sample / (sample - next)] : [];
+    });
+    const waves = rises
+      .slice(4)
+      .map((rise, index) => (rise - rises[index]!) / 4)
+      .sort((a, b) => a - b);
+    return (SAMPLE_RATE / waves[waves.length >> 1]! - TONE.lowest) / TONE.risePerSecond;
+  };
+}
