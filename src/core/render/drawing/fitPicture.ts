@@ -53,6 +53,6 @@ export const layOver = (
   graph: FilterGraph,
   below: string,
   above: string,
-  { x, y }: { x: number; y: number },
+  { x, y }: { x: number | string; y: number },
   ...options: string[]
 ): string => graph.chain([below, above], [[`overlay=x=${x}:y=${y}:format=yuv420`, ...options].join(":")]);

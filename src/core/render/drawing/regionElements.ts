@@ -29,7 +29,9 @@ export function drawRegions(
   return shown.reduce((below, { element, during }, index) => {
     const source = graph.chain([sources[index]!], [`select='${during}+not(mod(n,${IDLE_FRAMES}))'`]);
     const magnified = magnify(graph, source, element, canvas);
-    return layOver(graph, below, magnified, toPixels(element.frame, canvas), `enable='${during}'`);
+    const { x, y } = toPixels(element.frame, canvas);
+    // Moved out of the picture while it is not shown: "enable" would go by the time of the frame waited for.
+    return layOver(graph, below, magnified, { x: `'if(${during},${x},W)'`, y });
   }, base!);
 }
 

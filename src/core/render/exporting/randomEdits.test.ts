@@ -79,7 +79,7 @@ function randomEdit(count: number, random: () => number): EditSegment[] {
     if (next === undefined) return played(start, start + 2);
     const speed = SPEEDS[Math.floor(random() * SPEEDS.length)]!;
     const end = random() < 0.5 ? next : start + (next - start) * random();
-    return played(start, Math.min(end, start + 4 * speed), speed);
+    return played(start, Math.min(end, start + speed * Math.min(3, 70 / count)), speed);
   });
 }
 
@@ -188,8 +188,8 @@ test.each(seeded)(
         second >= startSeconds && second < endSeconds;
       const check = (what: string, right: boolean, seen: unknown) =>
         right || faults.push(`frame ${index}, second ${second.toFixed(4)}: ${what} is ${seen}`);
-      const number = (what: string, box: Box | undefined, wanted: number) =>
-        check(`${what}, not ${wanted},`, frame.numberIn(box) === wanted, frame.numberIn(box));
+      const number = (what: string, box: Box | undefined, ...wanted: number[]) =>
+        check(`${what}, not ${wanted},`, wanted.includes(frame.numberIn(box)), frame.numberIn(box));
       const color = (what: string, x: number, y: number, wanted: Rgb) =>
         check(
           `${what}, not ${wanted},`,
@@ -201,7 +201,9 @@ test.each(seeded)(
       number("the chart", undefined, chart);
       number("the region", REGION, during(region) ? chart : 0);
       const filmed = during(webcam) && second >= offset;
-      number("the camera", CAMERA, filmed ? frameInForce(second - offset, CAMERA_STILLS) : 0);
+      // Its container counts whole milliseconds.
+      const filmedFrames = [-0.001, 0.001].map((off) => frameInForce(second - offset + off, CAMERA_STILLS));
+      number("the camera", CAMERA, ...(filmed ? filmedFrames : [0]));
       color("the chart", 120, 88, CHART_GREEN);
       color("the camera", 48, 60, CHART_GREEN);
       color("the border", 184, 88, during(region) ? borderColor : CHART_GREEN);

@@ -7,7 +7,7 @@ import { RenderFailure } from "../renderFailure.ts";
 
 export interface Media {
   path: string;
-  /** The time stamp of its second 0. */
+  /** The time stamp of its second 0, which is its first frame. */
   origin: number;
   /** 0 when it cannot be told. */
   durationSeconds: number;
@@ -43,7 +43,7 @@ export interface KeyFrame {
 export const hasPicture = (media: Media): media is Video => media.picture !== undefined;
 
 const STREAM_ENTRIES =
-  "format=duration,start_time:stream=codec_type,codec_name,profile,level,width,height,pix_fmt,color_space,color_range,color_primaries,color_transfer";
+  "format=duration,start_time:stream=start_time,codec_type,codec_name,profile,level,width,height,pix_fmt,color_space,color_range,color_primaries,color_transfer";
 
 export async function measureMedia(tools: MediaTools, path: string, label: string): Promise<Media> {
   const [description, packets] = await Promise.all([
@@ -59,9 +59,9 @@ export async function measureMedia(tools: MediaTools, path: string, label: strin
   ]);
   const document = parseProbeDocument(description, label);
   const streams = streamsOf(document);
-  const origin = measuredNumber(document.format?.start_time) ?? 0;
   const { times, keyFrames } = readPackets(packets);
   const stream = streams.find(({ codec_type }) => codec_type === "video");
+  const origin = measuredNumber(stream?.start_time) ?? measuredNumber(document.format?.start_time) ?? 0;
   const picture = stream && pictureOf(stream, recordedFrameRate(times), keyFrames);
   // A recording that was written live declares no length.
   const readLength = picture ? times.at(-1)! + 1 / picture.frameRate - origin : 0;

@@ -12,6 +12,9 @@ const LEAD_IN_SECONDS = 0.5;
 /** Holes and overlaps in the recorded sound beyond this are closed, or they would shift all that follows. */
 const LARGEST_DRIFT_SECONDS = 0.015;
 
+/** "atempo" keeps the time of the middle of its first window, so slowed sound would come early by a part of this. */
+const TEMPO_HALF_WINDOW_SECONDS = 1024 / SAMPLE_RATE;
+
 const sampleAt = (seconds: number) => Math.round(seconds * SAMPLE_RATE);
 
 /** Cuts the sound short or fills it up with silence. */
@@ -51,10 +54,11 @@ export function playSound(
   const copies = graph.copies(read, stretches.length, "asplit");
   const parts = stretches.map((stretch, index) => {
     const { start, end, speed, outputStart } = stretch;
+    const early = TEMPO_HALF_WINDOW_SECONDS * Math.max(0, 1 - speed);
     return graph.chain(
       [copies[index]!],
       [
-        `atrim=start_sample=${sampleAt(start - from)}:end_sample=${sampleAt(end - from)}`,
+        `atrim=start_sample=${sampleAt(start - early - from)}:end_sample=${sampleAt(end - from)}`,
         "asetpts=N/SR/TB",
         ...decomposeAtempo(speed).map((factor) => `atempo=${filterNumber(factor)}`),
         ...lasting(sampleAt(outputEnd(stretch)) - sampleAt(outputStart)),

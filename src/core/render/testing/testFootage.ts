@@ -33,7 +33,7 @@ export async function recordFragments(
     ...video,
     ...["-f", "hls", "-hls_time", String(fragmentSeconds), "-hls_list_size", "0"],
     ...["-hls_segment_type", "fmp4", "-hls_fmp4_init_filename", "init.mp4"],
-    ...["-hls_segment_filename", join(folder, "part%02d.m4s"), join(folder, "list.m3u8")],
+    ...["-hls_segment_filename", join(folder, "part%03d.m4s"), join(folder, "list.m3u8")],
   );
   const parts = (await readdir(folder)).filter((name) => name.endsWith(".m4s")).sort();
   return parts.map((name, index) => ({

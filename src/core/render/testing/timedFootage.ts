@@ -41,11 +41,7 @@ export function frameInForce(second: number, stills: Stills): number {
 }
 
 /** A screen recording with reordered frames and a key frame every two seconds in which anything moves. */
-export async function recordTimedScreen(
-  folder: string,
-  seconds: number,
-  stills: Stills,
-): Promise<SegmentRef[]> {
+export function recordTimedScreen(folder: string, seconds: number, stills: Stills): Promise<SegmentRef[]> {
   const source = ["-f", "lavfi", "-i", `${numberedFrames(seconds, "bt709")},${without(stills)}`];
   const keyFrames = ["-force_key_frames", "expr:gte(t,prev_forced_t+2)+eq(n,0)", "-sc_threshold", "0"];
   const encode = [
@@ -60,14 +56,8 @@ export async function recordTimedScreen(
     ...keyFrames,
     ...BT709,
   ];
-  const fragments = await recordFragments(folder, [...source, ...encode], 10);
-  const durationSeconds = seconds / fragments.length;
-  return fragments.map((fragment, index) => ({
-    ...fragment,
-    startedAt: index * durationSeconds,
-    endedAt: (index + 1) * durationSeconds,
-    durationSeconds,
-  }));
+  // In one fragment: ffmpeg would move a frame that begins one to the end of the frame before it.
+  return recordFragments(folder, [...source, ...encode], seconds);
 }
 
 /** The tone rises steadily and begins again after each period. A change of tempo keeps its pitch. */
