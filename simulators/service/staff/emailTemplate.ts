@@ -1,6 +1,7 @@
 import type { BroadcastBlock, BroadcastDocument, InlineRun } from "#contract/account/broadcast.ts";
 import type { BroadcastPreview } from "#contract/account/staffAnswers.ts";
 import type { Account } from "../accounts.ts";
+import { escaped } from "../sitePage.ts";
 
 /** A broadcast as its HTML part and its plain-text part. */
 export function renderBroadcast(document: BroadcastDocument, reader: Account): BroadcastPreview {
@@ -28,8 +29,6 @@ ${blocks.map(markup).join("\n")}
 </td></tr></table></body></html>`,
   };
 }
-
-const escaped = (text: string) => text.replace(/[&<>"']/g, (character) => `&#${character.charCodeAt(0)};`);
 
 function markup(block: BroadcastBlock): string {
   switch (block.type) {

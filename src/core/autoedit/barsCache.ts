@@ -1,5 +1,6 @@
 import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
+import type { MarketBars } from "#contract/service/account.ts";
 import { consoleLogger, describeError } from "#core/common/index.ts";
 import type { MediaTimeline } from "#model/mediaTimeline.ts";
 
@@ -12,23 +13,8 @@ export interface BarsQuery {
   timespan: "second" | "minute";
 }
 
-export interface MarketBar {
-  /** Start of the bar, epoch milliseconds. */
-  t: number;
-  o: number;
-  h: number;
-  l: number;
-  c: number;
-  v?: number;
-}
-
-export interface MarketBars {
-  symbol: string;
-  ticker: string;
-  timespan: "second" | "minute";
-  kind: string;
-  bars: MarketBar[];
-}
+export type { MarketBars };
+export type MarketBar = MarketBars["bars"][number];
 
 export const MARKET_FOLDER = "market";
 const SECOND_BARS_MAX_WINDOW_SECONDS = 10_800;

@@ -1,4 +1,4 @@
-import { type Clock, isoNow, type Logger, silentLogger, systemClock } from "#core/common/index.ts";
+import { isoNow, type Logger, silentLogger, systemClock } from "#core/common/index.ts";
 import { resolveApiOrigin } from "../environment.ts";
 import { toDesktopApiError } from "../errors/desktopApiError.ts";
 import { type ApiClient, createApiClient } from "./apiClient.ts";
@@ -15,7 +15,6 @@ export interface TokenSource {
 interface Options extends Pick<TransportOptions, "baseUrl" | "installationId" | "timeoutMs" | "retry"> {
   appVersion: string;
   logger?: Logger;
-  clock?: Clock;
 }
 
 /** The one door to the service's API: signs requests in, and lets every failure out as a `DesktopApiError`. */
@@ -25,13 +24,11 @@ export class AccountApiClient {
   lastRequestId: string | null = null;
   private readonly api: ApiClient;
   private readonly logger: Logger;
-  private readonly clock: Clock;
   private tokens?: TokenSource;
 
-  constructor({ appVersion, logger = silentLogger, clock = systemClock, ...options }: Options) {
+  constructor({ appVersion, logger = silentLogger, ...options }: Options) {
     this.origin = resolveApiOrigin(options);
     this.logger = logger;
-    this.clock = clock;
     this.api = createApiClient({
       ...options,
       baseUrl: this.origin,
@@ -65,7 +62,7 @@ export class AccountApiClient {
         code: error.code,
         status: error.status,
         request_id: error.requestId ?? undefined,
-        at: isoNow(this.clock),
+        at: isoNow(systemClock),
       });
       throw error;
     }

@@ -1,6 +1,5 @@
 import type { SignInPrompt } from "#contract/account/section.ts";
 import type { DeviceStartAnswer, TokenAnswer } from "#contract/service/account.ts";
-import type { Clock } from "#core/common/index.ts";
 import type { AccountApiClient } from "../api/accountApi.ts";
 import { toDesktopApiError } from "../errors/desktopApiError.ts";
 import { desktopTokens } from "./signInFailures.ts";
@@ -21,18 +20,17 @@ export class DeviceFlow {
     { device_code, expires_in, interval, ...shown }: DeviceStartAnswer,
     private readonly api: AccountApiClient,
     private readonly installationId: string,
-    private readonly clock: Clock,
   ) {
     const interval_seconds = Math.max(1, Math.ceil(interval));
     this.#deviceCode = device_code;
     this.intervalMs = interval_seconds * 1000;
-    this.nextPollAt = clock.now() + this.intervalMs;
-    this.endsAt = clock.now() + expires_in * 1000;
+    this.nextPollAt = Date.now() + this.intervalMs;
+    this.endsAt = Date.now() + expires_in * 1000;
     this.prompt = { ...shown, expires_at: new Date(this.endsAt).toISOString(), interval_seconds };
   }
 
   get isExpired(): boolean {
-    return this.clock.now() >= this.endsAt;
+    return Date.now() >= this.endsAt;
   }
 
   cancel(): void {
@@ -41,7 +39,7 @@ export class DeviceFlow {
 
   /** Asks the service at most once per interval, however often it is called. Fails when the flow cannot go on. */
   async poll(): Promise<Outcome> {
-    const now = this.clock.now();
+    const now = Date.now();
     if (this.isExpired) return { status: "expired" };
     if (now < this.nextPollAt) return { status: "pending" };
     this.nextPollAt = now + this.intervalMs;

@@ -2,7 +2,7 @@ import { EventEmitter } from "node:events";
 import type { SignInPollStatus } from "#contract/account/results.ts";
 import type { AccountView, SessionView, SignInPrompt } from "#contract/account/section.ts";
 import type { TokenAnswer } from "#contract/service/account.ts";
-import { type Clock, describeError, type Logger, parseTime, systemClock } from "#core/common/index.ts";
+import { describeError, type Logger, parseTime } from "#core/common/index.ts";
 import type { AccountApiClient, TokenSource } from "../api/accountApi.ts";
 import { COPY } from "../errors/customerTexts.ts";
 import { DesktopApiError, toDesktopApiError } from "../errors/desktopApiError.ts";
@@ -38,7 +38,6 @@ interface Collaborators {
   appVersion: string;
   pages: SitePages;
   logger: Logger;
-  clock?: Clock;
 }
 
 /**
@@ -56,11 +55,9 @@ export class SessionManager extends EventEmitter<{ status: [Standing]; account: 
   private cancelCount = 0;
   private rotation?: Promise<boolean>;
   private restored?: Promise<void>;
-  private readonly clock: Clock;
 
   constructor(private readonly parts: Collaborators) {
     super();
-    this.clock = parts.clock ?? systemClock;
     parts.api.bindTokens(this);
   }
 
@@ -121,7 +118,7 @@ export class SessionManager extends EventEmitter<{ status: [Standing]; account: 
     const { api, installation } = this.parts;
     const answer = await api.call((client) => client.deviceStart(this.introduction()));
     if (cancelCount !== this.cancelCount) throw new DesktopApiError({ code: "sign_in_cancelled" });
-    const flow = new DeviceFlow(answer, api, installation.id, this.clock);
+    const flow = new DeviceFlow(answer, api, installation.id);
     this.flow = flow;
     this.setStanding({ status: "pending", reason: null });
     // The code is shown whatever the browser does, and however long it takes.
@@ -206,7 +203,7 @@ export class SessionManager extends EventEmitter<{ status: [Standing]; account: 
     try {
       const tokens = desktopTokens(await api.call((client) => client.refresh({ refresh_token })), "refresh");
       const replaced = stillHeld();
-      if (replaced) await this.hold(recordOf(tokens, this.clock.now(), replaced));
+      if (replaced) await this.hold(recordOf(tokens, Date.now(), replaced));
       return replaced !== undefined;
     } catch (error) {
       const { status, code, requestId } = toDesktopApiError(error);
@@ -221,7 +218,7 @@ export class SessionManager extends EventEmitter<{ status: [Standing]; account: 
 
   private async completeSignIn(tokens: TokenAnswer): Promise<void> {
     this.signInCount++;
-    const saved = this.hold(recordOf(tokens, this.clock.now()));
+    const saved = this.hold(recordOf(tokens, Date.now()));
     this.endFlow(ACTIVE);
     await saved;
     this.parts.logger.info("session_signed_in", { session_id: tokens.session_id ?? undefined });
@@ -269,7 +266,7 @@ export class SessionManager extends EventEmitter<{ status: [Standing]; account: 
   }
 
   private hasPassed(time: string | null, marginMs = 0): boolean {
-    return (parseTime(time) ?? Infinity) <= this.clock.now() + marginMs;
+    return (parseTime(time) ?? Infinity) <= Date.now() + marginMs;
   }
 
   private introduction() {

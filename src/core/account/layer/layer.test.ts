@@ -1,0 +1,141 @@
+import { existsSync, mkdirSync } from "node:fs";
+import { expect, test, vi } from "vitest";
+import type { AccountCommand } from "#contract/account/commands.ts";
+import { silentLogger } from "#core/common/index.ts";
+import { accountRig } from "../testing/accountRig.ts";
+import { AccountChannel, buildAccountBootstrapSection } from "./index.ts";
+
+const PNG = Buffer.from("89504e470d0a1a0afbff", "hex");
+
+async function signedIn() {
+  const rig = await accountRig();
+  const layer = await rig.launch();
+  await layer.signIn();
+  return { rig, ...layer };
+}
+
+test("signed out, a launch asks the service nothing", async () => {
+  const rig = await accountRig();
+  const { problems } = await rig.launch();
+  expect([problems, rig.faults.requests()]).toEqual([[], []]);
+});
+
+test("an unsafe origin is ignored, and production keeps its own folder but the same installation", async () => {
+  const rig = await accountRig();
+  const development = await rig.launch({ VELMORA_API_ORIGIN: "http://example.com" });
+  expect(development.api.origin).toBe("http://localhost:8080");
+  expect(development.problems).toEqual(["VELMORA_API_ORIGIN was ignored because it is not a valid origin."]);
+  const production = await rig.launch({ ...rig.environment, VELMORA_APP_ENV: "production" });
+  expect([production.api.origin, existsSync(rig.file("../account-production"))]).toEqual([
+    "https://api.velmora.app",
+    true,
+  ]);
+  expect(production.session.view().installation_id).toBe(development.session.view().installation_id);
+});
+
+test("a step of the start that fails stops none behind it", async () => {
+  const { rig } = await signedIn();
+  mkdirSync(rig.file("activity-outbox.json"));
+  const { problems, state } = await rig.launch();
+  expect(problems).toEqual([expect.stringContaining("could not complete its activity outbox")]);
+  expect(state.section().account.safe_profile?.id).toBe(rig.trader.id);
+});
+
+test("without an account layer every command is answered with a record", async () => {
+  const channel = new AccountChannel(undefined, vi.fn(), () => [], silentLogger);
+  expect(await channel.answer({ type: "developer.overview" })).toMatchObject({
+    error: { code: "api_unavailable" },
+    account: { cloud: { available: false } },
+  });
+});
+
+test.each([
+  ["did not start", undefined],
+  ["is still starting", { hydrate: () => new Promise<never>(() => {}) }],
+  ["could not be read", { hydrate: () => Promise.reject(new Error("no")) }],
+])("the page's first answer says when the account service %s", async (words, state) => {
+  expect(await buildAccountBootstrapSection(state)).toMatchObject({
+    status: "unavailable",
+    reason: expect.stringContaining(words),
+  });
+});
+
+test("a profile is edited, and the web site shows it with its picture", async () => {
+  const { rig, send } = await signedIn();
+  await send({
+    type: "account.profile.update",
+    settings: { bio: "<b>NQ</b>", socials: { x: "me", twitch: "me" } },
+  });
+  await send({
+    type: "account.profile.avatar.set",
+    bytes: PNG.toString("base64"),
+    content_type: "image/png",
+  });
+  const answer = await send({ type: "account.profile.update", settings: { socials: { twitch: "" } } });
+  if (answer.type !== "profile") return expect.unreachable();
+  expect(answer.profile.socials).toEqual({ x: "me" });
+  expect(Buffer.from(await (await fetch(answer.profile.avatar_url!)).arrayBuffer())).toEqual(PNG);
+
+  await send({ type: "account.profile.open", target: "profile" });
+  expect(await (await fetch(rig.opened[0]!)).text()).toContain("&#60;b&#62;NQ");
+  expect(await send({ type: "account.profile.avatar.clear" })).toMatchObject({
+    profile: { avatar_url: null },
+  });
+  expect(await send({ type: "account.profile.update", settings: { socials: { x: "a b" } } })).toMatchObject({
+    error: { message: expect.stringContaining("socials.x is not a handle.") },
+  });
+});
+
+test.each(["iVBO Rw==", PNG.toString("base64url"), "QR==", "===="])(
+  "the picture %j is not sent",
+  async (bytes) => {
+    const { rig, send } = await signedIn();
+    expect(
+      await send({ type: "account.profile.avatar.set", bytes, content_type: "image/png" }),
+    ).toMatchObject({
+      error: { message: "That picture could not be read, so nothing was uploaded." },
+    });
+    expect(rig.faults.requests("PUT /v1/me/profile/avatar")).toEqual([]);
+  },
+);
+
+test("every page that the application opens is on the web site, and the page learns only its host", async () => {
+  const { rig, send } = await signedIn();
+  const { host } = new URL(rig.state.origins.site);
+  for (const target of ["dashboard", "support", "register", "password-reset"] as const) {
+    expect(await send({ type: "account.open", target })).toEqual({ type: "opened", target, host });
+    expect((await fetch(rig.opened.pop()!)).status).toBe(200);
+  }
+  await send({ type: "account.profile.open", target: "clip", clip_id: "a/b" });
+  await send({ type: "account.profile.open", target: "clip", clip_id: ".." });
+  rig.trader.username = null;
+  expect(await send({ type: "account.profile.open", target: "profile" })).toMatchObject({
+    error: { code: "profile_handle_required" },
+  });
+  expect(rig.opened).toEqual([`http://${host}/c/a%2Fb`]);
+});
+
+test("tickers are searched, and a clip that the service never saw is not posted", async () => {
+  const { send } = await signedIn();
+  expect(await send({ type: "tickers.search", asset_class: "future", q: "nq", limit: 2 })).toMatchObject({
+    results: { tickers: [{ symbol: "NQ" }, { symbol: "MNQ" }] },
+  });
+  expect(await send({ type: "account.profile.clip-status", clip_id: "a" })).toMatchObject({
+    status: { posted: false, public_url: null },
+  });
+});
+
+test.each<AccountCommand>([
+  { type: "account.sign-in.start" },
+  { type: "account.cloud.disable" },
+  { type: "account.profile.get" },
+  { type: "account.profile.clips" },
+  { type: "account.profile.clip-status", clip_id: "a" },
+  { type: "tickers.search", asset_class: "forex" },
+])("$type refuses answers of the wrong shape", async (command) => {
+  const { rig, send } = await signedIn();
+  for (const body of ["", "null", "[]", '{"items":[{}],"tickers":7,"links":7}']) {
+    rig.faults.fail("*", { status: 200, body });
+    expect(await send(command)).toMatchObject({ error: { code: "invalid_response" } });
+  }
+});

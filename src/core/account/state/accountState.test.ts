@@ -1,0 +1,125 @@
+import { readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { expect, test } from "vitest";
+import { accountRig } from "../testing/accountRig.ts";
+
+const ME = "GET /v1/me";
+const CHOICES = { copy_version: 1, media_tracks_enabled: true, auto_upload: true };
+
+async function consented() {
+  const rig = await accountRig();
+  const layer = await rig.launch();
+  await layer.signIn();
+  expect(layer.state.blockedReason()).toBe("consent_required");
+  await layer.state.enableCloudSync(CHOICES);
+  expect(layer.state.autoUploadEnabled()).toBe(true);
+  return { rig, ...layer };
+}
+
+test("one person's consent never opens the gate for the next, not for a moment", async () => {
+  const { rig, session, state, signIn, events } = await consented();
+  rig.staff.cloud_sync_enabled = true;
+  await session.logout();
+  expect(state.blockedReason()).toBe("not_signed_in");
+  events.length = 0;
+  await signIn(rig.staff);
+  const told = events.flatMap((event) => (event.type === "account-state" ? event.payload : []));
+  expect(
+    told.map(({ account, cloud }) => [account.safe_profile?.id, cloud.consent, cloud.blocked_reason]),
+  ).toEqual([
+    [undefined, null, "consent_required"],
+    [rig.staff.id, null, "consent_required"],
+  ]);
+  expect([state.mediaTracksConsented(), (await rig.launch()).state.blockedReason()]).toEqual([
+    false,
+    "consent_required",
+  ]);
+});
+
+test("whoever signs in again has their consent back, until the service switches sync off", async () => {
+  const { rig, session, state, signIn } = await consented();
+  await session.logout();
+  await signIn();
+  expect(state.blockedReason()).toBeNull();
+  rig.trader.cloud_sync_enabled = false;
+  expect((await rig.launch()).state.blockedReason()).toBe("sync_off");
+});
+
+test("a withdrawn consent does not come back from the file", async () => {
+  const { rig, state, send } = await consented();
+  const older = readFileSync(rig.file("account-state.json"));
+  await send({ type: "account.cloud.preferences", media_tracks_enabled: false });
+  writeFileSync(rig.file("account-state.json"), older);
+  await send({ type: "account.get-state" });
+  expect(state.section().cloud.consent).toMatchObject({ media_tracks_enabled: false, auto_upload: true });
+  await send({ type: "account.cloud.disable" });
+  expect([rig.trader.cloud_sync_enabled, (await rig.launch()).state.section().cloud.consent]).toEqual([
+    false,
+    null,
+  ]);
+  expect(await send({ type: "account.cloud.preferences", auto_upload: true })).toMatchObject({
+    type: "error",
+  });
+});
+
+test("no consent is recorded that the service did not acknowledge", async () => {
+  const rig = await accountRig();
+  const { signIn, send } = await rig.launch();
+  await signIn();
+  rig.faults.fail("PATCH /v1/me/preferences", { status: 503 });
+  expect(await send({ type: "account.cloud.enable", ...CHOICES, upload_existing: false })).toMatchObject({
+    type: "error",
+    account: { cloud: { consent: null } },
+  });
+});
+
+test.each(["another sign-in", "a withdrawal"])(
+  "a late answer about the account does not undo %s",
+  async (what) => {
+    const { rig, session, state, signIn } = await consented();
+    const answer = rig.faults.hold(ME, "after");
+    const refreshing = state.refresh();
+    await answer.reached;
+    await (what === "a withdrawal" ? state.disableCloudSync() : signIn(rig.staff));
+    const { accountId } = session;
+    answer.release();
+    expect(await refreshing).toMatchObject({
+      account: { safe_profile: { id: accountId } },
+      cloud: { consent: null },
+    });
+  },
+);
+
+test.each([
+  ["pending_email", "Verify your email address to finish setting up your account."],
+  ["pending_profile", "Complete your profile at velmora.app to finish setting up your account."],
+  ["locked", "This account is locked. Contact support to unlock it."],
+] as const)("an account that is %s is pending", async (status, reason) => {
+  const { rig, state } = await consented();
+  Object.assign(rig.trader, { status, first_name: " ", developer: "yes" });
+  expect((await state.refresh()).account).toMatchObject({
+    status: "pending",
+    reason,
+    safe_profile: { display_name: "@trader", developer: false },
+  });
+});
+
+test("a failed refresh shows over the known facts until one succeeds; what changes nothing is not told", async () => {
+  const { rig, state, events } = await consented();
+  rig.faults.fail(ME, { status: 200, body: { account: null } });
+  expect(await state.refresh()).toMatchObject({
+    account: { safe_profile: { id: rig.trader.id } },
+    last_error: { code: "invalid_response" },
+  });
+  expect((await state.refresh()).last_error).toBeNull();
+  events.length = 0;
+  rig.pass(1);
+  await state.refresh();
+  expect(events).toEqual([]);
+});
+
+test("a damaged cache is moved aside, and the consent is asked for again", async () => {
+  const { rig } = await consented();
+  writeFileSync(rig.file("account-state.json"), "{");
+  expect((await rig.launch()).state.blockedReason()).toBe("consent_required");
+  expect(readdirSync(rig.file("")).filter((name) => name.includes(".corrupt-"))).toHaveLength(1);
+});

@@ -1,0 +1,63 @@
+import { join } from "node:path";
+import { onTestFinished, vi } from "vitest";
+import type { AccountCommand } from "#contract/account/commands.ts";
+import { type AccountEvent, accountResultSchema } from "#contract/account/results.ts";
+import type { Logger } from "#core/common/index.ts";
+import { temporaryFolder } from "#core/library/testing/clips.ts";
+import type { Keychain } from "#desktop/shell.ts";
+import { type Account, startService } from "#simulators/service/index.ts";
+import { AccountChannel, buildAccountGraph, hydrateAccountGraph } from "../layer/index.ts";
+
+/** One computer beside the service, for the length of a test. Its account layer can be launched again and again. */
+export async function accountRig() {
+  vi.useFakeTimers({ toFake: ["Date"] });
+  const userDataPath = temporaryFolder(onTestFinished);
+  const service = await startService();
+  onTestFinished(async () => {
+    vi.useRealTimers();
+    await service.stop();
+  });
+
+  const keychain: Keychain = {
+    isAvailable: () => true,
+    backend: () => "gnome_libsecret",
+    encrypt: async (text) => Buffer.from(text).reverse(),
+    decrypt: async (bytes) => Buffer.from(bytes).reverse().toString(),
+  };
+  const opened: string[] = [];
+  const opener = { openExternal: async (address: string) => void opened.push(address) };
+  const log: string[] = [];
+  const note = (event: string, fields?: object) => void log.push(`${event} ${JSON.stringify(fields)}`);
+  const logger: Logger = { info: note, warn: note, error: note };
+
+  async function launch(env: Record<string, string> = service.environment) {
+    const application = { userDataPath, appVersion: "1.2.3", packaged: false, platform: "linux" };
+    const graph = (await buildAccountGraph({ ...application, env, keychain, opener, logger }))!;
+    onTestFinished(graph.dispose);
+    const events: AccountEvent[] = [];
+    const channel = new AccountChannel(
+      graph,
+      (event) => events.push(event),
+      () => [],
+      logger,
+    );
+    await hydrateAccountGraph(graph);
+    /** Every answer has to keep the contract. */
+    const send = async (command: AccountCommand) => accountResultSchema.parse(await channel.answer(command));
+    const signIn = ({ email, password }: Account = service.trader) =>
+      send({ type: "account.sign-in.password", email, password });
+    return { ...graph, events, send, signIn };
+  }
+
+  return {
+    ...service,
+    keychain,
+    opener,
+    opened,
+    log,
+    launch,
+    file: (name: string) => join(userDataPath, "account", name),
+    /** For the computer and the service alike. */
+    pass: (seconds: number) => vi.setSystemTime(Date.now() + seconds * 1000),
+  };
+}
