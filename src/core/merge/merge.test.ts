@@ -7,6 +7,14 @@ import type { DesktopEvent } from "#contract/desktopApi.ts";
 import { silentLogger } from "#core/common/index.ts";
 import { ClipStore, ClipVault } from "#core/library/index.ts";
 import { RenderService, type Video } from "#core/render/index.ts";
+import { testClip } from "#core/render/testing/testFootage.ts";
+import {
+  frameInForce,
+  framesOf,
+  recordTimedCamera,
+  recordTimedScreen,
+  toneOf,
+} from "#core/render/testing/timedFootage.ts";
 import { type ClipRecord, clipSchema } from "#model/clip.ts";
 import { ClipMergeMedia, cameraPieces } from "./mergeMedia.ts";
 import { ClipMergeService } from "./mergeService.ts";
@@ -134,6 +142,27 @@ test("recordings of different sizes are encoded into one picture", async () => {
   const merged = store.getClip(clipId)!;
   expect(merged.merge!.join).toBe("normalized");
   expect(merged.recordedSize).toEqual({ width: 200, height: 90 });
+}, 60_000);
+
+test("encoded parts and their cameras keep every moment, also one in which nothing was recorded", async () => {
+  const stills = [[1, 3]] as const;
+  const [rawPath, webcamPath] = [join(folder, "timed.mp4"), join(folder, "timed.webm")];
+  const screen = await recordTimedScreen(join(folder, "timed"), 4, stills);
+  await render.materializeClipPreview(testClip(screen, []), rawPath);
+  await recordTimedCamera(webcamPath, 5, stills);
+  await store.upsertClip(clip("ym", { rawPath, webcamPath, webcamOffsetSeconds: -2, durationSeconds: 4 }));
+  const { clipId } = await service.merge(["cl", "ym"]);
+  await service.settled();
+
+  const merged = store.getClip(clipId)!;
+  const numbersFrom = async (path: string, first: number) =>
+    (await framesOf(path)).slice(first).map((frame) => frame.numberIn());
+  const recorded = (from: number, length: number) =>
+    Array.from({ length }, (_, frame) => frameInForce(from + frame / 30, stills));
+  expect(await numbersFrom(merged.rawPath!, 60)).toEqual(recorded(0, 120));
+  expect((await numbersFrom(merged.webcamPath!, 59)).slice(0, 91)).toEqual([0, ...recorded(2, 90)]);
+  const toneAt = await toneOf(merged.webcamPath!);
+  expect([toneAt(1), toneAt(3), toneAt(5.5)]).toEqual([undefined, expect.closeTo(3, 1.5), undefined]);
 }, 60_000);
 
 test("a source that cannot be read fails the card, says why and leaves no media", async () => {

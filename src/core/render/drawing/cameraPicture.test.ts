@@ -50,6 +50,34 @@ describe("the camera", () => {
     expect(warnings).toEqual([expect.stringContaining("carries no picture ffprobe could measure")]);
   });
 
+  test("that has no picture is still heard in a layout", async () => {
+    const webcamPath = at("voice.webm");
+    await ffmpeg("-i", cameraPath, "-vn", "-c", "copy", webcamPath);
+    const layout = testLayout("square", [{ kind: "webcam", rect: { x: 0, y: 0, width: 1, height: 1 } }]);
+    const clip = testClip(footage, [played(0, 2)], { ...withCamera, webcamPath });
+    const { outputPath, warnings } = await service().renderClipWithLayout(clip, layout, at("voice.mp4"));
+    expect(warnings).toEqual([expect.stringContaining("carries no picture ffprobe could measure")]);
+    expect(await silences(outputPath)).toEqual([0, 1]);
+  });
+
+  test.each([
+    ["stopped long before", -20],
+    ["started after", 20],
+  ])("that %s the edit leaves it silent", async (_, webcamOffsetSeconds) => {
+    const recorded = { ...withCamera, webcamPath: cameraPath, webcamOffsetSeconds };
+    const clip = testClip(footage, [played(0, 1), played(4, 6, 2)], recorded, { ...TINY, ...wholeLane });
+    const { outputPath } = await service().renderClip(clip, "clean", at("silent.mp4"));
+    expect(await silences(outputPath)).toEqual([0, 2]);
+  });
+
+  test("that was thought to have sound and has none is told", async () => {
+    const webcamPath = at("mute.webm");
+    await ffmpeg("-i", cameraPath, "-an", "-c", "copy", webcamPath);
+    const clip = testClip(footage, [played(0, 1)], { ...withCamera, webcamPath }, TINY);
+    const { warnings } = await service().renderClip(clip, "clean", at("mute.mp4"));
+    expect(warnings).toEqual([expect.stringContaining("carries no sound")]);
+  });
+
   test("sits in a layout among charts and texts in their order", async () => {
     const layout = testLayout("mobile", [
       { kind: "chart", rect: { x: 0, y: 0, width: 1, height: 0.5 }, cornerRadius: 0.2 },

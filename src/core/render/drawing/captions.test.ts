@@ -1,8 +1,9 @@
 import { writeFile } from "node:fs/promises";
 import { describe, expect, test } from "vitest";
 import type { TextOverlay } from "#model/clip.ts";
-import { ffmpeg, pixelsAt, played, testClip, testLayout } from "../testing/testFootage.ts";
+import { ffmpeg, pixelsAt, played, TINY, testClip, testLayout } from "../testing/testFootage.ts";
 import { testRecording } from "../testing/testRecording.ts";
+import { colorDistance, framesOf } from "../testing/timedFootage.ts";
 
 const { at, footage, service } = testRecording();
 
@@ -64,6 +65,59 @@ describe("captions", () => {
     // The box is as dark beside the short line as between the lines.
     expect(Math.abs(picture[600 * 1080 + 400]! - picture[540 * 1080 + 400]!)).toBeLessThan(4);
   });
+});
+
+test.each([
+  ["with a line break", "Stopped out\nagain"],
+  ["with an emoji", "Target hit ☺"],
+  ["that changes", "Held {elapsed}"],
+])("a caption %s is held inside the frame", async (_, words) => {
+  const corners = [
+    [0, 0],
+    [0.5, 0.5],
+    [1, 1],
+  ].map(([x, y]) => text({ text: words, x, y, fontSize: 0.06 }));
+  const clip = testClip(footage, [played(0, 2, 10)], {}, { overlays: corners });
+  const { outputPath } = await service().renderClip(clip, "square", at("held.mp4"));
+  const picture = await pixelsAt(outputPath, 0, "null");
+  const [topLeft, middle, bottomRight] = [0, 1, 2].map(
+    (third) =>
+      picture.subarray(third * 360 * 1080, (third + 1) * 360 * 1080).filter((grey) => grey > 128).length,
+  );
+  expect(middle).toBeGreaterThan(1000);
+  expect(topLeft! / middle!).toBeCloseTo(1, 1);
+  expect(bottomRight! / middle!).toBeCloseTo(1, 1);
+});
+
+test("a changing caption turns to its next reading on the very frame", async () => {
+  const pnlTimeline = [
+    { atSeconds: 0, pnl: 1, unit: "USD" as const },
+    { atSeconds: 1 + 2 / 60, pnl: 8_888_888, unit: "USD" as const },
+    { atSeconds: 1 + 7 / 60, pnl: 1, unit: "USD" as const },
+  ];
+  const overlays = [text({ text: "{upnl}", fontSize: 0.2, backgroundColor: "white" })];
+  const clip = testClip(footage, [played(1, 1.2)], { pnlTimeline }, { ...TINY, overlays });
+  const { outputPath } = await service().renderClip(clip, "clean", at("turn.mp4"), undefined, {
+    frameRate: 60,
+  });
+  const wide = (await framesOf(outputPath)).flatMap((frame, index) =>
+    frame.colorAt(40, 48)[0] > 200 ? [index] : [],
+  );
+  expect(wide).toEqual([2, 3, 4, 5, 6]);
+});
+
+test("a layout's background and boxes have the chosen colours", async () => {
+  const box = { kind: "text", text: "HH", fontSize: 0.3, color: "#ff453a", background: "#ff453a" } as const;
+  const layout = testLayout("square", [{ ...box, rect: { x: 0, y: 0, width: 1, height: 1 } }]);
+  const clip = testClip(footage, [played(0, 0.1)]);
+  const { outputPath } = await service().renderClipWithLayout(
+    clip,
+    { ...layout, background: "lime" },
+    at("lime.mp4"),
+  );
+  const [frame] = await framesOf(outputPath);
+  expect(colorDistance(frame!.colorAt(4, 4), [0, 255, 0])).toBeLessThanOrEqual(3);
+  expect(colorDistance(frame!.colorAt(96, 48), [255, 69, 58])).toBeLessThanOrEqual(3);
 });
 
 test("a layout's text is as large as a caption of the same size", async () => {

@@ -20,8 +20,6 @@ import {
 const STILL_WIDTH = 640;
 const END_MARGIN_SECONDS = 0.2;
 const JPEG_MATRIX = "bt601";
-/** All frames from the key frame to the moment fall on one, and the last of them stays. */
-const FRAME_IN_FORCE = ["setpts='(gt(T,0)+0.25)/TB'", "fps=1:eof_action=pass"];
 
 export interface StillOptions {
   seekSeconds?: number;
@@ -44,7 +42,6 @@ export async function writeThumbnail(
   );
   const framed = effectiveRegion(region);
   const filters = [
-    ...FRAME_IN_FORCE,
     ...(framed ? [fractionalCrop(framed)] : []),
     `scale=${STILL_WIDTH}:-2:out_color_matrix=${JPEG_MATRIX}`,
   ].join(",");
@@ -53,7 +50,7 @@ export async function writeThumbnail(
   try {
     await placeWhenComplete(destinationPath, async (staging) => {
       // More threads would only decode frames behind the one that is wanted.
-      const input = ["-threads", "1", "-noaccurate_seek", "-ss", seek, "-i", videoPath];
+      const input = ["-threads", "1", "-ss", seek, "-i", videoPath];
       await tools.runFfmpeg([...input, ...oneFrame, staging], "thumbnail");
       if (!(await isFilledFile(staging))) throw new NoFrame();
     });

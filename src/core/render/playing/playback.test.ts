@@ -1,0 +1,120 @@
+import { beforeAll, describe, expect, test } from "vitest";
+import type { SegmentRef } from "#model/clip.ts";
+import { ffmpeg, ffmpegOutput, played, recordFragments, TINY, testClip } from "../testing/testFootage.ts";
+import { testRecording } from "../testing/testRecording.ts";
+import {
+  CHART_GREEN,
+  colorDistance,
+  frameInForce,
+  framesOf,
+  recordTimedScreen,
+  type Stills,
+} from "../testing/timedFootage.ts";
+import { recordedFrameRate } from "./media.ts";
+
+/** Footage as real recorders make it. */
+
+const { at, footage, service } = testRecording();
+
+describe("while the screen stood still", () => {
+  const stills: Stills = [[2, 13]];
+  let screen: SegmentRef[];
+  const rawPath = at("still.mp4");
+  beforeAll(async () => {
+    screen = await recordTimedScreen(at("still"), 16, stills);
+    await service().materializeClipPreview(testClip(screen, []), rawPath);
+  }, 60_000);
+  const numbersOf = async (path: string) => (await framesOf(path)).map((frame) => frame.numberIn());
+
+  test.each([
+    ["an uncut export, across its chunks,", played(0, 16)],
+    ["an export from inside the stillness", played(5, 6)],
+    ["an export shorter than a frame", played(7, 7.1, 100)],
+  ])("%s shows the last frame before it", async (_, segment) => {
+    const clip = testClip(screen, [segment], {}, TINY);
+    const { outputPath } = await service({ platform: "linux" }).renderClip(clip, "clean", at("export.mp4"));
+    const length = Math.ceil((30 * (segment.end - segment.start)) / segment.speed);
+    const wanted = Array.from({ length }, (_, frame) => frameInForce(segment.start + frame / 30, stills));
+    expect(await numbersOf(outputPath)).toEqual(wanted);
+  });
+
+  test("a proxy keeps its length", async () => {
+    const clip = testClip(screen, [], { rawPath });
+    const { path } = await service().materializeSegmentProxy(clip, played(11, 15, 20), at("proxy.mp4"));
+    expect(await numbersOf(path)).toEqual([60, 60, 60, 390, 410, 430]);
+  });
+
+  test("the library's still is the chart in its colours", async () => {
+    const still = await service().createClipThumbnail(testClip(screen, [], { rawPath }));
+    const [frame] = await framesOf(still!);
+    expect(colorDistance(frame!.colorAt(96, 70), CHART_GREEN)).toBeLessThanOrEqual(3);
+  });
+});
+
+const burst = (from: number, frames: number, rate: number) =>
+  Array.from({ length: frames }, (_, n) => from + n / rate);
+
+test.each([
+  ["a steady recording", burst(0, 100, 24), 24],
+  ["one timed in milliseconds", burst(0, 600, 60).map((time) => Math.round(time * 1000) / 1000), 60],
+  ["one that mostly stands still", [...burst(0, 60, 60), ...burst(1, 100, 2), ...burst(90, 9, 60)], 60],
+  ["a single frame", [0], 60],
+])("the rate of %s", (_, times, rate) => {
+  expect(recordedFrameRate(Float64Array.from(times))).toBe(rate);
+});
+
+const green = (size: string, matrix = "bt709", more = "format=yuv420p") => [
+  ...["-f", "lavfi", "-i", `color=0x25a69a:s=${size}:r=30:d=2,format=rgb24`],
+  ...["-vf", `scale=flags=accurate_rnd:out_color_matrix=${matrix},${more}`, "-c:v", "libx264", "-crf", "10"],
+];
+const TAGGED = ["-colorspace", "bt709"];
+
+test.each(["linux", "win32"])(
+  "a window that was resized is exported at its first size on %s",
+  async (platform) => {
+    const [narrow] = await recordFragments(at(`narrow-${platform}`), [...green("120x180"), ...TAGGED], 2);
+    const resized = { ...narrow!, startedAt: 1_004, endedAt: 1_006 };
+    const again = footage
+      .slice(2)
+      .map((part) => ({ ...part, startedAt: part.startedAt + 2, endedAt: part.endedAt + 2 }));
+    const plan = [played(0, 4.5, 0.5), played(5.5, 7, 0.5), played(9, 10)];
+    const clip = testClip([...footage.slice(0, 2), resized, ...again], plan, {}, TINY);
+    const { outputPath, verified } = await service({ platform }).renderClip(clip, "clean", at("resized.mp4"));
+    expect(verified).toMatchObject({ width: 160, height: 90, frameCount: 390 });
+    const unscaled = await ffmpegOutput(
+      "-i",
+      outputPath,
+      "-autoscale",
+      "0",
+      "-pix_fmt",
+      "gray",
+      "-f",
+      "rawvideo",
+    );
+    expect(unscaled.length).toBe(390 * 160 * 90);
+    const frames = await framesOf(outputPath);
+    const inWindow = frames.flatMap((frame, index) =>
+      frame.colorAt(96, 48)[1] - frame.colorAt(96, 48)[0] > 80 ? [index] : [],
+    );
+    expect(inWindow).toEqual(Array.from({ length: 60 }, (_, index) => 240 + index));
+    expect(colorDistance(frames[280]!.colorAt(20, 48), [0, 0, 0])).toBeLessThanOrEqual(3);
+  },
+);
+
+test.each([
+  ["of an odd size", [...green("152x98", "bt709", "format=yuv444p,crop=151:97"), ...TAGGED], 150, 96],
+  ["in BT.601", [...green("160x90", "bt601"), "-colorspace", "smpte170m"], 160, 90],
+  ["of the full range", [...green("160x90", "bt709:out_range=pc", "format=yuvj420p"), ...TAGGED], 160, 90],
+  ["without tags", green("1280x720"), 1280, 720],
+])("footage %s keeps its size and its colours", async (_, source, width, height) => {
+  const rawPath = at("source.mp4");
+  await ffmpeg(...source, rawPath);
+  const clip = testClip([], [played(0, 0.2)], { rawPath }, { ...TINY, sourceDurationSeconds: 2 });
+  const { outputPath, verified, resolution } = await service().renderClip(clip, "clean", at("kept.mp4"));
+  expect([verified, resolution]).toMatchObject([
+    { width, height },
+    { width, height },
+  ]);
+  const [frame] = await framesOf(outputPath);
+  expect(colorDistance(frame!.colorAt(191, 95), CHART_GREEN)).toBeLessThanOrEqual(3);
+});
