@@ -6,6 +6,7 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 import type { ClipRecord, ExportAspect } from "#model/clip.ts";
 import type { Rect } from "#model/geometry.ts";
 import type { ClipLayout, LayoutElement } from "#model/layout.ts";
+import { skipGuides } from "./driver/guides.ts";
 import { type DrivenApplication, type DrivenWindow, startApplication, waitUntil } from "./driver/index.ts";
 import { ask } from "./driver/simulatedChart.ts";
 
@@ -98,14 +99,11 @@ beforeAll(async () => {
   await page.resize(1680, 1050);
   await ask(page, "updateSettings", { exportSettings: { quality: "fast" } });
   await ask(page, "saveLayout", DESIGN);
+  await skipGuides(page);
   await page.evaluate("window.stale = true; location.reload()");
   await page.waitFor("the page to read the layouts again", "!window.stale");
-  await page.click({ role: "tab", name: /^5 of 5/ });
-  await page.click("Take me to Velmora");
   await page.click("Continue without an account");
-  await page.click("Skip tutorial");
   await page.click(button(/^Clip library/));
-  await page.click("Skip tutorial");
 });
 afterAll(async () => {
   await application?.quit();
@@ -140,11 +138,9 @@ test.each(CASES)("the dialog tells the size and name of the file: %j", async ({ 
 test("the designer shows an exported clip as its next export will look", async () => {
   const { symbol } = CASES.find(({ layout, region }) => layout && region)!;
   await page.click(button("Layouts"));
-  await page.click("Skip tutorial");
   await page.click({ role: "combobox", name: "Preview layouts with" });
   await page.click({ role: "option", name: new RegExp(`^${symbol}`) });
   await page.click(button("Edit the Design layout"));
-  await page.click("Skip tutorial");
   await page.waitFor("the recording", () => document.querySelector("video")!.readyState >= 2);
   await page.press("Escape");
   await page.click(button("Export this clip"));
@@ -175,7 +171,7 @@ function coarsely(picture: Buffer, { x, y, width, height }: Rect): number[] {
 test("remove, nudge three times, undo four times, and the layout is what it was", async () => {
   const saveAndRead = async () => {
     await page.click(button("Save layout"));
-    await page.waitFor("the save", () => !document.body.innerText.includes("Unsaved changes"));
+    await page.waitFor("the save", () => !document.body.textContent.includes("Unsaved changes"));
     return (await ask(page, "listLayouts")).find(({ id }) => id === DESIGN.id)!.elements;
   };
   const before = (await ask(page, "listLayouts")).find(({ id }) => id === DESIGN.id)!.elements;

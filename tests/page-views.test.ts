@@ -187,8 +187,13 @@ test("the inspector's fields hold what is typed, and only for their own element"
 test("a double click on a bin deletes one clip", async () => {
   await openView("Clip library");
   await page.locator(".clip-card").first().hover();
-  await page.locator(".clip-delete").first().dblclick({ delay: 150 });
+  const bin = page.locator(".clip-delete").first();
+  await bin.click();
   await page.getByText("23 of 23 clips").waitFor();
+  await page.locator(".clip-card").first().hover();
+  await bin.hover();
+  await page.mouse.down({ clickCount: 2 });
+  await page.mouse.up({ clickCount: 2 });
   expect(await page.evaluate(() => window.stub.boot.clips.length)).toBe(23);
 });
 
