@@ -79,6 +79,25 @@ export function mapOutputToSourceSeconds(
   return undefined;
 }
 
+/** What plays at an output second. A boundary belongs to the later segment; past the end stands the last one's end. */
+export function mapOutputToSource(
+  segments: readonly PlayedSegment[],
+  outputSeconds: number,
+): { sourceSeconds: number; segmentIndex: number } | undefined {
+  if (!isFiniteSeconds(outputSeconds)) return undefined;
+  let remaining = Math.max(0, outputSeconds);
+  for (const [segmentIndex, segment] of segments.entries()) {
+    const length = segmentOutputSeconds(segment);
+    if (remaining <= length - EDIT_EPSILON) {
+      const within = remaining > EDIT_EPSILON ? remaining : 0;
+      return { sourceSeconds: roundSeconds(segment.start + within * rateOf(segment)), segmentIndex };
+    }
+    remaining -= length;
+  }
+  const last = segments.at(-1);
+  return last && { sourceSeconds: last.end, segmentIndex: segments.length - 1 };
+}
+
 export interface OutputWindow {
   /** Output seconds. */
   startSeconds: number;

@@ -6,6 +6,7 @@ import { effectiveRegion } from "#model/exportCanvas.ts";
 import type { Rect } from "#model/geometry.ts";
 import type { ClipLayout, LayoutElement } from "#model/layout.ts";
 import { LAYOUT_FONT, layoutTextAt, layoutTextLook } from "#model/layoutText.ts";
+import { boxStyle } from "../logic/boxStyle.ts";
 import { canvasRatio, FULL_CROP, sortedByZ } from "../logic/layoutDocument.ts";
 import { isMediaKind, LAYOUT_ELEMENT_LABELS } from "../logic/layoutTables.ts";
 import { clipMediaUrl, clipThumbnailUrl, clipWebcamUrl } from "../logic/mediaAddresses.ts";
@@ -44,7 +45,7 @@ export function LayoutSurface(props: LayoutSurfaceProps) {
             return <TextElement key={element.id} element={element} clip={clip} atSeconds={atSeconds} />;
           }
           return (
-            <div key={element.id} className="layout-element" style={boxStyle(element)}>
+            <div key={element.id} className="layout-element" style={placed(element)}>
               {renderMedia?.(element) ?? (
                 <MediaElement element={element} clip={clip} atSeconds={atSeconds} still={still} />
               )}
@@ -57,19 +58,7 @@ export function LayoutSurface(props: LayoutSurfaceProps) {
 
 const percent = (fraction: number) => `${fraction * 100}%`;
 
-/** A radius of half the shorter side makes a circle of a box that is square on the canvas, at every size. */
-function boxStyle({ rect, z, cornerRadius: radius }: LayoutElement): CSSProperties {
-  return {
-    left: percent(rect.x),
-    top: percent(rect.y),
-    width: percent(rect.width),
-    height: percent(rect.height),
-    zIndex: z,
-    ...(radius && {
-      borderRadius: `min(${rect.width * radius * 100}cqw, ${rect.height * radius * 100}cqh)`,
-    }),
-  };
-}
+const placed = ({ rect, z, cornerRadius }: LayoutElement) => ({ ...boxStyle(rect, cornerRadius), zIndex: z });
 
 interface ElementProps {
   element: LayoutElement;
@@ -81,7 +70,7 @@ function TextElement({ element, clip, atSeconds }: ElementProps) {
   const text = layoutTextAt(element, clip ?? {}, atSeconds);
   if (element.kind === "text" ? text === undefined : !clip) {
     return (
-      <div className="layout-element layout-placeholder" style={boxStyle(element)}>
+      <div className="layout-element layout-placeholder" style={placed(element)}>
         <span>{LAYOUT_ELEMENT_LABELS[element.kind]}</span>
       </div>
     );

@@ -5,15 +5,9 @@ import { CloudConsentHost } from "../account/cloudConsent.tsx";
 import { UploadChoiceHost } from "../account/uploadChoice.tsx";
 import { DeveloperView } from "../console/index.ts";
 import { HomeView } from "../overview/homeView.tsx";
-import {
-  type AppView,
-  isCaptureActive,
-  remoteClipNeedsDownload,
-  useAccountStore,
-  useVelmoraStore,
-} from "../store/index.ts";
+import { type AppView, isCaptureActive, useAccountStore, useVelmoraStore } from "../store/index.ts";
 import { TutorialProvider } from "../tours/index.ts";
-import { Button, classes, onDemand } from "../ui/index.ts";
+import { classes, onDemand } from "../ui/index.ts";
 import { Sidebar } from "./sidebar.tsx";
 import { ToastStack } from "./toasts.tsx";
 import { Topbar } from "./topbar.tsx";
@@ -27,7 +21,7 @@ const CaptureSetupView = onDemand(
 const ProfileView = onDemand(async () => (await import("../profile/profileView.tsx")).ProfileView);
 const LayoutsView = onDemand(async () => (await import("../layouts/layoutsView.tsx")).LayoutsView);
 const SettingsView = onDemand(async () => (await import("../settings/settingsView.tsx")).SettingsView);
-const ClipViewer = onDemand(async () => (await import("../editor/clipViewer.tsx")).ClipViewer);
+const OpenClip = onDemand(async () => (await import("../editor/openClip.tsx")).OpenClip);
 const SourcePicker = onDemand(async () => (await import("../sources/sourcePicker.tsx")).SourcePicker);
 const LayoutPicker = onDemand(async () => (await import("../layouts/layoutPicker.tsx")).LayoutPicker);
 const ExportDialog = onDemand(async () => (await import("../export/exportDialog.tsx")).ExportDialog);
@@ -97,19 +91,4 @@ function followBanner(kind: BannerActionKind) {
   }
   if (kind === "open-support") void send({ type: "account.open", target: "support" });
   if (kind === "resume-uploads") useVelmoraStore.getState().setView("library");
-}
-
-function OpenClip() {
-  const clip = useVelmoraStore((state) => state.editorClip);
-  const closeEditor = useVelmoraStore((state) => state.closeEditor);
-  if (!clip) return null;
-  if (remoteClipNeedsDownload(clip)) {
-    return (
-      <UnavailableView
-        name="Downloading clips of other devices"
-        action={<Button onClick={closeEditor}>Back to the library</Button>}
-      />
-    );
-  }
-  return <ClipViewer clip={clip} />;
 }

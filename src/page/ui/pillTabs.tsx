@@ -4,6 +4,8 @@ import "./pillTabs.css";
 export interface PillTab<Id extends string = string> {
   id: Id;
   label: string;
+  /** The step of a guided tour that points at this tab. */
+  tour?: string;
 }
 
 export interface PillTabsProps<Id extends string> {
@@ -43,6 +45,7 @@ export function PillTabs<Id extends string>({ tabs, active, onSelect, idPrefix, 
           aria-selected={tab.id === active}
           tabIndex={tab.id === active ? 0 : -1}
           className="vl-tab"
+          data-tour={tab.tour}
           onClick={() => onSelect(tab.id)}
           onKeyDown={(event) => onKeyDown(event, position)}
         >

@@ -52,6 +52,8 @@ function usePopover(kind: "dialog" | "menu", align: "start" | "end" = "start", c
 }
 
 export interface MenuItem {
+  /** Needed where two rows can have one label. */
+  id?: string;
   label: string;
   icon?: ReactNode;
   /** A line below the label. */
@@ -71,10 +73,13 @@ export interface MenuProps {
   label: string;
   trigger: (props: PopoverTrigger) => ReactNode;
   items: MenuItem[];
+  /** What stands above and below the rows. */
+  header?: ReactNode;
+  footer?: ReactNode;
   align?: "start" | "end";
 }
 
-export function Menu({ label, trigger, items, align }: MenuProps) {
+export function Menu({ label, trigger, items, header, footer, align }: MenuProps) {
   const { close, triggerProps, surfaceProps } = usePopover("menu", align, "vl-menu");
   return (
     <>
@@ -85,13 +90,16 @@ export function Menu({ label, trigger, items, align }: MenuProps) {
         tabIndex={-1}
         {...surfaceProps}
         onToggle={(event) => {
-          if (event.newState === "open") enabledItems(event.currentTarget)[0]?.focus();
+          if (event.newState !== "open") return;
+          const enabled = enabledItems(event.currentTarget);
+          (enabled.find(({ ariaChecked }) => ariaChecked === "true") ?? enabled[0])?.focus();
         }}
         onKeyDown={moveThroughItems}
       >
+        {header}
         {items.map((item) => (
           <button
-            key={item.label}
+            key={item.id ?? item.label}
             type="button"
             {...(item.checked === undefined
               ? { role: "menuitem" }
@@ -117,6 +125,7 @@ export function Menu({ label, trigger, items, align }: MenuProps) {
             {item.hint && <span className="vl-menu-hint">{item.hint}</span>}
           </button>
         ))}
+        {footer}
       </div>
     </>
   );

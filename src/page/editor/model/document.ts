@@ -1,0 +1,72 @@
+import type { ClipUserEdit, ExportAspect, StoredElement } from "#model/clip.ts";
+import type { EditSegment } from "#model/editSegments.ts";
+
+/**
+ * The whole edit of one clip as one value that is never changed in place. Source seconds are the recording's
+ * clock, output seconds that of the edited clip; rectangles and positions are fractions of the canvas.
+ */
+export interface EditorState {
+  /** 0 when it is not known. */
+  sourceDurationSeconds: number;
+  /** May be an illegal plan when it was read that way; it cannot be saved until it is mended. */
+  segments: EditSegment[];
+  /** Top to bottom: the camera's lane while there is a camera element, the video, the element rows. */
+  tracks: EditorTrack[];
+  /** Sorted by their ranges. */
+  elements: EditorElement[];
+  aspect: ExportAspect;
+  selectedLayoutId?: string;
+  hasWebcamRecording: boolean;
+
+  // What follows is neither saved nor undone.
+  webcamOffsetSeconds: number;
+  playheadOutputSeconds: number;
+  selection: EditorSelection;
+}
+
+export type EditorTrack = NonNullable<ClipUserEdit["tracks"]>[number];
+export type EditorElement = StoredElement;
+export type TextElement = Extract<EditorElement, { kind: "text" }>;
+export type RegionElement = Extract<EditorElement, { kind: "region" }>;
+export type WebcamElement = Extract<EditorElement, { kind: "webcam" }>;
+export type TextStyle = TextElement["style"];
+export type ElementRange = Pick<EditorElement, "startSeconds" | "endSeconds">;
+
+export type EditorSelection =
+  { kind: "none" } | { kind: "segment"; index: number } | { kind: "element"; id: string };
+export const NO_SELECTION: EditorSelection = { kind: "none" };
+
+/** What an operation that can refuse answers. A refusal carries the state it was given. */
+export type EditResult =
+  | { changed: true; state: EditorState; message?: undefined }
+  | { changed: false; state: EditorState; message: string };
+export type EditOperation = (state: EditorState) => EditResult;
+
+export const VIDEO_TRACK: EditorTrack = { id: "track-video", kind: "video", name: "Video" };
+export const WEBCAM_TRACK: EditorTrack = { id: "track-webcam", kind: "webcam", name: "Camera" };
+export const WEBCAM_ELEMENT_ID = "element-webcam";
+
+export const defaultTrackName = (index: number): string => `Row ${index + 1}`;
+
+/** The time keeps an id apart from those of earlier runs, the counter from those of this one. */
+function idSource(prefix: string): () => string {
+  let counter = 0;
+  return () => `${prefix}-${Date.now().toString(36)}-${(++counter).toString(36)}`;
+}
+export const nextElementId = idSource("element");
+export const nextTrackId = idSource("track");
+
+export const elementRows = ({ tracks }: Pick<EditorState, "tracks">): EditorTrack[] =>
+  tracks.filter(({ kind }) => kind === "element");
+
+export const findElement = ({ elements }: EditorState, id: string): EditorElement | undefined =>
+  elements.find((element) => element.id === id);
+
+export const cameraElement = ({ elements }: EditorState): WebcamElement | undefined =>
+  elements.find((element) => element.kind === "webcam");
+
+export const selectedSegmentIndex = ({ selection }: EditorState): number | undefined =>
+  selection.kind === "segment" ? selection.index : undefined;
+
+export const selectedElementId = ({ selection }: EditorState): string | undefined =>
+  selection.kind === "element" ? selection.id : undefined;

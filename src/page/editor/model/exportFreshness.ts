@@ -1,0 +1,22 @@
+import type { ClipRecord, ClipTemplate } from "#model/clip.ts";
+import type { ClipLayout } from "#model/layout.ts";
+
+/** Whether the clip's last export no longer shows its saved edit, through this layout or strategy. */
+export function clipNeedsExport(
+  clip: ClipRecord,
+  template: ClipTemplate,
+  layout: ClipLayout | undefined,
+): boolean {
+  const { lastExport, userEdit } = clip;
+  // An export records its strategy and layout when it starts: after a failure they are not those of the file.
+  if (!lastExport || clip.status !== "ready") return true;
+  const layoutId = userEdit?.selectedLayoutId;
+  if (clip.layoutId !== layoutId) return true;
+  if (layoutId ? layout?.id !== layoutId : clip.template !== template) return true;
+
+  const startedAt = lastExport.startedAt
+    ? Date.parse(lastExport.startedAt)
+    : Date.parse(lastExport.completedAt) - lastExport.encodeSeconds * 1000;
+  const changes = [userEdit?.updatedAt, clip.symbolEditedAt, layoutId && layout?.updatedAt];
+  return changes.some((time) => time && !(Date.parse(time) <= startedAt));
+}

@@ -1,0 +1,114 @@
+import type { EditSegment } from "#model/editSegments.ts";
+import {
+  clampSpeed,
+  EDIT_EPSILON,
+  MAX_CUSTOM_SPEED,
+  MIN_CUSTOM_SPEED,
+  mapSourceRangeToOutputSpans,
+  type OutputWindow,
+  planOutputSeconds,
+  roundSeconds,
+} from "#model/outputTime.ts";
+import type { EditorState, ElementRange } from "./document.ts";
+import { clampToSource, MIN_SEGMENT_SECONDS } from "./limits.ts";
+
+/** What can be said of a plan: how long it is, where a range shows in it, whether it is legal. */
+
+const PLAN_EPSILON = 1e-9;
+const NEW_ELEMENT_SECONDS = 3;
+
+type Plan = readonly EditSegment[];
+
+export const outputDurationSeconds = (segments: Plan): number => roundSeconds(planOutputSeconds(segments));
+
+/** A second that plays twice counts once. */
+export function coveredSourceSeconds(segments: Plan): number {
+  let [covered, reached] = [0, 0];
+  for (const { start, end } of segments.toSorted((a, b) => a.start - b.start)) {
+    covered += Math.max(0, end - Math.max(start, reached));
+    reached = Math.max(reached, end);
+  }
+  return roundSeconds(covered);
+}
+
+export const removedSeconds = (state: Pick<EditorState, "segments" | "sourceDurationSeconds">): number =>
+  Math.max(0, roundSeconds(state.sourceDurationSeconds - coveredSourceSeconds(state.segments)));
+
+const overlapsPrevious = (segments: Plan, index: number) =>
+  segments[index]!.start < (segments[index - 1]?.end ?? 0) - PLAN_EPSILON;
+
+export const isAscendingPlan = (segments: Plan): boolean =>
+  !segments.some((_, index) => overlapsPrevious(segments, index));
+
+/** When a range of the recording is on screen. The pieces on both sides of a cut are one window. */
+export function rangeOutputWindows(segments: Plan, range: ElementRange): OutputWindow[] {
+  const windows: OutputWindow[] = [];
+  for (const span of mapSourceRangeToOutputSpans(segments, range.startSeconds, range.endSeconds)) {
+    if (span.sourceEndSeconds - span.sourceStartSeconds <= EDIT_EPSILON) continue;
+    const last = windows.at(-1);
+    if (last && span.startSeconds - last.endSeconds <= EDIT_EPSILON) last.endSeconds = span.endSeconds;
+    else windows.push({ startSeconds: span.startSeconds, endSeconds: span.endSeconds });
+  }
+  return windows;
+}
+
+/** Three seconds from a kept moment on, or up to it where the plan ends too soon. */
+export function newElementRange(segments: Plan, at: number): ElementRange | undefined {
+  const planEnd = Math.max(0, ...segments.map(({ end }) => end));
+  const shown = [
+    { startSeconds: at, endSeconds: roundSeconds(Math.min(at + NEW_ELEMENT_SECONDS, planEnd)) },
+    { startSeconds: roundSeconds(Math.max(0, at - NEW_ELEMENT_SECONDS)), endSeconds: at },
+  ].filter((range) => rangeOutputWindows(segments, range).length > 0);
+  const isWhole = (range: ElementRange) =>
+    range.endSeconds - range.startSeconds >= NEW_ELEMENT_SECONDS - EDIT_EPSILON;
+  return shown.find(isWhole) ?? shown[0];
+}
+
+/** Why the plan cannot be saved, if so. */
+export function validatePlan(segments: Plan, duration: number): string | undefined {
+  if (segments.length === 0)
+    return "A clip needs at least one segment. Undo the last delete to bring one back.";
+  if (!(duration > 0)) return "The recording has no measured duration, so no plan can be cut from it.";
+  for (const [index, { start, end, speed }] of segments.entries()) {
+    const name = `Segment ${index + 1}`;
+    if (![start, end, speed].every(Number.isFinite)) return `${name} has a value that is not a number.`;
+    if (start < 0 || end <= start) return `${name} has invalid bounds.`;
+    if (speed < MIN_CUSTOM_SPEED || speed > MAX_CUSTOM_SPEED)
+      return `${name} speed must be between 0.25x and 100x.`;
+    if (overlapsPrevious(segments, index)) return `${name} overlaps the one before it.`;
+    if (end > duration + PLAN_EPSILON) return `${name} runs past the end of the recording.`;
+  }
+  return undefined;
+}
+
+const isLongEnough = ({ start, end }: EditSegment) => end - start >= MIN_SEGMENT_SECONDS - EDIT_EPSILON;
+
+/** Brings each segment within its limits; order and overlaps stay as the user had them. */
+export const normalizeUserSegments = (segments: Plan, duration: number): EditSegment[] =>
+  segments
+    .map(({ start, end, speed, kind }) => ({
+      start: clampToSource(start, duration),
+      end: clampToSource(end, duration),
+      speed: clampSpeed(speed),
+      kind,
+    }))
+    .filter(isLongEnough);
+
+/** For a plan that is not the user's own: also sorted, and without overlaps. */
+export function normalizeSegments(segments: Plan, duration: number): EditSegment[] {
+  const sorted = normalizeUserSegments(segments, duration).sort((a, b) => a.start - b.start || a.end - b.end);
+  const kept: EditSegment[] = [];
+  for (const segment of sorted) {
+    const trimmed = { ...segment, start: Math.max(segment.start, kept.at(-1)?.end ?? 0) };
+    if (isLongEnough(trimmed)) kept.push(trimmed);
+  }
+  return kept;
+}
+
+/** Why a typed speed cannot be taken, if so. */
+export function describeCustomSpeed(speed: number): string | undefined {
+  if (!Number.isFinite(speed)) return "Enter a number.";
+  if (speed <= 0) return "Speed has to be greater than zero.";
+  if (speed < MIN_CUSTOM_SPEED) return "The slowest is 0.25x.";
+  return speed > MAX_CUSTOM_SPEED ? "The fastest is 100x." : undefined;
+}

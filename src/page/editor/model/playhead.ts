@@ -1,0 +1,56 @@
+import type { EditSegment } from "#model/editSegments.ts";
+import { mapOutputToSource } from "#model/outputTime.ts";
+import {
+  type EditorState,
+  type ElementRange,
+  findElement,
+  NO_SELECTION,
+  selectedElementId,
+} from "./document.ts";
+import { clampToSource } from "./limits.ts";
+import { outputDurationSeconds } from "./plan.ts";
+import { remember } from "./remember.ts";
+
+/** The playhead and the selection. Where these cannot act they return the state they were given. */
+
+/** What plays at a moment of the output. */
+export interface PlayerCue {
+  segmentIndex: number;
+  segment: EditSegment;
+  sourceSeconds: number;
+}
+
+export const playheadCue = remember(
+  ({ segments, playheadOutputSeconds }: EditorState): PlayerCue | undefined => {
+    const point = mapOutputToSource(segments, playheadOutputSeconds);
+    return point && { ...point, segment: segments[point.segmentIndex]! };
+  },
+);
+
+/** The source second whose picture stands for a cue: the frame at a segment's very end is already cut. */
+export const shownSeconds = ({ sourceSeconds, segment }: PlayerCue): number =>
+  Math.min(sourceSeconds, segment.end - 0.001);
+
+export function showsAtPlayhead(state: EditorState, range: ElementRange): boolean {
+  const cue = playheadCue(state);
+  if (!cue) return false;
+  const at = shownSeconds(cue) + 0.0005;
+  return range.startSeconds <= at && at < range.endSeconds;
+}
+
+export function setPlayheadOutput(state: EditorState, outputSeconds: number): EditorState {
+  if (!Number.isFinite(outputSeconds)) return state;
+  const playheadOutputSeconds = clampToSource(outputSeconds, outputDurationSeconds(state.segments));
+  return playheadOutputSeconds === state.playheadOutputSeconds ? state : { ...state, playheadOutputSeconds };
+}
+
+export const selectSegment = (state: EditorState, index: number): EditorState =>
+  state.segments[index] ? { ...state, selection: { kind: "segment", index } } : state;
+
+export const selectElement = (state: EditorState, id: string): EditorState =>
+  findElement(state, id) && selectedElementId(state) !== id
+    ? { ...state, selection: { kind: "element", id } }
+    : state;
+
+export const clearSelection = (state: EditorState): EditorState =>
+  state.selection.kind === "none" ? state : { ...state, selection: NO_SELECTION };

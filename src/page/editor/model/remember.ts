@@ -1,0 +1,10 @@
+/** Computes once for each value. The document is never changed in place, so its identity stands for its content. */
+export function remember<Input extends object, Output>(
+  compute: (input: Input) => Output,
+): (input: Input) => Output {
+  const known = new WeakMap<Input, Output>();
+  return (input) => {
+    if (!known.has(input)) known.set(input, compute(input));
+    return known.get(input)!;
+  };
+}

@@ -1,0 +1,127 @@
+import type { ClipRecord, ClipUserEdit, TextOverlay } from "#model/clip.ts";
+import { cameraLane } from "./camera.ts";
+import {
+  cameraElement,
+  defaultTrackName,
+  type EditorElement,
+  type EditorState,
+  type EditorTrack,
+  NO_SELECTION,
+  type TextElement,
+} from "./document.ts";
+import { sameData } from "./equality.ts";
+import { sanitizeStyle } from "./limits.ts";
+import { normalizeSegments, normalizeUserSegments, outputDurationSeconds, validatePlan } from "./plan.ts";
+import { reconcileState } from "./reconcile.ts";
+
+/** From a clip's record to the editor's document, and from the document to the edit that is saved. */
+
+const FIRST_ROW: EditorTrack = { id: "track-elements", kind: "element", name: defaultTrackName(0) };
+const BAND_Y = { top: 0.12, center: 0.5, bottom: 0.88 } as const;
+
+/** The saved edit, or the automatic plan of a clip that was never edited. */
+export function createEditorState(clip: ClipRecord): EditorState {
+  const { userEdit: saved, autoEdit: plan } = clip;
+  const lengths = [saved?.sourceDurationSeconds, plan?.sourceDurationSeconds, clip.durationSeconds];
+  const duration = lengths.find((seconds = 0) => seconds > 0) ?? 0;
+  const webcamOffsetSeconds = clip.webcamOffsetSeconds ?? 0;
+  return reconcileState({
+    sourceDurationSeconds: duration,
+    segments: saved?.segments.length
+      ? normalizeUserSegments(saved.segments, duration)
+      : normalizeSegments(plan?.segments ?? [], duration),
+    tracks: saved?.tracks ?? [FIRST_ROW],
+    elements: saved
+      ? savedElements(saved)
+      : [cameraLane({ startSeconds: webcamOffsetSeconds, endSeconds: duration })],
+    aspect: saved?.aspect ?? "original",
+    selectedLayoutId: saved?.selectedLayoutId,
+    hasWebcamRecording: Boolean(clip.webcamPath),
+    webcamOffsetSeconds,
+    playheadOutputSeconds: 0,
+    selection: NO_SELECTION,
+  });
+}
+
+export const automaticState = (clip: ClipRecord): EditorState =>
+  createEditorState({ ...clip, userEdit: undefined });
+
+/** Edits saved before there were elements hold only the flat form that the export reads. */
+function savedElements({ elements, overlays, webcam }: ClipUserEdit): EditorElement[] {
+  const read = elements?.length ? elements : overlays.map(captionOfOverlay);
+  const lacksCamera = webcam && !webcam.hidden && !read.some(({ kind }) => kind === "webcam");
+  return lacksCamera ? [...read, cameraLane(webcam, webcam.placement)] : read;
+}
+
+const captionOfOverlay = (overlay: TextOverlay): TextElement => ({
+  kind: "text",
+  id: overlay.id,
+  trackId: FIRST_ROW.id,
+  startSeconds: overlay.startSeconds,
+  endSeconds: overlay.endSeconds,
+  content: overlay.text,
+  style: sanitizeStyle(overlay),
+  position: { x: overlay.x ?? 0.5, y: overlay.y ?? BAND_Y[overlay.position] },
+});
+
+/** The flat form for the export and the editor's own, in one record; none while the plan is illegal. */
+export function toUserEdit(
+  state: EditorState,
+  updatedAt = new Date().toISOString(),
+): ClipUserEdit | undefined {
+  const { sourceDurationSeconds, segments, aspect, selectedLayoutId, tracks, elements } = state;
+  if (validatePlan(segments, sourceDurationSeconds)) return undefined;
+  const camera = cameraElement(state);
+  return {
+    sourceDurationSeconds,
+    estimatedDurationSeconds: outputDurationSeconds(segments),
+    segments,
+    overlays: elements.filter((element) => element.kind === "text").map(overlayOfCaption),
+    aspect,
+    ...(selectedLayoutId && { selectedLayoutId }),
+    ...(camera && {
+      webcam: {
+        startSeconds: camera.startSeconds,
+        endSeconds: camera.endSeconds,
+        ...(camera.placement && { placement: camera.placement }),
+      },
+    }),
+    tracks,
+    elements,
+    updatedAt,
+  };
+}
+
+const overlayOfCaption = (caption: TextElement): TextOverlay => ({
+  id: caption.id,
+  text: caption.content,
+  startSeconds: caption.startSeconds,
+  endSeconds: caption.endSeconds,
+  position: caption.position.y <= 0.34 ? "top" : caption.position.y >= 0.66 ? "bottom" : "center",
+  ...caption.position,
+  ...caption.style,
+});
+
+/**
+ * Carries a document over to a newer record of its clip. A clip opened right after its trade has a provisional
+ * length and plan and no camera yet; what the user did to it meanwhile stays.
+ */
+export function followRecording(state: EditorState, before: ClipRecord, after: ClipRecord): EditorState {
+  const [old, next] = [automaticState(before), automaticState(after)];
+  const { hasWebcamRecording, webcamOffsetSeconds, sourceDurationSeconds } = next;
+  const newCamera = before.webcamPath ? undefined : cameraElement(next);
+  return reconcileState({
+    ...state,
+    hasWebcamRecording,
+    webcamOffsetSeconds,
+    ...(newCamera && { elements: [...state.elements, newCamera] }),
+    ...(sourceDurationSeconds !== old.sourceDurationSeconds && {
+      sourceDurationSeconds,
+      segments: sameData(state.segments, old.segments)
+        ? next.segments
+        : orElse(normalizeUserSegments(state.segments, sourceDurationSeconds), next.segments),
+    }),
+  });
+}
+
+const orElse = <Item>(list: Item[], fallback: Item[]) => (list.length > 0 ? list : fallback);

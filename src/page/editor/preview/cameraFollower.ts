@@ -1,0 +1,51 @@
+import { clamp } from "../../logic/layoutGeometry.ts";
+import { createVideo, releaseVideo } from "./previewPlayer.ts";
+
+/** A playing camera runs freely and is only corrected for drift; a paused one is exact to the frame. */
+const PLAYING_TOLERANCE_SECONDS = 0.25;
+const PAUSED_TOLERANCE_SECONDS = 0.015;
+
+export interface CameraCue {
+  src: string;
+  /** In the camera's recording; negative before it begins. */
+  seconds: number;
+  speed: number;
+  playing: boolean;
+}
+
+/** Keeps the camera's recording in step with the playhead, for the canvases that draw it. It never moves the playhead. */
+export class CameraFollower {
+  private readonly video = createVideo();
+  private cue: CameraCue | undefined;
+
+  constructor(onPicture: () => void) {
+    for (const type of ["loadedmetadata", "loadeddata", "seeked"])
+      this.video.addEventListener(type, () => {
+        onPicture();
+        if (this.cue) this.follow(this.cue);
+      });
+  }
+
+  /** None before the camera started and after it stopped: the export draws nothing there either. */
+  get picture(): HTMLVideoElement | undefined {
+    const { cue, video } = this;
+    return cue && cue.seconds >= 0 && !(cue.seconds > video.duration) ? video : undefined;
+  }
+
+  follow(cue: CameraCue | undefined): void {
+    const { video } = this;
+    if (!cue && this.cue) releaseVideo(video);
+    this.cue = cue;
+    if (!cue) return;
+    if (video.getAttribute("src") !== cue.src) video.src = cue.src;
+    if (video.readyState < video.HAVE_METADATA) return;
+
+    const rate = clamp(cue.speed, 0.1, 16);
+    const target = clamp(cue.seconds, 0, video.duration);
+    const tolerance = cue.playing ? PLAYING_TOLERANCE_SECONDS * Math.max(1, rate) : PAUSED_TOLERANCE_SECONDS;
+    if (!video.seeking && Math.abs(video.currentTime - target) > tolerance) video.currentTime = target;
+    if (video.playbackRate !== rate) video.playbackRate = rate;
+    if (!cue.playing || !this.picture) video.pause();
+    else if (video.paused && !video.ended) video.play().catch(() => {});
+  }
+}

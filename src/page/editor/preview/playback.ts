@@ -1,0 +1,188 @@
+import { createStore } from "zustand";
+import type { ClipRecord } from "#model/clip.ts";
+import type { Size } from "#model/geometry.ts";
+import { clipWebcamUrl } from "../../logic/mediaAddresses.ts";
+import { cameraElement, type EditorState } from "../model/document.ts";
+import { outputDurationSeconds } from "../model/plan.ts";
+import { type PlayerCue, playheadCue, shownSeconds } from "../model/playhead.ts";
+import { segmentViews } from "../model/view.ts";
+import { CameraFollower } from "./cameraFollower.ts";
+import { PreviewPlayer } from "./previewPlayer.ts";
+import {
+  crossedBoundary,
+  describePreview,
+  type PreviewSource,
+  previewSourceFor,
+  runsOn,
+} from "./previewSource.ts";
+import type { SegmentProxies } from "./segmentProxies.ts";
+
+export interface PlaybackState {
+  playing: boolean;
+  /** The address of the file that would not play. */
+  failedFile?: string;
+  /** Measured on the previewed file. */
+  naturalSize?: Size;
+}
+
+/** The document that is played. */
+export interface PlaybackHost {
+  readonly state: EditorState;
+  readonly clip: ClipRecord;
+  seek(outputSeconds: number): void;
+}
+
+/**
+ * Ties the player to the playhead. While it is paused the picture follows the playhead; while it plays the playhead
+ * follows the picture, and each frame of the display looks whether the segment is over.
+ */
+export class Playback {
+  readonly store = createStore<PlaybackState>(() => ({ playing: false }));
+  readonly camera = new CameraFollower(() => this.announcePicture());
+  readonly player = new PreviewPlayer({
+    onProgress: () => this.onProgress(),
+    onStopped: () => this.setPlaying(false),
+    onSourceError: ({ src, proxyKey }) => {
+      if (proxyKey) return this.proxies.markUnplayable(proxyKey);
+      this.store.setState({ failedFile: src });
+      this.setPlaying(false);
+    },
+  });
+  private readonly pictureListeners = new Set<() => void>();
+  /** What the player was last told, or has itself reported. */
+  private followed: PreviewSource | undefined;
+  private clockIsMoving = false;
+  private frame = 0;
+
+  constructor(
+    private readonly host: PlaybackHost,
+    private readonly proxies: SegmentProxies,
+    private readonly platform: string,
+  ) {}
+
+  /** What plays at the playhead. A clip without a plan plays whole. */
+  get source(): PreviewSource | undefined {
+    const { src } = describePreview(this.host.clip);
+    if (!src || src === this.store.getState().failedFile) return undefined;
+    const cue = playheadCue(this.host.state);
+    return cue ? this.sourceFor(cue, src) : { src, rate: 1, seek: 0, end: Number.POSITIVE_INFINITY };
+  }
+
+  /** To be called after every change of the document, the playhead, the clip or the proxies. */
+  follow(): void {
+    const { source, followed } = this;
+    const moved = (["src", "seek", "rate"] as const).some((field) => source?.[field] !== followed?.[field]);
+    this.followed = source;
+    if (source && moved && !this.clockIsMoving) this.player.dispatch({ kind: "want", source });
+    this.followWithCamera();
+  }
+
+  toggle(): void {
+    const { host } = this;
+    const { playing } = this.store.getState();
+    if (!this.source) return;
+    if (!playing && host.state.playheadOutputSeconds >= outputDurationSeconds(host.state.segments))
+      host.seek(0);
+    if (playing) this.readClock();
+    this.setPlaying(!playing);
+  }
+
+  /** Calls back whenever the chart or the camera may show something new. */
+  onPicture(listener: () => void): () => void {
+    this.pictureListeners.add(listener);
+    return () => this.pictureListeners.delete(listener);
+  }
+
+  release(): void {
+    this.setPlaying(false);
+    this.followed = undefined;
+    this.player.release();
+    this.camera.follow(undefined);
+  }
+
+  private sourceFor(cue: PlayerCue, src: string): PreviewSource {
+    return previewSourceFor(cue, src, this.proxies.store.getState().proxies, this.platform);
+  }
+
+  private setPlaying(playing: boolean): void {
+    this.store.setState({ playing });
+    this.player.dispatch({ kind: "intent", playing });
+    this.followWithCamera();
+    cancelAnimationFrame(this.frame);
+    const onFrame = () => {
+      this.frame = requestAnimationFrame(onFrame);
+      this.onProgress();
+    };
+    if (playing) this.frame = requestAnimationFrame(onFrame);
+  }
+
+  private onProgress(): void {
+    const { videoWidth: width, videoHeight: height } = this.player.video;
+    const known = this.store.getState().naturalSize;
+    if (width > 0 && !this.player.source?.proxyKey && (known?.width !== width || known.height !== height))
+      this.store.setState({ naturalSize: { width, height } });
+    this.readClock();
+    this.announcePicture();
+  }
+
+  private readClock(): void {
+    const { host, player, source } = this;
+    if (!player.isRunning || !source) return;
+    const { currentTime, ended } = player.video;
+    const cue = playheadCue(host.state);
+    if (!cue) {
+      if (ended) this.setPlaying(false);
+      return;
+    }
+    const views = segmentViews(host.state.segments);
+    const after = views[cue.segmentIndex + 1];
+    const next =
+      after &&
+      this.sourceFor(
+        { segmentIndex: after.index, segment: after.segment, sourceSeconds: after.segment.start },
+        describePreview(host.clip).src!,
+      );
+
+    if (!ended && !crossedBoundary(currentTime, source)) {
+      const { start, speed } = cue.segment;
+      const played = source.proxyKey ? currentTime : Math.max(0, currentTime - start) / speed;
+      this.moveClock(views[cue.segmentIndex]!.outputStart + played);
+      if (next && !runsOn(source, next)) player.dispatch({ kind: "preload", source: next });
+    } else if (next) {
+      this.moveClock(after.outputStart);
+      player.dispatch({ kind: runsOn(source, next) ? "run-on" : "want", source: next });
+    } else {
+      this.setPlaying(false);
+      host.seek(outputDurationSeconds(host.state.segments));
+    }
+  }
+
+  /** The player is there already, and must not be sent there. */
+  private moveClock(outputSeconds: number): void {
+    this.clockIsMoving = true;
+    this.host.seek(outputSeconds);
+    this.clockIsMoving = false;
+  }
+
+  private followWithCamera(): void {
+    const { clip, state } = this.host;
+    const src = clipWebcamUrl(clip);
+    const cue = playheadCue(state);
+    if (!src || !cue || !(cameraElement(state) || state.selectedLayoutId)) {
+      this.camera.follow(undefined);
+      return;
+    }
+    const hadPicture = this.camera.picture;
+    this.camera.follow({
+      src,
+      seconds: shownSeconds(cue) - (clip.webcamOffsetSeconds ?? 0),
+      speed: this.followed?.awaited ? this.followed.rate : cue.segment.speed,
+      playing: this.store.getState().playing,
+    });
+    if (hadPicture !== this.camera.picture) this.announcePicture();
+  }
+
+  private announcePicture(): void {
+    for (const listener of this.pictureListeners) listener();
+  }
+}

@@ -1,0 +1,155 @@
+import {
+  isRolling,
+  otherSlot,
+  type PlayerCommand,
+  type PlayerEvent,
+  type PlayerSwapState,
+  playerSwapReducer,
+  type Slot,
+} from "./playerSwap.ts";
+import type { PreviewSource } from "./previewSource.ts";
+
+/** A slot that never becomes ready is shown after this long all the same. */
+const SWAP_DEADLINE_MS = 4000;
+/** A seek lands on the frame that starts at or before it; rounding must not make that the one before. */
+const SEEK_LEAD_SECONDS = 0.0005;
+
+export interface PlayerListener {
+  /** The visible element has a new picture, or its clock has moved. */
+  onProgress(): void;
+  /** Something outside the editor, such as a media key, stopped the visible element. */
+  onStopped(): void;
+  onSourceError(source: PreviewSource): void;
+}
+
+export function createVideo(): HTMLVideoElement {
+  const video = document.createElement("video");
+  return Object.assign(video, { muted: true, playsInline: true, preload: "auto", ariaHidden: "true" });
+}
+
+/** Lets go of the file and of its decoder. */
+export function releaseVideo(video: HTMLVideoElement): void {
+  video.removeAttribute("src");
+  video.load();
+}
+
+/** The two stacked video elements of the stage, steered by `playerSwapReducer`. */
+export class PreviewPlayer {
+  readonly videos: Record<Slot, HTMLVideoElement> = { a: this.createSlot("a"), b: this.createSlot("b") };
+  private state: PlayerSwapState = { active: "a", playing: false };
+  /** Where a slot has to go once it can. A new seek would cancel the running one, and a scrub would show nothing. */
+  private readonly nextSeek: Partial<Record<Slot, number>> = {};
+  private deadline: number | undefined;
+
+  constructor(private readonly listener: PlayerListener) {
+    this.markActive();
+  }
+
+  get video(): HTMLVideoElement {
+    return this.videos[this.state.active];
+  }
+
+  get source(): PreviewSource | undefined {
+    return this.state.showing;
+  }
+
+  /** The visible element is where it was told to be, so its time is that of the edit. */
+  get isRunning(): boolean {
+    const { state, video } = this;
+    return isRolling(state) && this.nextSeek[state.active] === undefined && !video.seeking;
+  }
+
+  dispatch(event: PlayerEvent): void {
+    const before = this.state;
+    const [state, command] = playerSwapReducer(before, event);
+    if (state === before) return;
+    this.state = state;
+    if (command) this.obey(command);
+    this.roll();
+    this.watchDeadline();
+    if (state.active === before.active) return;
+    this.markActive();
+    this.listener.onProgress();
+  }
+
+  release(): void {
+    this.state = { active: this.state.active, playing: false };
+    this.watchDeadline();
+    for (const video of Object.values(this.videos)) releaseVideo(video);
+  }
+
+  private createSlot(slot: Slot): HTMLVideoElement {
+    const video = createVideo();
+    video.className = "ce-video";
+    video.dataset.slot = slot;
+    const isActive = () => slot === this.state.active;
+    for (const type of ["loadedmetadata", "loadeddata", "canplay", "seeked"])
+      video.addEventListener(type, () => this.onSettled(slot));
+    // A hidden window gets no frames, but these still come.
+    for (const type of ["timeupdate", "ended"])
+      video.addEventListener(type, () => isActive() && this.isRunning && this.listener.onProgress());
+    video.addEventListener("pause", () => {
+      if (isActive() && this.isRunning && video.paused && !video.ended) this.listener.onStopped();
+    });
+    video.addEventListener("error", () => {
+      const source = isActive() ? this.state.showing : this.state.standby?.source;
+      video.removeAttribute("src");
+      if (!source) return;
+      this.dispatch({ kind: "failed", slot });
+      this.listener.onSourceError(source);
+    });
+    return video;
+  }
+
+  private obey({ type, slot, source }: PlayerCommand): void {
+    const video = this.videos[slot];
+    if (video.getAttribute("src") !== source.src) video.src = source.src;
+    video.playbackRate = source.rate;
+    if (type === "retime") return;
+    this.nextSeek[slot] = source.seek + SEEK_LEAD_SECONDS;
+    this.seekWhenFree(slot);
+  }
+
+  private seekWhenFree(slot: Slot): void {
+    const video = this.videos[slot];
+    const seconds = this.nextSeek[slot];
+    if (seconds === undefined || video.seeking || video.readyState < video.HAVE_METADATA) return;
+    this.nextSeek[slot] = undefined;
+    video.currentTime = seconds;
+  }
+
+  private onSettled(slot: Slot): void {
+    const video = this.videos[slot];
+    const { active, standby, playing } = this.state;
+    if (!video.seeking && video.readyState >= video.HAVE_CURRENT_DATA) {
+      // Under a moving hand the seeks never end: the newest picture is shown, though it is not the last.
+      const good = this.nextSeek[slot] === undefined || (standby?.phase === "due" && !playing);
+      if (slot === active) this.listener.onProgress();
+      else if (good) this.dispatch({ kind: "standby-ready" });
+    }
+    this.seekWhenFree(slot);
+    this.roll();
+  }
+
+  private roll(): void {
+    this.videos[otherSlot(this.state.active)].pause();
+    const { video } = this;
+    if (!isRolling(this.state)) video.pause();
+    // An element at its file's end would start over. A start is only refused for a pause or a failure, which tell.
+    else if (video.paused && !video.ended && this.isRunning) video.play().catch(() => {});
+  }
+
+  private watchDeadline(): void {
+    if (this.state.standby?.phase === "due") {
+      this.deadline ??= window.setTimeout(() => this.dispatch({ kind: "standby-ready" }), SWAP_DEADLINE_MS);
+    } else {
+      clearTimeout(this.deadline);
+      this.deadline = undefined;
+    }
+  }
+
+  private markActive(): void {
+    for (const [slot, video] of Object.entries(this.videos))
+      video.dataset.active = String(slot === this.state.active);
+  }
+}

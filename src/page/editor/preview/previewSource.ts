@@ -1,0 +1,84 @@
+import type { ClipRecord } from "#model/clip.ts";
+import { EDIT_EPSILON, segmentOutputSeconds } from "#model/outputTime.ts";
+import { maximumPreviewPlaybackRate, needsProxy, proxyKeyFor } from "#model/segmentProxy.ts";
+import { clipMediaUrl } from "../../logic/mediaAddresses.ts";
+import { type PlayerCue, shownSeconds } from "../model/playhead.ts";
+
+/** The edit is never rendered to be shown. These decide what a video element has to play for a moment of it. */
+
+export type ProxyEntry =
+  { status: "rendering"; ratio?: number } | { status: "ready"; url: string } | { status: "failed" };
+export type Proxies = Readonly<Record<string, ProxyEntry>>;
+
+export interface PreviewSource {
+  src: string;
+  rate: number;
+  /** Seconds of the file: the moment to show, and where the segment ends. */
+  seek: number;
+  end: number;
+  /** Set when the file is the segment's proxy, which already runs at the segment's speed. */
+  proxyKey?: string;
+  /** The proxy that the segment needs and cannot play; meanwhile the recording runs slower than the export will. */
+  awaited?: Exclude<ProxyEntry, { status: "ready" }>;
+}
+
+export function previewSourceFor(
+  cue: PlayerCue,
+  fileSrc: string,
+  proxies: Proxies,
+  platform: string,
+): PreviewSource {
+  const { segment } = cue;
+  const file = { src: fileSrc, rate: segment.speed, seek: shownSeconds(cue), end: segment.end };
+  if (!needsProxy(segment, platform)) return file;
+  const proxyKey = proxyKeyFor(segment);
+  const proxy = proxies[proxyKey] ?? { status: "rendering" };
+  if (proxy.status !== "ready")
+    return { ...file, rate: maximumPreviewPlaybackRate(platform), awaited: proxy };
+  const seek = Math.max(0, file.seek - segment.start) / segment.speed;
+  return { src: proxy.url, rate: 1, seek, end: segmentOutputSeconds(segment), proxyKey };
+}
+
+/** Above this rate a frame's delay in changing the rate would show. */
+const GENTLE_RATE = 2;
+
+/** Whether the element that plays one source can simply play on into the next. */
+export const runsOn = (current: PreviewSource, next: PreviewSource): boolean =>
+  current.src === next.src &&
+  Math.abs(next.seek - current.end) <= EDIT_EPSILON &&
+  (current.rate === next.rate || current.rate <= GENTLE_RATE);
+
+/** A little more than a frame of the display, so that the next look at the clock is never past the cut. */
+const BOUNDARY_MARGIN_SECONDS = 0.02;
+
+export const crossedBoundary = (currentTime: number, { end, rate }: PreviewSource): boolean =>
+  (end - currentTime) / rate <= BOUNDARY_MARGIN_SECONDS;
+
+export interface PreviewDescription {
+  /** None while there is nothing to play. */
+  src?: string;
+  /** The file is an export, which has the capture region cut in already. */
+  framed: boolean;
+  title: string;
+  detail: string;
+}
+
+export function describePreview({ rawPath, exportPath, segments }: ClipRecord): PreviewDescription {
+  if (rawPath) {
+    const detail =
+      "The recording itself, so the cut, the speed and every element are applied live as you edit.";
+    return { src: clipMediaUrl(rawPath), framed: false, title: "Recording", detail };
+  }
+  if (exportPath) {
+    const detail =
+      "This is the file that was exported. It already has the cut it was rendered with baked in, so edits made here appear after the next export.";
+    return { src: clipMediaUrl(exportPath), framed: true, title: "Exported MP4", detail };
+  }
+  if (segments.length > 0) {
+    const parts = segments.length === 1 ? "part" : "parts";
+    const detail = `Velmora is joining this capture's ${segments.length} fragmented-MP4 ${parts} into one playable recording. It will appear here when it is ready.`;
+    return { framed: false, title: "Preparing recording preview", detail };
+  }
+  const detail = "This clip has no retained media, so there is nothing to preview or export.";
+  return { framed: false, title: "No footage on disk", detail };
+}

@@ -1,0 +1,88 @@
+import type { ClipRecord, ClipTemplate } from "#model/clip.ts";
+import { effectiveRegion, exportFramingFor, layoutCanvas, resolveExportCanvas } from "#model/exportCanvas.ts";
+import type { Rect, Size, WebcamPlacement } from "#model/geometry.ts";
+import type { ClipLayout } from "#model/layout.ts";
+import { composeLayoutForCamera } from "#model/layoutCamera.ts";
+import { FULL_SOURCE, resolveWebcamPlacement } from "#model/webcamPlacement.ts";
+import type { EditorState, WebcamElement } from "../model/document.ts";
+import { describePreview } from "./previewSource.ts";
+
+/** Where the stage draws what, by the rules that the export follows. */
+
+/** A part of a picture, and the part of a box that it is drawn into. */
+export interface Sample {
+  source: Rect;
+  destination: Rect;
+}
+
+/** The rectangle `inner`, given as fractions of `outer`, as fractions of what `outer` lies in. */
+export const rectWithin = (outer: Rect, inner: Rect): Rect => ({
+  x: outer.x + inner.x * outer.width,
+  y: outer.y + inner.y * outer.height,
+  width: outer.width * inner.width,
+  height: outer.height * inner.height,
+});
+
+const ratioOf = (picture: Size, crop: Rect) => (picture.width * crop.width) / (picture.height * crop.height);
+
+/** Brings the cropped picture into a box without distorting it. "fill-right" keeps the right edge where it cuts. */
+export function fitPicture(
+  picture: Size,
+  crop: Rect,
+  boxRatio: number,
+  fit: "contain" | "cover" | "fill-right",
+): Sample {
+  const excess = ratioOf(picture, crop) / boxRatio;
+  const part = (relativeWidth: number, towardsRight = 0.5): Rect => {
+    const [width, height] = [Math.min(1, relativeWidth), Math.min(1, 1 / relativeWidth)];
+    return { x: (1 - width) * towardsRight, y: (1 - height) / 2, width, height };
+  };
+  if (fit === "contain") return { source: crop, destination: part(excess) };
+  return { source: rectWithin(crop, part(1 / excess, fit === "cover" ? 0.5 : 1)), destination: FULL_SOURCE };
+}
+
+export interface StageScene {
+  /** Width over height of the export's canvas. */
+  ratio: number;
+  /** The part of the previewed file that the clip was framed with. */
+  region: Rect;
+  /** The chart in the editor's own composition. */
+  chart: Sample;
+  /** The chosen layout with the editor's camera in it. */
+  layout?: ClipLayout;
+  /** While the edit has a camera lane. */
+  camera?: Required<WebcamPlacement>;
+}
+
+export interface SceneInput {
+  clip: ClipRecord;
+  aspect: EditorState["aspect"];
+  template: ClipTemplate;
+  layout: ClipLayout | undefined;
+  camera: WebcamElement | undefined;
+  naturalSize: Size | undefined;
+}
+
+export function stageScene({ clip, aspect, template, layout, camera, naturalSize }: SceneInput): StageScene {
+  const picture = naturalSize ?? clip.recordedSize ?? { width: 16, height: 9 };
+  const region = (!describePreview(clip).framed && effectiveRegion(clip.region)) || FULL_SOURCE;
+  const canvas = layout ? layoutCanvas(layout.aspect) : resolveExportCanvas(template, aspect);
+  const ratio = canvas ? canvas.width / canvas.height : ratioOf(picture, region);
+  const framing = exportFramingFor(template);
+  const composed =
+    layout && composeLayoutForCamera(layout, Boolean(camera), camera?.placement, layoutCanvas(layout.aspect));
+  const block = composed?.elements.find(({ kind }) => kind === "webcam");
+  const inLayout = block && {
+    frame: block.rect,
+    source: block.crop,
+    cornerRadius: block.cornerRadius ?? 0,
+    fit: block.fit,
+  };
+  return {
+    ratio,
+    region,
+    chart: fitPicture(picture, region, ratio, framing === "fit" ? "contain" : framing),
+    layout: composed,
+    camera: camera && resolveWebcamPlacement(inLayout ?? camera.placement, ratio),
+  };
+}

@@ -1,0 +1,218 @@
+import { createStore } from "zustand";
+import type { ClipRecord } from "#model/clip.ts";
+import { canRedo, canUndo, createHistory, type HistoryAction } from "../../logic/history.ts";
+import { useVelmoraStore } from "../../store/index.ts";
+import { pushToast } from "../../store/toasts.ts";
+import type { EditOperation, EditorState } from "../model/document.ts";
+import { documentsEqual } from "../model/equality.ts";
+import { type EditorHistory, editorHistory, rewriteHistory } from "../model/history.ts";
+import { setPlayheadOutput } from "../model/playhead.ts";
+import { createEditorState, followRecording, toUserEdit } from "../model/savedEdit.ts";
+
+const AUTOSAVE_MS = 700;
+/** How often a save is tried again once the editor has been left. */
+const RETRY_UNSEEN_MS = 10_000;
+const ILLEGAL_PLAN = "This plan is not a legal cut, so it cannot be saved yet.";
+
+export interface DocumentState {
+  clip: ClipRecord;
+  /** The document as the clip's record has it. */
+  stored: EditorState;
+  history: EditorHistory;
+  saving: boolean;
+  saveError?: string;
+  /** The one passing message: as a rule why an operation was refused. */
+  notice?: string;
+}
+
+export const isDirty = ({ history, stored }: DocumentState): boolean =>
+  !documentsEqual(history.present, stored);
+
+/** The documents on screen, and those that were left before their edit could be saved. */
+const held = new Map<string, ClipDocument>();
+
+/** One clip's edit with its history. Every change goes through here, and is saved soon after. */
+export class ClipDocument {
+  readonly store;
+  private onScreen = false;
+  private timer: ReturnType<typeof setTimeout> | undefined;
+  private lastSave: Promise<unknown> = Promise.resolve();
+  private stopFollowing: (() => void) | undefined;
+
+  static of(clip: ClipRecord): ClipDocument {
+    return held.get(clip.id) ?? new ClipDocument(clip);
+  }
+
+  private constructor(clip: ClipRecord) {
+    const stored = createEditorState(clip);
+    const history = createHistory(clip.id, stored);
+    this.store = createStore<DocumentState>(() => ({ clip, stored, history, saving: false }));
+  }
+
+  get state(): EditorState {
+    return this.store.getState().history.present;
+  }
+
+  get clip(): ClipRecord {
+    return this.store.getState().clip;
+  }
+
+  private get dirty(): boolean {
+    return isDirty(this.store.getState());
+  }
+
+  open(): void {
+    this.onScreen = true;
+    held.set(this.clip.id, this);
+    this.stopFollowing ??= useVelmoraStore.subscribe(() => this.followRecord());
+    this.followRecord();
+  }
+
+  /** Saves what is unsaved. While that fails the document stays, keeps trying, and is there when the clip is opened. */
+  async close(): Promise<void> {
+    this.onScreen = false;
+    this.notify(undefined);
+    await this.saveChanges();
+    this.scheduleSave();
+    const { saveError } = this.store.getState();
+    if (!saveError || this.onScreen || !held.has(this.clip.id)) return;
+    const message = `${saveError} Your edit is kept while Velmora stays open, and is saved as soon as it can be.`;
+    useVelmoraStore.setState((state) => ({ toasts: pushToast(state, "error", "Edit not saved", message) }));
+  }
+
+  /** One undo step when the operation is accepted; its refusal becomes the notice. */
+  run(operation: EditOperation): boolean {
+    const { changed, state, message } = operation(this.state);
+    if (changed) this.dispatch({ type: "commit", document: state });
+    this.notify(message);
+    return changed;
+  }
+
+  /** Moves the playhead or the selection. */
+  look(operation: (state: EditorState) => EditorState): void {
+    this.dispatch({ type: "replace", document: operation(this.state) });
+  }
+
+  seek(outputSeconds: number): void {
+    this.look((state) => setPlayheadOutput(state, outputSeconds));
+  }
+
+  /** One move of a drag; a refusal is passed over. All moves up to `settle` are one undo step. */
+  live(operation: EditOperation): void {
+    const { changed, state } = operation(this.state);
+    if (changed) this.dispatch({ type: "live", document: state });
+  }
+
+  settle(): void {
+    this.dispatch({ type: "settle" });
+  }
+
+  undo(): void {
+    this.dispatch({ type: "undo" });
+  }
+
+  redo(): void {
+    this.dispatch({ type: "redo" });
+  }
+
+  notify(notice: string | undefined): void {
+    if (notice !== this.store.getState().notice) this.store.setState({ notice });
+  }
+
+  /** Saves at once, changed or not. */
+  async save(): Promise<void> {
+    if (toUserEdit(this.state)) await this.write();
+    else this.notify(ILLEGAL_PLAN);
+  }
+
+  /** Saves at once what is not saved. The request leaves before this returns, as a closing window needs it. */
+  async saveChanges(): Promise<void> {
+    if (this.dirty || this.store.getState().saving) await this.write();
+  }
+
+  /**
+   * Whether the stored edit is the document, after saving it if need be. A clip that was never edited is saved too:
+   * without an edit its export would have neither the shape nor the camera that the stage shows.
+   */
+  async flushSave(): Promise<boolean> {
+    await this.lastSave;
+    if (!this.dirty && this.clip.userEdit && toUserEdit(this.state)) return true;
+    await this.save();
+    if (!toUserEdit(this.state)) return false;
+    const saved = !this.dirty && this.clip.userEdit !== undefined;
+    if (!saved) this.notify("Save the current edit before exporting or posting it.");
+    return saved;
+  }
+
+  private dispatch(action: HistoryAction<EditorState>): void {
+    const { history: before, clip } = this.store.getState();
+    const history = editorHistory(before, { ...action, id: clip.id });
+    if (history === before) return;
+    this.store.setState({ history });
+    if (!documentsEqual(before.present, history.present)) this.scheduleSave();
+  }
+
+  private scheduleSave(): void {
+    clearTimeout(this.timer);
+    if (this.store.getState().saving || !held.has(this.clip.id)) return;
+    if (this.dirty && toUserEdit(this.state)) {
+      this.timer = setTimeout(() => void this.write(), this.onScreen ? AUTOSAVE_MS : RETRY_UNSEEN_MS);
+      return;
+    }
+    if (!this.dirty) this.store.setState({ saveError: undefined });
+    if (!this.onScreen) this.letGo();
+  }
+
+  private async write(): Promise<void> {
+    const edit = toUserEdit(this.state);
+    if (!edit || !held.has(this.clip.id)) return;
+    clearTimeout(this.timer);
+    this.store.setState({ saving: true });
+    const save = useVelmoraStore.getState().saveClipEdit(this.clip.id, edit);
+    this.lastSave = save;
+    await save;
+    if (this.lastSave !== save) return;
+    this.store.setState({ saving: false, saveError: useVelmoraStore.getState().clipEditError });
+    this.scheduleSave();
+  }
+
+  private followRecord(): void {
+    const { clip: before, history, stored: storedBefore } = this.store.getState();
+    const clip = latestStoredClip(before.id);
+    if (clip === before) return;
+    if (!clip) {
+      this.letGo();
+      return;
+    }
+    const stored = createEditorState(clip);
+    const untouched = !canUndo(history) && !canRedo(history) && !this.dirty;
+    const { playheadOutputSeconds } = history.present;
+    let followed = history;
+    if (untouched && !documentsEqual(stored, storedBefore))
+      followed = createHistory(clip.id, setPlayheadOutput(stored, playheadOutputSeconds));
+    else if (recordingFacts(clip) !== recordingFacts(before))
+      followed = rewriteHistory(history, (state) => followRecording(state, before, clip));
+    this.store.setState({ clip, stored, history: followed });
+    if (followed !== history || !documentsEqual(stored, storedBefore)) this.scheduleSave();
+  }
+
+  private letGo(): void {
+    clearTimeout(this.timer);
+    this.stopFollowing?.();
+    this.stopFollowing = undefined;
+    held.delete(this.clip.id);
+  }
+}
+
+const recordingFacts = (clip: ClipRecord): string =>
+  [
+    clip.durationSeconds,
+    clip.autoEdit?.sourceDurationSeconds,
+    !clip.webcamPath,
+    clip.webcamOffsetSeconds,
+  ].join();
+
+function latestStoredClip(id: string): ClipRecord | undefined {
+  const { editorClip, boot } = useVelmoraStore.getState();
+  return editorClip?.id === id ? editorClip : boot?.clips.find((clip) => clip.id === id);
+}

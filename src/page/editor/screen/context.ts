@@ -1,0 +1,71 @@
+import { createContext, useContext, useMemo } from "react";
+import { useStore } from "zustand";
+import type { ClipRecord } from "#model/clip.ts";
+import type { ClipLayout } from "#model/layout.ts";
+import { hasTimeVaryingVariable, resolveTextTemplate } from "#model/textVariables.ts";
+import { useVelmoraStore } from "../../store/index.ts";
+import { cameraElement, type EditorElement, type EditorState } from "../model/document.ts";
+import { outputDurationSeconds } from "../model/plan.ts";
+import { playheadCue, showsAtPlayhead } from "../model/playhead.ts";
+import type { PlaybackState } from "../preview/playback.ts";
+import { describePreview } from "../preview/previewSource.ts";
+import { type StageScene, stageScene } from "../preview/stageScene.ts";
+import type { DocumentState } from "./clipDocument.ts";
+import type { Editor, ScreenState } from "./editor.ts";
+
+/** How the views reach the editor. Each selects only what it draws, so a moving playhead redraws very little. */
+
+export const EditorContext = createContext<Editor | undefined>(undefined);
+
+export const useEditor = (): Editor => useContext(EditorContext)!;
+
+export const useDocument = <Value>(select: (state: DocumentState) => Value): Value =>
+  useStore(useEditor().document.store, select);
+
+export const useEdit = <Value>(select: (state: EditorState) => Value): Value =>
+  useDocument(({ history }) => select(history.present));
+
+export const useScreen = <Value>(select: (state: ScreenState) => Value): Value =>
+  useStore(useEditor().screen, select);
+
+export const usePlayback = <Value>(select: (state: PlaybackState) => Value): Value =>
+  useStore(useEditor().playback.store, select);
+
+export const useClip = (): ClipRecord => useDocument(({ clip }) => clip);
+
+export const useOutputSeconds = (): number => outputDurationSeconds(useEdit(({ segments }) => segments));
+
+export function usePlayable(): boolean {
+  const { src } = describePreview(useClip());
+  return usePlayback(({ failedFile }) => src !== undefined && src !== failedFile);
+}
+
+/** None also when the document names a layout that was deleted. */
+export function useSelectedLayout(): ClipLayout | undefined {
+  const id = useEdit(({ selectedLayoutId }) => selectedLayoutId);
+  return useVelmoraStore(({ boot }) => boot?.layouts.find((layout) => layout.id === id));
+}
+
+export function useStageScene(): StageScene {
+  const clip = useClip();
+  const aspect = useEdit((state) => state.aspect);
+  const template = useScreen((state) => state.template);
+  const layout = useSelectedLayout();
+  const camera = useEdit(cameraElement);
+  const naturalSize = usePlayback((state) => state.naturalSize);
+  return useMemo(
+    () => stageScene({ clip, aspect, template, layout, camera, naturalSize }),
+    [clip, aspect, template, layout, camera, naturalSize],
+  );
+}
+
+/** A caption as it reads at the playhead, or at its start while it does not show; none for other elements. */
+export function useCaptionText(element: EditorElement): string | undefined {
+  const clip = useClip();
+  const content = element.kind === "text" ? element.content : undefined;
+  const changes = useMemo(() => hasTimeVaryingVariable(content), [content]);
+  const at = useEdit((state) =>
+    changes && showsAtPlayhead(state, element) ? playheadCue(state)!.sourceSeconds : element.startSeconds,
+  );
+  return useMemo(() => content && resolveTextTemplate(content, clip, at), [content, clip, at]);
+}

@@ -1,0 +1,90 @@
+import { useState } from "react";
+import { MAX_CUSTOM_SPEED, MIN_CUSTOM_SPEED, segmentOutputSeconds } from "#model/outputTime.ts";
+import { Button, classes, Dialog, Input } from "../../../ui/index.ts";
+import { describeCustomSpeed } from "../../model/plan.ts";
+import { setSegmentSpeed } from "../../model/segments.ts";
+import { formatTimecode, NOTICEABLE_SECONDS } from "../../model/view.ts";
+import { useEdit, useEditor, useOutputSeconds } from "../context.ts";
+import { Facts } from "../panel/parts.tsx";
+import "./dialogs.css";
+
+/** Takes any speed for one segment, and shows what it would make of the clip's length. */
+export function SpeedModal({ index }: { index: number }) {
+  const editor = useEditor();
+  const segment = useEdit((state) => state.segments[index]);
+  const total = useOutputSeconds();
+  const [typed, setTyped] = useState(String(segment?.speed));
+  const close = () => editor.showDialog(undefined);
+
+  const speed = Number(typed);
+  const problem = describeCustomSpeed(speed);
+  const seconds = segment && segmentOutputSeconds(problem ? segment : { ...segment, speed });
+  const gain = segment ? seconds! - segmentOutputSeconds(segment) : 0;
+  const commit = () => {
+    if (problem) return;
+    close();
+    editor.document.run((state) => setSegmentSpeed(state, index, speed));
+  };
+  const wholeClip = (
+    <>
+      {formatTimecode(total + gain)}
+      {Math.abs(gain) >= NOTICEABLE_SECONDS && (
+        <small className={classes(gain < 0 && "vl-muted")}>
+          {` ${gain < 0 ? "−" : "+"}${formatTimecode(Math.abs(gain))}`}
+        </small>
+      )}
+    </>
+  );
+
+  return (
+    <Dialog
+      title={`Segment ${index + 1} speed`}
+      size="small"
+      className="ce-dialog"
+      onClose={close}
+      footer={
+        <>
+          <Button onClick={close}>Cancel</Button>
+          <Button variant="primary" disabled={problem !== undefined} onClick={commit}>
+            Set speed
+          </Button>
+        </>
+      }
+    >
+      <div className="ce-speed-field">
+        <Input
+          type="number"
+          data-autofocus
+          inputMode="decimal"
+          aria-label={`Speed of segment ${index + 1}`}
+          aria-invalid={problem !== undefined}
+          step={0.25}
+          min={MIN_CUSTOM_SPEED}
+          max={MAX_CUSTOM_SPEED}
+          value={typed}
+          onFocus={(event) => event.target.select()}
+          onChange={(event) => setTyped(event.target.value)}
+          onKeyDown={(event) => {
+            if (event.key !== "Enter") return;
+            event.preventDefault();
+            commit();
+          }}
+        />
+        <span aria-hidden>×</span>
+      </div>
+      <p className="ce-note">
+        0.25× is slow motion, 100× the fastest. Below 1× the segment plays longer than it was recorded.
+      </p>
+      <Facts
+        tiles
+        facts={{ "This segment": formatTimecode(seconds), "Whole clip": wholeClip }}
+        accent="Whole clip"
+      />
+      {problem && (
+        <p role="alert" className="vl-field-error">
+          {problem}
+        </p>
+      )}
+    </Dialog>
+  );
+}

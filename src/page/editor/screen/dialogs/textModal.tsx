@@ -1,0 +1,231 @@
+import { useRef, useState } from "react";
+import { flushSync } from "react-dom";
+import { resolveTextTemplate, type TextVariable } from "#model/textVariables.ts";
+import { Button, Dialog, Field, Segmented, Select, SliderField } from "../../../ui/index.ts";
+import type { TextStyle } from "../../model/document.ts";
+import { addTextElement, type TextElementInput, updateTextElement } from "../../model/elements.ts";
+import { MAX_FONT_SIZE, MIN_FONT_SIZE } from "../../model/limits.ts";
+import { formatRange } from "../../model/view.ts";
+import { captionLook, FONT_STACKS } from "../../widgets/captionLook.ts";
+import { useClip, useDocument, useEdit, useEditor } from "../context.ts";
+import { onCommandKey } from "../shortcuts.ts";
+
+/** {upnl} is not offered, but resolves when it is typed. */
+const OFFERED_TEXT_VARIABLES: Record<Exclude<TextVariable, "upnl">, string> = {
+  symbol: "Symbol",
+  side: "Long or short",
+  quantity: "Position size",
+  pnl: "Final P&L",
+  tp: "Take-profit level",
+  sl: "Stop-loss level",
+  elapsed: "Time since entry",
+};
+const TEXT_COLOR_SWATCHES = ["#ffffff", "#0d0d0f", "#ff453a", "#32d74b", "#ffb340"];
+const TEXT_BACKGROUND_SWATCHES = [
+  "transparent",
+  "rgba(0, 0, 0, 0.55)",
+  "rgba(0, 0, 0, 0.9)",
+  "#ffffff",
+  "#ff453a",
+];
+const FAMILIES = Object.keys(FONT_STACKS).map((family) => ({ value: family, label: family }));
+const WEIGHTS = [
+  { value: "normal", label: "Regular" },
+  { value: "bold", label: "Bold" },
+] as const;
+
+/** Writes a caption or changes one. The document learns of it only on "OK". */
+export function TextModal({ initial, editingId }: { initial: TextElementInput; editingId?: string }) {
+  const editor = useEditor();
+  const clip = useClip();
+  const refusal = useDocument((state) => state.notice);
+  const [draft, setDraft] = useState(initial);
+  const textArea = useRef<HTMLTextAreaElement>(null);
+  const { content, style } = draft;
+  const change = (patch: Partial<TextElementInput>) => setDraft({ ...draft, ...patch });
+  const restyle = (patch: Partial<TextStyle>) => change({ style: { ...style, ...patch } });
+
+  const close = () => {
+    editor.document.notify(undefined);
+    editor.showDialog(undefined);
+  };
+  const commit = () => {
+    const accepted = editor.document.run((state) =>
+      editingId ? updateTextElement(state, editingId, draft) : addTextElement(state, draft),
+    );
+    if (accepted) close();
+  };
+  const insert = (token: string) => {
+    const field = textArea.current!;
+    const before = content.slice(0, field.selectionStart) + token;
+    flushSync(() => change({ content: before + content.slice(field.selectionEnd) }));
+    field.focus();
+    field.setSelectionRange(before.length, before.length);
+  };
+
+  const sample = resolveTextTemplate(content, clip, draft.startSeconds) || "Your caption";
+  const { box, ink } = captionLook(sample, style);
+  return (
+    <Dialog
+      title={editingId ? "Edit text" : "Text element"}
+      description={formatRange(draft)}
+      className="ce-dialog"
+      onClose={close}
+      onKey={(event) => {
+        onCommandKey(editor, event);
+        // One slip must not throw away what was typed: the first Escape only leaves the field.
+        if (event.key !== "Escape" || event.target !== textArea.current || content === initial.content)
+          return;
+        event.preventDefault();
+        textArea.current?.blur();
+      }}
+      footer={
+        <>
+          {refusal ? (
+            <p role="alert" className="ce-space vl-field-error">
+              {refusal}
+            </p>
+          ) : (
+            <p className="ce-space ce-note">Drag it around the player once it is added.</p>
+          )}
+          <Button onClick={close}>Cancel</Button>
+          <Button variant="primary" onClick={commit}>
+            OK
+          </Button>
+        </>
+      }
+    >
+      <textarea
+        ref={textArea}
+        data-autofocus
+        className="vl-input"
+        aria-label="Caption"
+        placeholder="Type your caption…"
+        rows={2}
+        value={content}
+        onChange={(event) => change({ content: event.target.value })}
+      />
+      <div className="ce-variables">
+        <span className="ce-label">Variables</span>
+        {Object.entries(OFFERED_TEXT_VARIABLES).map(([name, label]) => (
+          <Button key={name} size="small" hint={label} onClick={() => insert(`{${name}}`)}>
+            {`{${name}}`}
+          </Button>
+        ))}
+      </div>
+      <div className="ce-text-style">
+        <Swatches
+          label="Text colour"
+          colors={TEXT_COLOR_SWATCHES}
+          value={style.color}
+          onChange={(color) => restyle({ color })}
+        />
+        <Swatches
+          label="Background"
+          colors={TEXT_BACKGROUND_SWATCHES}
+          value={style.backgroundColor}
+          onChange={(backgroundColor) => restyle({ backgroundColor })}
+        />
+        <Field label="Font">
+          {(id) => (
+            <Select
+              id={id}
+              value={style.fontFamily}
+              options={FAMILIES}
+              onChange={(fontFamily) => restyle({ fontFamily })}
+            />
+          )}
+        </Field>
+        <div className="vl-field">
+          <span className="ce-label">Weight</span>
+          <Segmented
+            label="Weight"
+            value={style.fontWeight}
+            options={WEIGHTS}
+            onChange={(fontWeight) => restyle({ fontWeight })}
+          />
+        </div>
+      </div>
+      <div className="ce-pairs ce-pairs--wide">
+        <SliderField
+          label="Size"
+          value={style.fontSize}
+          min={MIN_FONT_SIZE}
+          max={MAX_FONT_SIZE}
+          step={0.005}
+          format={(size) => `${Math.round(size * 100)}% of frame`}
+          onChange={(fontSize) => restyle({ fontSize })}
+        />
+        <div className="vl-field">
+          <span className="vl-slider-head">
+            On screen <output>{formatRange(draft, " – ")}</output>
+          </span>
+          <div className="ce-pairs">
+            <SecondsField
+              label="start"
+              value={initial.startSeconds}
+              onChange={(startSeconds) => change({ startSeconds })}
+            />
+            <SecondsField
+              label="end"
+              value={initial.endSeconds}
+              onChange={(endSeconds) => change({ endSeconds })}
+            />
+          </div>
+        </div>
+      </div>
+      <div className="ce-sample" aria-hidden>
+        <span className="ce-caption" style={{ ...box, fontSize: Math.max(14, style.fontSize * 320) }}>
+          <span style={ink}>{sample}</span>
+        </span>
+      </div>
+    </Dialog>
+  );
+}
+
+function Swatches(props: { label: string; colors: string[]; value: string; onChange(color: string): void }) {
+  return (
+    <div className="vl-field">
+      <span className="ce-label">{props.label}</span>
+      <div className="ce-swatches">
+        {props.colors.map((color) => (
+          <button
+            key={color}
+            type="button"
+            aria-label={`${props.label} ${color}`}
+            aria-pressed={color === props.value}
+            style={{ color }}
+            onClick={() => props.onChange(color)}
+          />
+        ))}
+      </div>
+    </div>
+  );
+}
+
+/** The field keeps its own text, so that it can be emptied on the way to another number. */
+function SecondsField({
+  label,
+  value,
+  onChange,
+}: {
+  label: string;
+  value: number;
+  onChange(seconds: number): void;
+}) {
+  const duration = useEdit((state) => state.sourceDurationSeconds);
+  return (
+    <label className="ce-seconds">
+      {label}
+      <input
+        type="number"
+        className="vl-input vl-num"
+        step={0.1}
+        min={0}
+        max={duration}
+        defaultValue={Math.round(value * 100) / 100}
+        onChange={(event) => onChange(Number(event.target.value))}
+      />
+    </label>
+  );
+}

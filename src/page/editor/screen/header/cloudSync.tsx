@@ -1,0 +1,133 @@
+import { Check, CloudUpload, TriangleAlert, X } from "lucide-react";
+import { useEffect, useState } from "react";
+import { desktop } from "../../../store/desktop.ts";
+import { activeAccountId, errorMessage, useAccountStore } from "../../../store/index.ts";
+import { Button, IconButton, Popover } from "../../../ui/index.ts";
+import { isDirty } from "../clipDocument.ts";
+import { useClip, useDocument, useEditor } from "../context.ts";
+import { editorCloudSyncPresentation, initialEditorCloudState } from "./cloudSyncView.ts";
+import { askForAccess, useUploadButton } from "./sharing.ts";
+
+/** The upload button, and once the clip has a cloud project, whether that holds this edit. Lives for one account. */
+export function EditorCloudSync() {
+  const { document, screen } = useEditor();
+  const clip = useClip();
+  const upload = useUploadButton();
+  const [status, setStatus] = useProjectStatus(upload.label);
+  const [saving, setSaving] = useState(false);
+  const view = editorCloudSyncPresentation(status, useDocument(isDirty), saving);
+  const label = view.label ?? (upload.label === "Upload to cloud" ? "Sync" : upload.label);
+
+  const startUpload = async () => {
+    if (upload.action !== "upload") return askForAccess(upload.action, clip.id);
+    document.notify(undefined);
+    if (await document.flushSave())
+      useAccountStore.getState().openUploadPrompt(clip.id, screen.getState().template);
+  };
+  const saveToCloud = async (close: () => void) => {
+    setSaving(true);
+    try {
+      if (!(await document.flushSave())) return;
+      const outcome = await desktop().saveClipCloudEdits(clip.id, { replaceLatest: view.conflict });
+      setStatus(outcome);
+      if (outcome.state === "synced") close();
+    } catch (failure) {
+      const error = errorMessage(failure, "Could not save edited changes. Try again.");
+      setStatus({ ...status, clipId: clip.id, state: "error", error });
+    } finally {
+      setSaving(false);
+    }
+  };
+
+  if (!view.synced) {
+    return (
+      <Button
+        variant="ghost"
+        icon={<CloudUpload />}
+        busy={view.busy}
+        hint={upload.notice}
+        disabled={upload.disabled}
+        onClick={startUpload}
+      >
+        {label}
+      </Button>
+    );
+  }
+  const saveLabel = view.conflict ? "Replace cloud version" : "Save edited changes";
+  return (
+    <Popover
+      label="Cloud sync status"
+      align="end"
+      className="ce-cloud"
+      trigger={(props) => (
+        <Button
+          {...props}
+          variant="ghost"
+          icon={<Check />}
+          busy={view.busy}
+          hint={view.warning ? "Edited changes are not saved to cloud" : "View cloud sync status"}
+        >
+          {label}
+          {view.warning && (
+            <TriangleAlert className="ce-warning" role="img" aria-label="Edited changes not saved to cloud" />
+          )}
+        </Button>
+      )}
+    >
+      {(close) => (
+        <>
+          <h2>{view.heading}</h2>
+          <IconButton label="Close cloud sync status" size="small" onClick={close}>
+            <X />
+          </IconButton>
+          <p className="vl-muted">{view.message}</p>
+          {status?.state === "error" && (
+            <p role="alert" className="vl-field-error">
+              {status.error}
+            </p>
+          )}
+          {upload.notice && <p className="ce-note">{upload.notice}</p>}
+          {view.warning && (
+            <Button
+              variant="primary"
+              busy={view.busy}
+              disabled={upload.action !== "upload" || upload.disabled}
+              onClick={() => saveToCloud(close)}
+            >
+              {view.busy ? "Saving edited changes…" : saveLabel}
+            </Button>
+          )}
+        </>
+      )}
+    </Popover>
+  );
+}
+
+/** Asks the core again whenever the project or the upload moves on. A pushed state wins over a slower answer. */
+function useProjectStatus(uploadLabel: string) {
+  const clip = useClip();
+  const accountId = useAccountStore((state) => activeAccountId(state.section));
+  const [status, setStatus] = useState(() => initialEditorCloudState(clip, accountId));
+  const project = JSON.stringify(clip.cloudProject);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the project and the upload are the reasons to ask again
+  useEffect(() => {
+    if (!accountId) return;
+    let superseded = false;
+    desktop()
+      .getClipCloudProjectState(clip.id)
+      .then(
+        (answer) => superseded || setStatus(answer),
+        () => {},
+      );
+    const stop = desktop().onEvent(({ type, payload }) => {
+      if (type !== "clip-project-sync" || payload.clipId !== clip.id) return;
+      superseded = true;
+      setStatus(payload);
+    });
+    return () => {
+      superseded = true;
+      stop();
+    };
+  }, [clip.id, accountId, project, uploadLabel]);
+  return [status, setStatus] as const;
+}

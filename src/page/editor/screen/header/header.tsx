@@ -1,0 +1,116 @@
+import {
+  ArrowLeft,
+  Check,
+  Clock,
+  Download,
+  FolderOpen,
+  Info,
+  Sparkles,
+  Trash2,
+  TriangleAlert,
+} from "lucide-react";
+import { EM_DASH } from "#model/textVariables.ts";
+import { formatPnl } from "../../../logic/formats.ts";
+import { renderProgressPresentation } from "../../../logic/renderProgress.ts";
+import { desktop } from "../../../store/desktop.ts";
+import { hasMedia, useAccountStore, useVelmoraStore } from "../../../store/index.ts";
+import { Badge, Button, classes, IconButton, Spinner } from "../../../ui/index.ts";
+import { ClipTickerPicker } from "../../widgets/tickerPicker.tsx";
+import { isDirty } from "../clipDocument.ts";
+import { useClip, useDocument, useEditor, useScreen } from "../context.ts";
+import { EditorCloudSync } from "./cloudSync.tsx";
+import { PostControls } from "./postControls.tsx";
+import { useExporting, useUploadButton } from "./sharing.ts";
+
+export function Header() {
+  const editor = useEditor();
+  const clip = useClip();
+  const planning = useScreen((state) => state.autoEditRun !== undefined);
+  const accountEpoch = useAccountStore((state) => state.epoch);
+  const { notice } = useUploadButton();
+  const { closeEditor, deleteClip } = useVelmoraStore.getState();
+
+  return (
+    <header className="ce-header">
+      <div className="ce-header-row">
+        <Button variant="ghost" icon={<ArrowLeft />} onClick={closeEditor}>
+          Clip library
+        </Button>
+        <span className="ce-rule" />
+        <h1 className="vl-visually-hidden">Edit {clip.symbol}</h1>
+        <ClipTickerPicker clip={clip} />
+        <Badge>{clip.side === "long" ? "LONG" : "SHORT"}</Badge>
+        <span className="ce-fact vl-muted">{clip.quantity}</span>
+        <strong
+          className={classes("ce-fact", clip.pnl !== undefined && (clip.pnl < 0 ? "vl-loss" : "vl-profit"))}
+        >
+          {clip.pnl === undefined ? EM_DASH : formatPnl(clip.pnl, clip.pnlUnit)}
+        </strong>
+        <span className="ce-space" />
+        <PostControls key={`post-${accountEpoch}`} />
+        <span className="ce-rule" />
+        <SaveStatus />
+        <IconButton label="Delete this clip and its exports" onClick={() => deleteClip(clip)}>
+          <Trash2 />
+        </IconButton>
+        <IconButton label="Open this clip's folder" onClick={() => desktop().revealClip(clip.id)}>
+          <FolderOpen />
+        </IconButton>
+        <Button
+          icon={<Sparkles />}
+          hint="Cut this trade down to the length you want"
+          disabled={planning || !hasMedia(clip)}
+          onClick={() => editor.showDialog({ kind: "auto-edit" })}
+        >
+          Auto Edit
+        </Button>
+        <EditorCloudSync key={`sync-${accountEpoch}`} />
+        <ExportButton />
+      </div>
+      {notice && (
+        <p className="ce-status ce-upload-notice">
+          <Info /> {notice}
+        </p>
+      )}
+    </header>
+  );
+}
+
+const SAVE_STATES = {
+  failed: [<TriangleAlert key="mark" />, "Not saved"],
+  saving: [<Spinner key="mark" />, "Saving…"],
+  dirty: [<Clock key="mark" />, "Unsaved changes"],
+  saved: [<Check key="mark" />, "Saved"],
+};
+
+function SaveStatus() {
+  const phase = useDocument((state) =>
+    state.saveError ? "failed" : state.saving ? "saving" : isDirty(state) ? "dirty" : "saved",
+  );
+  return (
+    <span role="status" className={classes("ce-status ce-save", phase === "failed" && "ce-status--warning")}>
+      {SAVE_STATES[phase]}
+    </span>
+  );
+}
+
+function ExportButton() {
+  const { document, screen } = useEditor();
+  const clip = useClip();
+  const { exporting, stage, ratio } = useExporting();
+  const startExport = async () => {
+    if (await document.flushSave()) useVelmoraStore.getState().renderClip(clip, screen.getState().template);
+  };
+  return (
+    <Button
+      variant="primary"
+      data-tour="editor-export"
+      icon={<Download />}
+      busy={exporting}
+      disabled={!hasMedia(clip)}
+      onClick={startExport}
+    >
+      {exporting ? renderProgressPresentation(stage, ratio).label : "Export"}
+    </Button>
+  );
+}

@@ -1,0 +1,168 @@
+import { Check, ChevronDown, ExternalLink, Eye, Send, Trash2 } from "lucide-react";
+import { useEffect, useRef, useState } from "react";
+import type { ClipPostStatusView } from "#contract/account/profile.ts";
+import { EM_DASH } from "#model/textVariables.ts";
+import {
+  editorPostState,
+  type PostPhase,
+  postButtonModel,
+  postingAvailability,
+} from "../../../logic/posting.ts";
+import { activeAccountId, useAccountStore, useVelmoraStore } from "../../../store/index.ts";
+import { Button, Menu } from "../../../ui/index.ts";
+import { clipNeedsExport } from "../../model/exportFreshness.ts";
+import { useClip, useEditor } from "../context.ts";
+import type { Editor } from "../editor.ts";
+import { askForAccess, useExporting, useUploadButton } from "./sharing.ts";
+
+/** Posts the clip on the public profile, shows its views and takes it down. Lives for one account. */
+export function PostControls() {
+  const editor = useEditor();
+  const { id: clipId } = useClip();
+  const { section, cloudClips, postedClips, postingClipId, unpostClip, openPostedClip } = useAccountStore();
+  const { exporting, ratio } = useExporting();
+  const [phase, setPhase] = useState<PostPhase>("idle");
+  const [removed, setRemoved] = useState(false);
+  const { status, setStatus, checking, checkAgain } = usePostStatus(clipId);
+  const menuButton = useRef<HTMLButtonElement>(null);
+
+  const post = postButtonModel(useUploadButton(), postingAvailability(section), phase, ratio);
+  const posts = postedClips.filter(({ handle }) => handle === section?.account.safe_profile?.username);
+  const { posted, publicId, views } = editorPostState({
+    clipId,
+    cloud: cloudClips[clipId],
+    posts,
+    status,
+    removed,
+  });
+  const busy = postingClipId === clipId || postingClipId === publicId;
+
+  const runPost = async () => {
+    const { epoch } = useAccountStore.getState();
+    editor.document.notify(undefined);
+    setPhase("posting");
+    const known = await askPostStatus(clipId);
+    if (epoch !== useAccountStore.getState().epoch) return;
+    setStatus(known);
+    setRemoved(false);
+    if (known?.posted) requestAnimationFrame(() => menuButton.current?.click());
+    else if (await exportAndUpload(editor, setPhase)) checkAgain();
+    setPhase("idle");
+  };
+  const removePost = async () => {
+    const outcome = await unpostClip(publicId ?? clipId);
+    if (!outcome.ok) return editor.document.notify(outcome.message);
+    setRemoved(true);
+    checkAgain();
+  };
+
+  if (!posted || activeAccountId(section) === null) {
+    return (
+      <Button
+        variant="ghost"
+        icon={<Send />}
+        hint={post.notice}
+        disabledReason={post.action === "blocked" ? post.notice : undefined}
+        busy={busy || phase !== "idle"}
+        disabled={exporting || checking || (post.disabled && !post.notice)}
+        onClick={() => (post.action === "post" ? runPost() : askForAccess(post.action, clipId))}
+      >
+        {busy ? "Removing…" : checking ? "Checking post…" : post.label}
+      </Button>
+    );
+  }
+  const count = views?.toLocaleString();
+  return (
+    <>
+      <span
+        className="ce-status vl-num"
+        title={count ? `${count} views on this post` : "View count is currently unavailable"}
+      >
+        <Eye /> {count ?? EM_DASH} views
+      </span>
+      <Menu
+        label="Post actions"
+        align="end"
+        trigger={(props) => (
+          <Button
+            {...props}
+            ref={menuButton}
+            variant="ghost"
+            icon={<Check />}
+            busy={busy}
+            hint="Manage this published clip"
+          >
+            {busy ? "Removing…" : "Posted"}
+            <ChevronDown />
+          </Button>
+        )}
+        items={[
+          {
+            label: "View in browser",
+            description: publicId ? undefined : "Reconnect to load the public post link",
+            icon: <ExternalLink />,
+            disabled: !publicId,
+            onSelect: () => openPostedClip(publicId!),
+          },
+          { label: "Remove post", icon: <Trash2 />, danger: true, onSelect: removePost },
+        ]}
+      />
+    </>
+  );
+}
+
+/** Saves the edit, exports it unless the last export shows it, and uploads that file to be posted. */
+async function exportAndUpload(editor: Editor, setPhase: (phase: PostPhase) => void): Promise<boolean> {
+  const { document, screen } = editor;
+  const { epoch, uploadClip } = useAccountStore.getState();
+  if (!(await document.flushSave())) return false;
+  const { clip } = document;
+  const { template } = screen.getState();
+  const { boot, exportForUpload } = useVelmoraStore.getState();
+  const layout = boot?.layouts.find(({ id }) => id === clip.userEdit?.selectedLayoutId);
+  const succeeded = (outcome: { ok: boolean; message?: string }) => {
+    document.notify(outcome.message);
+    return outcome.ok;
+  };
+  if (clipNeedsExport(clip, template, layout)) {
+    setPhase("exporting");
+    if (!succeeded(await exportForUpload(clip.id, template))) return false;
+    setPhase("posting");
+  }
+  return epoch === useAccountStore.getState().epoch && succeeded(await uploadClip(clip.id, "export", true));
+}
+
+async function askPostStatus(clipId: string): Promise<ClipPostStatusView | undefined> {
+  const answer = await useAccountStore
+    .getState()
+    .send({ type: "account.profile.clip-status", clip_id: clipId });
+  return answer?.type === "profile-clip-status" && answer.status.clip_id === clipId
+    ? answer.status
+    : undefined;
+}
+
+/** The service's word on the post, asked again whenever there is reason to doubt it. */
+function usePostStatus(clipId: string) {
+  const canAsk = useAccountStore(({ section, online }) => online && activeAccountId(section) !== null);
+  const posted = useAccountStore(({ cloudClips }) => cloudClips[clipId]?.posted);
+  const address = useAccountStore(({ cloudClips }) => cloudClips[clipId]?.public_url);
+  const [revision, setRevision] = useState(0);
+  const [status, setStatus] = useState<ClipPostStatusView>();
+  const [checking, setChecking] = useState(canAsk);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each of these is a reason to ask again
+  useEffect(() => {
+    setStatus(undefined);
+    setChecking(canAsk);
+    if (!canAsk) return;
+    let current = true;
+    void askPostStatus(clipId).then((answer) => {
+      if (!current) return;
+      setStatus(answer);
+      setChecking(false);
+    });
+    return () => {
+      current = false;
+    };
+  }, [clipId, canAsk, posted, address, revision]);
+  return { status, setStatus, checking, checkAgain: () => setRevision((last) => last + 1) };
+}

@@ -1,0 +1,28 @@
+import { type UploadButtonModel, uploadButtonModel } from "../../../logic/posting.ts";
+import { openSettingsTab } from "../../../settings/settingsTabs.ts";
+import { activeAccountId, useAccountStore, useVelmoraStore } from "../../../store/index.ts";
+import { useClip } from "../context.ts";
+
+/** What the controls that export, upload and post the clip have in common. */
+
+export function useExporting() {
+  const { id, status } = useClip();
+  const stage = useVelmoraStore((state) => state.renderStages[id]);
+  const ratio = useVelmoraStore((state) => state.renderProgress[id]);
+  return { exporting: status === "rendering" || stage !== undefined, stage, ratio };
+}
+
+export function useUploadButton(): UploadButtonModel {
+  const { id } = useClip();
+  const section = useAccountStore((state) => state.section);
+  const cloudClip = useAccountStore((state) => state.cloudClips[id]);
+  return uploadButtonModel(section?.cloud, cloudClip, activeAccountId(section) !== null);
+}
+
+/** Leads to what has to come before a clip can leave this computer. */
+export function askForAccess(action: string, clipId: string): void {
+  if (action === "consent") useAccountStore.getState().openCloudConsent({ clipId });
+  if (action !== "sign-in") return;
+  openSettingsTab("account");
+  useVelmoraStore.getState().setView("settings");
+}

@@ -1,0 +1,148 @@
+import { Camera, Crop, Pencil, Plus, Type, X } from "lucide-react";
+import { memo, useMemo } from "react";
+import { IconButton, Select } from "../../../ui/index.ts";
+import { addWebcamElement, placeWebcam } from "../../model/camera.ts";
+import { cameraElement, type EditorElement, elementRows, selectedElementId } from "../../model/document.ts";
+import { removeElement } from "../../model/elements.ts";
+import { playheadCue, selectElement } from "../../model/playhead.ts";
+import { moveElementToTrack } from "../../model/rows.ts";
+import { elementView, formatRange, formatTimecode } from "../../model/view.ts";
+import { WebcamInspector } from "../../widgets/webcamInspector.tsx";
+import { useCaptionText, useEdit, useEditor, useScreen, useStageScene } from "../context.ts";
+import { Choice, Section } from "./parts.tsx";
+
+const MARKS = { text: <Type />, region: <Crop />, webcam: <Camera /> };
+
+export function ElementsTab() {
+  return (
+    <>
+      <AddElement />
+      <ElementList />
+      <CameraSection />
+    </>
+  );
+}
+
+function AddElement() {
+  const editor = useEditor();
+  const picking = useScreen((state) => state.picking);
+  const hasRecording = useEdit((state) => state.hasWebcamRecording);
+  const hasLane = useEdit((state) => cameraElement(state) !== undefined);
+  return (
+    <Section title="Add element">
+      <Choice
+        mark={MARKS.text}
+        label="Text"
+        detail={<CaptionHere />}
+        end={<Plus />}
+        onClick={() => editor.writeNewCaption()}
+      />
+      <Choice
+        mark={MARKS.region}
+        label="Region"
+        detail={picking ? "Drag a box over the video…" : "Pin part of the video anywhere on the canvas"}
+        on={picking}
+        end={<Plus />}
+        onClick={() => editor.togglePicking()}
+      />
+      {hasRecording ? (
+        <Choice
+          mark={MARKS.webcam}
+          label="Webcam feed"
+          detail={
+            hasLane ? "Already on its own lane above the video" : "The camera recorded alongside this trade"
+          }
+          disabled={hasLane}
+          end={<Plus />}
+          onClick={() => editor.document.run(addWebcamElement)}
+        />
+      ) : (
+        <p className="ce-note">
+          This clip has no camera recording on disk, so there is no webcam feed to add.
+        </p>
+      )}
+    </Section>
+  );
+}
+
+function CaptionHere() {
+  return `A caption at ${useEdit((state) => formatTimecode(playheadCue(state)?.sourceSeconds))} — variables allowed`;
+}
+
+function ElementList() {
+  const elements = useEdit((state) => state.elements);
+  return (
+    <Section title="Elements" aside={elements.length}>
+      {elements.length > 0 ? (
+        <ul className="ce-elements">
+          {elements.map((element) => (
+            <ElementItem key={element.id} element={element} />
+          ))}
+        </ul>
+      ) : (
+        <p className="ce-note">
+          Nothing is on the frame yet. Add text or the webcam above — each one gets its own row in the
+          timeline, and text can be dragged around the player.
+        </p>
+      )}
+    </Section>
+  );
+}
+
+const ElementItem = memo(function ElementItem({ element }: { element: EditorElement }) {
+  const editor = useEditor();
+  const { document } = editor;
+  const { id, kind } = element;
+  const segments = useEdit((state) => state.segments);
+  const rows = elementRows({ tracks: useEdit((state) => state.tracks) });
+  const selected = useEdit((state) => selectedElementId(state) === id);
+  const title = useCaptionText(element) ?? (kind === "region" ? "Region" : "Webcam feed");
+  const { note } = useMemo(() => elementView(segments, element), [segments, element]);
+  return (
+    <li data-selected={selected || undefined}>
+      <Choice
+        mark={MARKS[kind]}
+        label={title}
+        detail={`${formatRange(element)} in the recording${note ? ` · ${note}` : ""}`}
+        on={selected}
+        end=""
+        onClick={() => document.look((state) => selectElement(state, id))}
+      />
+      {element.kind === "text" && (
+        <IconButton label="Edit this caption" size="small" onClick={() => editor.editCaption(element)}>
+          <Pencil />
+        </IconButton>
+      )}
+      <IconButton
+        label="Remove this element"
+        size="small"
+        onClick={() => document.run((state) => removeElement(state, id))}
+      >
+        <X />
+      </IconButton>
+      {kind === "text" && rows.length > 1 && (
+        <Select
+          aria-label="Row of this caption"
+          value={element.trackId}
+          options={rows.map((row) => ({ value: row.id, label: row.name }))}
+          onChange={(trackId) => document.run((state) => moveElementToTrack(state, id, trackId))}
+        />
+      )}
+    </li>
+  );
+});
+
+function CameraSection() {
+  const { document } = useEditor();
+  const { camera } = useStageScene();
+  if (!camera) return null;
+  return (
+    <Section title="Camera">
+      <p className="ce-note">Drag the camera on the player to move it, or its corners to resize it.</p>
+      <WebcamInspector
+        placement={camera}
+        onChange={(change) => document.run((state) => placeWebcam(state, camera, change))}
+      />
+    </Section>
+  );
+}

@@ -1,0 +1,42 @@
+import { Alert } from "../../../ui/index.ts";
+import { formatTimecode } from "../../model/view.ts";
+import { useClip } from "../context.ts";
+import { Facts, Section } from "./parts.tsx";
+import { tradeFacts } from "./tradeFacts.ts";
+
+export function InformationTab() {
+  const clip = useClip();
+  return (
+    <>
+      <Section title="What Velmora observed">
+        <Facts facts={tradeFacts(clip)} accent="side" />
+      </Section>
+      <Section title="Events" aside={clip.markers.length}>
+        {clip.markers.length > 0 ? (
+          <ul className="ce-events">
+            {clip.markers.map(({ id, type, label, offsetSeconds }) => (
+              <li key={id}>
+                <i className="ce-marker" data-type={type} />
+                <span className="vl-truncate">{label}</span>
+                <span className="ce-time">{formatTimecode(offsetSeconds)}</span>
+              </li>
+            ))}
+          </ul>
+        ) : (
+          <p className="ce-note">No moments were detected in this recording, so there is nothing to list.</p>
+        )}
+        {clip.hasGaps && (
+          <Alert tone="warning">
+            The retained media has a gap, so the export will jump where a buffer segment is missing.
+          </Alert>
+        )}
+        {clip.failureReason && <Alert tone="warning">{clip.failureReason}</Alert>}
+        <p className="ce-note">
+          {
+            "Detection ran on the recording, not the export. Variables in a caption — {symbol}, {side} — resolve from these values, and anything never observed is written as an em dash rather than guessed."
+          }
+        </p>
+      </Section>
+    </>
+  );
+}

@@ -1,0 +1,60 @@
+import { Check } from "lucide-react";
+import type { ComponentProps, ReactNode } from "react";
+
+/** What the side panel's tabs are built of. */
+
+export function Section({
+  title,
+  aside,
+  children,
+}: {
+  title: string;
+  aside?: ReactNode;
+  children: ReactNode;
+}) {
+  return (
+    <section className="ce-section">
+      <header>
+        <h2>{title}</h2>
+        <span className="vl-num">{aside}</span>
+      </header>
+      {children}
+    </section>
+  );
+}
+
+interface ChoiceProps extends ComponentProps<"button"> {
+  mark: ReactNode;
+  label: string;
+  detail: ReactNode;
+  on?: boolean;
+  /** In place of the check that a chosen row ends in. */
+  end?: ReactNode;
+}
+
+export function Choice({ mark, label, detail, on, end, ...rest }: ChoiceProps) {
+  return (
+    <button type="button" className="ce-choice" aria-pressed={on} {...rest}>
+      <span className="ce-mark">{mark}</span>
+      <span className="ce-choice-text">
+        <strong>{label}</strong>
+        <small>{detail}</small>
+      </span>
+      {end ?? (on && <Check />)}
+    </button>
+  );
+}
+
+/** Labelled values, as lines or as tiles; `accent` names the one that stands out. */
+export function Facts(props: { facts: Record<string, ReactNode>; accent: string; tiles?: boolean }) {
+  return (
+    <dl className={props.tiles ? "ce-stats" : "ce-facts"}>
+      {Object.entries(props.facts).map(([label, value]) => (
+        <div key={label} data-accent={label === props.accent || undefined}>
+          <dt>{label}</dt>
+          <dd>{value}</dd>
+        </div>
+      ))}
+    </dl>
+  );
+}

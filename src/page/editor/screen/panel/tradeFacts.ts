@@ -1,0 +1,43 @@
+import type { ClipRecord, PnlUnit } from "#model/clip.ts";
+import { EM_DASH } from "#model/textVariables.ts";
+import { formatPnl } from "../../../logic/formats.ts";
+import { formatTimecode } from "../../model/view.ts";
+
+const clock = new Intl.DateTimeFormat(undefined, { timeStyle: "medium", hourCycle: "h23" });
+const day = new Intl.DateTimeFormat(undefined, {
+  weekday: "short",
+  day: "numeric",
+  month: "short",
+  year: "numeric",
+});
+
+const moment = (format: Intl.DateTimeFormat, time: number) =>
+  Number.isNaN(time) ? EM_DASH : format.format(time);
+const amount = (value: number | undefined, unit?: PnlUnit) =>
+  value === undefined ? EM_DASH : formatPnl(value, unit);
+
+/** What was observed of the trade, by label. What never was is a dash. */
+export function tradeFacts(clip: ClipRecord): Record<string, string | number> {
+  const { segments, verified } = clip;
+  const [opened, closed] = [Date.parse(clip.openedAt), Date.parse(clip.closedAt)];
+  const onDisk = segments.reduce((sum, { durationSeconds }) => sum + durationSeconds, 0);
+  const camera = clip.webcamHasAudio ? "Recorded, with audio" : "Recorded";
+  return {
+    symbol: clip.symbol || EM_DASH,
+    side: clip.side === "long" ? "Long" : "Short",
+    quantity: clip.quantity,
+    "realised P&L": amount(clip.pnl, clip.pnlUnit),
+    "take profit": amount(clip.takeProfit?.value, clip.takeProfit?.unit),
+    "stop loss": amount(clip.stopLoss?.value, clip.stopLoss?.unit),
+    started: moment(clock, opened),
+    ended: moment(clock, closed),
+    day: moment(day, opened),
+    "in trade": formatTimecode(
+      Number.isNaN(closed - opened) ? clip.durationSeconds : (closed - opened) / 1000,
+    ),
+    "media on disk": `${segments.length} part${segments.length === 1 ? "" : "s"} · ${onDisk.toFixed(1)}s`,
+    camera: clip.webcamPath ? camera : EM_DASH,
+    "P&L samples": clip.pnlTimeline?.length || EM_DASH,
+    "verified export": verified ? `${verified.width}×${verified.height} ${verified.codec}` : EM_DASH,
+  };
+}

@@ -1,0 +1,59 @@
+import { isTyping } from "../../ui/index.ts";
+import { selectedElementId, selectedSegmentIndex } from "../model/document.ts";
+import { removeElement } from "../model/elements.ts";
+import { outputDurationSeconds } from "../model/plan.ts";
+import { clearSelection, playheadCue } from "../model/playhead.ts";
+import { deleteSegment, mergeWithNext, splitSegmentAt } from "../model/segments.ts";
+import type { Editor } from "./editor.ts";
+
+const STEP_SECONDS = 0.1;
+const LARGE_STEP_SECONDS = 1;
+
+/** Undo, redo and save: they act on the document also from inside a field or one of the editor's dialogs. */
+export function onCommandKey({ document }: Editor, event: KeyboardEvent): void {
+  const key = event.key.toLowerCase();
+  if (!(event.metaKey || event.ctrlKey) || (key !== "z" && key !== "s")) return;
+  event.preventDefault();
+  document.notify(undefined);
+  if (key === "s") void document.save();
+  else if (event.shiftKey) document.redo();
+  else document.undo();
+}
+
+export function onScreenKey(editor: Editor, event: KeyboardEvent): void {
+  if (editor.screen.getState().autoEditRun) return;
+  onCommandKey(editor, event);
+  if (event.defaultPrevented || isTyping(event)) return;
+  const act = singleKeys(editor, event.shiftKey)[event.key.toLowerCase()];
+  if (!act) return;
+  // Escape also closes what else is open, such as a guided tour.
+  if (event.key !== "Escape") event.preventDefault();
+  act();
+}
+
+function singleKeys({ document, playback, screen }: Editor, shift: boolean): Record<string, () => void> {
+  const { state } = document;
+  const cue = playheadCue(state);
+  const target = selectedSegmentIndex(state) ?? cue?.segmentIndex;
+  const element = selectedElementId(state);
+  const step = shift ? LARGE_STEP_SECONDS : STEP_SECONDS;
+  const remove = () => {
+    if (element) document.run((state) => removeElement(state, element));
+    else if (target !== undefined) document.run((state) => deleteSegment(state, target));
+  };
+  return {
+    escape: () =>
+      screen.getState().picking ? screen.setState({ picking: false }) : document.look(clearSelection),
+    " ": () => playback.toggle(),
+    v: () => screen.setState({ tool: "cursor" }),
+    c: () => screen.setState({ tool: "split" }),
+    s: () => cue && document.run((state) => splitSegmentAt(state, cue.segmentIndex, cue.sourceSeconds)),
+    m: () => target !== undefined && document.run((state) => mergeWithNext(state, target)),
+    backspace: remove,
+    delete: remove,
+    arrowleft: () => document.seek(state.playheadOutputSeconds - step),
+    arrowright: () => document.seek(state.playheadOutputSeconds + step),
+    home: () => document.seek(0),
+    end: () => document.seek(outputDurationSeconds(state.segments)),
+  };
+}

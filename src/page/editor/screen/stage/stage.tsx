@@ -1,0 +1,132 @@
+import { Camera, Crop, TriangleAlert } from "lucide-react";
+import { type CSSProperties, type PointerEvent, useCallback, useState } from "react";
+import type { Rect } from "#model/geometry.ts";
+import type { ClipLayout, LayoutElement } from "#model/layout.ts";
+import { LayoutSurface } from "../../../layouts/layoutSurface.tsx";
+import { boxStyle } from "../../../logic/boxStyle.ts";
+import { EmptyState, Spinner, startDrag } from "../../../ui/index.ts";
+import { cameraElement } from "../../model/document.ts";
+import { addRegionElement } from "../../model/elements.ts";
+import { MIN_REGION_FRACTION } from "../../model/limits.ts";
+import { playheadCue, showsAtPlayhead } from "../../model/playhead.ts";
+import { describePreview } from "../../preview/previewSource.ts";
+import type { Sample } from "../../preview/stageScene.ts";
+import { ChartCanvas, WebcamPicture } from "../../widgets/pictures.tsx";
+import { fractionOf, rectBetween, stageOf } from "../../widgets/stageBox.tsx";
+import { useClip, useEdit, useEditor, usePlayable, useScreen, useStageScene } from "../context.ts";
+import { StageElements } from "./stageElements.tsx";
+import "./stage.css";
+
+/** The picture at the playhead, in the shape of the export. */
+export function Stage() {
+  const scene = useStageScene();
+  const playable = usePlayable();
+  const picking = useScreen((state) => state.picking);
+  return (
+    <div className="ce-viewer">
+      <div
+        className="ce-stage"
+        data-tour="editor-preview"
+        style={{ "--ratio": scene.ratio } as CSSProperties}
+      >
+        {playable && <Player chart={scene.chart} />}
+        {playable && scene.layout && <EditorLayoutPreview layout={scene.layout} region={scene.region} />}
+        {playable && <StageElements scene={scene} />}
+        {picking && <RegionPicker />}
+      </div>
+      {!playable && <NothingToPlay />}
+      {picking && (
+        <p className="ce-pick-hint" role="status">
+          <Crop /> Drag a box over the part of the video to pin <kbd>Esc</kbd>
+        </p>
+      )}
+    </div>
+  );
+}
+
+/** The player's two videos, laid out so that exactly the sampled part shows in the frame. */
+function Player({ chart: { source, destination } }: { chart: Sample }) {
+  const { videos } = useEditor().playback.player;
+  const hold = useCallback((box: HTMLDivElement | null) => box?.append(videos.a, videos.b), [videos]);
+  const { x, y, width, height } = source;
+  const whole = { x: -x / width, y: -y / height, width: 1 / width, height: 1 / height };
+  return (
+    <div className="ce-frame" style={boxStyle(destination)}>
+      <div ref={hold} style={boxStyle(whole)} />
+    </div>
+  );
+}
+
+function NothingToPlay() {
+  const clip = useClip();
+  const { src, title, detail } = describePreview(clip);
+  const joining = !src && clip.segments.length > 0;
+  return (
+    <EmptyState
+      icon={joining ? <Spinner /> : <TriangleAlert />}
+      title={src ? "That file will not play" : title}
+    >
+      {src
+        ? "The renderer could not load this clip's file. It may have been moved or deleted since it was exported."
+        : detail}
+    </EmptyState>
+  );
+}
+
+function EditorLayoutPreview({ layout, region }: { layout: ClipLayout; region: Rect }) {
+  const { playback } = useEditor();
+  const clip = useClip();
+  const atSeconds = useEdit((state) => playheadCue(state)?.sourceSeconds ?? 0);
+  const cameraShows = useEdit((state) => {
+    const lane = cameraElement(state);
+    return !lane || showsAtPlayhead(state, lane);
+  });
+  const renderMedia = ({ kind, crop, fit }: LayoutElement) => {
+    if (kind === "chart") return <ChartCanvas playback={playback} region={region} crop={crop} fit={fit} />;
+    if (clip.webcamPath) return cameraShows && <WebcamPicture playback={playback} crop={crop} fit={fit} />;
+    return (
+      <div className="layout-no-media">
+        <Camera />
+        <span>No camera recording</span>
+      </div>
+    );
+  };
+  return (
+    <LayoutSurface
+      className="ce-layout"
+      layout={layout}
+      clip={clip}
+      atSeconds={atSeconds}
+      renderMedia={renderMedia}
+    />
+  );
+}
+
+/** Lies over the stage while a region is being pinned, and takes the drag that draws it. */
+function RegionPicker() {
+  const { document, screen } = useEditor();
+  const [marquee, setMarquee] = useState<Rect>();
+  const pick = (press: PointerEvent) => {
+    const stage = stageOf(press);
+    const from = fractionOf(press, stage);
+    let rect = rectBetween(from, from);
+    startDrag(press, {
+      onMove: ({ event }) => {
+        rect = rectBetween(from, fractionOf(event, stage));
+        setMarquee(rect);
+      },
+      onEnd: () => {
+        if (!screen.getState().picking) return;
+        screen.setState({ picking: false });
+        if (Math.min(rect.width, rect.height) < MIN_REGION_FRACTION)
+          document.notify("Drag a box over the part of the video you want to pin.");
+        else document.run((state) => addRegionElement(state, rect));
+      },
+    });
+  };
+  return (
+    <div className="ce-picker" aria-hidden onPointerDown={pick}>
+      {marquee && <div className="ce-marquee" style={boxStyle(marquee)} />}
+    </div>
+  );
+}

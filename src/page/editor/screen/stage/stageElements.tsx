@@ -1,0 +1,136 @@
+import { memo, type PointerEvent, useMemo } from "react";
+import { useShallow } from "zustand/shallow";
+import type { WebcamPlacement } from "#model/geometry.ts";
+import { startDrag } from "../../../ui/index.ts";
+import { placeWebcam } from "../../model/camera.ts";
+import { type RegionElement, selectedElementId, type TextElement } from "../../model/document.ts";
+import { setElementPosition, setRegionFrame } from "../../model/elements.ts";
+import { selectElement, showsAtPlayhead } from "../../model/playhead.ts";
+import type { StageScene } from "../../preview/stageScene.ts";
+import { captionLook } from "../../widgets/captionLook.ts";
+import { RegionCanvas, WebcamPicture } from "../../widgets/pictures.tsx";
+import { StageBox, stageOf } from "../../widgets/stageBox.tsx";
+import { useCaptionText, useEdit, useEditor } from "../context.ts";
+
+/** The elements that show at the playhead, bottom to top as the export draws them: camera, regions, captions. */
+export function StageElements({ scene }: { scene: StageScene }) {
+  const shown = useEdit(useShallow((state) => state.elements.filter((each) => showsAtPlayhead(state, each))));
+  const lane = shown.find(({ kind }) => kind === "webcam");
+  const camera = lane && scene.camera;
+  return (
+    <>
+      {camera && <WebcamBox id={lane.id} placement={camera} drawsPicture={!scene.layout} />}
+      {!scene.layout &&
+        shown.map(
+          (region) =>
+            region.kind === "region" && (
+              <RegionBox key={region.id} region={region} scene={scene} camera={camera} />
+            ),
+        )}
+      <div className="ce-captions">
+        {shown.map((caption) => caption.kind === "text" && <Caption key={caption.id} caption={caption} />)}
+      </div>
+    </>
+  );
+}
+
+function useHandling(id: string) {
+  const { document } = useEditor();
+  return {
+    selected: useEdit((state) => selectedElementId(state) === id),
+    onSelect: () => document.look((state) => selectElement(state, id)),
+    onCommit: () => document.settle(),
+  };
+}
+
+/** Over a layout, which draws the camera itself, only the outline is left. */
+function WebcamBox(props: { id: string; placement: Required<WebcamPlacement>; drawsPicture: boolean }) {
+  const { id, placement, drawsPicture } = props;
+  const { document, playback } = useEditor();
+  return (
+    <StageBox
+      {...useHandling(id)}
+      label="Camera"
+      className="ce-camera"
+      frame={placement.frame}
+      cornerRadius={placement.cornerRadius}
+      onFrame={(frame) => document.live((state) => placeWebcam(state, placement, { frame }))}
+    >
+      {drawsPicture && <WebcamPicture playback={playback} crop={placement.source} fit={placement.fit} />}
+    </StageBox>
+  );
+}
+
+interface RegionBoxProps {
+  region: RegionElement;
+  scene: StageScene;
+  camera: StageScene["camera"];
+}
+
+const RegionBox = memo(function RegionBox({ region, scene, camera }: RegionBoxProps) {
+  const { document, playback } = useEditor();
+  const { cornerRadius, borderWidth, borderColor } = region.style;
+  return (
+    <StageBox
+      {...useHandling(region.id)}
+      label="Region"
+      className="ce-region"
+      frame={region.frame}
+      cornerRadius={cornerRadius}
+      onFrame={(frame) => document.live((state) => setRegionFrame(state, region.id, frame))}
+    >
+      <RegionCanvas
+        playback={playback}
+        source={region.source}
+        chart={scene.chart}
+        camera={camera}
+        stageRatio={scene.ratio}
+      />
+      {borderWidth > 0 && (
+        <span
+          className="ce-canvas"
+          style={{ boxShadow: `inset 0 0 0 max(1px, ${borderWidth * 100}cqh) ${borderColor}` }}
+        />
+      )}
+    </StageBox>
+  );
+});
+
+const Caption = memo(function Caption({ caption }: { caption: TextElement }) {
+  const editor = useEditor();
+  const { id, position, style } = caption;
+  const { selected, onSelect, onCommit } = useHandling(id);
+  const text = useCaptionText(caption) ?? "";
+  const { box, ink } = useMemo(() => captionLook(text, style), [text, style]);
+
+  const move = (press: PointerEvent) => {
+    const stage = stageOf(press);
+    onSelect();
+    startDrag(press, {
+      thresholdPx: 1,
+      onMove: ({ dx, dy }) =>
+        editor.document.live((state) =>
+          setElementPosition(state, id, position.x + dx / stage.width, position.y + dy / stage.height),
+        ),
+      onEnd: onCommit,
+    });
+  };
+  const heldInside = (at: number, unit: string) => `clamp(0px, ${at * 100}${unit} - 50%, 100${unit} - 100%)`;
+  return (
+    <button
+      type="button"
+      className="ce-caption"
+      aria-pressed={selected}
+      style={{
+        ...box,
+        fontSize: `max(8px, ${style.fontSize * 100}cqh)`,
+        translate: `${heldInside(position.x, "cqw")} ${heldInside(position.y, "cqh")}`,
+      }}
+      onPointerDown={move}
+      onClick={onSelect}
+      onDoubleClick={() => editor.editCaption(caption)}
+    >
+      <span style={ink}>{text}</span>
+    </button>
+  );
+});

@@ -1,0 +1,88 @@
+import { Pause, Play } from "lucide-react";
+import { useStore } from "zustand";
+import { EM_DASH } from "#model/textVariables.ts";
+import { IconButton } from "../../../ui/index.ts";
+import { playheadCue } from "../../model/playhead.ts";
+import { describePlan, formatTimecode, percentOf, segmentViews } from "../../model/view.ts";
+import { describePreview } from "../../preview/previewSource.ts";
+import { describeProxyWait } from "../../preview/segmentProxies.ts";
+import { useClip, useEdit, useEditor, useOutputSeconds, usePlayable, usePlayback } from "../context.ts";
+import { scrub } from "../scrub.ts";
+
+export function Transport() {
+  const { document, playback } = useEditor();
+  const segments = useEdit((state) => state.segments);
+  const sourceDurationSeconds = useEdit((state) => state.sourceDurationSeconds);
+  const playing = usePlayback((state) => state.playing);
+  const playable = usePlayable();
+  const { detail } = describePreview(useClip());
+  const total = useOutputSeconds();
+  return (
+    <div className="ce-transport">
+      <div className="ce-rail" data-axis onPointerDown={(press) => scrub(press, document)}>
+        <RailFill total={total} />
+        {segmentViews(segments)
+          .slice(1)
+          .map(({ index, startPercent }) => (
+            <i key={index} style={{ left: `${startPercent}%` }} />
+          ))}
+      </div>
+      <div className="ce-transport-row">
+        <IconButton
+          label={playing ? "Pause" : "Play"}
+          variant="secondary"
+          className="ce-play"
+          disabledReason={playable ? undefined : detail}
+          onClick={() => playback.toggle()}
+        >
+          {playing ? <Pause /> : <Play />}
+        </IconButton>
+        <span className="ce-time">
+          <PlayheadTime /> / {formatTimecode(total)}
+        </span>
+        <SpeedPill />
+        <p className="ce-summary vl-truncate">{describePlan({ segments, sourceDurationSeconds })}</p>
+        <SourceTime />
+      </div>
+    </div>
+  );
+}
+
+function RailFill({ total }: { total: number }) {
+  const percent = useEdit((state) => percentOf(state.playheadOutputSeconds, total));
+  return (
+    <>
+      <span className="ce-rail-fill" style={{ scale: `${percent / 100} 1` }} />
+      <span className="ce-rail-knob" style={{ translate: `${percent}%` }} />
+    </>
+  );
+}
+
+export function PlayheadTime() {
+  return <b>{useEdit((state) => formatTimecode(state.playheadOutputSeconds))}</b>;
+}
+
+function SourceTime() {
+  const timecode = useEdit((state) => formatTimecode(playheadCue(state)?.sourceSeconds));
+  return <span className="ce-time">source {timecode}</span>;
+}
+
+function SpeedPill() {
+  const { playback, proxies } = useEditor();
+  const speed = useEdit((state) => playheadCue(state)?.segment)?.speed;
+  const { queue } = useStore(proxies.store);
+  const { source } = playback;
+  const rate = source?.awaited ? source.rate : speed;
+  return (
+    <span
+      className="ce-speed-pill"
+      title={
+        source?.awaited &&
+        "The player cannot go this fast, so the preview is running slower than the export will. The export itself is unaffected."
+      }
+    >
+      <b>{rate === undefined ? EM_DASH : `${rate}x`}</b>
+      {describeProxyWait(queue, source, speed)}
+    </span>
+  );
+}

@@ -1,0 +1,102 @@
+import { memo, type PointerEvent, useMemo } from "react";
+import { mapOutputToSource } from "#model/outputTime.ts";
+import { startDrag } from "../../../ui/index.ts";
+import { type EditorElement, findElement, selectedElementId } from "../../model/document.ts";
+import { dragElementEdge, nudgeElement } from "../../model/elements.ts";
+import { selectElement, showsAtPlayhead } from "../../model/playhead.ts";
+import { moveElementToTrack } from "../../model/rows.ts";
+import { elementView } from "../../model/view.ts";
+import type { ClipDocument } from "../clipDocument.ts";
+import { useCaptionText, useEdit, useEditor } from "../context.ts";
+import { outputAxis } from "../scrub.ts";
+
+const DRAG_THRESHOLD_PX = 4;
+const NARROWEST_PERCENT = 0.6;
+
+export const ElementBar = memo(function ElementBar({ element }: { element: EditorElement }) {
+  const editor = useEditor();
+  const segments = useEdit((state) => state.segments);
+  const selected = useEdit((state) => selectedElementId(state) === element.id);
+  const active = useEdit((state) => showsAtPlayhead(state, element));
+  const label = useCaptionText(element) ?? (element.kind === "region" ? "Region" : "Webcam");
+  const { windows, note } = useMemo(() => elementView(segments, element), [segments, element]);
+
+  const [first, last] = [windows[0], windows.at(-1)];
+  if (!first || !last) {
+    return (
+      <span className="ce-bar-cut vl-truncate" title={note}>
+        {label} · cut out of the export
+      </span>
+    );
+  }
+  const width = last.startPercent + last.widthPercent - first.startPercent;
+  const drag = (part: "body" | "start" | "end") => (press: PointerEvent) =>
+    dragElement(press, editor.document, element, part);
+  return (
+    <button
+      type="button"
+      className="ce-bar"
+      title={note ?? label}
+      aria-pressed={selected}
+      data-kind={element.kind}
+      data-active={active || undefined}
+      style={{
+        left: `${first.startPercent}%`,
+        width: `${Math.max(width, NARROWEST_PERCENT)}%`,
+        // A short bar lies over a long one on its row, so that both can be reached.
+        zIndex: 101 - Math.round(width),
+      }}
+      onPointerDown={drag("body")}
+      onClick={() => editor.document.look((state) => selectElement(state, element.id))}
+      onDoubleClick={() => element.kind === "text" && editor.editCaption(element)}
+    >
+      {windows.length > 1 &&
+        windows.map(({ startPercent, widthPercent }) => (
+          <span
+            key={startPercent}
+            className="ce-bar-window"
+            style={{
+              left: `${((startPercent - first.startPercent) / width) * 100}%`,
+              width: `${(widthPercent / width) * 100}%`,
+            }}
+          />
+        ))}
+      <span className="vl-truncate">{label}</span>
+      <i onPointerDown={drag("start")} />
+      <i onPointerDown={drag("end")} />
+    </button>
+  );
+});
+
+/** The body moves in time and to the row under the pointer, an edge in time alone; together they are one undo step. */
+function dragElement(
+  press: PointerEvent,
+  document: ClipDocument,
+  { id, startSeconds }: EditorElement,
+  part: "body" | "start" | "end",
+): void {
+  const lanes = press.currentTarget.closest(".ce-lanes")!;
+  const rows = [...lanes.querySelectorAll<HTMLElement>("[data-track]")].map((lane) => ({
+    trackId: lane.dataset.track!,
+    box: lane.getBoundingClientRect(),
+  }));
+  const outputAt = outputAxis(press, document);
+  const sourceAt = (pointer: Parameters<typeof outputAt>[0]) =>
+    mapOutputToSource(document.state.segments, outputAt(pointer))!.sourceSeconds;
+  const grabbed = sourceAt(press);
+
+  press.stopPropagation();
+  document.look((state) => selectElement(state, id));
+  startDrag(press, {
+    thresholdPx: DRAG_THRESHOLD_PX,
+    onMove: ({ event }) => {
+      const at = sourceAt(event);
+      if (part !== "body") return document.live((state) => dragElementEdge(state, id, part, at));
+      const wanted = startSeconds + at - grabbed;
+      document.live((state) => nudgeElement(state, id, wanted - (findElement(state, id)?.startSeconds ?? 0)));
+      const row = rows.find(({ box }) => box.top <= event.clientY && event.clientY <= box.bottom);
+      if (row) document.live((state) => moveElementToTrack(state, id, row.trackId));
+    },
+    onEnd: () => document.settle(),
+  });
+}

@@ -1,0 +1,57 @@
+import { Sparkles, TriangleAlert, X } from "lucide-react";
+import { Button, classes, IconButton } from "../../../ui/index.ts";
+import { validatePlan } from "../../model/plan.ts";
+import { useDocument, useEdit, useEditor, useScreen, useSelectedLayout } from "../context.ts";
+
+/** The one line that says what is wrong: what stands in the way first, then the passing notice. */
+export function ProblemLine() {
+  const { document } = useEditor();
+  const segments = useEdit((state) => state.segments);
+  const duration = useEdit((state) => state.sourceDurationSeconds);
+  const saveError = useDocument((state) => state.saveError);
+  const notice = useDocument((state) => state.notice);
+  const wantsLayout = useEdit((state) => state.selectedLayoutId !== undefined);
+  const layout = useSelectedLayout();
+  const missingLayout =
+    wantsLayout && !layout
+      ? "The selected layout no longer exists. Choose another layout or Original composition from Layouts."
+      : undefined;
+  const standing = validatePlan(segments, duration) ?? saveError ?? missingLayout;
+  const text = standing ?? notice;
+  return (
+    <div role="alert" className="ce-problem">
+      {text && (
+        <p className={classes(standing && "ce-warning")}>
+          <TriangleAlert />
+          <span>{text}</span>
+          {!standing && (
+            <IconButton label="Dismiss" size="small" onClick={() => document.notify(undefined)}>
+              <X />
+            </IconButton>
+          )}
+        </p>
+      )}
+    </div>
+  );
+}
+
+export function AutoEditOffer() {
+  const editor = useEditor();
+  const offer = useScreen((state) => state.autoEditOffer);
+  if (!offer) return null;
+  return (
+    <div className="ce-offer" role="status">
+      <Sparkles />
+      <div>
+        {offer.budget && <p className="ce-warning">{offer.budget}</p>}
+        <p>{offer.summary}</p>
+      </div>
+      <Button size="small" variant="ghost" onClick={() => editor.revertAutoEdit()}>
+        Revert
+      </Button>
+      <Button size="small" onClick={() => editor.keepAutoEdit()}>
+        Keep
+      </Button>
+    </div>
+  );
+}

@@ -1,0 +1,71 @@
+import { memo, type PointerEvent } from "react";
+import { mapOutputToSource } from "#model/outputTime.ts";
+import { selectedSegmentIndex } from "../../model/document.ts";
+import { playheadCue, selectSegment } from "../../model/playhead.ts";
+import { splitSegmentAt } from "../../model/segments.ts";
+import { formatTimecode, SEGMENT_KIND_LABELS, type SegmentView, segmentViews } from "../../model/view.ts";
+import { useEdit, useEditor } from "../context.ts";
+import { outputAxis, scrub } from "../scrub.ts";
+
+/** Narrower blocks have no room for their length. */
+const LENGTH_LABEL_PERCENT = 7.5;
+
+export function SegmentBlocks() {
+  const views = segmentViews(useEdit((state) => state.segments));
+  const selected = useEdit(selectedSegmentIndex);
+  const active = useEdit((state) => playheadCue(state)?.segmentIndex);
+  return views.map((view) => (
+    <SegmentBlock
+      key={view.index}
+      view={view}
+      selected={view.index === selected}
+      active={view.index === active}
+    />
+  ));
+}
+
+const SegmentBlock = memo(function SegmentBlock(props: {
+  view: SegmentView;
+  selected: boolean;
+  active: boolean;
+}) {
+  const { view, selected, active } = props;
+  const { document, screen } = useEditor();
+  const { start, end, speed, kind } = view.segment;
+  const title = `${SEGMENT_KIND_LABELS[kind]} · ${speed}x · source ${formatTimecode(start)}–${formatTimecode(end)}`;
+  const select = () => document.look((state) => selectSegment(state, view.index));
+
+  const onPointerDown = (press: PointerEvent) => {
+    press.stopPropagation();
+    if (press.button !== 0) return;
+    if (screen.getState().tool === "cursor") {
+      select();
+      scrub(press, document);
+      return;
+    }
+    const point = mapOutputToSource(document.state.segments, outputAxis(press, document)(press))!;
+    document.run((state) => splitSegmentAt(state, point.segmentIndex, point.sourceSeconds));
+  };
+  return (
+    <button
+      type="button"
+      className="ce-segment"
+      title={title}
+      aria-label={`Segment ${view.index + 1}: ${title}`}
+      aria-pressed={selected}
+      // Of hundreds of blocks only the one under the playhead is a stop of the Tab key.
+      tabIndex={active ? 0 : -1}
+      data-kind={kind}
+      data-active={active || undefined}
+      data-jumps={view.jumpsInSource || undefined}
+      style={{ left: `${view.startPercent}%`, width: `${view.widthPercent}%` }}
+      onPointerDown={onPointerDown}
+      onKeyDown={(event) => event.key === "Enter" && select()}
+    >
+      <span>
+        {view.index + 1} {speed !== 1 && <b>{speed}x</b>}
+      </span>
+      {view.widthPercent >= LENGTH_LABEL_PERCENT && <small>{formatTimecode(view.outputSeconds)}</small>}
+    </button>
+  );
+});

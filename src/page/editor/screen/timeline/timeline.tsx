@@ -1,0 +1,129 @@
+import { ArrowDown, ArrowUp, Plus, X } from "lucide-react";
+import type { PointerEvent } from "react";
+import { useShallow } from "zustand/shallow";
+import { Badge, Button, IconButton } from "../../../ui/index.ts";
+import { type EditorTrack, elementRows } from "../../model/document.ts";
+import { clearSelection } from "../../model/playhead.ts";
+import { addTrack, moveTrack, removeTrack } from "../../model/rows.ts";
+import { buildTicks, formatTimecode, percentOf } from "../../model/view.ts";
+import { useEdit, useEditor, useOutputSeconds, useScreen } from "../context.ts";
+import { scrub } from "../scrub.ts";
+import { PlayheadTime } from "../stage/transport.tsx";
+import { ElementBar } from "./elementBar.tsx";
+import { ProblemLine } from "./messages.tsx";
+import { SegmentBlocks } from "./segmentBlocks.tsx";
+import { RulerMarkers, SourceBand } from "./sourceBand.tsx";
+import "./timeline.css";
+
+const ROW_UNIT_PX = 46;
+const TRACK_HEIGHT_UNITS = { webcam: 0.42, video: 1, element: 0.55 };
+const rowHeight = ({ kind }: EditorTrack) => ({ height: ROW_UNIT_PX * TRACK_HEIGHT_UNITS[kind] });
+
+export function Timeline() {
+  const { document } = useEditor();
+  const tracks = useEdit((state) => state.tracks);
+  const tool = useScreen((state) => state.tool);
+  const showSource = useScreen((state) => state.showSource);
+  const total = useOutputSeconds();
+
+  const pressEmptySpace = (press: PointerEvent) => {
+    if (tool !== "cursor") return;
+    document.look(clearSelection);
+    scrub(press, document);
+  };
+  return (
+    <section className="ce-timeline" aria-label="Timeline" data-tool={tool}>
+      <div className="ce-timeline-head">
+        <h2>Timeline</h2>
+        <Badge tone={tool === "split" ? "info" : "neutral"}>{tool === "split" ? "Split" : "Cursor"}</Badge>
+        <ProblemLine />
+        <span className="ce-time">
+          <PlayheadTime /> · exports as {formatTimecode(total)}
+        </span>
+      </div>
+      {showSource && <SourceBand />}
+      <div className="ce-rows">
+        <div className="ce-gutter">
+          {tracks.map((track) => (
+            <RowName key={track.id} track={track} />
+          ))}
+        </div>
+        <div className="ce-lanes" data-axis onPointerDown={pressEmptySpace}>
+          {tracks.map((track) => (
+            <div
+              key={track.id}
+              className="ce-lane"
+              data-track={track.id}
+              data-kind={track.kind}
+              style={rowHeight(track)}
+            >
+              {track.kind === "video" ? <SegmentBlocks /> : <ElementBars trackId={track.id} />}
+            </div>
+          ))}
+          <Playhead total={total} />
+        </div>
+      </div>
+      <div className="ce-rows ce-rows--foot">
+        <Button size="small" variant="ghost" icon={<Plus />} onClick={() => document.run(addTrack)}>
+          Row
+        </Button>
+        <div className="ce-ruler" data-axis onPointerDown={(press) => scrub(press, document)}>
+          {buildTicks(total).map(({ percent, label }) => (
+            <span
+              key={label}
+              className="ce-tick"
+              data-last={percent > 95 || undefined}
+              style={{ left: `${percent}%` }}
+            >
+              {label}
+            </span>
+          ))}
+          <RulerMarkers />
+          <Playhead total={total} />
+        </div>
+      </div>
+    </section>
+  );
+}
+
+function Playhead({ total }: { total: number }) {
+  const percent = useEdit((state) => percentOf(state.playheadOutputSeconds, total));
+  return <div className="ce-playhead" style={{ translate: `${percent}%` }} />;
+}
+
+function ElementBars({ trackId }: { trackId: string }) {
+  const elements = useEdit(useShallow((state) => state.elements.filter((each) => each.trackId === trackId)));
+  return elements.map((element) => <ElementBar key={element.id} element={element} />);
+}
+
+function RowName({ track }: { track: EditorTrack }) {
+  const { document } = useEditor();
+  const remove = () => document.run((state) => removeTrack(state, track.id));
+  const move = (by: number) =>
+    document.run((state) =>
+      moveTrack(state, track.id, elementRows(state).findIndex(({ id }) => id === track.id) + by),
+    );
+  return (
+    <div className="ce-row-name" data-kind={track.kind} style={rowHeight(track)}>
+      <span className="vl-truncate">{track.name}</span>
+      {track.kind === "webcam" && (
+        <IconButton label="Remove the webcam lane" hint="Take the camera out of this export" onClick={remove}>
+          <X />
+        </IconButton>
+      )}
+      {track.kind === "element" && (
+        <>
+          <IconButton label="Move this row up" onClick={() => move(-1)}>
+            <ArrowUp />
+          </IconButton>
+          <IconButton label="Move this row down" onClick={() => move(1)}>
+            <ArrowDown />
+          </IconButton>
+          <IconButton label="Remove this row" hint="Remove this row and everything on it" onClick={remove}>
+            <X />
+          </IconButton>
+        </>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,92 @@
+import type { PointerEvent, ReactNode } from "react";
+import type { Rect } from "#model/geometry.ts";
+import { boxStyle } from "../../logic/boxStyle.ts";
+import { clamp } from "../../logic/layoutGeometry.ts";
+import { classes, startDrag } from "../../ui/index.ts";
+
+interface Point {
+  x: number;
+  y: number;
+}
+
+export const stageOf = (press: PointerEvent): DOMRect =>
+  press.currentTarget.closest(".ce-stage")!.getBoundingClientRect();
+
+export const fractionOf = (pointer: { clientX: number; clientY: number }, box: DOMRect): Point => ({
+  x: clamp((pointer.clientX - box.left) / box.width || 0, 0, 1),
+  y: clamp((pointer.clientY - box.top) / box.height || 0, 0, 1),
+});
+
+export const rectBetween = (a: Point, b: Point): Rect => ({
+  x: Math.min(a.x, b.x),
+  y: Math.min(a.y, b.y),
+  width: Math.abs(a.x - b.x),
+  height: Math.abs(a.y - b.y),
+});
+
+const CORNERS = ["nw", "ne", "sw", "se"] as const;
+
+export interface StageBoxProps {
+  label: string;
+  frame: Rect;
+  cornerRadius: number;
+  selected: boolean;
+  className: string;
+  onSelect(): void;
+  /** Each move of a drag, and its end. */
+  onFrame(frame: Rect): void;
+  onCommit(): void;
+  children?: ReactNode;
+}
+
+/** A box on the stage that the pointer moves, and resizes by its corners while it is selected. */
+export function StageBox(props: StageBoxProps) {
+  const { label, frame, cornerRadius, selected, className, onSelect, onFrame, onCommit, children } = props;
+
+  const drag = (press: PointerEvent, frameAt: (pointer: Point, travel: Point) => Rect) => {
+    const stage = stageOf(press);
+    press.stopPropagation();
+    onSelect();
+    startDrag(press, {
+      thresholdPx: 1,
+      onMove: ({ dx, dy, event }) =>
+        onFrame(frameAt(fractionOf(event, stage), { x: dx / stage.width, y: dy / stage.height })),
+      onEnd: onCommit,
+    });
+  };
+  const move = (press: PointerEvent) =>
+    drag(press, (_, travel) => ({
+      ...frame,
+      x: clamp(frame.x + travel.x, 0, 1 - frame.width),
+      y: clamp(frame.y + travel.y, 0, 1 - frame.height),
+    }));
+  const resize = (press: PointerEvent, corner: (typeof CORNERS)[number]) => {
+    const anchor = {
+      x: frame.x + (corner.includes("w") ? frame.width : 0),
+      y: frame.y + (corner.includes("n") ? frame.height : 0),
+    };
+    drag(press, (pointer) => rectBetween(anchor, pointer));
+  };
+
+  return (
+    <button
+      type="button"
+      className={classes("ce-box", className)}
+      aria-label={label}
+      aria-pressed={selected}
+      style={boxStyle(frame, cornerRadius)}
+      onPointerDown={move}
+      onClick={onSelect}
+    >
+      {children}
+      {selected &&
+        CORNERS.map((corner) => (
+          <span
+            key={corner}
+            className={`ce-handle ce-handle--${corner}`}
+            onPointerDown={(press) => resize(press, corner)}
+          />
+        ))}
+    </button>
+  );
+}

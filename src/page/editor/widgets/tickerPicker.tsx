@@ -1,0 +1,252 @@
+import { Check, Pencil, TriangleAlert } from "lucide-react";
+import { type KeyboardEvent, useEffect, useRef, useState } from "react";
+import type { Ticker, TickerAssetClass } from "#contract/account/tickers.ts";
+import type { ClipRecord } from "#model/clip.ts";
+import { EM_DASH } from "#model/textVariables.ts";
+import { errorMessage, useAccountStore, useVelmoraStore } from "../../store/index.ts";
+import { Badge, Button, classes, Input, PillTabs, Popover, Spinner, tabPanelProps } from "../../ui/index.ts";
+import {
+  defaultAssetClassFor,
+  enterTarget,
+  marketChip,
+  moveActive,
+  normalizeSymbolInput,
+  rowLabel,
+  tickerRows,
+} from "./tickerRows.ts";
+import "./tickerPicker.css";
+
+const PREFIX = "ce-ticker";
+const TICKER_SEARCH_DEBOUNCE_MS = 200;
+const TICKER_SEARCH_LIMIT = 20;
+const TICKER_SEARCH_MAX_QUERY = 32;
+const HINT_MS = 6000;
+
+const ASSET_TABS = [
+  { id: "future", label: "Futures" },
+  { id: "equity", label: "Stocks" },
+  { id: "crypto", label: "Crypto" },
+  { id: "forex", label: "Forex" },
+] as const;
+
+const CLOUD_HINTS = {
+  updated: { text: "Cloud copy updated", warns: false },
+  failed: { text: "Saved here; cloud update failed — it will retry on the next sync", warns: true },
+  "not-synced": undefined,
+};
+
+/** The clip's ticker as a button that opens the catalogue: the chart's reading can be wrong or missing. */
+export function ClipTickerPicker({ clip }: { clip: ClipRecord }) {
+  const [query, setQuery] = useState("");
+  const [hint, setHint] = useState<{ text: string; warns: boolean }>();
+  useEffect(() => {
+    const timer = hint && setTimeout(() => setHint(undefined), HINT_MS);
+    return () => clearTimeout(timer);
+  }, [hint]);
+
+  const apply = async (symbol: string) => {
+    setHint(CLOUD_HINTS[await useVelmoraStore.getState().setClipSymbol(clip.id, symbol)]);
+    setQuery("");
+  };
+  return (
+    <>
+      <Popover
+        label="Change ticker"
+        className="ce-ticker"
+        trigger={(props) => (
+          <Button
+            {...props}
+            variant="ghost"
+            className="ce-ticker-button"
+            aria-label={
+              clip.symbol ? `Change ticker (currently ${clip.symbol})` : "Set the ticker for this clip"
+            }
+            onClick={() => setHint(undefined)}
+          >
+            <span className="vl-truncate">{clip.symbol || EM_DASH}</span>
+            <Pencil />
+          </Button>
+        )}
+      >
+        {(close) => (
+          <TickerPanel symbol={clip.symbol} query={query} onQuery={setQuery} apply={apply} close={close} />
+        )}
+      </Popover>
+      {hint && (
+        <span
+          role="status"
+          title={hint.text}
+          className={classes("ce-status", hint.warns && "ce-status--warning")}
+        >
+          {hint.warns ? <TriangleAlert /> : <Check />}
+          <span className="vl-truncate">{hint.text}</span>
+        </span>
+      )}
+    </>
+  );
+}
+
+interface TickerPanelProps {
+  symbol: string;
+  query: string;
+  onQuery(query: string): void;
+  apply(symbol: string): Promise<void>;
+  close(): void;
+}
+
+function TickerPanel({ symbol, query, onQuery, apply, close }: TickerPanelProps) {
+  const [assetClass, setAssetClass] = useState(defaultAssetClassFor(symbol));
+  const [active, setActive] = useState(-1);
+  const [saving, setSaving] = useState(false);
+  const [problem, setProblem] = useState<string>();
+  const { status, results, error, retry } = useTickerSearch(assetClass, normalizeSymbolInput(query));
+  const rows = tickerRows(query, results);
+
+  const field = useRef<HTMLInputElement>(null);
+  useEffect(() => {
+    // The popover is drawn before it is shown.
+    const frame = requestAnimationFrame(() => field.current?.focus());
+    return () => cancelAnimationFrame(frame);
+  }, []);
+
+  const choose = async (chosen: string | undefined) => {
+    if (!chosen || saving) return;
+    setSaving(true);
+    setProblem(undefined);
+    await apply(chosen).then(close, (failure) =>
+      setProblem(errorMessage(failure, "Velmora could not change this clip's ticker.")),
+    );
+    setSaving(false);
+  };
+  const optionId = (index: number) => `${PREFIX}-option-${index}`;
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.key === "Enter") void choose(enterTarget(rows, active, status === "searching")?.symbol);
+    else if (event.key === "ArrowDown" || event.key === "ArrowUp") {
+      const next = moveActive(active, event.key === "ArrowDown" ? 1 : -1, rows.length);
+      setActive(next);
+      document.getElementById(optionId(next))?.scrollIntoView({ block: "nearest" });
+    } else return;
+    event.preventDefault();
+  };
+  const quietLine = {
+    hint: "Type a ticker or name",
+    searching: "Searching…",
+    ready: results.length === 0 && `No matches in ${ASSET_TABS.find(({ id }) => id === assetClass)!.label}`,
+    error: undefined,
+  }[status];
+
+  return (
+    <>
+      <PillTabs
+        label="Instrument type"
+        idPrefix={PREFIX}
+        tabs={ASSET_TABS}
+        active={assetClass}
+        onSelect={(id) => {
+          setAssetClass(id);
+          setActive(-1);
+        }}
+      />
+      <div {...tabPanelProps(PREFIX, assetClass, assetClass)}>
+        <Input
+          ref={field}
+          id={`${PREFIX}-search`}
+          role="combobox"
+          aria-label="Search by ticker or name"
+          aria-expanded={rows.length > 0}
+          aria-controls={`${PREFIX}-listbox`}
+          aria-activedescendant={rows[active] && optionId(active)}
+          placeholder="Search by ticker or name"
+          autoComplete="off"
+          spellCheck={false}
+          maxLength={TICKER_SEARCH_MAX_QUERY}
+          value={query}
+          onChange={(event) => {
+            onQuery(event.target.value);
+            setActive(-1);
+          }}
+          onKeyDown={onKeyDown}
+        />
+        <div id={`${PREFIX}-listbox`} role="listbox" aria-label="Tickers" hidden={rows.length === 0}>
+          {rows.map(({ symbol, ticker }, index) => (
+            <button
+              key={optionId(index)}
+              id={optionId(index)}
+              type="button"
+              role="option"
+              tabIndex={-1}
+              aria-selected={index === active}
+              disabled={saving}
+              onPointerMove={() => setActive(index)}
+              onClick={() => choose(symbol)}
+            >
+              {ticker ? (
+                <>
+                  <code>{symbol}</code>
+                  <span className="vl-truncate">{rowLabel(ticker)}</span>
+                  {marketChip(ticker) && <Badge>{marketChip(ticker)}</Badge>}
+                </>
+              ) : (
+                `Use "${symbol}"`
+              )}
+            </button>
+          ))}
+        </div>
+        {saving ? (
+          <p className="ce-status">
+            <Spinner /> Saving…
+          </p>
+        ) : problem || error ? (
+          <p role="alert" className="ce-status ce-status--warning">
+            <TriangleAlert /> {problem ?? error}
+            {!problem && (
+              <Button size="small" onClick={retry}>
+                Retry
+              </Button>
+            )}
+          </p>
+        ) : (
+          quietLine && <p className="ce-status">{quietLine}</p>
+        )}
+      </div>
+      <button type="button" className="vl-visually-hidden" onClick={close}>
+        Close ticker picker
+      </button>
+    </>
+  );
+}
+
+interface TickerSearchState {
+  status: "hint" | "searching" | "ready" | "error";
+  results: Ticker[];
+  error?: string;
+}
+
+/** Searches once the typing pauses; only the newest search is answered. */
+function useTickerSearch(assetClass: TickerAssetClass, q: string) {
+  const [state, setState] = useState<TickerSearchState>({ status: "hint", results: [] });
+  const [attempt, setAttempt] = useState(0);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another attempt searches again
+  useEffect(() => {
+    setState(({ results }) => (q ? { status: "searching", results } : { status: "hint", results: [] }));
+    if (!q) return;
+    let current = true;
+    const timer = setTimeout(async () => {
+      const { searchTickers } = useAccountStore.getState();
+      const found = await searchTickers({ asset_class: assetClass, q, limit: TICKER_SEARCH_LIMIT }).then(
+        (results): TickerSearchState => ({ status: "ready", results }),
+        (failure): TickerSearchState => ({
+          status: "error",
+          results: [],
+          error: errorMessage(failure, "Velmora could not search the ticker catalogue."),
+        }),
+      );
+      if (current) setState(found);
+    }, TICKER_SEARCH_DEBOUNCE_MS);
+    return () => {
+      current = false;
+      clearTimeout(timer);
+    };
+  }, [assetClass, q, attempt]);
+  return { ...state, retry: () => setAttempt(attempt + 1) };
+}

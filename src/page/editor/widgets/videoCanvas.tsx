@@ -1,0 +1,75 @@
+import { useEffect, useEffectEvent, useRef } from "react";
+import type { Rect, Size } from "#model/geometry.ts";
+import { FULL_SOURCE } from "#model/webcamPlacement.ts";
+import type { Playback } from "../preview/playback.ts";
+import { fitPicture, rectWithin, type Sample } from "../preview/stageScene.ts";
+
+export interface VideoCanvasProps {
+  playback: Playback;
+  /** The videos that it draws. While one of them seeks, the canvas keeps what it shows. */
+  videos(): (HTMLVideoElement | undefined)[];
+  /** Draws into the box, which is in pixels. Another function repaints, so it should be a remembered one. */
+  draw(context: CanvasRenderingContext2D, box: Rect): void;
+}
+
+/** A canvas that fills its parent and is repainted whenever the preview has a new picture. */
+export function VideoCanvas({ playback, videos, draw }: VideoCanvasProps) {
+  const canvas = useRef<HTMLCanvasElement>(null);
+  const pixels = useRef<Size>(undefined);
+
+  const paint = useEffectEvent(() => {
+    const [element, size] = [canvas.current, pixels.current];
+    const waiting = videos().some(
+      (video) => video && !video.error && video.readyState < video.HAVE_CURRENT_DATA,
+    );
+    if (!element || !size || waiting) return;
+    if (element.width !== size.width || element.height !== size.height) Object.assign(element, size);
+    const context = element.getContext("2d")!;
+    context.reset();
+    context.imageSmoothingQuality = "medium";
+    draw(context, { x: 0, y: 0, ...size });
+  });
+
+  useEffect(() => {
+    const observer = new ResizeObserver(([entry]) => {
+      const side = (length: number) => Math.max(1, Math.round(length * devicePixelRatio));
+      pixels.current = { width: side(entry!.contentRect.width), height: side(entry!.contentRect.height) };
+      paint();
+    });
+    observer.observe(canvas.current!);
+    const stop = playback.onPicture(() => paint());
+    return () => {
+      observer.disconnect();
+      stop();
+    };
+  }, [playback]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another drawing needs painting
+  useEffect(() => paint(), [draw]);
+
+  return <canvas ref={canvas} className="ce-canvas" />;
+}
+
+const sizeOf = (video: HTMLVideoElement): Size => ({ width: video.videoWidth, height: video.videoHeight });
+
+export function drawSample(
+  context: CanvasRenderingContext2D,
+  video: HTMLVideoElement,
+  { source, destination }: Sample,
+  box: Rect,
+): void {
+  const from = rectWithin({ x: 0, y: 0, ...sizeOf(video) }, source);
+  const to = rectWithin(box, destination);
+  context.drawImage(video, from.x, from.y, from.width, from.height, to.x, to.y, to.width, to.height);
+}
+
+/** Crops first and fits then, as the export does. */
+export function drawFitted(
+  context: CanvasRenderingContext2D,
+  video: HTMLVideoElement | undefined,
+  box: Rect,
+  crop: Rect = FULL_SOURCE,
+  fit: "cover" | "contain" = "cover",
+): void {
+  if (!video?.videoWidth) return;
+  drawSample(context, video, fitPicture(sizeOf(video), crop, box.width / box.height, fit), box);
+}

@@ -1,0 +1,77 @@
+import type { Rect, WebcamPlacement } from "#model/geometry.ts";
+import { FULL_SOURCE } from "#model/webcamPlacement.ts";
+import { Button, Field, NumberField, Select, SliderField } from "../../ui/index.ts";
+
+const FITS = [
+  { value: "cover", label: "Cover — fill the box, crop the overflow" },
+  { value: "contain", label: "Contain — fit the whole frame inside" },
+] as const;
+
+const shapeLabel = (radius: number) =>
+  radius >= 0.5 ? "Circle" : radius <= 0 ? "Square" : `${Math.round(radius * 100)}%`;
+
+export interface WebcamInspectorProps {
+  placement: Required<WebcamPlacement>;
+  onChange(change: Partial<WebcamPlacement>): void;
+}
+
+export function WebcamInspector({ placement, onChange }: WebcamInspectorProps) {
+  return (
+    <>
+      <fieldset className="ce-group">
+        <legend>Position and size</legend>
+        <RectFields
+          labels={["X", "Y", "Width", "Height"]}
+          rect={placement.frame}
+          smallest={0.02}
+          onChange={(frame) => onChange({ frame })}
+        />
+      </fieldset>
+      <fieldset className="ce-group">
+        <legend>Source framing</legend>
+        <Field label="Fit">
+          {(id) => (
+            <Select id={id} value={placement.fit} options={FITS} onChange={(fit) => onChange({ fit })} />
+          )}
+        </Field>
+        <RectFields
+          labels={["Crop X", "Crop Y", "Crop W", "Crop H"]}
+          rect={placement.source}
+          smallest={0.05}
+          onChange={(source) => onChange({ source })}
+        />
+        <Button size="small" onClick={() => onChange({ source: FULL_SOURCE })}>
+          Reset crop to the full frame
+        </Button>
+        <SliderField
+          label="Shape"
+          value={placement.cornerRadius}
+          min={0}
+          max={0.5}
+          step={0.01}
+          format={shapeLabel}
+          onChange={(cornerRadius) => onChange({ cornerRadius })}
+        />
+      </fieldset>
+    </>
+  );
+}
+
+const SIDES = ["x", "y", "width", "height"] as const;
+
+function RectFields(props: { labels: string[]; rect: Rect; smallest: number; onChange(rect: Rect): void }) {
+  const { labels, rect, smallest, onChange } = props;
+  return (
+    <div className="ce-pairs">
+      {SIDES.map((side, index) => (
+        <NumberField
+          key={side}
+          label={labels[index]!}
+          value={rect[side]}
+          min={index < 2 ? 0 : smallest}
+          onChange={(value) => onChange({ ...rect, [side]: value })}
+        />
+      ))}
+    </div>
+  );
+}

@@ -1,0 +1,124 @@
+import { execFileSync } from "node:child_process";
+import { mkdirSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { ClipRecord } from "#model/clip.ts";
+import type { EditSegment } from "#model/editSegments.ts";
+import type { Rect } from "#model/geometry.ts";
+import { skipGuides } from "./guides.ts";
+import type { DrivenApplication, DrivenWindow, Spot } from "./index.ts";
+import { ask } from "./simulatedChart.ts";
+
+/** Clips to edit, and the ways to work the editor that a role and a name do not reach. */
+
+export const ffmpeg = (...args: string[]): Buffer =>
+  execFileSync("ffmpeg", ["-v", "error", "-y", ...args], { timeout: 120_000, maxBuffer: 1 << 28 });
+
+export const segment = (start: number, end: number, speed = 1): EditSegment => ({
+  start,
+  end,
+  speed,
+  kind: "context",
+});
+
+export const clipFolder = (home: string, id: string): string => join(home, "Videos/Velmora/Clips", id);
+
+/** The record of a clip whose recording is "preview.mp4" in its folder, which this makes. */
+export function editableClip(
+  home: string,
+  symbol: string,
+  durationSeconds: number,
+  segments: EditSegment[],
+  fields: Partial<ClipRecord> = {},
+): ClipRecord {
+  const id = crypto.randomUUID();
+  const directory = clipFolder(home, id);
+  mkdirSync(directory, { recursive: true });
+  return {
+    id,
+    symbol,
+    side: "long",
+    quantity: 1,
+    pnl: 12.5,
+    pnlUnit: "USD",
+    openedAt: "2026-01-02T10:00:05.000Z",
+    closedAt: "2026-01-02T10:00:35.000Z",
+    durationSeconds,
+    segments: [],
+    hasGaps: false,
+    rawPath: join(directory, "preview.mp4"),
+    vault: {
+      directory,
+      adoptedAt: "2026-01-02T10:01:00.000Z",
+      fileCount: 1,
+      sourceBytes: 1,
+      cameraCopied: false,
+    },
+    template: "clean",
+    markers: [
+      { id: "in", type: "entry", offsetSeconds: durationSeconds / 8, label: "Entry" },
+      { id: "out", type: "exit", offsetSeconds: (durationSeconds / 8) * 7, label: "Exit" },
+    ],
+    autoEdit: { sourceDurationSeconds: durationSeconds, estimatedDurationSeconds: 1, segments },
+    status: "raw",
+    ...fields,
+  };
+}
+
+export function writeLibrary(home: string, clips: ClipRecord[]): void {
+  mkdirSync(join(home, "user-data"), { recursive: true });
+  writeFileSync(join(home, "user-data/velmora-state.json"), JSON.stringify({ schemaVersion: 4, clips }));
+}
+
+/** The main window, past the welcome, the sign-in and the tours. */
+export async function enterWorkspace(application: DrivenApplication): Promise<DrivenWindow> {
+  const page = await application.window("Velmora");
+  await skipGuides(page);
+  await page.click("Continue without an account");
+  await page.resize(1180, 780);
+  return page;
+}
+
+/** From the workspace, or from the editor of another clip. */
+export async function openInEditor(page: DrivenWindow, { symbol }: ClipRecord): Promise<void> {
+  if (await page.has({ role: "main", name: "Clip editor" }))
+    await page.click({ role: "button", name: "Clip library" });
+  await page.click({ role: "button", name: /^Clip library/ });
+  await page.click({ role: "button", name: `Open the ${symbol} clip` });
+  await page.waitForText("exports as");
+}
+
+export const storedClip = async (page: DrivenWindow, { id }: ClipRecord): Promise<ClipRecord> =>
+  (await ask(page, "bootstrap")).clips.find((clip) => clip.id === id)!;
+
+export const boxOf = (page: DrivenWindow, selector: string): Promise<Rect> =>
+  page.evaluate(
+    (wanted: string) => document.querySelector(wanted)!.getBoundingClientRect().toJSON(),
+    selector,
+  );
+
+/** A place in an element, as fractions of its box. */
+export async function spotIn(page: DrivenWindow, selector: string, across = 0.5, down = 0.5): Promise<Spot> {
+  const { x, y, width, height } = await boxOf(page, selector);
+  return { x: x + width * across, y: y + height * down };
+}
+
+export async function pressAt(
+  page: DrivenWindow,
+  selector: string,
+  across?: number,
+  down?: number,
+): Promise<void> {
+  const spot = await spotIn(page, selector, across, down);
+  await page.drag(spot, spot, 0);
+}
+
+/** Waits until the visible video stands at this second of its file. */
+export const pictureAt = (page: DrivenWindow, seconds: number): Promise<unknown> =>
+  page.waitFor(
+    `the picture at ${seconds} s`,
+    (wanted: number) => {
+      const video = document.querySelector<HTMLVideoElement>(".ce-video[data-active=true]");
+      return video && !video.seeking && video.readyState > 1 && Math.abs(video.currentTime - wanted) < 0.03;
+    },
+    seconds,
+  );
