@@ -1,7 +1,12 @@
 import { isRecord } from "#model/isRecord.ts";
 
 /** The cloud cannot take this export; it runs on this computer instead. */
-export class CloudRenderFallback extends Error {}
+export class CloudRenderFallback extends Error {
+  /** The message for where no local export follows. */
+  get reason(): string {
+    return this.message.replaceAll(" Exporting locally instead.", "");
+  }
+}
 /** The one fallback that a later attempt may not meet. */
 export class SourceChanged extends CloudRenderFallback {}
 /** This cloud export has ended for good, and nothing runs locally. */

@@ -1,0 +1,25 @@
+import { z } from "zod";
+import type { CloudClipProject } from "#contract/service/clips.ts";
+import { type AccountApiClient, type CallOptions, checkAnswer } from "#core/account/index.ts";
+
+const recording = z.looseObject({ sha256: z.string() });
+const outline = z.looseObject({
+  revision: z.int().min(1),
+  inputs: z.array(z.looseObject({})),
+  source: recording,
+  camera: recording.nullish(),
+});
+
+/** An answer that has the outline of a project; recipe and inputs are still to be checked by whoever uses them. */
+export function checkedProject(answer: CloudClipProject): CloudClipProject {
+  checkAnswer(outline, answer);
+  return answer;
+}
+
+/** Fails with the status 404 when the clip has none. */
+export const readCloudProject = (
+  api: Pick<AccountApiClient, "call">,
+  clipId: string,
+  options: CallOptions,
+): Promise<CloudClipProject> =>
+  api.call(async (client) => checkedProject(await client.getClipProject(clipId, options)));

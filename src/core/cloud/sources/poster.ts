@@ -1,0 +1,53 @@
+import { rm, stat } from "node:fs/promises";
+import { extname } from "node:path";
+import type { RenderService } from "#core/render/index.ts";
+import type { ClipRecord } from "#model/clip.ts";
+import type { Staging } from "./staging.ts";
+import type { UploadRequest, UploadSource } from "./uploadSource.ts";
+
+const POSTER_MAX_WIDTH = 1280;
+const OTHER_PICTURE_TYPES: Record<string, string> = { ".png": "image/png", ".webp": "image/webp" };
+
+/** The library's still, or else a frame of the video; none when no frame can be had. */
+export async function posterOf(
+  clip: ClipRecord,
+  request: UploadRequest,
+  renderer: Pick<RenderService, "runFfmpegCapture">,
+  staging: Staging,
+): Promise<UploadSource | undefined> {
+  // The still of an exported clip is a frame of the export, camera and all.
+  const mayUseExport = request.includeMediaTracks || !clip.webcamPath;
+  const still =
+    (mayUseExport || !clip.exportPath) && clip.thumbnailPath && (await pictureAt(clip.thumbnailPath));
+  if (still) return still;
+
+  const exported = mayUseExport ? clip.exportPath : undefined;
+  const video =
+    request.uploaded?.path ?? (request.source === "export" ? exported : (clip.rawPath ?? exported));
+  if (!video) return undefined;
+  const destination = await staging.pathFor(clip.id, "poster");
+  const oneFrame = ["-frames:v", "1", "-vf", `scale='min(${POSTER_MAX_WIDTH},iw)':-2`, "-q:v", "4"];
+  for (const seconds of seekCandidates(clip, video === clip.exportPath)) {
+    await rm(destination, { force: true });
+    const args = ["-y", "-ss", seconds, "-i", video, ...oneFrame, destination];
+    const run = await renderer.runFfmpegCapture(args, "thumbnail").catch(() => undefined);
+    const frame = run?.code === 0 && (await pictureAt(destination));
+    if (frame) return frame;
+  }
+  return undefined;
+}
+
+/** The entry is where a recording is worth looking at; an export has a clock of its own. */
+export function seekCandidates({ durationSeconds, markers }: ClipRecord, edited: boolean): string[] {
+  const length = Number.isFinite(durationSeconds) && durationSeconds > 0 ? durationSeconds : 0;
+  const entry = edited ? undefined : markers.find(({ type }) => type === "entry")?.offsetSeconds;
+  const wanted = [entry ?? Number.NaN, length / 10, 0];
+  const within = wanted.filter((seconds) => seconds >= 0 && seconds < (length || Number.POSITIVE_INFINITY));
+  return [...new Set(within.map((seconds) => seconds.toFixed(3)))];
+}
+
+async function pictureAt(path: string): Promise<UploadSource | undefined> {
+  const size = (await stat(path).catch(() => undefined))?.size;
+  const content_type = OTHER_PICTURE_TYPES[extname(path).toLowerCase()] ?? "image/jpeg";
+  return size ? { path, size, content_type, media_tracks_included: false } : undefined;
+}

@@ -1,0 +1,26 @@
+import type { AccountApiClient } from "#core/account/index.ts";
+import type { Clock, Logger, Sleep } from "#core/common/index.ts";
+import type { ClipRecord } from "#model/clip.ts";
+import type { UploadSourceProvider } from "../sources/uploadSource.ts";
+import type { SessionAddressCheck } from "../storage/sessionAddress.ts";
+import type { CloudSyncJournal } from "./journal.ts";
+import type { BlockedReason } from "./queueRules.ts";
+
+/** What the upload queue is built with; each of its steps takes the few that it needs. */
+export interface Collaborators {
+  api: Pick<AccountApiClient, "call" | "lastRequestId">;
+  journal: CloudSyncJournal;
+  gate: {
+    /** Null while uploads may run. */
+    blockedReason(): BlockedReason | null;
+    mediaTracksConsented(): boolean;
+  };
+  clips: { getClip(clipId: string): ClipRecord | undefined };
+  sources: UploadSourceProvider;
+  checkSessionAddress: SessionAddressCheck;
+  appVersion: string;
+  siteOrigin: string;
+  clock: Clock;
+  sleep: Sleep;
+  logger: Logger;
+}

@@ -1,0 +1,164 @@
+import { z } from "zod";
+import { desktopAccountErrorSchema } from "#contract/account/errors.ts";
+import { CLOUD_BLOCKED_REASONS, CLOUD_SYNC_STATES, type CloudClipView } from "#contract/account/section.ts";
+import { OBJECT_KINDS } from "#contract/service/clips.ts";
+import type { ClipRecord } from "#model/clip.ts";
+import { isRecord } from "#model/isRecord.ts";
+import { SHA256_HEX } from "../storage/checksums.ts";
+
+/** Where one clip stands with the cloud library. Members with a default may be missing from an older file. */
+
+const count = z.int().min(0);
+const text = z.string().nullable();
+const laterCount = count.default(0);
+const laterFlag = z.boolean().default(false);
+const laterText = text.default(null);
+const fileChoice = z.enum(["raw", "export"]).nullable().default(null);
+
+const uploadSchema = z.object({
+  upload_id: z.string().min(1),
+  object_kind: z.enum(OBJECT_KINDS),
+  /** Null when the keychain could not seal it. */
+  sealed_session_uri: text,
+  expires_at: z.string(),
+  chunk_size: z.int().min(1).nullable(),
+  size: count,
+  content_type: z.string().min(1),
+  checksum_sha256: z.string().regex(SHA256_HEX).optional(),
+});
+export type StoredUpload = z.infer<typeof uploadSchema>;
+
+export const entrySchema = z.object({
+  clip_id: z.string().min(1),
+  state: z.enum(CLOUD_SYNC_STATES),
+  blocked_reason: z.enum(CLOUD_BLOCKED_REASONS).nullable(),
+  error: desktopAccountErrorSchema.nullable(),
+  /** Every run that was ever started. */
+  attempts: count,
+  /** Of the video alone. */
+  bytes_sent: count,
+  bytes_total: count,
+  media_tracks_included: z.boolean(),
+  /** What the trader chose to send. */
+  source: fileChoice,
+  post_when_synced: laterFlag,
+  post_attempts: laterCount,
+  posted: laterFlag,
+  public_id: laterText,
+  public_url: laterText,
+  cloud_created: z.boolean(),
+  upload: uploadSchema.nullable(),
+  source_checksum: text,
+  source_uploaded: z.boolean(),
+  uploaded_export_revision: laterText,
+  /** The clip's project revision when its project was last saved, or found to need none. */
+  project_fingerprint: laterText,
+  project_revision: z.int().min(1).nullable().default(null),
+  /** The clip as it was exported; it is saved as the project in place of the live record. */
+  project_snapshot: z.custom<ClipRecord>(isRecord).nullable().default(null),
+  /** The recordings that the two checksums below belong to. */
+  project_source_fingerprint: laterText,
+  project_source_sha256: laterText,
+  project_camera_sha256: laterText,
+  /** What was really sent. */
+  uploaded_kind: fileChoice,
+  thumbnail_uploaded: z.boolean(),
+  thumbnail_attempts: laterCount,
+  /** The public copy lacks a poster that arrived after the post. */
+  republish_owed: laterFlag,
+  republish_attempts: laterCount,
+  metadata_uploaded: laterFlag,
+  metadata_attempts: laterCount,
+  /** Null unless the cloud copy is to be deleted: a deletion that failed must never come back as an upload. */
+  deletion_attempts: count.nullable().default(null),
+  synced_fingerprint: text,
+  /** The cloud record's version, as the service last told it; an answer may lack it. */
+  cloud_updated_at: text.catch(null),
+  synced_at: text,
+  queued_at: text,
+  updated_at: z.string(),
+});
+export type JournalEntry = z.infer<typeof entrySchema>;
+/** A member that is undefined stays as it is. */
+export type EntryPatch = Partial<Omit<JournalEntry, "clip_id" | "updated_at">>;
+
+export const NOT_POSTED = {
+  posted: false,
+  public_id: null,
+  public_url: null,
+  republish_owed: false,
+} as const satisfies EntryPatch;
+
+export const METADATA_OWED = { metadata_uploaded: false, metadata_attempts: 0 } as const satisfies EntryPatch;
+
+/** The video goes again, and with it what was made from it. */
+export const VIDEO_OWED = {
+  ...METADATA_OWED,
+  source_uploaded: false,
+  source_checksum: null,
+  thumbnail_uploaded: false,
+  thumbnail_attempts: 0,
+  upload: null,
+  bytes_sent: 0,
+  bytes_total: 0,
+} as const satisfies EntryPatch;
+
+export const NO_CLOUD_COPY = {
+  ...VIDEO_OWED,
+  ...NOT_POSTED,
+  cloud_created: false,
+  uploaded_export_revision: null,
+  uploaded_kind: null,
+  project_fingerprint: null,
+  project_revision: null,
+  project_source_fingerprint: null,
+  project_source_sha256: null,
+  project_camera_sha256: null,
+  republish_attempts: 0,
+  synced_fingerprint: null,
+  cloud_updated_at: null,
+  synced_at: null,
+} as const satisfies EntryPatch;
+
+export const OUT_OF_QUEUE = {
+  state: "local_only",
+  blocked_reason: null,
+  error: null,
+  upload: null,
+  bytes_sent: 0,
+  bytes_total: 0,
+  deletion_attempts: null,
+  queued_at: null,
+} as const satisfies EntryPatch;
+
+export const emptyEntry = (clip_id: string, updated_at: string): JournalEntry =>
+  entrySchema.parse({
+    ...NO_CLOUD_COPY,
+    ...OUT_OF_QUEUE,
+    attempts: 0,
+    media_tracks_included: false,
+    clip_id,
+    updated_at,
+  });
+
+export const isRunning = ({ state }: JournalEntry): boolean => state === "uploading" || state === "verifying";
+
+/** What the page may know: no session address, no path. */
+export function viewOf(entry: JournalEntry): CloudClipView {
+  const { bytes_sent, bytes_total } = entry;
+  return {
+    clip_id: entry.clip_id,
+    state: entry.state,
+    percent: bytes_total === 0 ? 0 : Math.min(100, Math.round((bytes_sent / bytes_total) * 100)),
+    bytes_sent,
+    bytes_total,
+    attempts: entry.attempts,
+    media_tracks_included: entry.media_tracks_included,
+    blocked_reason: entry.blocked_reason,
+    error: entry.error,
+    synced_at: entry.synced_at,
+    posted: entry.posted,
+    public_url: entry.public_url,
+    updated_at: entry.updated_at,
+  };
+}

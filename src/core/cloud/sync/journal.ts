@@ -1,0 +1,182 @@
+import { EventEmitter } from "node:events";
+import { join } from "node:path";
+import { isDeepStrictEqual } from "node:util";
+import { z } from "zod";
+import { CLOUD_SYNC_STATES, type CloudClipView, type CloudSyncSummary } from "#contract/account/section.ts";
+import {
+  type Clock,
+  describeError,
+  isoNow,
+  Lane,
+  type Logger,
+  quarantineFile,
+  readFileOrNull,
+  silentLogger,
+  systemClock,
+  writeFileAtomic,
+} from "#core/common/index.ts";
+import type { SecretBox } from "../storage/secretBox.ts";
+import {
+  type EntryPatch,
+  emptyEntry,
+  entrySchema,
+  isRunning,
+  type JournalEntry,
+  type StoredUpload,
+  viewOf,
+} from "./entry.ts";
+
+const CLOUD_SYNC_JOURNAL_FILE = "cloud-sync-journal.json";
+const fileSchema = z.object({ version: z.literal(1), clips: z.record(z.string(), entrySchema) });
+
+export class JournalWriteError extends Error {
+  override readonly name = "JournalWriteError";
+
+  constructor(readonly reason: string) {
+    super(`The upload queue could not be saved: ${reason}`);
+  }
+}
+
+/**
+ * The durable memory of the upload queue. A change replaces its entry with a new object at once, so that a reader can
+ * tell by identity whether an entry is still the one it read; the promise of a change settles when it is on disk.
+ */
+export class CloudSyncJournal extends EventEmitter<{ view: [CloudClipView] }> {
+  readonly filePath: string;
+  private readonly secretBox: SecretBox | undefined;
+  private readonly clock: Clock;
+  private readonly logger: Logger;
+  private readonly entries = new Map<string, JournalEntry>();
+  /** By upload id, for as long as the application runs. */
+  private readonly unsealed = new Map<string, string>();
+  private readonly writes = new Lane();
+  private nextWrite: Promise<void> | undefined;
+  private loading: Promise<void> | undefined;
+  private file: "unread" | "unreadable" | "known" = "unread";
+  private writeFailure: JournalWriteError | null = null;
+
+  constructor(options: { directory: string; secretBox?: SecretBox; clock?: Clock; logger?: Logger }) {
+    super();
+    this.filePath = join(options.directory, CLOUD_SYNC_JOURNAL_FILE);
+    this.secretBox = options.secretBox;
+    this.clock = options.clock ?? systemClock;
+    this.logger = options.logger ?? silentLogger;
+  }
+
+  /** Reads the file once; never fails. */
+  load(): Promise<void> {
+    this.loading ??= this.read();
+    return this.loading;
+  }
+
+  get(clipId: string): JournalEntry | undefined {
+    return this.entries.get(clipId);
+  }
+
+  /** As `get`, with a new entry for a clip that has none. */
+  of(clipId: string): JournalEntry {
+    return this.entries.get(clipId) ?? emptyEntry(clipId, isoNow(this.clock));
+  }
+
+  all(): JournalEntry[] {
+    return [...this.entries.values()];
+  }
+
+  summary(): CloudSyncSummary {
+    const summary = Object.fromEntries(CLOUD_SYNC_STATES.map((state) => [state, 0])) as CloudSyncSummary;
+    for (const { state } of this.entries.values()) summary[state]++;
+    return { ...summary, total: this.entries.size };
+  }
+
+  /** For the diagnostics report. */
+  lastError(): string | null {
+    const failed = this.all().filter(({ error }) => error);
+    const latest = failed.sort((one, other) => other.updated_at.localeCompare(one.updated_at))[0];
+    return this.writeFailure?.message ?? latest?.error?.message ?? null;
+  }
+
+  async update(clipId: string, patch: EntryPatch): Promise<void> {
+    if (this.file === "unread") await this.load();
+    const before = this.of(clipId);
+    const given = Object.entries(patch).filter(([, value]) => value !== undefined);
+    // What the next start could not read is refused now, while it costs one change and not the whole file.
+    const entry = entrySchema.parse({
+      ...before,
+      ...Object.fromEntries(given),
+      updated_at: isoNow(this.clock),
+    });
+    this.entries.set(clipId, entry);
+    await this.changed(before, entry);
+  }
+
+  async remove(clipId: string): Promise<void> {
+    if (this.file === "unread") await this.load();
+    const before = this.of(clipId);
+    this.entries.delete(clipId);
+    await this.changed(before, this.of(clipId));
+  }
+
+  /** The plain address never reaches the disk. */
+  async rememberUpload(clipId: string, upload: Omit<StoredUpload, "sealed_session_uri">, sessionUri: string) {
+    const sealed_session_uri = (await this.secretBox?.seal(sessionUri)) ?? null;
+    if (sealed_session_uri === null) this.unsealed.set(upload.upload_id, sessionUri);
+    await this.update(clipId, { upload: { ...upload, sealed_session_uri } });
+  }
+
+  /** Null when the session cannot be resumed. */
+  async sessionUri({ upload_id, sealed_session_uri }: StoredUpload): Promise<string | null> {
+    if (sealed_session_uri === null) return this.unsealed.get(upload_id) ?? null;
+    return (await this.secretBox?.open(sealed_session_uri)) ?? null;
+  }
+
+  /** When every change so far has been written, or has failed to be. */
+  settled(): Promise<void> {
+    return this.writes.run(async () => {});
+  }
+
+  private changed(before: JournalEntry, entry: JournalEntry): Promise<void> {
+    if (before.upload && before.upload.upload_id !== entry.upload?.upload_id)
+      this.unsealed.delete(before.upload.upload_id);
+    // Changes that arrive during a write share the next one.
+    this.nextWrite ??= this.writes.run(() => this.write());
+    const written = this.nextWrite;
+    const view = viewOf(entry);
+    if (!isDeepStrictEqual(view, { ...viewOf(before), updated_at: view.updated_at })) this.emit("view", view);
+    return written;
+  }
+
+  private async read(): Promise<void> {
+    let bytes: Buffer | null;
+    try {
+      bytes = await readFileOrNull(this.filePath);
+    } catch (error) {
+      this.logger.warn("cloud_sync_journal_unreadable", { error: describeError(error) });
+      this.file = "unreadable";
+      return;
+    }
+    try {
+      const stored = bytes ? fileSchema.parse(JSON.parse(bytes.toString("utf8"))).clips : {};
+      for (const [clip_id, entry] of Object.entries(stored))
+        this.entries.set(clip_id, { ...entry, clip_id, state: isRunning(entry) ? "queued" : entry.state });
+    } catch (error) {
+      const quarantined = (await quarantineFile(this.filePath, this.clock)) !== null;
+      this.logger.warn("cloud_sync_journal_corrupt", { error: describeError(error), quarantined });
+    }
+    this.file = "known";
+  }
+
+  private async write(): Promise<void> {
+    this.nextWrite = undefined;
+    const text = `${JSON.stringify({ version: 1, clips: Object.fromEntries(this.entries) }, null, 2)}\n`;
+    try {
+      if (this.file === "unreadable") await quarantineFile(this.filePath, this.clock);
+      this.file = "known";
+      await writeFileAtomic(this.filePath, text);
+      this.writeFailure = null;
+    } catch (error) {
+      this.writeFailure = new JournalWriteError(describeError(error));
+      this.logger.warn("cloud_sync_journal_write_failed", { error: this.writeFailure.reason });
+      throw this.writeFailure;
+    }
+  }
+}

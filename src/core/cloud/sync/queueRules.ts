@@ -1,0 +1,189 @@
+import type { DesktopAccountErrorCode } from "#contract/account/errors.ts";
+import { accountError, isAutoRetryableCode, toDesktopApiError } from "#core/account/index.ts";
+import type { ClipRecord } from "#model/clip.ts";
+import { cloudFingerprint } from "../facts/clipRequests.ts";
+import { UploadError } from "../storage/uploadError.ts";
+import { type EntryPatch, isRunning, type JournalEntry, OUT_OF_QUEUE, VIDEO_OWED } from "./entry.ts";
+import { exportRevision, hasPendingEdits, projectRevision } from "./revisions.ts";
+
+/** What the upload queue decides, as functions of a journal entry. */
+
+export const MAX_AUTO_RETRIES = 6;
+const FIRST_BACKOFF_MS = 30_000;
+const LONGEST_BACKOFF_MS = 30 * 60_000;
+
+export type BlockedReason = NonNullable<JournalEntry["blocked_reason"]>;
+
+export const backoffMs = (attempts: number): number =>
+  Math.min(LONGEST_BACKOFF_MS, FIRST_BACKOFF_MS * 2 ** Math.max(0, attempts - 1));
+
+export interface UploadWish {
+  includeMediaTracks?: boolean | undefined;
+  /** Absent: the earlier choice stays. */
+  source?: "raw" | "export" | undefined;
+  /** False never withdraws an earlier request. */
+  postWhenSynced?: boolean | undefined;
+  projectSnapshot?: ClipRecord | undefined;
+}
+
+/** What a wish to upload makes of a clip's entry. */
+export function enqueued(
+  entry: JournalEntry,
+  wish: UploadWish & { includeMediaTracks: boolean },
+  { clip, blockedReason, now }: { clip?: ClipRecord; blockedReason: BlockedReason | null; now: string },
+): EntryPatch {
+  const { source, includeMediaTracks, projectSnapshot } = wish;
+  const post = wish.postWhenSynced ? { post_when_synced: true, post_attempts: 0 } : {};
+  const project_snapshot = structuredClone(projectSnapshot);
+  if (isRunning(entry)) return { ...post, project_snapshot };
+
+  const otherVideo =
+    source !== undefined &&
+    (source !== entry.source ||
+      (source === "export" && clip !== undefined && exportRevision(clip) !== entry.uploaded_export_revision));
+  const resend = entry.source_uploaded && otherVideo;
+  const upToDate =
+    entry.state === "synced" &&
+    !resend &&
+    clip !== undefined &&
+    entry.synced_fingerprint === cloudFingerprint(clip) &&
+    entry.project_fingerprint === projectRevision(clip, includeMediaTracks);
+  if (upToDate && !blockedReason) return entry.posted ? {} : post;
+
+  const choices = {
+    ...post,
+    ...(resend && VIDEO_OWED),
+    source,
+    project_snapshot,
+    media_tracks_included: includeMediaTracks,
+    deletion_attempts: null,
+    blocked_reason: blockedReason,
+    queued_at: entry.queued_at ?? now,
+  };
+  if (blockedReason) return { ...choices, state: "blocked" };
+  if (entry.state === "synced") return { ...choices, state: "update_pending", error: null, queued_at: now };
+  return { ...choices, state: "queued", error: null };
+}
+
+/** Waits for its turn, whether for the first time or after a failure. */
+export const isInLine = ({ state }: JournalEntry): boolean =>
+  state === "queued" || state === "update_pending" || state === "error";
+
+/** What the gate's answer makes of an entry. A deletion needs no consent, so the gate never holds one. */
+export function gated(entry: JournalEntry, reason: BlockedReason | null, now: string): EntryPatch | null {
+  if (reason)
+    return isInLine(entry) && entry.deletion_attempts === null
+      ? { state: "blocked", blocked_reason: reason }
+      : null;
+  if (entry.state !== "blocked") return null;
+  return { state: "queued", blocked_reason: null, error: null, queued_at: entry.queued_at ?? now };
+}
+
+/** Work on a clip that is in the cloud already. Each has its own budget, and none ever leaves "synced". */
+const FOLLOW_UPS = {
+  poster: { counter: "thumbnail_attempts", owed: (entry) => !entry.thumbnail_uploaded },
+  repost: { counter: "republish_attempts", owed: (entry) => entry.republish_owed && entry.posted },
+  metadata: { counter: "metadata_attempts", owed: (entry) => !entry.metadata_uploaded },
+  // The error of a synced clip is that of its post, and holds back nothing else.
+  post: { counter: "post_attempts", owed: (entry) => entry.post_when_synced && mayRetry(entry) },
+} as const satisfies Record<string, { counter: keyof JournalEntry; owed: (entry: JournalEntry) => boolean }>;
+export type FollowUp = keyof typeof FOLLOW_UPS;
+export const FOLLOW_UP_ORDER = Object.keys(FOLLOW_UPS) as FollowUp[];
+
+export const attemptsAt = (step: FollowUp, entry: JournalEntry): number => entry[FOLLOW_UPS[step].counter];
+
+export const isDue = (step: FollowUp, entry: JournalEntry): boolean =>
+  entry.state === "synced" && FOLLOW_UPS[step].owed(entry) && attemptsAt(step, entry) < MAX_AUTO_RETRIES;
+
+const mayRetry = ({ error }: JournalEntry) => error === null || isAutoRetryableCode(error.code);
+
+export type Job = "delete" | "upload" | "update-project" | "follow-up";
+
+/** The work that comes next: what was asked for before what is repeated, each in the order of the queue. */
+export function nextJob(
+  entries: readonly JournalEntry[],
+  gateOpen: boolean,
+  getClip: (clipId: string) => ClipRecord | undefined,
+): { clipId: string; job: Job } | null {
+  const inOrder = entries.toSorted((one, other) => compare(one.queued_at ?? "", other.queued_at ?? ""));
+  const repeated = (entry: JournalEntry) => retriedJob(entry) ?? (gateOpen ? upkeep(entry, getClip) : null);
+  for (const jobOf of [askedJob, repeated]) {
+    for (const entry of inOrder) {
+      const job = jobOf(entry);
+      if (job) return { clipId: entry.clip_id, job };
+    }
+  }
+  return null;
+}
+
+const compare = (one: string, other: string) => Number(one > other) - Number(one < other);
+
+function askedJob({ state }: JournalEntry): Job | null {
+  if (state === "deletion_pending") return "delete";
+  return state === "queued" || state === "update_pending" ? "upload" : null;
+}
+
+function retriedJob(entry: JournalEntry): Job | null {
+  const { state, deletion_attempts, attempts } = entry;
+  if (state !== "error" || !mayRetry(entry) || (deletion_attempts ?? attempts) >= MAX_AUTO_RETRIES)
+    return null;
+  return deletion_attempts === null ? "upload" : "delete";
+}
+
+function upkeep(entry: JournalEntry, getClip: (clipId: string) => ClipRecord | undefined): Job | null {
+  if (entry.state !== "synced") return null;
+  if (FOLLOW_UP_ORDER.some((step) => isDue(step, entry))) return "follow-up";
+  const clip = getClip(entry.clip_id);
+  return clip && !clip.cloudSource && isProjectOwed(entry, clip) ? "update-project" : null;
+}
+
+/** Once a project is saved, pending edits wait for the trader to save them. */
+export const isProjectOwed = (entry: JournalEntry, clip: ClipRecord): boolean =>
+  (entry.project_fingerprint === null || !hasPendingEdits(clip)) &&
+  entry.project_fingerprint !== projectRevision(clip, entry.media_tracks_included);
+
+/** The entry as a run begins. Camera and microphone go only while the consent still covers them. */
+export function started(entry: JournalEntry, clip: ClipRecord, mediaTracksConsented: boolean): EntryPatch {
+  const sent = entry.source === "export" && entry.source_uploaded ? entry.uploaded_export_revision : null;
+  return {
+    ...(sent !== null && clip.exportPath && sent !== exportRevision(clip) && VIDEO_OWED),
+    state: "uploading",
+    error: null,
+    blocked_reason: null,
+    attempts: entry.attempts + 1,
+    media_tracks_included: entry.media_tracks_included && mediaTracksConsented,
+  };
+}
+
+/** Why a run is being stopped. "restart" puts the clip back in line. */
+export type Intent = "pause" | "remove" | "block" | "restart";
+
+export function stopped(intent: Intent, blockedReason: BlockedReason | null): EntryPatch {
+  if (intent === "pause") return { state: "paused", error: null };
+  if (intent === "remove") return OUT_OF_QUEUE;
+  // The gate may have opened again while the run was ending.
+  if (intent === "block" && blockedReason) return { state: "blocked", blocked_reason: blockedReason };
+  return { state: "queued" };
+}
+
+const ACCOUNT_REFUSALS: Partial<Record<DesktopAccountErrorCode, BlockedReason>> = {
+  unauthenticated: "not_signed_in",
+  not_signed_in: "not_signed_in",
+  session_expired: "not_signed_in",
+  token_invalid: "not_signed_in",
+  token_expired: "not_signed_in",
+  cloud_sync_consent_required: "consent_required",
+};
+
+export function failed(thrown: unknown, lastRequestId: string | null): EntryPatch {
+  if (thrown instanceof UploadError) {
+    const passing = thrown.kind === "transient" || thrown.kind === "session_expired";
+    const facts = { message: thrown.message, request_id: lastRequestId };
+    return { state: "error", error: accountError(passing ? "upload_retryable" : "upload_invalid", facts) };
+  }
+  const error = toDesktopApiError(thrown);
+  const blocked_reason = ACCOUNT_REFUSALS[error.code];
+  return blocked_reason
+    ? { state: "blocked", blocked_reason }
+    : { state: "error", error: error.toAccountError() };
+}

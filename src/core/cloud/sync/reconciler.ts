@@ -1,0 +1,127 @@
+import { z } from "zod";
+import type { CloudClipRecord } from "#contract/service/clips.ts";
+import { checkAnswer, toDesktopApiError } from "#core/account/index.ts";
+import { isoNow } from "#core/common/index.ts";
+import type { ClipRecord } from "#model/clip.ts";
+import { cloudFactsMatch } from "../facts/clipRequests.ts";
+import type { Collaborators } from "./collaborators.ts";
+import {
+  type EntryPatch,
+  isRunning,
+  type JournalEntry,
+  NO_CLOUD_COPY,
+  NOT_POSTED,
+  OUT_OF_QUEUE,
+} from "./entry.ts";
+
+const RECONCILE_PAGE_SIZE = 100;
+const RECONCILE_MAX_PAGES = 50;
+const RECONCILE_INTERVAL_MS = 30_000;
+const RECONCILE_DEADLINE_MS = 12_000;
+
+const pageSchema = z.object({
+  items: z.array(z.custom<CloudClipRecord>((item) => z.object({ id: z.string() }).safeParse(item).success)),
+  next_cursor: z.string().nullish(),
+});
+
+/** Withdraws the journal's claims that the account's cloud library does not confirm. It never adds one. */
+export class Reconciler {
+  private last: { startedAt: number; cancel: AbortController; running?: Promise<void> } | undefined;
+
+  constructor(
+    private readonly use: Pick<Collaborators, "api" | "journal" | "clips" | "clock" | "logger">,
+    private readonly worker: { isWorkingOn(clipId: string): boolean; forgetBackoff(clipId: string): void },
+  ) {}
+
+  /** Joins the pass that is running, or starts one unless the last is recent. Never fails. */
+  async run(): Promise<void> {
+    const { journal, clock } = this.use;
+    if (this.last?.running) return this.last.running;
+    if (journal.all().length === 0) return;
+    if (this.last && clock.now() - this.last.startedAt < RECONCILE_INTERVAL_MS) return;
+    const pass: typeof this.last = { startedAt: clock.now(), cancel: new AbortController() };
+    this.last = pass;
+    pass.running = this.pass(pass.cancel.signal);
+    await pass.running;
+    pass.running = undefined;
+  }
+
+  /** Another account may be the next to sign in: what this one's library said holds no longer. */
+  reset(): void {
+    this.last?.cancel.abort();
+    this.last = undefined;
+  }
+
+  private async pass(cancelled: AbortSignal): Promise<void> {
+    const { journal, clips, clock, logger } = this.use;
+    const entries = journal.all();
+    try {
+      const library = await this.readLibrary(cancelled);
+      for (const entry of entries) {
+        const { clip_id } = entry;
+        // An entry that changed meanwhile is newer than the service's answer.
+        if (cancelled.aborted || journal.get(clip_id) !== entry || this.worker.isWorkingOn(clip_id)) continue;
+        const found = corrections(entry, library.get(clip_id), clips.getClip(clip_id), isoNow(clock));
+        for (const [change, patch] of Object.entries(found)) {
+          logger.info("cloud_clip_reconciled", {
+            clip_id,
+            change,
+            was_state: entry.state,
+            was_posted: entry.posted,
+          });
+          this.worker.forgetBackoff(clip_id);
+          await journal.update(clip_id, patch);
+        }
+      }
+    } catch (thrown) {
+      const { code, status, requestId } = toDesktopApiError(thrown);
+      logger.warn("cloud_reconcile_failed", { code, status, request_id: requestId ?? undefined });
+    }
+  }
+
+  /** All of it, or a failure: a clip missing from a part would count as deleted. */
+  private async readLibrary(signal: AbortSignal): Promise<Map<string, CloudClipRecord>> {
+    const { api, clock } = this.use;
+    const deadline = clock.now() + RECONCILE_DEADLINE_MS;
+    const library = new Map<string, CloudClipRecord>();
+    let cursor: string | null | undefined;
+    for (let pages = 0; pages < RECONCILE_MAX_PAGES && clock.now() < deadline; pages++) {
+      const options = { signal, totalTimeoutMs: deadline - clock.now() };
+      const answer = await api.call((client) =>
+        client.listClips({ limit: RECONCILE_PAGE_SIZE, cursor }, options),
+      );
+      const page = checkAnswer(pageSchema, answer);
+      for (const record of page.items) library.set(record.id, record);
+      cursor = page.next_cursor;
+      if (!cursor) return library;
+    }
+    throw new Error("The cloud library could not be read to its end.");
+  }
+}
+
+function corrections(
+  entry: JournalEntry,
+  record: CloudClipRecord | undefined,
+  clip: ClipRecord | undefined,
+  now: string,
+): Record<string, EntryPatch> {
+  if (isRunning(entry) || entry.state === "deletion_pending") return {};
+  const synced = entry.state === "synced";
+  if (!record) {
+    const claimsProgress = synced || entry.cloud_created || entry.source_uploaded || entry.posted;
+    return claimsProgress ? { cloud_copy_gone: { ...NO_CLOUD_COPY, ...(synced && OUT_OF_QUEUE) } } : {};
+  }
+  const leaving = record.state === "deletion_pending" || record.state === "deleted";
+  const factsStale = synced && !leaving && clip !== undefined && !cloudFactsMatch(record, clip);
+  const facts_stale: EntryPatch = {
+    state: "update_pending",
+    synced_fingerprint: null,
+    cloud_updated_at: record.updated_at,
+    error: null,
+    queued_at: entry.queued_at ?? now,
+  };
+  return {
+    ...(factsStale && { facts_stale }),
+    ...(entry.posted && record.post === null && { post_gone: NOT_POSTED }),
+  };
+}

@@ -1,0 +1,84 @@
+import type { CloudClipProject } from "#contract/service/clips.ts";
+import { isRecord } from "#model/isRecord.ts";
+import { canonicalJson } from "../../project/canonicalJson.ts";
+import { originalSourceFingerprint } from "../../project/inputs.ts";
+import type { RecordedMedia } from "../../project/recipe.ts";
+import type { PreparedCloudProject } from "../../sources/uploadSource.ts";
+import { UploadError } from "../../storage/uploadError.ts";
+
+/** A save that the trader asked for. */
+export interface ExplicitSave {
+  /** The revision that the edit was made on. */
+  expectedRevision?: number | undefined;
+  /** Overwrite whatever revision is the newest. */
+  replaceLatest?: boolean | undefined;
+}
+
+/** Another device has saved a newer version. */
+export class ProjectConflict extends Error {
+  constructor(
+    message: string,
+    readonly latestRevision: number,
+  ) {
+    super(message);
+  }
+}
+
+export type SavePlan =
+  | { type: "already-saved"; project: CloudClipProject }
+  | { type: "save"; expectedRevision: number; recordingsOf: CloudClipProject | null };
+
+/**
+ * How a prepared project meets the one in the cloud; throws when it may not replace it. `knownRevision` is the
+ * newest that this computer has saved or read.
+ */
+export function planSave(
+  prepared: Pick<PreparedCloudProject, "recipe" | "inputs" | "reuse">,
+  existing: CloudClipProject | null,
+  knownRevision: number | undefined,
+  explicit?: ExplicitSave,
+): SavePlan {
+  const { reuse } = prepared;
+  const same = existing && sourceFingerprint(existing) === sourceFingerprint(prepared) ? existing : null;
+  const reusable =
+    same?.source.sha256 === reuse?.sourceSha256 && same?.camera?.sha256 === reuse?.cameraSha256;
+  if (explicit && !same)
+    throw new Error("The original cloud recording changed. Reopen the latest version before saving edits.");
+  if (reuse && !reusable)
+    throw explicit
+      ? new Error("The original cloud recording changed. Reopen it before saving edits.")
+      : new UploadError(
+          "rejected",
+          "The cloud recording changed. Reopen it before syncing these edits; its originals will not be uploaded again.",
+        );
+  // What this computer remembers of a copy that was deleted since counts for nothing.
+  if (!existing) return { type: "save", expectedRevision: 0, recordingsOf: null };
+  if (contentOf(existing) === contentOf(prepared)) return { type: "already-saved", project: existing };
+
+  const { revision } = existing;
+  const basedOn = explicit?.expectedRevision ?? reuse?.expectedRevision ?? knownRevision ?? revision;
+  const expectedRevision = explicit?.replaceLatest ? revision : basedOn;
+  if (expectedRevision !== revision && explicit)
+    throw new ProjectConflict(
+      "This project was edited on another device. Review the newer cloud version before replacing it.",
+      revision,
+    );
+  if (expectedRevision !== revision && reuse)
+    throw new UploadError(
+      "rejected",
+      "This project was edited on another device. Reopen it before syncing these edits.",
+    );
+  return { type: "save", expectedRevision, recordingsOf: same };
+}
+
+interface ProjectContent {
+  recipe: unknown;
+  inputs: readonly unknown[];
+}
+
+export function sourceFingerprint({ recipe, inputs }: ProjectContent): string {
+  const clip = isRecord(recipe) && isRecord(recipe.clip) ? recipe.clip : {};
+  return originalSourceFingerprint(clip as RecordedMedia, inputs);
+}
+
+const contentOf = ({ recipe, inputs }: ProjectContent) => canonicalJson({ recipe, inputs });

@@ -1,0 +1,169 @@
+import { createHash } from "node:crypto";
+import { cloudEditFingerprint } from "#contract/editFingerprint.ts";
+import type { CloudClipProject, PutProjectRequest } from "#contract/service/clips.ts";
+import { toDesktopApiError } from "#core/account/index.ts";
+import type { ClipRecord } from "#model/clip.ts";
+import { CloudRenderFallback } from "../../project/failures.ts";
+import { checkedProject, readCloudProject } from "../../project/savedProject.ts";
+import type { PreparedCloudProject, UploadRequest } from "../../sources/uploadSource.ts";
+import { throwIfAborted, UploadError } from "../../storage/uploadError.ts";
+import type { Collaborators } from "../collaborators.ts";
+import type { JournalEntry } from "../entry.ts";
+import { projectRevision } from "../revisions.ts";
+import { type ExplicitSave, ProjectConflict, planSave, sourceFingerprint } from "./projectRules.ts";
+import { type TransferTools, transfer } from "./transfer.ts";
+
+/** A clip's editable project: its recipe, and the recordings that another device needs to edit it. */
+
+const REQUEST_DEADLINE_MS = 30_000;
+const CONFLICT_READ_DEADLINE_MS = 10_000;
+const MAX_SAVE_ATTEMPTS = 15;
+const CONFLICT_PAUSE_MS = 2000;
+
+type ProjectTools = TransferTools & Pick<Collaborators, "sources">;
+
+export async function sendProject(
+  use: ProjectTools,
+  clip: ClipRecord,
+  request: UploadRequest,
+  signal: AbortSignal,
+  explicit?: ExplicitSave,
+): Promise<CloudClipProject> {
+  const { api, journal, sources } = use;
+  const prepared = await sources.project(clip, request, signal);
+  throwIfAborted(signal);
+  prepared.assertOwner();
+  const existing = await readCloudProject(api, clip.id, {
+    signal,
+    totalTimeoutMs: REQUEST_DEADLINE_MS,
+  }).catch((thrown) => (toDesktopApiError(thrown).status === 404 ? null : Promise.reject(thrown)));
+  prepared.assertOwner();
+  // The receipt of a snapshot may be older than this computer's last save.
+  const known = Math.max(clip.cloudProject?.revision ?? 0, journal.of(clip.id).project_revision ?? 0);
+  const plan = planSave(prepared, existing, known || undefined, explicit);
+
+  let saved: CloudClipProject;
+  if (plan.type === "already-saved") saved = plan.project;
+  else {
+    const { recipe, inputs } = prepared;
+    const { source, camera } =
+      plan.recordingsOf ?? (await sendRecordings(use, clip.id, prepared, request, signal));
+    const body: PutProjectRequest = {
+      recipe_version: 1,
+      recipe,
+      inputs,
+      source_checksum_sha256: source.sha256,
+      camera_checksum_sha256: camera?.sha256,
+      expected_revision: plan.expectedRevision,
+    };
+    saved = await putProject(use, clip.id, body, { prepared, signal, explicit });
+  }
+  await prepared.published(saved);
+  const project_fingerprint = projectRevision(clip, request.includeMediaTracks);
+  await journal.update(clip.id, { project_fingerprint, project_revision: saved.revision });
+  return saved;
+}
+
+/** Never uploads recordings: it needs a saved project of the same ones. */
+export async function saveProjectEdits(
+  use: ProjectTools & Pick<Collaborators, "gate" | "clips">,
+  clipId: string,
+  save: ExplicitSave,
+  isUploading: boolean,
+): Promise<CloudClipProject> {
+  const { gate, clips, journal } = use;
+  const { replaceLatest, expectedRevision = 0 } = save;
+  if (gate.blockedReason()) throw new Error("Enable cloud sync and reconnect before saving these edits.");
+  if (!replaceLatest && !(Number.isSafeInteger(expectedRevision) && expectedRevision >= 1))
+    throw new Error("Open the last saved cloud version before saving these edits.");
+  if (isUploading)
+    throw new Error("Wait for this clip's current cloud upload to finish before saving edits.");
+  const clip = structuredClone(clips.getClip(clipId));
+  if (!clip) throw new Error("That clip is no longer in the library.");
+  const request = { includeMediaTracks: gate.mediaTracksConsented(), source: "export" } as const;
+  const saved = await sendProject(use, clip, request, new AbortController().signal, save).catch((error) => {
+    if (!(error instanceof CloudRenderFallback)) throw error;
+    throw new Error(`This clip does not have an editable cloud project yet. ${error.reason}`);
+  });
+  // An older edit that waits for its upload must not follow this one.
+  await journal.update(clipId, { project_snapshot: null });
+  return saved;
+}
+
+/** The receipt of a clip that carries none, from what the journal knows. */
+export function savedProjectBaseline(entry: JournalEntry, clip: ClipRecord) {
+  if (entry.project_fingerprint === null || entry.project_revision === null) return undefined;
+  const unchanged = entry.project_fingerprint === projectRevision(clip, entry.media_tracks_included);
+  return {
+    revision: entry.project_revision,
+    ...(unchanged && { savedEditFingerprint: cloudEditFingerprint(clip) }),
+    localEditsPending: !unchanged,
+  };
+}
+
+/** What has arrived is noted in the journal, and is not sent again after an interruption. */
+async function sendRecordings(
+  use: TransferTools,
+  clipId: string,
+  prepared: PreparedCloudProject,
+  { includeMediaTracks }: UploadRequest,
+  signal: AbortSignal,
+): Promise<{ source: { sha256: string }; camera?: { sha256: string } }> {
+  const { journal } = use;
+  const project_source_fingerprint = createHash("sha256").update(sourceFingerprint(prepared)).digest("hex");
+  if (journal.of(clipId).project_source_fingerprint !== project_source_fingerprint)
+    await journal.update(clipId, {
+      project_source_fingerprint,
+      project_source_sha256: null,
+      project_camera_sha256: null,
+    });
+  let { project_source_sha256, project_camera_sha256 } = journal.of(clipId);
+  if (project_source_sha256 === null) {
+    const file = await prepared.source();
+    if (file.media_tracks_included && !includeMediaTracks)
+      throw new UploadError(
+        "rejected",
+        "The editable source contains camera or microphone tracks without consent.",
+      );
+    project_source_sha256 = await transfer(use, clipId, "editable_source", file, signal);
+    await journal.update(clipId, { project_source_sha256 });
+  }
+  const source = { sha256: project_source_sha256 };
+  if (!prepared.camera) return { source };
+  if (!includeMediaTracks)
+    throw new UploadError("rejected", "Camera tracks were not enabled for this cloud project.");
+  project_camera_sha256 ??= await transfer(use, clipId, "editable_camera", prepared.camera, signal);
+  await journal.update(clipId, { project_camera_sha256 });
+  return { source, camera: { sha256: project_camera_sha256 } };
+}
+
+/** The service also answers 409 while it is still taking in the recordings, so an upload's save is repeated. */
+async function putProject(
+  { api, sleep }: TransferTools,
+  clipId: string,
+  body: PutProjectRequest,
+  {
+    prepared,
+    signal,
+    explicit,
+  }: { prepared: PreparedCloudProject; signal: AbortSignal; explicit?: ExplicitSave },
+): Promise<CloudClipProject> {
+  const options = { signal, totalTimeoutMs: REQUEST_DEADLINE_MS };
+  for (let attempt = 1; ; attempt++) {
+    throwIfAborted(signal);
+    prepared.assertOwner();
+    try {
+      return checkedProject(await api.call((client) => client.putClipProject(clipId, body, options)));
+    } catch (thrown) {
+      if (toDesktopApiError(thrown).status !== 409 || attempt >= MAX_SAVE_ATTEMPTS) throw thrown;
+    }
+    if (explicit) {
+      const latest = await readCloudProject(api, clipId, { totalTimeoutMs: CONFLICT_READ_DEADLINE_MS });
+      throw new ProjectConflict(
+        "The cloud version changed while saving. Review the newer version before replacing it.",
+        latest.revision,
+      );
+    }
+    await sleep(CONFLICT_PAUSE_MS, signal);
+  }
+}
