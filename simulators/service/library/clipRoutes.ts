@@ -1,0 +1,191 @@
+import type { FastifyRequest } from "fastify";
+import { z } from "zod";
+import {
+  type CloudClipProject,
+  OBJECT_KINDS,
+  type Page,
+  type ProjectObject,
+  type UploadSession,
+} from "#contract/service/clips.ts";
+import { randomId } from "../accounts.ts";
+import { parse, Refusal } from "../refusal.ts";
+import type { Servers } from "../server.ts";
+import type { ServiceState } from "../state.ts";
+import { type CloudClip, recordOf } from "./clipLibrary.ts";
+
+const time = z.iso.datetime({ offset: true });
+const sha256 = z.string().regex(/^[0-9a-f]{64}$/);
+const tradeFacts = z.strictObject({
+  symbol: z.string().min(1).max(32).nullable(),
+  direction: z.enum(["long", "short", "unknown"]),
+  opened_at: time.nullable(),
+  closed_at: time.nullable(),
+  pnl: z.strictObject({
+    amount: z.number().nullable(),
+    unit: z.enum(["currency", "ticks", "points", "percent", "unknown"]),
+    currency: z.string().length(3).nullable(),
+    proven: z.boolean(),
+  }),
+});
+export const createClipSchema = tradeFacts.extend({
+  id: z.string().min(1).max(100),
+  origin: z.string(),
+  origin_version: z.string(),
+  captured_at: time,
+  duration_ms: z.int().min(0).nullable(),
+  width: z.int().nullable(),
+  height: z.int().nullable(),
+  codec: z.string().nullable(),
+  tags: z.array(z.string()),
+  edit_spec_version: z.null(),
+});
+const updateSchema = tradeFacts.extend({ if_updated_at: z.string() }).partial();
+const uploadSchema = z.strictObject({
+  object_kind: z.enum(OBJECT_KINDS),
+  content_type: z.string().regex(/^(video|image)\//),
+  size: z.int().positive(),
+  export_profile: z.literal("desktop_custom").optional(),
+});
+const finalizeSchema = z.strictObject({ size: z.int(), checksum_sha256: sha256, content_type: z.string() });
+const downloadSchema = z.strictObject({ object_kind: z.enum(OBJECT_KINDS), disposition: z.literal("attachment") });
+const projectSchema = z.strictObject({
+  recipe_version: z.literal(1),
+  recipe: z.looseObject({ clip: z.looseObject({}) }),
+  inputs: z
+    .array(z.strictObject({ id: z.string(), role: z.string(), bytes: z.int(), sha256, content_type: z.string() }))
+    .min(1)
+    .max(500),
+  source_checksum_sha256: sha256,
+  camera_checksum_sha256: sha256.optional(),
+  expected_revision: z.int().min(0),
+});
+const metadataSchema = z.strictObject({
+  observed: z.looseObject({}),
+  events: z.array(z.looseObject({ label: z.string().max(120), at_seconds: z.number().min(0) })).max(500),
+  captured_with: z.string(),
+});
+const pageSchema = z.object({ limit: z.coerce.number().min(1).max(100).default(24), cursor: z.coerce.number().optional() });
+
+/** An account's cloud library: records, their objects, editable projects and metadata. */
+export function clipRoutes({ api, state }: Servers): void {
+  const { clips, storage } = state;
+
+  api.get("/v1/clips", (request) =>
+    pageOf(clips.of(state.activeCaller(request)), request, ({ number }) => number, recordOf),
+  );
+  api.post("/v1/clips", (request) =>
+    recordOf(clips.add(syncingCaller(request), parse(createClipSchema, request.body))),
+  );
+  api.get("/v1/clips/:clipId", (request) => recordOf(clipOf(state, request)));
+  api.patch("/v1/clips/:clipId", (request) => {
+    const clip = clipOf(state, request);
+    const { if_updated_at = clip.updated_at, ...facts } = parse(updateSchema, request.body);
+    if (if_updated_at !== clip.updated_at) throw new Refusal(409, "conflict", "The clip has changed since.");
+    Object.assign(clip.facts, facts);
+    clips.touch(clip);
+    return recordOf(clip);
+  });
+  api.delete("/v1/clips/:clipId", (request, reply) => {
+    clips.remove(clipOf(state, request));
+    return reply.status(204).send();
+  });
+
+  api.post("/v1/clips/:clipId/uploads", (request): UploadSession => {
+    syncingCaller(request);
+    const clip = clipOf(state, request);
+    const { object_kind: kind, size, content_type } = parse(uploadSchema, request.body);
+    const key = parse(z.string(), request.headers["idempotency-key"]);
+    let upload = clip.uploads.find((open) => open.key === key && !open.finalized && storage.session(open.session.token));
+    if (!upload) {
+      upload = { id: randomId("upl"), key, kind, session: storage.open(size, content_type), finalized: false };
+      clip.uploads.push(upload);
+    }
+    return {
+      upload_id: upload.id,
+      session_uri: storage.addressOf(upload.session),
+      expires_at: new Date(upload.session.expiresAt).toISOString(),
+      chunk_size_hint: storage.chunkSizeHint,
+    };
+  });
+  api.post<{ Params: { uploadId: string } }>("/v1/clips/:clipId/uploads/:uploadId/finalize", async (request) => {
+    const clip = clipOf(state, request);
+    const { size, checksum_sha256 } = parse(finalizeSchema, request.body);
+    const upload = clip.uploads.find(({ id }) => id === request.params.uploadId);
+    if (!upload) throw new Refusal(404, "not_found", "There is no such upload.");
+    if (!upload.finalized) {
+      const file = await storage.seal(upload.session);
+      if (file?.checksum_sha256 !== checksum_sha256 || file.size !== size) {
+        storage.remove(file);
+        storage.close(upload.session);
+        throw new Refusal(409, "upload_not_finalizable", "Storage does not hold these bytes.");
+      }
+      upload.finalized = true;
+      storage.remove(upload.session);
+      clips.store(clip, upload.kind, file);
+    }
+    return { updated_at: clip.updated_at };
+  });
+  api.post("/v1/clips/:clipId/download-url", (request) => {
+    const file = clipOf(state, request).objects[parse(downloadSchema, request.body).object_kind];
+    if (!file) throw new Refusal(404, "not_found", "The clip has no such object.");
+    return { url: storage.link(file), size: file.size };
+  });
+
+  api.get("/v1/clips/:clipId/project", (request) => {
+    const { project } = clipOf(state, request);
+    if (!project) throw new Refusal(404, "not_found", "The clip has no project.");
+    return project;
+  });
+  api.put("/v1/clips/:clipId/project", (request): CloudClipProject => {
+    const clip = clipOf(state, request);
+    const { recipe, inputs, expected_revision, ...checksums } = parse(projectSchema, request.body);
+    if (expected_revision !== (clip.project?.revision ?? 0))
+      throw new Refusal(409, "conflict", "The project has another revision.");
+    const camera = checksums.camera_checksum_sha256;
+    clip.project = {
+      ...{ clip_id: clip.facts.id, recipe_version: 1, recipe, inputs, revision: expected_revision + 1 },
+      source: projectObject(clip, "editable_source", checksums.source_checksum_sha256),
+      camera: camera ? projectObject(clip, "editable_camera", camera) : undefined,
+    };
+    clips.touch(clip);
+    return clip.project;
+  });
+  api.put("/v1/clips/:clipId/metadata", (request, reply) => {
+    const clip = clipOf(state, request);
+    clip.metadata = parse(metadataSchema, request.body);
+    clips.touch(clip);
+    return reply.status(204).send();
+  });
+
+  function syncingCaller(request: FastifyRequest) {
+    const account = state.activeCaller(request);
+    if (!account.cloud_sync_enabled) throw new Refusal(403, "forbidden", "Cloud sync is off for this account.");
+    return account;
+  }
+}
+
+/** The caller's own clip that the route names. */
+export function clipOf(state: ServiceState, request: FastifyRequest): CloudClip {
+  const clip = state.clips.find(state.activeCaller(request), (request.params as { clipId: string }).clipId);
+  if (!clip) throw new Refusal(404, "not_found", "There is no such clip.");
+  return clip;
+}
+
+/** One page of clips whose numbers fall; clips that come or go between two pages shift nothing. */
+export function pageOf<Item>(
+  clips: CloudClip[],
+  { query }: FastifyRequest,
+  numberOf: (clip: CloudClip) => number,
+  itemOf: (clip: CloudClip) => Item,
+): Page<Item> {
+  const { limit, cursor = Number.POSITIVE_INFINITY } = parse(pageSchema, query);
+  const rest = clips.filter((clip) => numberOf(clip) < cursor);
+  const next_cursor = rest.length > limit ? String(numberOf(rest[limit - 1]!)) : null;
+  return { items: rest.slice(0, limit).map(itemOf), next_cursor };
+}
+
+export function projectObject(clip: CloudClip, object_kind: ProjectObject["object_kind"], sha256: string): ProjectObject {
+  const file = clip.objects[object_kind];
+  if (file?.checksum_sha256 !== sha256) throw new Refusal(409, "conflict", "That recording has not arrived.");
+  return { object_kind, bytes: file.size, sha256, content_type: file.content_type };
+}
