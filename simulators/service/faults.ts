@@ -48,8 +48,8 @@ export class Faults {
     this.planned.push({ route, fault, seen: 0 });
   }
 
-  /** Keeps the route's next request waiting until it is released. */
-  hold(route: string, when?: Fault["when"]): { reached: Promise<void>; release: () => void } {
+  /** Keeps the route's next request waiting until it is released; `more` may skip some first, or spoil it afterwards. */
+  hold(route: string, when?: Fault["when"], more?: Fault): { reached: Promise<void>; release: () => void } {
     let release = () => {};
     const released = new Promise<void>((resolve) => {
       release = resolve;
@@ -59,7 +59,7 @@ export class Faults {
         resolve();
         return released;
       };
-      this.fail(route, { when, wait });
+      this.fail(route, { ...more, when, wait });
     });
     return { reached, release };
   }

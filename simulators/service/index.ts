@@ -1,5 +1,8 @@
 import type { FastifyInstance } from "fastify";
 import { Faults } from "./faults.ts";
+import { clipRoutes } from "./library/clipRoutes.ts";
+import { postRoutes } from "./library/postRoutes.ts";
+import { storageRoutes } from "./library/storageRoutes.ts";
 import { activityRoutes } from "./routes/activity.ts";
 import { authRoutes } from "./routes/auth.ts";
 import { deviceRoutes } from "./routes/device.ts";
@@ -23,6 +26,9 @@ const ROUTE_GROUPS: ((servers: Servers) => void)[] = [
   profileRoutes,
   siteRoutes,
   staffRoutes,
+  clipRoutes,
+  postRoutes,
+  storageRoutes,
 ];
 
 export type Service = Awaited<ReturnType<typeof startService>>;
@@ -50,6 +56,7 @@ export async function startService({ apiPort = 0, sitePort = 0, host = "127.0.0.
     environment: { VELMORA_API_ORIGIN: state.origins.api, VELMORA_SITE_ORIGIN: state.origins.site },
     async stop(): Promise<void> {
       await Promise.all([api.close(), site.close()]);
+      state.storage.dispose();
     },
   };
 }

@@ -11,3 +11,4 @@ service.state.backOffice.startBustle();
 const { api, site } = service.state.origins;
 console.log(`The service answers at ${api}, its site at ${site}.`);
 console.log(describeAccounts(service));
+for (const signal of ["SIGINT", "SIGTERM"]) process.once(signal, () => void service.stop());

@@ -4,6 +4,8 @@ import type { PublicClip } from "#contract/service/clips.ts";
 import { type Account, Accounts } from "./accounts.ts";
 import { ServiceClock } from "./clock.ts";
 import { IdempotencyKeys } from "./idempotency.ts";
+import { ClipLibrary, publicClipOf } from "./library/clipLibrary.ts";
+import { ObjectStore } from "./library/objectStore.ts";
 import { Refusal } from "./refusal.ts";
 import { Sessions } from "./sessions.ts";
 import { BackOffice } from "./staff/backOffice.ts";
@@ -21,10 +23,12 @@ export class ServiceState {
   readonly backOffice: BackOffice = new BackOffice(this);
   /** Known once the servers listen. */
   readonly origins = { api: "", site: "" };
+  readonly storage = new ObjectStore(this.clock, this.origins);
+  readonly clips = new ClipLibrary(this.clock, this.storage);
 
   /** What the account has posted, newest first. */
-  postsOf(_account: Account): PublicClip[] {
-    return [];
+  postsOf(account: Account): PublicClip[] {
+    return this.clips.postedBy(account).map((clip) => publicClipOf(clip, this.origins.site));
   }
 
   /** Who asks; a request without a good token is refused. */

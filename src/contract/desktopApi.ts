@@ -12,7 +12,7 @@ import type { ClipLayout } from "#model/layout.ts";
 import type { AppSettings, CameraDevice, SelectedSource } from "#model/settings.ts";
 import type { AccountCommand } from "./account/commands.ts";
 import type { AccountEvent, AccountResult } from "./account/results.ts";
-import type { AccountSection } from "./account/section.ts";
+import type { AccountSection, CloudSyncSummary } from "./account/section.ts";
 import type {
   CapturePreviewFrame,
   CaptureSourceList,
@@ -239,6 +239,8 @@ export interface DesktopDiagnostics {
   recentNativeLog: string[];
   recentErrors: string[];
   library?: ReconcileReport;
+  /** Absent without an account layer. */
+  cloudSync?: { journalPath: string; summary: CloudSyncSummary; lastError?: string };
 }
 
 /** The service's list of cloud render jobs; fields not named here pass through. */

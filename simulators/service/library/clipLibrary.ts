@@ -6,7 +6,7 @@ import type {
   ObjectKind,
   PublicClip,
 } from "#contract/service/clips.ts";
-import type { Account } from "../accounts.ts";
+import { type Account, avatarUrl } from "../accounts.ts";
 import type { ServiceClock } from "../clock.ts";
 import { Refusal } from "../refusal.ts";
 import type { ObjectStore, StorageSession, StoredFile } from "./objectStore.ts";
@@ -86,7 +86,9 @@ export class ClipLibrary {
 
   /** A clip has one video: the newer replaces the older, of whichever kind. */
   store(clip: CloudClip, kind: ObjectKind, file: StoredFile): void {
-    for (const replaced of kind === "source" || kind === "export" ? (["source", "export"] as const) : [kind]) {
+    for (const replaced of kind === "source" || kind === "export"
+      ? (["source", "export"] as const)
+      : [kind]) {
       this.storage.remove(clip.objects[replaced]);
       delete clip.objects[replaced];
     }
@@ -98,7 +100,8 @@ export class ClipLibrary {
   post(clip: CloudClip): void {
     const { export: exported, source, thumbnail } = clip.objects;
     const video = exported ?? source;
-    if (!clip.account.username) throw new Refusal(409, "profile_handle_required", "The account has no username.");
+    if (!clip.account.username)
+      throw new Refusal(409, "profile_handle_required", "The account has no username.");
     if (!video) throw new Refusal(409, "clip_not_exportable", "The clip has no video.");
     if (clip.post?.video.checksum_sha256 !== video.checksum_sha256) this.unpost(clip);
     clip.post ??= { number: ++this.lastNumber, posted_at: this.clock.iso(), video: this.publish(video) };
@@ -134,7 +137,9 @@ export function recordOf({ facts, objects, project, post, views, ...clip }: Clou
     account_id: clip.account.id,
     state: objects.export || objects.source ? "ready" : "upload_pending",
     canonical_symbol: facts.symbol,
-    objects: Object.fromEntries(Object.entries(objects).map(([kind, { path: _, ...object }]) => [kind, object])),
+    objects: Object.fromEntries(
+      Object.entries(objects).map(([kind, { path: _, ...object }]) => [kind, object]),
+    ),
     project_available: project !== undefined,
     project_revision: project?.revision ?? null,
     post: post ? { views } : null,
@@ -143,13 +148,16 @@ export function recordOf({ facts, objects, project, post, views, ...clip }: Clou
 }
 
 /** Of a clip that is posted. */
-export function publicClipOf({ cloud_id, account, facts, post, views }: CloudClip): PublicClip {
+export function publicClipOf(
+  { cloud_id, account, facts, post, views }: CloudClip,
+  siteOrigin: string,
+): PublicClip {
   const { symbol, direction, pnl, captured_at, duration_ms, width, height } = facts;
   return {
     ...{ id: cloud_id, symbol, direction, pnl, captured_at, duration_ms, width, height, views },
     handle: account.username ?? "",
     display_name: account.profile.display_name,
-    avatar_url: null,
+    avatar_url: avatarUrl(account, siteOrigin),
     video_url: post!.video.url,
     thumbnail_url: post!.poster?.url ?? null,
     posted_at: post!.posted_at,

@@ -47,12 +47,17 @@ const uploadSchema = z.strictObject({
   export_profile: z.literal("desktop_custom").optional(),
 });
 const finalizeSchema = z.strictObject({ size: z.int(), checksum_sha256: sha256, content_type: z.string() });
-const downloadSchema = z.strictObject({ object_kind: z.enum(OBJECT_KINDS), disposition: z.literal("attachment") });
+const downloadSchema = z.strictObject({
+  object_kind: z.enum(OBJECT_KINDS),
+  disposition: z.literal("attachment"),
+});
 const projectSchema = z.strictObject({
   recipe_version: z.literal(1),
   recipe: z.looseObject({ clip: z.looseObject({}) }),
   inputs: z
-    .array(z.strictObject({ id: z.string(), role: z.string(), bytes: z.int(), sha256, content_type: z.string() }))
+    .array(
+      z.strictObject({ id: z.string(), role: z.string(), bytes: z.int(), sha256, content_type: z.string() }),
+    )
     .min(1)
     .max(500),
   source_checksum_sha256: sha256,
@@ -64,7 +69,10 @@ const metadataSchema = z.strictObject({
   events: z.array(z.looseObject({ label: z.string().max(120), at_seconds: z.number().min(0) })).max(500),
   captured_with: z.string(),
 });
-const pageSchema = z.object({ limit: z.coerce.number().min(1).max(100).default(24), cursor: z.coerce.number().optional() });
+const pageSchema = z.object({
+  limit: z.coerce.number().min(1).max(100).default(24),
+  cursor: z.coerce.number().optional(),
+});
 
 /** An account's cloud library: records, their objects, editable projects and metadata. */
 export function clipRoutes({ api, state }: Servers): void {
@@ -95,9 +103,17 @@ export function clipRoutes({ api, state }: Servers): void {
     const clip = clipOf(state, request);
     const { object_kind: kind, size, content_type } = parse(uploadSchema, request.body);
     const key = parse(z.string(), request.headers["idempotency-key"]);
-    let upload = clip.uploads.find((open) => open.key === key && !open.finalized && storage.session(open.session.token));
+    let upload = clip.uploads.find(
+      (open) => open.key === key && !open.finalized && storage.session(open.session.token),
+    );
     if (!upload) {
-      upload = { id: randomId("upl"), key, kind, session: storage.open(size, content_type), finalized: false };
+      upload = {
+        id: randomId("upl"),
+        key,
+        kind,
+        session: storage.open(size, content_type),
+        finalized: false,
+      };
       clip.uploads.push(upload);
     }
     return {
@@ -107,24 +123,27 @@ export function clipRoutes({ api, state }: Servers): void {
       chunk_size_hint: storage.chunkSizeHint,
     };
   });
-  api.post<{ Params: { uploadId: string } }>("/v1/clips/:clipId/uploads/:uploadId/finalize", async (request) => {
-    const clip = clipOf(state, request);
-    const { size, checksum_sha256 } = parse(finalizeSchema, request.body);
-    const upload = clip.uploads.find(({ id }) => id === request.params.uploadId);
-    if (!upload) throw new Refusal(404, "not_found", "There is no such upload.");
-    if (!upload.finalized) {
-      const file = await storage.seal(upload.session);
-      if (file?.checksum_sha256 !== checksum_sha256 || file.size !== size) {
-        storage.remove(file);
-        storage.close(upload.session);
-        throw new Refusal(409, "upload_not_finalizable", "Storage does not hold these bytes.");
+  api.post<{ Params: { uploadId: string } }>(
+    "/v1/clips/:clipId/uploads/:uploadId/finalize",
+    async (request) => {
+      const clip = clipOf(state, request);
+      const { size, checksum_sha256 } = parse(finalizeSchema, request.body);
+      const upload = clip.uploads.find(({ id }) => id === request.params.uploadId);
+      if (!upload) throw new Refusal(404, "not_found", "There is no such upload.");
+      if (!upload.finalized) {
+        const file = await storage.seal(upload.session);
+        if (file?.checksum_sha256 !== checksum_sha256 || file.size !== size) {
+          storage.remove(file);
+          storage.close(upload.session);
+          throw new Refusal(409, "upload_not_finalizable", "Storage does not hold these bytes.");
+        }
+        upload.finalized = true;
+        storage.remove(upload.session);
+        clips.store(clip, upload.kind, file);
       }
-      upload.finalized = true;
-      storage.remove(upload.session);
-      clips.store(clip, upload.kind, file);
-    }
-    return { updated_at: clip.updated_at };
-  });
+      return { updated_at: clip.updated_at };
+    },
+  );
   api.post("/v1/clips/:clipId/download-url", (request) => {
     const file = clipOf(state, request).objects[parse(downloadSchema, request.body).object_kind];
     if (!file) throw new Refusal(404, "not_found", "The clip has no such object.");
@@ -159,7 +178,8 @@ export function clipRoutes({ api, state }: Servers): void {
 
   function syncingCaller(request: FastifyRequest) {
     const account = state.activeCaller(request);
-    if (!account.cloud_sync_enabled) throw new Refusal(403, "forbidden", "Cloud sync is off for this account.");
+    if (!account.cloud_sync_enabled)
+      throw new Refusal(403, "forbidden", "Cloud sync is off for this account.");
     return account;
   }
 }
@@ -184,7 +204,11 @@ export function pageOf<Item>(
   return { items: rest.slice(0, limit).map(itemOf), next_cursor };
 }
 
-export function projectObject(clip: CloudClip, object_kind: ProjectObject["object_kind"], sha256: string): ProjectObject {
+export function projectObject(
+  clip: CloudClip,
+  object_kind: ProjectObject["object_kind"],
+  sha256: string,
+): ProjectObject {
   const file = clip.objects[object_kind];
   if (file?.checksum_sha256 !== sha256) throw new Refusal(409, "conflict", "That recording has not arrived.");
   return { object_kind, bytes: file.size, sha256, content_type: file.content_type };

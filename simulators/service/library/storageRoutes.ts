@@ -13,9 +13,14 @@ export function storageRoutes({ api, state: { storage } }: Servers): void {
     streaming.put<ByToken>("/storage/uploads/:token", async ({ params, headers, raw }, reply) => {
       const session = storage.session(params.token);
       if (!session) throw new Refusal(404, "not_found", "There is no such session.");
-      const [, first, last, size] = /^bytes (?:\*|(\d+)-(\d+))\/(\d+)$/.exec(headers["content-range"] ?? "") ?? [];
+      const [, first, last, size] =
+        /^bytes (?:\*|(\d+)-(\d+))\/(\d+)$/.exec(headers["content-range"] ?? "") ?? [];
       const length = first === undefined ? 0 : Number(last) - Number(first) + 1;
-      if (Number(size) !== session.size || length !== Number(headers["content-length"]) || Number(last) >= session.size)
+      if (
+        Number(size) !== session.size ||
+        length !== Number(headers["content-length"]) ||
+        Number(last) >= session.size
+      )
         throw new Refusal(400, "invalid_request", "The range does not fit the session.");
       // A sender that went away is told nothing.
       if (length > 0) await storage.receive(session, Number(first), raw).catch(() => {});

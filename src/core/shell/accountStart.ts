@@ -1,13 +1,17 @@
+import { join } from "node:path";
 import type { RuntimeEnvironment } from "#core/account/index.ts";
 import { type AccountGraph, buildAccountGraph, hydrateAccountGraph } from "#core/account/layer/index.ts";
 import type { CaptureControllerOptions } from "#core/capture/index.ts";
 import { describeError } from "#core/common/index.ts";
 import type { Shell } from "#desktop/shell.ts";
+import type { Services } from "./api/services.ts";
 
 /** Builds the account layer and lets it load in the background. Everything local runs without one. */
 export async function startAccountLayer(
   shell: Shell,
   environment: RuntimeEnvironment,
+  { store, clips, layouts, renderer }: Pick<Services, "store" | "clips" | "layouts" | "renderer">,
+  tempRoot: string,
 ): Promise<AccountGraph | undefined> {
   // Only then does the keychain answer.
   await shell.whenReady();
@@ -20,6 +24,13 @@ export async function startAccountLayer(
     env: { ...process.env, VELMORA_APP_ENV: environment },
     keychain: shell.keychain,
     opener: shell,
+    library: {
+      renderer,
+      getClip: (id) => store.getClip(id),
+      getLayout: (id) => layouts.getLayout(id),
+      changeClip: async (id, change) => store.getClip(id) && clips.apply(id, change),
+      stagingDirectory: join(tempRoot, "uploads"),
+    },
   }).catch((error) =>
     console.warn("[account] The account layer could not be constructed:", describeError(error)),
   );

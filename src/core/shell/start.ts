@@ -154,7 +154,7 @@ async function buildServices(
   await reconcile(reconciler);
   const { layouts, notice: layoutsNotice } = await openLayouts(shell);
   const clips = new ClipChanges(store, vault);
-  const account = await startAccountLayer(shell, environment);
+  const account = await startAccountLayer(shell, environment, { store, clips, layouts, renderer }, tempRoot);
   running.account = account;
 
   const camera = new WebcamRecorder(shell);

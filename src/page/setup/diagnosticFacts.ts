@@ -1,5 +1,5 @@
 import type { AccessState, CaptureSource, CaptureSourceList } from "#contract/capture.ts";
-import type { DesktopBootstrap } from "#contract/desktopApi.ts";
+import type { DesktopBootstrap, DesktopDiagnostics } from "#contract/desktopApi.ts";
 import { clockTime, relativeAge } from "../sources/livePreviewModel.ts";
 import { isCaptureActive } from "../store/index.ts";
 
@@ -46,6 +46,25 @@ const withUnit = (value: number | undefined, unit: string) =>
   value === undefined ? undefined : `${value}${unit}`;
 const warnAbove0 = (value: number | undefined) => (value !== undefined && value > 0 ? "warn" : undefined);
 const age = (at: number | undefined, now: number) => (at === undefined ? undefined : relativeAge(at, now));
+
+export function cloudSyncFacts({
+  journalPath,
+  summary,
+  lastError,
+}: NonNullable<DesktopDiagnostics["cloudSync"]>): Fact[] {
+  const { queued, uploading, synced, paused, blocked, error, total } = summary;
+  return [
+    { label: "Queue file", value: journalPath },
+    { label: "Clips queued", value: `${queued} queued · ${uploading} uploading · ${synced} synced` },
+    {
+      label: "Waiting or stuck",
+      value: `${paused} paused · ${blocked} blocked · ${error} failed`,
+      tone: error > 0 ? "warn" : undefined,
+    },
+    { label: "Clips tracked", value: total },
+    { label: "Last error", value: lastError, tone: lastError ? "warn" : undefined },
+  ];
+}
 
 function permissionFacts({ boot: { permissions } }: DiagnosticInput): Fact[] {
   const { notApplicable = [], screenAuthority, screenDetail } = permissions;

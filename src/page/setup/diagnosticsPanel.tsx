@@ -1,11 +1,11 @@
 import { Camera, ClipboardCopy, RefreshCw } from "lucide-react";
 import { type ReactNode, useEffect, useState } from "react";
 import type { CaptureSource, ChartObservation } from "#contract/capture.ts";
-import type { DesktopBootstrap, ReconcileReport } from "#contract/desktopApi.ts";
+import type { DesktopBootstrap, DesktopDiagnostics } from "#contract/desktopApi.ts";
 import { LivePreview } from "../sources/livePreview.tsx";
 import { copyToClipboard, useStoreFields, useVelmoraStore } from "../store/index.ts";
 import { Alert, Button, Card, useNow } from "../ui/index.ts";
-import { diagnosticFacts, type Fact, warningsOf } from "./diagnosticFacts.ts";
+import { cloudSyncFacts, diagnosticFacts, type Fact, warningsOf } from "./diagnosticFacts.ts";
 import "./diagnostics.css";
 
 export interface DiagnosticsPanelProps {
@@ -18,7 +18,7 @@ export function DiagnosticsPanel({ boot, live }: DiagnosticsPanelProps) {
   const now = useNow();
   const listing = useVelmoraStore((state) => state.sourceListing);
   const hasFrame = useVelmoraStore((state) => state.previewFrame !== undefined);
-  const library = useLibraryReport();
+  const { library, cloudSync } = useCoreReport() ?? {};
   const { capture, nativeEngine } = boot;
   const observation = capture.chartWatcher?.lastObservation;
   const blocks = diagnosticFacts({ boot, live, listing, now });
@@ -59,7 +59,11 @@ export function DiagnosticsPanel({ boot, live }: DiagnosticsPanelProps) {
           </p>
         </Card>
         <Card title="Cloud sync">
-          <p>The account service did not start on this launch, so there is no upload queue to report.</p>
+          {cloudSync ? (
+            <Facts facts={cloudSyncFacts(cloudSync)} />
+          ) : (
+            <p>The account service did not start on this launch, so there is no upload queue to report.</p>
+          )}
         </Card>
         <Card title="Recent helper log">
           {nativeEngine.recentLog.length > 0 ? (
@@ -75,12 +79,12 @@ export function DiagnosticsPanel({ boot, live }: DiagnosticsPanelProps) {
 }
 
 /** Asked once; a slow or refused answer leaves its place as it is. */
-function useLibraryReport(): ReconcileReport | undefined {
-  const [report, setReport] = useState<ReconcileReport>();
+function useCoreReport(): DesktopDiagnostics | undefined {
+  const [report, setReport] = useState<DesktopDiagnostics>();
   useEffect(() => {
     let wanted = true;
     window.velmora?.getDiagnostics().then(
-      ({ library }) => wanted && setReport(library),
+      (answer) => wanted && setReport(answer),
       () => {},
     );
     return () => {

@@ -1,12 +1,28 @@
 import { mkdir } from "node:fs/promises";
 import { hostname } from "node:os";
 import { join } from "node:path";
+import {
+  CloudClipSync,
+  CloudSyncJournal,
+  LibrarySources,
+  type LibrarySourcesOptions,
+  readCloudProject,
+  safeStorageSecretBox,
+  sessionAddressCheck,
+} from "#core/cloud/index.ts";
 import { consoleLogger, describeError, type Logger } from "#core/common/index.ts";
 import { StaffConsole } from "#core/console/index.ts";
 import type { Keychain, Shell } from "#desktop/shell.ts";
+import type { ClipRecord } from "#model/clip.ts";
 import { ActivityService } from "../activity/activityService.ts";
 import { AccountApiClient } from "../api/accountApi.ts";
-import { accountDirectoryFor, apiOriginFor, type Environment, siteOriginFor } from "../environment.ts";
+import {
+  accountDirectoryFor,
+  apiOriginFor,
+  type Environment,
+  runtimeEnvironmentFor,
+  siteOriginFor,
+} from "../environment.ts";
 import { CredentialStore } from "../session/credentialStore.ts";
 import { loadInstallation } from "../session/installation.ts";
 import { SessionManager } from "../session/sessionManager.ts";
@@ -21,6 +37,10 @@ export interface AccountGraphInput {
   env: Environment;
   keychain: Keychain;
   opener: Pick<Shell, "openExternal">;
+  /** The local library, as far as uploads need it. */
+  library: Omit<LibrarySourcesOptions, "cloudAccountId" | "getCloudProject"> & {
+    getClip(clipId: string): ClipRecord | undefined;
+  };
   logger?: Logger;
 }
 
@@ -76,6 +96,27 @@ export async function buildAccountGraph(input: AccountGraphInput) {
   });
   for (const event of ["status", "account"] as const) session.on(event, () => void activity.flush());
   const state = new AccountState(directory, api, session, logger);
+  const secretBox = safeStorageSecretBox(keychain);
+  const checkSessionAddress = sessionAddressCheck(
+    runtimeEnvironmentFor(input) === "development" ? api.origin : undefined,
+  );
+  const cloudJournal = new CloudSyncJournal({ directory, secretBox, logger });
+  const cloud = new CloudClipSync({
+    api,
+    journal: cloudJournal,
+    gate: state,
+    clips: input.library,
+    sources: new LibrarySources({
+      ...input.library,
+      cloudAccountId: accountId,
+      getCloudProject: (clipId) => readCloudProject(api, clipId),
+    }),
+    checkSessionAddress,
+    appVersion,
+    siteOrigin,
+    logger,
+  });
+  state.attachCloud(cloud);
   const staff = new StaffConsole(api, state, logger);
 
   return {
@@ -89,13 +130,15 @@ export async function buildAccountGraph(input: AccountGraphInput) {
     activity,
     pages,
     state,
+    cloud,
+    cloudJournal,
     staff,
     async dispose(): Promise<void> {
       staff.live.dispose();
       session.cancelSignIn();
       session.removeAllListeners();
       state.removeAllListeners();
-      await Promise.all([activity.dispose(), session.settled()]);
+      await Promise.all([activity.dispose(), cloud.dispose(), session.settled()]);
     },
   };
 }
@@ -105,6 +148,7 @@ export async function hydrateAccountGraph(graph: AccountGraph): Promise<void> {
   const steps: Record<string, () => Promise<unknown>> = {
     "its saved sign-in": () => graph.session.hydrate(),
     "its activity outbox": () => graph.activity.load(),
+    "its upload queue": () => graph.cloudJournal.load(),
     "its saved account details": () => graph.state.hydrate(),
   };
   for (const [step, run] of Object.entries(steps))
@@ -115,4 +159,8 @@ export async function hydrateAccountGraph(graph: AccountGraph): Promise<void> {
       graph.logger.warn("account_hydrate_step_failed", { step, error: describeError(error) });
     });
   await graph.state.refresh();
+  // Also when the service could not be asked: the queue goes on by the saved facts.
+  await graph.cloud
+    .refreshGate()
+    .catch((error) => graph.logger.info("account_refresh_deferred", { error: describeError(error) }));
 }

@@ -1,14 +1,49 @@
+import type { CloudClipView } from "#contract/account/section.ts";
+import { toPostedClipView } from "../state/views.ts";
 import type { CommandContext, Commands } from "./commands.ts";
 
-export const cloudCommands = ({ graph: { state } }: CommandContext) =>
-  ({
-    "account.cloud.enable": async (choices) => ({
-      type: "state",
-      account: await state.enableCloudSync(choices),
-    }),
+/** The consent, and what becomes of each clip in the cloud library and on the profile. */
+export function cloudCommands({ graph, logger, existingClips }: CommandContext) {
+  const { state, cloud, cloudJournal, siteOrigin } = graph;
+  const tell = (clip: CloudClipView) => ({ type: "cloud-clip", clip, account: state.section() }) as const;
+
+  return {
+    async "account.cloud.enable"(choices) {
+      const account = await state.enableCloudSync(choices);
+      if (choices.upload_existing)
+        await Promise.allSettled(existingClips().map(({ id }) => cloud.enqueue(id)));
+      return { type: "state", account };
+    },
     "account.cloud.disable": async () => ({ type: "state", account: await state.disableCloudSync() }),
     "account.cloud.preferences": async (choices) => ({
       type: "state",
       account: await state.updateCloudConsent(choices),
     }),
-  }) satisfies Partial<Commands>;
+
+    async "account.cloud.list"() {
+      await cloud.reconcile();
+      return { type: "cloud-list", clips: cloud.views() };
+    },
+    async "account.cloud.upload"({ clip_id, include_media_tracks, source, post_when_synced }) {
+      const wish = { includeMediaTracks: include_media_tracks, source, postWhenSynced: post_when_synced };
+      const clip = await cloud.enqueue(clip_id, wish);
+      logger.info("cloud_upload_enqueued", { clip_id, state: clip.state, journal: cloudJournal.filePath });
+      return tell(clip);
+    },
+    "account.cloud.pause": ({ clip_id }) => cloud.pause(clip_id).then(tell),
+    "account.cloud.resume": ({ clip_id }) => cloud.resume(clip_id).then(tell),
+    "account.cloud.retry": ({ clip_id }) => cloud.retry(clip_id).then(tell),
+    "account.cloud.remove-from-queue": ({ clip_id }) => cloud.removeFromQueue(clip_id).then(tell),
+    "account.cloud.delete-cloud-copy": ({ clip_id }) => cloud.deleteCloudCopy(clip_id).then(tell),
+
+    async "account.profile.post"({ clip_id }) {
+      const { clip, view } = await cloud.post(clip_id);
+      return { type: "posted-clip", clip: toPostedClipView(clip, siteOrigin), cloud: view };
+    },
+    "account.profile.unpost": async ({ clip_id }) => ({
+      type: "unposted-clip",
+      clip_id,
+      cloud: await cloud.unpost(clip_id),
+    }),
+  } satisfies Partial<Commands>;
+}

@@ -1,6 +1,7 @@
 import { type AccountCommand, accountCommandSchema } from "#contract/account/commands.ts";
 import type { AccountErrorRecord } from "#contract/account/errors.ts";
 import type { AccountEvent, AccountResult } from "#contract/account/results.ts";
+import { JournalWriteError } from "#core/cloud/index.ts";
 import { consoleLogger, type Logger } from "#core/common/index.ts";
 import { isDeveloperCommand } from "#core/console/index.ts";
 import { toAccountError } from "../errors/desktopApiError.ts";
@@ -8,7 +9,13 @@ import type { AccountGraph } from "./accountGraph.ts";
 import { cloudCommands } from "./cloudCommands.ts";
 import type { CommandContext, Commands } from "./commands.ts";
 import { profileCommands } from "./profileCommands.ts";
-import { emptySection, LAYER_UNAVAILABLE, UNREADABLE_COMMAND, UNTRUSTED_SENDER } from "./refusals.ts";
+import {
+  emptySection,
+  LAYER_UNAVAILABLE,
+  queueNotSaved,
+  UNREADABLE_COMMAND,
+  UNTRUSTED_SENDER,
+} from "./refusals.ts";
 import { signInCommands } from "./signInCommands.ts";
 
 const allCommands = (context: CommandContext): Partial<Commands> => ({
@@ -33,6 +40,7 @@ export class AccountChannel {
   ) {
     this.commands = graph ? allCommands({ graph, logger, existingClips }) : {};
     graph?.state.on("change", ({ section }) => send({ type: "account-state", payload: section }));
+    graph?.cloud.on("clip", (payload) => send({ type: "cloud-clip", payload }));
     graph?.staff.live.on("event", (payload) => send({ type: "developer-live", payload }));
     graph?.staff.live.on("state", (payload) => send({ type: "developer-live-state", payload }));
   }
@@ -57,7 +65,8 @@ export class AccountChannel {
       await this.graph?.state.hydrate();
       return await run(command);
     } catch (thrown) {
-      const error = toAccountError(thrown);
+      const error =
+        thrown instanceof JournalWriteError ? queueNotSaved(thrown.reason) : toAccountError(thrown);
       this.logger.warn("account_command_failed", { command: command.type, code: error.code });
       return this.refuse(error);
     }

@@ -28,6 +28,15 @@ export const LAYER_UNAVAILABLE: AccountErrorRecord = {
   local_is_safe: true,
   next_action: "Quit and reopen Velmora. If it happens again, send a diagnostics report from Settings.",
 };
+export const queueNotSaved = (reason: string): AccountErrorRecord => ({
+  code: "internal",
+  message: `Velmora could not save the upload queue: ${reason}`,
+  what_still_works: LAYER_UNAVAILABLE.what_still_works,
+  what_is_blocked: "Uploading clips to the cloud library.",
+  local_is_safe: true,
+  next_action:
+    "Check that the disk is not full and that Velmora can write to its application support folder, then try again.",
+});
 
 /** Stands in while no account layer runs. */
 export const emptySection = (): AccountSection => ({

@@ -2,6 +2,8 @@ import { z } from "zod";
 import type { CloudClipProject } from "#contract/service/clips.ts";
 import { type AccountApiClient, type CallOptions, checkAnswer } from "#core/account/index.ts";
 
+export const PROJECT_DEADLINE_MS = 30_000;
+
 const recording = z.looseObject({ sha256: z.string() });
 const outline = z.looseObject({
   revision: z.int().min(1),
@@ -20,6 +22,8 @@ export function checkedProject(answer: CloudClipProject): CloudClipProject {
 export const readCloudProject = (
   api: Pick<AccountApiClient, "call">,
   clipId: string,
-  options: CallOptions,
+  options?: CallOptions,
 ): Promise<CloudClipProject> =>
-  api.call(async (client) => checkedProject(await client.getClipProject(clipId, options)));
+  api.call(async (client) =>
+    checkedProject(await client.getClipProject(clipId, { totalTimeoutMs: PROJECT_DEADLINE_MS, ...options })),
+  );

@@ -12,7 +12,7 @@ import {
   recordedMediaOf,
 } from "../project/recipe.ts";
 import { posterOf } from "./poster.ts";
-import { hasRecordingsOf, withProjectReceipt } from "./receipt.ts";
+import { hasRecordingsOf, receiptAfterSave } from "./receipt.ts";
 import { Staging } from "./staging.ts";
 import {
   CAMERA_NOT_CONSENTED,
@@ -32,8 +32,11 @@ const SAVED_INPUT_FAULTS = {
 export interface LibrarySourcesOptions {
   renderer: Pick<RenderService, "materializeClipPreview" | "runFfmpegCapture">;
   getLayout(layoutId: string): ClipLayout | undefined;
-  /** Stores what `change` makes of the clip's latest record, if the clip is still there and it makes anything. */
-  changeClip(clipId: string, change: (latest: ClipRecord) => ClipRecord | undefined): Promise<unknown>;
+  /** Lays the fields that `change` answers over the clip's latest record, if the clip is still there. */
+  changeClip(
+    clipId: string,
+    change: (latest: ClipRecord) => Partial<ClipRecord> | undefined,
+  ): Promise<unknown>;
   /** Who is signed in. */
   cloudAccountId(): string | null | undefined;
   getCloudProject(clipId: string): Promise<CloudClipProject>;
@@ -84,7 +87,7 @@ export class LibrarySources implements UploadSourceProvider {
     };
     const published = async (saved: CloudClipProject) => {
       assertOwner();
-      await changeClip(clip.id, (latest) => withProjectReceipt(latest, clip, saved, owner!));
+      await changeClip(clip.id, (latest) => receiptAfterSave(latest, clip, saved, owner!));
       assertOwner();
     };
     const content = clip.cloudSource

@@ -2,13 +2,13 @@ import { cloudEditFingerprint } from "#contract/editFingerprint.ts";
 import type { CloudClipProject } from "#contract/service/clips.ts";
 import type { ClipRecord } from "#model/clip.ts";
 
-/** The latest record with a note that `published` was saved as `project`; undefined when that is not its project. */
-export function withProjectReceipt(
+/** The fields that note on the latest record that `published` was saved as `project`; none when that is not its project. */
+export function receiptAfterSave(
   latest: ClipRecord,
   published: ClipRecord,
   project: CloudClipProject,
   accountId: string,
-): ClipRecord | undefined {
+): Partial<ClipRecord> | undefined {
   const { cloudSource } = latest;
   const { revision } = project;
   if (cloudSource) {
@@ -18,7 +18,6 @@ export function withProjectReceipt(
   const savedEditFingerprint = cloudEditFingerprint(published);
   const localEditsPending = cloudEditFingerprint(latest) !== savedEditFingerprint;
   return {
-    ...latest,
     ...(cloudSource && { cloudSource: { ...cloudSource, projectRevision: revision } }),
     cloudProject: { accountId, revision, savedEditFingerprint, localEditsPending },
   };
@@ -28,11 +27,14 @@ export function withProjectReceipt(
 export const hasRecordingsOf = ({ cloudSource }: ClipRecord, { source, camera }: CloudClipProject): boolean =>
   cloudSource?.sourceSha256 === source.sha256 && cloudSource.cameraSha256 === camera?.sha256;
 
-/** The clip after an edit, with its receipt telling whether the cloud has this edit. */
-export function withEditNoted(before: ClipRecord, edited: ClipRecord, accountId: string | null | undefined) {
-  const fingerprint = cloudEditFingerprint(edited);
-  if (!accountId || fingerprint === cloudEditFingerprint(before)) return edited;
-  const receipt = edited.cloudProject?.accountId === accountId ? edited.cloudProject : undefined;
-  const localEditsPending = fingerprint !== receipt?.savedEditFingerprint;
-  return { ...edited, cloudProject: { ...receipt, accountId, localEditsPending } };
+/** The receipt of a clip that is being edited: it tells whether the cloud has the new edit. */
+export function receiptAfterEdit(
+  before: ClipRecord,
+  userEdit: ClipRecord["userEdit"],
+  accountId: string | null | undefined,
+): ClipRecord["cloudProject"] {
+  const fingerprint = cloudEditFingerprint({ ...before, userEdit });
+  if (!accountId || fingerprint === cloudEditFingerprint(before)) return before.cloudProject;
+  const receipt = before.cloudProject?.accountId === accountId ? before.cloudProject : undefined;
+  return { ...receipt, accountId, localEditsPending: fingerprint !== receipt?.savedEditFingerprint };
 }

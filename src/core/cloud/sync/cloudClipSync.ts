@@ -48,6 +48,12 @@ export class CloudClipSync extends EventEmitter<{
     return this.use.journal.summary();
   }
 
+  /** Whether the trader has given the clip to the cloud library, and not taken it back. */
+  isWanted(clipId: string): boolean {
+    const { state, deletion_attempts } = this.use.journal.of(clipId);
+    return state !== "local_only" && deletion_attempts === null;
+  }
+
   async enqueue(clipId: string, wish: UploadWish = {}): Promise<CloudClipView> {
     const { journal, gate, clips, clock } = this.use;
     if (wish.projectSnapshot && wish.projectSnapshot.id !== clipId)

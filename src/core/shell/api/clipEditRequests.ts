@@ -1,5 +1,7 @@
 import { readdir, rm } from "node:fs/promises";
 import { join } from "node:path";
+import { receiptAfterEdit } from "#core/cloud/index.ts";
+import { describeError } from "#core/common/index.ts";
 import { ProxyQueue } from "#core/render/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { validateEditSegments } from "#model/editSegments.ts";
@@ -18,7 +20,7 @@ export function clipEditRequests(
   events: PageEvents,
   media: ClipMedia,
 ): Handlers<"saveClipEdit" | "setClipSymbol" | "ensureClipPreview" | "ensureSegmentProxy"> {
-  const { clips, vault, layouts, renderer, shell } = services;
+  const { clips, account, vault, layouts, renderer, shell } = services;
   const proxies = new ProxyQueue({
     concurrency: CONCURRENT_PROXIES,
     onChange: (counts) => events.send({ type: "proxy-queue", payload: counts }),
@@ -52,7 +54,10 @@ export function clipEditRequests(
         throw new Error("That layout no longer exists.");
       validateEditSegments(userEdit.segments, userEdit.sourceDurationSeconds, "user");
       await media.adopt(clip);
-      const edited = await clips.apply(id, () => ({ userEdit }));
+      const edited = await clips.apply(id, (latest) => ({
+        userEdit,
+        cloudProject: receiptAfterEdit(latest, userEdit, account?.session.accountId),
+      }));
       await sweepProxies(edited);
       tellUnsynced(id);
       return edited;
@@ -68,7 +73,11 @@ export function clipEditRequests(
         levels: levels && { ...levels, instrument: toClipLevelsInstrument(classifyInstrument(symbol)) },
       }));
       tellUnsynced(id);
-      return { clip: renamed, cloud: "not-synced" };
+      const cloud = await account?.cloud.correctSymbol(renamed).catch((error) => {
+        console.warn(`[ipc] the cloud copy of ${id} kept its old ticker: ${describeError(error)}`);
+        return "failed" as const;
+      });
+      return { clip: renamed, cloud: cloud ?? "not-synced" };
     },
 
     ensureClipPreview: (id) => media.ensurePreview(clips.current(id)),

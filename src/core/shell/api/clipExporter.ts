@@ -8,6 +8,7 @@ import type { ClipRecord, ClipTemplate } from "#model/clip.ts";
 import { type ExportResolutionOutcome, normalizeExportSettings } from "#model/exportSettings.ts";
 import type { ClipLayout } from "#model/layout.ts";
 import { assessRenderRequirements } from "#model/renderRequirements.ts";
+import { uploadExport } from "./automaticUploads.ts";
 import type { ClipMedia } from "./clipMedia.ts";
 import { planExport } from "./exportPlan.ts";
 import type { PageEvents } from "./pageEvents.ts";
@@ -166,6 +167,8 @@ export class ClipExporter {
     await account?.activity
       .recordExport(completed, trigger, exportedBy)
       .catch(() => console.warn("[activity] Export event could not be saved locally."));
+    const { userEdit, autoEdit, layoutId } = rendering;
+    uploadExport(account, this.events, { ...completed, userEdit, autoEdit, template, layoutId }, exportedBy);
 
     const scaled = describeScaling(result.resolution);
     if (scaled) this.events.notify(scaled);

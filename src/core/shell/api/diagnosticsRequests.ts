@@ -13,7 +13,7 @@ export function diagnosticsRequests(
   services: Services,
   events: PageEvents,
 ): Handlers<"getDiagnostics" | "saveDiagnosticFrame" | "restartNativeHelper"> {
-  const { shell, store, backend, permissions, controller, reconciler } = services;
+  const { shell, store, backend, permissions, controller, reconciler, account } = services;
 
   /** The helper's own word on its detector; nothing when it cannot say. */
   async function askDetector() {
@@ -44,6 +44,11 @@ export function diagnosticsRequests(
         recentNativeLog: nativeEngine.recentLog,
         recentErrors: controller.getRecentErrors(),
         library: reconciler.lastReport(),
+        cloudSync: account && {
+          journalPath: account.cloudJournal.filePath,
+          summary: account.cloud.summary(),
+          lastError: account.cloudJournal.lastError() ?? undefined,
+        },
       };
     },
 

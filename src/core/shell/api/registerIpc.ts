@@ -6,6 +6,7 @@ import type { ClipRecord } from "#model/clip.ts";
 import { answerRequests, type Handlers } from "./answering.ts";
 import { applicationRequests } from "./applicationRequests.ts";
 import { autoEditRequests } from "./autoEditRequests.ts";
+import { uploadRecording } from "./automaticUploads.ts";
 import { captureRequests } from "./captureRequests.ts";
 import { clipEditRequests } from "./clipEditRequests.ts";
 import { ClipExporter } from "./clipExporter.ts";
@@ -68,7 +69,11 @@ export function registerIpc(services: Services, rules: FrameRules): Unsubscribe 
     });
   };
   // For each event of the controller in this order.
-  const listeners = [exporter.followCapture, forward];
+  const listeners = [
+    exporter.followCapture,
+    forward,
+    (event: DesktopEvent) => uploadRecording(services, event),
+  ];
   for (const listener of listeners) controller.on("event", listener);
   clips.on("changed", tellChanged);
   backend.on("status", tellStatus);

@@ -4,7 +4,7 @@ import type { CloudClipProject, PutProjectRequest } from "#contract/service/clip
 import { toDesktopApiError } from "#core/account/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { CloudRenderFallback } from "../../project/failures.ts";
-import { checkedProject, readCloudProject } from "../../project/savedProject.ts";
+import { checkedProject, PROJECT_DEADLINE_MS, readCloudProject } from "../../project/savedProject.ts";
 import type { PreparedCloudProject, UploadRequest } from "../../sources/uploadSource.ts";
 import { throwIfAborted, UploadError } from "../../storage/uploadError.ts";
 import type { Collaborators } from "../collaborators.ts";
@@ -15,7 +15,6 @@ import { type TransferTools, transfer } from "./transfer.ts";
 
 /** A clip's editable project: its recipe, and the recordings that another device needs to edit it. */
 
-const REQUEST_DEADLINE_MS = 30_000;
 const CONFLICT_READ_DEADLINE_MS = 10_000;
 const MAX_SAVE_ATTEMPTS = 15;
 const CONFLICT_PAUSE_MS = 2000;
@@ -33,10 +32,9 @@ export async function sendProject(
   const prepared = await sources.project(clip, request, signal);
   throwIfAborted(signal);
   prepared.assertOwner();
-  const existing = await readCloudProject(api, clip.id, {
-    signal,
-    totalTimeoutMs: REQUEST_DEADLINE_MS,
-  }).catch((thrown) => (toDesktopApiError(thrown).status === 404 ? null : Promise.reject(thrown)));
+  const existing = await readCloudProject(api, clip.id, { signal }).catch((thrown) =>
+    toDesktopApiError(thrown).status === 404 ? null : Promise.reject(thrown),
+  );
   prepared.assertOwner();
   // The receipt of a snapshot may be older than this computer's last save.
   const known = Math.max(clip.cloudProject?.revision ?? 0, journal.of(clip.id).project_revision ?? 0);
@@ -148,7 +146,7 @@ async function putProject(
     explicit,
   }: { prepared: PreparedCloudProject; signal: AbortSignal; explicit?: ExplicitSave },
 ): Promise<CloudClipProject> {
-  const options = { signal, totalTimeoutMs: REQUEST_DEADLINE_MS };
+  const options = { signal, totalTimeoutMs: PROJECT_DEADLINE_MS };
   for (let attempt = 1; ; attempt++) {
     throwIfAborted(signal);
     prepared.assertOwner();

@@ -1,0 +1,497 @@
+import {
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  statSync,
+  symlinkSync,
+  truncateSync,
+  writeFileSync,
+} from "node:fs";
+import { join } from "node:path";
+import { afterEach, beforeEach, describe, expect, test } from "vitest";
+import { seededRandom } from "#core/common/testing/seededRandom.ts";
+import { ffmpeg, greyAt, recordCamera, recordFootage, testFolder } from "#core/render/testing/testFootage.ts";
+import type { ClipRecord, ClipUserEdit } from "#model/clip.ts";
+import { type Account, type Service, startService } from "#simulators/service/index.ts";
+import { planBadNetwork } from "#simulators/service/library/badNetwork.ts";
+import { seekCandidates } from "../sources/poster.ts";
+import { receiptAfterEdit } from "../sources/receipt.ts";
+import { CAMERA_NOT_CONSENTED } from "../sources/uploadSource.ts";
+import type { UploadWish } from "./queueRules.ts";
+import { INSTALLATION, SyncRig } from "./testing/syncRig.ts";
+
+const CHUNK = 262_144;
+const STORAGE = "PUT /storage/uploads/:token";
+const UPLOADS = "POST /v1/clips/:clipId/uploads";
+const FINALIZE = "POST /v1/clips/:clipId/uploads/:uploadId/finalize";
+const POST = "POST /v1/clips/:clipId/post";
+const SAVE = "PUT /v1/clips/:clipId/project";
+const METADATA = "PUT /v1/clips/:clipId/metadata";
+const DELETE = "DELETE /v1/clips/:clipId";
+
+let service: Service;
+let folder: Awaited<ReturnType<typeof testFolder>>;
+let rig: SyncRig;
+
+function signIn(account: Account) {
+  account.cloud_sync_enabled = true;
+  const { access_token } = service.state.sessions.open(account, INSTALLATION);
+  return { origin: service.state.origins.api, accountId: account.id, accessToken: access_token };
+}
+
+beforeEach(async () => {
+  [service, folder] = await Promise.all([startService(), testFolder()]);
+  service.state.storage.chunkSizeHint = CHUNK;
+  rig = new SyncRig(folder.path, signIn(service.trader));
+});
+afterEach(async () => {
+  await Promise.all([rig.stop(), service.stop()]);
+  await folder.remove();
+});
+
+const inCloud = ({ id }: ClipRecord) => service.state.clips.find(service.trader, id);
+const view = ({ id }: ClipRecord) => rig.cloud.view(id);
+const count = (route: string) => service.faults.requests(route).length;
+const same = (stored: { path: string } | undefined, path: string | undefined) =>
+  stored !== undefined && readFileSync(stored.path).equals(readFileSync(path!));
+
+async function upload(clip: ClipRecord, wish?: UploadWish) {
+  await rig.cloud.enqueue(clip.id, wish);
+  await rig.cloud.idle();
+  return clip;
+}
+
+/** Starts an upload, and keeps its second chunk from arriving until released. */
+async function halfway(clip: ClipRecord, wish?: UploadWish) {
+  const { reached, release } = service.faults.hold(STORAGE, "before", { skip: 2, drop: true });
+  await rig.cloud.enqueue(clip.id, wish);
+  await reached;
+  return release;
+}
+
+const edit = (end: number): ClipUserEdit => ({
+  sourceDurationSeconds: 60,
+  estimatedDurationSeconds: end,
+  segments: [{ start: 0, end, speed: 1, kind: "context" }],
+  overlays: [],
+  updatedAt: "2026-03-02T15:00:00.000Z",
+});
+const editTo = ({ id }: ClipRecord, end: number) =>
+  rig.change(id, {
+    userEdit: edit(end),
+    cloudProject: receiptAfterEdit(rig.clips.get(id)!, edit(end), service.trader.id),
+  });
+const savedEnd = (clip: ClipRecord) =>
+  (inCloud(clip)!.project!.recipe as { clip: ClipRecord }).clip.userEdit?.segments[0]?.end;
+
+describe("an upload", () => {
+  test("brings video, poster, project and metadata, and is not made twice", async () => {
+    const states: string[] = [];
+    rig.cloud.on("clip", ({ state }) => state !== states.at(-1) && states.push(state));
+    const clip = await upload(rig.addClip(CHUNK * 2.5), { postWhenSynced: true });
+    const { objects, project, metadata, cloud_id } = inCloud(clip)!;
+    expect(states.slice(0, 3)).toEqual(["queued", "uploading", "verifying"]);
+    expect(view(clip)).toMatchObject({
+      state: "synced",
+      percent: 100,
+      public_url: `https://site.example/c/${cloud_id}`,
+    });
+    expect([same(objects.source, clip.rawPath), same(objects.thumbnail, clip.thumbnailPath)]).toEqual([
+      true,
+      true,
+    ]);
+    expect(project?.source.sha256).toBe(objects.source?.checksum_sha256);
+    expect(metadata?.observed).toMatchObject({ symbol: "ES1!" });
+    expect(rig.clips.get(clip.id)?.cloudProject).toMatchObject({ revision: 1, localEditsPending: false });
+
+    await upload(clip);
+    await rig.restart();
+    await rig.later();
+    expect([count(UPLOADS), count(SAVE), count(METADATA), count(POST)]).toEqual([3, 1, 1, 1]);
+  });
+
+  test("that is paused goes on in its session, also after a restart", async () => {
+    const clip = rig.addClip(3 * CHUNK);
+    const release = await halfway(clip);
+    expect(await rig.cloud.pause(clip.id)).toMatchObject({ state: "paused", percent: 33 });
+    release();
+    await rig.restart();
+    await rig.later();
+    expect(view(clip).state).toBe("paused");
+    await rig.cloud.resume(clip.id);
+    await rig.cloud.idle();
+    expect(same(inCloud(clip)?.objects.source, clip.rawPath)).toBe(true);
+    expect(service.state.storage.bytesReceived).toBe(6 * CHUNK + 100);
+  });
+
+  test("that is taken out of the queue ends, and the next clip has its turn", async () => {
+    const [clip, next] = [rig.addClip(3 * CHUNK), rig.addClip()];
+    await halfway(clip);
+    await rig.cloud.enqueue(next.id);
+    expect(await rig.cloud.removeFromQueue(clip.id)).toMatchObject({ state: "local_only", bytes_sent: 0 });
+    await rig.later();
+    expect([view(clip).state, view(next).state, inCloud(clip)?.objects]).toEqual([
+      "local_only",
+      "synced",
+      {},
+    ]);
+  });
+
+  test("that keeps failing is run six times, ever later, and then only when asked", async () => {
+    service.faults.fail("POST /v1/clips", { status: 503, times: 7 });
+    const clip = await upload(rig.addClip());
+    for (const [run, seconds] of [30, 60, 120, 240, 480].entries()) {
+      await rig.later(seconds * 1000 - 1);
+      expect(view(clip).attempts).toBe(run + 1);
+      await rig.later(1);
+    }
+    await rig.later();
+    expect(view(clip)).toMatchObject({ state: "error", attempts: 6, error: { code: "internal" } });
+    for (const state of ["error", "synced"]) {
+      await rig.cloud.retry(clip.id);
+      await rig.later();
+      expect(view(clip).state).toBe(state);
+    }
+  });
+
+  test("sends nothing to a session outside the object store, and does not try again", async () => {
+    const body = {
+      upload_id: "u",
+      expires_at: "2099-01-01",
+      session_uri: `${service.state.origins.site}/theirs`,
+    };
+    service.faults.fail(UPLOADS, { status: 200, body });
+    const clip = await upload(rig.addClip());
+    await rig.restart();
+    await rig.later();
+    expect(view(clip)).toMatchObject({
+      attempts: 1,
+      error: { message: "The upload destination is invalid." },
+    });
+    expect(service.faults.requests().filter(({ route }) => route.startsWith("PUT"))).toEqual([]);
+  });
+
+  test("that the service cannot verify starts afresh", async () => {
+    const spoil = async () =>
+      writeFileSync([...service.state.storage.sessions.values()][0]!.path, "other bytes");
+    service.faults.fail(FINALIZE, { wait: spoil });
+    const clip = await upload(rig.addClip());
+    expect(rig.journal.of(clip.id)).toMatchObject({
+      error: { code: "upload_not_finalizable" },
+      upload: null,
+    });
+    await rig.cloud.retry(clip.id);
+    await rig.cloud.idle();
+    expect(same(inCloud(clip)?.objects.source, clip.rawPath)).toBe(true);
+  });
+
+  test("of a file that changes on its way is not finalised", async () => {
+    const clip = rig.addClip(3 * CHUNK);
+    const release = await halfway(clip);
+    writeFileSync(clip.rawPath!, Buffer.alloc(3 * CHUNK));
+    release();
+    await rig.cloud.idle();
+    expect(view(clip).error?.message).toBe("The clip changed during upload. Retry with the finished export.");
+    expect(count(FINALIZE)).toBe(0);
+  });
+
+  test("survives answers without a version, and a version that is stale", async () => {
+    service.faults.fail(FINALIZE, { when: "after", status: 200, body: {}, times: 3 });
+    const clip = await upload(rig.addClip());
+    await rig.restart();
+    expect(view(clip).state).toBe("synced");
+    await rig.journal.update(clip.id, { cloud_updated_at: "2020-01-01T00:00:00.000Z" });
+    await upload(rig.change(clip.id, { pnl: 250, pnlUnit: "USD" }));
+    expect([view(clip).state, inCloud(clip)?.facts.pnl.amount, count(UPLOADS)]).toEqual(["synced", 250, 3]);
+  });
+
+  test("is followed by the export that finished meanwhile, with the edit that it was made of", async () => {
+    const clip = rig.addClip(3 * CHUNK);
+    const release = await halfway(clip);
+    const projectSnapshot = rig.change(clip.id, { userEdit: edit(10), exportPath: rig.file(500, ".mp4") });
+    editTo(clip, 20);
+    await rig.cloud.enqueue(clip.id, { source: "export", projectSnapshot, postWhenSynced: true });
+    release();
+    await rig.later();
+    expect(same(inCloud(clip)?.objects.export, projectSnapshot.exportPath)).toBe(true);
+    expect(same(inCloud(clip)?.post?.video, projectSnapshot.exportPath)).toBe(true);
+    expect([savedEnd(clip), rig.clips.get(clip.id)?.cloudProject?.localEditsPending]).toEqual([10, true]);
+  });
+
+  test("of a clip that was deleted meanwhile is forgotten", async () => {
+    await rig.cloud.enqueue("gone");
+    await rig.cloud.idle();
+    expect(rig.cloud.views()).toEqual([]);
+  });
+});
+
+describe("consent", () => {
+  test("that is withdrawn stops the transfer and holds the queue; a paused clip stays paused", async () => {
+    const clips = [rig.addClip(3 * CHUNK), rig.addClip(), rig.addClip()] as const;
+    await halfway(clips[0]);
+    for (const { id } of clips) await rig.cloud.enqueue(id);
+    await rig.cloud.pause(clips[2].id);
+    rig.consent.blocked = "not_signed_in";
+    await rig.cloud.refreshGate();
+    const requests = service.faults.requests().length;
+    await rig.restart();
+    await rig.later();
+    expect(clips.map((clip) => view(clip).state)).toEqual(["blocked", "blocked", "paused"]);
+    expect(service.faults.requests()).toHaveLength(requests);
+    rig.consent.blocked = null;
+    await rig.cloud.refreshGate();
+    await rig.cloud.idle();
+    expect(clips.map((clip) => view(clip).state)).toEqual(["synced", "synced", "paused"]);
+  });
+
+  test("to the camera that is withdrawn stops it in flight and in the queue", async () => {
+    rig.consent.mediaTracks = true;
+    const camera = () => ({ webcamPath: rig.file(500, ".webm"), exportPath: rig.file(3 * CHUNK, ".mp4") });
+    const [exported, waiting] = [rig.addClip(1000, camera()), rig.addClip(1000, camera())];
+    await halfway(exported, { source: "export" });
+    await rig.cloud.enqueue(waiting.id);
+    rig.consent.mediaTracks = false;
+    await rig.cloud.refreshGate();
+    await rig.later();
+    expect([view(exported).error?.message, inCloud(exported)?.objects]).toEqual([CAMERA_NOT_CONSENTED, {}]);
+    expect(Object.keys(inCloud(waiting)!.objects)).toEqual(["source", "editable_source"]);
+
+    rig.consent.mediaTracks = true;
+    await rig.cloud.retry(exported.id);
+    await rig.cloud.idle();
+    expect(same(inCloud(exported)?.objects.editable_camera, exported.webcamPath)).toBe(true);
+  });
+
+  test("to the chart alone sends the joined screen, and no frame of the export", async () => {
+    const [webcamPath, exportPath, thumbnailPath] = ["camera.webm", "out.mp4", "still.jpg"].map((name) =>
+      join(folder.path, name),
+    ) as [string, string, string];
+    await recordCamera(webcamPath, 1);
+    await ffmpeg("-i", webcamPath, exportPath, "-frames:v", "1", thumbnailPath);
+    const segments = await recordFootage(join(folder.path, "fragments"));
+    const markers = [{ id: "m", type: "entry" as const, offsetSeconds: 4, label: "" }];
+    const media = { segments, markers, durationSeconds: 8, webcamPath, exportPath, thumbnailPath };
+    const clip = await upload(rig.addClip(1, media), { includeMediaTracks: true });
+    const { objects, project } = inCloud(clip)!;
+    expect(Object.keys(objects)).toEqual(["source", "thumbnail", "editable_source"]);
+    expect(JSON.stringify(project)).not.toMatch(/"camera"|webcamPath/);
+    const [poster, entry] = [await greyAt(objects.thumbnail!.path, 0), await greyAt(objects.source!.path, 4)];
+    expect(Math.abs(poster - entry)).toBeLessThan(12);
+    const staging = join(folder.path, "temp", "uploads");
+    expect([readdirSync(staging), statSync(staging).mode & 0o077]).toEqual([[], 0]);
+    expect(seekCandidates({ ...clip, durationSeconds: 40 }, false)).toEqual(["4.000", "0.000"]);
+  });
+
+  test("never covers a staging folder that leads elsewhere", async () => {
+    const theirs = join(folder.path, "theirs");
+    mkdirSync(theirs);
+    symlinkSync(theirs, join(folder.path, "temp"));
+    const clip = await upload(
+      rig.addClip(1, { segments: await recordFootage(join(folder.path, "fragments")) }),
+    );
+    expect([view(clip).state, readdirSync(theirs)]).toEqual(["error", []]);
+  });
+});
+
+describe("a project", () => {
+  test("that is too large is left out, and its clip is synced", async () => {
+    const clip = rig.addClip(1, { exportPath: rig.file(500, ".mp4") });
+    truncateSync(clip.rawPath!, 2 ** 31 + 1);
+    await upload(clip, { source: "export" });
+    await rig.later();
+    expect(view(clip)).toMatchObject({ state: "synced", attempts: 1 });
+    expect([inCloud(clip)?.project, rig.cloud.savedProjectBaseline(clip)]).toEqual([undefined, undefined]);
+  });
+
+  test("waits out conflicts, and never sends its recordings twice", async () => {
+    service.faults.fail(SAVE, { status: 409, times: 20 });
+    const clip = await upload(rig.addClip());
+    expect([view(clip).state, count(SAVE)]).toEqual(["error", 15]);
+    await rig.later();
+    expect([view(clip).state, count(UPLOADS)]).toEqual(["synced", 3]);
+  });
+
+  test("takes edits when they are saved, and another device's version only by choice", async () => {
+    const clip = await upload(rig.addClip());
+    editTo(clip, 10);
+    await rig.later();
+    expect(savedEnd(clip)).toBeUndefined();
+    const save = (options: object) => rig.cloud.saveProjectEdits(clip.id, options);
+    await expect(save({})).rejects.toThrow("Open the last saved cloud version");
+    expect((await save({ expectedRevision: 1 })).revision).toBe(2);
+    expect((await save({ expectedRevision: 1 })).revision).toBe(2);
+
+    editTo(clip, 20);
+    inCloud(clip)!.project!.revision = 3;
+    await expect(save({ expectedRevision: 2 })).rejects.toMatchObject({ latestRevision: 3 });
+    service.faults.fail(SAVE, { wait: async () => inCloud(clip)!.project!.revision++ });
+    await expect(save({ replaceLatest: true })).rejects.toMatchObject({
+      message: expect.stringContaining("changed while saving"),
+      latestRevision: 4,
+    });
+    expect((await save({ replaceLatest: true })).revision).toBe(5);
+    expect([savedEnd(clip), count(UPLOADS)]).toEqual([20, 3]);
+  });
+
+  test("of a clip that came from the cloud keeps the recordings there, for their owner alone", async () => {
+    const original = await upload(rig.addClip());
+    const sourceSha256 = inCloud(original)!.project!.source.sha256;
+    const accountId = service.trader.id;
+    const cloudSource = {
+      accountId,
+      remote: true,
+      downloadState: "ready",
+      projectRevision: 1,
+      sourceSha256,
+    } as const;
+    await rig.journal.remove(original.id);
+    const media = { rawPath: rig.file(7, ".mp4"), exportPath: rig.file(500, ".mp4") };
+    const clip = rig.change(original.id, { ...media, cloudSource, userEdit: edit(10) });
+    await upload(clip, { source: "raw" });
+    expect(view(clip).error?.message).toContain("originals are already in the cloud");
+    await upload(clip, { source: "export" });
+    expect([savedEnd(clip), inCloud(clip)?.project?.source.sha256]).toEqual([10, sourceSha256]);
+    expect(rig.clips.get(clip.id)?.cloudSource?.projectRevision).toBe(2);
+    rig.signIn = signIn(service.staff);
+    await expect(rig.cloud.saveProjectEdits(clip.id, { replaceLatest: true })).rejects.toThrow(
+      "account that owns",
+    );
+  });
+});
+
+describe("a post", () => {
+  test("that is refused waits for the button, and holds back nothing else", async () => {
+    service.trader.username = null;
+    service.faults.fail(METADATA, { status: 503 });
+    const clip = await upload(rig.addClip(), { postWhenSynced: true });
+    await rig.later();
+    expect(view(clip)).toMatchObject({ state: "synced", error: { code: "profile_handle_required" } });
+    expect([count(POST), inCloud(clip)?.metadata !== undefined]).toEqual([1, true]);
+    service.trader.username = "trader";
+    const posted = await rig.cloud.post(clip.id);
+    expect(posted.view).toMatchObject({ posted: true, error: null });
+    expect(await rig.cloud.unpost(posted.clip.id)).toMatchObject({
+      clip_id: clip.id,
+      state: "synced",
+      posted: false,
+    });
+  });
+
+  test("of a synced clip goes at once, and again later when the service fails", async () => {
+    const clip = await upload(rig.addClip());
+    service.faults.fail(POST, { status: 503 });
+    expect((await rig.cloud.enqueue(clip.id, { postWhenSynced: true })).error?.code).toBe("internal");
+    await rig.later();
+    expect([view(clip).posted, count(POST)]).toEqual([true, 2]);
+  });
+
+  test.each([true, false])(
+    "gains a late poster, unless it was taken down meanwhile (%s)",
+    async (takenDown) => {
+      const clip = await upload(rig.addClip(1000, { thumbnailPath: undefined }), { postWhenSynced: true });
+      const { thumbnailPath } = rig.change(clip.id, { thumbnailPath: rig.file(100, ".jpg") });
+      if (takenDown)
+        service.faults.fail("GET /v1/clips/:clipId", {
+          when: "after",
+          wait: () => rig.cloud.unpost(clip.id),
+        });
+      await rig.journal.update(clip.id, { thumbnail_uploaded: false });
+      await rig.later();
+      expect(view(clip)).toMatchObject({ state: "synced", posted: !takenDown });
+      expect(same(inCloud(clip)?.post?.poster, thumbnailPath)).toBe(!takenDown);
+    },
+  );
+});
+
+describe("the cloud's own library", () => {
+  test("corrects the journal, but only when all of it was read", async () => {
+    const posted = { postWhenSynced: true };
+    const clips = [await upload(rig.addClip(), posted), await upload(rig.addClip(), posted)] as const;
+    const library = service.state.clips;
+    for (let more = 0; more < 100; more++)
+      library.add(service.trader, { ...inCloud(clips[0])!.facts, id: `${more}` });
+    library.remove(inCloud(clips[0])!);
+    library.unpost(inCloud(clips[1])!);
+    inCloud(clips[1])!.facts.direction = "unknown";
+    const before = rig.cloud.views();
+    service.faults.fail("GET /v1/clips", { skip: 1, status: 500 });
+    await rig.later();
+    await rig.later(29_000);
+    expect(rig.cloud.views()).toEqual(before);
+    await rig.later(1000);
+    expect(rig.cloud.views()).toMatchObject([
+      { state: "local_only", posted: false },
+      { state: "synced", posted: false },
+    ]);
+    expect([inCloud(clips[1])?.facts.direction, count(UPLOADS)]).toEqual(["long", 6]);
+  });
+
+  test("of the next account to sign in is asked at once", async () => {
+    const clip = await upload(rig.addClip(), { postWhenSynced: true });
+    await rig.later();
+    rig.consent.blocked = "not_signed_in";
+    await rig.cloud.refreshGate();
+    rig.signIn = signIn(service.staff);
+    rig.consent.blocked = null;
+    await rig.cloud.refreshGate();
+    expect(view(clip)).toMatchObject({ state: "local_only", public_url: null });
+  });
+
+  test.each<[string, (clipId: string) => Promise<unknown>]>([
+    ["by itself", () => rig.later()],
+    ["by the retry button", (id) => rig.cloud.retry(id)],
+    ["without consent", () => Object.assign(rig.consent, { blocked: "sync_off" }) && rig.restart()],
+  ])("loses a copy whose deletion failed at first: %s; it can be uploaded anew", async (_, goOn) => {
+    const clip = await upload(rig.addClip(), { postWhenSynced: true });
+    service.faults.fail(DELETE, { status: 503 });
+    expect(await rig.cloud.deleteCloudCopy(clip.id)).toMatchObject({ state: "error", posted: false });
+    await goOn(clip.id);
+    await rig.cloud.idle();
+    expect([view(clip).state, inCloud(clip)]).toEqual(["local_only", undefined]);
+    rig.consent.blocked = null;
+    await upload(clip);
+    expect([view(clip).state, inCloud(clip)?.project?.revision]).toEqual(["synced", 1]);
+  });
+
+  test("loses a copy that is still on its way", async () => {
+    const clip = rig.addClip(3 * CHUNK);
+    await halfway(clip);
+    expect([(await rig.cloud.deleteCloudCopy(clip.id)).state, inCloud(clip)]).toEqual([
+      "local_only",
+      undefined,
+    ]);
+  });
+});
+
+const SEEDS = Array.from({ length: Number(process.env.SEEDS ?? 2) }, (_, seed) => seed);
+
+test.each(SEEDS)(
+  "through a bad network every clip arrives once and whole (seed %i)",
+  async (seed) => {
+    const random = seededRandom(seed);
+    const clips = Array.from({ length: 12 }, () => rig.addClip(1 + Math.floor(random() * 3 * CHUNK)));
+    planBadNetwork(service, random, { count: 60, requests: 300 });
+    await Promise.all(clips.map(({ id }) => rig.cloud.enqueue(id, { postWhenSynced: true })));
+    const unfinished = () => rig.journal.all().filter((entry) => !entry.posted || !entry.metadata_uploaded);
+    for (let round = 0; round < 60 && unfinished().length > 0; round++) {
+      await new Promise((resolve) => setTimeout(resolve, random() * 100));
+      if (random() < 0.4) await rig.restart();
+      else await rig.later();
+      for (const { clip_id } of unfinished()) await rig.cloud.retry(clip_id);
+    }
+    expect([unfinished(), service.state.clips.all.size]).toEqual([[], clips.length]);
+    for (const clip of clips) {
+      const { objects, project, post } = inCloud(clip)!;
+      expect(
+        [objects.source, objects.editable_source, post?.video].every((file) => same(file, clip.rawPath)),
+      ).toBe(true);
+      const source_checksum = objects.source?.checksum_sha256;
+      expect(rig.journal.of(clip.id)).toMatchObject({
+        source_checksum,
+        project_revision: project?.revision,
+        upload: null,
+      });
+    }
+  },
+  60_000,
+);

@@ -1,0 +1,120 @@
+import { randomBytes, randomUUID } from "node:crypto";
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { AccountApiClient } from "#core/account/index.ts";
+import { rawClip } from "#core/library/testing/clips.ts";
+import { RenderService } from "#core/render/index.ts";
+import type { ClipRecord } from "#model/clip.ts";
+import { readCloudProject } from "../../project/savedProject.ts";
+import { LibrarySources } from "../../sources/provider.ts";
+import { sessionAddressCheck } from "../../storage/sessionAddress.ts";
+import { CloudClipSync } from "../cloudClipSync.ts";
+import { CloudSyncJournal } from "../journal.ts";
+import type { BlockedReason } from "../queueRules.ts";
+
+export const INSTALLATION = { id: randomUUID(), label: "Desk", platform: "linux", app_version: "1" };
+
+interface SignIn {
+  origin: string;
+  accountId: string;
+  accessToken: string;
+}
+
+/** One computer's library and upload queue, with real files, and a clock and a consent that a test sets. */
+export class SyncRig {
+  readonly clips = new Map<string, ClipRecord>();
+  readonly consent = { blocked: null as BlockedReason | null, mediaTracks: false };
+  now = Date.now();
+  journal!: CloudSyncJournal;
+  cloud!: CloudClipSync;
+
+  constructor(
+    readonly folder: string,
+    public signIn: SignIn,
+  ) {
+    this.start();
+  }
+
+  file(bytes: number, ending: string): string {
+    const path = join(this.folder, randomUUID() + ending);
+    writeFileSync(path, randomBytes(bytes));
+    return path;
+  }
+
+  /** A clip whose recording is one file, with a still. */
+  addClip(bytes = 1000, fields: Partial<ClipRecord> = {}): ClipRecord {
+    const media = { rawPath: this.file(bytes, ".mp4"), thumbnailPath: this.file(100, ".jpg") };
+    const clip = rawClip({ id: randomUUID(), ...media, ...fields });
+    this.clips.set(clip.id, clip);
+    return clip;
+  }
+
+  change(id: string, fields: Partial<ClipRecord> | undefined): ClipRecord {
+    const clip = { ...this.clips.get(id)!, ...fields };
+    this.clips.set(id, clip);
+    return clip;
+  }
+
+  /** Lets every backoff run out, and the queue work until it has nothing left to do. */
+  async later(milliseconds = 3_600_000): Promise<void> {
+    this.now += milliseconds;
+    await this.cloud.reconcile();
+    await this.cloud.idle();
+  }
+
+  async stop(): Promise<void> {
+    await this.cloud.dispose();
+    await this.cloud.idle();
+    await this.journal.settled();
+  }
+
+  async restart(): Promise<void> {
+    await this.stop();
+    this.start();
+    await this.cloud.refreshGate();
+  }
+
+  private start(): void {
+    const { origin } = this.signIn;
+    const clock = { now: () => this.now };
+    const api = new AccountApiClient({
+      baseUrl: origin,
+      appVersion: "1",
+      installationId: INSTALLATION.id,
+      retry: { baseDelayMs: 1 },
+    });
+    api.bindTokens({
+      signInCount: 1,
+      getAccessToken: async () => this.signIn.accessToken,
+      refreshAccessToken: async () => false,
+    });
+    const reverse = async (text: string) => [...text].reverse().join("");
+    this.journal = new CloudSyncJournal({
+      directory: this.folder,
+      clock,
+      secretBox: { seal: reverse, open: reverse },
+    });
+    this.cloud = new CloudClipSync({
+      api,
+      journal: this.journal,
+      gate: {
+        blockedReason: () => this.consent.blocked,
+        mediaTracksConsented: () => this.consent.mediaTracks,
+      },
+      clips: { getClip: (id) => this.clips.get(id) },
+      sources: new LibrarySources({
+        renderer: new RenderService({ tempRoot: this.folder }),
+        getLayout: () => undefined,
+        changeClip: async (id, change) => this.change(id, change(this.clips.get(id)!)),
+        cloudAccountId: () => this.signIn.accountId,
+        getCloudProject: (id) => readCloudProject(api, id),
+        stagingDirectory: join(this.folder, "temp", "uploads"),
+      }),
+      checkSessionAddress: sessionAddressCheck(origin),
+      appVersion: "1",
+      siteOrigin: "https://site.example/",
+      clock,
+      sleep: async () => {},
+    });
+  }
+}

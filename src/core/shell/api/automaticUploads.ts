@@ -1,0 +1,38 @@
+import type { DesktopEvent } from "#contract/desktopApi.ts";
+import { describeError } from "#core/common/index.ts";
+import type { ClipRecord } from "#model/clip.ts";
+import type { PageEvents } from "./pageEvents.ts";
+import type { Services } from "./services.ts";
+
+/** The uploads that nobody clicks for. Without "Sync new clips automatically" a clip stays local until it is chosen. */
+
+/** Queues the footage of a recorded trade, unless an export is to come, which queues itself. */
+export function uploadRecording(
+  { store, vault, account }: Pick<Services, "store" | "vault" | "account">,
+  event: DesktopEvent,
+): void {
+  if (event.type !== "clip-created" && event.type !== "clip-updated") return;
+  const clip = store.getClip(event.payload.id);
+  if (!clip || clip.cloudSource || clip.status === "rendering" || !vault.isAdopted(clip)) return;
+  if (!store.getSettings().autoExportEnabled && account?.state.autoUploadEnabled())
+    account.cloud.enqueue(clip.id).catch(() => {});
+}
+
+/** Queues a finished export, with the edit that `exported` holds as its project, for the account that made it. */
+export function uploadExport(
+  account: Services["account"],
+  events: PageEvents,
+  exported: ClipRecord,
+  exportedBy: string | null,
+): void {
+  if (!account || account.session.accountId !== exportedBy || account.state.blockedReason()) return;
+  if (!account.state.autoUploadEnabled() && !account.cloud.isWanted(exported.id)) return;
+  account.cloud.enqueue(exported.id, { source: "export", projectSnapshot: exported }).catch((error) =>
+    events.notify({
+      level: "warning",
+      title: "Video saved locally",
+      message: `Cloud sync needs attention: ${describeError(error)}`,
+      clipId: exported.id,
+    }),
+  );
+}
