@@ -205,18 +205,21 @@ describe("an upload", () => {
     expect([view(clip).state, inCloud(clip)?.facts.pnl.amount, count(UPLOADS)]).toEqual(["synced", 250, 3]);
   });
 
-  test("is followed by the export that finished meanwhile, with the edit that it was made of", async () => {
-    const clip = rig.addClip(3 * CHUNK);
-    const release = await halfway(clip);
-    const projectSnapshot = rig.change(clip.id, { userEdit: edit(10), exportPath: rig.file(500, ".mp4") });
-    editTo(clip, 20);
-    await rig.cloud.enqueue(clip.id, { source: "export", projectSnapshot, postWhenSynced: true });
-    release();
-    await rig.later();
-    expect(same(inCloud(clip)?.objects.export, projectSnapshot.exportPath)).toBe(true);
-    expect(same(inCloud(clip)?.post?.video, projectSnapshot.exportPath)).toBe(true);
-    expect([savedEnd(clip), rig.clips.get(clip.id)?.cloudProject?.localEditsPending]).toEqual([10, true]);
-  });
+  test.each(["raw", "export"] as const)(
+    "of the %s file gives way to the export that is to be posted, with the edit that it was made of",
+    async (source) => {
+      const clip = rig.addClip(3 * CHUNK, { exportPath: rig.file(3 * CHUNK, ".mp4") });
+      const release = await halfway(clip, { source });
+      const projectSnapshot = rig.change(clip.id, { userEdit: edit(10), exportPath: rig.file(500, ".mp4") });
+      editTo(clip, 20);
+      await rig.cloud.enqueue(clip.id, { source: "export", projectSnapshot, postWhenSynced: true });
+      release();
+      await rig.later();
+      expect(same(inCloud(clip)?.objects.export, projectSnapshot.exportPath)).toBe(true);
+      expect(same(inCloud(clip)?.post?.video, projectSnapshot.exportPath)).toBe(true);
+      expect([savedEnd(clip), rig.clips.get(clip.id)?.cloudProject?.localEditsPending]).toEqual([10, true]);
+    },
+  );
 
   test("of a clip that was deleted meanwhile is forgotten", async () => {
     await rig.cloud.enqueue("gone");

@@ -58,7 +58,9 @@ export class CloudClipSync extends EventEmitter<{
     const { journal, gate, clips, clock } = this.use;
     if (wish.projectSnapshot && wish.projectSnapshot.id !== clipId)
       throw new Error("The saved project does not match this clip.");
-    const { state, error } = await this.entryOf(clipId);
+    const { state, error, source } = await this.entryOf(clipId);
+    // A run keeps its file whatever is wished meanwhile, unless that would publish another file than the chosen one.
+    if (wish.postWhenSynced && wish.source && wish.source !== source) await this.worker.stop(clipId, "pause");
     if (state === "synced" || error?.code === "not_found") await this.compareWithCloud();
 
     const includeMediaTracks = gate.mediaTracksConsented() && wish.includeMediaTracks !== false;

@@ -147,8 +147,9 @@ export class Worker {
     const clip = clips.getClip(clipId);
     if (!clip) return journal.remove(clipId);
     if (!(await this.upload(clip, inFlight, job === "update-project"))) return;
-    await this.followUp(inFlight);
+    // First, so that a post waits for the video it was meant for.
     await this.queueNewerExport(clip);
+    await this.followUp(inFlight);
   }
 
   /** One run; true when the clip is synced. */

@@ -112,7 +112,7 @@ export class SyncRig {
       }),
       checkSessionAddress: sessionAddressCheck(origin),
       appVersion: "1",
-      siteOrigin: "https://site.example/",
+      siteOrigin: "https://site.example",
       clock,
       sleep: async () => {},
     });
