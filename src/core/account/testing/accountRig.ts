@@ -4,6 +4,7 @@ import type { AccountCommand } from "#contract/account/commands.ts";
 import { type AccountEvent, accountResultSchema } from "#contract/account/results.ts";
 import type { Logger } from "#core/common/index.ts";
 import { temporaryFolder } from "#core/library/testing/clips.ts";
+import { RenderService } from "#core/render/index.ts";
 import type { Keychain } from "#desktop/shell.ts";
 import { type Account, startService } from "#simulators/service/index.ts";
 import { AccountChannel, buildAccountGraph, hydrateAccountGraph } from "../layer/index.ts";
@@ -30,9 +31,17 @@ export async function accountRig() {
   const note = (event: string, fields?: object) => void log.push(`${event} ${JSON.stringify(fields)}`);
   const logger: Logger = { info: note, warn: note, error: note };
 
+  const library = {
+    renderer: new RenderService(),
+    getClip: () => undefined,
+    getLayout: () => undefined,
+    changeClip: async () => {},
+    stagingDirectory: join(userDataPath, "uploads"),
+  };
+
   async function launch(env: Record<string, string> = service.environment) {
     const application = { userDataPath, appVersion: "1.2.3", packaged: false, platform: "linux" };
-    const graph = (await buildAccountGraph({ ...application, env, keychain, opener, logger }))!;
+    const graph = (await buildAccountGraph({ ...application, env, keychain, opener, library, logger }))!;
     onTestFinished(graph.dispose);
     const events: AccountEvent[] = [];
     const channel = new AccountChannel(

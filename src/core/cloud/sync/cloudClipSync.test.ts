@@ -8,7 +8,7 @@ import {
   writeFileSync,
 } from "node:fs";
 import { join } from "node:path";
-import { afterEach, beforeEach, describe, expect, test } from "vitest";
+import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from "vitest";
 import { seededRandom } from "#core/common/testing/seededRandom.ts";
 import { ffmpeg, greyAt, recordCamera, recordFootage, testFolder } from "#core/render/testing/testFootage.ts";
 import type { ClipRecord, ClipUserEdit } from "#model/clip.ts";
@@ -152,6 +152,18 @@ describe("an upload", () => {
       await rig.later();
       expect(view(clip).state).toBe(state);
     }
+  });
+
+  test("that failed goes on when its wait is over, without being asked", async () => {
+    vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+    onTestFinished(() => void vi.useRealTimers());
+    service.faults.fail(STORAGE, { status: 503, times: 5 });
+    const clip = await upload(rig.addClip());
+    expect(view(clip).error?.code).toBe("upload_retryable");
+    rig.now += 30_000;
+    vi.advanceTimersByTime(30_000);
+    await rig.cloud.idle();
+    expect(view(clip).state).toBe("synced");
   });
 
   test("sends nothing to a session outside the object store, and does not try again", async () => {

@@ -40,12 +40,13 @@ interface InFlight {
 
 /**
  * Works through the journal, one clip at a time. It alone knows what is in flight and what waits out a failure; a
- * restart forgets both. It has no timer: a wait that is over is noticed at the next kick.
+ * restart forgets both.
  */
 export class Worker {
   private inFlight: InFlight | undefined;
   private draining: Promise<void> | undefined;
   private readonly retryAfter = new Map<string, number>();
+  private alarm: NodeJS.Timeout | undefined;
   private disposed = false;
 
   constructor(
@@ -71,7 +72,8 @@ export class Worker {
   async postNow(clipId: string): Promise<void> {
     this.backOff(clipId, 0);
     await publishIfAsked(this.use, clipId);
-    if (!isDue("post", this.use.journal.of(clipId))) this.hurry(clipId);
+    if (!isDue("post", this.use.journal.of(clipId))) this.forgetBackoff(clipId);
+    this.kick();
   }
 
   async idle(): Promise<void> {
@@ -107,6 +109,7 @@ export class Worker {
 
   dispose(): void {
     this.disposed = true;
+    clearTimeout(this.alarm);
     if (this.inFlight) void this.stop(this.inFlight.clipId, "restart");
   }
 
@@ -122,13 +125,23 @@ export class Worker {
     } finally {
       this.inFlight = undefined;
       this.draining = undefined;
+      this.setAlarm();
     }
+  }
+
+  /** The page promises that a failed upload goes on by itself. */
+  private setAlarm(): void {
+    clearTimeout(this.alarm);
+    if (this.disposed || this.retryAfter.size === 0) return;
+    const wait = Math.min(...this.retryAfter.values()) - this.use.clock.now();
+    this.alarm = setTimeout(() => this.kick(), wait).unref();
   }
 
   private pick() {
     if (this.disposed) return null;
     const { journal, gate, clips, clock } = this.use;
-    const rested = journal.all().filter(({ clip_id }) => (this.retryAfter.get(clip_id) ?? 0) <= clock.now());
+    for (const [clipId, until] of this.retryAfter) if (until <= clock.now()) this.retryAfter.delete(clipId);
+    const rested = journal.all().filter(({ clip_id }) => !this.retryAfter.has(clip_id));
     return nextJob(rested, !gate.blockedReason(), (clipId) => clips.getClip(clipId));
   }
 
