@@ -1,62 +1,14 @@
 import { execFileSync } from "node:child_process";
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { readFileSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
-import { expect, test } from "vitest";
-import { findChromium } from "#desktop/chromium/findChromium.ts";
+import { expect } from "vitest";
 import type { ClipRecord } from "#model/clip.ts";
-import type { ScenarioStep } from "#simulators/capture-helper/scenario.ts";
-import { type DrivenApplication, type DrivenWindow, startApplication, waitUntil } from "./driver/index.ts";
-import { ask, CHART, simulatedChart } from "./driver/simulatedChart.ts";
+import { testOn } from "./driver/computer.ts";
+import { type DrivenWindow, waitUntil } from "./driver/index.ts";
+import { ask, CHART } from "./driver/simulatedChart.ts";
 
 /** The helper's own words about what it does come once a second in between. */
 const SAID_BY_HELPER = /^(Buffering|Recording|Keeping the moments after)/;
-
-/** One user's computer with a camera. The application can be started on it again and again. */
-class Computer {
-  readonly home = mkdtempSync(join(tmpdir(), "velmora-capture-"));
-  application!: DrivenApplication;
-
-  constructor() {
-    const chromium = `#!/bin/sh\nexec ${findChromium()} --use-fake-device-for-media-stream "$@"\n`;
-    writeFileSync(join(this.home, "chromium"), chromium, { mode: 0o755 });
-  }
-
-  async openApplication(...steps: ScenarioStep[]): Promise<DrivenWindow> {
-    this.application = await startApplication({
-      home: this.home,
-      environment: {
-        VELMORA_CHROMIUM: join(this.home, "chromium"),
-        ...simulatedChart(this.home, "darwin", { steps }),
-      },
-    });
-    return this.application.window("Velmora");
-  }
-
-  async remove(): Promise<void> {
-    await this.application.quit();
-    // A browser that is just ending may still write something.
-    await waitUntil("the folder to be gone", () => {
-      rmSync(this.home, { recursive: true, force: true });
-      return true;
-    });
-  }
-}
-
-/** The tests mostly wait for their trades, so they do it together. */
-const testOn = test.extend<{ computer: Computer }>({
-  computer: async ({ task: _task }, use) => {
-    const computer = new Computer();
-    await use(computer);
-    await computer.remove();
-  },
-}).concurrent;
-
-const recordedSegments = (page: DrivenWindow, count: number): Promise<unknown> =>
-  waitUntil(`${count} recorded segments of the trade`, async () => {
-    const { capture } = await ask(page, "getDiagnostics");
-    return capture.phase === "in-trade" && (capture.segmentCount ?? 0) >= count;
-  });
 
 const firstClip = (page: DrivenWindow, isDone: (clip: ClipRecord) => boolean): Promise<ClipRecord> =>
   waitUntil("the clip", async () => (await ask(page, "bootstrap")).clips.find(isDone), 100_000);
@@ -134,34 +86,5 @@ testOn(
     const pictures = probe(footage, "-show_entries", "packet=pts_time").map(Number.parseFloat);
     expect(Math.max(...pictures)).toBeCloseTo(clip.durationSeconds, 0);
     expect(streamsOf(clip.webcamPath!)).toEqual(["audio", "video"]);
-  },
-);
-
-testOn(
-  "a trade survives the end of the application and its helper, and comes back once",
-  async ({ computer }) => {
-    const trade = { at: 1, do: "trade", quantity: -3 } as const;
-    let page = await computer.openApplication(trade);
-    await ask(page, "updateSettings", { cameraEnabled: true });
-    await ask(page, "startCapture", { source: CHART, settings: { segmentSeconds: 2 } });
-    await waitUntil("some seconds of camera", async () => {
-      const { webcam } = (await ask(page, "getDiagnostics")).capture;
-      return (webcam?.bytesWritten ?? 0) > 10_000;
-    });
-    await recordedSegments(page, 2);
-    const { nativeEngine } = await ask(page, "bootstrap");
-    process.kill(nativeEngine.identity!.processId, "SIGKILL");
-    process.kill(computer.application.pid!, "SIGKILL");
-    await computer.application.ended;
-
-    for (const launch of ["first", "second"]) {
-      page = await computer.openApplication(trade);
-      const { clips } = await ask(page, "bootstrap");
-      expect(clips, `after the ${launch} launch`).toMatchObject([
-        { symbol: "NQ1!", side: "short", quantity: 3 },
-      ]);
-      expect(streamsOf(clips[0]!.webcamPath!)).toEqual(["video"]);
-      if (launch === "first") await computer.application.quit();
-    }
   },
 );

@@ -1,8 +1,8 @@
 import { mkdir, mkdtemp, open, readFile, rename, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { basename, join } from "node:path";
+import { replay, tradingDay } from "#core/capture/controller/testing/tradingDay.ts";
 import type { ClipRecord } from "#model/clip.ts";
-import { createEditPlan } from "#model/defaultEditPlan.ts";
 import { silentLogger } from "../common/index.ts";
 import { ClipReconciler, ClipStore, clipIdForSession } from "./index.ts";
 
@@ -20,9 +20,10 @@ interface Library {
 }
 
 const CLIPS = 10_000;
+const MORNING = Date.UTC(2026, 0, 5, 14, 30);
 const quiet = { logger: silentLogger };
 
-/** A library of 10,000 clips without P&L timelines, beside a bare parse or a bare write of the same file. */
+/** 10,000 clips as capture makes them of half-minute trades, timelines and all, beside a bare parse or a bare write of the same file. */
 export const figures: Record<string, () => Promise<Figure>> = {
   "library-load": () =>
     withLibrary(async ({ path }) => ({
@@ -55,7 +56,10 @@ async function withLibrary(measure: (library: Library) => Promise<Figure>): Prom
   try {
     const path = join(folder, "velmora-state.json");
     const clipsRoot = join(folder, "Clips");
-    const clips = Array.from({ length: CLIPS }, (_, index) => recordedClip(index, clipsRoot));
+    const { clips: day } = await replay(tradingDay(MORNING), MORNING);
+    const clips = Array.from({ length: CLIPS }, (_, index) =>
+      inOwnFolder(day[index % day.length]!, index, clipsRoot),
+    );
     await Promise.all(clips.map((clip) => mkdir(clip.vault!.directory, { recursive: true })));
     const text = `${JSON.stringify({ schemaVersion: 4, clips }, null, 2)}\n`;
     await writeFile(path, text);
@@ -67,48 +71,18 @@ async function withLibrary(measure: (library: Library) => Promise<Figure>): Prom
 
 const parseBarely = async (path: string): Promise<unknown> => JSON.parse(await readFile(path, "utf8"));
 
-/** A trade of three quarters of a minute, as capture leaves it. */
-function recordedClip(index: number, clipsRoot: string): ClipRecord {
-  const sessionId = `session-${1_700_000_000_000 + index * 60_000}-1`;
-  const id = clipIdForSession(sessionId);
+function inOwnFolder(clip: ClipRecord, index: number, clipsRoot: string): ClipRecord {
+  const id = clipIdForSession(`session-${index}`);
   const directory = join(clipsRoot, id);
-  const openedAt = 1_700_000_000 + index * 60;
-  const { markers, ...autoEdit } = createEditPlan({
-    tradeDurationSeconds: 30,
-    preRollSeconds: 0,
-    postRollSeconds: 5,
-    events: [],
-  });
-  return {
-    id,
-    symbol: "ES1!",
-    side: index % 2 ? "long" : "short",
-    quantity: 2,
-    pnl: 125.5,
-    pnlUnit: "USD",
-    openedAt: new Date(openedAt * 1000).toISOString(),
-    closedAt: new Date((openedAt + 30) * 1000).toISOString(),
-    durationSeconds: 35,
-    segments: Array.from({ length: 3 }, (_, part) => ({
-      path: join(directory, "source", `segment-${part}.m4s`),
-      initializationPath: join(directory, "source", "init.mp4"),
-      startedAt: openedAt + part * 12,
-      endedAt: openedAt + part * 12 + 12,
-      durationSeconds: 12,
-    })),
-    hasGaps: false,
-    vault: {
-      directory,
-      adoptedAt: new Date(openedAt * 1000).toISOString(),
-      fileCount: 4,
-      sourceBytes: 9e6,
-      cameraCopied: false,
-    },
-    template: "clean",
-    markers: [],
-    autoEdit,
-    status: "raw",
-  };
+  const moved = (path: string) => join(directory, "source", basename(path));
+  const segments = clip.segments.map((segment) => ({
+    ...segment,
+    path: moved(segment.path),
+    initializationPath: moved(segment.initializationPath),
+  }));
+  const fileCount = segments.length + 1;
+  const vault = { directory, adoptedAt: clip.closedAt, fileCount, sourceBytes: 9e6, cameraCopied: false };
+  return { ...clip, id, segments, vault };
 }
 
 async function writeBarely(path: string, text: string): Promise<void> {
@@ -119,7 +93,7 @@ async function writeBarely(path: string, text: string): Promise<void> {
   await rename(`${path}.tmp`, path);
 }
 
-async function fastest(action: (run: number) => Promise<unknown>, runs = 7): Promise<number> {
+async function fastest(action: (run: number) => Promise<unknown>, runs = 3): Promise<number> {
   const times: number[] = [];
   for (let run = 0; run < runs; run += 1) times.push(await milliseconds(() => action(run)));
   return Math.min(...times);

@@ -6,16 +6,13 @@ import { describeError } from "#core/common/index.ts";
 import { describeMissingBackend } from "./descriptors.ts";
 import { JsonLineFramer } from "./framer.ts";
 import { PendingRequests } from "./pendingRequests.ts";
+import { SilenceWatch } from "./silenceWatch.ts";
 import { type CaptureBackend, REQUEST_TIMEOUT_MS } from "./types.ts";
 
 const RESTART_BACKOFF_MS = [500, 1000, 2000, 5000, 10_000];
 const MAX_LOG_LINES = 200;
 const SHOWN_LOG_LINES = 40;
 const TOKEN_BYTES = 24;
-/** A recording helper tells its status every second. */
-const SILENT_SECONDS_WHILE_RECORDING = 6;
-/** It says nothing while it finishes its footage. */
-const SILENT_SECONDS_WHILE_STOPPING = 20;
 
 type StoredStatus = Omit<NativeEngineStatus, "backend" | "restartCount" | "recentLog" | "identity">;
 
@@ -55,8 +52,11 @@ export abstract class HelperBackend extends EventEmitter implements CaptureBacke
   private restartCount = 0;
   private restartTimer: NodeJS.Timeout | undefined;
   private log: string[] = [];
-  private silenceWatch: NodeJS.Timeout | undefined;
-  private silentSeconds = 0;
+  private readonly silence = new SilenceWatch(() => {
+    if (this.stopping) return;
+    this.killHelper();
+    this.lose("The capture helper stopped responding.");
+  });
   /** However the application ends, a helper that records the screen must not live on. */
   private readonly killAtExit = () => this.killHelper();
 
@@ -146,11 +146,11 @@ export abstract class HelperBackend extends EventEmitter implements CaptureBacke
     if (this.stopping || this.stored.health !== "ready")
       throw new Error(this.stored.message ?? this.texts.notRunning);
     const isStop = command === "stopCapture";
-    if (isStop) this.watchForSilence(SILENT_SECONDS_WHILE_STOPPING);
-    const answer = await this.perform(command, payload, timeoutMs).finally(() => {
-      if (isStop) clearInterval(this.silenceWatch);
-    });
-    if (command === "startCapture") this.watchForSilence(SILENT_SECONDS_WHILE_RECORDING);
+    if (isStop) this.silence.begin();
+    const answer = await this.perform(command, payload, timeoutMs).finally(
+      () => isStop && this.silence.end(),
+    );
+    if (command === "startCapture" && this.stored.health === "ready") this.silence.begin();
     return answer;
   }
 
@@ -194,7 +194,7 @@ export abstract class HelperBackend extends EventEmitter implements CaptureBacke
   }
 
   protected publish(event: NativeEvent): void {
-    if (event.event === "capture-status") this.silentSeconds = 0;
+    if (event.event === "capture-status") this.silence.heard();
     this.emit("event", event);
   }
 
@@ -226,18 +226,6 @@ export abstract class HelperBackend extends EventEmitter implements CaptureBacke
     this.scheduleRestart();
   }
 
-  /** Counts ticks, not time: while this process stood still, or the computer slept, it could not have heard a word. */
-  private watchForSilence(limitSeconds: number): void {
-    clearInterval(this.silenceWatch);
-    if (this.stored.health !== "ready") return;
-    this.silentSeconds = 0;
-    this.silenceWatch = setInterval(() => {
-      if (++this.silentSeconds < limitSeconds || this.stopping) return;
-      this.killHelper();
-      this.lose("The capture helper stopped responding.");
-    }, 1000).unref();
-  }
-
   private setStatus(status: StoredStatus): NativeEngineStatus {
     this.stored = status;
     this.emit("status", this.getStatus());
@@ -248,7 +236,7 @@ export abstract class HelperBackend extends EventEmitter implements CaptureBacke
     const { handshake } = this;
     this.handshake = null;
     clearTimeout(handshake?.timer);
-    clearInterval(this.silenceWatch);
+    this.silence.end();
     process.off("exit", this.killAtExit);
     this.disconnect();
     this.framer.reset();

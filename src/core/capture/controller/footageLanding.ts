@@ -67,11 +67,9 @@ export class FootageLanding {
   recover(): Promise<number> {
     return this.lane.run(async () => {
       const found = await findOrphanedFootage(this.manifestFolder, (delivery) => this.clips.wants(delivery));
-      const leftWaiting = [...this.trades.values()]
-        .filter(
-          ({ id, stage }) => stage === "awaiting-footage" && !found.some(({ sessionId }) => sessionId === id),
-        )
-        .map(({ id }) => ({ sessionId: id, segments: [], hasGaps: false, isOrphan: true }));
+      const leftWaiting = this.waitingTrades()
+        .filter((id) => !found.some(({ sessionId }) => sessionId === id))
+        .map((sessionId) => ({ sessionId, segments: [], hasGaps: false, isOrphan: true }));
       const failures: unknown[] = [];
       for (const delivery of [...found, ...leftWaiting])
         await this.land(delivery).catch((error) => failures.push(error));
@@ -91,6 +89,15 @@ export class FootageLanding {
     }
   }
 
+  /** Closed trades, and one that an ended run left open with some footage on its clip. */
+  private waitingTrades(): string[] {
+    const closed = [...this.trades.values()]
+      .filter(({ stage }) => stage === "awaiting-footage")
+      .map(({ id }) => id);
+    const left = this.snapshots.sessionId;
+    return left && !this.trades.has(left) && this.clips.hasFootage(left) ? [...closed, left] : closed;
+  }
+
   private async land(delivery: Delivery): Promise<void> {
     const trade = this.trades.get(delivery.sessionId);
     // The helper has ended, but the trade goes on: this is its footage so far.
@@ -98,7 +105,7 @@ export class FootageLanding {
     const isNews = trade !== undefined || this.clips.wants(delivery);
     try {
       const clip = await this.clips.land(delivery, trade);
-      if (goesOn) trade.hasEarlierFootage ||= Boolean(clip?.segments.length);
+      if (goesOn) trade.hasEarlierFootage = this.clips.hasFootage(trade.id);
       else if (trade && clip?.segments.length === 0) await this.failWithoutFootage(trade);
       else {
         if (trade) trade.stage = "landed";

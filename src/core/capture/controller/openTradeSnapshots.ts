@@ -24,6 +24,10 @@ export class OpenTradeSnapshots {
     this.library.setOpenTrade(snapshot).catch((error) => this.announcer.recordError(error));
   }
 
+  get sessionId(): string | undefined {
+    return this.library.getOpenTrade()?.sessionId;
+  }
+
   find(sessionId: string): OpenTradeSnapshot | undefined {
     const snapshot = this.library.getOpenTrade();
     return snapshot?.sessionId === sessionId ? snapshot : undefined;

@@ -32,6 +32,10 @@ export class TradeClips {
     return provisionalClip(clipIdForSession(trade.id), trade, this.settings.framing);
   }
 
+  hasFootage(sessionId: string): boolean {
+    return Boolean(this.library.getClip(clipIdForSession(sessionId))?.segments.length);
+  }
+
   /** Whether the library lacks some of this footage, and would take it. */
   wants({ sessionId, segments }: Delivery): boolean {
     const id = clipIdForSession(sessionId);
@@ -61,7 +65,8 @@ export class TradeClips {
     if (library.isClipDeleted(id)) return undefined;
     const stored = library.getClip(id) ?? (await this.restoreFromFolder(id));
     const hasGrown = this.wants(delivery);
-    if (!hasGrown && !(trade && stored?.segments.length)) return stored;
+    const isUnfinished = trade ?? this.snapshots.find(delivery.sessionId);
+    if (!hasGrown && !(isUnfinished && stored?.segments.length)) return stored;
     const record = stored ?? (await this.create(id, delivery, trade));
 
     const footage = mergeSegmentRefs(record.segments, delivery.segments);

@@ -62,14 +62,18 @@ export class DisturbedDay {
     this.trades.push(trade);
     this.position = { position: 1, symbol, price: 100 * (index + 1) };
     const length = this.between(8, 25);
+    const exitsUnseen = this.random() < 0.2;
     const disturbances = new Map([0, 1].map(() => [this.between(4, length + 14), this.pick(DISTURBANCES)]));
     // The next entry comes during the hold, or well after it.
-    const end = length + this.pick([this.between(3, 10), 30]);
+    const end = length + this.pick([this.between(5, 10), 30]);
     for (let elapsed = 0; elapsed < end; elapsed++) {
       if (elapsed === 6) this.position.position = 2;
       if (elapsed === length) {
         this.position.position = 0;
+        if (exitsUnseen) await this.restartHelper();
+        // As soon as anybody can see it.
         trade.exit = this.now + 1;
+        if (exitsUnseen) await this.pass(4);
       }
       await this.pass(1);
       const disturbance = disturbances.get(elapsed);

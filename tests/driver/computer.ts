@@ -1,0 +1,52 @@
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { test } from "vitest";
+import { findChromium } from "#desktop/chromium/findChromium.ts";
+import type { ScenarioStep } from "#simulators/capture-helper/scenario.ts";
+import { type DrivenApplication, type DrivenWindow, startApplication, waitUntil } from "./index.ts";
+import { simulatedChart } from "./simulatedChart.ts";
+
+/** One user's computer with a camera. The application can be started on it again and again. */
+export class Computer {
+  readonly home = mkdtempSync(join(tmpdir(), "velmora-capture-"));
+  platform: "darwin" | "win32" = "darwin";
+  application!: DrivenApplication;
+
+  constructor() {
+    // One small grey picture, again and again: a camera that takes no time from the others.
+    const picture = join(this.home, "camera.y4m");
+    writeFileSync(picture, `YUV4MPEG2 W160 H90 F5:1 Ip A1:1 C420jpeg\nFRAME\n${"x".repeat(160 * 90 * 1.5)}`);
+    const camera = `--use-fake-device-for-media-stream --use-file-for-fake-video-capture=${picture}`;
+    const chromium = `#!/bin/sh\nexec ${findChromium()} ${camera} "$@"\n`;
+    writeFileSync(join(this.home, "chromium"), chromium, { mode: 0o755 });
+  }
+
+  async openApplication(...steps: ScenarioStep[]): Promise<DrivenWindow> {
+    this.application = await startApplication({
+      home: this.home,
+      environment: {
+        VELMORA_CHROMIUM: join(this.home, "chromium"),
+        ...simulatedChart(this.home, this.platform, { steps, legibility: 1 }),
+      },
+    });
+    return this.application.window("Velmora");
+  }
+
+  async remove(): Promise<void> {
+    await this.application.quit();
+    // A browser that is just ending may still write something.
+    await waitUntil("the folder to be gone", () => {
+      rmSync(this.home, { recursive: true, force: true });
+      return true;
+    });
+  }
+}
+
+export const testOn = test.extend<{ computer: Computer }>({
+  computer: async ({ task: _task }, use) => {
+    const computer = new Computer();
+    await use(computer);
+    await computer.remove();
+  },
+});
