@@ -2,6 +2,7 @@ import { expect, test, vi } from "vitest";
 import { DEFAULT_EXPORT_SETTINGS } from "#model/exportSettings.ts";
 import { devClip } from "../dev/clips.ts";
 import { createLayout } from "../logic/layoutDocument.ts";
+import { useAccountStore } from "./account/accountStore.ts";
 import { deferred, remoteClip, startStore, state, toastTitles } from "./testStore.ts";
 
 const layout = createLayout("mobile", "Mobile layout");
@@ -75,4 +76,29 @@ test("undo after Duplicate never leads back into the original", async () => {
   state().updateLayoutDraft(state().layoutDraft!.id, { type: "undo" });
   expect(state().layoutDraft?.present.name).toBe("Edited copy");
   expect(state().layoutDraft?.present.id).not.toBe(layout.id);
+});
+
+test.each([
+  ["is posted when asked", { asked: true, accepted: true, switched: 0 }, 1, []],
+  ["stays here otherwise", { asked: false, accepted: true, switched: 0 }, 0, []],
+  ["tells of a refusal", { asked: true, accepted: false, switched: 0 }, 1, ["Exported, but not posted"]],
+  [
+    "is not posted for the next account",
+    { asked: true, accepted: true, switched: 1 },
+    0,
+    ["Exported, but not posted"],
+  ],
+])("a finished export %s", async (_, { asked, accepted, switched }, uploads, toasts) => {
+  const clip = devClip(0);
+  const uploadClip = vi.fn(async () =>
+    accepted ? ({ ok: true } as const) : { ok: false as const, message: "No." },
+  );
+  await startStore({ renderClip: async () => clip }, { clips: [clip] });
+  useAccountStore.setState({ uploadClip });
+  state().renderClip(clip, "clean");
+  const exported = state().confirmExport({ ...DEFAULT_EXPORT_SETTINGS, postToProfile: asked });
+  useAccountStore.setState(({ epoch }) => ({ epoch: epoch + switched }));
+  await exported;
+  expect(uploadClip.mock.calls).toEqual(Array(uploads).fill([clip.id, "export", true]));
+  expect(toastTitles()).toEqual(toasts);
 });

@@ -1,5 +1,6 @@
 import type { ExportSettings } from "#model/exportSettings.ts";
 import { defaultExportSettings, readStoredExportSettings } from "../logic/exportSettings.ts";
+import { useAccountStore } from "./account/accountStore.ts";
 import { desktop } from "./desktop.ts";
 import type { ActionGroup, ExportTarget } from "./state.ts";
 import { errorMessage, isRemoteClip, remoteClipNeedsDownload, withBoot, withClip } from "./stateHelpers.ts";
@@ -67,6 +68,7 @@ export const exportActions: ActionGroup<
       const settings: ExportSettings = isRemoteClip(clip) ? { ...chosen, exportMode: "cloud" } : chosen;
       set({ exportDialog: undefined, lastExportSettings: settings });
       rememberExportSettings(settings);
+      const { epoch } = useAccountStore.getState();
       try {
         const { target } = dialog;
         const rendered =
@@ -74,6 +76,7 @@ export const exportActions: ActionGroup<
             ? await desktop().renderClipWithLayout(clip.id, target.layout.id, settings)
             : await desktop().renderClip(clip.id, target.template, settings);
         if (typeof rendered?.id === "string") set((state) => withClip(state, rendered));
+        if (settings.postToProfile && rendered?.status === "ready") await post(clip.id, epoch);
       } catch (error) {
         const message = errorMessage(error, EXPORT_FAILED);
         set((state) => ({ toasts: pushToast(state, "error", "Export failed", message) }));
@@ -124,6 +127,17 @@ export const exportActions: ActionGroup<
       );
     },
   };
+
+  /** Only for the account that asked: another may have signed in while the export ran. */
+  async function post(clipId: string, askedInEpoch: number): Promise<void> {
+    const { epoch, uploadClip } = useAccountStore.getState();
+    const outcome =
+      epoch === askedInEpoch
+        ? await uploadClip(clipId, "export", true)
+        : { ok: false, message: "The account changed while the clip was exported." };
+    if (!outcome.ok)
+      warn("Exported, but not posted", `${outcome.message} The file is in this clip's folder.`);
+  }
 
   /** The next export starts from these choices; a failure to remember them is not worth a word. */
   function rememberExportSettings(exportSettings: ExportSettings): void {
