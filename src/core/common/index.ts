@@ -2,7 +2,6 @@ export * from "./clock.ts";
 export * from "./errors.ts";
 export * from "./escapeHtml.ts";
 export * from "./files.ts";
-export * from "./httpsUrl.ts";
 export * from "./lane.ts";
 export * from "./logger.ts";
 export * from "./parseJson.ts";

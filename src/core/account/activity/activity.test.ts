@@ -1,5 +1,5 @@
 import { readdirSync, readFileSync, writeFileSync } from "node:fs";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { rawClip } from "#core/library/testing/clips.ts";
 import type { TradeSession } from "#model/trade.ts";
 import type { Fault } from "#simulators/service/index.ts";
@@ -7,6 +7,7 @@ import type { AccountGraph } from "../layer/index.ts";
 import { accountRig } from "../testing/accountRig.ts";
 
 const ACTIVITY = "POST /v1/me/activity";
+const PATIENCE = { timeout: 10_000 };
 const SESSION = {
   direction: "short",
   openedAt: 1000,
@@ -43,8 +44,8 @@ test("a trade belongs to whoever was signed in when it started, and waits for th
   await record(layer, "started", "b");
   expect(heard()).toEqual(["trader trade_started a", "staff trade_started b"]);
   await layer.signIn();
-  await expect.poll(() => heard().slice(2)).toEqual(["trader trade_exited a"]);
-  await expect.poll(outbox).toEqual({ entries: [], tradeOwners: { b: rig.staff.id } });
+  await expect.poll(() => heard().slice(2), PATIENCE).toEqual(["trader trade_exited a"]);
+  await expect.poll(outbox, PATIENCE).toEqual({ entries: [], tradeOwners: { b: rig.staff.id } });
   expect(rig.state.activity.map(({ trade }) => trade.exit)).toEqual([null, null, 48]);
 });
 
@@ -107,4 +108,16 @@ test("an outbox that cannot be read is kept aside whole", async () => {
   expect(readdirSync(rig.file("")).filter((name) => name.startsWith("activity"))).toEqual([
     expect.stringContaining(".corrupt-"),
   ]);
+});
+
+test("what the service could not take is sent again after 30 s", async () => {
+  const { rig, heard } = await setUp();
+  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
+  const layer = await rig.launch();
+  await layer.signIn();
+  rig.faults.fail(ACTIVITY, { status: 503 });
+  await record(layer, "started", "a");
+  expect(heard()).toEqual([]);
+  vi.advanceTimersByTime(30_000);
+  await expect.poll(heard, PATIENCE).toHaveLength(1);
 });

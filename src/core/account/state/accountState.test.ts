@@ -1,6 +1,7 @@
 import { readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { expect, test } from "vitest";
 import { accountRig } from "../testing/accountRig.ts";
+import { NO_CLOUD_CLIPS } from "./views.ts";
 
 const ME = "GET /v1/me";
 const CHOICES = { copy_version: 1, media_tracks_enabled: true, auto_upload: true };
@@ -19,7 +20,7 @@ test("one person's consent never opens the gate for the next, not for a moment",
   const { rig, session, state, signIn, events } = await consented();
   rig.staff.cloud_sync_enabled = true;
   await session.logout();
-  expect(state.blockedReason()).toBe("not_signed_in");
+  expect([state.blockedReason(), state.mediaTracksConsented()]).toEqual(["not_signed_in", false]);
   events.length = 0;
   await signIn(rig.staff);
   const told = events.flatMap((event) => (event.type === "account-state" ? event.payload : []));
@@ -122,4 +123,13 @@ test("a damaged cache is moved aside, and the consent is asked for again", async
   writeFileSync(rig.file("account-state.json"), "{");
   expect((await rig.launch()).state.blockedReason()).toBe("consent_required");
   expect(readdirSync(rig.file("")).filter((name) => name.includes(".corrupt-"))).toHaveLength(1);
+});
+
+test("a sign-out tells the uploads that their gate is shut", async () => {
+  const { session, state } = await consented();
+  const gates: unknown[] = [];
+  const refreshGate = async () => gates.push(state.blockedReason());
+  state.attachCloud({ refreshGate, summary: () => NO_CLOUD_CLIPS, on() {} });
+  await session.logout();
+  expect(gates).toEqual(["not_signed_in"]);
 });

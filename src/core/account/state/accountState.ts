@@ -76,7 +76,7 @@ export class AccountState extends EventEmitter<{ change: [{ section: AccountSect
   }
 
   mediaTracksConsented(): boolean {
-    return this.facts.consent?.media_tracks_enabled === true;
+    return this.session.accountId !== null && this.facts.consent?.media_tracks_enabled === true;
   }
 
   autoUploadEnabled(): boolean {
