@@ -71,7 +71,10 @@ test("a profile is edited, and the web site shows it with its picture", async ()
     bytes: PNG.toString("base64"),
     content_type: "image/png",
   });
-  const answer = await send({ type: "account.profile.update", settings: { socials: { twitch: "" } } });
+  const answer = await send({
+    type: "account.profile.update",
+    settings: { socials: { x: "me", twitch: "" } },
+  });
   if (answer.type !== "profile") return expect.unreachable();
   expect(answer.profile.socials).toEqual({ x: "me" });
   expect(Buffer.from(await (await fetch(answer.profile.avatar_url!)).arrayBuffer())).toEqual(PNG);
