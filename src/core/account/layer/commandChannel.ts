@@ -18,7 +18,7 @@ import {
 } from "./refusals.ts";
 import { signInCommands } from "./signInCommands.ts";
 
-const allCommands = (context: CommandContext): Partial<Commands> => ({
+const allCommands = (context: CommandContext): Omit<Commands, `developer.${string}`> => ({
   ...signInCommands(context),
   ...profileCommands(context),
   ...cloudCommands(context),
