@@ -31,6 +31,9 @@ const FOLLOW_UP_STEPS: Record<
   post: publishIfAsked,
 };
 
+/** Longer waits end at the next kick, or an afternoon without a connection would use up every attempt. */
+const LONGEST_ALARM_MS = 120_000;
+
 interface InFlight {
   clipId: string;
   abort: AbortController;
@@ -132,9 +135,8 @@ export class Worker {
   /** The page promises that a failed upload goes on by itself. */
   private setAlarm(): void {
     clearTimeout(this.alarm);
-    if (this.disposed || this.retryAfter.size === 0) return;
     const wait = Math.min(...this.retryAfter.values()) - this.use.clock.now();
-    this.alarm = setTimeout(() => this.kick(), wait).unref();
+    if (!this.disposed && wait <= LONGEST_ALARM_MS) this.alarm = setTimeout(() => this.kick(), wait).unref();
   }
 
   private pick() {
