@@ -1,18 +1,16 @@
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { chromium } from "playwright-core";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
-import type { AccountCommand } from "#contract/account/commands.ts";
 import { findChromium } from "#desktop/chromium/findChromium.ts";
 import type { ScenarioStep } from "#simulators/capture-helper/scenario.ts";
-import { type Account, type Service, startService } from "#simulators/service/index.ts";
-import { command, sectionAfter, signIn } from "./driver/account.ts";
+import { startService } from "#simulators/service/index.ts";
+import { sectionAfter, signIn } from "./driver/account.ts";
 import { skipGuides } from "./driver/guides.ts";
-import { type DrivenApplication, type DrivenWindow, startApplication, waitUntil } from "./driver/index.ts";
+import { waitUntil } from "./driver/index.ts";
+import { OnlineComputer } from "./driver/onlineComputer.ts";
 import { startSecretStore } from "./driver/secretStore.ts";
 import { ask, CHART, simulatedChart } from "./driver/simulatedChart.ts";
-import { systemBrowser } from "./driver/systemBrowser.ts";
 
 const POLL = "POST /v1/auth/device/token";
 const OFFLINE = { drop: true, times: Infinity };
@@ -26,87 +24,10 @@ beforeAll(async () => {
 });
 afterAll(() => secretStore?.stop());
 
-/** One user's computer, which remembers all that its application has said and written. */
-class Computer {
-  readonly home = mkdtempSync(join(tmpdir(), "velmora-account-"));
-  readonly browser = systemBrowser(this.home);
-  page!: DrivenWindow;
-  private application?: DrivenApplication;
-  /** Log lines, events and answers. */
-  private said = "";
-
-  constructor(readonly service: Service) {}
-
-  async open(environment: Record<string, string> = {}): Promise<void> {
-    this.application = await startApplication({
-      home: this.home,
-      environment: {
-        ...this.browser.environment,
-        ...this.service.environment,
-        ...secretStore.environment,
-        ...environment,
-      },
-    });
-    this.page = await this.application.window("Velmora");
-    await this.page.evaluate(
-      "{ window.heard = []; velmora.onEvent((e) => heard.push(e)); velmoraAccount.onAccountEvent((e) => heard.push(e)); }",
-    );
-  }
-
-  async close(how: "quit" | "kill" = "quit"): Promise<void> {
-    const { application, page } = this;
-    if (!application) return;
-    this.application = undefined;
-    try {
-      this.said += JSON.stringify([
-        await page.evaluate("heard"),
-        await ask(page, "bootstrap"),
-        await ask(page, "getDiagnostics"),
-      ]);
-    } finally {
-      if (how === "kill") process.kill(application.pid!, "SIGKILL");
-      await application.quit();
-      this.said += application.output;
-    }
-  }
-
-  async send(asked: AccountCommand) {
-    const answer = await command(this.page, asked);
-    this.said += JSON.stringify(answer);
-    return answer;
-  }
-
-  signIn({ email, password }: Pick<Account, "email" | "password">) {
-    return this.send({ type: "account.sign-in.password", email, password });
-  }
-
-  accountFiles(): string[] {
-    return readdirSync(join(this.home, "user-data/account"));
-  }
-
-  /** The passwords, tokens and device codes that the service saw and that stand anywhere on this computer. */
-  leakedSecrets(): string[] {
-    const sent = this.service.faults.requests().flatMap(({ body }) => {
-      const { password, device_code } = (body ?? {}) as Record<string, string | undefined>;
-      return [password || [], device_code || []].flat();
-    });
-    const files = readdirSync(this.home, { recursive: true, withFileTypes: true }).filter((entry) =>
-      entry.isFile(),
-    );
-    const places = [
-      Buffer.from(this.said),
-      ...files.map((file) => readFileSync(join(file.parentPath, file.name))),
-    ];
-    return [...new Set([...sent, ...this.service.state.sessions.tokens()])].filter((secret) =>
-      places.some((place) => place.includes(secret) || place.includes(secret, 0, "utf16le")),
-    );
-  }
-}
-
 /** Whatever a test does, no secret may be left anywhere afterwards. */
-const testOn = test.extend<{ computer: Computer }>({
+const testOn = test.extend<{ computer: OnlineComputer }>({
   computer: async ({ task: _task }, use) => {
-    const computer = new Computer(await startService());
+    const computer = new OnlineComputer(await startService(), secretStore.environment);
     await use(computer);
     await computer.close().finally(computer.service.stop);
     // A browser that is just ending may still take files away.

@@ -1,11 +1,10 @@
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { test } from "vitest";
-import { findChromium } from "#desktop/chromium/findChromium.ts";
 import type { ScenarioStep } from "#simulators/capture-helper/scenario.ts";
 import { type DrivenApplication, type DrivenWindow, startApplication, waitUntil } from "./index.ts";
-import { simulatedChart } from "./simulatedChart.ts";
+import { simulatedCamera, simulatedChart } from "./simulatedChart.ts";
 
 /** One user's computer with a camera. The application can be started on it again and again. */
 export class Computer {
@@ -13,20 +12,11 @@ export class Computer {
   platform: "darwin" | "win32" = "darwin";
   application!: DrivenApplication;
 
-  constructor() {
-    // One small grey picture, again and again: a camera that takes no time from the others.
-    const picture = join(this.home, "camera.y4m");
-    writeFileSync(picture, `YUV4MPEG2 W160 H90 F5:1 Ip A1:1 C420jpeg\nFRAME\n${"x".repeat(160 * 90 * 1.5)}`);
-    const camera = `--use-fake-device-for-media-stream --use-file-for-fake-video-capture=${picture}`;
-    const chromium = `#!/bin/sh\nexec ${findChromium()} ${camera} "$@"\n`;
-    writeFileSync(join(this.home, "chromium"), chromium, { mode: 0o755 });
-  }
-
   async openApplication(...steps: ScenarioStep[]): Promise<DrivenWindow> {
     this.application = await startApplication({
       home: this.home,
       environment: {
-        VELMORA_CHROMIUM: join(this.home, "chromium"),
+        ...simulatedCamera(this.home),
         ...simulatedChart(this.home, this.platform, { steps, legibility: 1 }),
       },
     });

@@ -1,6 +1,7 @@
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { DesktopApi, RequestKey, StartCaptureInput } from "#contract/desktopApi.ts";
+import { findChromium } from "#desktop/chromium/findChromium.ts";
 import type { Scenario } from "#simulators/capture-helper/scenario.ts";
 import type { DrivenWindow } from "./drivenWindow.ts";
 
@@ -28,6 +29,16 @@ export function simulatedChart(
     VELMORA_CAPTURE_HELPER: CAPTURE_HELPER,
     VELMORA_SCENARIO: path,
   };
+}
+
+/** The environment of one with a microphone, and a camera that shows one small grey picture and so takes no time. */
+export function simulatedCamera(home: string): Record<string, string> {
+  const picture = join(home, "camera.y4m");
+  writeFileSync(picture, `YUV4MPEG2 W160 H90 F5:1 Ip A1:1 C420jpeg\nFRAME\n${"x".repeat(160 * 90 * 1.5)}`);
+  const camera = `--use-fake-device-for-media-stream --use-file-for-fake-video-capture=${picture}`;
+  const chromium = join(home, "chromium");
+  writeFileSync(chromium, `#!/bin/sh\nexec ${findChromium()} ${camera} "$@"\n`, { mode: 0o755 });
+  return { VELMORA_CHROMIUM: chromium };
 }
 
 /** One request through the page's own bridge. */

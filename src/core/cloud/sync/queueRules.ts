@@ -139,8 +139,8 @@ function upkeep(entry: JournalEntry, getClip: (clipId: string) => ClipRecord | u
 
 /** Once a project is saved, pending edits wait for the trader to save them. */
 export const isProjectOwed = (entry: JournalEntry, clip: ClipRecord): boolean =>
-  (entry.project_fingerprint === null || !hasPendingEdits(clip)) &&
-  entry.project_fingerprint !== projectRevision(clip, entry.media_tracks_included);
+  entry.project_fingerprint !== projectRevision(clip, entry.media_tracks_included) &&
+  (entry.project_fingerprint === null || !hasPendingEdits(clip));
 
 /** The entry as a run begins. Camera and microphone go only while the consent still covers them. */
 export function started(entry: JournalEntry, clip: ClipRecord, mediaTracksConsented: boolean): EntryPatch {
