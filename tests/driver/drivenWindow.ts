@@ -186,7 +186,7 @@ export class DrivenWindow {
       role: target.role,
     });
     const matches = nodes.filter((node) => !node.ignored && isNamed(node.name?.value ?? "", target.name));
-    const backendNodeId = matches[target.nth ?? 0]?.backendDOMNodeId;
+    const backendNodeId = matches.at(target.nth ?? 0)?.backendDOMNodeId;
     if (backendNodeId === undefined) return undefined;
     const { object } = await this.command<{ object: { objectId: string } }>("DOM.resolveNode", {
       backendNodeId,

@@ -5,9 +5,8 @@ import { ClipCard, ClipRow } from "../clips/clipCard.tsx";
 import { EmptyClips } from "../clips/emptyClips.tsx";
 import { findClips } from "../logic/clipFacts.ts";
 import { useVelmoraStore } from "../store/index.ts";
-import { Button, EmptyState, Page, SearchField, Segmented } from "../ui/index.ts";
+import { Button, EmptyState, Page, SearchField, Segmented, Windowed } from "../ui/index.ts";
 import { MergeTray } from "./mergeTray.tsx";
-import { Windowed } from "./windowed.tsx";
 import "./library.css";
 
 const NO_CLIPS: ClipRecord[] = [];

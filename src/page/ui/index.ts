@@ -18,3 +18,4 @@ export * from "./segmented.tsx";
 export * from "./switch.tsx";
 export * from "./tooltip.tsx";
 export * from "./useNow.ts";
+export * from "./windowed.tsx";

@@ -1,4 +1,5 @@
 import type { Account } from "../../accounts.ts";
+import { type CloudClip, recordOf } from "../../library/clipLibrary.ts";
 import { noteActivity } from "./trading.ts";
 import { iso, type StoredClip, type World } from "./world.ts";
 
@@ -34,10 +35,50 @@ export function followOwnTraders(world: World): () => void {
   };
 }
 
-export const allClips = (world: World): StoredClip[] => world.clips;
+export const allClips = (world: World): StoredClip[] => [
+  ...world.clips,
+  ...Array.from(world.state.clips.all, (clip) => storedClipOf(world, clip)),
+];
+
+function storedClipOf(world: World, clip: CloudClip): StoredClip {
+  const { cloud_id, account, facts, objects, post, views } = clip;
+  const size = (...files: ({ size: number } | undefined)[]) =>
+    files.reduce((bytes, file) => bytes + (file?.size ?? 0), 0);
+  return {
+    id: cloud_id,
+    clip_id: facts.id,
+    account: { id: account.id, email: account.email, username: account.username },
+    symbol: facts.symbol,
+    direction: facts.direction,
+    pnl: { ...facts.pnl, known: facts.pnl.proven },
+    captured_at: facts.captured_at,
+    created_at: facts.captured_at,
+    posted_at: post?.posted_at ?? null,
+    unposted_at: null,
+    public_url: post ? `${world.state.origins.site}/c/${cloud_id}` : null,
+    views,
+    sizes: {
+      source: size(objects.source, objects.editable_source, objects.editable_camera),
+      thumbnail: size(objects.thumbnail),
+      exports: size(objects.export),
+      public: size(post?.video, post?.poster),
+    },
+    sync_state: recordOf(clip).state,
+    retention_state: "active",
+    has_export: objects.export !== undefined,
+    content_type: (objects.export ?? objects.source)?.content_type ?? "",
+    platform: world.habits.get(account)?.platform ?? "",
+    app_version: facts.origin_version,
+  };
+}
 
 /** Whether the account had such a clip posted. */
 export function unpostClip(world: World, account: Account, id: string): boolean {
+  const uploaded = world.state.clips.find(account, id);
+  if (uploaded?.post) {
+    world.state.clips.unpost(uploaded);
+    return true;
+  }
   const clip = world.clips.find(
     (one) => one.account.id === account.id && (one.id === id || one.clip_id === id),
   );

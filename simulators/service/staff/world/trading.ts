@@ -37,8 +37,11 @@ export function seedTrading(world: World, account: Account, joined: number, last
   const { dice } = world;
   const trades = ((lastSeen - joined) / DAY_MS) * dice.favour([0.03, 0.08, 0.2, 0.6]);
   for (let count = 0; count < trades; count++) {
-    const opened = dice.between(joined, lastSeen) - LONGEST_TRADE_MS;
-    if ([0, 6].includes(new Date(opened).getUTCDay()) && dice.chance(0.7)) continue;
+    const time = dice.between(joined, lastSeen) - LONGEST_TRADE_MS;
+    // The dice are thrown alike on every day of the week, so that the world is the same whenever it is made.
+    const earlier = time - dice.between(2, 6) * DAY_MS;
+    const keepsWeekends = dice.chance(0.7) && earlier > joined;
+    const opened = keepsWeekends && [0, 6].includes(new Date(time).getUTCDay()) ? earlier : time;
     const closed = opened + dice.between(MINUTE_MS, LONGEST_TRADE_MS - MINUTE_MS);
     const trade = someTrade(world);
     const running = { ...trade, pnl: null };

@@ -1,7 +1,7 @@
 import { Pause, Play, RotateCw } from "lucide-react";
-import { memo, useEffect, useMemo, useState } from "react";
+import { memo, useEffect, useLayoutEffect, useRef, useState } from "react";
 import type { DeveloperLiveEvent, DeveloperLiveStatus } from "#contract/account/staff.ts";
-import { Alert, Button, Field, Input, Select, useNow } from "../../ui/index.ts";
+import { Alert, Button, Field, Input, Select, useNow, Windowed } from "../../ui/index.ts";
 import { showRecord } from "../developerStore.ts";
 import { formatCount, frameClock, humanLabel } from "../formats.ts";
 import { DEVELOPER_LIVE_TAB_STREAMS, type LiveTab } from "../tabList.ts";
@@ -12,6 +12,8 @@ import { useLiveStore } from "./liveStore.ts";
 import "./live.css";
 
 const LIVE_VISIBLE_ROWS = 500;
+const ROW_HEIGHT_PX = 28;
+const GATHER_MS = 50;
 
 const STATE_CHIPS: Record<DeveloperLiveStatus["state"], [label: string, tone: ChipTone]> = {
   idle: ["Not connected", "muted"],
@@ -30,7 +32,7 @@ export function LiveView({ tab }: { tab: LiveTab }) {
   const detail = useLiveStore((live) => live.detail);
   const paused = useLiveStore((live) => live.paused);
   const filter = useLiveStore((live) => live.filter);
-  const { events, missedWhilePaused } = useFramesOncePerPicture();
+  const { events, missedWhilePaused } = useGatheredFrames();
   const [label, tone] = STATE_CHIPS[state];
   // A stream chosen on the other live tab still narrows the list, so it stays in sight.
   const choices = new Set(["all", ...streams, filter.stream] as const);
@@ -103,20 +105,20 @@ export function LiveView({ tab }: { tab: LiveTab }) {
   );
 }
 
-/** Frames can come faster than the screen draws; those between two pictures are drawn together. */
-function useFramesOncePerPicture() {
+/** Frames can come far faster than anyone reads; those of a moment are drawn together. */
+function useGatheredFrames() {
   const [frames, setFrames] = useState({ events: [] as DeveloperLiveEvent[], missedWhilePaused: 0 });
   useEffect(() => {
-    let picture = 0;
+    let timer = 0;
     const stop = useLiveStore.subscribe(() => {
-      picture ||= requestAnimationFrame(() => {
-        picture = 0;
+      timer ||= window.setTimeout(() => {
+        timer = 0;
         setFrames(useLiveStore.getState());
-      });
+      }, GATHER_MS);
     });
     return () => {
       stop();
-      cancelAnimationFrame(picture);
+      clearTimeout(timer);
     };
   }, []);
   return frames;
@@ -131,28 +133,34 @@ function Rate({ events }: { events: DeveloperLiveEvent[] }) {
   );
 }
 
-function FrameList({ events }: { events: DeveloperLiveEvent[] }) {
+const FrameList = memo(({ events }: { events: DeveloperLiveEvent[] }) => {
   const filter = useLiveStore((live) => live.filter);
-  const rows = useMemo(
-    () =>
-      filterLiveEvents(events, filter)
-        .slice(0, LIVE_VISIBLE_ROWS)
-        .map((event) => <FrameRow key={serialOf(event)} event={event} />),
-    [events, filter],
-  );
-  if (rows.length > 0) {
+  const shown = filterLiveEvents(events, filter).slice(0, LIVE_VISIBLE_ROWS);
+  const box = useRef<HTMLDivElement>(null);
+  const newest = useRef<DeveloperLiveEvent>(undefined);
+
+  // Whoever has scrolled down to read stays at the same frames while new ones arrive above.
+  useLayoutEffect(() => {
+    const arrived = shown.indexOf(newest.current!);
+    newest.current = shown[0];
+    if (arrived > 0 && box.current?.scrollTop) box.current.scrollTop += arrived * ROW_HEIGHT_PX;
+  });
+
+  if (shown.length === 0) {
     return (
-      <ul className="console-box live-frames" aria-label="Live events">
-        {rows}
-      </ul>
+      <p className="console-box console-empty console-grow">
+        {events.length === 0 ? "Nothing has come through yet." : "No held frame matches this filter."}
+      </p>
     );
   }
   return (
-    <p className="console-box console-empty console-grow">
-      {events.length === 0 ? "Nothing has come through yet." : "No held frame matches this filter."}
-    </p>
+    <div ref={box} className="console-box live-box">
+      <Windowed items={shown} itemKey={serialOf} className="live-frames" label="Live events">
+        {(event) => <FrameRow event={event} />}
+      </Windowed>
+    </div>
   );
-}
+});
 
 const serials = new WeakMap<DeveloperLiveEvent, number>();
 let lastSerial = 0;
@@ -160,18 +168,16 @@ let lastSerial = 0;
 /** The service's ids can repeat, across streams and after a reconnection. */
 function serialOf(event: DeveloperLiveEvent) {
   if (!serials.has(event)) serials.set(event, ++lastSerial);
-  return serials.get(event);
+  return String(serials.get(event));
 }
 
 const FrameRow = memo(({ event }: { event: DeveloperLiveEvent }) => (
-  <li>
-    <button type="button" onClick={() => showRecord(`${event.stream}: ${event.kind}`, event)}>
-      <time>{frameClock(event.at)}</time>
-      <span data-stream={event.stream}>{event.stream}</span>
-      <span className="vl-truncate" title={event.summary}>
-        {event.summary}
-      </span>
-      <code className="vl-truncate">{event.kind}</code>
-    </button>
-  </li>
+  <button type="button" onClick={() => showRecord(`${event.stream}: ${event.kind}`, event)}>
+    <time>{frameClock(event.at)}</time>
+    <span data-stream={event.stream}>{event.stream}</span>
+    <span className="vl-truncate" title={event.summary}>
+      {event.summary}
+    </span>
+    <code className="vl-truncate">{event.kind}</code>
+  </button>
 ));

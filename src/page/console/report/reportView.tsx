@@ -38,7 +38,7 @@ export function ReportView<Summary>({ report }: { report: Report<Summary> }) {
       {overview.data ? (
         <OverviewFigures figures={report.figures} overview={overview.data} bucket={filter.bucket} />
       ) : (
-        !independent && <Placeholder loading={overview.loading} />
+        !independent && (overview.loading || list.data) && <Placeholder loading={overview.loading} />
       )}
       {hasStrip && (
         <PillTabs
@@ -49,7 +49,7 @@ export function ReportView<Summary>({ report }: { report: Report<Summary> }) {
           label={`${humanLabel(tab)} tables`}
         />
       )}
-      {independent && <Failure message={list.error} />}
+      {independent && (overview.data || list.error !== overview.error) && <Failure message={list.error} />}
       <div {...(hasStrip && tabPanelProps(stripId, table.id, table.id))}>
         <DataTable
           key={table.id}
@@ -94,7 +94,7 @@ const OverviewFigures = memo(<Summary,>({ figures, overview, bucket }: FiguresPr
           <SeriesChart key={chart.title} {...chart} points={overview.series} bucket={bucket} />
         ))}
       </div>
-      <div className="console-columns">
+      <div className="console-breakdowns">
         {breakdowns.map(([title, key, format]) => (
           <BreakdownList key={key} title={title} breakdown={overview.breakdowns?.[key]} format={format} />
         ))}

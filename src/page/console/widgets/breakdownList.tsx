@@ -1,3 +1,4 @@
+import type { CSSProperties } from "react";
 import type { Breakdown, Unchecked } from "#contract/account/staffAnswers.ts";
 import { formatCount, isNumber, listOf, type Maybe } from "../formats.ts";
 import { recorded } from "./facts.tsx";
@@ -24,11 +25,12 @@ export function BreakdownList({ title, breakdown, format = formatCount }: Breakd
         <ul aria-label={title}>
           {items.map(({ key, label, value }) => (
             <li key={key ?? label}>
-              <span className="vl-truncate" title={label ?? undefined}>
+              <span
+                className="breakdown-bar vl-truncate"
+                title={label ?? undefined}
+                style={{ "--share": `${share(value) * 100}%` } as CSSProperties}
+              >
                 {recorded(label)}
-              </span>
-              <span className="breakdown-bar">
-                <span style={{ width: `${share(value) * 100}%` }} />
               </span>
               <code>{format(value)}</code>
             </li>

@@ -1,0 +1,73 @@
+import { expect, test } from "vitest";
+import {
+  bucketLabel,
+  formatBytes,
+  formatCents,
+  formatCount,
+  formatDateTime,
+  formatRelative,
+  humanLabel,
+  prettyJson,
+} from "./formats.ts";
+import { activePreset, dayToIso } from "./timeRange.ts";
+
+const NOW = Date.parse("2026-03-04T12:00:00Z");
+const DAY = 86_400;
+const iso = (secondsFromNow: number) => new Date(NOW + secondsFromNow * 1000).toISOString();
+
+test.each([
+  [123456, " usd ", "$1,234.56"],
+  [123456, "EURO", "1,234.56"],
+  [123400, null, "1,234.00"],
+  [123456, "U$D", "1,234.56 U$D"],
+  [undefined, "USD", "not recorded"],
+])("%s cents in %s read %s", (cents, currency, text) => expect(formatCents(cents, currency)).toBe(text));
+
+test.each([
+  [999, "999 B"],
+  [1000, "1 KB"],
+  [1536, "1.5 KB"],
+  [999_960, "1,000 KB"],
+  [123_456_789, "123 MB"],
+  [1e18, "1,000 PB"],
+  [Number.NaN, "not recorded"],
+])("%s bytes read %s", (bytes, text) => expect(formatBytes(bytes)).toBe(text));
+
+test.each([
+  [0, "now"],
+  [-30, "30 seconds ago"],
+  [-90, "1 minute ago"],
+  [90, "in 2 minutes"],
+  [-DAY, "yesterday"],
+  [-45 * DAY, "last month"],
+  [-800 * DAY, "2 years ago"],
+])("%s seconds from now read %s", (seconds, text) => expect(formatRelative(iso(seconds), NOW)).toBe(text));
+
+test.each([
+  ["gross_cents", "Gross"],
+  ["by_app_version", "By app version"],
+  ["_cents", "_cents"],
+  [undefined, "not recorded"],
+])("the key %s reads %s", (key, text) => expect(humanLabel(key)).toBe(text));
+
+test("what cannot be read says so", () => {
+  const circle: Record<string, unknown> = {};
+  circle.self = circle;
+  expect([formatCount(null), formatDateTime("soon"), formatRelative("")]).toEqual(
+    Array(3).fill("not recorded"),
+  );
+  expect(bucketLabel("soon", "day")).toBe("soon");
+  expect(prettyJson(circle)).toBe("This record could not be displayed.");
+});
+
+test.each([
+  ["seven days that end now", -7 * DAY, 0, "7d"],
+  ["seven days that ended 61 s ago", -7 * DAY - 61, -61, undefined],
+  ["seven days and two minutes", -7 * DAY - 120, 0, undefined],
+])("the preset of %s", (_, from, to, id) =>
+  expect(activePreset({ from: iso(from), to: iso(to) }, NOW)?.id).toBe(id),
+);
+
+test("a chosen day begins at midnight UTC, and a cleared one is none", () => {
+  expect([dayToIso("2026-03-01"), dayToIso("")]).toEqual(["2026-03-01T00:00:00.000Z", undefined]);
+});

@@ -1,0 +1,168 @@
+import { beforeEach, describe, expect, test } from "vitest";
+import type { AccountCommand } from "#contract/account/commands.ts";
+import type { AccountResult } from "#contract/account/results.ts";
+import type { AccountSection } from "#contract/account/section.ts";
+import type { DeveloperLiveEvent } from "#contract/account/staff.ts";
+import { useAccountStore } from "../store/index.ts";
+import { useDeveloperStore } from "./developerStore.ts";
+import { eventsPerMinute, filterLiveEvents } from "./live/frames.ts";
+import { useLiveStore } from "./live/liveStore.ts";
+
+const READ = { type: "developer.accounts.get", account_id: "a" } as const;
+const LOCK = {
+  type: "developer.accounts.action",
+  account_id: "a",
+  request: { action: "lock", reason: "abuse" },
+} as const;
+
+/** The commands that wait for the core, in the order they were sent. */
+let asked: { command: AccountCommand; answer: (result: AccountResult | null) => void }[];
+
+const store = useDeveloperStore.getState;
+const live = useLiveStore.getState;
+
+function become(status: string, id: string, developer: unknown = true) {
+  useAccountStore.setState({
+    section: { account: { status, safe_profile: { id, developer } } } as AccountSection,
+  });
+}
+
+async function answer(index: number, payload: Record<string, unknown> | null) {
+  asked[index]!.answer(payload && { type: "developer-data", payload });
+  await new Promise((done) => setTimeout(done));
+}
+
+const frame = (facts: Partial<DeveloperLiveEvent> = {}): DeveloperLiveEvent => ({
+  ...{
+    type: "event",
+    id: "1",
+    stream: "activity",
+    kind: "trade_started",
+    at: "",
+    account_id: null,
+    summary: "",
+    data: {},
+  },
+  ...facts,
+});
+const push = (facts?: Partial<DeveloperLiveEvent>) =>
+  live().applyEvent({ type: "developer-live", payload: frame(facts) });
+
+beforeEach(() => {
+  asked = [];
+  useAccountStore.setState({
+    section: null,
+    send: (command) => new Promise((answer) => asked.push({ command, answer })),
+  });
+  become("active", "staff");
+});
+
+describe("panels", () => {
+  test("a further page joins the rows held; a failed one leaves them and their cursor", async () => {
+    void store().load("list", READ);
+    await answer(0, { rows: [1], next_cursor: "b" });
+    void store().loadMore("list", READ);
+    await answer(1, { rows: [2], next_cursor: "c" });
+    void store().loadMore("list", READ);
+    await answer(2, null);
+    expect(store().panels.list).toMatchObject({
+      data: { rows: [1, 2], next_cursor: "c" },
+      loading: false,
+      error: "Velmora could not reach the account service.",
+    });
+  });
+
+  test.each([
+    ["an older read", [READ, READ], [1, 0], 1],
+    ["a read from before a lock", [READ, LOCK], [1, 0], 1],
+    ["a read begun while a lock was on its way, answered first", [LOCK, READ], [1, 0], 0],
+    ["a read begun while a lock was on its way, answered last", [LOCK, READ], [0, 1], 0],
+  ])("%s does not have the last word", async (_, commands, arrivals, winner) => {
+    for (const command of commands) void store().load("detail", command);
+    for (const index of arrivals) await answer(index, { index });
+    expect(store().panels.detail).toMatchObject({ data: { index: winner }, loading: false });
+  });
+
+  test("a late answer neither brings back a cleared panel nor replaces what the drawer shows", async () => {
+    void store().load("detail", READ);
+    void store().inspect("First", READ);
+    store().clearPanel("detail");
+    store().select({ title: "Second", record: 2 });
+    await answer(0, {});
+    await answer(1, {});
+    expect([store().panels, store().selection?.title]).toEqual([{}, "Second"]);
+  });
+
+  test("a filter starts as the last 30 days, keeps false and 0, and drops what is empty", () => {
+    store().setFilter("clips", { symbol: "NQ", direction: ["long"], has_export: false, min_views: 0 });
+    store().setFilter("clips", { symbol: "", direction: [], search: undefined });
+    expect(Object.keys(store().filters.clips!)).toEqual(["from", "to", "bucket", "has_export", "min_views"]);
+  });
+});
+
+describe.each([
+  ["signs out, its flag still cached", "signed_out", "staff", true],
+  ["loses its flag", "active", "staff", false],
+  ["has a flag that only reads true", "active", "staff", "true"],
+  ["gives way to other staff", "active", "other", true],
+])("when the account %s", (_, status, id, flag) => {
+  test("everything loaded goes, and what was on its way never arrives", async () => {
+    void store().load("list", READ);
+    await answer(0, { rows: ["customer"] });
+    store().select({ title: "customer", record: {} });
+    store().setFilter("accounts", { search: "customer" });
+    void live().subscribeLive(["activity"]);
+    push();
+    void store().load("detail", LOCK);
+    void store().inspect("Subject", READ);
+
+    become(status, id, flag);
+    push();
+    for (const index of [1, 2, 3]) await answer(index, { state: "open" });
+
+    expect(store()).toEqual(useDeveloperStore.getInitialState());
+    expect(live()).toEqual(useLiveStore.getInitialState());
+  });
+});
+
+test("nothing is sent for an account that is not staff", async () => {
+  become("signed_out", "staff");
+  expect(await store().load("list", READ)).toEqual({
+    ok: false,
+    message: "Developer tools are not enabled on this account.",
+  });
+  expect(asked).toEqual([]);
+});
+
+describe("the live feed", () => {
+  test("the end of one tab's feed, answered late, does not close the other's", async () => {
+    void live().unsubscribeLive();
+    void live().subscribeLive(["audit"]);
+    await answer(1, { state: "open" });
+    await answer(0, { state: "closed" });
+    push({ stream: "activity" });
+    expect(live()).toMatchObject({ state: "open", events: [] });
+  });
+
+  test("the rate counts the last minute and passes over unreadable times", () => {
+    const events = [0, 10, Number.NaN, 59, 120].map((age) =>
+      frame({ at: new Date(1e12 - age * 1000).toJSON() ?? "?" }),
+    );
+    expect(eventsPerMinute(events, 1e12)).toBe(3);
+  });
+
+  test.each([
+    ["all", "  ", 3],
+    ["all", " ADA ", 2],
+    ["errors", "ada", 1],
+    ["all", "timeout", 1],
+    ["audit", "", 0],
+  ] as const)("stream %s and text '%s' leave %i frames", (stream, text, count) => {
+    const events = [
+      frame({ summary: "Ada closed" }),
+      frame({ stream: "errors", account_id: "acct_ada" }),
+      frame({ kind: "timeout" }),
+    ];
+    expect(filterLiveEvents(events, { stream, text })).toHaveLength(count);
+  });
+});
