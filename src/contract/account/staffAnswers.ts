@@ -375,7 +375,7 @@ export interface BroadcastPreview {
   text: string;
 }
 
-export type DeliveryCounts = Numbers<"sent" | "queued" | "retrying" | "dead_letter" | "cancelled">;
+type DeliveryCounts = Numbers<"sent" | "queued" | "retrying" | "dead_letter" | "cancelled">;
 
 /** A row of the history, and the answer to a send. */
 export interface BroadcastRow {

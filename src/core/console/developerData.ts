@@ -10,7 +10,7 @@ import { isRecord } from "#model/isRecord.ts";
 
 /** Each staff command is one route of the service; the page can name these and nothing else. */
 
-export type DataCommand = Exclude<DeveloperCommand, { type: `developer.live.${string}` }>;
+type DataCommand = Exclude<DeveloperCommand, { type: `developer.live.${string}` }>;
 
 const FILTERED_READS = {
   "developer.accounts.list": "developerListAccounts",

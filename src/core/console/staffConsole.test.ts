@@ -157,6 +157,30 @@ describe("the live feed", () => {
     expect([...sockets().values()]).toEqual([["audit"]]);
   });
 
+  test("carries what a desktop reports to the service, as it happens", async () => {
+    const { send, reaches, graph, account, pushed } = await signedIn();
+    await send(SUBSCRIBE);
+    await reaches({ state: "open" });
+    const event = {
+      ...({
+        event_id: "e1",
+        type: "trade_started",
+        clip_id: "c1",
+        trade: { ticker: "NQ", direction: "short" },
+      } as const),
+      ...{
+        expected_account_id: account.id,
+        occurred_at: service.state.clock.iso(),
+        app_version: "1",
+        platform: "linux",
+      },
+    };
+    await graph.api.call((client) => client.recordActivity(event));
+    await eventually(() =>
+      expect(pushed.at(-1)?.payload).toMatchObject({ summary: "staff@example.com opened a short NQ trade" }),
+    );
+  });
+
   test("a ticket that comes after the end opens nothing", async () => {
     const { send, reaches, staffRequests } = await signedIn();
     const ticket = service.faults.hold(TICKETS);

@@ -43,7 +43,7 @@ export type StoredSubscription = SubscriptionRow & { currency: string };
 export type StoredBroadcast = BroadcastRow & { document: BroadcastDocument; ticket_id?: string };
 
 /** What an account's owner is like. */
-export interface Habits {
+interface Habits {
   platform: string;
   app_version: string;
   ip: string;

@@ -2,7 +2,7 @@ import type { z } from "zod";
 import { type BroadcastDocument, broadcastDocumentSchema } from "#contract/account/broadcast.ts";
 import { formatCount } from "../formats.ts";
 
-export interface DocumentIssue {
+interface DocumentIssue {
   /** Where, in words: "Section 2, block 1, button link". */
   path: string;
   message: string;

@@ -5,7 +5,7 @@ import { type EmailNode, parseEmailHtml } from "./htmlTokenizer.ts";
 
 export type SafeNode = string | SafeElement;
 
-export interface SafeElement {
+interface SafeElement {
   tag: string;
   attributes: Record<string, string>;
   style: Record<string, string>;

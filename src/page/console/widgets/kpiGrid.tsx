@@ -3,7 +3,7 @@ import { formatCount, type Maybe, NOT_RECORDED } from "../formats.ts";
 import { recorded } from "./facts.tsx";
 import "./figures.css";
 
-export type KpiTone = "default" | "positive" | "negative" | "warning";
+type KpiTone = "default" | "positive" | "negative" | "warning";
 
 export interface Kpi {
   label: string;
