@@ -97,7 +97,6 @@ testOn(
     await page.click(button("Profile"));
     await page.click(button("Post"));
     await page.waitFor("the post's picture", 'document.querySelector(".posted-clip img")?.naturalWidth');
-    if (process.env.SHOT) await page.screenshot(process.env.SHOT);
     const { public_url } = await untilState(computer, id, "synced");
     const published = await (await fetch(public_url!)).text();
     const video = /<video src="([^"]+)"/.exec(published)![1]!;

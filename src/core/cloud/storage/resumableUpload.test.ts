@@ -77,7 +77,7 @@ test.each([
   [empty, "transient", "Storage keeps none of the bytes it is sent.", []],
   [shrink, "size_mismatch", "The clip file ended before the expected size.", []],
 ])("the answer %o fails as %s", async (answer, kind, message, expectedWaits) => {
-  const { run, waits } = upload([empty, answer]);
+  const { run, waits } = upload([answer === shrink ? shrink : empty, answer]);
   await expect(run).rejects.toMatchObject({ kind, message });
   expect(waits).toEqual(expectedWaits);
 });

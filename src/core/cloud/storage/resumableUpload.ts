@@ -1,5 +1,3 @@
-import { createHash } from "node:crypto";
-import { type FileHandle, open } from "node:fs/promises";
 import {
   type Clock,
   describeError,
@@ -11,6 +9,7 @@ import {
   systemClock,
   systemSleep,
 } from "#core/common/index.ts";
+import { HashedFile } from "./hashedFile.ts";
 import { putToStorage, type StorageAnswer, type StoragePut } from "./putToStorage.ts";
 import { throwIfAborted, UploadError, uploadPaused } from "./uploadError.ts";
 
@@ -43,31 +42,20 @@ export interface UploadProgress {
 
 /** Sends one file to one upload session, from wherever storage stopped. */
 export class ResumableUpload {
-  private readonly chunkSize: number;
-
-  constructor(private readonly options: ResumableUploadOptions) {
-    this.chunkSize = normalizeChunkSize(options.chunkSize);
-  }
+  constructor(private readonly options: ResumableUploadOptions) {}
 
   /** The checksum is that of the file as it was read while it was sent. */
   async run(
     signal: AbortSignal,
     onProgress?: (progress: UploadProgress) => void,
   ): Promise<{ checksumSha256: string; bytes: number }> {
-    const { filePath, size } = this.options;
-    const handle = await open(filePath, "r").catch(failLocally("opened"));
+    const { filePath, size, chunkSize } = this.options;
+    const file = await HashedFile.open(filePath, size, normalizeChunkSize(chunkSize), signal);
     try {
-      const actual = (await handle.stat().catch(failLocally("read"))).size;
-      if (actual !== size)
-        throw new UploadError(
-          "size_mismatch",
-          `The clip file is ${actual} bytes but the upload session expects ${size}.`,
-        );
-      const file = new HashedFile(handle, Math.min(this.chunkSize, size), signal);
       await this.sendRest(file, signal, (bytesSent) => onProgress?.({ bytesSent, bytesTotal: size }));
       return { checksumSha256: file.digest(), bytes: size };
     } finally {
-      await handle.close().catch(() => {});
+      await file.close();
     }
   }
 
@@ -80,14 +68,11 @@ export class ResumableUpload {
     report(offset);
     while (offset < size) {
       throwIfAborted(signal);
-      const end = Math.min(size, offset + this.chunkSize);
-      const chunk = await file.read(offset, end);
-      const next = await this.putChunk(chunk, offset, signal);
+      const start = offset;
+      const next = await file.sendChunk(start, (chunk) => this.putChunk(chunk, start, signal));
       setbacks = next > furthest ? 0 : setbacks + Number(next <= offset);
       if (setbacks >= MAX_ANSWERS_WITHOUT_PROGRESS)
         throw new UploadError("transient", "Storage keeps none of the bytes it is sent.", { status: 308 });
-      if (next > offset) file.accept(chunk.subarray(0, next - offset));
-      await file.hashUpTo(next);
       offset = next;
       furthest = Math.max(furthest, next);
       report(offset);
@@ -154,56 +139,6 @@ export class ResumableUpload {
   }
 }
 
-/** Reads a file through one buffer, and keeps the SHA-256 of the bytes that storage has acknowledged. */
-class HashedFile {
-  private readonly buffer: Buffer;
-  private hash = createHash("sha256");
-  private hashedUpTo = 0;
-
-  constructor(
-    private readonly handle: FileHandle,
-    bufferBytes: number,
-    private readonly signal: AbortSignal,
-  ) {
-    this.buffer = Buffer.allocUnsafe(bufferBytes);
-  }
-
-  /** Valid until the next read. */
-  async read(start: number, end: number): Promise<Buffer> {
-    const length = end - start;
-    for (let filled = 0; filled < length; ) {
-      const { bytesRead } = await this.handle
-        .read(this.buffer, filled, length - filled, start + filled)
-        .catch(failLocally("read"));
-      if (bytesRead === 0)
-        throw new UploadError("size_mismatch", "The clip file ended before the expected size.");
-      filled += bytesRead;
-    }
-    return this.buffer.subarray(0, length);
-  }
-
-  accept(nextBytes: Buffer): void {
-    this.hash.update(nextBytes);
-    this.hashedUpTo += nextBytes.length;
-  }
-
-  /** Catches up with what storage holds; starts over when storage has lost bytes. */
-  async hashUpTo(offset: number): Promise<void> {
-    if (offset < this.hashedUpTo) {
-      this.hash = createHash("sha256");
-      this.hashedUpTo = 0;
-    }
-    while (this.hashedUpTo < offset) {
-      throwIfAborted(this.signal);
-      this.accept(await this.read(this.hashedUpTo, Math.min(offset, this.hashedUpTo + this.buffer.length)));
-    }
-  }
-
-  digest(): string {
-    return this.hash.digest("hex");
-  }
-}
-
 export function normalizeChunkSize(requested?: number | null): number {
   const units = Math.floor((requested ?? DEFAULT_CHUNK_SIZE) / RESUMABLE_CHUNK_UNIT);
   return Math.max(1, units) * RESUMABLE_CHUNK_UNIT;
@@ -225,11 +160,3 @@ function classify(status: number, label: string): UploadError {
     return new UploadError("transient", `Storage answered ${status} (${label}).`, { status });
   return new UploadError("rejected", `Storage refused the upload with ${status} (${label}).`, { status });
 }
-
-/** The message reaches the page, so the file's path, which system errors end with, is left out. */
-const failLocally =
-  (verb: "opened" | "read") =>
-  (cause: unknown): never => {
-    const reason = describeError(cause).replace(/, \w+ '.*'$/s, "");
-    throw new UploadError("local_io", `The clip file could not be ${verb}: ${reason}`, { cause });
-  };

@@ -198,9 +198,9 @@ describe("an upload", () => {
   });
 
   test("of a file that changes on its way is not finalised", async () => {
-    const clip = rig.addClip(3 * CHUNK);
+    const clip = rig.addClip(4 * CHUNK);
     const release = await halfway(clip);
-    writeFileSync(clip.rawPath!, Buffer.alloc(3 * CHUNK));
+    writeFileSync(clip.rawPath!, Buffer.alloc(4 * CHUNK));
     release();
     await rig.cloud.idle();
     expect(view(clip).error?.message).toBe("The clip changed during upload. Retry with the finished export.");
