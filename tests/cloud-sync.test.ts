@@ -172,7 +172,8 @@ testOn(
     const { faults, state } = computer.service;
     const { clip } = await stalledUpload(computer);
     await computer.close("kill");
-    expect(computer.leakedSecrets()).toEqual([]);
+    // A browser that is just ending may still take files away.
+    expect(await waitUntil("the files to be read", () => computer.leakedSecrets())).toEqual([]);
     const [session] = state.storage.sessions.keys();
     const before = faults.requests(STORAGE).length;
 

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import type { AccountCommand } from "#contract/account/commands.ts";
 import type { Account, Service } from "#simulators/service/index.ts";
 import { command } from "./account.ts";
-import { type DrivenApplication, type DrivenWindow, startApplication } from "./index.ts";
+import { type DrivenApplication, type DrivenWindow, startApplication, waitUntil } from "./index.ts";
 import { ask } from "./simulatedChart.ts";
 import { systemBrowser } from "./systemBrowser.ts";
 
@@ -62,7 +62,11 @@ export class OnlineComputer {
 
   async remove(): Promise<void> {
     await this.close();
-    rmSync(this.home, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 });
+    // A browser that is just ending may still write something.
+    await waitUntil("the folder to be gone", () => {
+      rmSync(this.home, { recursive: true, force: true });
+      return true;
+    });
   }
 
   async send(asked: AccountCommand) {
