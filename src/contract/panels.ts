@@ -140,4 +140,4 @@ export type RegionIntent = { type: "confirm" | "cancel" } | { type: "preset"; pr
 export type RegionDrag =
   | { phase: "start"; gesture: RegionGesture; x: number; y: number }
   | { phase: "move"; x: number; y: number }
-  | { phase: "end" };
+  | { phase: "end"; at?: { x: number; y: number } };

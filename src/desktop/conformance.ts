@@ -161,6 +161,7 @@ export const CONFORMANCE: ConformanceCheck[] = [
         await press(`window.open("https://example.invalid/new")`, "open https://example.invalid/new");
         assert.equal(window.url(), before);
         assert.equal(asked.length, 4);
+        await until("there is no way back", async () => (await window.run("history.length")) === 1);
       }),
   },
   {
@@ -189,10 +190,13 @@ export const CONFORMANCE: ConformanceCheck[] = [
         assert.equal(await load("img", "%2Fa%2Bb"), 30);
         assert.equal(await load("img", "gone"), "refused");
         await load("video", "film");
+        const fetched = `fetch("${CONFORMANCE_SCHEME}://clip/?path=part", { headers: { range: "bytes=2-" } })`;
+        assert.equal(await window.run(`${fetched}.then((answer) => answer.text())`), picture);
         assert.deepEqual(asked, [
           `${CONFORMANCE_SCHEME}://clip/?path=%2Fa%2Bb `,
           `${CONFORMANCE_SCHEME}://clip/?path=gone `,
           `${CONFORMANCE_SCHEME}://clip/?path=film bytes=0-`,
+          `${CONFORMANCE_SCHEME}://clip/?path=part bytes=2-`,
         ]);
       }),
   },

@@ -169,6 +169,11 @@ export class DrivenWindow {
     await this.command("Page.close");
   }
 
+  /** Ends the page's process, which never answers that. */
+  crash(): void {
+    this.command("Page.crash").catch(() => {});
+  }
+
   /** The processor time that the page's own thread has spent so far, however busy the machine is. */
   async workMs(): Promise<number> {
     await this.command("Performance.enable", { timeDomain: "threadTicks" });

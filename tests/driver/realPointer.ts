@@ -24,11 +24,11 @@ export class RealPointer {
   moveTo(x: number, y: number): void {
     this.fake(MOVED, 0, x, y);
   }
-  press(): void {
-    this.fake(PRESSED, LEFT_BUTTON);
+  press(button = LEFT_BUTTON): void {
+    this.fake(PRESSED, button);
   }
-  release(): void {
-    this.fake(RELEASED, LEFT_BUTTON);
+  release(button = LEFT_BUTTON): void {
+    this.fake(RELEASED, button);
   }
 
   /** The window that a press would reach now; 0 is the desktop itself. */

@@ -3,6 +3,7 @@ export { CaptureSourceService, CaptureSourceUnavailableError } from "./captureSo
 export { type FocusOutcome, focusCaptureSource } from "./focusCaptureSource.ts";
 export { StatusOverlay, type StatusOverlayOptions } from "./overlay/statusOverlay.ts";
 export type { OverlayState, OverlayTradeState } from "./overlay/viewModel.ts";
+export { reloadAfterCrash } from "./pageRevival.ts";
 export {
   CaptureRegionPicker,
   type CaptureRegionPickerOptions,

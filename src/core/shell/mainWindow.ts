@@ -2,7 +2,7 @@ import { join } from "node:path";
 import { IPC, IPC_ACCOUNT } from "#contract/desktopApi.ts";
 import type { SessionState } from "#core/capture/index.ts";
 import type { Logger } from "#core/common/index.ts";
-import { currentPlatformFacts, mainWindowChrome } from "#core/panels/index.ts";
+import { currentPlatformFacts, mainWindowChrome, reloadAfterCrash } from "#core/panels/index.ts";
 import type { BridgeDefinition, RequestHandler, Shell, ShellWindow, Unsubscribe } from "#desktop/shell.ts";
 import { isExternallyOpenable, openExternalSafely } from "./externalLinks.ts";
 
@@ -67,6 +67,11 @@ export class MainWindow {
     window.onOpenRequest((address) => this.openOutside(address));
     window.onNavigate((address) => this.judgeNavigation(window, address));
     for (const [channel, answer] of this.answers) answer.stop = window.handle(channel, answer.handler);
+    reloadAfterCrash(window, "main", () => this.load(window));
+    this.load(window);
+  }
+
+  private load(window: ShellWindow): void {
     const loaded = this.pageServer ? window.loadUrl(this.pageServer) : window.loadPage("index.html");
     // The window itself has told why.
     loaded.catch(() => {});

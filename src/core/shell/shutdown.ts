@@ -26,6 +26,7 @@ export interface ShutdownPlan {
 
 export class Shutdown {
   private phase: "running" | "ending" | "ended" = "running";
+  private failure?: string;
 
   constructor(
     private readonly shell: Shell,
@@ -44,11 +45,18 @@ export class Shutdown {
     return this.phase !== "running";
   }
 
+  /** Ends the application, and tells why once its work is safe: the box keeps everything waiting. */
+  fail(explanation: string): void {
+    if (this.started) return;
+    this.failure = explanation;
+    this.shell.quit();
+  }
+
   private async end(): Promise<void> {
-    this.plan.detach();
+    const detach = { name: "windows", failure: "Window shutdown failed", run: this.plan.detach };
     let current = "";
     const runSteps = async () => {
-      for (const step of this.plan.steps()) {
+      for (const step of [detach, ...this.plan.steps()]) {
         current = step.name;
         try {
           await step.run();
@@ -63,11 +71,13 @@ export class Shutdown {
     if (!inTime) {
       this.plan.giveUp();
       console.warn(`Shutdown deadline of ${deadlineMs}ms passed during: ${current}. Exiting anyway.`);
-      this.shell.exit(0);
-      return;
     }
     this.phase = "ended";
-    if (!this.plan.handOver()) this.shell.quit();
+    if (this.failure) {
+      this.shell.showErrorBox("Velmora has to close", this.failure);
+      this.shell.exit(1);
+    } else if (!inTime) this.shell.exit(0);
+    else if (!this.plan.handOver()) this.shell.quit();
   }
 }
 

@@ -33,6 +33,8 @@ import { CapturePanels } from "./panels.ts";
 import { explainEnvironmentConflict, secondInstanceIntent } from "./secondInstance.ts";
 import { Shutdown, type ShutdownStep } from "./shutdown.ts";
 import { startTrayAndUpdates } from "./trayAndUpdates.ts";
+import { endOnUncaughtErrors } from "./uncaughtErrors.ts";
+import { openWorkingFolder } from "./workingFolder.ts";
 
 const CANNOT_START = "Velmora cannot start";
 
@@ -78,6 +80,7 @@ export async function start(shell: Shell): Promise<void> {
     giveUp: () => running.updates?.cancelInstall(),
     handOver: () => running.updates?.installAfterShutdown() ?? false,
   });
+  endOnUncaughtErrors(shell, shutdown);
   shell.on("second-instance", (handedOver) => {
     mainWindow.show();
     const intent = secondInstanceIntent(environment, handedOver);
@@ -140,7 +143,7 @@ async function buildServices(
 
   const programs = findMediaPrograms(shell);
   if (!programs) return undefined;
-  const tempRoot = join(shell.folder("temp"), "Velmora");
+  const tempRoot = await openWorkingFolder(shell);
   await removeOldWorkingFolders(tempRoot);
   const renderer = new RenderService({
     ...programs,

@@ -77,6 +77,7 @@ export class ChromiumShell implements Shell {
   private readonly folders: Record<ShellFolder, string>;
   private readonly files: PageFiles;
   private readonly media = new MediaServer();
+  private readonly mediaSchemes: string[] = [];
   private readonly openWindows = new Set<ChromiumWindow>();
   private readonly mediaReady = this.media.start();
   /** Message boxes, which are no windows of the application's own. */
@@ -179,7 +180,9 @@ export class ChromiumShell implements Shell {
     const { DISPLAY } = process.env;
     if (this.headless || !DISPLAY || this.display) return;
     // Without it, windows stay plain: what only the display can do is unsupported.
-    this.display = await XDesktop.open(DISPLAY).catch(() => undefined);
+    this.display = await XDesktop.open(DISPLAY, () => this.screens[0]?.scaleFactor ?? 1).catch(
+      () => undefined,
+    );
   }
 
   session(partition = ""): ChromiumSession {
@@ -310,6 +313,7 @@ export class ChromiumShell implements Shell {
     return {
       browser: canWait ? Promise.all([browser, this.afterFirstPage]).then(([started]) => started) : browser,
       display: () => this.display,
+      mediaSchemes: this.mediaSchemes,
       pageAddress: (file) => this.files.address(file),
       documentAddress: (html) => this.files.keepDocument(html),
       forgetDocument: (address) => this.files.forgetDocument(address),
@@ -326,7 +330,9 @@ export class ChromiumShell implements Shell {
     return [...this.openWindows];
   }
 
-  registerMediaScheme(): void {}
+  registerMediaScheme(scheme: string): void {
+    this.mediaSchemes.push(scheme);
+  }
 
   handleMediaScheme(scheme: string, handler: (request: MediaRequest) => Promise<MediaResponse>): void {
     this.media.handlers.set(scheme, handler);

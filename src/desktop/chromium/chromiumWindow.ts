@@ -30,6 +30,7 @@ export interface WindowHost {
   browser: Promise<Browser>;
   /** The display that shows the windows, when there is one that can be asked. */
   display(): XDesktop | undefined;
+  mediaSchemes: string[];
   pageAddress(file: string): string;
   documentAddress(html: string): string;
   forgetDocument(address: string): void;
@@ -98,7 +99,9 @@ export class ChromiumWindow implements ShellWindow {
       send("Runtime.enable"),
       send("Inspector.enable"),
       send("Runtime.addBinding", { name: BRIDGE_BINDING }),
-      send("Page.addScriptToEvaluateOnNewDocument", { source: bridgeScript(options.bridge ?? {}) }),
+      send("Page.addScriptToEvaluateOnNewDocument", {
+        source: bridgeScript(options.bridge ?? {}, this.host.mediaSchemes),
+      }),
       options.hiddenPage || this.surface.adopt(browser, opened, this.host.display()),
     ]);
     return { browser, sessionId, targetId };
@@ -120,8 +123,12 @@ export class ChromiumWindow implements ShellWindow {
     const { method, params } = event;
     switch (method) {
       case "Runtime.bindingCalled":
-        if (params.name === BRIDGE_BINDING)
+        if (params.name !== BRIDGE_BINDING) return;
+        try {
           this.hear(JSON.parse(params.payload as string) as PageMessage, params.executionContextId as number);
+        } catch (error) {
+          console.warn(`[window] A message of the page was dropped: ${(error as Error).message}`);
+        }
         return;
       case "Runtime.consoleAPICalled":
         this.events.emit("console", consoleText(params.args as RemoteValue[]));
@@ -131,7 +138,10 @@ export class ChromiumWindow implements ShellWindow {
         if (params.name === "networkAlmostIdle" && !isBlank(this.frames.url)) this.host.settled();
         return;
       case "Page.loadEventFired":
-        if (!isBlank(this.frames.url)) this.events.emit("load-finished");
+        if (isBlank(this.frames.url)) return;
+        // The way back leads to the blank document, and Chromium asks nobody before it goes there.
+        this.tell("Page.resetNavigationHistory");
+        this.events.emit("load-finished");
         return;
       case "Page.frameRequestedNavigation":
         // What Chromium loads itself is decided when it asks for the document.
@@ -164,6 +174,9 @@ export class ChromiumWindow implements ShellWindow {
         return;
       case "focus":
         this.focusChanged(message.focused);
+        return;
+      case "visibility":
+        this.surface.lookWhetherMinimized();
     }
   }
 
@@ -179,7 +192,7 @@ export class ChromiumWindow implements ShellWindow {
     }
     this.tell("Runtime.evaluate", {
       contextId,
-      expression: `${BRIDGE_RECEIVER}.answer(${request.id},${JSON.stringify(outcome).slice(1, -1)})`,
+      expression: `${BRIDGE_RECEIVER}.answer(${Number(request.id)},${JSON.stringify(outcome).slice(1, -1)})`,
     });
   }
 

@@ -10,7 +10,8 @@ export type PageMessage =
   | { type: "open"; url: string }
   /** To an address that no page of Chromium's own shows. */
   | { type: "navigate"; url: string }
-  | { type: "focus"; focused: boolean };
+  | { type: "focus"; focused: boolean }
+  | { type: "visibility" };
 
 /** What the page's side reads of a press on a link. */
 interface LinkEvent {
@@ -27,6 +28,9 @@ interface LinkEvent {
 export const BRIDGE_BINDING = "velmoraShellSend";
 /** Where the core finds the page's side of the bridge. */
 export const BRIDGE_RECEIVER = "velmoraShellReceive";
+
+/** Chromium fetches no scheme that it does not know; the page asks its own origin, with the address after this. */
+export const MEDIA_DETOUR = "/.velmora-media?";
 
 /** Self-contained: its source also runs in the page. */
 export function pack(value: unknown): unknown {
@@ -142,6 +146,7 @@ function installBridge(
   if (top)
     for (const event of ["focus", "blur"])
       listen(event, () => say({ type: "focus", focused: event === "focus" }));
+  if (top) listen("visibilitychange", () => say({ type: "visibility" }));
 
   const receive = {
     answer(id: number, ok: boolean, value: unknown) {
@@ -157,8 +162,38 @@ function installBridge(
   Object.defineProperty(page, receiver, { value: Object.freeze(receive) });
 }
 
+/** Runs in every document: Chromium's own menu and tools are no part of the application. */
+function hideBrowser(): void {
+  type Press = LinkEvent & { code: string };
+  const page = globalThis as unknown as {
+    addEventListener(event: string, listener: (event: Press) => void, first: true): void;
+  };
+  const opensTools = ({ code, ctrlKey, shiftKey }: Press) =>
+    code === "F12" || (ctrlKey && (shiftKey ? /^Key[CIJ]$/.test(code) : code === "KeyU"));
+  page.addEventListener("contextmenu", (event) => event.preventDefault(), true);
+  page.addEventListener("keydown", (event) => opensTools(event) && event.preventDefault(), true);
+}
+
+/** Runs in every document. */
+function fetchMediaByDetour(schemes: string[], detour: string): void {
+  const plainFetch = fetch;
+  globalThis.fetch = (input, init) => {
+    const request = input instanceof Request ? input : undefined;
+    const address = request?.url ?? String(input);
+    if (!schemes.some((scheme) => address.startsWith(`${scheme}:`))) return plainFetch(input, init);
+    const options = { headers: request?.headers, signal: request?.signal, ...init };
+    return plainFetch(detour + encodeURIComponent(address), options);
+  };
+}
+
 /** The script that gives a page its bridge. */
-export function bridgeScript(definition: BridgeDefinition): string {
+export function bridgeScript(definition: BridgeDefinition, mediaSchemes: string[]): string {
   const names = [definition, BRIDGE_BINDING, BRIDGE_RECEIVER].map((part) => JSON.stringify(part)).join(",");
-  return `(() => { const pack = ${pack}; const unpack = ${unpack}; (${installBridge})(${names}, pack, unpack); })()`;
+  return `(() => {
+    const pack = ${pack};
+    const unpack = ${unpack};
+    (${installBridge})(${names}, pack, unpack);
+    (${hideBrowser})();
+    (${fetchMediaByDetour})(${JSON.stringify(mediaSchemes)}, "${MEDIA_DETOUR}");
+  })()`;
 }

@@ -1,6 +1,7 @@
 import type { Browser } from "./browser.ts";
 import type { DevtoolsEvent } from "./devtoolsPipe.ts";
 import type { MediaServer } from "./mediaServer.ts";
+import { MEDIA_DETOUR } from "./pageBridge.ts";
 import type { PageFiles } from "./pageFiles.ts";
 
 interface PausedRequest {
@@ -32,11 +33,12 @@ export async function guardRequests(browser: Browser, rules: RequestRules): Prom
     if (paused.resourceType === "Document" && !rules.allowsNavigation(frameId, request.url))
       return void (await fail("Aborted"));
 
-    const scheme = new URL(request.url).protocol.slice(0, -1);
-    if (media.handlers.has(scheme))
+    const { pathname, search } = new URL(request.url);
+    const asked = `${pathname}?` === MEDIA_DETOUR ? decodeURIComponent(search.slice(1)) : request.url;
+    if (media.handlers.has(new URL(asked).protocol.slice(0, -1)))
       return void (await browser.send("Fetch.continueRequest", {
         requestId,
-        url: media.addressFor(request.url),
+        url: media.addressFor(asked),
       }));
     if (files.owns(request.url)) {
       const { status, headers, body } = await files.answer(request.url);

@@ -1,10 +1,10 @@
-import { createHash, randomBytes } from "node:crypto";
-import { existsSync, linkSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
-import { connect, createServer, type Socket } from "node:net";
+import { chmodSync, mkdirSync, openSync, readdirSync, rmSync } from "node:fs";
+import { connect, createServer, type Server, type Socket } from "node:net";
 import { join } from "node:path";
 
 const HAND_OVER_WAIT_MS = 5000;
 const HAND_OVER_LIMIT = 64 * 1024;
+const ATTEMPTS = 5;
 
 export interface Instance {
   /** Nobody else runs on this folder; what later starts hand over arrives here. */
@@ -14,50 +14,50 @@ export interface Instance {
 }
 
 /**
- * One running instance per user-data folder. The lock is a socket name that the kernel frees when its owner ends, so
- * a crash leaves nothing stale. The folder keeps a key that only its user can read; whoever hands something over
- * shows it.
+ * One running instance per user-data folder. The lock is a numbered socket in a folder that only its user can enter.
+ * When the newest one no longer answers, the next number is taken: only one of several starts can make that name.
  */
 export async function openInstance(
-  folder: string,
+  userData: string,
   received: (handedOver: unknown) => void,
 ): Promise<Instance> {
-  const key = instanceKey(folder);
-  const address = `\0velmora-${createHash("sha256").update(key).digest("hex")}`;
-  const server = createServer((socket) => void readHandOver(socket, key, received));
-  server.unref();
-  const first = await new Promise<boolean>((resolve, reject) => {
+  const folder = openSocketFolder(userData);
+  const server = createServer((socket) => void readHandOver(socket, received)).unref();
+  for (let attempt = 0; attempt < ATTEMPTS; attempt++) {
+    const earlier = readdirSync(folder);
+    const newest = Math.max(0, ...earlier.map((name) => Number(name) || 0));
+    const address = join(folder, String(newest));
+    if (await send(address, ""))
+      return {
+        first: false,
+        handOver: async (message) => void (await send(address, JSON.stringify(message))),
+      };
+    if (!(await listen(server, join(folder, String(newest + 1))))) continue;
+    for (const name of earlier) rmSync(join(folder, name), { force: true });
+    return { first: true, handOver: async () => {} };
+  }
+  throw new Error(`Velmora could not find out whether it runs already on ${userData}.`);
+}
+
+/** A socket's path may have only about a hundred bytes, so the folder goes by its descriptor. */
+function openSocketFolder(userData: string): string {
+  const folder = join(userData, "instance");
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
+  chmodSync(folder, 0o700);
+  return `/proc/self/fd/${openSync(folder, "r")}`;
+}
+
+/** False when another start has taken the address. */
+function listen(server: Server, address: string): Promise<boolean> {
+  return new Promise((resolve, reject) => {
     server.once("error", (error: NodeJS.ErrnoException) =>
       error.code === "EADDRINUSE" ? resolve(false) : reject(error),
     );
     server.listen(address, () => resolve(true));
   });
-  return { first, handOver: (message) => sendHandOver(address, JSON.stringify({ key, handOver: message })) };
 }
 
-function instanceKey(folder: string): string {
-  mkdirSync(folder, { recursive: true, mode: 0o700 });
-  const path = join(folder, "instance-key");
-  if (!existsSync(path)) {
-    // Two first starts at once must agree: the first link counts, and it only ever names a whole key.
-    const draft = `${path}.${process.pid}`;
-    writeFileSync(draft, randomBytes(32).toString("hex"), { mode: 0o600 });
-    try {
-      linkSync(draft, path);
-    } catch (error) {
-      if ((error as NodeJS.ErrnoException).code !== "EEXIST") throw error;
-    } finally {
-      rmSync(draft);
-    }
-  }
-  return readFileSync(path, "utf8");
-}
-
-async function readHandOver(
-  socket: Socket,
-  key: string,
-  received: (handedOver: unknown) => void,
-): Promise<void> {
+async function readHandOver(socket: Socket, received: (handedOver: unknown) => void): Promise<void> {
   socket.setTimeout(HAND_OVER_WAIT_MS, () => socket.destroy());
   let text = "";
   try {
@@ -65,22 +65,25 @@ async function readHandOver(
       text += part;
       if (text.length > HAND_OVER_LIMIT) return;
     }
-    const message = JSON.parse(text) as { key?: unknown; handOver?: unknown };
-    if (message?.key === key) received(message.handOver);
+    received(JSON.parse(text));
   } catch {
-    // Whoever called did not speak our language.
+    // Whoever called only asked whether somebody is here.
   } finally {
     socket.destroy();
   }
 }
 
-/** A running instance that does not take it in time keeps the lock all the same. */
-function sendHandOver(address: string, text: string): Promise<void> {
+/** Whether somebody listens there. A running instance that does not take the text in time keeps the lock all the same. */
+function send(address: string, text: string): Promise<boolean> {
   return new Promise((resolve) => {
-    const socket = connect(address, () => socket.end(text));
+    let reached = false;
+    const socket = connect(address, () => {
+      reached = true;
+      socket.end(text);
+    });
     socket.setTimeout(HAND_OVER_WAIT_MS, () => socket.destroy());
     socket.on("error", () => {});
-    socket.on("close", () => resolve());
+    socket.on("close", () => resolve(reached));
     socket.resume();
   });
 }

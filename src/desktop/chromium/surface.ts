@@ -7,7 +7,7 @@ const LOOK_AGAIN_MS = 10;
 
 interface ChromiumWindowInfo {
   windowId: number;
-  bounds: { left?: number; top?: number };
+  bounds: { left?: number; top?: number; windowState?: string };
 }
 
 /** A window on the X display that Chromium opened for a page. */
@@ -160,6 +160,14 @@ export class Surface {
   minimize(): void {
     this.minimized = true;
     this.enqueue(() => this.setState("minimized"));
+  }
+
+  /** The user minimises and restores without telling the application. */
+  lookWhetherMinimized(): void {
+    this.enqueue(async () => {
+      const { bounds } = await this.askWindow();
+      this.minimized = this.visible && bounds.windowState === "minimized";
+    });
   }
 
   restore(): void {

@@ -80,8 +80,11 @@ export class XDesktop {
   private pointer?: Point;
   private pointerAsked = false;
 
-  static async open(display: string): Promise<XDesktop> {
-    const desktop = new XDesktop();
+  private constructor(private readonly scale: () => number) {}
+
+  /** The application measures in points, the display in pixels: `scale` of them to a point. */
+  static async open(display: string, scale: () => number): Promise<XDesktop> {
+    const desktop = new XDesktop(scale);
     desktop.connection = await XConnection.open(display, (event) => desktop.hear(event));
     await Promise.all([
       ...ATOMS.map((name) => desktop.learnAtom(name)),
@@ -115,7 +118,7 @@ export class XDesktop {
   /** Where the pointer was when last asked; each call asks again for the next one. */
   cursorPosition(): Point | undefined {
     if (!this.pointerAsked) this.askPointer().catch(() => {});
-    return this.pointer;
+    return this.pointer && { x: this.pointer.x / this.scale(), y: this.pointer.y / this.scale() };
   }
 
   private async askPointer(): Promise<void> {
@@ -187,7 +190,7 @@ export class XDesktop {
     const MINIMUM_SIZE = 16;
     const hints = new Array<number>(18).fill(0);
     hints.splice(0, 1, MINIMUM_SIZE);
-    hints.splice(5, 2, width, height);
+    hints.splice(5, 2, width * this.scale(), height * this.scale());
     this.setProperty(window, WM_NORMAL_HINTS, WM_SIZE_HINTS, hints);
   }
 
@@ -246,7 +249,7 @@ export class XDesktop {
     if (this.shape !== undefined && !this.shapes.has(window))
       this.connection.tell(this.shape, SHAPE_SELECT_INPUT, words(window, 1));
     this.shapes.set(window, parts);
-    const rows = parts.flatMap(rowsOf);
+    const rows = parts.flatMap((part) => rowsOf(part, this.scale()));
     const rectangles = Buffer.alloc(rows.length * 8);
     for (const [index, { x, y, width, height }] of rows.entries()) {
       rectangles.writeInt16LE(x, index * 8);
@@ -314,10 +317,10 @@ export class XDesktop {
 }
 
 /** The plain rectangles that make up one with round corners: a row of pixels each where it curves. */
-function rowsOf({ radius, ...part }: RoundedBounds): Bounds[] {
-  const [left, top] = [Math.round(part.x), Math.round(part.y)];
-  const [width, height] = [Math.round(part.width), Math.round(part.height)];
-  const round = Math.floor(Math.min(radius, width / 2, height / 2));
+function rowsOf({ radius, ...part }: RoundedBounds, scale: number): Bounds[] {
+  const [left, top] = [Math.round(part.x * scale), Math.round(part.y * scale)];
+  const [width, height] = [Math.round(part.width * scale), Math.round(part.height * scale)];
+  const round = Math.floor(Math.min(radius * scale, width / 2, height / 2));
   const curve = Array.from({ length: round }, (_, row) => {
     const inset = Math.round(round - Math.sqrt(round ** 2 - (round - row - 0.5) ** 2));
     return { x: left + inset, width: width - 2 * inset, height: 1, row };

@@ -9,6 +9,7 @@ import {
 } from "#contract/panels.ts";
 import type { Shell } from "#desktop/shell.ts";
 import { overlayDocument } from "../documents.ts";
+import { reloadAfterCrash } from "../pageRevival.ts";
 import { PanelTour } from "../tour/panelTour.ts";
 import { OVERLAY_TUTORIAL } from "../tour/tours.ts";
 import { currentPlatformFacts } from "../windowChrome.ts";
@@ -24,6 +25,7 @@ import {
 
 const INTERACTION_GRACE_MS = 1500;
 const CLIP_NOTICE_MS = 6000;
+const REOPEN_AFTER_MS = 1000;
 
 export interface StatusOverlayOptions {
   /** Whose guided tour it is; without an account there is none. */
@@ -37,7 +39,9 @@ export interface StatusOverlayOptions {
  * the trader asks for is emitted as "intent".
  */
 export class StatusOverlay extends EventEmitter<{ intent: [OverlayIntent] }> {
-  private readonly pill: PillWindow;
+  private pill: PillWindow;
+  private reopening?: NodeJS.Timeout;
+  private destroyed = false;
   private readonly tour: PanelTour;
   private lastState: OverlayState = {};
   /** What the page shows or is about to show; absent while the pill is hidden. */
@@ -53,7 +57,10 @@ export class StatusOverlay extends EventEmitter<{ intent: [OverlayIntent] }> {
   /** Forgotten with every press: the page has already drawn what it expects and wants to hear what holds. */
   private lastDrawn = "";
 
-  constructor(shell: Shell, { tutorialAccountId, overlayCaptureEnabled }: StatusOverlayOptions = {}) {
+  constructor(
+    private readonly shell: Shell,
+    { tutorialAccountId, overlayCaptureEnabled }: StatusOverlayOptions = {},
+  ) {
     super();
     const userData = shell.folder("userData");
     this.captureEnabled = overlayCaptureEnabled === true;
@@ -62,7 +69,13 @@ export class StatusOverlay extends EventEmitter<{ intent: [OverlayIntent] }> {
       join(userData, "velmora-overlay-tutorials.json"),
       OVERLAY_TUTORIAL,
     );
-    this.pill = new PillWindow(shell, join(userData, "velmora-overlay-position.json"), {
+    this.pill = this.openWindow();
+    this.load();
+  }
+
+  private openWindow(): PillWindow {
+    const { shell } = this;
+    const pill = new PillWindow(shell, join(shell.folder("userData"), "velmora-overlay-position.json"), {
       facts: currentPlatformFacts(shell.info.platform, shell.info.systemVersion),
       captureEnabled: this.captureEnabled,
       lines: {
@@ -78,10 +91,32 @@ export class StatusOverlay extends EventEmitter<{ intent: [OverlayIntent] }> {
         },
       },
     });
-    this.window.on("load-finished", () => {
+    pill.window.on("load-finished", () => {
       this.loaded = true;
+      this.lastDrawn = "";
       this.draw();
     });
+    pill.window.on("closed", () => this.reopenSoon());
+    reloadAfterCrash(pill.window, "pill", () => this.load());
+    return pill;
+  }
+
+  /** Whoever closed the pill, the session still needs its controls. */
+  private reopenSoon(): void {
+    if (this.destroyed) return;
+    console.warn("[overlay] The status pill's window was closed; it is opened again.");
+    this.pill.destroy();
+    this.reopening = setTimeout(() => {
+      this.popover = undefined;
+      this.tutorialOpen = false;
+      this.pill = this.openWindow();
+      this.load();
+      this.render();
+    }, REOPEN_AFTER_MS).unref();
+  }
+
+  private load(): void {
+    this.loaded = false;
     this.window.loadDocument(overlayDocument()).catch(() => {});
   }
 
@@ -101,7 +136,7 @@ export class StatusOverlay extends EventEmitter<{ intent: [OverlayIntent] }> {
 
   /** What the state leaves absent stays as it was. */
   update(state: OverlayState): void {
-    if (this.window.isDestroyed()) return;
+    if (this.destroyed) return;
     const { overlayCaptureEnabled = this.captureEnabled, clip } = state;
     if (overlayCaptureEnabled !== this.captureEnabled) {
       this.captureEnabled = overlayCaptureEnabled;
@@ -129,6 +164,8 @@ export class StatusOverlay extends EventEmitter<{ intent: [OverlayIntent] }> {
   }
 
   destroy(): void {
+    this.destroyed = true;
+    clearTimeout(this.reopening);
     this.removeAllListeners();
     this.dropClip();
     this.pill.destroy();

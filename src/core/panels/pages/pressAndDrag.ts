@@ -3,15 +3,16 @@ export interface DragListener {
   /** False when nothing can be dragged there. */
   begins(event: PointerEvent): boolean;
   moves(event: PointerEvent): void;
-  ends(): void;
+  /** `release` is absent when the drag was broken off. */
+  ends(release: MouseEvent | undefined): void;
 }
 
 export function followDrags(surface: HTMLElement, { begins, moves, ends }: DragListener): void {
   let dragging = false;
-  const end = () => {
+  const end = (event: Event) => {
     if (!dragging) return;
     dragging = false;
-    ends();
+    ends(event instanceof MouseEvent && event.type !== "pointercancel" ? event : undefined);
   };
   surface.addEventListener("pointerdown", (event) => {
     if (dragging || event.button !== 0 || !begins(event)) return;

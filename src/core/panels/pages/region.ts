@@ -1,4 +1,9 @@
-import { REGION_LINES, type RegionGesture, type RegionPageUpdate } from "#contract/panels.ts";
+import {
+  REGION_LINES,
+  type RegionDrag,
+  type RegionGesture,
+  type RegionPageUpdate,
+} from "#contract/panels.ts";
 import { byId, show, tell } from "./elements.ts";
 import { followDrags } from "./pressAndDrag.ts";
 import { installTourCard } from "./tourCard.ts";
@@ -50,17 +55,16 @@ byId("confirm").addEventListener("click", () => send({ type: "confirm" }));
 byId("cancel").addEventListener("click", () => send({ type: "cancel" }));
 byId("replay").addEventListener("click", () => console.info(`${REGION_LINES.tutorial}replay`));
 
-const tellDrag = (phase: string, facts?: { gesture?: RegionGesture; x: number; y: number }) =>
-  tell(REGION_LINES.drag, { phase, ...facts });
+const tellDrag = (drag: RegionDrag) => tell(REGION_LINES.drag, drag);
 
 followDrags(document.documentElement, {
   begins({ target, clientX: x, clientY: y }) {
     const pressed = target as Element;
     if (pressed.closest("#bar, #tour")) return false;
     const gesture = pressed.closest<HTMLElement>("[data-gesture]")?.dataset.gesture ?? "draw";
-    tellDrag("start", { gesture: gesture as RegionGesture, x, y });
+    tellDrag({ phase: "start", gesture: gesture as RegionGesture, x, y });
     return true;
   },
-  moves: ({ clientX: x, clientY: y }) => tellDrag("move", { x, y }),
-  ends: () => tellDrag("end"),
+  moves: ({ clientX: x, clientY: y }) => tellDrag({ phase: "move", x, y }),
+  ends: (release) => tellDrag({ phase: "end", at: release && { x: release.clientX, y: release.clientY } }),
 });

@@ -13,6 +13,7 @@ import { formatRegionRatio, type Rect, type Size } from "#model/geometry.ts";
 import { type CaptureSurface, surfaceForNativeSource } from "../captureSurface.ts";
 import { regionDocument } from "../documents.ts";
 import { type FocusOutcome, focusCaptureSource } from "../focusCaptureSource.ts";
+import { reloadAfterCrash } from "../pageRevival.ts";
 import { DRAG_MAX_MS, holds, LastInteraction, PanelWindow, POINTER_POLL_MS } from "../panelWindow.ts";
 import { PanelTour } from "../tour/panelTour.ts";
 import { REGION_TUTORIAL } from "../tour/tours.ts";
@@ -204,7 +205,9 @@ export class CaptureRegionPicker {
     panel.window.on("closed", () => {
       if (this.open === framing) this.close("cancelled");
     });
-    panel.window.loadDocument(page).catch(() => {});
+    const load = () => void panel.window.loadDocument(page).catch(() => {});
+    reloadAfterCrash(panel.window, "region picker", load);
+    load();
   }
 
   private close(status: "confirmed" | "cancelled"): void {
@@ -256,6 +259,8 @@ export class CaptureRegionPicker {
         if (framing.drag && !framing.drag.tracking) this.applyGesture(line);
         return;
       case "end":
+        // The last look at the cursor was before the release.
+        if (line.at) this.applyGesture(line.at);
         framing.drag = undefined;
         this.push();
     }
