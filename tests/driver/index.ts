@@ -66,6 +66,8 @@ export class DrivenApplication {
     const display: Record<string, string> = options.display ? { DISPLAY: options.display } : {};
     this.process = spawn(process.execPath, [PROGRAM], {
       stdio: ["ignore", "pipe", "pipe", "ipc"],
+      // Linux shares the processors among sessions: in the tests' own, all applications would have one share together.
+      detached: true,
       env: { ...inherited, ...display, VELMORA_HOME: this.home, VELMORA_DRIVER: "1", ...options.environment },
     });
     for (const stream of [this.process.stdout, this.process.stderr])
