@@ -3,7 +3,6 @@ import { dirname, join } from "node:path";
 import { promisify } from "node:util";
 import { expect } from "vitest";
 import type { CaptureStatus } from "#contract/capture.ts";
-import { SILENCE_PATIENCE_MS } from "#helper/feed.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import type { AppSettings } from "#model/settings.ts";
 import { readClockMark } from "#simulators/capture-helper/clockMark.ts";
@@ -14,6 +13,8 @@ import { ask, CHART } from "./driver/simulatedChart.ts";
 
 const PATIENCE_MS = 120_000;
 const LOOKS_PER_SECOND = 10;
+/** How long a helper on a busy machine may go without taking a picture; longest while everything starts. */
+const PAUSE_MS = { entry: 10_000, exit: 4000 };
 const ENTRY = { at: 4, do: "trade", quantity: -3, price: 21_450 } as const;
 const MODES = [
   ["on-trade", "win32"],
@@ -27,6 +28,7 @@ const together = testOn.concurrent;
 /** Someone who records with the camera on, and looks at every video. */
 class Trader {
   page!: DrivenWindow;
+  private cameraOpenAt = 0;
   private readonly watched = new Set<string>();
 
   constructor(private readonly computer: Computer) {}
@@ -34,6 +36,8 @@ class Trader {
   async opensApplication(settings: Partial<AppSettings>, ...steps: ScenarioStep[]): Promise<void> {
     this.page = await this.computer.openApplication(ENTRY, ...steps);
     await ask(this.page, "updateSettings", { cameraEnabled: true, captureFps: 30, ...settings });
+    // The chart's first picture takes long to draw, and its trades would not wait.
+    await ask(this.page, "captureSourceThumbnail", CHART.id);
     await this.page.evaluate(`window.told = new Set();
       void velmora.onEvent(({ type, payload }) => {
         told.add(payload.title ?? payload.phase);
@@ -44,6 +48,8 @@ class Trader {
   async startsSession(): Promise<void> {
     const settings = { preRollSeconds: 3, postRollSeconds: 1, segmentSeconds: 2 };
     await ask(this.page, "startCapture", { source: CHART, settings });
+    this.cameraOpenAt = Date.now();
+    await this.sees(({ webcam }) => webcam?.bytesWritten);
     await this.recordsOn();
   }
 
@@ -88,7 +94,8 @@ class Trader {
     for (const clip of clips) {
       this.watched.add(clip.id);
       await expectRightSeconds(clip, after);
-      await expectCamera(clip, after);
+      // On a busy machine a short trade is over before the camera has opened.
+      if (clip === clips[0] || Date.parse(clip.closedAt) > this.cameraOpenAt) await expectCamera(clip, after);
     }
   }
 
@@ -153,38 +160,46 @@ together.for(MODES)(
   },
 );
 
-together("without pill and tray the main window stays, and a hung helper ends with it", async ({ computer }) => {
-  const trader = new Trader(computer);
-  await trader.opensApplication({ overlayEnabled: false, cameraEnabled: false });
-  await trader.startsSession();
-  expect(await trader.seesMainWindow()).toBe(true);
-  const hung = await trader.signalHelper("SIGSTOP");
-  await computer.application.quit();
-  await waitUntil("the helper's end", async () => !(await isRunning(hung)));
-});
+together(
+  "without pill and tray the main window stays, and a hung helper ends with it",
+  async ({ computer }) => {
+    const trader = new Trader(computer);
+    await trader.opensApplication({ overlayEnabled: false });
+    await trader.startsSession();
+    expect(await trader.seesMainWindow()).toBe(true);
+    const hung = await trader.signalHelper("SIGSTOP");
+    await computer.application.quit();
+    await waitUntil("the helper's end", async () => !(await isRunning(hung)));
+  },
+);
 
 /** The exported video shows the chart's clock of the entry and of the exit at their markers. */
 async function expectRightSeconds(clip: ClipRecord, after: string): Promise<void> {
   const clocks = await clocksIn(clip);
-  for (const [type, time] of Object.entries({ entry: clip.openedAt, exit: clip.closedAt })) {
+  for (const [type, time] of [
+    ["entry", clip.openedAt],
+    ["exit", clip.closedAt],
+  ] as const) {
     const { offsetSeconds } = clip.markers.find((marker) => marker.type === type)!;
     const shown = clocks[Math.round(offsetSeconds * LOOKS_PER_SECOND)] ?? clocks.at(-1)!;
-    // On a busy machine the helper can go some seconds without taking a picture.
     const due = clocks.findLast((clock) => clock <= Date.parse(time)) ?? clocks[0]!;
-    expect(Math.abs(due - Date.parse(time)), `the ${type} after ${after}`).toBeLessThan(SILENCE_PATIENCE_MS);
+    expect(Math.abs(due - Date.parse(time)), `the ${type} after ${after}`).toBeLessThan(PAUSE_MS[type]);
     expect(Math.abs(shown - due), `the ${type} marker after ${after}`).toBeLessThan(1000);
-    console.log("ERR", after, type, shown - Date.parse(time), clip.durationSeconds);
   }
 }
 
 async function clocksIn({ exportPath, recordedSize }: ClipRecord): Promise<number[]> {
   const { width, height } = recordedSize!;
   const pictures = ["-vf", `fps=${LOOKS_PER_SECOND},scale=${width}:${height}`, "-pix_fmt", "gray"];
-  const { stdout } = await run("ffmpeg", ["-v", "error", "-i", exportPath!, ...pictures, "-f", "rawvideo", "-"], {
-    encoding: "buffer",
-    maxBuffer: 200e6,
-    timeout: PATIENCE_MS,
-  });
+  const { stdout } = await run(
+    "ffmpeg",
+    ["-v", "error", "-i", exportPath!, ...pictures, "-f", "rawvideo", "-"],
+    {
+      encoding: "buffer",
+      maxBuffer: 200e6,
+      timeout: PATIENCE_MS,
+    },
+  );
   return Array.from({ length: stdout.length / (width * height) }, (_, frame) =>
     readClockMark((x, y) => stdout[(frame * height + y) * width + x]!, height),
   );

@@ -12,15 +12,6 @@ export class Computer {
   platform: "darwin" | "win32" = "darwin";
   application!: DrivenApplication;
 
-  constructor() {
-    // One small grey picture, again and again: a camera that takes no time from the others.
-    const picture = join(this.home, "camera.y4m");
-    writeFileSync(picture, `YUV4MPEG2 W160 H90 F5:1 Ip A1:1 C420jpeg\nFRAME\n${"x".repeat(160 * 90 * 1.5)}`);
-    const camera = `--use-fake-device-for-media-stream --use-file-for-fake-video-capture=${picture}`;
-    const chromium = `#!/bin/sh\nexec ${findChromium()} ${camera} "$@"\n`;
-    writeFileSync(join(this.home, "chromium"), chromium, { mode: 0o755 });
-  }
-
   async openApplication(...steps: ScenarioStep[]): Promise<DrivenWindow> {
     this.application = await startApplication({
       home: this.home,

@@ -27,6 +27,8 @@ interface DrivenShell {
 export function openDriverChannel(shell: DrivenShell): void {
   if (process.env.VELMORA_DRIVER !== "1" || !process.send) return;
   const answer = (message: DriverAnswer) => process.send?.(message, undefined, undefined, () => {});
+  // Whoever drove the application has ended, and nobody else would end it.
+  process.once("disconnect", () => process.kill(process.pid, "SIGTERM"));
   process.on("message", (message) => {
     const request = message as DriverRequest;
     carryOut(shell, request).then(
