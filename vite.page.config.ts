@@ -1,5 +1,6 @@
 import { defineConfig } from "vite";
-import { LOCAL_CSP, PACKAGED_CSP } from "./src/core/shell/contentPolicy.ts";
+import { readDeployment } from "./src/core/common/deployment.ts";
+import { LOCAL_CSP, packagedCsp } from "./src/core/shell/contentPolicy.ts";
 
 /** The page: what the main window shows. The built one declares its own policy: no inline scripts or styles. */
 export default defineConfig(({ mode }) => ({
@@ -14,7 +15,7 @@ export default defineConfig(({ mode }) => ({
           tag: "meta",
           attrs: {
             "http-equiv": "Content-Security-Policy",
-            content: mode === "uninstalled" ? LOCAL_CSP : PACKAGED_CSP,
+            content: mode === "uninstalled" ? LOCAL_CSP : packagedCsp(readDeployment(process.env)),
           },
         },
       ],

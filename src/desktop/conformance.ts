@@ -209,6 +209,7 @@ export const CONFORMANCE: ConformanceCheck[] = [
       const ask = (options: Partial<WindowOptions>, expected: string[]) =>
         withWindow(shell, options, async (window) => {
           await window.loadDocument("<title>Asks</title>");
+          assert.equal(await window.run("isSecureContext && !!navigator.mediaDevices"), true);
           assert.deepEqual(await window.run(states), expected);
         });
       await ask({}, ["denied", "denied"]);

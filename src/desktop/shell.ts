@@ -1,3 +1,5 @@
+import type { Readable } from "node:stream";
+
 /**
  * What the core needs of a desktop, whatever draws the windows. One folder beside this file implements it
  * for each kind of desktop; what a desktop cannot do it says (`supports`), it never pretends.
@@ -53,7 +55,7 @@ export interface ShellEvents {
   /** Another start of the program; carries what that start handed over. */
   "second-instance": (handedOver: unknown) => void;
   "all-windows-closed": () => void;
-  /** Someone asked the application to quit; `hold` keeps it running until `quit` or `exit` is called again. */
+  /** Someone asked the application to quit, or the log-on ends; `hold` keeps it running until `quit` or `exit` is called again. */
   "quit-requested": (request: { hold(): void }) => void;
   "window-focus": (window: ShellWindow) => void;
   /** The user pressed the application's icon or one of its windows (macOS). */
@@ -67,7 +69,7 @@ export interface Shell {
 
   on<E extends keyof ShellEvents>(event: E, listener: ShellEvents[E]): Unsubscribe;
   /** False when another instance holds the lock: it has received `handOver`, and this process should end. */
-  acquireSingleInstance(handOver: unknown): Promise<boolean>;
+  acquireSingleInstance(handOver: object): Promise<boolean>;
   /** Windows show only from then on; rules for their pages may be set before. */
   whenReady(): Promise<void>;
   /** Asks to quit; "quit-requested" listeners may hold it. */
@@ -168,6 +170,8 @@ export interface WindowOptions {
   acceptFirstMouse?: boolean;
   /** macOS: a panel that does not activate the application. */
   panel?: boolean;
+  /** macOS: left out of the overview of all windows. */
+  hiddenInMissionControl?: boolean;
   roundedCorners?: boolean;
   backgroundColor?: string;
   /** Path of a PNG. */
@@ -278,7 +282,7 @@ export interface MediaRequest {
 export interface MediaResponse {
   status: number;
   headers: Record<string, string>;
-  body: string | NodeJS.ReadableStream;
+  body: string | Readable;
 }
 
 export type PagePermission = "camera" | "microphone" | "clipboard-write" | "other";
@@ -302,7 +306,7 @@ export type MenuItem =
   | { type: "separator" }
   | { type: "quit"; label?: string };
 export interface TrayOptions {
-  /** PNG or SVG data URL. */
+  /** Path of a PNG. */
   icon: string;
   iconSize: number;
   templateIcon?: boolean;

@@ -1,4 +1,5 @@
 import { join } from "node:path";
+import { DEPLOYMENT } from "#core/common/index.ts";
 
 /** Which service the application talks to and where its account files live. */
 
@@ -10,9 +11,9 @@ interface EnvironmentInput {
   env?: Environment;
 }
 
-export const DEFAULT_API_ORIGIN = "https://api.velmora.app";
+export const DEFAULT_API_ORIGIN = DEPLOYMENT.apiOrigin;
 export const DEV_API_ORIGIN = "http://localhost:8080";
-export const DEFAULT_SITE_ORIGIN = "https://velmora.app";
+export const DEFAULT_SITE_ORIGIN = DEPLOYMENT.siteOrigin;
 export const DEV_SITE_ORIGIN = "http://localhost:3000";
 /** As sentences name them. */
 export const SITE_HOST = new URL(DEFAULT_SITE_ORIGIN).host;

@@ -1,4 +1,5 @@
 export * from "./clock.ts";
+export * from "./deployment.ts";
 export * from "./errors.ts";
 export * from "./escapeHtml.ts";
 export * from "./files.ts";

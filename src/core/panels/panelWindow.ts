@@ -44,6 +44,7 @@ export class PanelWindow {
       focusable: false,
       acceptFirstMouse: true,
       skipTaskbar: true,
+      hiddenInMissionControl: true,
       alwaysOnTop: true,
       backgroundThrottling: false,
       ...panelWindowChrome(facts),

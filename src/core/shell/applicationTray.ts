@@ -1,8 +1,10 @@
-import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { describeError, type Logger } from "#core/common/index.ts";
 import type { Shell, Tray } from "#desktop/shell.ts";
 import type { AppUpdates, UpdateStatus } from "./appUpdates.ts";
+
+/** macOS tints the black glyph itself. */
+const ICONS: Record<string, string> = { darwin: "tray-black.png", win32: "velmora-mark-32.png" };
 
 /** The application's icon in the system tray, where the desktop has one. */
 export class ApplicationTray {
@@ -19,11 +21,10 @@ export class ApplicationTray {
   ) {}
 
   create(updates: AppUpdates): void {
-    const { platform } = this.shell.info;
+    const { platform, pageFolder } = this.shell.info;
     if (this.tray || !this.shell.createTray) return;
     this.tray = this.shell.createTray({
-      icon:
-        platform === "win32" ? windowsAppIcon(this.shell) : dataUrl("image/svg+xml", trayIconSvg(platform)),
+      icon: join(pageFolder, "brand", ICONS[platform] ?? "tray-white.png"),
       iconSize: platform === "darwin" ? 18 : 16,
       templateIcon: platform === "darwin",
       tooltip: "Velmora",
@@ -70,14 +71,3 @@ function updateMenuLabel(status: UpdateStatus): string {
       return "Check for updates…";
   }
 }
-
-const windowsAppIcon = (shell: Shell) =>
-  dataUrl("image/png", readFileSync(join(shell.info.pageFolder, "brand", "velmora-mark-32.png")));
-
-const dataUrl = (type: string, content: string | Buffer) =>
-  `data:${type};base64,${Buffer.from(content).toString("base64")}`;
-
-/** Two arrows that meet at the centre line; macOS tints the black one itself. */
-const trayIconSvg = (platform: string) =>
-  `<svg xmlns="http://www.w3.org/2000/svg" width="18" height="18" viewBox="0 0 18 18">
-<path fill="${platform === "darwin" ? "#000" : "#fff"}" d="M8 1h2v3h2.2L9 7.2 5.8 4H8zM9 8.2 13 12h-3v5H8v-5H5z"/></svg>`;

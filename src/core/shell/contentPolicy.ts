@@ -1,12 +1,14 @@
+import { DEPLOYMENT, type Deployment } from "../common/deployment.ts";
+
 /** What the application's page may load. An installed page declares the packaged policy itself. */
 
-const PUBLIC_MEDIA_ORIGINS = ["https://downloads.velmora.app", "https://media.velmora.app"];
+const OWN_IMAGES = ["'self'", "data:", "blob:", "velmora-media:"];
 
 const PACKAGED_CSP_DIRECTIVES: Record<string, string[]> = {
   "default-src": ["'self'"],
   "script-src": ["'self'"],
   "style-src": ["'self'"],
-  "img-src": ["'self'", "data:", "blob:", "velmora-media:", ...PUBLIC_MEDIA_ORIGINS],
+  "img-src": [...OWN_IMAGES, ...DEPLOYMENT.mediaOrigins],
   "media-src": ["'self'", "blob:", "velmora-media:"],
   "connect-src": ["'self'"],
   "font-src": ["'self'"],
@@ -21,7 +23,8 @@ const serializeCsp = (directives: Record<string, string[]>): string =>
     .map(([name, sources]) => [name, ...sources].join(" "))
     .join("; ");
 
-export const PACKAGED_CSP = serializeCsp(PACKAGED_CSP_DIRECTIVES);
+export const packagedCsp = ({ mediaOrigins }: Deployment): string =>
+  serializeCsp({ ...PACKAGED_CSP_DIRECTIVES, "img-src": [...OWN_IMAGES, ...mediaOrigins] });
 
 const LOCAL_IMAGES = [...PACKAGED_CSP_DIRECTIVES["img-src"]!, "http://localhost:*", "http://127.0.0.1:*"];
 
@@ -30,7 +33,7 @@ export const LOCAL_CSP = serializeCsp({ ...PACKAGED_CSP_DIRECTIVES, "img-src": L
 
 /** The packaged policy, widened for the development page server at `address`. */
 export function developmentCsp(address: string): string {
-  if (!URL.canParse(address)) return PACKAGED_CSP;
+  if (!URL.canParse(address)) return packagedCsp(DEPLOYMENT);
   const { origin, protocol, host } = new URL(address);
   const socket = `${protocol === "https:" ? "wss:" : "ws:"}//${host}`;
   return serializeCsp({

@@ -10,7 +10,7 @@ import {
   resolveMediaBinaries,
   WebcamRecorder,
 } from "#core/capture/index.ts";
-import { consoleLogger, describeError } from "#core/common/index.ts";
+import { consoleLogger, describeError, IS_INSTALLED_BUILD } from "#core/common/index.ts";
 import {
   ClipChanges,
   ClipReconciler,
@@ -66,7 +66,7 @@ export async function start(shell: Shell): Promise<void> {
     return;
   }
 
-  const pageServer = info.packaged ? undefined : process.env.VELMORA_PAGE_SERVER;
+  const pageServer = IS_INSTALLED_BUILD || info.packaged ? undefined : process.env.VELMORA_PAGE_SERVER;
   const mainWindow = new MainWindow(shell, logger, pageServer);
   const running: Running = {};
   const shutdown = new Shutdown(shell, {

@@ -1,5 +1,9 @@
 import { release } from "node:os";
 import { join } from "node:path";
+import { openDriverChannel } from "../common/driverChannel.ts";
+import { homeFolders } from "../common/homeFolders.ts";
+import { Listeners } from "../common/listeners.ts";
+import { PageFiles } from "../common/pageFiles.ts";
 import type {
   Display,
   DisplayChange,
@@ -23,16 +27,13 @@ import type { Browser } from "./browser.ts";
 import { ChromiumWindow, type WindowHost } from "./chromiumWindow.ts";
 import { openWithDesktop, revealFile } from "./desktopPrograms.ts";
 import { displayChange, readDisplays } from "./displays.ts";
-import { openDriverChannel } from "./driverChannel.ts";
 import { showBlockingBox } from "./errorBox.ts";
 import { chooseFile } from "./fileDialog.ts";
 import { CHROMIUM_MISSING, findChromium } from "./findChromium.ts";
 import { desktopFolders } from "./folders.ts";
 import { SecretStoreKeychain } from "./keychain.ts";
-import { Listeners } from "./listeners.ts";
 import { MediaServer } from "./mediaServer.ts";
 import { showMessageBox } from "./messageBox.ts";
-import { PageFiles } from "./pageFiles.ts";
 import { guardRequests } from "./requests.ts";
 import { ChromiumSession } from "./session.ts";
 import { type Instance, openInstance } from "./singleInstance.ts";
@@ -100,7 +101,8 @@ export class ChromiumShell implements Shell {
 
   constructor(private readonly options: ChromiumShellOptions) {
     const { name, version, packaged, pageFolder, resourcesPath } = options;
-    this.files = new PageFiles(pageFolder);
+    // Invented addresses that never leave this machine.
+    this.files = new PageFiles(pageFolder, "https://velmora.invalid", "https://document.velmora.invalid");
     this.info = {
       platform: process.platform,
       systemVersion: release(),
@@ -110,7 +112,7 @@ export class ChromiumShell implements Shell {
       pageFolder,
       pageAddress: this.files.address("index.html"),
     };
-    this.folders = desktopFolders(name, packaged);
+    this.folders = (packaged ? undefined : homeFolders()) ?? desktopFolders(name);
     this.headless = options.headless ?? !(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
     for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, () => this.quit());
     process.on("exit", () => {
@@ -119,6 +121,7 @@ export class ChromiumShell implements Shell {
     if (!packaged)
       openDriverChannel({
         windows: () => this.pages(),
+        quit: () => this.quit(),
         chooseFiles: (paths) => {
           this.chosenFiles = paths;
         },

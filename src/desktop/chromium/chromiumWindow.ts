@@ -1,3 +1,4 @@
+import { Listeners } from "../common/listeners.ts";
 import type {
   Bounds,
   RequestHandler,
@@ -11,7 +12,6 @@ import type { XDesktop } from "../x11/xDesktop.ts";
 import { type Browser, isBlank } from "./browser.ts";
 import type { DevtoolsEvent } from "./devtoolsPipe.ts";
 import { Frames } from "./frames.ts";
-import { Listeners } from "./listeners.ts";
 import {
   BRIDGE_BINDING,
   BRIDGE_RECEIVER,

@@ -3,25 +3,9 @@ import { homedir, tmpdir } from "node:os";
 import { join } from "node:path";
 import type { ShellFolder } from "../shell.ts";
 
-/**
- * Where the user's files lie. A development run with VELMORA_HOME set keeps all of them below that one folder, so
- * that tests and demonstrations never touch the user's own.
- */
-export function desktopFolders(
-  name: string,
-  packaged: boolean,
-  environment: NodeJS.ProcessEnv = process.env,
-): Record<ShellFolder, string> {
-  const own = packaged ? undefined : environment.VELMORA_HOME;
-  if (own)
-    return {
-      userData: join(own, "user-data"),
-      videos: join(own, "Videos"),
-      pictures: join(own, "Pictures"),
-      temp: join(own, "temp"),
-      logs: join(own, "logs"),
-    };
-  const config = environment.XDG_CONFIG_HOME || join(homedir(), ".config");
+/** Where a Linux desktop keeps the user's files. */
+export function desktopFolders(name: string): Record<ShellFolder, string> {
+  const config = process.env.XDG_CONFIG_HOME || join(homedir(), ".config");
   const userData = join(config, name);
   return {
     userData,

@@ -1,8 +1,8 @@
+import type { PageFiles } from "../common/pageFiles.ts";
 import type { Browser } from "./browser.ts";
 import type { DevtoolsEvent } from "./devtoolsPipe.ts";
 import type { MediaServer } from "./mediaServer.ts";
 import { MEDIA_DETOUR } from "./pageBridge.ts";
-import type { PageFiles } from "./pageFiles.ts";
 
 interface PausedRequest {
   requestId: string;

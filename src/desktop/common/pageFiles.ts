@@ -1,9 +1,6 @@
 import { readFile } from "node:fs/promises";
 import { extname, join, sep } from "node:path";
 
-/** An invented address that never leaves this machine: every request to it is answered from the page folder. */
-const PAGE_ORIGIN = "https://velmora.invalid";
-const DOCUMENT_ORIGIN = "https://document.velmora.invalid";
 /** A document in memory reaches nothing but itself. */
 const DOCUMENT_POLICY =
   "default-src data: blob: 'unsafe-inline'; frame-src 'none'; object-src 'none'; base-uri 'none'; form-action 'none'";
@@ -36,18 +33,22 @@ export class PageFiles {
   private readonly documents = new Map<string, string>();
   private lastDocument = 0;
 
-  constructor(private readonly folder: string) {}
+  constructor(
+    private readonly folder: string,
+    private readonly pageOrigin: string,
+    private readonly documentOrigin: string,
+  ) {}
 
   owns(url: string): boolean {
-    return url.startsWith(`${PAGE_ORIGIN}/`) || url.startsWith(`${DOCUMENT_ORIGIN}/`);
+    return url.startsWith(`${this.pageOrigin}/`) || url.startsWith(`${this.documentOrigin}/`);
   }
 
   address(file: string): string {
-    return `${PAGE_ORIGIN}/${file}`;
+    return `${this.pageOrigin}/${file}`;
   }
 
   keepDocument(html: string): string {
-    const address = `${DOCUMENT_ORIGIN}/${++this.lastDocument}`;
+    const address = `${this.documentOrigin}/${++this.lastDocument}`;
     this.documents.set(address, html);
     return address;
   }
@@ -57,8 +58,9 @@ export class PageFiles {
   }
 
   async answer(url: string): Promise<PageAnswer> {
-    const { origin, pathname } = new URL(url);
-    if (origin === DOCUMENT_ORIGIN) {
+    const { protocol, host, pathname } = new URL(url);
+    const origin = `${protocol}//${host}`;
+    if (origin === this.documentOrigin) {
       const html = this.documents.get(origin + pathname);
       if (html === undefined) return notFound();
       const headers = {

@@ -1,4 +1,4 @@
-import type { ChromiumWindow } from "./chromiumWindow.ts";
+import type { ShellWindow } from "../shell.ts";
 
 /** What the process that started a development run may ask of its windows. */
 export type DriverRequest = { driver: number } & (
@@ -6,6 +6,7 @@ export type DriverRequest = { driver: number } & (
   | { type: "command"; window: number; method: string; params: object }
   /** What the next open dialog answers, instead of being shown. */
   | { type: "choose-files"; paths: string[] }
+  | { type: "quit" }
 );
 export type DriverAnswer = { driver: number } & ({ result: unknown } | { error: string });
 export interface DrivenWindowInfo {
@@ -16,8 +17,9 @@ export interface DrivenWindowInfo {
 }
 
 interface DrivenShell {
-  windows(): ChromiumWindow[];
-  chooseFiles(paths: string[]): void;
+  windows(): (ShellWindow & { command(method: string, params: object): Promise<unknown> })[];
+  quit(): void;
+  chooseFiles?(paths: string[]): void;
 }
 
 /**
@@ -50,11 +52,14 @@ async function carryOut(shell: DrivenShell, request: DriverRequest): Promise<unk
       return window.command(request.method, request.params);
     }
     case "choose-files":
-      shell.chooseFiles(request.paths);
+      if (!shell.chooseFiles) throw new Error("This desktop's dialogs cannot be driven.");
+      return shell.chooseFiles(request.paths);
+    case "quit":
+      return shell.quit();
   }
 }
 
-async function describe(window: ChromiumWindow): Promise<DrivenWindowInfo> {
+async function describe(window: ShellWindow): Promise<DrivenWindowInfo> {
   const url = window.url();
   // A window that is still opening has nothing to answer yet.
   const title = url ? await window.run("document.title").catch(() => "") : "";

@@ -1,0 +1,16 @@
+import { safeStorage } from "electron";
+import type { Keychain } from "../shell.ts";
+
+/** Unavailable until it has been opened, which needs a ready application. */
+export class ElectronKeychain implements Keychain {
+  private available = false;
+
+  async open(): Promise<void> {
+    this.available = await safeStorage.isAsyncEncryptionAvailable().catch(() => false);
+  }
+
+  isAvailable = () => this.available;
+  backend = () => (process.platform === "linux" ? safeStorage.getSelectedStorageBackend() : "system");
+  encrypt = (text: string) => safeStorage.encryptStringAsync(text);
+  decrypt = async (data: Buffer) => (await safeStorage.decryptStringAsync(data)).result;
+}

@@ -1,0 +1,200 @@
+import { app, type BrowserWindow } from "electron";
+import { Listeners } from "../common/listeners.ts";
+import type { PageFiles } from "../common/pageFiles.ts";
+import type {
+  Bounds,
+  RequestHandler,
+  ShellWindow,
+  Unsubscribe,
+  WindowEvents,
+  WindowOptions,
+} from "../shell.ts";
+import { outcomeOf, PUSH, REQUEST, SEND, withoutAbsentFields } from "./bridgeMessages.ts";
+
+/** A load that another one replaced, or a navigation that was denied. */
+const ABORTED = -3;
+
+/** Has no `setShape`: its windows are transparent, and the pill would take a shape for the end of click-through. */
+export class ElectronWindow implements ShellWindow {
+  readonly id: number;
+  private readonly events = new Listeners<WindowEvents>();
+  private readonly receivers = new Listeners<Record<string, (...args: unknown[]) => void>>();
+  private readonly handlers = new Map<string, RequestHandler>();
+  private decide: (address: string) => "allow" | "deny" = () => "deny";
+  private openRequested: (address: string) => void = () => {};
+  private document = "";
+  /** As last ordered: at a scale such as 150 % Windows would add a rounding error to the size with every move. */
+  private placed: Bounds;
+
+  constructor(
+    private readonly window: BrowserWindow,
+    private readonly options: WindowOptions,
+    private readonly files: PageFiles,
+  ) {
+    this.id = window.id;
+    this.placed = { ...window.getContentBounds(), width: options.width, height: options.height };
+    this.followWindow();
+    this.followPage();
+    this.answerPage();
+  }
+
+  /** Electron throws at every use of a window that is gone. */
+  get native(): BrowserWindow | undefined {
+    return this.window.isDestroyed() ? undefined : this.window;
+  }
+
+  private get page() {
+    if (!this.native) throw new Error("The window was closed.");
+    return this.native.webContents;
+  }
+
+  private followWindow(): void {
+    const { window, events } = this;
+    window.on("ready-to-show", () => events.emit("ready-to-show"));
+    window.on("focus", () => events.emit("focus"));
+    window.on("blur", () => events.emit("blur"));
+    window.on("move", () => events.emit("moved"));
+    window.on("closed", () => {
+      this.files.forgetDocument(this.document);
+      events.emit("closed");
+    });
+    // At the end of a log-on Windows asks the windows and never the application. It waits until that has ended.
+    window.on("query-session-end", (event) => {
+      event.preventDefault();
+      app.quit();
+    });
+    window.on("session-end", () => app.quit());
+  }
+
+  private followPage(): void {
+    const { page, events } = this;
+    page.on("did-finish-load", () => events.emit("load-finished"));
+    page.on("did-fail-load", (_, code, reason, _url, isMainFrame) => {
+      if (isMainFrame && code !== ABORTED) events.emit("load-failed", reason);
+    });
+    page.on("render-process-gone", (_, { reason }) => events.emit("crashed", reason));
+    page.on("console-message", ({ message }) => events.emit("console", message));
+    page.on("will-navigate", (event) => {
+      if (this.decide(event.url) === "deny") event.preventDefault();
+    });
+    page.setWindowOpenHandler(({ url }) => {
+      this.openRequested(url);
+      return { action: "deny" };
+    });
+  }
+
+  private answerPage(): void {
+    const { ipc } = this.page;
+    ipc.handle(REQUEST, ({ senderFrame }, channel: string, ...args: unknown[]) =>
+      outcomeOf(() => {
+        const handler = this.handlers.get(channel);
+        if (!handler) throw new Error(`No handler registered for "${channel}".`);
+        const frame = senderFrame ? { url: senderFrame.url, topLevel: !senderFrame.parent } : undefined;
+        return handler(frame, args.map(withoutAbsentFields));
+      }),
+    );
+    ipc.on(SEND, async (_, channel: string, ...args: unknown[]) => {
+      const outcome = await outcomeOf(() => this.receivers.emit(channel, ...args.map(withoutAbsentFields)));
+      if ("error" in outcome) console.warn(`[window] A message of the page was dropped: ${outcome.error}`);
+    });
+  }
+
+  on<E extends keyof WindowEvents>(event: E, listener: WindowEvents[E]): Unsubscribe {
+    return this.events.on(event, listener);
+  }
+
+  async loadUrl(url: string): Promise<void> {
+    await this.native?.loadURL(url).catch((error) => {
+      if (this.native) throw error;
+    });
+  }
+  loadPage(file: string): Promise<void> {
+    return this.loadUrl(this.files.address(file));
+  }
+  loadDocument(html: string): Promise<void> {
+    this.files.forgetDocument(this.document);
+    this.document = this.files.keepDocument(html);
+    return this.loadUrl(this.document);
+  }
+  url = () => this.native?.webContents.getURL() ?? "";
+
+  onNavigate(decide: (address: string) => "allow" | "deny"): void {
+    this.decide = decide;
+  }
+  onOpenRequest(listener: (address: string) => void): void {
+    this.openRequested = listener;
+  }
+
+  handle(channel: string, handler: RequestHandler): Unsubscribe {
+    this.handlers.set(channel, handler);
+    return () => {
+      if (this.handlers.get(channel) === handler) this.handlers.delete(channel);
+    };
+  }
+  receive(channel: string, listener: (...args: unknown[]) => void): Unsubscribe {
+    return this.receivers.on(channel, listener);
+  }
+  send(channel: string, payload: unknown): void {
+    const page = this.native?.webContents;
+    if (page && !page.isDestroyed() && !page.isCrashed())
+      page.send(PUSH, channel, withoutAbsentFields(payload));
+  }
+  async run(script: string, { userGesture = false } = {}): Promise<unknown> {
+    return this.page.executeJavaScript(script, userGesture);
+  }
+  async capture(): Promise<Buffer> {
+    return (await this.page.capturePage()).toPNG();
+  }
+
+  /** One command of the debugging protocol to this window's page. */
+  async command(method: string, params?: object): Promise<unknown> {
+    if (!this.page.debugger.isAttached()) this.page.debugger.attach();
+    return this.page.debugger.sendCommand(method, params);
+  }
+
+  show = () => this.native?.show();
+  showInactive = () => this.native?.showInactive();
+  hide = () => this.native?.hide();
+  focus = () => this.native?.focus();
+  blur = () => this.native?.blur();
+  minimize = () => this.native?.minimize();
+  restore = () => this.native?.restore();
+  close = () => this.native?.close();
+  destroy = () => this.native?.destroy();
+  isVisible = () => this.native?.isVisible() === true && !this.isMinimized();
+  isMinimized = () => this.native?.isMinimized() ?? false;
+  isDestroyed = () => !this.native;
+  isFocused = () => this.native?.isFocused() ?? false;
+
+  bounds = () => this.native?.getContentBounds() ?? this.placed;
+  setBounds({ x, y, width, height }: Bounds): void {
+    // Electron throws at a fraction.
+    this.placed = {
+      x: Math.round(x),
+      y: Math.round(y),
+      width: Math.round(width),
+      height: Math.round(height),
+    };
+    this.native?.setContentBounds(this.placed);
+  }
+  setPosition(x: number, y: number): void {
+    this.setBounds({ ...(this.options.resizable === false ? this.placed : this.bounds()), x, y });
+  }
+  setFocusable(focusable: boolean): void {
+    this.native?.setFocusable(focusable);
+    // Windows puts a window that becomes focusable into the task bar.
+    this.native?.setSkipTaskbar(this.options.skipTaskbar ?? false);
+  }
+  setIgnoreMouse = (ignore: boolean, forward = false) =>
+    this.native?.setIgnoreMouseEvents(ignore, { forward });
+  setAlwaysOnTop = (onTop: boolean, level?: "floating" | "screen-saver") =>
+    this.native?.setAlwaysOnTop(onTop, level);
+  setContentProtection = (hidden: boolean) => this.native?.setContentProtection(hidden);
+  setVisibleOnAllWorkspaces(visible: boolean): void {
+    // Changing the type of the process would hide the windows and the Dock icon for a moment.
+    this.native?.setVisibleOnAllWorkspaces(visible, {
+      visibleOnFullScreen: true,
+      skipTransformProcessType: true,
+    });
+  }
+}

@@ -1,0 +1,1 @@
+export { ElectronShell } from "./electronShell.ts";
