@@ -1,6 +1,7 @@
 /** Builds the page and the programs that run in Node, each only when something it is made of has changed. */
 import { spawn } from "node:child_process";
 import { createHash } from "node:crypto";
+import { once } from "node:events";
 import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { fail, root } from "./setup.mjs";
@@ -25,24 +26,12 @@ function fingerprint(paths) {
   return hash.digest("hex");
 }
 
-function vite(config) {
-  return new Promise((resolve) => {
-    const child = spawn(
-      process.execPath,
-      [
-        join(root, "node_modules/vite/bin/vite.js"),
-        "build",
-        "--config",
-        config,
-        "--mode",
-        "uninstalled",
-        "--logLevel",
-        "warn",
-      ],
-      { cwd: root, stdio: "inherit" },
-    );
-    child.on("close", resolve);
-  });
+/** Builds "page" or "core" as its configuration says for `mode`, into the usual folder unless another is given. */
+export async function vite(name, mode, folder) {
+  const program = [join(root, "node_modules/vite/bin/vite.js"), "build", "--config", `vite.${name}.config.ts`];
+  const options = ["--mode", mode, "--logLevel", "warn", ...(folder ? ["--outDir", folder] : [])];
+  const [code] = await once(spawn(process.execPath, [...program, ...options], { cwd: root, stdio: "inherit" }), "close");
+  if (code !== 0) fail(`The ${name} could not be built; the reason stands above.`);
 }
 
 export async function build() {
@@ -55,7 +44,7 @@ export async function build() {
       const state = fingerprint([...sources, "scripts", config, "package-lock.json"]);
       if (existsSync(join(root, output)) && existsSync(stamp) && readFileSync(stamp, "utf8") === state)
         return;
-      if ((await vite(config)) !== 0) fail(`The ${name} could not be built; the reason stands above.`);
+      await vite(name, "uninstalled");
       writeFileSync(stamp, state);
     }),
   );

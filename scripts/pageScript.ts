@@ -8,23 +8,33 @@ export const pageScript = (): Plugin => ({
   enforce: "pre",
   async load(id) {
     if (!id.endsWith(SUFFIX)) return;
-    const entry = id.slice(0, -SUFFIX.length);
-    const built = await build({
-      configFile: false,
-      logLevel: "warn",
-      build: {
-        write: false,
-        target: "es2023",
-        minify: false,
-        // Of a module that only lends a function, nothing else comes along.
-        rolldownOptions: { treeshake: { moduleSideEffects: false } },
-        lib: { entry, formats: ["iife"], name: "velmoraPanel" },
-      },
-    });
-    const { output } = Array.isArray(built)
-      ? built[0]!
-      : (built as Extract<typeof built, { output: unknown }>);
-    for (const file of Object.keys(output[0].modules)) this.addWatchFile(file);
-    return `export default ${JSON.stringify(output[0].code)};`;
+    const { code, modules } = await bundle(id.slice(0, -SUFFIX.length), "iife");
+    for (const file of Object.keys(modules)) this.addWatchFile(file);
+    return `export default ${JSON.stringify(code)};`;
   },
 });
+
+/** Adds "preload.cjs" to a build: a sandboxed preload is one CommonJS file that requires nothing but Electron. */
+export const preloadScript = (entry: string): Plugin => ({
+  name: "velmora:preload-script",
+  async generateBundle() {
+    this.emitFile({ type: "asset", fileName: "preload.cjs", source: (await bundle(entry, "cjs")).code });
+  },
+});
+
+async function bundle(entry: string, format: "iife" | "cjs") {
+  const built = await build({
+    configFile: false,
+    logLevel: "warn",
+    build: {
+      write: false,
+      target: "es2023",
+      minify: false,
+      // Of a module that only lends a function, nothing else comes along.
+      rolldownOptions: { treeshake: { moduleSideEffects: false }, external: ["electron"] },
+      lib: { entry, formats: [format], name: "velmoraPanel" },
+    },
+  });
+  const { output } = Array.isArray(built) ? built[0]! : (built as Extract<typeof built, { output: unknown }>);
+  return output[0];
+}

@@ -1,5 +1,5 @@
 /**
- * Installs what is missing: npm packages, and on Linux the programs and fonts that the application calls.
+ * Installs what is missing: npm packages, and the programs and fonts that the application calls.
  * Runs before anything else is installed, so it uses Node alone. A second run finds everything in place.
  */
 import { spawnSync } from "node:child_process";
@@ -19,35 +19,23 @@ function run(command, args, options = {}) {
   return result.status ?? 1;
 }
 
-function onPath(program) {
-  const names = onWindows ? [`${program}.exe`, `${program}.cmd`] : [program];
-  return (process.env.PATH ?? "").split(delimiter).some((folder) =>
-    names.some((name) => {
-      try {
-        accessSync(join(folder, name), constants.X_OK);
-        return true;
-      } catch {
-        return false;
-      }
-    }),
-  );
+export function findOnPath(program) {
+  const folders = (process.env.PATH ?? "").split(delimiter);
+  return folders.map((folder) => join(folder, onWindows ? `${program}.exe` : program)).find(isProgram);
+}
+const onPath = (program) => findOnPath(program) !== undefined;
+
+function isProgram(path) {
+  try {
+    accessSync(path, constants.X_OK);
+    return true;
+  } catch {
+    return false;
+  }
 }
 
-const BROWSERS = {
-  darwin: [
-    "/Applications/Google Chrome.app",
-    "/Applications/Chromium.app",
-    "/Applications/Microsoft Edge.app",
-  ],
-  win32: [
-    `${process.env.PROGRAMFILES}\\Google\\Chrome\\Application\\chrome.exe`,
-    `${process.env["PROGRAMFILES(X86)"]}\\Microsoft\\Edge\\Application\\msedge.exe`,
-  ],
-};
 const hasBrowser = () =>
-  Boolean(process.env.VELMORA_CHROMIUM) ||
-  ["chromium", "chromium-browser", "google-chrome"].some(onPath) ||
-  (BROWSERS[process.platform] ?? []).some((path) => existsSync(path));
+  Boolean(process.env.VELMORA_CHROMIUM) || ["chromium", "chromium-browser", "google-chrome"].some(onPath);
 
 const FONT_FOLDERS = ["/usr/share/fonts", "/usr/local/share/fonts", join(homedir(), ".local/share/fonts")];
 const hasFont = (file) =>
@@ -62,10 +50,10 @@ const NEEDS = [
     packages: ["ffmpeg"],
     present: () => onPath("ffmpeg") && onPath("ffprobe"),
   },
-  // Where users may not start sandboxes themselves, Chromium needs the second package.
-  { name: "Chromium", packages: ["chromium", "chromium-sandbox"], present: hasBrowser },
   ...(process.platform === "linux"
     ? [
+  // Where users may not start sandboxes themselves, Chromium needs the second package.
+  { name: "Chromium", packages: ["chromium", "chromium-sandbox"], present: hasBrowser },
         {
           name: "the Liberation fonts",
           packages: ["fonts-liberation"],
@@ -125,9 +113,13 @@ function installPrograms(needs) {
     apt("update");
     apt("install", "-y", "--no-install-recommends", ...packagesOf(missing));
   } else if (onMac && onPath("brew")) {
-    const named = packagesOf(missing);
-    if (named.includes("ffmpeg")) run("brew", ["install", "ffmpeg"]);
-    if (named.includes("chromium")) run("brew", ["install", "--cask", "chromium"]);
+    run("brew", ["install", ...packagesOf(missing)]);
+  } else if (onWindows) {
+    run("winget", ["install", "--exact", "--id", "Gyan.FFmpeg"]);
+    // Only terminals that are opened from now on have the new search path.
+    const ask = "[Environment]::GetEnvironmentVariable('Path', 'User')";
+    const answer = spawnSync("powershell", ["-NoProfile", "-Command", ask], { encoding: "utf8" });
+    process.env.PATH += delimiter + (answer.stdout ?? "").trim();
   }
   const still = needs.filter((need) => !need.present());
   if (still.length === 0) return;
@@ -137,13 +129,26 @@ function installPrograms(needs) {
   );
 }
 
+/** Answers the path of Electron's program, which its package fetches the first time. */
+export function installElectron() {
+  const folder = join(root, "node_modules/electron");
+  const pathFile = join(folder, "path.txt");
+  if (!existsSync(pathFile)) console.log("Fetching Electron…");
+  const { status, stderr } = spawnSync(process.execPath, [join(folder, "install.js")], { encoding: "utf8" });
+  if (status !== 0) {
+    const reason = /^\w*Error\b.*/m.exec(stderr)?.[0] ?? `exit code ${status}`;
+    fail(`Electron's program could not be fetched (${reason}). Check the connection and run the same command again.`);
+  }
+  return join(folder, "dist", readFileSync(pathFile, "utf8"));
+}
+
 export function fail(sentence) {
   console.error(sentence);
   process.exit(1);
 }
 
 export function setUp({ forTests = false } = {}) {
-  if (Number(process.versions.node.split(".")[0]) < 20) fail("Velmora needs Node 20 or newer.");
+  if (!process.features.require_module) fail("Velmora needs Node 20.19, 22.12 or newer.");
   installPackages();
   installPrograms(forTests ? [...NEEDS, ...NEEDED_BY_TESTS] : NEEDS);
 }

@@ -1,25 +1,31 @@
 /**
  * `npm start` opens the application; `npm run demo` opens it beside a simulated chart and service; `npm run service`
- * starts that service alone.
+ * starts that service alone; `npm run conformance` tries the Electron layer.
  */
 import { spawn } from "node:child_process";
 import { join } from "node:path";
 import { build } from "./build.mjs";
-import { root, setUp } from "./setup.mjs";
+import { installElectron, root, setUp } from "./setup.mjs";
 
 const args = process.argv.slice(2);
-const name = ["demo", "service"].find((other) => args.includes(`--${other}`)) ?? "main";
+const name = ["demo", "service", "conformance"].find((other) => args.includes(`--${other}`)) ?? "main";
 
 setUp();
+const needsElectron = name === "conformance" || (name !== "service" && process.platform !== "linux");
+const electron = needsElectron ? installElectron() : undefined;
 await build();
 
 if (name === "main" && process.platform === "linux" && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY)
   console.log("There is no display here: Velmora runs without a window until you press Ctrl+C.");
 
-const program = join(root, "dist/node", `${name}.js`);
-const child = spawn(process.execPath, [program, ...args.filter((arg) => arg !== `--${name}`)], {
+const inElectron = electron && { main: "electron", conformance: "conformance" }[name];
+const script = join(root, "dist/node", `${inElectron ?? name}.js`);
+const child = spawn(inElectron ? electron : process.execPath, [script, ...args.filter((arg) => arg !== `--${name}`)], {
   cwd: root,
   stdio: "inherit",
+  // The demonstration starts the application itself. Some editors' terminals tell Electron to be plain Node.
+  env: { ...process.env, VELMORA_ELECTRON: electron, ELECTRON_RUN_AS_NODE: undefined },
 });
-for (const signal of ["SIGINT", "SIGTERM"]) process.on(signal, () => child.kill(signal));
+// On Windows a signal would end the program before it has saved its work.
+for (const signal of ["SIGINT", "SIGTERM"]) process.on(signal, () => process.platform === "win32" || child.kill(signal));
 child.on("close", (code) => process.exit(code ?? 1));

@@ -21,7 +21,7 @@ const EVERYTHING_EXPLAINED = {
 
 const home = mkdtempSync(join(tmpdir(), "velmora-demo-"));
 const display = process.env.DISPLAY;
-const alone = process.argv.includes("--once") || !display;
+const alone = process.argv.includes("--once") || (process.platform === "linux" && !display);
 
 const steps: ScenarioStep[] = [
   { at: 4, do: "trade", quantity: 2, takeProfit: 900, stopLoss: -400 },

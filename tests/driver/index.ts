@@ -10,7 +10,9 @@ export { accessibilityFaults } from "./accessibility.ts";
 export { DrivenWindow, type Spot, type Target } from "./drivenWindow.ts";
 export { waitUntil } from "./waiting.ts";
 
-const PROGRAM = join(import.meta.dirname, "../../dist/node/main.js");
+/** Electron's program, where the demonstration runs in it. */
+const ELECTRON = process.env.VELMORA_ELECTRON;
+const PROGRAM = join(import.meta.dirname, "../../dist/node", ELECTRON ? "electron.js" : "main.js");
 const WINDOW_PATIENCE_MS = 60_000;
 const QUIT_PATIENCE_MS = 30_000;
 
@@ -64,7 +66,7 @@ export class DrivenApplication {
     this.home = options.home ?? mkdtempSync(join(tmpdir(), "velmora-test-"));
     const { DISPLAY: _display, WAYLAND_DISPLAY: _wayland, ...inherited } = process.env;
     const display: Record<string, string> = options.display ? { DISPLAY: options.display } : {};
-    this.process = spawn(process.execPath, [PROGRAM], {
+    this.process = spawn(ELECTRON ?? process.execPath, [PROGRAM], {
       stdio: ["ignore", "pipe", "pipe", "ipc"],
       // Linux shares the processors among sessions: in the tests' own, all applications would have one share together.
       detached: true,
@@ -119,7 +121,9 @@ export class DrivenApplication {
 
   /** Asks the application to quit as a closing session does, and waits until it has saved its work and ended. */
   async quit(): Promise<number | null> {
-    this.process.kill("SIGTERM");
+    // Windows has no signal that asks.
+    if (ELECTRON) this.ask({ type: "quit" }).catch(() => {});
+    else this.process.kill("SIGTERM");
     const force = setTimeout(() => this.process.kill("SIGKILL"), QUIT_PATIENCE_MS);
     const code = await this.ended;
     clearTimeout(force);

@@ -1,0 +1,53 @@
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
+import { validateConfiguration } from "app-builder-lib/out/util/config/config.js";
+import { root } from "../setup.mjs";
+
+const entitlements = join(root, "scripts/packaging/entitlements.plist");
+
+/** What electron-builder makes of the staged folder, checked against its own schema. */
+export async function checkedConfiguration(staged, trial) {
+  const feed = trial ? undefined : process.env.VELMORA_RELEASE_FEED;
+  /** @type {import("electron-builder").Configuration} */
+  const configuration = {
+    appId: "com.velmora.desktop",
+    productName: "Velmora",
+    electronVersion: JSON.parse(readFileSync(join(root, "node_modules/electron/package.json"), "utf8")).version,
+    directories: { output: join(root, "dist/release") },
+    files: ["package.json", "dist/**"],
+    // Everything is bundled: there are no packages to rebuild or to gather.
+    beforeBuild: async () => false,
+    extraResources: [{ from: join(staged, "resources"), to: "." }],
+    icon: join(staged, "icon.png"),
+    asar: true,
+    electronFuses: {
+      runAsNode: false,
+      enableNodeOptionsEnvironmentVariable: false,
+      enableNodeCliInspectArguments: false,
+      enableCookieEncryption: true,
+      enableEmbeddedAsarIntegrityValidation: true,
+      onlyLoadAppFromAsar: true,
+      grantFileProtocolExtraPrivileges: false,
+    },
+    publish: feed ? { provider: "generic", url: feed } : null,
+    forceCodeSigning: !trial,
+    mac: {
+      // Updates are installed from the archive.
+      target: ["dmg", "zip"],
+      category: "public.app-category.video",
+      ...(trial && { identity: "-", notarize: false }),
+      hardenedRuntime: !trial,
+      entitlements,
+      entitlementsInherit: entitlements,
+      extendInfo: {
+        NSCameraUsageDescription: "Velmora records your camera beside the chart when you turn it on.",
+        NSMicrophoneUsageDescription: "Velmora records your voice with the camera when you turn it on.",
+      },
+    },
+    win: { target: "nsis" },
+    nsis: { oneClick: true, perMachine: false },
+    linux: { target: "AppImage", category: "AudioVideo" },
+  };
+  await validateConfiguration(configuration, { isEnabled: false });
+  return configuration;
+}

@@ -1,0 +1,91 @@
+/** The capture helper as a program of its own: a copy of this Node that runs nothing but the helper's code. */
+import { execFileSync } from "node:child_process";
+import { cpSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { dirname, join, relative } from "node:path";
+import { root } from "../setup.mjs";
+import { NODE_FUSE } from "./settings.mjs";
+
+const LAYOUTS = {
+  darwin: {
+    program: "VelmoraMacHelper.app/Contents/MacOS/VelmoraMacHelper",
+    code: "VelmoraMacHelper.app/Contents/Resources/helper",
+  },
+  win32: { program: "VelmoraWinHelper.exe", code: "helper" },
+};
+
+/** What `src/helper/runtime.ts` loads, apart from the screenshots' addon for each system. */
+const PACKAGE_FILES = [
+  "node-screenshots",
+  "tesseract.js-core/LICENSE",
+  "tesseract.js-core/package.json",
+  "tesseract.js-core/tesseract-core-simd-lstm.wasm.js",
+  "@tesseract.js-data/eng/4.0.0_best_int/eng.traineddata.gz",
+];
+
+/** Answers the folder in which the program looks for the built helper. */
+export async function makeHelperProgram(folder, platform, version) {
+  const program = join(folder, LAYOUTS[platform].program);
+  const code = join(folder, LAYOUTS[platform].code);
+  mkdirSync(dirname(program), { recursive: true });
+  if (platform === "darwin") writeFileSync(join(program, "../../Info.plist"), propertyList(version));
+
+  writeFileSync(program, withoutWindowsSignature(readFileSync(process.execPath)), { mode: 0o755 });
+  const codesign = (...args) => process.platform === "darwin" && execFileSync("codesign", [...args, program]);
+  codesign("--remove-signature");
+  const postject = join(root, "node_modules/postject/dist/cli.js");
+  const scratch = mkdtempSync(join(tmpdir(), "velmora-package-"));
+  const node = (...args) => execFileSync(process.execPath, args, { cwd: scratch, stdio: "pipe" });
+  try {
+    writeFileSync(join(scratch, "main.cjs"), starter(relative(program, join(code, "start.cjs"))));
+    const settings = { main: "main.cjs", output: "blob", disableExperimentalSEAWarning: true };
+    writeFileSync(join(scratch, "settings.json"), JSON.stringify(settings));
+    node("--experimental-sea-config", "settings.json");
+    node(postject, program, "NODE_SEA_BLOB", "blob", "--sentinel-fuse", NODE_FUSE, "--macho-segment-name", "NODE_SEA");
+  } finally {
+    rmSync(scratch, { recursive: true, force: true });
+  }
+  codesign("--sign", "-");
+  return code;
+}
+
+export function copyHelperPackages(code) {
+  const modules = join(root, "node_modules");
+  const addons = readdirSync(modules).filter((name) => name.startsWith("node-screenshots-"));
+  for (const path of [...PACKAGE_FILES, ...addons])
+    cpSync(join(modules, path), join(code, "node_modules", path), { recursive: true });
+  writeFileSync(join(code, "package.json"), '{ "type": "module" }\n');
+  // A script inside a program can require a file, but not import one.
+  writeFileSync(join(code, "start.cjs"), 'import("./helper.js");\n');
+}
+
+const starter = (path) => `const start = require("node:path").join(process.execPath, ${JSON.stringify(path)});
+require("node:module").createRequire(start)(start);
+`;
+
+/** Node's own signature would not survive the change, and a broken one cannot be replaced. It ends the file. */
+function withoutWindowsSignature(program) {
+  if (program.toString("latin1", 0, 2) !== "MZ") return program;
+  const HEADER_POINTER = 0x3c;
+  const CERTIFICATE_ENTRY = 168;
+  const entry = program.readUInt32LE(HEADER_POINTER) + CERTIFICATE_ENTRY;
+  const start = program.readUInt32LE(entry);
+  return start === 0 ? program : program.fill(0, entry, entry + 8).subarray(0, start);
+}
+
+/** The Screen Recording grant goes to this identity; it shows no icon in the Dock. */
+const propertyList = (version) => `<?xml version="1.0" encoding="UTF-8"?>
+<plist version="1.0">
+<dict>
+  <key>CFBundleIdentifier</key><string>com.velmora.capture</string>
+  <key>CFBundleName</key><string>Velmora Capture</string>
+  <key>CFBundleDisplayName</key><string>Velmora Capture</string>
+  <key>CFBundleExecutable</key><string>VelmoraMacHelper</string>
+  <key>CFBundlePackageType</key><string>APPL</string>
+  <key>CFBundleShortVersionString</key><string>${version}</string>
+  <key>CFBundleVersion</key><string>${version}</string>
+  <key>LSUIElement</key><true/>
+  <key>NSScreenCaptureUsageDescription</key><string>Velmora records the chart you choose while you trade.</string>
+</dict>
+</plist>
+`;
