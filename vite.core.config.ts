@@ -1,22 +1,37 @@
 import { defineConfig } from "vite";
-import { pageScript } from "./scripts/pageScript.ts";
+import { pageScript, preloadScript } from "./scripts/pageScript.ts";
+import { readDeployment } from "./src/core/common/deployment.ts";
+
+const APPLICATION = { electron: "src/core/electronMain.ts" };
+const HELPER = { helper: "src/helper/main.ts", "chart-reader": "src/helper/watching/readerMain.ts" };
+
+/** The programs of each mode. The first two go into an installed build, and carry the packages that they import. */
+const PROGRAMS: Record<string, Record<string, string>> = {
+  installed: APPLICATION,
+  helper: HELPER,
+  uninstalled: {
+    ...APPLICATION,
+    main: "src/core/main.ts",
+    conformance: "src/desktop/electron/conformanceMain.ts",
+    "capture-helper": "simulators/capture-helper/main.ts",
+    service: "simulators/service/main.ts",
+    demo: "tests/demo.ts",
+  },
+};
 
 /** Everything that runs in Node: the application's core and the programs that stand in for the outside world. */
-export default defineConfig({
-  plugins: [pageScript()],
+export default defineConfig(({ mode }) => ({
+  plugins: [pageScript(), mode !== "helper" && preloadScript("src/desktop/electron/preload.ts")],
+  define: mode === "installed" ? { INSTALLED_DEPLOYMENT: JSON.stringify(readDeployment(process.env)) } : {},
+  ssr: { external: ["electron"], noExternal: mode === "uninstalled" ? [] : true },
   build: {
     ssr: true,
     target: "node20",
     outDir: "dist/node",
     emptyOutDir: true,
     rollupOptions: {
-      input: {
-        main: "src/core/main.ts",
-        "capture-helper": "simulators/capture-helper/main.ts",
-        service: "simulators/service/main.ts",
-        demo: "tests/demo.ts",
-      },
+      input: PROGRAMS[mode],
       output: { entryFileNames: "[name].js", chunkFileNames: "[name]-[hash].js" },
     },
   },
-});
+}));

@@ -28,9 +28,17 @@ function fingerprint(paths) {
 
 /** Builds "page" or "core" as its configuration says for `mode`, into the usual folder unless another is given. */
 export async function vite(name, mode, folder) {
-  const program = [join(root, "node_modules/vite/bin/vite.js"), "build", "--config", `vite.${name}.config.ts`];
+  const program = [
+    join(root, "node_modules/vite/bin/vite.js"),
+    "build",
+    "--config",
+    `vite.${name}.config.ts`,
+  ];
   const options = ["--mode", mode, "--logLevel", "warn", ...(folder ? ["--outDir", folder] : [])];
-  const [code] = await once(spawn(process.execPath, [...program, ...options], { cwd: root, stdio: "inherit" }), "close");
+  const [code] = await once(
+    spawn(process.execPath, [...program, ...options], { cwd: root, stdio: "inherit" }),
+    "close",
+  );
   if (code !== 0) fail(`The ${name} could not be built; the reason stands above.`);
 }
 

@@ -52,8 +52,8 @@ const NEEDS = [
   },
   ...(process.platform === "linux"
     ? [
-  // Where users may not start sandboxes themselves, Chromium needs the second package.
-  { name: "Chromium", packages: ["chromium", "chromium-sandbox"], present: hasBrowser },
+        // Where users may not start sandboxes themselves, Chromium needs the second package.
+        { name: "Chromium", packages: ["chromium", "chromium-sandbox"], present: hasBrowser },
         {
           name: "the Liberation fonts",
           packages: ["fonts-liberation"],
@@ -137,7 +137,9 @@ export function installElectron() {
   const { status, stderr } = spawnSync(process.execPath, [join(folder, "install.js")], { encoding: "utf8" });
   if (status !== 0) {
     const reason = /^\w*Error\b.*/m.exec(stderr)?.[0] ?? `exit code ${status}`;
-    fail(`Electron's program could not be fetched (${reason}). Check the connection and run the same command again.`);
+    fail(
+      `Electron's program could not be fetched (${reason}). Check the connection and run the same command again.`,
+    );
   }
   return join(folder, "dist", readFileSync(pathFile, "utf8"));
 }

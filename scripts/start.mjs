@@ -20,12 +20,17 @@ if (name === "main" && process.platform === "linux" && !process.env.DISPLAY && !
 
 const inElectron = electron && { main: "electron", conformance: "conformance" }[name];
 const script = join(root, "dist/node", `${inElectron ?? name}.js`);
-const child = spawn(inElectron ? electron : process.execPath, [script, ...args.filter((arg) => arg !== `--${name}`)], {
-  cwd: root,
-  stdio: "inherit",
-  // The demonstration starts the application itself. Some editors' terminals tell Electron to be plain Node.
-  env: { ...process.env, VELMORA_ELECTRON: electron, ELECTRON_RUN_AS_NODE: undefined },
-});
+const child = spawn(
+  inElectron ? electron : process.execPath,
+  [script, ...args.filter((arg) => arg !== `--${name}`)],
+  {
+    cwd: root,
+    stdio: "inherit",
+    // The demonstration starts the application itself. Some editors' terminals tell Electron to be plain Node.
+    env: { ...process.env, VELMORA_ELECTRON: electron, ELECTRON_RUN_AS_NODE: undefined },
+  },
+);
 // On Windows a signal would end the program before it has saved its work.
-for (const signal of ["SIGINT", "SIGTERM"]) process.on(signal, () => process.platform === "win32" || child.kill(signal));
+for (const signal of ["SIGINT", "SIGTERM"])
+  process.on(signal, () => process.platform === "win32" || child.kill(signal));
 child.on("close", (code) => process.exit(code ?? 1));

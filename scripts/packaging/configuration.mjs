@@ -12,7 +12,8 @@ export async function checkedConfiguration(staged, trial) {
   const configuration = {
     appId: "com.velmora.desktop",
     productName: "Velmora",
-    electronVersion: JSON.parse(readFileSync(join(root, "node_modules/electron/package.json"), "utf8")).version,
+    electronVersion: JSON.parse(readFileSync(join(root, "node_modules/electron/package.json"), "utf8"))
+      .version,
     directories: { output: join(root, "dist/release") },
     files: ["package.json", "dist/**"],
     // Everything is bundled: there are no packages to rebuild or to gather.

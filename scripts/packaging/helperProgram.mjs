@@ -41,7 +41,16 @@ export async function makeHelperProgram(folder, platform, version) {
     const settings = { main: "main.cjs", output: "blob", disableExperimentalSEAWarning: true };
     writeFileSync(join(scratch, "settings.json"), JSON.stringify(settings));
     node("--experimental-sea-config", "settings.json");
-    node(postject, program, "NODE_SEA_BLOB", "blob", "--sentinel-fuse", NODE_FUSE, "--macho-segment-name", "NODE_SEA");
+    node(
+      postject,
+      program,
+      "NODE_SEA_BLOB",
+      "blob",
+      "--sentinel-fuse",
+      NODE_FUSE,
+      "--macho-segment-name",
+      "NODE_SEA",
+    );
   } finally {
     rmSync(scratch, { recursive: true, force: true });
   }

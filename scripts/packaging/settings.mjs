@@ -34,12 +34,19 @@ export async function missingSettings(platform, trial) {
     missing.push(error.message);
   }
   for (const path of MEDIA_PROGRAMS.map(mediaProgram))
-    if (!existsSync(path)) missing.push(`${path} is missing: VELMORA_RELEASE_PROGRAMS must hold ffmpeg and ffprobe.`);
+    if (!existsSync(path))
+      missing.push(`${path} is missing: VELMORA_RELEASE_PROGRAMS must hold ffmpeg and ffprobe.`);
     else if (!trial && needsLibraries(path))
-      missing.push(`${path} needs libraries that other computers lack: VELMORA_RELEASE_PROGRAMS must hold a static build.`);
+      missing.push(
+        `${path} needs libraries that other computers lack: VELMORA_RELEASE_PROGRAMS must hold a static build.`,
+      );
   const lacking = existsSync(mediaProgram("ffmpeg")) ? lackingAbilities(mediaProgram("ffmpeg")) : [];
-  if (lacking.length > 0) missing.push(`${mediaProgram("ffmpeg")} lacks ${lacking.join(", ")}, which exports need.`);
-  if (platform !== "linux" && (!readFileSync(process.execPath).includes(NODE_FUSE) || needsLibraries(process.execPath)))
+  if (lacking.length > 0)
+    missing.push(`${mediaProgram("ffmpeg")} lacks ${lacking.join(", ")}, which exports need.`);
+  if (
+    platform !== "linux" &&
+    (!readFileSync(process.execPath).includes(NODE_FUSE) || needsLibraries(process.execPath))
+  )
     missing.push("The capture helper cannot be made of this Node: use the one from nodejs.org.");
   return trial ? missing : [...missing, ...missingForRelease(platform)];
 }
@@ -48,13 +55,21 @@ function missingForRelease(platform) {
   const notarises = env.APPLE_KEYCHAIN_PROFILE || env.APPLE_API_KEY || env.APPLE_ID;
   const signs = env.CSC_LINK || (platform === "darwin" && env.CSC_NAME);
   const missing = [
-    !env.VELMORA_RELEASE_PROGRAMS && "Set VELMORA_RELEASE_PROGRAMS to a folder with static builds of ffmpeg and ffprobe.",
-    platform !== "linux" && !env.VELMORA_RELEASE_FEED?.startsWith("https://") &&
+    !env.VELMORA_RELEASE_PROGRAMS &&
+      "Set VELMORA_RELEASE_PROGRAMS to a folder with static builds of ffmpeg and ffprobe.",
+    platform !== "linux" &&
+      !env.VELMORA_RELEASE_FEED?.startsWith("https://") &&
       "Set VELMORA_RELEASE_FEED to the HTTPS address from which installed builds fetch their updates.",
-    platform !== "linux" && !signs && "Set CSC_LINK and CSC_KEY_PASSWORD to the signing certificate and its password.",
-    platform === "darwin" && !notarises && "Set APPLE_KEYCHAIN_PROFILE to the credentials for Apple's notary service.",
+    platform !== "linux" &&
+      !signs &&
+      "Set CSC_LINK and CSC_KEY_PASSWORD to the signing certificate and its password.",
+    platform === "darwin" &&
+      !notarises &&
+      "Set APPLE_KEYCHAIN_PROFILE to the credentials for Apple's notary service.",
   ].filter(Boolean);
-  return missing.length > 0 ? [...missing, "For a build to try on this computer alone: npm run package -- --trial"] : [];
+  return missing.length > 0
+    ? [...missing, "For a build to try on this computer alone: npm run package -- --trial"]
+    : [];
 }
 
 function lackingAbilities(ffmpeg) {

@@ -1,5 +1,13 @@
 import { spawnSync } from "node:child_process";
-import { copyFileSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import {
+  copyFileSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
 import { join } from "node:path";
 import { createCanvas, loadImage } from "@napi-rs/canvas";
 import { vite } from "../build.mjs";
@@ -40,7 +48,9 @@ function stageMediaPrograms(folder) {
     const copy = join(folder, executable(name));
     copyFileSync(mediaProgram(name), copy);
     if (spawnSync(copy, ["-version"], { timeout: 60_000 }).status !== 0)
-      fail(`${mediaProgram(name)} does not run by itself: VELMORA_RELEASE_PROGRAMS must hold a static build.`);
+      fail(
+        `${mediaProgram(name)} does not run by itself: VELMORA_RELEASE_PROGRAMS must hold a static build.`,
+      );
   }
 }
 
