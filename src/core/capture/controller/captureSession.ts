@@ -114,6 +114,8 @@ export class CaptureSession {
       await this.arm(request, signal);
       // They are the session's own now, and the user may change them before a restart opens it again.
       const reopened = { ...request, settings: undefined };
+      // The session says that it is armed before the helper has the word again.
+      this.report = { ...this.report, phase: undefined };
       this.become({ type: "recording", request: reopened, startedAt: isoTime(this.now()) });
     } catch (error) {
       signal.throwIfAborted();
