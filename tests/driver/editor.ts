@@ -1,7 +1,7 @@
 import { execFileSync } from "node:child_process";
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import type { ClipRecord } from "#model/clip.ts";
+import type { ClipRecord, ClipUserEdit } from "#model/clip.ts";
 import type { EditSegment } from "#model/editSegments.ts";
 import type { Rect } from "#model/geometry.ts";
 import { skipGuides } from "./guides.ts";
@@ -12,13 +12,6 @@ import { ask } from "./simulatedChart.ts";
 
 export const ffmpeg = (...args: string[]): Buffer =>
   execFileSync("ffmpeg", ["-v", "error", "-y", ...args], { timeout: 120_000, maxBuffer: 1 << 28 });
-
-export const segment = (start: number, end: number, speed = 1): EditSegment => ({
-  start,
-  end,
-  speed,
-  kind: "context",
-});
 
 export const clipFolder = (home: string, id: string): string => join(home, "Videos/Velmora/Clips", id);
 
@@ -122,3 +115,9 @@ export const pictureAt = (page: DrivenWindow, seconds: number): Promise<unknown>
     },
     seconds,
   );
+
+/** Waits until the page says that the edit is saved, and reads it from the core. */
+export async function savedEdit(page: DrivenWindow, clip: ClipRecord): Promise<ClipUserEdit> {
+  await page.waitFor("the save", () => document.querySelector(".ce-save")?.textContent === "Saved");
+  return (await storedClip(page, clip)).userEdit!;
+}

@@ -4,7 +4,5 @@ import type { ClipRecord } from "#model/clip.ts";
 export const clipMediaUrl = (path: string | undefined): string | undefined =>
   path ? `velmora-media://clip/?path=${encodeURIComponent(path)}` : undefined;
 
-export const clipVideoUrl = (clip: ClipRecord): string | undefined =>
-  clipMediaUrl(clip.exportPath ?? clip.rawPath);
 export const clipThumbnailUrl = (clip: ClipRecord): string | undefined => clipMediaUrl(clip.thumbnailPath);
 export const clipWebcamUrl = (clip: ClipRecord): string | undefined => clipMediaUrl(clip.webcamPath);

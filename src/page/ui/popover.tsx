@@ -80,7 +80,7 @@ export interface MenuProps {
 }
 
 export function Menu({ label, trigger, items, header, footer, align }: MenuProps) {
-  const { close, triggerProps, surfaceProps } = usePopover("menu", align, "vl-menu");
+  const { open, close, triggerProps, surfaceProps } = usePopover("menu", align, "vl-menu");
   return (
     <>
       {trigger(triggerProps)}
@@ -117,7 +117,7 @@ export function Menu({ label, trigger, items, header, footer, align }: MenuProps
               item.onSelect();
             }}
           >
-            {item.icon}
+            {open && item.icon}
             <span className="vl-truncate">
               {item.label}
               {item.description && <small>{item.description}</small>}

@@ -1,3 +1,4 @@
+import { resolveExportFontFamily, SUBTITLES_ONLY } from "#model/captionFonts.ts";
 import type { ClipRecord, TextOverlay } from "#model/clip.ts";
 import { parseCssColor, type RgbaColor, toFfmpegColor, WHITE } from "#model/colors.ts";
 import type { Size } from "#model/geometry.ts";
@@ -20,18 +21,6 @@ import { holdInside, type SubtitleScene, subtitlesFilter } from "./subtitles.ts"
 const DEFAULT_FONT_SIZE = 0.05;
 const DEFAULT_FONT_NAME = "Helvetica";
 const POSITION_Y = { top: 0.12, center: 0.5, bottom: 0.86 } as const;
-
-/** Fonts of the editor that are not installed everywhere, and what stands in for them. */
-const FONT_ALIASES: Readonly<Record<string, { darwin: string; win32: string; linux: string }>> = {
-  Inter: { darwin: "SF Pro Display", win32: "Segoe UI", linux: "Inter" },
-  "IBM Plex Mono": { darwin: "Menlo", win32: "Consolas", linux: "DejaVu Sans Mono" },
-};
-
-export function resolveExportFontFamily(family: string, platform: string = process.platform): string {
-  const alias = Object.hasOwn(FONT_ALIASES, family) ? FONT_ALIASES[family] : undefined;
-  if (!alias) return family;
-  return platform === "win32" || platform === "linux" ? alias[platform] : alias.darwin;
-}
 
 export function sanitizeFontFamily(value: unknown): string | undefined {
   if (typeof value !== "string") return undefined;
@@ -61,7 +50,10 @@ export function overlayLook(overlay: TextOverlay, canvasHeight: number): Overlay
     pixels: Math.max(1, Math.round(size * canvasHeight)),
     color: parseCssColor(overlay.color) ?? WHITE,
     background: parseCssColor(overlay.backgroundColor),
-    family: resolveExportFontFamily(sanitizeFontFamily(overlay.fontFamily) ?? DEFAULT_FONT_NAME),
+    family: resolveExportFontFamily(
+      sanitizeFontFamily(overlay.fontFamily) ?? DEFAULT_FONT_NAME,
+      process.platform,
+    ),
     bold: overlay.fontWeight === "bold",
     fx: placed ? clampFraction(overlay.x, 0.5) : 0.5,
     fy: placed ? clampFraction(overlay.y, 0.5) : (POSITION_Y[overlay.position] ?? POSITION_Y.bottom),
@@ -98,12 +90,6 @@ function drawtextFilter(text: string, look: OverlayLook, shown: Piece): string {
     options.push(`borderw=${Math.max(1, Math.round(pixels * 0.02))}`, `bordercolor=${toFfmpegColor(color)}`);
   return ink.around(`drawtext=${options.join(":")}:enable='${duringFrames(shown)}'`);
 }
-
-/**
- * Letters beyond Latin, Greek, Cyrillic and the usual signs, which few fonts hold, and line breaks: drawtext would
- * align the lines left.
- */
-const SUBTITLES_ONLY = /[\r\n\u0530-\u1dff\u20c0-\u20ff\u2400-\uffff]/;
 
 /** Every text of the edit with the moments it shows; tells in the warnings what cannot be drawn. */
 export async function buildCaptions(

@@ -1,33 +1,32 @@
 import type { CSSProperties } from "react";
-import type { TextStyle } from "../model/document.ts";
+import { resolveExportFontFamily, SUBTITLES_ONLY } from "#model/captionFonts.ts";
+import { hasTimeVaryingVariable } from "#model/textVariables.ts";
+import type { TextElement } from "../model/document.ts";
 
-const DISPLAY_FACE = '"SF Pro Display", "Segoe UI", Inter, system-ui, sans-serif';
-
-/** The families offered, each with the installed faces that the export would draw it with. */
-export const FONT_STACKS: Readonly<Record<string, string>> = {
-  Inter: DISPLAY_FACE,
-  "Helvetica Neue": '"Helvetica Neue", Helvetica, Arial, sans-serif',
-  "SF Pro Display": DISPLAY_FACE,
-  Georgia: 'Georgia, "Times New Roman", serif',
-  "IBM Plex Mono": 'Menlo, Consolas, "DejaVu Sans Mono", monospace',
-  Impact: 'Impact, "Arial Black", sans-serif',
-};
-
-const fontStack = (family: string): string => FONT_STACKS[family] ?? JSON.stringify(family);
+/** Where a face is missing, the export gets the system's default too. */
+function fontStack(family: string): string {
+  const { platform = "other" } = document.documentElement.dataset;
+  const linux = platform === "other";
+  const face = JSON.stringify(resolveExportFontFamily(family, linux ? "linux" : platform));
+  return `${face}, ${linux ? '"DejaVu Sans"' : "system-ui"}, sans-serif`;
+}
 
 const MEASURED_PX = 100;
 let ruler: OffscreenCanvasRenderingContext2D | undefined;
 
 /**
- * The export centres a line by its ink and pads that by a quarter of the font's size. It draws bold as a stroke
- * around the regular face, which takes no more room.
+ * The styles that make a caption look as the export draws it. A steady line is centred by its ink, and its bold is a
+ * stroke around the regular face; any other text is set in lines. Both have a quarter of their size as a margin.
  */
-export function captionLook(text: string, style: TextStyle): { box: CSSProperties; ink: CSSProperties } {
+export function captionLook(
+  text: string,
+  { content, style }: Pick<TextElement, "content" | "style">,
+): { box: CSSProperties; ink: CSSProperties } {
   const { color, backgroundColor, fontWeight } = style;
   const fontFamily = fontStack(style.fontFamily);
-  const bold = fontWeight === "bold";
   const box = { color, backgroundColor, boxShadow: `0 0 0 0.25em ${backgroundColor}`, fontFamily };
-  if (text.includes("\n")) return { box, ink: { fontWeight, lineHeight: "normal" } };
+  if (hasTimeVaryingVariable(content) || SUBTITLES_ONLY.test(text))
+    return { box, ink: { fontWeight, lineHeight: "normal" } };
 
   ruler ??= new OffscreenCanvas(1, 1).getContext("2d")!;
   ruler.font = `${MEASURED_PX}px ${fontFamily}`;
@@ -39,7 +38,7 @@ export function captionLook(text: string, style: TextStyle): { box: CSSPropertie
     ink: {
       lineHeight: (above + below) / MEASURED_PX,
       translate: `0 ${offCentre / MEASURED_PX}em`,
-      WebkitTextStrokeWidth: bold ? "0.04em" : undefined,
+      WebkitTextStrokeWidth: fontWeight === "bold" ? "0.04em" : undefined,
     },
   };
 }

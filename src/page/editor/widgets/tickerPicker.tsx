@@ -54,16 +54,13 @@ export function ClipTickerPicker({ clip }: { clip: ClipRecord }) {
         label="Change ticker"
         className="ce-ticker"
         trigger={(props) => (
-          <Button
-            {...props}
-            variant="ghost"
-            className="ce-ticker-button"
-            aria-label={
-              clip.symbol ? `Change ticker (currently ${clip.symbol})` : "Set the ticker for this clip"
-            }
-            onClick={() => setHint(undefined)}
-          >
-            <span className="vl-truncate">{clip.symbol || EM_DASH}</span>
+          <Button {...props} variant="ghost" className="ce-ticker-button" onClick={() => setHint(undefined)}>
+            <span className="vl-visually-hidden">
+              {clip.symbol ? `Change ticker (currently ${clip.symbol})` : "Set the ticker for this clip"}
+            </span>
+            <span className="vl-truncate" aria-hidden>
+              {clip.symbol || EM_DASH}
+            </span>
             <Pencil />
           </Button>
         )}

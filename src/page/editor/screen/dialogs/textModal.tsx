@@ -1,12 +1,13 @@
 import { useRef, useState } from "react";
 import { flushSync } from "react-dom";
+import { TEXT_FONT_FAMILIES } from "#model/captionFonts.ts";
 import { resolveTextTemplate, type TextVariable } from "#model/textVariables.ts";
 import { Button, Dialog, Field, Segmented, Select, SliderField } from "../../../ui/index.ts";
 import type { TextStyle } from "../../model/document.ts";
 import { addTextElement, type TextElementInput, updateTextElement } from "../../model/elements.ts";
 import { MAX_FONT_SIZE, MIN_FONT_SIZE } from "../../model/limits.ts";
 import { formatRange } from "../../model/view.ts";
-import { captionLook, FONT_STACKS } from "../../widgets/captionLook.ts";
+import { captionLook } from "../../widgets/captionLook.ts";
 import { useClip, useDocument, useEdit, useEditor } from "../context.ts";
 import { onCommandKey } from "../shortcuts.ts";
 
@@ -28,7 +29,7 @@ const TEXT_BACKGROUND_SWATCHES = [
   "#ffffff",
   "#ff453a",
 ];
-const FAMILIES = Object.keys(FONT_STACKS).map((family) => ({ value: family, label: family }));
+const FAMILIES = TEXT_FONT_FAMILIES.map((family) => ({ value: family, label: family }));
 const WEIGHTS = [
   { value: "normal", label: "Regular" },
   { value: "bold", label: "Bold" },
@@ -64,7 +65,7 @@ export function TextModal({ initial, editingId }: { initial: TextElementInput; e
   };
 
   const sample = resolveTextTemplate(content, clip, draft.startSeconds) || "Your caption";
-  const { box, ink } = captionLook(sample, style);
+  const { box, ink } = captionLook(sample, draft);
   return (
     <Dialog
       title={editingId ? "Edit text" : "Text element"}
@@ -146,7 +147,7 @@ export function TextModal({ initial, editingId }: { initial: TextElementInput; e
           />
         </div>
       </div>
-      <div className="ce-pairs ce-pairs--wide">
+      <div className="ce-text-measures">
         <SliderField
           label="Size"
           value={style.fontSize}

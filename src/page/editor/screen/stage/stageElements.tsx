@@ -101,7 +101,7 @@ const Caption = memo(function Caption({ caption }: { caption: TextElement }) {
   const { id, position, style } = caption;
   const { selected, onSelect, onCommit } = useHandling(id);
   const text = useCaptionText(caption) ?? "";
-  const { box, ink } = useMemo(() => captionLook(text, style), [text, style]);
+  const { box, ink } = useMemo(() => captionLook(text, caption), [text, caption]);
 
   const move = (press: PointerEvent) => {
     const stage = stageOf(press);

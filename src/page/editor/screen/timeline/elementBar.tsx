@@ -41,7 +41,7 @@ export const ElementBar = memo(function ElementBar({ element }: { element: Edito
       data-kind={element.kind}
       data-active={active || undefined}
       style={{
-        left: `${first.startPercent}%`,
+        left: `min(${first.startPercent}%, 100% - 8px)`,
         width: `${Math.max(width, NARROWEST_PERCENT)}%`,
         // A short bar lies over a long one on its row, so that both can be reached.
         zIndex: 101 - Math.round(width),

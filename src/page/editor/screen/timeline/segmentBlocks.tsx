@@ -51,7 +51,6 @@ const SegmentBlock = memo(function SegmentBlock(props: {
       type="button"
       className="ce-segment"
       title={title}
-      aria-label={`Segment ${view.index + 1}: ${title}`}
       aria-pressed={selected}
       // Of hundreds of blocks only the one under the playhead is a stop of the Tab key.
       tabIndex={active ? 0 : -1}

@@ -1,7 +1,7 @@
 import {
   ChartLine,
   ChevronDown,
-  Combine,
+  FoldHorizontal,
   MousePointer2,
   Redo2,
   RotateCcw,
@@ -51,7 +51,7 @@ export function Toolbar() {
         disabled={!selected || !canMergeWithNext(segments, selected.index)}
         onClick={() => document.run((state) => mergeWithNext(state, selected!.index))}
       >
-        <Combine />
+        <FoldHorizontal />
       </IconButton>
       <SpeedMenu selected={selected} />
       <span className="ce-hint vl-truncate">
@@ -59,7 +59,6 @@ export function Toolbar() {
       </span>
       <Button
         variant="ghost"
-        className="ce-source-toggle"
         icon={<ChartLine />}
         hint="Show what the recording itself contained, on its own axis"
         aria-pressed={showSource}

@@ -1,0 +1,26 @@
+/** The faces that captions are drawn with, on the stage as in the export. */
+
+type Installed = Partial<Record<"darwin" | "win32" | "linux", string>>;
+
+/** The families that the editor offers, and what stands in for each where it is not installed. */
+const STAND_INS: Readonly<Record<string, Installed>> = {
+  Inter: { darwin: "SF Pro Display", win32: "Segoe UI" },
+  "Helvetica Neue": { win32: "Arial", linux: "Liberation Sans" },
+  "SF Pro Display": { win32: "Segoe UI", linux: "Inter" },
+  Georgia: { linux: "DejaVu Serif" },
+  "IBM Plex Mono": { darwin: "Menlo", win32: "Consolas", linux: "DejaVu Sans Mono" },
+  Impact: { linux: "Liberation Sans Narrow" },
+};
+
+export const TEXT_FONT_FAMILIES = Object.keys(STAND_INS);
+
+export function resolveExportFontFamily(family: string, platform: string): string {
+  const standIns = Object.hasOwn(STAND_INS, family) ? STAND_INS[family] : undefined;
+  return standIns?.[platform === "win32" || platform === "linux" ? platform : "darwin"] ?? family;
+}
+
+/**
+ * Letters beyond Latin, Greek, Cyrillic and the usual signs, which few fonts hold, and line breaks: drawtext would
+ * align the lines left. Such a text is drawn as a subtitle, like one that changes.
+ */
+export const SUBTITLES_ONLY = /[\r\n\u0530-\u1dff\u20c0-\u20ff\u2400-\uffff]/;

@@ -1,0 +1,213 @@
+import { expect, test } from "vitest";
+import { clipUserEditSchema } from "#contract/requests.ts";
+import { seededRandom } from "#core/common/testing/seededRandom.ts";
+import { EXPORT_ASPECTS, userEditSchema } from "#model/clip.ts";
+import { validateEditSegments } from "#model/editSegments.ts";
+import { resolveWebcamPlacement } from "#model/webcamPlacement.ts";
+import { canUndo, createHistory } from "../../logic/history.ts";
+import { plannedClip, segment } from "../testing/plannedClip.ts";
+import { addWebcamElement, placeWebcam, removeWebcamElement } from "./camera.ts";
+import type { EditOperation, EditorState } from "./document.ts";
+import {
+  addRegionElement,
+  addTextElement,
+  dragElementEdge,
+  nudgeElement,
+  removeElement,
+  setElementPosition,
+  setRegionFrame,
+  updateTextElement,
+} from "./elements.ts";
+import { documentsEqual } from "./equality.ts";
+import { editorHistory } from "./history.ts";
+import { DEFAULT_TEXT_STYLE } from "./limits.ts";
+import { playheadCue, selectSegment, setPlayheadOutput } from "./playhead.ts";
+import { addTrack, moveElementToTrack, moveTrack, removeTrack } from "./rows.ts";
+import { createEditorState, toUserEdit } from "./savedEdit.ts";
+import {
+  applyAutoEditPlan,
+  deleteSegment,
+  mergeWithNext,
+  setAspect,
+  setLayout,
+  setSegmentSpeed,
+  splitSegmentAt,
+} from "./segments.ts";
+
+const clip = plannedClip({ webcamPath: "/clips/camera.webm", webcamOffsetSeconds: 2 });
+const start = createEditorState(clip);
+const caption = (startSeconds: number, endSeconds: number, content = " {pnl} ") => ({
+  content,
+  startSeconds,
+  endSeconds,
+  style: DEFAULT_TEXT_STYLE,
+});
+const after = (...operations: EditOperation[]) =>
+  operations.reduce((state, operation) => {
+    const result = operation(state);
+    expect(result.message).toBeUndefined();
+    return result.state;
+  }, start);
+const captioned = after((state) => addTextElement(state, caption(5, 8)));
+const text = (state: EditorState) => state.elements.find((element) => element.kind === "text")!;
+const { id } = text(captioned);
+
+test.each<[string, EditOperation]>([
+  ["A split must leave at least 0.1s on each side.", (state) => splitSegmentAt(state, 0, 0.05)],
+  ["A split must leave at least 0.1s on each side.", (state) => splitSegmentAt(state, 0, 15)],
+  ["This is the only segment left.", (state) => deleteSegment(deleteSegment(state, 0).state, 0)],
+  ["Segment 2 is already at 2x.", (state) => setSegmentSpeed(state, 1, 2.00004)],
+  ["Those two segments are not adjacent", (state) => mergeWithNext(state, 0)],
+  ["There is no segment after this one", (state) => mergeWithNext(state, 1)],
+  [
+    "Those segments run at 2.5x and 1x.",
+    (state) => mergeWithNext(setSegmentSpeed(splitSegmentAt(state, 0, 5).state, 0, 2.5).state, 0),
+  ],
+  ["This clip already exports at Original size.", (state) => setAspect(state, "original")],
+  ["Every moment that range covers has been cut", (state) => addTextElement(state, caption(12, 18))],
+  ["An element must be on screen for at least 0.2s.", (state) => addTextElement(state, caption(1, 1.19))],
+  ["An element cannot run past the end", (state) => updateTextElement(state, id, caption(5, 41))],
+  ["Type the text before adding", (state) => addTextElement(state, caption(1, 2, "  "))],
+  ["The video row holds the clip's own segments", (state) => moveElementToTrack(state, id, "track-video")],
+  ["The camera lane only holds the camera.", (state) => moveElementToTrack(state, id, "track-webcam")],
+  ["The video row is the clip itself", (state) => removeTrack(state, "track-video")],
+  ["There is no such row to move it to.", (state) => moveTrack(state, "track-elements", -1)],
+  ["The element is already as far", (state) => nudgeElement(nudgeElement(state, id, 100).state, id, 1)],
+  ["Drag a bigger area", (state) => addRegionElement(state, { x: 0.995, y: 0, width: 0.5, height: 0.5 })],
+  ["The camera already has its lane", addWebcamElement],
+])("refused: %s", (sentence, operation) => {
+  expect(operation(captioned)).toMatchObject({ changed: false, message: expect.stringContaining(sentence) });
+});
+
+test("a range stays inside the recording and keeps its least length", () => {
+  const range = (operation: EditOperation) => {
+    const { startSeconds, endSeconds } = text(operation(captioned).state);
+    return [startSeconds, endSeconds];
+  };
+  expect(range((state) => nudgeElement(state, id, 100))).toEqual([37, 40]);
+  expect(range((state) => dragElementEdge(state, id, "start", 30))).toEqual([7.8, 8]);
+  expect(range((state) => dragElementEdge(state, id, "end", 99))).toEqual([5, 40]);
+});
+
+test("a caption without a row gets one, and a caption that is all cut can still be reworded", () => {
+  const state = after(
+    (state) => removeTrack(state, "track-elements"),
+    (state) => addTextElement(state, caption(5, 8)),
+    (state) => deleteSegment(state, 0),
+    (state) => updateTextElement(state, text(state).id, caption(5, 8, "later")),
+  );
+  expect(state.tracks.map(({ name }) => name)).toEqual(["Camera", "Video", "Row 1"]);
+  expect(text(state)).toMatchObject({ content: "later", trackId: state.tracks[2]!.id });
+});
+
+test("the first change to the camera keeps everything else as the stage showed it", () => {
+  const shown = { ...resolveWebcamPlacement(undefined, 4 / 3), cornerRadius: 0.1 };
+  const state = after((state) => placeWebcam(state, shown, { fit: "contain" }));
+  expect(toUserEdit(state)!.webcam).toEqual({
+    startSeconds: 2,
+    endSeconds: 40,
+    placement: { ...shown, fit: "contain" },
+  });
+});
+
+test.each([
+  [9.9, 0, 9.9],
+  [10, 1, 20],
+  [12.5, 1, 25],
+  [99, 1, 30],
+])("output second %d plays segment %d at source second %d", (output, segmentIndex, sourceSeconds) => {
+  expect(playheadCue(setPlayheadOutput(start, output))).toMatchObject({ segmentIndex, sourceSeconds });
+});
+
+test("undo leaves the playhead and the selection where they are, as far as they still exist", () => {
+  const slowed = selectSegment(
+    setPlayheadOutput(
+      after((state) => setSegmentSpeed(state, 0, 0.5)),
+      22,
+    ),
+    1,
+  );
+  const history = editorHistory(createHistory("", start), { id: "", type: "commit", document: slowed });
+  const { present } = editorHistory(history, { id: "", type: "undo" });
+  expect(present).toMatchObject({
+    playheadOutputSeconds: 15,
+    selection: { index: 1 },
+    segments: start.segments,
+  });
+});
+
+function randomOperation(random: () => number, state: EditorState): EditOperation {
+  const between = (least: number, most: number) => least + random() * (most - least);
+  const pick = <Item>(items: readonly Item[]) => items[Math.floor(random() * items.length)]!;
+  const index = Math.floor(between(0, state.segments.length));
+  const element = pick(state.elements)?.id ?? "none";
+  const row = pick(state.tracks).id;
+  const at = between(-1, 41);
+  const rect = {
+    x: between(-0.1, 1.1),
+    y: between(-0.1, 1.1),
+    width: between(0, 1.2),
+    height: between(0, 0.3),
+  };
+  const style = { ...DEFAULT_TEXT_STYLE, fontSize: between(0, 1) };
+  const { start: from, end: to } = state.segments[index]!;
+  const plan = [segment(0, at), segment(at + 0.05, 30, between(0, 200))].filter(({ start }) => start >= 0);
+  const split: EditOperation = (state) => splitSegmentAt(state, index, between(from, to));
+  return pick<EditOperation>([
+    split,
+    split,
+    (state) => deleteSegment(state, index),
+    (state) => setSegmentSpeed(state, index, pick([1, 2, between(-1, 120)])),
+    (state) => mergeWithNext(state, index),
+    (state) => setAspect(state, pick(EXPORT_ASPECTS)),
+    (state) => setLayout(state, pick(["layout", undefined])),
+    (state) =>
+      applyAutoEditPlan(state, {
+        sourceDurationSeconds: pick([40, 31.7]),
+        estimatedDurationSeconds: 1,
+        segments: plan,
+      }),
+    addTrack,
+    (state) => removeTrack(state, row),
+    (state) => moveTrack(state, row, Math.floor(between(-1, 3))),
+    (state) => moveElementToTrack(state, element, row),
+    (state) => addTextElement(state, { ...caption(from, from + between(0, 5)), style }),
+    (state) => updateTextElement(state, element, caption(at, at + between(0, 5))),
+    (state) => setElementPosition(state, element, rect.x, rect.y),
+    (state) => addRegionElement(state, rect),
+    (state) => setRegionFrame(state, element, rect),
+    (state) => dragElementEdge(state, element, pick(["start", "end"]), at),
+    (state) => nudgeElement(state, element, between(-30, 30)),
+    (state) => removeElement(state, element),
+    addWebcamElement,
+    removeWebcamElement,
+    (state) =>
+      placeWebcam(
+        state,
+        resolveWebcamPlacement(undefined, 1),
+        pick([{ frame: rect }, { source: rect }, { cornerRadius: rect.x }]),
+      ),
+  ]);
+}
+
+const SEEDS = Number(process.env.SEEDS ?? 40);
+
+test("whatever is done, the core takes the edit, it loads as it was saved, and it can all be undone", () => {
+  for (let seed = 1; seed <= SEEDS; seed++) {
+    const random = seededRandom(seed);
+    let history = createHistory("", start);
+    for (let step = 0; step < 100; step++) {
+      const { state } = randomOperation(random, history.present)(history.present);
+      const type = random() < 0.85 ? "commit" : random() < 0.6 ? "undo" : "redo";
+      history = editorHistory(history, { id: "", type, document: state });
+
+      const accepted = clipUserEditSchema.parse(toUserEdit(history.present));
+      validateEditSegments(accepted.segments, accepted.sourceDurationSeconds, "user");
+      const userEdit = userEditSchema.parse(JSON.parse(JSON.stringify(accepted)));
+      const loaded = createEditorState({ ...clip, userEdit });
+      expect(documentsEqual(loaded, history.present), `seed ${seed}, step ${step}`).toBe(true);
+    }
+    while (canUndo(history)) history = editorHistory(history, { id: "", type: "undo" });
+    expect(toUserEdit(history.present, "now")).toEqual(toUserEdit(start, "now"));
+  }
+}, 120_000);

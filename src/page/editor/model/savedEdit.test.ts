@@ -1,0 +1,84 @@
+import { expect, test } from "vitest";
+import { BUILT_IN_LAYOUTS } from "#model/builtInLayouts.ts";
+import type { ClipRecord, ClipUserEdit, ExportOutcome } from "#model/clip.ts";
+import { plannedClip, segment } from "../testing/plannedClip.ts";
+import { clipNeedsExport } from "./exportFreshness.ts";
+import { createEditorState, toUserEdit } from "./savedEdit.ts";
+
+const oldEdit = (fields: Partial<ClipUserEdit> = {}): ClipUserEdit => ({
+  sourceDurationSeconds: 40,
+  estimatedDurationSeconds: 40,
+  segments: [segment(0, 40)],
+  overlays: [],
+  updatedAt: "2026-01-01T10:00:00.000Z",
+  ...fields,
+});
+const load = (userEdit?: ClipUserEdit, webcamPath: string | undefined = "/camera.webm") =>
+  createEditorState(plannedClip({ userEdit, webcamPath, webcamOffsetSeconds: -3 }));
+
+test("captions saved before there were rows sit at their band, unless they were dragged", () => {
+  const overlay = { text: "{pnl}", startSeconds: 1, endSeconds: 50, position: "top" } as const;
+  const { tracks, elements } = load(
+    oldEdit({
+      overlays: [
+        { id: "a", ...overlay },
+        { id: "b", ...overlay, x: 0.3, y: 0.7 },
+      ],
+    }),
+  );
+  expect(tracks.at(-1)).toEqual({ id: "track-elements", kind: "element", name: "Row 1" });
+  expect(elements).toMatchObject([
+    { trackId: "track-elements", content: "{pnl}", endSeconds: 40, position: { x: 0.5, y: 0.12 } },
+    { position: { x: 0.3, y: 0.7 } },
+  ]);
+});
+
+const lane = { startSeconds: 4, endSeconds: 9 };
+test.each([
+  ["never edited", load(), [{ startSeconds: 0, endSeconds: 40 }]],
+  ["saved in the flat form", load(oldEdit({ webcam: lane })), [lane]],
+  ["saved as hidden", load(oldEdit({ webcam: { ...lane, hidden: true } })), []],
+  ["saved without it", load(oldEdit()), []],
+  ["whose recording is gone", load(oldEdit({ webcam: lane }), ""), []],
+])("the camera of a clip %s", (_, { elements }, lanes) => {
+  expect(elements).toMatchObject(lanes);
+});
+
+test("an automatic plan is put in order; the user's stays as it is, and cannot be saved while it overlaps", () => {
+  const segments = [segment(5, 8), segment(0, 6), segment(7.95, 9), segment(9, 9.05)];
+  const automatic = createEditorState(plannedClip({ autoEdit: { ...oldEdit(), segments } }));
+  expect(automatic.segments).toEqual([segment(0, 6), segment(6, 8), segment(8, 9)]);
+  const saved = load(oldEdit({ segments }));
+  expect(saved.segments).toEqual(segments.slice(0, 3));
+  expect(toUserEdit(saved)).toBeUndefined();
+});
+
+const at = (second: number) => `2026-01-01T10:00:${second}.000Z`;
+const lastExport = { startedAt: at(20), completedAt: at(40), encodeSeconds: 15 } as ExportOutcome;
+const layout = BUILT_IN_LAYOUTS[0]!;
+const throughLayout = { layoutId: layout.id, userEdit: oldEdit({ selectedLayoutId: layout.id }) };
+
+test.each<[string, Partial<ClipRecord>, boolean, string?]>([
+  ["edited before it", {}, false],
+  ["edited while it ran", { userEdit: oldEdit({ updatedAt: at(22) }) }, true],
+  [
+    "edited while an export ran that did not note its start",
+    { userEdit: oldEdit({ updatedAt: at(30) }), lastExport: { ...lastExport, startedAt: undefined } },
+    true,
+  ],
+  ["renamed after it", { symbolEditedAt: at(50) }, true],
+  ["made with another strategy", { template: "story" }, true],
+  ["followed by a failed one", { status: "failed" }, true],
+  ["made through its layout, whatever the strategy", { ...throughLayout, template: "story" }, false],
+  ["made before its layout changed", throughLayout, true, at(21)],
+  ["made without its layout", { ...throughLayout, layoutId: undefined }, true],
+])("whether an export is stale: %s", (_, fields, stale, updatedAt = at(10)) => {
+  const clip = plannedClip({
+    status: "ready",
+    template: "clean",
+    userEdit: oldEdit(),
+    lastExport,
+    ...fields,
+  });
+  expect(clipNeedsExport(clip, "clean", { ...layout, updatedAt })).toBe(stale);
+});

@@ -1,0 +1,138 @@
+import { afterEach, expect, test, vi } from "vitest";
+import type { ClipRecord, ClipUserEdit } from "#model/clip.ts";
+import { withClip } from "../../store/stateHelpers.ts";
+import { startStore, state, toastTitles } from "../../store/testStore.ts";
+import { addTextElement } from "../model/elements.ts";
+import { DEFAULT_TEXT_STYLE } from "../model/limits.ts";
+import { setAspect, splitSegmentAt } from "../model/segments.ts";
+import { plannedClip, segment } from "../testing/plannedClip.ts";
+import { ClipDocument, isDirty } from "./clipDocument.ts";
+
+afterEach(() => void vi.useRealTimers());
+
+const SAVE_MS = 100;
+const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
+
+async function open(fields: Partial<ClipRecord> = {}) {
+  const clip = plannedClip({ id: crypto.randomUUID(), ...fields });
+  const core = { clip, saves: [] as ClipUserEdit[], refusal: "" };
+  const saveClipEdit = async (_: string, userEdit: ClipUserEdit) => {
+    core.saves.push(userEdit);
+    await new Promise((resolve) => setTimeout(resolve, SAVE_MS));
+    if (core.refusal) throw new Error(core.refusal);
+    core.clip = { ...core.clip, userEdit };
+    return core.clip;
+  };
+  const { store } = await startStore({ saveClipEdit }, { clips: [clip] });
+  vi.useFakeTimers();
+  const update = (change: Partial<ClipRecord>) => {
+    core.clip = { ...core.clip, ...change };
+    store.setState((fields) => withClip(fields, core.clip));
+  };
+  const document = ClipDocument.of(clip);
+  document.open();
+  const split = (at: number) => document.run((state) => splitSegmentAt(state, 0, at));
+  return { document, core, update, split };
+}
+
+test("a change is saved once, 700 ms later, however the playhead moves meanwhile", async () => {
+  const { document, core, split } = await open();
+  split(5);
+  for (let frame = 1; frame <= 69; frame++) {
+    document.seek(frame / 100);
+    await pass(10);
+  }
+  expect(core.saves).toHaveLength(0);
+  await pass(10);
+  expect(core.saves).toHaveLength(1);
+  await pass(10_000);
+  expect(core.saves).toHaveLength(1);
+});
+
+test("an undo while the save is under way is saved too, also when the editor is left at once", async () => {
+  const { document, core, split } = await open();
+  split(5);
+  await pass(700 + SAVE_MS / 2);
+  document.undo();
+  void document.close();
+  await pass(2 * SAVE_MS);
+  expect(core.clip.userEdit!.segments).toHaveLength(2);
+  expect(ClipDocument.of(core.clip)).not.toBe(document);
+});
+
+const PROVISIONAL = {
+  durationSeconds: 50,
+  rawPath: undefined,
+  autoEdit: { sourceDurationSeconds: 50, estimatedDurationSeconds: 50, segments: [segment(0, 50)] },
+};
+const { durationSeconds, autoEdit } = plannedClip();
+const FINISHED = { durationSeconds, autoEdit, webcamPath: "/camera.webm", webcamOffsetSeconds: 1 };
+
+test("a clip opened before its footage arrived takes the finished record, and saves nothing", async () => {
+  const { document, core, update } = await open(PROVISIONAL);
+  update(FINISHED);
+  await pass(10_000);
+  expect(document.state).toMatchObject({ segments: autoEdit!.segments, elements: [{ kind: "webcam" }] });
+  expect(core.saves).toEqual([]);
+});
+
+test("what was edited before the footage arrived stays, on the finished plan, and is saved only once more", async () => {
+  const { document, core, update } = await open(PROVISIONAL);
+  const caption = { content: "Hi", startSeconds: 2, endSeconds: 45, style: DEFAULT_TEXT_STYLE };
+  document.run((state) => addTextElement(state, caption));
+  await pass(1000);
+  update(FINISHED);
+  await pass(10_000);
+  expect(core.saves).toHaveLength(2);
+  expect(core.saves[1]).toMatchObject({
+    sourceDurationSeconds: 40,
+    segments: autoEdit!.segments,
+    overlays: [{ text: "Hi", endSeconds: 40 }],
+    webcam: { startSeconds: 1, endSeconds: 40 },
+  });
+  document.undo();
+  expect(document.state).toMatchObject({ sourceDurationSeconds: 40, elements: [{ kind: "webcam" }] });
+});
+
+test("another edit in the record does not replace one that is being worked on", async () => {
+  const { core, update, split } = await open();
+  split(5);
+  await pass(1000);
+  update({ userEdit: { ...core.saves[0]!, aspect: "1:1" } });
+  await pass(1000);
+  expect(core.clip.userEdit!.aspect).toBe("original");
+});
+
+test("an edit that cannot be saved outlives the screen, and is saved when it can be", async () => {
+  const { document, core, split } = await open();
+  core.refusal = "The disk is full.";
+  split(5);
+  await pass(2 * (700 + SAVE_MS));
+  expect(core.saves).toHaveLength(2);
+  expect(document.store.getState().saveError).toBe("The disk is full.");
+  const flushed = document.flushSave();
+  await pass(SAVE_MS);
+  expect(await flushed).toBe(false);
+
+  void document.close();
+  await pass(SAVE_MS);
+  expect(toastTitles()).toEqual(["Edit not saved"]);
+  expect(ClipDocument.of(core.clip).state.segments).toHaveLength(3);
+  core.refusal = "";
+  await pass(11_000);
+  expect(state().boot!.clips[0]!.userEdit!.segments).toHaveLength(3);
+});
+
+test("before an export the edit is stored, also that of a clip never edited, and only once", async () => {
+  const { document, core } = await open();
+  const flush = async () => {
+    const flushed = document.flushSave();
+    await pass(2 * SAVE_MS);
+    return [await flushed, core.saves.length, isDirty(document.store.getState())];
+  };
+  expect(await flush()).toEqual([true, 1, false]);
+  expect(await flush()).toEqual([true, 1, false]);
+  document.run((state) => setAspect(state, "9:16"));
+  await pass(700 + SAVE_MS / 2);
+  expect(await flush()).toEqual([true, 2, false]);
+});
