@@ -13,6 +13,8 @@ import { ask } from "./simulatedChart.ts";
 export const ffmpeg = (...args: string[]): Buffer =>
   execFileSync("ffmpeg", ["-v", "error", "-y", ...args], { timeout: 120_000, maxBuffer: 1 << 28 });
 
+export { segment } from "#page/editor/testing/plannedClip.ts";
+
 export const clipFolder = (home: string, id: string): string => join(home, "Videos/Velmora/Clips", id);
 
 /** The record of a clip whose recording is "preview.mp4" in its folder, which this makes. */

@@ -45,7 +45,10 @@ export function useScreen(page: TutorialId): Screen | undefined {
     };
 
     const changes = new MutationObserver((records) => {
-      if (records.some(({ target }) => !isTourLayer(target))) scanSoon();
+      // What only moves, such as a playhead in every frame, matters to an open tour alone.
+      const matters = ({ target, attributeName }: MutationRecord) =>
+        (attributeName !== "style" || tourIsOpen()) && !isTourLayer(target);
+      if (records.some(matters)) scanSoon();
     });
     changes.observe(document.body, {
       subtree: true,

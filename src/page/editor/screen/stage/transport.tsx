@@ -17,15 +17,14 @@ export function Transport() {
   const playable = usePlayable();
   const { detail } = describePreview(useClip());
   const total = useOutputSeconds();
+  const boundaries = segmentViews(segments).slice(1);
   return (
     <div className="ce-transport">
       <div className="ce-rail" data-axis onPointerDown={(press) => scrub(press, document)}>
         <RailFill total={total} />
-        {segmentViews(segments)
-          .slice(1)
-          .map(({ index, startPercent }) => (
-            <i key={index} style={{ left: `${startPercent}%` }} />
-          ))}
+        <svg viewBox="0 0 100 1" preserveAspectRatio="none" aria-hidden="true">
+          <path d={boundaries.map(({ startPercent }) => `M${startPercent} 0v1`).join("")} />
+        </svg>
       </div>
       <div className="ce-transport-row">
         <IconButton

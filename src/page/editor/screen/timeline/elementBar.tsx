@@ -61,8 +61,8 @@ export const ElementBar = memo(function ElementBar({ element }: { element: Edito
             }}
           />
         ))}
-      <span className="vl-truncate">{label}</span>
       <i onPointerDown={drag("start")} />
+      <span className="vl-truncate">{label}</span>
       <i onPointerDown={drag("end")} />
     </button>
   );

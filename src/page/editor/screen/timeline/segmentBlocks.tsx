@@ -7,7 +7,8 @@ import { formatTimecode, SEGMENT_KIND_LABELS, type SegmentView, segmentViews } f
 import { useEdit, useEditor } from "../context.ts";
 import { outputAxis, scrub } from "../scrub.ts";
 
-/** Narrower blocks have no room for their length. */
+/** Narrower blocks have no room for a label, or for their length in it. */
+const LABEL_PERCENT = 2;
 const LENGTH_LABEL_PERCENT = 7.5;
 
 export function SegmentBlocks() {
@@ -57,14 +58,18 @@ const SegmentBlock = memo(function SegmentBlock(props: {
       data-kind={kind}
       data-active={active || undefined}
       data-jumps={view.jumpsInSource || undefined}
-      style={{ left: `${view.startPercent}%`, width: `${view.widthPercent}%` }}
+      style={{ width: `${view.widthPercent}%` }}
       onPointerDown={onPointerDown}
       onKeyDown={(event) => event.key === "Enter" && select()}
     >
-      <span>
-        {view.index + 1} {speed !== 1 && <b>{speed}x</b>}
-      </span>
-      {view.widthPercent >= LENGTH_LABEL_PERCENT && <small>{formatTimecode(view.outputSeconds)}</small>}
+      {view.widthPercent >= LABEL_PERCENT && (
+        <span className="ce-segment-label">
+          <span>
+            {view.index + 1} {speed !== 1 && <b>{speed}x</b>}
+          </span>
+          {view.widthPercent >= LENGTH_LABEL_PERCENT && <small>{formatTimecode(view.outputSeconds)}</small>}
+        </span>
+      )}
     </button>
   );
 });
