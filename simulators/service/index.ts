@@ -3,6 +3,7 @@ import { Faults } from "./faults.ts";
 import { clipRoutes } from "./library/clipRoutes.ts";
 import { postRoutes } from "./library/postRoutes.ts";
 import { storageRoutes } from "./library/storageRoutes.ts";
+import { renderRoutes } from "./renders/renderRoutes.ts";
 import { activityRoutes } from "./routes/activity.ts";
 import { authRoutes } from "./routes/auth.ts";
 import { deviceRoutes } from "./routes/device.ts";
@@ -29,6 +30,7 @@ const ROUTE_GROUPS: ((servers: Servers) => void)[] = [
   clipRoutes,
   postRoutes,
   storageRoutes,
+  renderRoutes,
 ];
 
 export type Service = Awaited<ReturnType<typeof startService>>;
@@ -56,6 +58,7 @@ export async function startService({ apiPort = 0, sitePort = 0, host = "127.0.0.
     environment: { VELMORA_API_ORIGIN: state.origins.api, VELMORA_SITE_ORIGIN: state.origins.site },
     async stop(): Promise<void> {
       await Promise.all([api.close(), site.close()]);
+      state.renders.stop();
       state.storage.dispose();
     },
   };

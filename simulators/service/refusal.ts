@@ -5,7 +5,7 @@ import type { ErrorCode } from "#contract/account/errors.ts";
 export class Refusal extends Error {
   constructor(
     readonly status: number,
-    readonly code: ErrorCode,
+    readonly code: ErrorCode | "idempotency_mismatch" | "download_limit",
     message: string,
     readonly details: { fields?: { field: string; message: string }[]; retryAfterSeconds?: number } = {},
   ) {

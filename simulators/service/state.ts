@@ -7,6 +7,7 @@ import { IdempotencyKeys } from "./idempotency.ts";
 import { ClipLibrary, publicClipOf } from "./library/clipLibrary.ts";
 import { ObjectStore } from "./library/objectStore.ts";
 import { Refusal } from "./refusal.ts";
+import { RenderJobs } from "./renders/renderJobs.ts";
 import { Sessions } from "./sessions.ts";
 import { BackOffice } from "./staff/backOffice.ts";
 
@@ -25,6 +26,7 @@ export class ServiceState {
   readonly origins = { api: "", site: "" };
   readonly storage = new ObjectStore(this.clock, this.origins);
   readonly clips = new ClipLibrary(this.clock, this.storage);
+  readonly renders = new RenderJobs(this.clock, this.storage, this.clips);
 
   /** What the account has posted, newest first. */
   postsOf(account: Account): PublicClip[] {

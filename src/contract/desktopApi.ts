@@ -9,6 +9,7 @@ import type {
 import type { Rect } from "#model/geometry.ts";
 import type { GuideSettings } from "#model/guides.ts";
 import type { ClipLayout } from "#model/layout.ts";
+import type { RenderRequirements } from "#model/renderRequirements.ts";
 import type { AppSettings, CameraDevice, SelectedSource } from "#model/settings.ts";
 import type { AccountCommand } from "./account/commands.ts";
 import type { AccountEvent, AccountResult } from "./account/results.ts";
@@ -21,6 +22,7 @@ import type {
   NativeEngineStatus,
   PermissionSnapshot,
 } from "./capture.ts";
+import type { RenderList } from "./service/renders.ts";
 
 export { IPC_ACCOUNT } from "./account/commands.ts";
 
@@ -243,12 +245,8 @@ export interface DesktopDiagnostics {
   cloudSync?: { journalPath: string; summary: CloudSyncSummary; lastError?: string };
 }
 
-/** The service's list of cloud render jobs; fields not named here pass through. */
-export interface CloudRenderSnapshot {
-  jobs: { id?: string; status: string; queue?: string; [field: string]: unknown }[];
-  settings?: { cloud_rendering_enabled: boolean };
-  requirements?: unknown;
-}
+/** The account's recent cloud render jobs, and how well this computer renders by itself. */
+export type CloudRenderSnapshot = RenderList & { requirements: RenderRequirements };
 
 /** The object `velmora` of the page: one method per request key, and the listener of the pushed events. */
 export interface DesktopApi {

@@ -319,6 +319,9 @@ export const clipSchema = z.object({
 export type ClipRecord = z.infer<typeof clipSchema>;
 export type ClipStatus = ClipRecord["status"];
 
+/** The time by which the library is ordered. */
+export const cameToBe = ({ merge, closedAt }: ClipRecord): string => merge?.mergedAt ?? closedAt;
+
 /** What the running trade is, kept so that a crash does not turn it into an anonymous recording. */
 export const openTradeSnapshotSchema = z.strictObject({
   sessionId: nonEmpty,

@@ -15,15 +15,16 @@ export function assessRenderRequirements(
   logicalCores: number,
   memoryBytes: number,
 ): RenderRequirements {
+  const memoryGiB = Math.round((memoryBytes / GIB) * 10) / 10;
   const reasons: string[] = [];
   if (platform === "win32") {
     if (logicalCores < 8) reasons.push("Fewer than 8 logical CPU cores");
-    if (memoryBytes < 16 * GIB) reasons.push("Less than 16 GB of memory");
+    if (memoryGiB < 16) reasons.push("Less than 16 GB of memory");
   }
   return {
     platform,
     logicalCores,
-    memoryGiB: Math.round((memoryBytes / GIB) * 10) / 10,
+    memoryGiB,
     status: reasons.length > 0 ? "slow" : "ready",
     reasons,
   };

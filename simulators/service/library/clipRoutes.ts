@@ -51,15 +51,22 @@ const downloadSchema = z.strictObject({
   object_kind: z.enum(OBJECT_KINDS),
   disposition: z.literal("attachment"),
 });
+export const inputsSchema = z
+  .array(
+    z.strictObject({
+      id: z.string().regex(/^[\w-]{1,80}$/),
+      role: z.string(),
+      bytes: z.int(),
+      sha256,
+      content_type: z.string(),
+    }),
+  )
+  .min(1)
+  .max(500);
 const projectSchema = z.strictObject({
   recipe_version: z.literal(1),
   recipe: z.looseObject({ clip: z.looseObject({}) }),
-  inputs: z
-    .array(
-      z.strictObject({ id: z.string(), role: z.string(), bytes: z.int(), sha256, content_type: z.string() }),
-    )
-    .min(1)
-    .max(500),
+  inputs: inputsSchema,
   source_checksum_sha256: sha256,
   camera_checksum_sha256: sha256.optional(),
   expected_revision: z.int().min(0),

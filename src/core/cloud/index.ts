@@ -1,7 +1,15 @@
+export { CloudRenderFallback, CloudRenderPending } from "./project/failures.ts";
+export type { CloudRenderRecipe } from "./project/recipeSchema.ts";
 export { readCloudProject } from "./project/savedProject.ts";
+export { ensureClipThumbnail } from "./remote/clipThumbnail.ts";
+export { RemoteClipLibrary } from "./remote/remoteClipLibrary.ts";
+export { type CloudRenderHooks, CloudRenderService } from "./render/cloudRenderService.ts";
+export type { RenderOrder } from "./render/preparation.ts";
+export type { CloudRenderJobEntry } from "./render/savedRequests.ts";
 export { LibrarySources, type LibrarySourcesOptions } from "./sources/provider.ts";
-export { receiptAfterEdit } from "./sources/receipt.ts";
+export { receiptAfterEdit, receiptAfterSave } from "./sources/receipt.ts";
 export { safeStorageSecretBox } from "./storage/secretBox.ts";
 export { sessionAddressCheck } from "./storage/sessionAddress.ts";
 export { CloudClipSync } from "./sync/cloudClipSync.ts";
 export { CloudSyncJournal, JournalWriteError } from "./sync/journal.ts";
+export { ProjectConflict } from "./sync/steps/projectRules.ts";

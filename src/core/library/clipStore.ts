@@ -1,5 +1,5 @@
 import { join } from "node:path";
-import { type ClipRecord, type OpenTradeSnapshot, openTradeSnapshotSchema } from "#model/clip.ts";
+import { type ClipRecord, cameToBe, type OpenTradeSnapshot, openTradeSnapshotSchema } from "#model/clip.ts";
 import type { GuideSettings } from "#model/guides.ts";
 import { isRecord } from "#model/isRecord.ts";
 import type { AppSettings } from "#model/settings.ts";
@@ -99,7 +99,6 @@ export class ClipStore {
 
   /** Newest first, by the time the clip came to be. */
   getClips(): ClipRecord[] {
-    const cameToBe = ({ merge, closedAt }: ClipRecord) => merge?.mergedAt ?? closedAt;
     return copyJson(this.state.clips as ClipRecord[]).sort((a, b) => {
       const [timeA, timeB] = [cameToBe(a), cameToBe(b)];
       return timeA === timeB ? 0 : timeA < timeB ? 1 : -1;

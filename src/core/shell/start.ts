@@ -10,6 +10,7 @@ import {
   resolveMediaBinaries,
   WebcamRecorder,
 } from "#core/capture/index.ts";
+import { RemoteClipLibrary } from "#core/cloud/index.ts";
 import { consoleLogger, describeError, IS_INSTALLED_BUILD } from "#core/common/index.ts";
 import {
   ClipChanges,
@@ -43,6 +44,7 @@ interface Running {
   store?: ClipStore;
   backend?: CaptureBackend;
   account?: AccountGraph;
+  remote?: RemoteClipLibrary;
   camera?: WebcamRecorder;
   controller?: CaptureController;
   panels?: CapturePanels;
@@ -128,7 +130,8 @@ async function buildServices(
   running: Running,
 ): Promise<BuiltServices | undefined> {
   shell.setAppUserModelId("com.velmora.desktop");
-  shell.handleMediaScheme(MEDIA_SCHEME, (request) => serveMedia(request, mediaRootsOf(shell)));
+  const mediaRoots = mediaRootsOf(shell, () => running.remote?.mediaRoots() ?? []);
+  shell.handleMediaScheme(MEDIA_SCHEME, (request) => serveMedia(request, mediaRoots));
   // The page copies links and reports; it needs nothing else of the system.
   shell.session().setPermissionRule((permission) => permission === "clipboard-write");
   if (pageServer)
@@ -159,6 +162,8 @@ async function buildServices(
   const clips = new ClipChanges(store, vault);
   const account = await startAccountLayer(shell, environment, { store, clips, layouts, renderer }, tempRoot);
   running.account = account;
+  const remote = account && new RemoteClipLibrary({ account, store, clips, layouts, renderer });
+  running.remote = remote;
 
   const camera = new WebcamRecorder(shell);
   running.camera = camera;
@@ -177,6 +182,7 @@ async function buildServices(
     store,
     clips,
     account,
+    remote,
     layouts,
     vault,
     reconciler,

@@ -1,3 +1,4 @@
+import { assessRenderRequirements } from "#model/renderRequirements.ts";
 import "../strictPolicy.ts";
 import type { CaptureSource, CaptureStatus } from "#contract/capture.ts";
 import type { DesktopApi, DesktopBootstrap, DesktopEvent } from "#contract/desktopApi.ts";
@@ -56,7 +57,10 @@ export function createDesktopStub({ clips = devClips(24), changes = {} }: StubOp
     sources: devSources,
     push,
     bootstrap: async () => structuredClone(boot),
-    cloudRenderStatus: async () => ({ jobs: [] }),
+    cloudRenderStatus: async () => ({
+      jobs: [],
+      requirements: assessRenderRequirements("darwin", 8, 2 ** 34),
+    }),
     cancelCloudRender: async () => {},
     listCaptureSources: async () => {
       await pause(120);

@@ -2,11 +2,12 @@ import { Check, Download, Folder, Info, TriangleAlert } from "lucide-react";
 import { type ReactNode, useId, useState } from "react";
 import type { ClipRecord } from "#model/clip.ts";
 import type { ExportSettings } from "#model/exportSettings.ts";
+import { useCloudRenderStatus } from "../cloudRendering/useCloudRenderStatus.ts";
 import { clipLine } from "../logic/clipLine.ts";
 import { defaultExportSettings, readStoredExportSettings } from "../logic/exportSettings.ts";
 import { postingAvailability } from "../logic/posting.ts";
 import { type ExportTarget, isRemoteClip, useAccountStore, useVelmoraStore } from "../store/index.ts";
-import { Button, classes, Dialog, Segmented, Select, ToggleSetting } from "../ui/index.ts";
+import { Badge, Button, classes, Dialog, Segmented, Select, ToggleSetting } from "../ui/index.ts";
 import { FRAME_RATE_OPTIONS, QUALITY_OPTIONS, RESOLUTION_OPTIONS } from "./exportChoices.ts";
 import { formatPixelSize, summarizeExport } from "./exportSummary.ts";
 import { ExportSummaryPanel } from "./exportSummaryPanel.tsx";
@@ -97,7 +98,11 @@ function ExportForm({ clip, target }: { clip: ClipRecord; target: ExportTarget }
           />
         </Group>
 
-        <Group title="Export mode" hint={modeHint(cloudOnly, mode)}>
+        <Group
+          title="Export mode"
+          hint={modeHint(cloudOnly, mode)}
+          warning={mode === "local" && <SlowComputer />}
+        >
           <Segmented<"cloud" | "local">
             label="Export mode"
             value={mode}
@@ -242,6 +247,17 @@ function modeHint(cloudOnly: boolean, mode: "cloud" | "local"): string {
     : "Your PC processes this export and saves it in the clip’s folder.";
 }
 
+function SlowComputer() {
+  const requirements = useCloudRenderStatus().snapshot?.requirements;
+  if (requirements?.status !== "slow") return null;
+  return (
+    <p className="export-hint">
+      <Badge tone="warning">SLOW</Badge> {requirements.reasons.join(". ")}. Cloud rendering can reduce
+      processing time on this PC; upload and queue time vary.
+    </p>
+  );
+}
+
 function revealLabel(platform: string): string {
   const place = { win32: "File Explorer", darwin: "Finder" }[platform] ?? "folder";
   return `Show in ${place} when it finishes`;
@@ -250,16 +266,18 @@ function revealLabel(platform: string): string {
 interface GroupProps {
   title: string;
   hint?: string;
+  warning?: ReactNode;
   /** Takes a whole row, with its hint beside the title. */
   wide?: boolean;
   children: ReactNode;
 }
 
-const Group = ({ title, hint, wide, children }: GroupProps) => (
+const Group = ({ title, hint, warning, wide, children }: GroupProps) => (
   <section className={classes("export-group", wide && "export-group--wide")}>
     <h3>{title}</h3>
     {children}
     {hint && <p className="export-hint">{hint}</p>}
+    {warning}
   </section>
 );
 

@@ -2,6 +2,8 @@ import { type ReactNode, useState } from "react";
 import type { SettingsPatch } from "#contract/desktopApi.ts";
 import type { AppSettings } from "#model/settings.ts";
 import { AccountSettings } from "../account/accountSettings.tsx";
+import { CloudRenderingSettings } from "../cloudRendering/cloudRenderingSettings.tsx";
+import { useCloudRenderStatus } from "../cloudRendering/useCloudRenderStatus.ts";
 import { useVelmoraStore } from "../store/index.ts";
 import { Card, Page, PillTabs, Segmented, SliderField, ToggleSetting, tabPanelProps } from "../ui/index.ts";
 import { currentSettingsTab, openSettingsTab, SETTINGS_TABS, type SettingsTabId } from "./settingsTabs.ts";
@@ -17,6 +19,7 @@ export function SettingsView() {
   const settings = useVelmoraStore((state) => state.boot?.settings);
   const change = useVelmoraStore((state) => state.updateSettings);
   const [tab, setTab] = useState(currentSettingsTab);
+  const cloudRenders = useCloudRenderStatus();
   if (!settings) return null;
   const selectTab = (id: SettingsTabId) => {
     openSettingsTab(id);
@@ -52,7 +55,8 @@ export function SettingsView() {
         <Timing settings={settings} change={change} />
         <Quality settings={settings} change={change} />
       </div>
-      <div {...tabPanelProps("settings", "automation", tab)}>
+      <div {...tabPanelProps("settings", "automation", tab)} className="settings-stack">
+        <CloudRenderingSettings status={cloudRenders} compact />
         <WhileYouTrade settings={settings} change={change} />
       </div>
       <div {...tabPanelProps("settings", "account", tab)} className="settings-stack">

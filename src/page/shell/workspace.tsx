@@ -11,12 +11,14 @@ import { classes, onDemand } from "../ui/index.ts";
 import { Sidebar } from "./sidebar.tsx";
 import { ToastStack } from "./toasts.tsx";
 import { Topbar } from "./topbar.tsx";
-import { UnavailableView } from "./unavailableView.tsx";
 import "./workspace.css";
 
 const LibraryView = onDemand(async () => (await import("../library/libraryView.tsx")).LibraryView);
 const CaptureSetupView = onDemand(
   async () => (await import("../setup/captureSetupView.tsx")).CaptureSetupView,
+);
+const CloudRenderingView = onDemand(
+  async () => (await import("../cloudRendering/cloudRenderingView.tsx")).CloudRenderingView,
 );
 const ProfileView = onDemand(async () => (await import("../profile/profileView.tsx")).ProfileView);
 const LayoutsView = onDemand(async () => (await import("../layouts/layoutsView.tsx")).LayoutsView);
@@ -29,7 +31,7 @@ const ExportDialog = onDemand(async () => (await import("../export/exportDialog.
 const VIEWS: Record<AppView, ReactNode> = {
   home: <HomeView />,
   library: <LibraryView />,
-  "cloud-rendering": <UnavailableView name="Cloud rendering" />,
+  "cloud-rendering": <CloudRenderingView />,
   capture: <CaptureSetupView />,
   profile: <ProfileView />,
   templates: <LayoutsView />,

@@ -1,5 +1,5 @@
 import type { DesktopEvent } from "#contract/desktopApi.ts";
-import type { ClipRecord } from "#model/clip.ts";
+import { type ClipRecord, cameToBe } from "#model/clip.ts";
 import { mergeEligibility } from "#model/mergeRules.ts";
 import type { AppFields } from "./state.ts";
 import { isRemoteClip, withBoot, withClip, withoutKey } from "./stateHelpers.ts";
@@ -61,8 +61,12 @@ export function applyDesktopEvent(state: AppFields, event: DesktopEvent): Partia
 
 function clipCreated(state: AppFields, clip: ClipRecord): Partial<AppFields> {
   if (!state.boot || state.deletedClipIds.includes(clip.id)) return {};
-  const library = withBoot(state, { clips: [clip, ...state.boot.clips.filter(({ id }) => id !== clip.id)] });
-  if (state.view === "library" && !state.editorClip) return library;
+  const others = state.boot.clips.filter(({ id }) => id !== clip.id);
+  // A clip of another computer may be an old one, and every listing of the cloud library names it again.
+  const place = isRemoteClip(clip) ? others.filter((other) => cameToBe(other) > cameToBe(clip)).length : 0;
+  const library = withBoot(state, { clips: others.toSpliced(place, 0, clip) });
+  const listedAgain = isRemoteClip(clip) && others.length < state.boot.clips.length;
+  if (listedAgain || (state.view === "library" && !state.editorClip)) return library;
   return {
     ...library,
     unseenClipIds: [clip.id, ...state.unseenClipIds.filter((id) => id !== clip.id)],

@@ -42,6 +42,15 @@ test("a clip of another device exports in the cloud, whatever was chosen", async
     expect.objectContaining({ exportMode: "cloud" }),
   );
   expect(state().exportDialog).toBeUndefined();
+  expect(state().lastExportSettings).not.toHaveProperty("exportMode");
+});
+
+test("a wish to post is not dropped in silence while a cloud export reconnects", async () => {
+  const clip = devClip(0);
+  await startStore({ renderClip: async () => ({ ...clip, status: "rendering" }) }, { clips: [clip] });
+  state().openExportDialog(clip, { kind: "template", template: "clean" });
+  await state().confirmExport({ ...DEFAULT_EXPORT_SETTINGS, exportMode: "cloud", postToProfile: true });
+  expect(toastTitles()).toEqual(["Not posted yet"]);
 });
 
 test("a new layout takes the first free name", async () => {

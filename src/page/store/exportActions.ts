@@ -1,4 +1,4 @@
-import type { ExportSettings } from "#model/exportSettings.ts";
+import { type ExportSettings, normalizeExportSettings } from "#model/exportSettings.ts";
 import { defaultExportSettings, readStoredExportSettings } from "../logic/exportSettings.ts";
 import { useAccountStore } from "./account/accountStore.ts";
 import { desktop } from "./desktop.ts";
@@ -66,8 +66,11 @@ export const exportActions: ActionGroup<
       const clip = clipOf(dialog.clipId);
       if (!clip) return set({ exportDialog: undefined });
       const settings: ExportSettings = isRemoteClip(clip) ? { ...chosen, exportMode: "cloud" } : chosen;
-      set({ exportDialog: undefined, lastExportSettings: settings });
-      rememberExportSettings(settings);
+      // That another computer's clip goes to the cloud is nobody's choice, and must not send the next clip there.
+      const { exportMode } = get().lastExportSettings ?? readStoredExportSettings(get().boot?.settings) ?? {};
+      const choices = isRemoteClip(clip) ? normalizeExportSettings({ ...chosen, exportMode }) : chosen;
+      set({ exportDialog: undefined, lastExportSettings: choices });
+      rememberExportSettings(choices);
       const { epoch } = useAccountStore.getState();
       try {
         const { target } = dialog;
@@ -76,7 +79,13 @@ export const exportActions: ActionGroup<
             ? await desktop().renderClipWithLayout(clip.id, target.layout.id, settings)
             : await desktop().renderClip(clip.id, target.template, settings);
         if (typeof rendered?.id === "string") set((state) => withClip(state, rendered));
-        if (settings.postToProfile && rendered?.status === "ready") await post(clip.id, epoch);
+        if (!settings.postToProfile) return;
+        if (rendered?.status === "ready") await post(clip.id, epoch);
+        else
+          warn(
+            "Not posted yet",
+            "The cloud export is still in progress and will reconnect automatically. Post the finished video from the editor once it is ready.",
+          );
       } catch (error) {
         const message = errorMessage(error, EXPORT_FAILED);
         set((state) => ({ toasts: pushToast(state, "error", "Export failed", message) }));

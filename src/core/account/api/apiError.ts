@@ -38,6 +38,8 @@ export class RequestFailure<Code extends string> extends Error {
 /** One exchange with the service failed. Its message is not meant for the customer. */
 export class ApiError extends RequestFailure<ErrorCode | "network_error" | "aborted" | "invalid_response"> {
   override readonly name = "ApiError";
+  /** Of a refusal: it may name a code that only its route knows. */
+  body?: unknown;
 }
 
 /** An answer of any status, its body parsed. */
@@ -61,7 +63,7 @@ export const textOrNull = (value: unknown): string | null => (typeof value === "
 export function errorFromExchange({ status, headers, body }: Exchange): ApiError {
   const envelope = isRecord(body) && isRecord(body.error) ? body.error : {};
   const complaints = Array.isArray(envelope.fields) ? envelope.fields.filter(isRecord) : [];
-  return new ApiError({
+  const error = new ApiError({
     status,
     code: ERROR_CODES.find((code) => code === envelope.code) ?? CODE_OF_STATUS[status] ?? "internal",
     message: textOrNull(envelope.message) || `Request failed with status ${status}`,
@@ -72,6 +74,7 @@ export function errorFromExchange({ status, headers, body }: Exchange): ApiError
     requestId: textOrNull(envelope.request_id) ?? headers.get("x-request-id"),
     retryAfterSeconds: parseRetryAfter(headers),
   });
+  return Object.assign(error, { body });
 }
 
 /** The seconds that the answer asks to wait, whether it names them or a date. */

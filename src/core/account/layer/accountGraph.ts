@@ -132,6 +132,8 @@ export async function buildAccountGraph(input: AccountGraphInput) {
     state,
     cloud,
     cloudJournal,
+    secretBox,
+    checkSessionAddress,
     staff,
     async dispose(): Promise<void> {
       staff.live.dispose();

@@ -17,8 +17,9 @@ export function receiptAfterSave(
   }
   const savedEditFingerprint = cloudEditFingerprint(published);
   const localEditsPending = cloudEditFingerprint(latest) !== savedEditFingerprint;
+  const latestProjectRevision = Math.max(revision, cloudSource?.latestProjectRevision ?? 0);
   return {
-    ...(cloudSource && { cloudSource: { ...cloudSource, projectRevision: revision } }),
+    ...(cloudSource && { cloudSource: { ...cloudSource, projectRevision: revision, latestProjectRevision } }),
     cloudProject: { accountId, revision, savedEditFingerprint, localEditsPending },
   };
 }

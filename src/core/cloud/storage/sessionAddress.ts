@@ -1,6 +1,13 @@
 import { DEPLOYMENT } from "#core/common/index.ts";
 import { UploadError } from "./uploadError.ts";
 
+/** The only place that footage is sent to, or fetched from. */
+export function isInObjectStore(address: string, orAtOrigin?: string): boolean {
+  if (!URL.canParse(address)) return false;
+  const { protocol, origin } = new URL(address);
+  return (protocol === "https:" && DEPLOYMENT.uploadOrigins.includes(origin)) || origin === orAtOrigin;
+}
+
 /** Fails for an upload session that lies anywhere else than in the object store. */
 export type SessionAddressCheck = (address: string) => void;
 
@@ -8,8 +15,6 @@ export type SessionAddressCheck = (address: string) => void;
 export const sessionAddressCheck =
   (developmentApiOrigin?: string): SessionAddressCheck =>
   (address) => {
-    const url = URL.canParse(address) ? new URL(address) : null;
-    const inStore = url?.protocol === "https:" && DEPLOYMENT.uploadOrigins.includes(url.origin);
-    if (!url || !(inStore || url.origin === developmentApiOrigin))
+    if (!isInObjectStore(address, developmentApiOrigin))
       throw new UploadError("rejected", "The upload destination is invalid.");
   };

@@ -6,7 +6,7 @@ import type { ClipRecord } from "#model/clip.ts";
 import { CAMERA_NOT_CONSENTED } from "../sources/uploadSource.ts";
 import type { Collaborators } from "./collaborators.ts";
 import { OUT_OF_QUEUE, viewOf } from "./entry.ts";
-import { enqueued, gated, isInLine, type UploadWish } from "./queueRules.ts";
+import { enqueued, gated, isInLine, renderedInCloud, type UploadWish } from "./queueRules.ts";
 import { Reconciler } from "./reconciler.ts";
 import { correctCloudSymbol } from "./steps/cloudRecord.ts";
 import { post, unpost } from "./steps/posts.ts";
@@ -70,6 +70,15 @@ export class CloudClipSync extends EventEmitter<{
     if (patch.post_when_synced && journal.of(clipId).state === "synced") await this.worker.postNow(clipId);
     else this.worker.hurry(clipId);
     return this.view(clipId);
+  }
+
+  /** A cloud render has put the clip's export into the library, and its edit as this revision. The rest follows. */
+  async adoptRendered(exported: ClipRecord, revision: number | undefined): Promise<void> {
+    const { journal, gate } = this.use;
+    if ((await this.entryOf(exported.id)).deletion_attempts !== null) return;
+    await this.worker.stop(exported.id, "pause");
+    await journal.update(exported.id, renderedInCloud(exported, revision, gate.mediaTracksConsented()));
+    await this.enqueue(exported.id, { source: "export" });
   }
 
   /** The upload session stays, so the transfer can go on where it stopped. */

@@ -65,6 +65,24 @@ export function enqueued(
   return { ...choices, state: "queued", error: null };
 }
 
+/** What a cloud render that kept its video in the library has spared the queue. */
+export const renderedInCloud = (
+  exported: ClipRecord,
+  revision: number | undefined,
+  mediaTracks: boolean,
+): EntryPatch => ({
+  ...VIDEO_OWED,
+  cloud_created: true,
+  source: "export",
+  source_uploaded: true,
+  uploaded_kind: "export",
+  uploaded_export_revision: exportRevision(exported),
+  media_tracks_included: mediaTracks,
+  project_fingerprint: projectRevision(exported, mediaTracks),
+  project_revision: revision ?? null,
+  project_snapshot: null,
+});
+
 /** Waits for its turn, whether for the first time or after a failure. */
 export const isInLine = ({ state }: JournalEntry): boolean =>
   state === "queued" || state === "update_pending" || state === "error";

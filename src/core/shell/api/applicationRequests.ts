@@ -1,5 +1,6 @@
 import { type DesktopBootstrap, IPC } from "#contract/desktopApi.ts";
 import { buildAccountBootstrapSection } from "#core/account/layer/index.ts";
+import type { CloudRenderService } from "#core/cloud/index.ts";
 import { assertSafeExportDirectory } from "#core/render/index.ts";
 import type { Handlers } from "./answering.ts";
 import { mayUse } from "./cloudClips.ts";
@@ -11,6 +12,8 @@ import type { Services } from "./services.ts";
 export function applicationRequests(
   services: Services,
   events: PageEvents,
+  renders: CloudRenderService | undefined,
+  onPageListens: (() => void) | undefined,
 ): Handlers<"bootstrap" | "updateSettings" | "listCameraDevices"> {
   const { shell, mainWindow, store, vault, layouts, reconciler, backend, permissions, camera, controller } =
     services;
@@ -30,6 +33,7 @@ export function applicationRequests(
   function tellStartupNotices(): void {
     for (const payload of startupNotices) mainWindow.current?.send(IPC.event, { type: "notice", payload });
     startupNotices = [];
+    onPageListens?.();
   }
 
   return {
@@ -54,7 +58,9 @@ export function applicationRequests(
     },
 
     async updateSettings(patch) {
-      if (patch.cloudRenderingEnabled) throw new Error("Sign in before enabling cloud rendering.");
+      if (patch.cloudRenderingEnabled !== undefined && services.account?.session.accountId)
+        await renders?.setEnabled(patch.cloudRenderingEnabled);
+      else if (patch.cloudRenderingEnabled) throw new Error("Sign in before enabling cloud rendering.");
       if (patch.microphoneEnabled) await noticeMediaRefusal("microphone");
       if (patch.cameraEnabled) await noticeMediaRefusal("camera");
       const folder = patch.exportSettings?.destinationDirectory;

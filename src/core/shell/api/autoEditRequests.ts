@@ -16,18 +16,17 @@ import type { ClipRecord, MergePart } from "#model/clip.ts";
 import { parseFuturesSymbol } from "#model/instruments.ts";
 import { buildMediaTimeline, type MediaTimeline } from "#model/mediaTimeline.ts";
 import type { Handlers } from "./answering.ts";
+import { clipFolderOf } from "./cloudClips.ts";
 import type { PageEvents } from "./pageEvents.ts";
 import type { Services } from "./services.ts";
 
 /** Plans a shorter cut of a clip. Nothing is saved: the editor applies the plan and saves it as the user's edit. */
-export function autoEditRequests(
-  { clips, vault, account }: Services,
-  events: PageEvents,
-): Handlers<"autoEdit"> {
+export function autoEditRequests(services: Services, events: PageEvents): Handlers<"autoEdit"> {
+  const { clips, account } = services;
   const cache =
     account &&
     new BarsCache({
-      directoryFor: (clipId) => vault.directoryFor(clipId),
+      directoryFor: (clipId) => clipFolderOf(services, clips.current(clipId)),
       fetch: (query) => fetchMarketBars(account, query),
     });
   const report = (

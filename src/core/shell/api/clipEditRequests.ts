@@ -9,6 +9,8 @@ import { classifyInstrument, toClipLevelsInstrument } from "#model/instruments.t
 import { needsProxy, PROXY_FOLDER, proxyKeyFor, proxyKeyFromFileName } from "#model/segmentProxy.ts";
 import type { Handlers } from "./answering.ts";
 import { type ClipMedia, canRead } from "./clipMedia.ts";
+import type { ProjectStates } from "./cloud/projectStates.ts";
+import { clipFolderOf } from "./cloudClips.ts";
 import type { PageEvents } from "./pageEvents.ts";
 import type { Services } from "./services.ts";
 
@@ -19,17 +21,15 @@ export function clipEditRequests(
   services: Services,
   events: PageEvents,
   media: ClipMedia,
+  projects: ProjectStates,
 ): Handlers<"saveClipEdit" | "setClipSymbol" | "ensureClipPreview" | "ensureSegmentProxy"> {
-  const { clips, account, vault, layouts, renderer, shell } = services;
+  const { clips, account, layouts, renderer, shell } = services;
   const proxies = new ProxyQueue({
     concurrency: CONCURRENT_PROXIES,
     onChange: (counts) => events.send({ type: "proxy-queue", payload: counts }),
   });
 
-  const proxyFolder = (clipId: string) => join(vault.directoryFor(clipId), PROXY_FOLDER);
-
-  const tellUnsynced = (clipId: string) =>
-    events.send({ type: "clip-project-sync", payload: { clipId, state: "not-synced" } });
+  const proxyFolder = (clip: ClipRecord) => join(clipFolderOf(services, clip), PROXY_FOLDER);
 
   /** Deletes the previews of segments that the saved edit no longer holds. */
   async function sweepProxies(clip: ClipRecord): Promise<void> {
@@ -37,7 +37,7 @@ export function clipEditRequests(
     const wanted = new Set(
       segments.filter((segment) => needsProxy(segment, shell.info.platform)).map(proxyKeyFor),
     );
-    const folder = proxyFolder(clip.id);
+    const folder = proxyFolder(clip);
     const names = await readdir(folder).catch(() => []);
     const stale = names.filter((name) => {
       const key = proxyKeyFromFileName(name);
@@ -59,7 +59,7 @@ export function clipEditRequests(
         cloudProject: receiptAfterEdit(latest, userEdit, account?.session.accountId),
       }));
       await sweepProxies(edited);
-      tellUnsynced(id);
+      projects.changed(id);
       return edited;
     },
 
@@ -72,7 +72,7 @@ export function clipEditRequests(
         // Levels priced against the old contract must not keep its point value.
         levels: levels && { ...levels, instrument: toClipLevelsInstrument(classifyInstrument(symbol)) },
       }));
-      tellUnsynced(id);
+      projects.changed(id);
       const cloud = await account?.cloud.correctSymbol(renamed).catch((error) => {
         console.warn(`[ipc] the cloud copy of ${id} kept its old ticker: ${describeError(error)}`);
         return "failed" as const;
@@ -85,7 +85,7 @@ export function clipEditRequests(
     async ensureSegmentProxy(id, segment) {
       const clip = clips.current(id);
       const key = proxyKeyFor(segment);
-      const path = join(proxyFolder(id), `${key}.mp4`);
+      const path = join(proxyFolder(clip), `${key}.mp4`);
       if (await canRead(path)) return { path };
       return proxies.enqueue(id, key, async () => {
         const playable = await media.ensurePreview(clip);

@@ -3,6 +3,7 @@ import { mkdir, stat } from "node:fs/promises";
 import { cpus, totalmem } from "node:os";
 import type { DesktopEvent, DesktopNotice, ExportSettingsPatch } from "#contract/desktopApi.ts";
 import type { ExportTrigger } from "#core/account/index.ts";
+import { CloudRenderFallback, CloudRenderPending, type RenderOrder } from "#core/cloud/index.ts";
 import { describeError } from "#core/common/index.ts";
 import type { ClipRecord, ClipTemplate } from "#model/clip.ts";
 import { type ExportResolutionOutcome, normalizeExportSettings } from "#model/exportSettings.ts";
@@ -10,7 +11,9 @@ import type { ClipLayout } from "#model/layout.ts";
 import { assessRenderRequirements } from "#model/renderRequirements.ts";
 import { uploadExport } from "./automaticUploads.ts";
 import type { ClipMedia } from "./clipMedia.ts";
+import type { CloudExport, CloudExports } from "./cloud/cloudExports.ts";
 import { planExport } from "./exportPlan.ts";
+import { asExported, exportedFields } from "./exportResult.ts";
 import type { PageEvents } from "./pageEvents.ts";
 import type { Services } from "./services.ts";
 
@@ -36,10 +39,11 @@ export class ClipExporter {
   constructor(
     private readonly services: Pick<
       Services,
-      "shell" | "store" | "clips" | "account" | "vault" | "layouts" | "renderer"
+      "shell" | "store" | "clips" | "account" | "vault" | "layouts" | "renderer" | "remote"
     >,
     private readonly media: ClipMedia,
     private readonly events: PageEvents,
+    private readonly cloud?: CloudExports,
   ) {}
 
   /** Exports every clip that capture has finished, without a click. */
@@ -61,7 +65,16 @@ export class ClipExporter {
     this.running.add(id);
     try {
       await assertHasFootage(clip);
-      return await this.render(clip, { ...request, layout });
+      const inCloud = this.goesToCloud(clip, request);
+      if (!(inCloud && (await this.cloud?.renders.hasPending(id))))
+        return await this.render(clip, { ...request, layout }, inCloud);
+      this.events.notify({
+        level: "info",
+        title: "Cloud export already running",
+        message:
+          "This clip already has a cloud export in progress. Wait for it to finish, or cancel it from the clip card, before exporting again.",
+      });
+      return clip;
     } finally {
       this.running.delete(id);
       const latest = store.getClip(id);
@@ -74,6 +87,12 @@ export class ClipExporter {
     const layout = id ? this.services.layouts.getLayout(id) : undefined;
     if (id && !layout) throw new Error("That layout no longer exists. Choose another layout in the editor.");
     return layout;
+  }
+
+  private goesToCloud(clip: ClipRecord, { trigger, settings }: ExportRequest): boolean {
+    const { cloudRenderingEnabled, exportSettings } = this.services.store.getSettings();
+    const chosen = trigger === "automatic" ? undefined : (settings?.exportMode ?? exportSettings?.exportMode);
+    return clip.cloudSource !== undefined || (chosen ? chosen === "cloud" : cloudRenderingEnabled);
   }
 
   private async exportByItself(clip: ClipRecord): Promise<void> {
@@ -92,11 +111,16 @@ export class ClipExporter {
     }
   }
 
-  private async render(clip: ClipRecord, request: ExportRequest): Promise<ClipRecord> {
+  private async render(clip: ClipRecord, request: ExportRequest, inCloud: boolean): Promise<ClipRecord> {
     const renderRevision = randomUUID();
     try {
-      return await this.renderAs(renderRevision, clip, request);
+      return await this.renderAs(renderRevision, clip, request, inCloud);
     } catch (error) {
+      // The clip stays "rendering": the saved request finishes it.
+      if (error instanceof CloudRenderPending) {
+        this.events.notify({ level: "info", title: "Reconnecting to cloud", message: error.message });
+        return this.services.clips.current(clip.id);
+      }
       await this.services.clips.apply(clip.id, (latest) =>
         latest.renderRevision === renderRevision
           ? { status: "failed", failureReason: describeError(error) }
@@ -110,8 +134,9 @@ export class ClipExporter {
     renderRevision: string,
     clip: ClipRecord,
     { template = clip.template, layout, settings: patch, trigger = "manual" }: ExportRequest,
+    inCloud: boolean,
   ): Promise<ClipRecord> {
-    const { store, clips, account, renderer, shell } = this.services;
+    const { store, clips, account, shell } = this.services;
     const exportedBy = account?.session.accountId ?? null;
     const readAt = new Date().toISOString();
     await this.media.adopt(clip);
@@ -132,43 +157,14 @@ export class ClipExporter {
       );
     });
 
-    const startedAt = performance.now();
-    const reportProgress = ({ ratio }: { ratio: number }) =>
-      this.events.send({ type: "render-progress", payload: { clipId: clip.id, ratio } });
-    reportProgress({ ratio: 0 });
-    this.events.notify(describeLocalRendering(shell.info.platform, clip.symbol));
     const source = { ...rendering, recordedSize: plan.recordedSize };
-    const result = layout
-      ? await renderer.renderClipWithLayout(source, layout, outputPath, reportProgress, settings)
-      : await renderer.renderClip(source, template, outputPath, reportProgress, settings);
-    const encodeSeconds = (performance.now() - startedAt) / 1000;
-
-    const completed = await clips.apply(clip.id, (latest) => ({
-      recordedSize: latest.recordedSize ?? plan.recordedSize,
-      exportPath: result.outputPath,
-      thumbnailPath: result.thumbnailPath ?? latest.thumbnailPath,
-      verified: result.verified,
-      lastExport: {
-        settings: result.settings,
-        resolution: result.resolution,
-        frameRate: result.settings.frameRate,
-        quality: result.settings.quality,
-        outputPath: result.outputPath,
-        fileBytes: result.fileBytes,
-        encodeSeconds: Math.round(encodeSeconds * 100) / 100,
-        startedAt: readAt,
-        completedAt: new Date().toISOString(),
-        pipeline: result.pipeline,
-        warnings: result.warnings?.length ? result.warnings : undefined,
-      },
-      status: "ready",
-      failureReason: undefined,
-    }));
+    const order = { clip: source, template, layout, settings, outputPath, startedAt: readAt };
+    const fromCloud = inCloud ? await this.renderInCloud(order) : undefined;
+    const { completed, result } = fromCloud ?? (await this.renderHere(order));
     await account?.activity
       .recordExport(completed, trigger, exportedBy)
       .catch(() => console.warn("[activity] Export event could not be saved locally."));
-    const { userEdit, autoEdit, layoutId } = rendering;
-    uploadExport(account, this.events, { ...completed, userEdit, autoEdit, template, layoutId }, exportedBy);
+    if (!fromCloud) uploadExport(account, this.events, asExported(completed, rendering), exportedBy);
 
     const scaled = describeScaling(result.resolution);
     if (scaled) this.events.notify(scaled);
@@ -178,20 +174,56 @@ export class ClipExporter {
         title: "Some of the layout could not be drawn",
         message: result.warnings.join(" "),
       });
+    const place = fromCloud
+      ? `locally${fromCloud.synced ? " and in your cloud library" : ""}`
+      : `to ${outputPath}`;
     // Last, since the corner of the screen shows only the latest notice.
     this.events.notify({
       level: "success",
-      title: "Clip saved",
-      message: `${clip.symbol} saved to ${result.outputPath}${describeFile(completed, encodeSeconds)}.`,
+      title: fromCloud ? "Cloud video saved" : "Clip saved",
+      message: `${clip.symbol} saved ${place}${describeFile(completed)}.`,
       clipId: clip.id,
     });
     if (settings.revealWhenDone) shell.revealInFolder(result.outputPath);
     return store.getClip(clip.id) ?? completed;
   }
+
+  /** Nothing when this computer is to render instead. */
+  private async renderInCloud(order: RenderOrder): Promise<CloudExport | undefined> {
+    const ending = `-cloud-${order.clip.renderRevision?.slice(0, 8)}.mp4`;
+    try {
+      return await this.cloud?.export({ ...order, outputPath: order.outputPath.replace(/\.mp4$/, ending) });
+    } catch (error) {
+      if (!(error instanceof CloudRenderFallback)) throw error;
+      this.events.notify({ level: "warning", title: "Rendering on this PC", message: error.message });
+      return undefined;
+    }
+  }
+
+  private async renderHere({ clip, template, layout, settings, outputPath, startedAt }: RenderOrder) {
+    const { clips, renderer, shell } = this.services;
+    const began = performance.now();
+    const reportProgress = ({ ratio }: { ratio: number }) =>
+      this.events.send({ type: "render-progress", payload: { clipId: clip.id, ratio } });
+    reportProgress({ ratio: 0 });
+    this.events.notify(describeLocalRendering(shell.info.platform, clip.symbol));
+    const result = layout
+      ? await renderer.renderClipWithLayout(clip, layout, outputPath, reportProgress, settings)
+      : await renderer.renderClip(clip, template, outputPath, reportProgress, settings);
+    const encodeSeconds = (performance.now() - began) / 1000;
+    const completed = await clips.apply(clip.id, (latest) => ({
+      ...exportedFields(result, { startedAt, completedAt: new Date().toISOString(), encodeSeconds }),
+      recordedSize: latest.recordedSize ?? clip.recordedSize,
+      thumbnailPath: result.thumbnailPath ?? latest.thumbnailPath,
+    }));
+    return { completed, result };
+  }
 }
 
 export async function assertHasFootage(clip: ClipRecord): Promise<void> {
-  if (clip.segments.length > 0) return;
+  if (clip.cloudSource && (clip.cloudSource.downloadState !== "ready" || !clip.rawPath))
+    throw new Error("Download the editable cloud recording before exporting.");
+  if (clip.cloudSource || clip.segments.length > 0) return;
   const recording = clip.rawPath ? await stat(clip.rawPath).catch(() => undefined) : undefined;
   if (!recording?.isFile() || recording.size === 0)
     throw new Error("This clip has no recorded video segments on disk, so there is nothing to export.");
@@ -216,11 +248,11 @@ function describeLocalRendering(platform: string, symbol: string): DesktopNotice
   };
 }
 
-function describeFile({ verified, lastExport }: ClipRecord, encodeSeconds: number): string {
+function describeFile({ verified, lastExport }: ClipRecord): string {
   if (!verified || !lastExport) return "";
   const { durationSeconds, width, height, codec } = verified;
   const megabytes = (lastExport.fileBytes / MIB).toFixed(1);
-  return ` (${durationSeconds.toFixed(1)}s, ${width}x${height} ${codec}, ${megabytes} MB in ${encodeSeconds.toFixed(1)}s)`;
+  return ` (${durationSeconds.toFixed(1)}s, ${width}x${height} ${codec}, ${megabytes} MB in ${lastExport.encodeSeconds.toFixed(1)}s)`;
 }
 
 function describeScaling({

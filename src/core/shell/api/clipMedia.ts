@@ -10,7 +10,7 @@ export class ClipMedia {
   private readonly previews = new Map<string, Promise<ClipRecord>>();
 
   constructor(
-    private readonly services: Pick<Services, "clips" | "vault" | "renderer">,
+    private readonly services: Pick<Services, "clips" | "vault" | "renderer" | "remote">,
     private readonly events: PageEvents,
   ) {}
 
@@ -20,6 +20,7 @@ export class ClipMedia {
    */
   async adopt(clip: ClipRecord): Promise<ClipRecord> {
     const { clips, vault } = this.services;
+    if (clip.cloudSource) return clips.current(clip.id);
     try {
       const { clip: adopted, adopted: isNew, report = "" } = await vault.adopt(clip);
       // When more footage has landed meanwhile, the next need for the folder completes it.
@@ -58,9 +59,14 @@ export class ClipMedia {
   }
 
   private async makePreview(id: string): Promise<ClipRecord> {
-    const { clips, vault, renderer } = this.services;
+    const { clips, vault, renderer, remote } = this.services;
     const clip = clips.current(id);
-    if (clip.rawPath && (await canRead(clip.rawPath))) return clip;
+    const isWhole = (clip.cloudSource?.downloadState ?? "ready") === "ready";
+    if (isWhole && clip.rawPath && (await canRead(clip.rawPath))) return clip;
+    if (clip.cloudSource) {
+      if (!remote) throw new Error("Sign in to download this cloud recording.");
+      return remote.ensure(id);
+    }
     const adopted = await this.adopt(clip);
     const { path } = await renderer.materializeClipPreview(
       adopted,

@@ -1,5 +1,6 @@
 import type { AccountGraph } from "#core/account/layer/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
+import type { Services } from "./services.ts";
 
 /** A clip of the cloud library belongs to an account; nobody else may see or use it. */
 
@@ -16,3 +17,9 @@ export function assertMayUse(
     account ? "Sign in to the account that owns this cloud clip." : `Sign in to ${verb} this cloud clip.`,
   );
 }
+
+/** Where everything that is made for the clip goes. */
+export const clipFolderOf = (
+  { vault, remote }: Pick<Services, "vault" | "remote">,
+  clip: ClipRecord,
+): string => (clip.cloudSource && remote ? remote.directoryFor(clip) : vault.directoryFor(clip.id));

@@ -1,4 +1,5 @@
 import { lstat } from "node:fs/promises";
+import { join } from "node:path";
 import { isNodeError } from "#core/common/index.ts";
 import { type ExportDestination, resolveExportOutputPath } from "#core/render/index.ts";
 import type { ClipRecord, ClipTemplate, ExportAspect } from "#model/clip.ts";
@@ -19,7 +20,7 @@ export interface ExportPlan {
 }
 
 export async function planExport(
-  { vault, renderer }: Pick<Services, "vault" | "renderer">,
+  { vault, renderer, remote }: Pick<Services, "vault" | "renderer" | "remote">,
   clip: ClipRecord,
   template: ClipTemplate,
   layout: ClipLayout | undefined,
@@ -31,7 +32,10 @@ export async function planExport(
   const aspect = clip.userEdit?.aspect;
   const resolution = exportResolutionOf(clip, { template, layout }, settings, source);
   const destination = await resolveFreeExportPath({
-    directory: vault.exportsDirectoryFor(clip),
+    directory:
+      clip.cloudSource && remote
+        ? join(remote.directoryFor(clip), "exports")
+        : vault.exportsDirectoryFor(clip),
     symbol: clip.symbol,
     closedAt: clip.closedAt,
     variant: layout?.name ?? template,

@@ -13,10 +13,11 @@ export function exportRequests(
 ): Handlers<"previewExportPlan" | "renderClip" | "renderClipWithLayout"> {
   const { store, clips, layouts, controller, renderer } = services;
 
-  /** An export's choices are remembered for the next one. */
-  async function remember(patch: ExportSettingsPatch | undefined): Promise<ExportSettingsPatch | undefined> {
+  /** An export's choices are remembered for the next one; that another computer's clip goes to the cloud is none. */
+  async function remember(id: string, patch?: ExportSettingsPatch): Promise<ExportSettingsPatch | undefined> {
     if (!patch) return undefined;
     const choices = intoClipFolder(patch);
+    if (store.getClip(id)?.cloudSource) delete choices.exportMode;
     controller.setSettings(await store.updateSettings({ exportSettings: choices }));
     return choices;
   }
@@ -69,13 +70,13 @@ export function exportRequests(
     },
 
     async renderClip(id, template, patch) {
-      return exporter.export(id, { template, settings: await remember(patch) });
+      return exporter.export(id, { template, settings: await remember(id, patch) });
     },
 
     async renderClipWithLayout(id, layoutId, patch) {
       const layout = layouts.getLayout(layoutId);
       if (!layout) throw new Error("That layout no longer exists.");
-      return exporter.export(id, { layout, settings: await remember(patch) });
+      return exporter.export(id, { layout, settings: await remember(id, patch) });
     },
   };
 }

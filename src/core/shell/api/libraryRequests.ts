@@ -1,3 +1,4 @@
+import type { CloudRenderService } from "#core/cloud/index.ts";
 import { revealTargetFor } from "#core/library/index.ts";
 import type { Handlers } from "./answering.ts";
 import type { PageEvents } from "./pageEvents.ts";
@@ -5,8 +6,9 @@ import type { Services } from "./services.ts";
 
 /** Clips and layouts as the user keeps them: show, delete, save. */
 export function libraryRequests(
-  { shell, store, vault, layouts }: Services,
+  { shell, store, vault, layouts, remote }: Services,
   events: PageEvents,
+  renders?: CloudRenderService,
 ): Handlers<"revealClip" | "deleteClip" | "listLayouts" | "saveLayout" | "deleteLayout"> {
   return {
     async revealClip(id) {
@@ -24,10 +26,14 @@ export function libraryRequests(
     },
 
     async deleteClip(id) {
-      if (!store.getClip(id)) return false;
+      const clip = store.getClip(id);
+      if (!clip) return false;
       // On a full disk the library can be written only once the folder has made room.
       const written = await store.removeClip(id).catch(() => false);
-      const { directory, error } = await vault.remove(id);
+      await renders?.abandon(id).catch(() => {});
+      const { directory, error } = await (clip.cloudSource && remote
+        ? remote.removeCache(clip)
+        : vault.remove(id));
       if (error)
         events.notify({
           level: "warning",

@@ -11,7 +11,10 @@ import { captureRequests } from "./captureRequests.ts";
 import { clipEditRequests } from "./clipEditRequests.ts";
 import { ClipExporter } from "./clipExporter.ts";
 import { ClipMedia } from "./clipMedia.ts";
-import { cloudRequests } from "./cloudRequests.ts";
+import { CloudExports } from "./cloud/cloudExports.ts";
+import { cloudRequests } from "./cloud/cloudRequests.ts";
+import { startCloudUpkeep } from "./cloud/cloudUpkeep.ts";
+import { ProjectStates } from "./cloud/projectStates.ts";
 import { diagnosticsRequests } from "./diagnosticsRequests.ts";
 import { exportRequests } from "./exportRequests.ts";
 import { imageRequests } from "./imageRequests.ts";
@@ -27,20 +30,25 @@ import type { Services } from "./services.ts";
  * name it in the contract, check its arguments there, and answer it in one of the files listed here.
  */
 export function registerIpc(services: Services, rules: FrameRules): Unsubscribe {
-  const { shell, mainWindow, store, clips, account, vault, controller, backend, reconciler } = services;
+  const { shell, mainWindow, store, clips, account, remote, vault, controller, backend, reconciler } =
+    services;
   const events = new PageEvents(shell, mainWindow, store, account);
   const media = new ClipMedia(services, events);
-  const exporter = new ClipExporter(services, media, events);
+  const projects = new ProjectStates(services, events);
+  const exportHere: ClipExporter["export"] = (id, request) => exporter.export(id, request);
+  const cloud = account && new CloudExports(services, account, events, { media, projects, exportHere });
+  const exporter: ClipExporter = new ClipExporter(services, media, events, cloud);
+  const upkeep = account && remote && cloud && startCloudUpkeep(account, remote, cloud.renders);
 
   const handlers: Handlers = {
-    ...applicationRequests(services, events),
+    ...applicationRequests(services, events, cloud?.renders, upkeep?.pageArrived),
     ...captureRequests(services),
     ...permissionRequests(services, events),
-    ...libraryRequests(services, events),
+    ...libraryRequests(services, events, cloud?.renders),
     ...imageRequests(services),
     ...diagnosticsRequests(services, events),
-    ...cloudRequests(services),
-    ...clipEditRequests(services, events, media),
+    ...cloudRequests(services, projects, cloud),
+    ...clipEditRequests(services, events, media, projects),
     ...mergeRequests(services, events, media),
     ...autoEditRequests(services, events),
     ...exportRequests(services, exporter),
@@ -76,11 +84,15 @@ export function registerIpc(services: Services, rules: FrameRules): Unsubscribe 
   ];
   for (const listener of listeners) controller.on("event", listener);
   clips.on("changed", tellChanged);
+  remote?.on("event", forward);
+  account?.cloud.on("project-saved", projects.changed);
   backend.on("status", tellStatus);
   reconciler.on("removed", tellRemoved);
 
   return () => {
     events.dispose();
+    upkeep?.stop();
+    account?.cloud.off("project-saved", projects.changed);
     for (const listener of listeners) controller.off("event", listener);
     clips.off("changed", tellChanged);
     backend.off("status", tellStatus);

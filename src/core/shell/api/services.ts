@@ -6,6 +6,7 @@ import type {
   PermissionService,
   WebcamRecorder,
 } from "#core/capture/index.ts";
+import type { RemoteClipLibrary } from "#core/cloud/index.ts";
 import type { ClipChanges, ClipReconciler, ClipStore, ClipVault, LayoutStore } from "#core/library/index.ts";
 import type { RenderService } from "#core/render/index.ts";
 import type { Shell } from "#desktop/shell.ts";
@@ -21,6 +22,8 @@ export interface Services {
   clips: ClipChanges;
   /** Absent when the account layer did not start; there whether or not anybody is signed in. */
   account?: AccountGraph;
+  /** There whenever `account` is. */
+  remote?: RemoteClipLibrary;
   layouts: LayoutStore;
   vault: ClipVault;
   reconciler: ClipReconciler;

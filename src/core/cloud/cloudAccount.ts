@@ -1,0 +1,8 @@
+import type { AccountApiClient } from "#core/account/index.ts";
+
+/** The account layer, as far as renders and downloads need it. */
+export interface CloudAccount {
+  directory: string;
+  api: Pick<AccountApiClient, "call" | "origin">;
+  session: { readonly accountId: string | null };
+}

@@ -1,0 +1,119 @@
+import { createHash } from "node:crypto";
+import { join } from "node:path";
+import type { DesktopEvent } from "#contract/desktopApi.ts";
+import type { ObjectKind } from "#contract/service/clips.ts";
+import type { ClipChanges, ClipStore, LayoutStore } from "#core/library/index.ts";
+import type { RenderService } from "#core/render/index.ts";
+import type { ClipRecord } from "#model/clip.ts";
+import type { CloudAccount } from "../cloudAccount.ts";
+import { isInObjectStore } from "../storage/sessionAddress.ts";
+import { downloadVerified, type ExpectedFile, holdsFile } from "../storage/verifiedDownload.ts";
+
+export const CLOUD_CLIP_ID = /^[0-9a-f-]{36}$/i;
+export const NOT_THE_OWNER = "Sign in to the account that owns this cloud clip.";
+
+const ADDRESS_DEADLINE_MS = 30_000;
+const DOWNLOAD_FAILURES = {
+  refused: (status: number) => `The cloud recording download failed (${status}). Retry to reconnect.`,
+  tooLong: "The cloud recording exceeded its verified size.",
+  damaged: "The downloaded recording did not pass its integrity check. Retry to download it again.",
+};
+
+export interface RemoteLibraryOptions {
+  account: CloudAccount;
+  store: ClipStore;
+  clips: ClipChanges;
+  layouts: LayoutStore;
+  renderer: Pick<RenderService, "probe" | "createClipThumbnail">;
+}
+
+export type CloudClip = ClipRecord & Required<Pick<ClipRecord, "cloudSource">>;
+
+/** One account's reach into the library, for as long as it stays signed in. After that it writes and tells nothing. */
+export class AccountClips {
+  readonly cacheRoot: string;
+  private readonly signedIn = new AbortController();
+
+  constructor(
+    readonly accountId: string,
+    readonly use: RemoteLibraryOptions,
+    private readonly emit: (event: DesktopEvent) => void,
+  ) {
+    const folder = createHash("sha256").update(accountId).digest("hex");
+    this.cacheRoot = join(use.account.directory, "editable-clips", folder);
+  }
+
+  get isOwner(): boolean {
+    return !this.signedIn.signal.aborted && this.use.account.session.accountId === this.accountId;
+  }
+
+  assertOwner(): void {
+    if (!this.isOwner) throw new Error(NOT_THE_OWNER);
+  }
+
+  /** Stops all work that runs `within` this. */
+  close(): void {
+    this.signedIn.abort(new Error(NOT_THE_OWNER));
+  }
+
+  /** Runs work under a signal that also fires at the sign-out, and after `limitMs`. */
+  async within<T>(
+    limitMs: number,
+    work: (signal: AbortSignal) => Promise<T>,
+    stop = new AbortController(),
+  ): Promise<T> {
+    const late = () => stop.abort(new Error("The cloud took too long to answer. Retry to reconnect."));
+    const timer = setTimeout(late, limitMs).unref();
+    try {
+      return await work(AbortSignal.any([stop.signal, this.signedIn.signal]));
+    } finally {
+      clearTimeout(timer);
+    }
+  }
+
+  directoryFor(clipId: string): string {
+    if (!CLOUD_CLIP_ID.test(clipId)) throw new Error("Invalid editable cloud clip.");
+    return join(this.cacheRoot, clipId);
+  }
+
+  /** The stored clip, if it came from this account's cloud library. */
+  find(id: string): CloudClip | undefined {
+    const clip = this.use.store.getClip(id);
+    return clip?.cloudSource?.accountId === this.accountId ? (clip as CloudClip) : undefined;
+  }
+
+  async change(id: string, fields: Partial<ClipRecord>): Promise<ClipRecord> {
+    this.assertOwner();
+    const changed = await this.use.clips.apply(id, () => fields);
+    this.assertOwner();
+    return changed;
+  }
+
+  send(event: DesktopEvent): void {
+    this.assertOwner();
+    this.emit(event);
+  }
+
+  /** Brings one object of a clip to `path`, unless it lies there already. */
+  async download(
+    clipId: string,
+    object: ExpectedFile & { object_kind: ObjectKind },
+    path: string,
+    signal: AbortSignal,
+    onProgress?: (bytes: number) => void,
+  ): Promise<void> {
+    if (await holdsFile(path, object, signal)) return onProgress?.(object.bytes);
+    const { api } = this.use.account;
+    const wanted = { object_kind: object.object_kind, disposition: "attachment" } as const;
+    this.assertOwner();
+    const { url, size } = await api.call((client) =>
+      client.createClipDownloadUrl(clipId, wanted, { signal, totalTimeoutMs: ADDRESS_DEADLINE_MS }),
+    );
+    this.assertOwner();
+    if (!isInObjectStore(url, api.origin))
+      throw new Error("The cloud recording download destination is invalid.");
+    if ((size ?? object.bytes) !== object.bytes)
+      throw new Error("The cloud recording changed before its download.");
+    await downloadVerified(url, path, object, { signal, onProgress, failures: DOWNLOAD_FAILURES });
+  }
+}

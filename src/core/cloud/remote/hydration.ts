@@ -1,0 +1,200 @@
+import { join } from "node:path";
+import { z } from "zod";
+import type { ProjectObject } from "#contract/service/clips.ts";
+import { describeError, withTimeLimit } from "#core/common/index.ts";
+import type { ClipRecord } from "#model/clip.ts";
+import { abortable } from "../project/failures.ts";
+import { MAX_PROJECT_BYTES } from "../project/inputs.ts";
+import { hasRecordingsOf } from "../sources/receipt.ts";
+import { holdsFile, SHA256_ANY_CASE } from "../storage/verifiedDownload.ts";
+import type { AccountClips, CloudClip } from "./accountClips.ts";
+import { ensureClipThumbnail } from "./clipThumbnail.ts";
+import {
+  editsPending,
+  fieldsOfSavedEdit,
+  importLayout,
+  OLDER_VERSION,
+  readSavedEdit,
+  type SavedEdit,
+} from "./savedEdit.ts";
+
+const PROGRESS_INTERVAL_MS = 200;
+const PROBE_DEADLINE_MS = 30_000;
+
+const recordingSchema = z.object({
+  bytes: z.int().min(1).max(MAX_PROJECT_BYTES),
+  sha256: z.string().regex(SHA256_ANY_CASE),
+});
+
+type CloudSource = CloudClip["cloudSource"];
+
+/**
+ * Makes one cloud clip playable and editable: its recordings, verified, and its newest saved edit. Edits made on this
+ * computer that the cloud lacks always win, so the record is read anew before every decision.
+ */
+export class Hydration {
+  constructor(
+    private readonly owned: AccountClips,
+    private readonly id: string,
+    private readonly signal: AbortSignal,
+  ) {}
+
+  async run(): Promise<ClipRecord> {
+    await this.mark({ downloadState: "downloading", downloadedBytes: 0 });
+    try {
+      return await this.hydrate();
+    } catch (error) {
+      if (this.owned.isOwner && this.owned.find(this.id))
+        await this.mark({ downloadState: "failed", error: describeError(error) });
+      throw error;
+    }
+  }
+
+  private async hydrate(): Promise<ClipRecord> {
+    const { owned, id, signal } = this;
+    const saved = await readSavedEdit(owned, id, signal);
+    const { project } = saved;
+    const before = this.current();
+    if (project.revision < (this.revisionOf(before) ?? 0)) throw new Error(OLDER_VERSION);
+    if (this.needsEarlierRecordings(before, saved)) return this.keepPendingVersion(project.revision);
+
+    const { totalBytes, ...files } = await this.download(saved);
+    const { durationSeconds, width, height } = await this.measure(files.rawPath, saved.clip);
+    const shown = this.current();
+    const stillPath = join(owned.directoryFor(id), `thumbnail-${project.source.sha256}.jpg`);
+    const video = { rawPath: files.rawPath, durationSeconds };
+    const still = await ensureClipThumbnail(shown, owned.use.renderer, video, stillPath);
+    const layoutId = this.isPending(this.current()) ? undefined : await importLayout(owned, saved);
+
+    signal.throwIfAborted();
+    const latest = this.current();
+    if ((this.revisionOf(latest) ?? 0) > project.revision) return this.hydrate();
+    if (this.needsEarlierRecordings(latest, saved)) return this.keepPendingVersion(project.revision);
+    const keepLocal = this.isPending(latest);
+    const { openedAt, closedAt, segments, hasGaps } = saved.clip;
+    return owned.change(id, {
+      ...(keepLocal
+        ? this.pendingReceipt(latest)
+        : { openedAt, closedAt, segments, hasGaps, ...fieldsOfSavedEdit(saved, layoutId, owned.accountId) }),
+      ...files,
+      durationSeconds: saved.clip.durationSeconds,
+      recordedSize: { width, height },
+      thumbnailPath: latest.thumbnailPath === shown.thumbnailPath ? still : latest.thumbnailPath,
+      status: latest.status === "rendering" ? "rendering" : "raw",
+      cloudSource: {
+        ...{ accountId: owned.accountId, remote: true, downloadState: "ready", versionUpdate: false },
+        downloadedBytes: totalBytes,
+        totalBytes,
+        projectRevision: keepLocal ? latest.cloudSource.projectRevision : project.revision,
+        latestProjectRevision: project.revision,
+        sourceSha256: project.source.sha256,
+        cameraSha256: project.camera?.sha256,
+        sourceJobId: project.source_job_id ?? undefined,
+      },
+    });
+  }
+
+  private async download({ project: { source, camera, revision }, clip }: SavedEdit) {
+    const { owned, id, signal } = this;
+    if (clip.webcamPath && !camera)
+      throw new Error("The cloud project is missing its editable camera recording.");
+    if (![source, camera ?? source].every((recording) => recordingSchema.safeParse(recording).success))
+      throw new Error("The editable cloud recording has invalid verification details.");
+    if (source.object_kind !== "editable_source" || (camera && camera.object_kind !== "editable_camera"))
+      throw new Error("The cloud project did not identify editable originals.");
+
+    const totalBytes = source.bytes + (camera?.bytes ?? 0);
+    const report = this.progressReporter(revision, totalBytes);
+    const fetch = async (recording: ProjectObject, extension: string, bytesBefore: number) => {
+      const path = join(owned.directoryFor(id), recording.sha256 + extension);
+      await owned.download(id, recording, path, signal, (bytes) => report(bytesBefore + bytes));
+      return path;
+    };
+    report(0);
+    const rawPath = await fetch(source, ".mp4", 0);
+    const cameraExtension = camera?.content_type === "video/webm" ? ".webm" : ".mp4";
+    const webcamPath = camera ? await fetch(camera, cameraExtension, source.bytes) : undefined;
+    return { rawPath, webcamPath, totalBytes };
+  }
+
+  /** Progress is told, never stored. */
+  private progressReporter(latestProjectRevision: number, totalBytes: number) {
+    const before = this.current();
+    const held = this.revisionOf(before);
+    const versionUpdate = held !== undefined && held < latestProjectRevision && !this.isPending(before);
+    let reportedAt = 0;
+    return (downloadedBytes: number) => {
+      if (downloadedBytes < totalBytes && Date.now() - reportedAt < PROGRESS_INTERVAL_MS) return;
+      reportedAt = Date.now();
+      const clip = this.current();
+      const progress = { latestProjectRevision, versionUpdate, totalBytes, downloadedBytes };
+      this.owned.send({
+        type: "clip-updated",
+        payload: { ...clip, cloudSource: { ...clip.cloudSource, ...progress } },
+      });
+    };
+  }
+
+  private async measure(path: string, { userEdit, autoEdit, durationSeconds }: ClipRecord) {
+    const probe = await withTimeLimit(
+      abortable(this.owned.use.renderer.probe(path), this.signal),
+      PROBE_DEADLINE_MS,
+      "Recording verification was interrupted. Retry to reconnect.",
+    );
+    const required = (userEdit ?? autoEdit)?.sourceDurationSeconds ?? durationSeconds;
+    const covers = probe.durationSeconds + Math.max(0.25, 0.02 * required) >= required;
+    if (!(covers && probe.width > 0 && probe.height > 0))
+      throw new Error("The downloaded recording does not cover the editable source timeline.");
+    return probe;
+  }
+
+  /** The cloud's recordings changed under an edit made here: that edit goes on with the ones it was made for. */
+  private async keepPendingVersion(latestProjectRevision: number): Promise<ClipRecord> {
+    const { rawPath, webcamPath, cloudSource } = this.current();
+    const isIntact = (path?: string, sha256?: string) =>
+      path && sha256 && holdsFile(path, { sha256 }, this.signal);
+    const intact =
+      (await isIntact(rawPath, cloudSource.sourceSha256)) &&
+      (!webcamPath || (await isIntact(webcamPath, cloudSource.cameraSha256)));
+    if (!intact)
+      throw new Error(
+        "The cloud recording changed while this device has unsynced edits. Its earlier local recording is unavailable; your edits were kept.",
+      );
+    return this.mark(
+      { downloadState: "ready", downloadedBytes: cloudSource.totalBytes, latestProjectRevision },
+      this.pendingReceipt(this.current()),
+    );
+  }
+
+  private mark(state: Partial<CloudSource>, fields?: Partial<ClipRecord>): Promise<ClipRecord> {
+    const cloudSource = { ...this.current().cloudSource, versionUpdate: false, error: undefined, ...state };
+    return this.owned.change(this.id, { ...fields, cloudSource });
+  }
+
+  private current(): CloudClip {
+    this.owned.assertOwner();
+    const clip = this.owned.find(this.id);
+    if (!clip) throw new Error("That cloud clip is no longer in this library.");
+    return clip;
+  }
+
+  /** A clip that was never downloaded has no edit of its own. */
+  private isPending(clip: CloudClip): boolean {
+    return clip.cloudSource.sourceSha256 !== undefined && editsPending(clip, this.owned.accountId);
+  }
+
+  private needsEarlierRecordings(clip: CloudClip, { project }: SavedEdit): boolean {
+    return this.isPending(clip) && !hasRecordingsOf(clip, project);
+  }
+
+  private revisionOf({ cloudProject, cloudSource }: CloudClip): number | undefined {
+    const receipt = cloudProject?.accountId === this.owned.accountId ? cloudProject : undefined;
+    return receipt?.revision ?? cloudSource.projectRevision;
+  }
+
+  private pendingReceipt(clip: CloudClip): Partial<ClipRecord> {
+    const { accountId } = this.owned;
+    const revision = this.revisionOf(clip) || undefined;
+    return { cloudProject: { ...clip.cloudProject, accountId, revision, localEditsPending: true } };
+  }
+}

@@ -1,0 +1,65 @@
+import type { CloudClipRecord } from "#contract/service/clips.ts";
+import { type ClipRecord, clipSchema } from "#model/clip.ts";
+import { type AccountClips, CLOUD_CLIP_ID } from "./accountClips.ts";
+
+const PAGE_SIZE = 100;
+const LISTING_DEADLINE_MS = 30_000;
+
+/** Gives every editable clip of the account's cloud library a record here. It only adds and updates. */
+export function listCloudClips(
+  owned: AccountClips,
+  onListed: (cloud: CloudClipRecord) => void,
+): Promise<void> {
+  return owned.within(LISTING_DEADLINE_MS, async (signal) => {
+    const seen = new Set<string>();
+    let cursor: string | null | undefined;
+    do {
+      const query = { limit: PAGE_SIZE, cursor };
+      const page = await owned.use.account.api.call((client) => client.listClips(query, { signal }));
+      owned.assertOwner();
+      // Together, so that the library is not written once for each.
+      await Promise.all(page.items.map(async (cloud) => (await adopt(owned, cloud)) && onListed(cloud)));
+      cursor = page.next_cursor;
+      if (cursor && seen.has(cursor)) throw new Error("The cloud library returned a repeated page.");
+      if (cursor) seen.add(cursor);
+    } while (cursor);
+  });
+}
+
+async function adopt(owned: AccountClips, cloud: CloudClipRecord): Promise<boolean> {
+  const { store } = owned.use;
+  const { id, project_revision: revision } = cloud;
+  if (cloud.account_id !== owned.accountId || !cloud.project_available || !CLOUD_CLIP_ID.test(id))
+    return false;
+  const recordedHere = store.getClip(id) !== undefined && !store.getClip(id)?.cloudSource;
+  if (recordedHere || store.isClipDeleted(id)) return false;
+
+  const known = owned.find(id);
+  const clip = known ?? placeholder(cloud, owned.accountId);
+  if (!clip?.cloudSource) return false;
+  const isNewer = Number.isSafeInteger(revision) && revision! > (clip.cloudSource.latestProjectRevision ?? 0);
+  if (isNewer) clip.cloudSource.latestProjectRevision = revision!;
+  if (!known || isNewer) await store.upsertClip(clip);
+  const stored = owned.find(id);
+  if (stored) owned.send({ type: "clip-created", payload: stored });
+  return stored !== undefined;
+}
+
+/** A clip without footage or edit; nothing for a record that the library could not read again. */
+const placeholder = (cloud: CloudClipRecord, accountId: string): ClipRecord | undefined =>
+  clipSchema.safeParse({
+    id: cloud.id,
+    symbol: cloud.symbol || cloud.canonical_symbol || "Trade",
+    side: cloud.direction === "short" ? "short" : "long",
+    quantity: 0,
+    pnl: cloud.pnl?.amount ?? undefined,
+    openedAt: cloud.opened_at ?? cloud.captured_at,
+    closedAt: cloud.closed_at ?? cloud.captured_at,
+    durationSeconds: Math.max(1, (cloud.duration_ms ?? 0) / 1000),
+    segments: [],
+    hasGaps: false,
+    template: "clean",
+    markers: [],
+    status: "raw",
+    cloudSource: { accountId, remote: true, downloadState: "pending" },
+  }).data;

@@ -1,0 +1,43 @@
+import type { ClipRecord } from "#model/clip.ts";
+import { apiFailure } from "../project/failures.ts";
+import type { AccountClips } from "./accountClips.ts";
+import { editsPending, fieldsOfSavedEdit, importLayout, OLDER_VERSION, readSavedEdit } from "./savedEdit.ts";
+
+const SAME_LENGTH_SECONDS = 0.25;
+
+/** Brings a newer saved edit to a clip that was recorded here. Its recordings, and edits not yet saved, stay. */
+export async function refreshLocalEdit(
+  owned: AccountClips,
+  id: string,
+  signal: AbortSignal,
+): Promise<ClipRecord> {
+  const { accountId } = owned;
+  const current = () => {
+    const clip = owned.use.store.getClip(id);
+    if (!clip || clip.cloudSource || clip.cloudProject?.accountId !== accountId)
+      throw new Error("That saved clip is no longer in this library.");
+    return { clip, revision: clip.cloudProject.revision ?? 0, pending: editsPending(clip, accountId) };
+  };
+
+  const saved = await readSavedEdit(owned, id, signal).catch((error) =>
+    apiFailure(error).status === 404 ? undefined : Promise.reject(error),
+  );
+  const before = current();
+  // The cloud copy was deleted: the clip is no longer synced.
+  if (!saved) return owned.change(id, { cloudProject: undefined });
+  const { revision } = saved.project;
+  if (before.revision > revision) throw new Error(OLDER_VERSION);
+  if (before.pending || before.revision === revision) return before.clip;
+  if (Math.abs(before.clip.durationSeconds - saved.clip.durationSeconds) > SAME_LENGTH_SECONDS)
+    throw new Error("The cloud recording changed. Your local recording and edits were kept.");
+
+  const layoutId = await importLayout(owned, saved);
+  signal.throwIfAborted();
+  const latest = current();
+  if (latest.revision > revision) return refreshLocalEdit(owned, id, signal);
+  if (latest.pending) return latest.clip;
+  // A project that was saved without the camera knows nothing of its sound.
+  if (latest.clip.webcamPath && !saved.clip.webcamPath)
+    saved.clip.webcamHasAudio = latest.clip.webcamHasAudio;
+  return owned.change(id, fieldsOfSavedEdit(saved, layoutId, accountId));
+}

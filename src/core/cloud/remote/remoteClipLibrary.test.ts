@@ -1,0 +1,208 @@
+import { createHash, randomBytes, randomUUID } from "node:crypto";
+import { existsSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, onTestFinished, test, vi } from "vitest";
+import type { DesktopEvent } from "#contract/desktopApi.ts";
+import type { ObjectKind } from "#contract/service/clips.ts";
+import { accountRig } from "#core/account/testing/accountRig.ts";
+import { ClipChanges, ClipStore, ClipVault, LayoutStore } from "#core/library/index.ts";
+import { rawClip, temporaryFolder } from "#core/library/testing/clips.ts";
+import { testLayout } from "#core/render/testing/testFootage.ts";
+import type { ClipRecord } from "#model/clip.ts";
+import { projectObject } from "#simulators/service/library/clipRoutes.ts";
+import { toCreateClipRequest } from "../facts/clipRequests.ts";
+import { portableClipMetadata, portableSettings } from "../project/recipe.ts";
+import { RemoteClipLibrary } from "./remoteClipLibrary.ts";
+
+const DOWNLOAD = "GET /storage/objects/:token";
+const ADDRESS = "POST /v1/clips/:clipId/download-url";
+
+/** A computer whose account has one clip of 60 s in the cloud. Only the measuring of a file is stood in for. */
+async function setUp() {
+  const rig = await accountRig();
+  const account = await rig.launch();
+  await account.signIn();
+  const folder = temporaryFolder(onTestFinished);
+  const store = new ClipStore(join(folder, "state.json"));
+  const layouts = new LayoutStore(join(folder, "layouts.json"));
+  await Promise.all([store.load(), layouts.load()]);
+  const clips = new ClipChanges(store, new ClipVault(join(folder, "Clips")));
+  const measured = { durationSeconds: 60, width: 160, height: 90, codec: "h264" };
+  const renderer = { probe: async () => measured, createClipThumbnail: async () => undefined };
+  const remote = new RemoteClipLibrary({ account, store, clips, layouts, renderer });
+  onTestFinished(() => remote.dispose());
+  const events: DesktopEvent[] = [];
+  remote.on("event", (event) => events.push(event));
+
+  const original = rawClip({ id: randomUUID() });
+  const cloud = rig.state.clips.add(rig.trader, toCreateClipRequest(original, "1"));
+  const upload = (kind: ObjectKind, content_type = "video/mp4") => {
+    const [path, bytes] = [rig.state.storage.newPath(), randomBytes(2000)];
+    writeFileSync(path, bytes);
+    const checksum_sha256 = createHash("sha256").update(bytes).digest("hex");
+    rig.state.clips.store(cloud, kind, { path, size: bytes.length, content_type, checksum_sha256 });
+    return bytes;
+  };
+  const saveInCloud = (fields: object = {}, layout?: object) => {
+    const clip = { ...portableClipMetadata(original, "clean"), rawPath: "input:media_0", ...fields };
+    cloud.project = {
+      ...{
+        clip_id: original.id,
+        recipe_version: 1,
+        inputs: [{}],
+        revision: (cloud.project?.revision ?? 0) + 1,
+      },
+      recipe: { clip, template: "clean", layout, settings: portableSettings({}) },
+      source: projectObject(cloud, "editable_source", cloud.objects.editable_source!.checksum_sha256),
+    };
+  };
+  const recording = upload("editable_source");
+  saveInCloud();
+  const { id } = original;
+  const change = (fields: Partial<ClipRecord>) => clips.apply(id, () => fields);
+  const stored = () => store.getClip(id)!;
+  const parts = { account, store, layouts, remote, events, measured };
+  return { ...rig, ...parts, id, original, cloud, recording, upload, saveInCloud, change, stored };
+}
+
+test("a listing brings the clip with its still, at most twice a minute, and never one that was deleted here", async () => {
+  const { remote, upload, stored, store, id, faults, pass } = await setUp();
+  const still = upload("thumbnail", "image/jpeg");
+  await remote.refresh();
+  expect(stored()).toMatchObject({
+    symbol: "ES1!",
+    cloudSource: { downloadState: "pending", latestProjectRevision: 1 },
+  });
+  await vi.waitFor(() => expect(readFileSync(stored().thumbnailPath!)).toEqual(still), { timeout: 10_000 });
+  await remote.refresh();
+  expect(faults.requests("GET /v1/clips")).toHaveLength(1);
+
+  const clip = stored();
+  await store.removeClip(id);
+  await remote.removeCache(clip);
+  pass(31);
+  await remote.refresh();
+  expect(faults.requests("GET /v1/clips")).toHaveLength(2);
+  expect([store.getClips(), existsSync(remote.directoryFor(clip))]).toEqual([[], false]);
+});
+
+test("a listing never replaces a clip that was recorded here", async () => {
+  const { remote, store, original, stored, events } = await setUp();
+  await store.upsertClip(original);
+  await remote.refresh();
+  expect([stored(), events]).toEqual([original, []]);
+});
+
+test("a newer edit arrives with its layout, and the recording is downloaded once", async () => {
+  const { remote, id, recording, saveInCloud, layouts, faults, events } = await setUp();
+  await remote.refresh();
+  const [first] = await Promise.all([remote.ensure(id), remote.ensure(id)]);
+  expect(readFileSync(first.rawPath!)).toEqual(recording);
+  saveInCloud({ symbol: "MES" }, testLayout("square", []));
+  expect(await remote.ensure(id)).toMatchObject({
+    ...{ symbol: "MES", layoutId: `cloud-${id}-2`, cloudProject: { revision: 2, localEditsPending: false } },
+    cloudSource: { downloadState: "ready", projectRevision: 2 },
+  });
+  expect(layouts.getLayout(`cloud-${id}-2`)?.aspect).toBe("square");
+  expect(faults.requests(DOWNLOAD)).toHaveLength(1);
+  expect(events.at(-2)?.payload).toMatchObject({
+    cloudSource: { versionUpdate: true, downloadedBytes: 2000 },
+  });
+});
+
+test.each([false, true])(
+  "an edit made here wins (the cloud's recording changed too: %s)",
+  async (rerecorded) => {
+    const { remote, id, recording, change, upload, saveInCloud } = await setUp();
+    await remote.refresh();
+    await remote.ensure(id);
+    await change({ symbol: "MINE" });
+    if (rerecorded) upload("editable_source");
+    saveInCloud({ symbol: "THEIRS" });
+    const kept = await remote.ensure(id);
+    expect(kept).toMatchObject({
+      ...{ symbol: "MINE", cloudProject: { revision: 1, localEditsPending: true } },
+      cloudSource: { downloadState: "ready", projectRevision: 1, latestProjectRevision: 2 },
+    });
+    expect(readFileSync(kept.rawPath!)).toEqual(recording);
+  },
+);
+
+type Computer = Awaited<ReturnType<typeof setUp>>;
+
+test.each<[string, (computer: Computer) => unknown]>([
+  [
+    "exceeded its verified size",
+    ({ faults }) => faults.fail(DOWNLOAD, { status: 200, body: "x".repeat(2001) }),
+  ],
+  [
+    "did not pass its integrity check",
+    ({ faults }) => faults.fail(DOWNLOAD, { status: 200, body: "x".repeat(2000) }),
+  ],
+  [
+    "destination is invalid",
+    ({ faults }) => faults.fail(ADDRESS, { status: 200, body: { url: "http://storage.velmora.app/a" } }),
+  ],
+  [
+    "invalid verification details",
+    ({ cloud }) => Object.assign(cloud.project!.source, { sha256: "../../elsewhere" }),
+  ],
+  ["invalid editable project details", ({ saveInCloud }) => saveInCloud({ markers: ["no marker"] })],
+  [
+    "missing its editable camera recording",
+    ({ saveInCloud }) => saveInCloud({ webcamPath: "input:media_1" }),
+  ],
+  [
+    "does not cover the editable source timeline",
+    ({ measured }) => Object.assign(measured, { durationSeconds: 58.7 }),
+  ],
+])("a download ends with '%s', and the clip says so", async (message, spoil) => {
+  const computer = await setUp();
+  const { remote, id, stored } = computer;
+  await remote.refresh();
+  spoil(computer);
+  await expect(remote.ensure(id)).rejects.toThrow(message);
+  expect(stored().cloudSource).toMatchObject({
+    downloadState: "failed",
+    error: expect.stringContaining(message),
+  });
+  expect(stored().rawPath).toBeUndefined();
+  const folder = remote.directoryFor(stored());
+  expect((existsSync(folder) ? readdirSync(folder) : []).join()).not.toContain(".partial");
+});
+
+test("a sign-out ends the download and hides the clip; another account reaches none of it", async () => {
+  const { remote, id, faults, account, events, stored, staff } = await setUp();
+  await remote.refresh();
+  const [root] = remote.mediaRoots();
+  const { reached } = faults.hold(DOWNLOAD);
+  const downloading = remote.ensure(id).catch((error) => error.message);
+  await reached;
+  await account.session.logout();
+  await remote.refresh();
+  expect(await downloading).toBe("Sign in to the account that owns this cloud clip.");
+  expect([stored().cloudSource?.downloadState, remote.mediaRoots()]).toEqual(["downloading", []]);
+  await account.signIn(staff);
+  await remote.refresh();
+  expect(events.at(-1)).toEqual({ type: "clips-removed", payload: { ids: [id], transient: true } });
+  expect(remote.mediaRoots()).not.toContain(root);
+  await expect(remote.ensure(id)).rejects.toThrow("Sign in to the account that owns");
+});
+
+test("a clip recorded here takes a newer saved edit, and keeps its recordings", async () => {
+  const { remote, store, original, id, trader, saveInCloud, change, state, cloud } = await setUp();
+  const media = { rawPath: "/here/preview.mp4", webcamPath: "/here/camera.webm", webcamHasAudio: true };
+  const cloudProject = { accountId: trader.id, revision: 1, localEditsPending: false };
+  await store.upsertClip({ ...original, ...media, pnl: 5, cloudProject });
+  saveInCloud({ symbol: "MES", webcamHasAudio: false });
+  const refreshed = await remote.refreshLocalProject(id);
+  expect(refreshed).toMatchObject({ ...media, symbol: "MES", cloudProject: { revision: 2 } });
+  expect(refreshed.pnl).toBeUndefined();
+
+  saveInCloud({ symbol: "LONGER", durationSeconds: 60.3 });
+  await expect(remote.refreshLocalProject(id)).rejects.toThrow("Your local recording and edits were kept.");
+  await change({ symbol: "MINE" });
+  expect((await remote.refreshLocalProject(id)).symbol).toBe("MINE");
+  state.clips.remove(cloud);
+  expect((await remote.refreshLocalProject(id)).cloudProject).toBeUndefined();
+});

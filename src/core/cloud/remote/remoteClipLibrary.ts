@@ -1,0 +1,136 @@
+import { EventEmitter } from "node:events";
+import { rm } from "node:fs/promises";
+import type { DesktopEvent } from "#contract/desktopApi.ts";
+import { describeError } from "#core/common/index.ts";
+import type { ClipRecord } from "#model/clip.ts";
+import { AccountClips, NOT_THE_OWNER, type RemoteLibraryOptions } from "./accountClips.ts";
+import { Hydration } from "./hydration.ts";
+import { listCloudClips } from "./listing.ts";
+import { refreshLocalEdit } from "./localEdit.ts";
+import { ThumbnailQueue } from "./thumbnailQueue.ts";
+
+const LISTING_PAUSE_MS = 30_000;
+const HYDRATION_DEADLINE_MS = 20 * 60_000;
+const EDIT_REFRESH_DEADLINE_MS = 30_000;
+
+/** All that is under way for the signed-in account; it ends with the sign-out. */
+interface SignIn {
+  owned: AccountClips;
+  thumbnails: ThumbnailQueue;
+  /** By clip id. */
+  tasks: Map<string, { stop: AbortController; result: Promise<ClipRecord> }>;
+  listing?: Promise<void>;
+  listedAt: number;
+}
+
+/** The clips that the account's other computers have synced: listed here, and downloaded when they are opened. */
+export class RemoteClipLibrary extends EventEmitter<{ event: [DesktopEvent] }> {
+  private signIn?: SignIn;
+  private disposed = false;
+
+  constructor(private readonly options: RemoteLibraryOptions) {
+    super();
+  }
+
+  /** The page may load files from the signed-in account's cache, and from no other's. */
+  mediaRoots(): string[] {
+    const signIn = this.followAccount();
+    return signIn ? [signIn.owned.cacheRoot] : [];
+  }
+
+  /** Holds everything of a cloud clip that is on this computer. */
+  directoryFor({ id, cloudSource }: ClipRecord): string {
+    if (!cloudSource) throw new Error("Invalid editable cloud clip.");
+    return this.signInOf(cloudSource).owned.directoryFor(id);
+  }
+
+  /** Follows a change of account at once; lists at most twice a minute. */
+  async refresh(): Promise<void> {
+    const signIn = this.followAccount();
+    if (signIn && !signIn.listing && Date.now() - signIn.listedAt >= LISTING_PAUSE_MS) {
+      signIn.listedAt = Date.now();
+      signIn.listing = listCloudClips(signIn.owned, (cloud) => signIn.thumbnails.add(cloud)).finally(() => {
+        signIn.listing = undefined;
+      });
+    }
+    await signIn?.listing;
+  }
+
+  /** The cloud clip with its recordings on this computer, and its newest saved edit. */
+  async ensure(id: string): Promise<ClipRecord> {
+    const owner = this.options.store.getClip(id)?.cloudSource;
+    if (!owner) throw new Error("That editable cloud clip is no longer in the library.");
+    return this.task(owner, id, HYDRATION_DEADLINE_MS, (owned, signal) =>
+      new Hydration(owned, id, signal).run(),
+    );
+  }
+
+  /** The clip of this computer with the newest edit that was saved on any. */
+  async refreshLocalProject(id: string): Promise<ClipRecord> {
+    const { cloudProject: owner, cloudSource } = this.options.store.getClip(id) ?? {};
+    if (!owner || cloudSource) throw new Error("That local clip has no saved cloud project.");
+    return this.task(owner, id, EDIT_REFRESH_DEADLINE_MS, (owned, signal) =>
+      refreshLocalEdit(owned, id, signal),
+    );
+  }
+
+  /** Nothing is deleted in the cloud. */
+  async removeCache(clip: ClipRecord): Promise<{ directory: string; error?: string }> {
+    const directory = this.directoryFor(clip);
+    const task = this.signIn?.tasks.get(clip.id);
+    task?.stop.abort();
+    await Promise.allSettled([task?.result, this.signIn?.thumbnails.remove(clip.id)]);
+    return rm(directory, { recursive: true, force: true }).then(
+      () => ({ directory }),
+      (error) => ({ directory, error: describeError(error) }),
+    );
+  }
+
+  dispose(): void {
+    this.disposed = true;
+    this.removeAllListeners();
+    this.followAccount();
+  }
+
+  /** Whoever comes while the clip has a task shares it. */
+  private task(
+    owner: { accountId: string },
+    id: string,
+    limitMs: number,
+    work: (owned: AccountClips, signal: AbortSignal) => Promise<ClipRecord>,
+  ): Promise<ClipRecord> {
+    const { owned, tasks } = this.signInOf(owner);
+    const running = tasks.get(id);
+    if (running) return running.result;
+    const stop = new AbortController();
+    const result = owned
+      .within(limitMs, (signal) => work(owned, signal), stop)
+      .finally(() => tasks.delete(id));
+    tasks.set(id, { stop, result });
+    return result;
+  }
+
+  private signInOf({ accountId }: { accountId: string }): SignIn {
+    const signIn = this.followAccount();
+    if (signIn?.owned.accountId !== accountId) throw new Error(NOT_THE_OWNER);
+    return signIn;
+  }
+
+  /** Hides the cloud clips of whoever left and shows those of whoever came. Their records and files stay. */
+  private followAccount(): SignIn | undefined {
+    const { account, store } = this.options;
+    const accountId = (!this.disposed && account.session.accountId) || undefined;
+    if (accountId === this.signIn?.owned.accountId) return this.signIn;
+    const send = (event: DesktopEvent) => void this.emit("event", event);
+    this.signIn?.owned.close();
+    const owned = accountId ? new AccountClips(accountId, this.options, send) : undefined;
+    this.signIn = owned && { owned, thumbnails: new ThumbnailQueue(owned), tasks: new Map(), listedAt: 0 };
+
+    const cloudClips = store.getClips().filter((clip) => clip.cloudSource);
+    const isShown = (clip: ClipRecord) => clip.cloudSource?.accountId === accountId;
+    const ids = cloudClips.filter((clip) => !isShown(clip)).map(({ id }) => id);
+    if (ids.length > 0) send({ type: "clips-removed", payload: { ids, transient: true } });
+    for (const payload of cloudClips.filter(isShown)) send({ type: "clip-created", payload });
+    return this.signIn;
+  }
+}

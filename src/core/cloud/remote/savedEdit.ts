@@ -1,0 +1,77 @@
+import { cloudEditFingerprint } from "#contract/editFingerprint.ts";
+import type { CloudClipProject } from "#contract/service/clips.ts";
+import { type ClipRecord, clipSchema } from "#model/clip.ts";
+import { parseCloudProjectRecipe } from "../project/recipe.ts";
+import { CLOUD_CLIP_FIELDS, type CloudRenderRecipe } from "../project/recipeSchema.ts";
+import { readCloudProject } from "../project/savedProject.ts";
+import type { AccountClips } from "./accountClips.ts";
+
+/** An edit that was saved in the cloud, and how it meets the record on this computer. */
+
+export const OLDER_VERSION = "The cloud returned an older saved version. Retry to load the latest edit.";
+
+/** They describe the recording itself, and follow no edit. */
+const SOURCE_FIELDS: readonly string[] = [
+  ...["id", "openedAt", "closedAt", "durationSeconds", "segments", "hasGaps"],
+  ...["rawPath", "webcamPath", "recordedSize", "status"],
+];
+const EDIT_FIELDS = CLOUD_CLIP_FIELDS.filter((field) => !SOURCE_FIELDS.includes(field));
+
+export interface SavedEdit {
+  project: CloudClipProject;
+  recipe: CloudRenderRecipe;
+  /** The recipe's clip as a record that the library can read again; its paths are input references. */
+  clip: ClipRecord;
+}
+
+export async function readSavedEdit(
+  owned: AccountClips,
+  id: string,
+  signal: AbortSignal,
+): Promise<SavedEdit> {
+  const project = await readCloudProject(owned.use.account.api, id, { signal });
+  owned.assertOwner();
+  const recipe = parseCloudProjectRecipe(project.recipe);
+  const clip = clipSchema.safeParse(recipe.clip).data;
+  if (project.clip_id !== id || project.recipe_version !== 1 || clip?.id !== id)
+    throw new Error("The cloud returned invalid editable project details.");
+  return { project, recipe, clip };
+}
+
+/** Whether the clip holds an edit that the account's cloud library lacks. */
+export function editsPending(clip: ClipRecord, accountId: string): boolean {
+  if (clip.cloudProject?.accountId !== accountId) return false;
+  const { localEditsPending, savedEditFingerprint: saved } = clip.cloudProject;
+  return localEditsPending || (saved !== undefined && saved !== cloudEditFingerprint(clip));
+}
+
+/** Saves the edit's layout, if it has one, among the user's; answers its id there. */
+export async function importLayout(owned: AccountClips, saved: SavedEdit): Promise<string | undefined> {
+  if (!saved.recipe.layout) return undefined;
+  const id = `cloud-${saved.clip.id}-${saved.project.revision}`;
+  owned.assertOwner();
+  owned.send({
+    type: "layouts-changed",
+    payload: await owned.use.layouts.saveLayout({ ...saved.recipe.layout, id }),
+  });
+  return id;
+}
+
+/** The fields that make a record hold the saved edit, with the receipt that says so. */
+export function fieldsOfSavedEdit(
+  { project, recipe, clip }: SavedEdit,
+  layoutId: string | undefined,
+  accountId: string,
+): Partial<ClipRecord> {
+  const edit = {
+    ...Object.fromEntries(EDIT_FIELDS.map((field) => [field, clip[field]])),
+    template: recipe.template,
+    layoutId,
+    userEdit: clip.userEdit && { ...clip.userEdit, selectedLayoutId: layoutId },
+  };
+  const savedEditFingerprint = cloudEditFingerprint({ ...clip, ...edit });
+  return {
+    ...edit,
+    cloudProject: { accountId, revision: project.revision, savedEditFingerprint, localEditsPending: false },
+  };
+}

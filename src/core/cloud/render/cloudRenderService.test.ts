@@ -1,0 +1,314 @@
+import { createHash, randomBytes, randomUUID } from "node:crypto";
+import { existsSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { setTimeout } from "node:timers/promises";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { accountRig } from "#core/account/testing/accountRig.ts";
+import { temporaryFolder } from "#core/library/testing/clips.ts";
+import { played, sourceSecondAt, TINY, testClip } from "#core/render/testing/testFootage.ts";
+import { testRecording } from "#core/render/testing/testRecording.ts";
+import type { ClipRecord } from "#model/clip.ts";
+import { DEFAULT_EXPORT_SETTINGS } from "#model/exportSettings.ts";
+import type { Fault } from "#simulators/service/index.ts";
+import type { ObjectStore } from "#simulators/service/library/objectStore.ts";
+import { RenderFarm } from "#simulators/service/renders/renderFarm.ts";
+import { CloudRenderFallback, CloudRenderPending, CloudRenderTerminal } from "../project/failures.ts";
+import { type CloudRenderHooks, CloudRenderService } from "./cloudRenderService.ts";
+
+const CREATE = "POST /v1/cloud-renders";
+const SUBMIT = "POST /v1/cloud-renders/:jobId/submit";
+const READ = "GET /v1/cloud-renders/:jobId";
+const TICKET = "POST /v1/cloud-renders/:jobId/download-url";
+const ACKNOWLEDGE = "POST /v1/cloud-renders/:jobId/ack-download";
+const UPLOAD = "PUT /storage/uploads/:token";
+const DOWNLOAD = "GET /storage/objects/:token";
+
+const { footage } = testRecording();
+
+/** Where only the way of the bytes matters, any will do for a video. */
+function renderNoise(storage: ObjectStore): void {
+  const render = vi.spyOn(RenderFarm.prototype, "render").mockImplementation(async () => {
+    const [path, bytes] = [storage.newPath(), randomBytes(100_000)];
+    writeFileSync(path, bytes);
+    const checksum_sha256 = createHash("sha256").update(bytes).digest("hex");
+    return { final: { path, size: bytes.length, content_type: "video/mp4", checksum_sha256 } } as never;
+  });
+  onTestFinished(() => render.mockRestore());
+}
+
+/** A signed-in computer beside the service; `restart` gives it a new render service over the same files. */
+async function setUp({ reallyRender = false } = {}) {
+  const rig = await accountRig();
+  if (!reallyRender) renderNoise(rig.state.storage);
+  const account = await rig.launch();
+  await account.signIn();
+  const folder = temporaryFolder(onTestFinished);
+  const outputPath = join(folder, "exports", "video.mp4");
+  const titles: string[] = [];
+  const hooks = {
+    isSynced: () => false,
+    maySync: () => false,
+    probePreview: async () => ({ durationSeconds: 0 }),
+    ensureLocalPreview: async () => (reallyRender ? undefined : join(folder, "preview.mp4")),
+    progress() {},
+    notice: ({ title }) => void titles.push(title),
+    setting: vi.fn(async () => {}),
+    resumed: async () => {},
+    recovered: vi.fn(async () => {}),
+    stopped: vi.fn(async () => {}),
+    fallback: vi.fn(async () => {}),
+  } satisfies CloudRenderHooks;
+  const start = () => {
+    const service = new CloudRenderService({ account, appVersion: "1", hooks, sleep: () => setTimeout(50) });
+    onTestFinished(() => service.dispose());
+    return service;
+  };
+  const clip = testClip(footage, [played(4, 5)], {}, { ...TINY, updatedAt: "2026-03-04T15:00:00.000Z" });
+  const computer = {
+    ...{ ...rig, account, hooks, titles, folder, outputPath, clip },
+    renders: start(),
+    restart() {
+      computer.renders.dispose();
+      computer.renders = start();
+    },
+    render: (fields: Partial<ClipRecord> = {}, path = outputPath) =>
+      computer.renders.render(
+        {
+          clip: { ...clip, ...fields },
+          template: "clean",
+          settings: DEFAULT_EXPORT_SETTINGS,
+          outputPath: path,
+          startedAt: "",
+        },
+        async (entry) => entry,
+      ),
+    /** Starts an export, and restarts when it has come to this request. */
+    async interruptAt(route: string, when?: Fault["when"], fields?: Partial<ClipRecord>) {
+      const { reached, release } = rig.faults.hold(route, when);
+      const rendering = computer.render(fields).catch(() => {});
+      await reached;
+      computer.restart();
+      release();
+      await rendering;
+    },
+    saved: () => JSON.parse(readFileSync(rig.file("cloud-render-jobs.json"), "utf8")),
+    job: () => rig.state.renders.all[0]!,
+  };
+  return computer;
+}
+
+test("an export is rendered from the uploaded files, and a second one sends none of them again", async () => {
+  const { render, state, faults, folder, outputPath, saved, job } = await setUp({ reallyRender: true });
+  const { previewPath } = await render();
+  expect(await sourceSecondAt(outputPath, 0.5)).toBeCloseTo(4.5, 0);
+  expect(await sourceSecondAt(previewPath, 7)).toBeCloseTo(7, 0);
+  expect(job().acknowledged).toEqual(["final", "preview"]);
+  expect(saved()).toEqual([]);
+  expect(JSON.stringify(faults.requests(CREATE)[0]!.body)).not.toContain("velmora-");
+
+  const sent = state.storage.bytesReceived;
+  await render({}, join(folder, "again.mp4"));
+  expect(state.storage.bytesReceived).toBe(sent);
+  expect(existsSync(join(folder, "again.mp4"))).toBe(true);
+}, 120_000);
+
+test.each([
+  [CREATE, "after"],
+  [UPLOAD, "before"],
+  [SUBMIT, "after"],
+  [READ, "before"],
+  [DOWNLOAD, "before"],
+  [ACKNOWLEDGE, "after"],
+] as const)(
+  "interrupted at %s, it ends as one job and one video, however passes overlap",
+  async (route, when) => {
+    const computer = await setUp();
+    await computer.interruptAt(route, when);
+    expect(JSON.stringify(computer.saved())).not.toContain("/storage/uploads");
+    await Promise.all([computer.renders.resume(), computer.renders.resume()]);
+    await computer.renders.resume();
+    expect(computer.hooks.recovered).toHaveBeenCalledOnce();
+    expect(computer.state.renders.all).toHaveLength(1);
+    expect(readFileSync(computer.outputPath)).toEqual(readFileSync(computer.job().files.final!.path));
+    expect(computer.saved()).toEqual([]);
+  },
+);
+
+test("without a keychain the sessions are not stored, but asked for again", async () => {
+  const computer = await setUp();
+  computer.keychain.isAvailable = () => false;
+  await computer.interruptAt(UPLOAD);
+  expect(computer.saved()[0]).not.toHaveProperty("sealedUploads");
+  await computer.renders.resume();
+  expect(computer.hooks.recovered).toHaveBeenCalledOnce();
+  expect(computer.state.renders.all).toHaveLength(1);
+});
+
+test("a pass leaves alone the export whose video is being stored", async () => {
+  const { renders, hooks, clip, outputPath, job } = await setUp();
+  const order = {
+    clip,
+    template: "clean",
+    settings: DEFAULT_EXPORT_SETTINGS,
+    outputPath,
+    startedAt: "",
+  } as const;
+  await renders.render(order, () => renders.resume());
+  expect(hooks.recovered).not.toHaveBeenCalled();
+  expect(job().acknowledged).toEqual(["final"]);
+});
+
+const elsewhere = {
+  job: { id: "j" },
+  uploads: [{ input_id: "media_0", session_uri: "https://evil.example/u" }],
+};
+const ticket = { url: "https://evil.example/v", bytes: 1, sha256: "a".repeat(64) };
+
+test.each<[string, Fault, new (message: string) => Error, string, number]>([
+  [CREATE, { status: 503, code: "render_unavailable" }, CloudRenderFallback, "Exporting locally instead.", 0],
+  [CREATE, { status: 409, code: "idempotency_mismatch" }, CloudRenderTerminal, "its saved reservation", 0],
+  [CREATE, { status: 400, code: "invalid_request" }, CloudRenderFallback, "rejected the export request", 0],
+  [CREATE, { status: 200, body: elsewhere }, CloudRenderFallback, "upload", 0],
+  [CREATE, { status: 500 }, CloudRenderPending, "connection was interrupted", 1],
+  [SUBMIT, { drop: true }, CloudRenderPending, "connection was interrupted", 1],
+  [UPLOAD, { status: 503, times: 99 }, CloudRenderPending, "connection was interrupted", 1],
+  [
+    READ,
+    { status: 200, body: { id: "j", state: "failed", error: { message: "No." } } },
+    CloudRenderFallback,
+    "No. Exporting",
+    0,
+  ],
+  [
+    READ,
+    { status: 200, body: { id: "j", status: "cancelled" } },
+    CloudRenderTerminal,
+    "Cloud rendering cancelled.",
+    0,
+  ],
+  [
+    TICKET,
+    { status: 429, code: "download_limit" },
+    CloudRenderFallback,
+    "download attempts have been used",
+    0,
+  ],
+  [TICKET, { status: 200, body: ticket }, Error, "The cloud download response is invalid.", 1],
+  [DOWNLOAD, { status: 302, headers: { location: "/" } }, Error, "Cloud download failed (302)", 1],
+  [DOWNLOAD, { status: 200, body: "short" }, Error, "did not pass its integrity check", 1],
+  [DOWNLOAD, { drop: true }, CloudRenderPending, "connection was interrupted", 1],
+])("%s answered with %j", async (route, fault, kind, message, stillSaved) => {
+  const { faults, render, saved, outputPath } = await setUp();
+  faults.fail(route, fault);
+  const failure = await render().catch((error) => error);
+  expect(failure).toBeInstanceOf(kind);
+  expect(failure.message).toContain(message);
+  expect(saved()).toHaveLength(stillSaved);
+  expect([outputPath, `${outputPath}.partial`].filter(existsSync)).toEqual([]);
+});
+
+test.each(["file", "session", "job"])(
+  "a request whose %s is gone ends, once, on this computer",
+  async (lost) => {
+    const computer = await setUp();
+    const rawPath = join(computer.folder, "whole.mp4");
+    writeFileSync(rawPath, randomBytes(1000));
+    await computer.interruptAt(lost === "job" ? READ : UPLOAD, "before", { segments: [], rawPath });
+    if (lost === "file") rmSync(rawPath);
+    if (lost === "session") computer.state.storage.sessions.clear();
+    if (lost === "job") computer.state.renders.all = [];
+    await computer.renders.resume();
+    await computer.renders.resume();
+    expect(computer.hooks.fallback).toHaveBeenCalledOnce();
+    expect(computer.saved()).toEqual([]);
+  },
+);
+
+test.each([true, false])("a request can be cancelled (the service knows its job: %s)", async (known) => {
+  const computer = await setUp();
+  computer.state.renders.hold();
+  await computer.interruptAt(READ);
+  const job = computer.job();
+  if (!known) computer.state.renders.all = [];
+  await computer.renders.cancel(job.id);
+  expect(job.status).toBe(known ? "cancelled" : "queued");
+  expect(computer.hooks.stopped).toHaveBeenCalledWith(expect.anything(), "Cloud export cancelled.");
+  expect(computer.saved()).toEqual([]);
+});
+
+test("a file of the user's at the destination stays, and is complained of once", async () => {
+  const computer = await setUp();
+  const path = join(computer.folder, "mine.mp4");
+  writeFileSync(path, "mine");
+  await expect(computer.render({}, path)).rejects.toThrow("A different file already occupies");
+  await computer.renders.resume();
+  await computer.renders.resume();
+  expect(computer.titles.filter((title) => title === "Cloud render paused")).toHaveLength(1);
+  expect(readFileSync(path, "utf8")).toBe("mine");
+  rmSync(path);
+  await computer.renders.resume();
+  expect(computer.hooks.recovered).toHaveBeenCalledOnce();
+});
+
+test("a checksum in capitals is the same checksum", async () => {
+  const computer = await setUp();
+  await computer.interruptAt(TICKET);
+  const file = computer.job().files.final!;
+  file.checksum_sha256 = file.checksum_sha256.toUpperCase();
+  await computer.renders.resume();
+  expect(statSync(computer.outputPath).size).toBe(file.size);
+});
+
+test("a sign-out stops the upload, and the request waits for its own account", async () => {
+  const { faults, render, renders, account, hooks, state, staff } = await setUp();
+  const { reached } = faults.hold(UPLOAD, "before", { times: footage.length + 1 });
+  const rendering = render().catch((error) => error.message);
+  await reached;
+  await account.session.logout();
+  renders.accountChanged();
+  expect(await rendering).toBe("Cloud render paused until the original account signs in.");
+  faults.heal();
+  await account.signIn(staff);
+  await renders.resume();
+  expect(state.storage.bytesReceived).toBe(0);
+  await account.session.logout();
+  await account.signIn();
+  await renders.resume();
+  expect(hooks.recovered).toHaveBeenCalledOnce();
+});
+
+test("an unreadable job file is kept aside, and the user is told", async () => {
+  const computer = await setUp();
+  await computer.renders.resume();
+  writeFileSync(computer.file("cloud-render-jobs.json"), "[{ half");
+  computer.restart();
+  await computer.renders.resume();
+  expect(computer.titles).toEqual(["Cloud jobs need attention"]);
+  const aside = readdirSync(computer.file("")).find((name) => name.includes("corrupt"));
+  expect(readFileSync(computer.file(aside!), "utf8")).toBe("[{ half");
+});
+
+test("a deleted clip's job is given up", async () => {
+  const { state, faults, render, renders, saved, job } = await setUp();
+  state.renders.hold();
+  const id = randomUUID();
+  const { reached } = faults.hold(READ);
+  const rendering = render({ id }).catch((error) => error.message);
+  await reached;
+  await renders.abandon(id);
+  expect(await rendering).toBe("Cloud export cancelled.");
+  expect(saved()).toEqual([]);
+  await vi.waitFor(() => expect(job().status).toBe("cancelled"), { timeout: 10_000 });
+});
+
+test("a list that crossed the switch does not switch it back", async () => {
+  const { faults, renders, hooks } = await setUp();
+  const { reached, release } = faults.hold("GET /v1/cloud-renders", "after");
+  const stale = renders.snapshot();
+  await reached;
+  await renders.setEnabled(true);
+  release();
+  await stale;
+  await renders.snapshot();
+  expect(hooks.setting.mock.calls).toEqual([[true]]);
+});

@@ -1,0 +1,310 @@
+import { randomUUID } from "node:crypto";
+import { dirname, join } from "node:path";
+import type { CloudRenderStage, DesktopNotice } from "#contract/desktopApi.ts";
+import type { CloudRenderJob, RenderList } from "#contract/service/renders.ts";
+import { describeError, type Sleep, systemSleep } from "#core/common/index.ts";
+import type { ClipRecord } from "#model/clip.ts";
+import type { CloudAccount } from "../cloudAccount.ts";
+import { toCreateClipRequest } from "../facts/clipRequests.ts";
+import {
+  CloudRenderAttention,
+  CloudRenderFallback,
+  CloudRenderPending,
+  CloudRenderTerminal,
+} from "../project/failures.ts";
+import type { SecretBox } from "../storage/secretBox.ts";
+import type { SessionAddressCheck } from "../storage/sessionAddress.ts";
+import { type PreparationHooks, prepareRender, type RenderOrder } from "./preparation.ts";
+import { type RenderApi, renderApi } from "./renderApi.ts";
+import { RenderRun } from "./renderRun.ts";
+import { type CloudRenderJobEntry, SavedRequests } from "./savedRequests.ts";
+import { CloudRenderCancelled, cloudOnlyReason, endsRequest, isJobGone, runFailure } from "./verdicts.ts";
+
+const PREPARATION_DEADLINE_MS = 120_000;
+
+/** Stores a job's downloaded video on its clip. The request stays saved, and taken, until that has succeeded. */
+export type KeepVideo<T = void> = (entry: CloudRenderJobEntry, job: CloudRenderJob) => Promise<T>;
+
+export interface CloudRenderHooks extends PreparationHooks {
+  /** Whether the service is to keep the export in the cloud library. */
+  maySync(clip: ClipRecord): boolean;
+  progress(clip: ClipRecord, ratio: number, stage: CloudRenderStage): void;
+  notice(notice: DesktopNotice): void;
+  /** The account's choice for cloud rendering, as the service has it. */
+  setting(enabled: boolean): Promise<void>;
+  /** These four tell of a request that nobody waits for any more. */
+  resumed(entry: CloudRenderJobEntry): Promise<void>;
+  recovered: KeepVideo;
+  stopped(entry: CloudRenderJobEntry, message: string): Promise<void>;
+  fallback(entry: CloudRenderJobEntry, reason: string): Promise<void>;
+}
+
+interface Options {
+  account: CloudAccount & { secretBox: SecretBox; checkSessionAddress: SessionAddressCheck };
+  appVersion: string;
+  hooks: CloudRenderHooks;
+  sleep?: Sleep;
+}
+
+/** Exports clips in the cloud. An export that has begun is saved, and goes on after any interruption. */
+export class CloudRenderService {
+  private readonly saved: SavedRequests;
+  private readonly api: RenderApi;
+  /** By clip id. */
+  private readonly preparing = new Map<string, AbortController>();
+  private readonly active = new Map<CloudRenderJobEntry, AbortController>();
+  /** A request is resumed twice a minute, but says each thing once. */
+  private readonly told = new WeakMap<object, Set<string>>();
+  /** Rises around each write of the setting, so that a list that crossed one is not believed. */
+  private settingWrites = 0;
+  private disposed = false;
+
+  constructor(private readonly options: Options) {
+    this.saved = new SavedRequests(options.account.directory);
+    this.api = renderApi(options.account.api);
+  }
+
+  /** The account's recent jobs; none while signed out. */
+  async snapshot(): Promise<RenderList> {
+    const { accountId, settingWrites } = this;
+    if (!accountId) return { jobs: [] };
+    const list = await this.api.list();
+    if (accountId !== this.accountId) return { jobs: [] };
+    if (list.settings && settingWrites === this.settingWrites)
+      await this.options.hooks.setting(list.settings.cloud_rendering_enabled);
+    await this.saved.rememberSources(accountId, list.jobs);
+    return list;
+  }
+
+  async setEnabled(enabled: boolean): Promise<void> {
+    this.settingWrites++;
+    await this.options.account.api.call((client) => client.setCloudRenderingEnabled(enabled));
+    this.settingWrites++;
+  }
+
+  async hasPending(clipId: string): Promise<boolean> {
+    const entry = await this.find(({ clip }) => clip.id === clipId);
+    if (entry) assertReplayMetadata(entry);
+    return entry !== undefined;
+  }
+
+  /** Answers what `keep` answers. */
+  async render<T>(order: RenderOrder, keep: KeepVideo<T>): Promise<T> {
+    try {
+      return await this.run(await this.begin(order), keep);
+    } catch (error) {
+      const cloudOnly = error instanceof CloudRenderFallback && order.clip.cloudSource;
+      throw cloudOnly ? new CloudRenderTerminal(cloudOnlyReason(error)) : error;
+    }
+  }
+
+  /** Goes on with the signed-in account's saved requests. Passes may overlap; none fails. */
+  async resume(): Promise<void> {
+    if (!(await this.saved.loaded))
+      this.tellOnce(this.saved, {
+        level: "warning",
+        title: "Cloud jobs need attention",
+        message: "The local cloud rendering queue could not be read. Check the Cloud rendering page.",
+      });
+    const { hooks } = this.options;
+    for (const entry of this.saved.of(this.accountId)) {
+      if (entry.accountId !== this.accountId || !this.saved.has(entry) || this.active.has(entry)) continue;
+      await this.run(entry, hooks.recovered, hooks.resumed)
+        .catch((error) => (this.disposed ? undefined : this.settleFailure(entry, error)))
+        .catch((error) => console.warn(`[cloud-render] ${describeError(error)}`));
+    }
+  }
+
+  /** A job of another computer is cancelled at the service only. */
+  async cancel(jobId: string): Promise<void> {
+    const entry = await this.find((saved) => saved.jobId === jobId);
+    if (entry) this.active.get(entry)?.abort();
+    await this.api.cancel(jobId).catch((error) => (isJobGone(error) ? undefined : Promise.reject(error)));
+    if (!entry || !this.saved.has(entry)) return;
+    await this.drop(entry);
+    await this.options.hooks.stopped(entry, "Cloud export cancelled.");
+  }
+
+  /** The clip is deleted: nothing more of it leaves this computer, or comes back to it. */
+  async abandon(clipId: string): Promise<void> {
+    this.preparing.get(clipId)?.abort();
+    const entry = await this.find(({ clip }) => clip.id === clipId);
+    if (!entry) return;
+    this.release(entry);
+    await this.drop(entry);
+  }
+
+  /** Uploads need no token, and would outlive their account's sign-out. */
+  accountChanged(): void {
+    for (const [entry, transfer] of this.active) if (entry.accountId !== this.accountId) transfer.abort();
+  }
+
+  /** The saved requests go on at the next start. */
+  dispose(): void {
+    this.disposed = true;
+    for (const work of [...this.preparing.values(), ...this.active.values()]) work.abort();
+  }
+
+  private get accountId(): string | null {
+    return this.disposed ? null : this.options.account.session.accountId;
+  }
+
+  private assertOwner({ accountId }: { accountId: string }): void {
+    if (accountId !== this.accountId)
+      throw new Error("Cloud render paused until the original account signs in.");
+  }
+
+  private async find(wanted: (entry: CloudRenderJobEntry) => boolean) {
+    await this.saved.loaded;
+    return this.saved.of(this.accountId).find(wanted);
+  }
+
+  private async begin(order: RenderOrder): Promise<CloudRenderJobEntry> {
+    const { account, appVersion, hooks } = this.options;
+    const { clip, outputPath, startedAt } = order;
+    const pending = await this.hasPending(clip.id);
+    const { accountId } = this;
+    if (!accountId)
+      throw new CloudRenderFallback("Sign in to use cloud rendering. Exporting locally instead.");
+    if (pending || this.preparing.has(clip.id))
+      throw new CloudRenderPending(
+        "This clip already has a saved cloud request. Velmora will reconnect automatically. Wait for it to reconnect before starting another cloud export.",
+      );
+
+    const preparation = new AbortController();
+    const late = () => preparation.abort(new Error("Preparing the footage for the cloud took too long."));
+    const deadline = setTimeout(late, PREPARATION_DEADLINE_MS);
+    this.preparing.set(clip.id, preparation);
+    try {
+      hooks.progress(clip, 0, "checking");
+      hooks.notice(
+        stepNotice(clip, "Preparing footage", "Checking the original recording files before upload."),
+      );
+      const { localPreview, isBehindCloud, ...prepared } = await prepareRender(order, {
+        account,
+        hooks,
+        signal: preparation.signal,
+        onProgress: (ratio) => hooks.progress(clip, ratio, "preparing"),
+      });
+      this.assertOwner({ accountId });
+      const requestId = randomUUID();
+      // A job that syncs replaces the saved edit without asking whose it is.
+      const syncToCloud = !isBehindCloud && hooks.maySync(clip);
+      const entry = {
+        ...{ ...prepared, clip, accountId, requestId, startedAt, outputPath, syncToCloud },
+        previewPath: localPreview ?? join(dirname(outputPath), `source-preview-${requestId}.mp4`),
+        sourceJobId: this.saved.reusableJobId(accountId, clip.id),
+        libraryMetadata: syncToCloud ? toCreateClipRequest(clip, appVersion) : undefined,
+      };
+      // Taken before it can be seen, so that no pass starts it too.
+      this.active.set(entry, preparation);
+      await this.saved.add(entry).catch((error) => {
+        this.active.delete(entry);
+        throw error;
+      });
+      return entry;
+    } finally {
+      clearTimeout(deadline);
+      this.preparing.delete(clip.id);
+    }
+  }
+
+  private async run<T>(
+    entry: CloudRenderJobEntry,
+    keep: KeepVideo<T>,
+    announce?: CloudRenderHooks["resumed"],
+  ): Promise<T> {
+    const transfer = this.active.get(entry) ?? new AbortController();
+    this.active.set(entry, transfer);
+    try {
+      assertReplayMetadata(entry);
+      await announce?.(entry);
+      const kept = await keep(entry, await this.transfer(entry, transfer.signal));
+      await this.saved.remove(entry);
+      return kept;
+    } finally {
+      this.active.delete(entry);
+    }
+  }
+
+  private async transfer(entry: CloudRenderJobEntry, signal: AbortSignal): Promise<CloudRenderJob> {
+    const { account, hooks, sleep = systemSleep } = this.options;
+    const { secretBox, checkSessionAddress } = account;
+    try {
+      return await new RenderRun(entry, {
+        ...{ api: this.api, apiOrigin: account.api.origin, saved: this.saved },
+        ...{ secretBox, checkSessionAddress, sleep, signal },
+        assertMayGoOn: () => {
+          this.assertOwner(entry);
+          signal.throwIfAborted();
+        },
+        progress: (ratio, stage) => hooks.progress(entry.clip, ratio, stage),
+        tell: (title, sentence) => this.tellOnce(entry, stepNotice(entry.clip, title, sentence)),
+      }).run();
+    } catch (error) {
+      this.assertOwner(entry);
+      if (!this.saved.has(entry)) throw new CloudRenderCancelled("Cloud export cancelled.");
+      const failure = signal.aborted
+        ? new CloudRenderPending(
+            "Cloud transfer paused. The saved request will reconnect automatically until its cancellation or completion is confirmed.",
+          )
+        : runFailure(error);
+      if (failure instanceof CloudRenderPending) hooks.progress(entry.clip, 0, "reconnecting");
+      if (endsRequest(failure)) {
+        if (!entry.submitted) this.release(entry);
+        await this.saved.remove(entry);
+      }
+      throw failure;
+    }
+  }
+
+  private async settleFailure(entry: CloudRenderJobEntry, error: unknown): Promise<void> {
+    const { hooks } = this.options;
+    const message = describeError(error);
+    const warn = (title: string, text = message) =>
+      this.tellOnce(entry, { level: "warning", title, message: text, clipId: entry.clip.id });
+    if (error instanceof CloudRenderPending)
+      return this.tellOnce(entry, { level: "info", title: "Reconnecting to cloud", message });
+
+    await hooks.stopped(entry, error instanceof CloudRenderFallback ? error.reason : message);
+    if (error instanceof CloudRenderFallback) {
+      if (entry.sourceClipId) return warn("Cloud export needs attention", cloudOnlyReason(error));
+      return hooks
+        .fallback(entry, message)
+        .catch((failure) => warn("Local export needs attention", describeError(failure)));
+    }
+    if (error instanceof CloudRenderCancelled) return warn("Cloud export stopped");
+    if (error instanceof CloudRenderTerminal) return warn("Cloud export needs attention");
+    warn(error instanceof CloudRenderAttention ? "Cloud request needs attention" : "Cloud render paused");
+  }
+
+  private drop(entry: CloudRenderJobEntry): Promise<void> {
+    const removed = this.saved.remove(entry);
+    this.active.get(entry)?.abort();
+    return removed;
+  }
+
+  /** Tells the service that nobody will come for the job. One that it is not told of expires. */
+  private release({ jobId }: CloudRenderJobEntry): void {
+    if (jobId) this.api.cancel(jobId).catch(() => {});
+  }
+
+  private tellOnce(about: object, notice: DesktopNotice): void {
+    const told = this.told.get(about) ?? new Set();
+    if (!told.has(notice.message)) this.options.hooks.notice(notice);
+    this.told.set(about, told.add(notice.message));
+  }
+}
+
+const stepNotice = ({ symbol }: ClipRecord, title: string, sentence: string): DesktopNotice => ({
+  level: "info",
+  title,
+  message: `${symbol} · ${sentence}`,
+});
+
+function assertReplayMetadata({ jobId, syncToCloud, libraryMetadata }: CloudRenderJobEntry): void {
+  if (!jobId && syncToCloud && !libraryMetadata)
+    throw new CloudRenderAttention(
+      "This older saved cloud request is missing its original library metadata. Your footage is safe; choose On this PC for a local export and contact support to recover the saved cloud request.",
+    );
+}

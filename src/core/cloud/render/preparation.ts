@@ -1,0 +1,117 @@
+import { resolve } from "node:path";
+import type { CloudClipProject } from "#contract/service/clips.ts";
+import type { ClipRecord, ClipTemplate } from "#model/clip.ts";
+import type { ExportSettings } from "#model/exportSettings.ts";
+import type { ClipLayout } from "#model/layout.ts";
+import type { CloudAccount } from "../cloudAccount.ts";
+import { abortable, CloudRenderTerminal } from "../project/failures.ts";
+import {
+  type PreparedInputs,
+  prepareCloudRenderInputs,
+  prepareRemoteCloudRenderInputs,
+} from "../project/prepareInputs.ts";
+import { readCloudProject } from "../project/savedProject.ts";
+import { sourceFingerprint } from "../sync/steps/projectRules.ts";
+
+/** From the wish to export a clip to what the service is told of it. */
+
+const REUSE_LOOKUP_MS = 3000;
+
+export interface RenderOrder {
+  /** Marked as rendering, with this export's render revision. */
+  clip: ClipRecord;
+  template: ClipTemplate;
+  layout?: ClipLayout;
+  settings: ExportSettings;
+  outputPath: string;
+  /** When the clip was read. */
+  startedAt: string;
+}
+
+export interface PreparationHooks {
+  /** Whether the cloud library holds the clip. */
+  isSynced(clipId: string): boolean;
+  probePreview(path: string): Promise<{ durationSeconds: number }>;
+  /** Joins a playable recording, if one can be joined here. */
+  ensureLocalPreview(clip: ClipRecord): Promise<string | undefined>;
+}
+
+interface Preparation {
+  account: CloudAccount;
+  hooks: PreparationHooks;
+  signal: AbortSignal;
+  onProgress(ratio: number): void;
+}
+
+interface PreparedRender extends PreparedInputs {
+  /** Set when the cloud library has the recordings, and none are to be uploaded. */
+  sourceClipId?: string;
+  localPreview?: string;
+  /** Another computer has saved an edit since the one that this clip was given. */
+  isBehindCloud: boolean;
+}
+
+export const prepareRender = (order: RenderOrder, preparation: Preparation): Promise<PreparedRender> =>
+  order.clip.cloudSource ? fromCloud(order, preparation) : fromThisComputer(order, preparation);
+
+async function fromCloud(
+  { clip, template, layout, settings }: RenderOrder,
+  { account, signal, onProgress }: Preparation,
+): Promise<PreparedRender> {
+  const { cloudSource: held, rawPath } = clip;
+  if (held?.accountId !== account.session.accountId || held.downloadState !== "ready" || !rawPath)
+    throw new CloudRenderTerminal("Download this clip's source footage before exporting it in the cloud.");
+  const project = await readCloudProject(account.api, clip.id, { signal });
+  if (held.sourceSha256 && held.sourceSha256 !== project.source.sha256)
+    throw new CloudRenderTerminal(
+      "This clip's source footage changed on another device. Reopen it to download the current source before exporting.",
+    );
+  if (held.cameraSha256 !== project.camera?.sha256)
+    throw new CloudRenderTerminal(
+      "This clip's camera footage changed on another device. Reopen it to download the current footage before exporting.",
+    );
+  const prepared = prepareRemoteCloudRenderInputs(clip, project, template, layout, settings);
+  onProgress(1);
+  return {
+    ...prepared,
+    sourceClipId: clip.id,
+    localPreview: rawPath,
+    isBehindCloud: isBehind(clip, project),
+  };
+}
+
+async function fromThisComputer(
+  { clip, template, layout, settings }: RenderOrder,
+  { account, hooks, signal, onProgress }: Preparation,
+): Promise<PreparedRender> {
+  const prepared = await prepareCloudRenderInputs(clip, template, layout, settings, { signal, onProgress });
+  const lookup = { signal, totalTimeoutMs: REUSE_LOOKUP_MS };
+  const project = hooks.isSynced(clip.id)
+    ? await readCloudProject(account.api, clip.id, lookup).catch(() => undefined)
+    : undefined;
+  const inLibrary =
+    project?.clip_id === clip.id &&
+    project.recipe_version === 1 &&
+    sourceFingerprint(project) === sourceFingerprint(prepared);
+  const localPreview = await abortable(previewOf(clip, hooks), signal);
+  if (localPreview) prepared.recipe.generatePreview = false;
+  return {
+    ...prepared,
+    sourceClipId: inLibrary ? clip.id : undefined,
+    localPreview,
+    isBehindCloud: isBehind(clip, project),
+  };
+}
+
+const isBehind = ({ cloudProject }: ClipRecord, project?: CloudClipProject): boolean =>
+  project !== undefined && project.revision > (cloudProject?.revision ?? project.revision);
+
+async function previewOf(clip: ClipRecord, hooks: PreparationHooks): Promise<string | undefined> {
+  const { rawPath, exportPath, segments } = clip;
+  if (rawPath && !(exportPath && resolve(rawPath) === resolve(exportPath))) {
+    const expected = segments.reduce((sum, part) => sum + part.durationSeconds, 0) || clip.durationSeconds;
+    const probe = await hooks.probePreview(rawPath).catch(() => undefined);
+    if (probe && Math.abs(probe.durationSeconds - expected) <= Math.max(1, expected / 100)) return rawPath;
+  }
+  return hooks.ensureLocalPreview(clip);
+}

@@ -1,0 +1,43 @@
+import { z } from "zod";
+import {
+  type CreateRenderRequest,
+  cloudRenderJobSchema,
+  type DownloadKind,
+  inputUploadsSchema,
+  renderListSchema,
+} from "#contract/service/renders.ts";
+import { type CallOptions, checkAnswer } from "#core/account/index.ts";
+import type { CloudAccount } from "../cloudAccount.ts";
+
+const QUICK: CallOptions = { totalTimeoutMs: 30_000 };
+/** The service opens, or checks, one upload for each of up to 500 files. */
+const PATIENT: CallOptions = { timeoutMs: 120_000, totalTimeoutMs: 120_000 };
+
+const createdSchema = z.object({ job: cloudRenderJobSchema, uploads: inputUploadsSchema.default([]) });
+
+export type RenderApi = ReturnType<typeof renderApi>;
+
+/** The service's routes for render jobs. */
+export function renderApi(api: CloudAccount["api"]) {
+  const request = <T>(schema: z.ZodType<T>, path: string, body: object | undefined, options: CallOptions) =>
+    api.call(async (client) =>
+      checkAnswer(
+        schema,
+        await client.cloudRenderRequest(body ? "POST" : "GET", `/v1/cloud-renders${path}`, body, options),
+      ),
+    );
+  const unread = z.unknown();
+  return {
+    list: () => request(renderListSchema, "", undefined, QUICK),
+    create: (body: CreateRenderRequest, idempotencyKey: string, signal: AbortSignal) =>
+      request(createdSchema, "", body, { ...PATIENT, idempotencyKey, signal }),
+    submit: (jobId: string, signal: AbortSignal) =>
+      request(unread, `/${jobId}/submit`, {}, { ...PATIENT, signal }),
+    read: (jobId: string, signal: AbortSignal) =>
+      request(cloudRenderJobSchema, `/${jobId}`, undefined, { ...QUICK, signal }),
+    cancel: (jobId: string) => request(unread, `/${jobId}/cancel`, {}, QUICK),
+    ticket: (jobId: string, kind: DownloadKind) => request(unread, `/${jobId}/download-url`, { kind }, QUICK),
+    acknowledge: (jobId: string, kind: DownloadKind) =>
+      request(unread, `/${jobId}/ack-download`, { kind }, QUICK),
+  };
+}

@@ -1,0 +1,62 @@
+import { DesktopApiError } from "#core/account/index.ts";
+import { describeError } from "#core/common/index.ts";
+import {
+  apiFailure,
+  CloudRenderFallback,
+  CloudRenderPending,
+  CloudRenderTerminal,
+} from "../project/failures.ts";
+import { UploadError } from "../storage/uploadError.ts";
+
+/** What a failure means for a saved request. */
+
+/** The job was cancelled at the service, perhaps from another computer. */
+export class CloudRenderCancelled extends CloudRenderTerminal {}
+
+export const endsRequest = (error: unknown): boolean =>
+  error instanceof CloudRenderFallback || error instanceof CloudRenderTerminal;
+
+export const cloudOnlyReason = ({ reason }: CloudRenderFallback): string =>
+  `${reason} This clip must be exported in the cloud.`;
+
+const locallyInstead = (error: unknown) =>
+  new CloudRenderFallback(`${describeError(error).replace(/\.?$/, ".")} Exporting locally instead.`);
+
+export function creationFailure(error: unknown): unknown {
+  const { code = "", status = 0 } = apiFailure(error);
+  const refused =
+    ["conflict", "resource_limit", "render_unavailable"].includes(code) ||
+    [403, 409, 413, 429].includes(status);
+  return refused && code !== "idempotency_mismatch" ? locallyInstead(error) : error;
+}
+
+const OVER_LIMITS = "This cloud export exceeded its processing or download limits.";
+const REFUSALS = new Map([
+  ["invalid_request", "The cloud service rejected the export request."],
+  ["download_limit", "The cloud video's download attempts have been used."],
+  ["expired", OVER_LIMITS],
+  ["resource_limit", OVER_LIMITS],
+]);
+
+const interrupted = () =>
+  new CloudRenderPending(
+    "The cloud connection was interrupted. Your request is saved and Velmora will reconnect automatically while the app is open. Your original footage is safe.",
+  );
+
+/** What no later attempt could mend ends the request; what stays a plain error is tried again. */
+export function runFailure(error: unknown): unknown {
+  if (error instanceof UploadError) return error.kind === "transient" ? interrupted() : locallyInstead(error);
+  const { code = "", status = 0 } = apiFailure(error);
+  if (code === "idempotency_mismatch")
+    return new CloudRenderTerminal(
+      "This cloud request no longer matches its saved reservation. Your original footage is safe. Start a new export from the editor.",
+    );
+  const refusal = REFUSALS.get(code);
+  if (refusal) return new CloudRenderFallback(`${refusal} Exporting the original footage locally instead.`);
+  if (isJobGone(error)) return locallyInstead("The cloud no longer has this export.");
+  // The innermost code of a lost connection is the system's own.
+  const lost = code === "timeout" || (error instanceof DesktopApiError && error.isTransport);
+  return lost || status >= 500 ? interrupted() : error;
+}
+
+export const isJobGone = (error: unknown): boolean => [404, 410].includes(apiFailure(error).status ?? 0);

@@ -1,0 +1,186 @@
+import { stat } from "node:fs/promises";
+import { join } from "node:path";
+import { z } from "zod";
+import type { CloudRenderJob } from "#contract/service/renders.ts";
+import type { AccountGraph } from "#core/account/layer/index.ts";
+import {
+  type CloudRenderHooks,
+  type CloudRenderJobEntry,
+  CloudRenderService,
+  ensureClipThumbnail,
+  type RenderOrder,
+} from "#core/cloud/index.ts";
+import { groupSegmentsByInitialization, segmentGroupsAreContiguous } from "#core/render/index.ts";
+import { type ClipRecord, clipSchema } from "#model/clip.ts";
+import {
+  exportResolutionOutcomeSchema,
+  exportSettingsSchema,
+  normalizeExportSettings,
+} from "#model/exportSettings.ts";
+import { sanitiseLayout } from "#model/sanitiseLayout.ts";
+import { uploadExport } from "../automaticUploads.ts";
+import type { ExportRequest } from "../clipExporter.ts";
+import type { ClipMedia } from "../clipMedia.ts";
+import { clipFolderOf } from "../cloudClips.ts";
+import { asExported, type ExportResult, exportedFields } from "../exportResult.ts";
+import type { PageEvents } from "../pageEvents.ts";
+import type { Services } from "../services.ts";
+import type { ProjectStates } from "./projectStates.ts";
+
+const jobResultSchema = z.object({
+  verified: clipSchema.shape.verified.unwrap().refine(({ width, height }) => width > 0 && height > 0),
+  resolution: exportResolutionOutcomeSchema,
+  settings: exportSettingsSchema.transform(normalizeExportSettings),
+  pipeline: z.enum(["chunked", "legacy"]).catch("legacy"),
+  warnings: z.array(z.string()).optional().catch(undefined),
+});
+
+export interface CloudExport {
+  completed: ClipRecord;
+  result: ExportResult;
+  /** The job also put the video into the cloud library. */
+  synced: boolean;
+}
+
+/** Where the cloud render service meets the library and the page. */
+export class CloudExports {
+  readonly renders: CloudRenderService;
+
+  constructor(
+    private readonly services: Services,
+    private readonly account: AccountGraph,
+    private readonly events: PageEvents,
+    private readonly parts: {
+      media: ClipMedia;
+      projects: ProjectStates;
+      exportHere(id: string, request: ExportRequest): Promise<unknown>;
+    },
+  ) {
+    const appVersion = services.shell.info.version;
+    this.renders = new CloudRenderService({ account, appVersion, hooks: this.hooks() });
+  }
+
+  /** Answers once the video is on this computer, and stored on its clip. */
+  export(order: RenderOrder): Promise<CloudExport> {
+    return this.renders.render(order, (entry, job) => {
+      const encodeSeconds = (Date.now() - Date.parse(order.startedAt)) / 1000;
+      return this.keep(entry, job, { completedAt: new Date().toISOString(), encodeSeconds });
+    });
+  }
+
+  private hooks(): CloudRenderHooks {
+    const { services, account, events, parts } = this;
+    const { store, clips, renderer } = services;
+    return {
+      isSynced: (id) => account.cloud.view(id).state === "synced",
+      maySync: ({ id, cloudSource, webcamPath }) =>
+        account.state.blockedReason() === null &&
+        (!webcamPath || account.state.mediaTracksConsented()) &&
+        (account.state.autoUploadEnabled() || account.cloud.isWanted(id) || cloudSource !== undefined),
+      probePreview: (path) => renderer.probe(path),
+      async ensureLocalPreview({ id, segments }) {
+        if (segments.length === 0 || !segmentGroupsAreContiguous(groupSegmentsByInitialization(segments)))
+          return undefined;
+        return (await parts.media.ensurePreview(await clips.apply(id, () => ({ rawPath: undefined }))))
+          .rawPath;
+      },
+      progress: (clip, ratio, stage) => {
+        if (this.isLatestExport(clip))
+          events.send({ type: "render-progress", payload: { clipId: clip.id, ratio, stage } });
+      },
+      notice: (notice) => events.notify(notice),
+      async setting(cloudRenderingEnabled) {
+        if (store.getSettings().cloudRenderingEnabled === cloudRenderingEnabled) return;
+        events.send({
+          type: "settings-changed",
+          payload: await store.updateSettings({ cloudRenderingEnabled }),
+        });
+      },
+      resumed: async ({ clip }) => {
+        if (this.isLatestExport(clip) && clips.current(clip.id).status !== "rendering")
+          await clips.apply(clip.id, () => ({ status: "rendering", failureReason: undefined }));
+      },
+      recovered: (entry, job) => this.recovered(entry, job),
+      stopped: async ({ clip }, failureReason) => {
+        if (!this.isLatestExport(clip)) return;
+        events.send({ type: "render-progress-cleared", payload: { clipId: clip.id } });
+        await clips.apply(clip.id, () => ({ status: "failed", failureReason }));
+      },
+      fallback: async ({ clip, recipe: { template, settings, ...recipe } }, message) => {
+        if (!this.isLatestExport(clip)) return;
+        events.notify({ level: "warning", title: "Rendering on this PC", message });
+        const layout = sanitiseLayout(recipe.layout, new Date().toISOString())?.layout;
+        await parts.exportHere(clip.id, { template, layout, settings: { ...settings, exportMode: "local" } });
+      },
+    };
+  }
+
+  private async recovered(entry: CloudRenderJobEntry, job: CloudRenderJob): Promise<void> {
+    const { id: clipId, symbol } = entry.clip;
+    if (!this.services.store.getClip(clipId)) return;
+    if (!this.isLatestExport(entry.clip))
+      return this.events.notify({
+        level: "info",
+        title: "Earlier cloud export downloaded",
+        message: `${symbol} has a newer export. The earlier video was saved as a separate file in its exports folder.`,
+        clipId,
+      });
+    const completedAt = job.completed_at || new Date().toISOString();
+    const { synced } = await this.keep(entry, job, { completedAt, encodeSeconds: 0 });
+    this.events.notify({
+      level: "success",
+      title: "Cloud video saved",
+      message: `${symbol} is ready locally${synced ? " and in your cloud library" : ""}.`,
+      clipId,
+    });
+  }
+
+  private async keep(
+    entry: CloudRenderJobEntry,
+    job: CloudRenderJob,
+    times: { completedAt: string; encodeSeconds: number },
+  ): Promise<CloudExport> {
+    const { services, account } = this;
+    const { clip, accountId, outputPath, startedAt } = entry;
+    const result = await cloudResult(job, outputPath);
+    const shown = services.clips.current(clip.id);
+    const still = await ensureClipThumbnail(
+      shown,
+      services.renderer,
+      { exportPath: outputPath, durationSeconds: result.verified.durationSeconds },
+      shown.cloudSource && join(clipFolderOf(services, shown), "export-thumbnail.jpg"),
+    );
+    if (accountId !== account.session.accountId)
+      throw new Error("Cloud render paused until its original account signs in.");
+    const completed = await services.clips.apply(clip.id, (latest) => {
+      if (latest.renderRevision !== clip.renderRevision) return undefined;
+      const hasSameFootage = !latest.cloudSource && latest.segments.length === clip.segments.length;
+      return {
+        ...exportedFields(result, { ...times, startedAt }),
+        rawPath: hasSameFootage ? entry.previewPath : latest.rawPath,
+        recordedSize: latest.recordedSize ?? clip.recordedSize,
+        thumbnailPath: latest.thumbnailPath === shown.thumbnailPath ? still : latest.thumbnailPath,
+      };
+    });
+    const synced = job.sync_to_cloud ?? entry.syncToCloud;
+    const exported = asExported(completed, clip);
+    if (synced) {
+      const revision = await this.parts.projects.rememberCloudProject(exported, entry.recipe, accountId);
+      if (accountId === account.session.accountId)
+        await account.cloud.adoptRendered(exported, revision).catch(() => {});
+    } else uploadExport(account, this.events, exported, accountId);
+    return { completed, result, synced };
+  }
+
+  /** False once the clip is gone, or exported anew. */
+  private isLatestExport({ id, renderRevision }: ClipRecord): boolean {
+    const latest = this.services.store.getClip(id);
+    return latest !== undefined && latest.renderRevision === renderRevision;
+  }
+}
+
+async function cloudResult(job: CloudRenderJob, outputPath: string): Promise<ExportResult> {
+  const facts = jobResultSchema.safeParse(job.result).data;
+  if (!facts) throw new Error("The cloud returned an incomplete render result.");
+  return { ...facts, outputPath, fileBytes: (await stat(outputPath)).size };
+}

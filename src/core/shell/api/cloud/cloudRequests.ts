@@ -1,0 +1,35 @@
+import { cpus, totalmem } from "node:os";
+import { assessRenderRequirements } from "#model/renderRequirements.ts";
+import type { Handlers } from "../answering.ts";
+import type { Services } from "../services.ts";
+import type { CloudExports } from "./cloudExports.ts";
+import type { ProjectStates } from "./projectStates.ts";
+
+/** Cloud renders, saved edits, and the recordings of other computers. */
+export const cloudRequests = (
+  { shell, store, remote }: Services,
+  projects: ProjectStates,
+  cloud: CloudExports | undefined,
+): Handlers<
+  | "cloudRenderStatus"
+  | "cancelCloudRender"
+  | "getClipCloudProjectState"
+  | "saveClipCloudEdits"
+  | "ensureCloudClipSource"
+> => ({
+  cloudRenderStatus: async () => ({
+    ...((await cloud?.renders.snapshot()) ?? { jobs: [] }),
+    requirements: assessRenderRequirements(shell.info.platform, cpus().length, totalmem()),
+  }),
+  cancelCloudRender: async (jobId) => cloud?.renders.cancel(jobId),
+  getClipCloudProjectState: (id) => projects.read(id),
+  saveClipCloudEdits: (id, options) => projects.save(id, options?.replaceLatest),
+
+  async ensureCloudClipSource(id = "") {
+    if (!remote) throw new Error("Sign in to download editable cloud recordings.");
+    const clip = store.getClip(id);
+    if (!clip || clip.cloudSource) return remote.ensure(id);
+    const { revision } = await projects.read(id);
+    return revision ? remote.refreshLocalProject(id) : (store.getClip(id) ?? clip);
+  },
+});

@@ -1,0 +1,44 @@
+import type { AccountGraph } from "#core/account/layer/index.ts";
+import type { CloudRenderService, RemoteClipLibrary } from "#core/cloud/index.ts";
+
+const RESUME_INTERVAL_MS = 30_000;
+const LISTING_INTERVAL_MS = 60_000;
+
+/** Keeps the cloud's clips listed and its renders going: regularly, and whenever the account changes. */
+export function startCloudUpkeep(
+  { session, state }: AccountGraph,
+  remote: RemoteClipLibrary,
+  renders: CloudRenderService,
+) {
+  let pageListens = false;
+  const list = () => void remote.refresh().catch(() => {});
+  const resume = () => {
+    renders.snapshot().catch(() => {});
+    void renders.resume();
+  };
+  const followAccount = () => {
+    list();
+    renders.accountChanged();
+    // What a resumed render says is not to go unheard.
+    if (pageListens) resume();
+  };
+  const timers = [setInterval(list, LISTING_INTERVAL_MS), setInterval(resume, RESUME_INTERVAL_MS)];
+  for (const timer of timers) timer.unref();
+  session.on("status", followAccount).on("account", followAccount);
+  state.on("change", list);
+  list();
+
+  return {
+    pageArrived(): void {
+      pageListens = true;
+      followAccount();
+    },
+    stop(): void {
+      for (const timer of timers) clearInterval(timer);
+      session.off("status", followAccount).off("account", followAccount);
+      state.off("change", list);
+      renders.dispose();
+      remote.dispose();
+    },
+  };
+}

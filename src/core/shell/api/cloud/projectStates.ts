@@ -1,0 +1,149 @@
+import type { ClipProjectSyncState } from "#contract/desktopApi.ts";
+import { cloudEditFingerprint } from "#contract/editFingerprint.ts";
+import type { CloudClipProject } from "#contract/service/clips.ts";
+import type { AccountGraph } from "#core/account/layer/index.ts";
+import {
+  type CloudRenderRecipe,
+  ProjectConflict,
+  readCloudProject,
+  receiptAfterSave,
+} from "#core/cloud/index.ts";
+import { describeError } from "#core/common/index.ts";
+import type { ClipRecord } from "#model/clip.ts";
+import { assertMayUse } from "../cloudClips.ts";
+import type { PageEvents } from "../pageEvents.ts";
+import type { Services } from "../services.ts";
+
+const READ_DEADLINE_MS = 10_000;
+
+/** Whether the cloud holds each clip's edit, as the editor shows it. */
+export class ProjectStates {
+  /** A save that runs or has failed, which the clip's receipt cannot tell. By account and clip, like `saves`. */
+  private readonly held = new Map<string, ClipProjectSyncState>();
+  private readonly saves = new Map<string, Promise<ClipProjectSyncState>>();
+
+  constructor(
+    private readonly services: Pick<Services, "store" | "clips" | "account">,
+    private readonly events: PageEvents,
+  ) {}
+
+  /** Asks the cloud only about a clip that carries no receipt. */
+  async read(id: string): Promise<ClipProjectSyncState> {
+    const { clips, account } = this.services;
+    const { accountId } = this;
+    const clip = clips.current(id);
+    const state = this.stateOf(clip);
+    if (!account || !accountId) return state;
+    assertMayUse(account, clip);
+    const held = this.held.get(this.key(id));
+    if (held && (held.state === "saving" || (state.state !== "synced" && state.revision === held.revision)))
+      return held;
+    this.held.delete(this.key(id));
+    // A clip of another computer gets its receipt with its download.
+    if (state.revision || clip.cloudSource) return state;
+    try {
+      return this.stateOf(await this.adoptReceipt(account, accountId, id));
+    } catch {
+      if (accountId !== this.accountId) throw new Error("The signed-in account changed.");
+      return state;
+    }
+  }
+
+  /** A refusal by the cloud is answered as a state. Whoever asks during a save shares it. */
+  save(id: string, replaceLatest?: boolean): Promise<ClipProjectSyncState> {
+    const { account } = this.services;
+    if (!account || !this.accountId) throw new Error("Sign in before saving edited changes to the cloud.");
+    const key = this.key(id);
+    const save =
+      this.saves.get(key) ?? this.saveOnce(account, id, replaceLatest).finally(() => this.saves.delete(key));
+    this.saves.set(key, save);
+    return save;
+  }
+
+  /** The clip's edit or its receipt has changed: an earlier failure is no longer the news. */
+  readonly changed = (id: string): void => {
+    const clip = this.services.store.getClip(id);
+    this.held.delete(this.key(id));
+    if (clip) this.tell(this.stateOf(clip));
+  };
+
+  /** A cloud render has saved the edit that `exported` holds. Answers that project's revision; never fails. */
+  async rememberCloudProject(exported: ClipRecord, sent: CloudRenderRecipe, accountId: string) {
+    const { account, clips } = this.services;
+    if (!account || accountId !== this.accountId) return undefined;
+    try {
+      const project = await readCloudProject(account.api, exported.id, { totalTimeoutMs: READ_DEADLINE_MS });
+      const isOurs =
+        project.clip_id === exported.id && fingerprintOf(project) === fingerprintOf({ recipe: sent });
+      if (!isOurs || accountId !== this.accountId) return undefined;
+      await clips.apply(exported.id, (latest) => receiptAfterSave(latest, exported, project, accountId));
+      this.changed(exported.id);
+      return project.revision;
+    } catch {
+      return undefined;
+    }
+  }
+
+  private async saveOnce(account: AccountGraph, id: string, replaceLatest: boolean | undefined) {
+    const { accountId } = this;
+    const key = this.key(id);
+    const { revision } = await this.read(id);
+    const hold = (state: Omit<ClipProjectSyncState, "clipId">) => {
+      const held = { clipId: id, revision, ...state };
+      this.held.set(key, held);
+      return this.tell(held);
+    };
+    hold({ state: "saving" });
+    // The save writes the clip's receipt itself.
+    const failure = await account.cloud
+      .saveProjectEdits(id, { expectedRevision: revision, replaceLatest })
+      .then(
+        () => undefined,
+        (error: unknown) => ({
+          error: describeError(error),
+          latestRevision: error instanceof ProjectConflict ? error.latestRevision : undefined,
+        }),
+      );
+    this.held.delete(key);
+    if (accountId !== this.accountId) throw new Error("The signed-in account changed while saving.");
+    return failure ? hold({ state: "error", ...failure }) : this.stateOf(this.services.clips.current(id));
+  }
+
+  private async adoptReceipt(account: AccountGraph, accountId: string, id: string): Promise<ClipRecord> {
+    const project = await readCloudProject(account.api, id, { totalTimeoutMs: READ_DEADLINE_MS });
+    if (project.clip_id !== id || accountId !== this.accountId)
+      throw new Error("The cloud returned invalid saved project details.");
+    return this.services.clips.apply(id, (latest) => {
+      if (this.stateOf(latest).revision) return undefined;
+      const savedEditFingerprint = fingerprintOf(project);
+      const localEditsPending = savedEditFingerprint !== cloudEditFingerprint(latest);
+      const baseline = latest.cloudProject ? undefined : account.cloud.savedProjectBaseline(latest);
+      const receipt = baseline ?? { revision: project.revision, savedEditFingerprint, localEditsPending };
+      return { cloudProject: { accountId, ...receipt } };
+    });
+  }
+
+  private stateOf(clip: ClipRecord): ClipProjectSyncState {
+    const { id: clipId, cloudProject: receipt, cloudSource } = clip;
+    if (!receipt?.revision || receipt.accountId !== this.accountId) return { clipId, state: "not-synced" };
+    const dirty = receipt.localEditsPending || receipt.savedEditFingerprint !== cloudEditFingerprint(clip);
+    const latestRevision = cloudSource?.latestProjectRevision;
+    return { clipId, state: dirty ? "dirty" : "synced", revision: receipt.revision, latestRevision };
+  }
+
+  private tell(payload: ClipProjectSyncState): ClipProjectSyncState {
+    this.events.send({ type: "clip-project-sync", payload });
+    return payload;
+  }
+
+  private get accountId(): string | null {
+    return this.services.account?.session.accountId ?? null;
+  }
+
+  private key(id: string): string {
+    return `${this.accountId}:${id}`;
+  }
+}
+
+const fingerprintOf = ({ recipe }: Pick<CloudClipProject, "recipe">) =>
+  cloudEditFingerprint((recipe as { clip: ClipRecord }).clip);

@@ -1,0 +1,53 @@
+import { Cpu } from "lucide-react";
+import type { RenderRequirements } from "#model/renderRequirements.ts";
+import { useVelmoraStore } from "../store/index.ts";
+import { Badge, Button, Card, ToggleSetting } from "../ui/index.ts";
+import type { CloudRenderStatus } from "./useCloudRenderStatus.ts";
+import "./cloudRendering.css";
+
+/** The switch, and what it means. `compact` is its form among other settings. */
+export function CloudRenderingSettings({
+  status,
+  compact,
+}: {
+  status: CloudRenderStatus;
+  compact?: boolean;
+}) {
+  const enabled = useVelmoraStore((state) => state.boot?.settings.cloudRenderingEnabled === true);
+  const onWindows = useVelmoraStore((state) => state.boot?.platform === "win32");
+  const { updateSettings, setView } = useVelmoraStore.getState();
+  return (
+    <Card className="cloud-switch" data-tour={compact ? undefined : "cloud-rendering-mode"}>
+      <ToggleSetting
+        label="Cloud Rendering"
+        description="Priority queue. Original footage is processed in the cloud and the finished video downloads here."
+        checked={enabled}
+        onChange={(cloudRenderingEnabled) => updateSettings({ cloudRenderingEnabled })}
+      />
+      <p className="cloud-caption">
+        When enabled, completed trades upload their original screen and camera/audio recordings, even if
+        hidden or muted in the export. Every finished export saves locally; Sync to Cloud also keeps it in
+        your cloud library. Temporary processing uploads are required even when Sync to Cloud is off.
+      </p>
+      {!enabled && onWindows && <ThisComputer requirements={status.snapshot?.requirements} />}
+      {status.error && <p className="cloud-caption">{status.error} Local export remains available.</p>}
+      {compact && <Button onClick={() => setView("cloud-rendering")}>View cloud renders</Button>}
+    </Card>
+  );
+}
+
+function ThisComputer({ requirements }: { requirements?: RenderRequirements }) {
+  const findings = requirements
+    ? [`${requirements.logicalCores} CPU threads · ${requirements.memoryGiB} GB RAM`, ...requirements.reasons]
+    : ["Checking local rendering requirements"];
+  return (
+    <div className="cloud-computer">
+      <Cpu aria-hidden />
+      <strong>On this PC {requirements?.status === "slow" && <Badge tone="warning">SLOW</Badge>}</strong>
+      <p className="vl-muted">
+        {findings.join(". ")}. Enable cloud rendering to take video processing off this PC. Upload speed,
+        queue time and video complexity affect completion time.
+      </p>
+    </div>
+  );
+}

@@ -1,0 +1,70 @@
+import { Cloud, RefreshCw } from "lucide-react";
+import { useEffect, useState } from "react";
+import { isJobLive } from "#contract/service/renders.ts";
+import { desktop } from "../store/desktop.ts";
+import { errorMessage, useVelmoraStore } from "../store/index.ts";
+import { Alert, Card, EmptyState, IconButton, Page } from "../ui/index.ts";
+import { CloudRenderingSettings } from "./cloudRenderingSettings.tsx";
+import { JobRow, WaitingRow } from "./renderRows.tsx";
+import { useCloudRenderStatus } from "./useCloudRenderStatus.ts";
+
+/** The cloud rendering switch, the exports on their way to the cloud, and the service's recent jobs. */
+export function CloudRenderingView() {
+  const { refresh, ...status } = useCloudRenderStatus();
+  const [cancelError, setCancelError] = useState<string>();
+  const clips = useVelmoraStore((state) => state.boot?.clips);
+  const stages = useVelmoraStore((state) => state.renderStages);
+  const jobs = status.snapshot?.jobs ?? [];
+  const waiting = (clips ?? []).filter(
+    ({ id }) => stages[id] && !jobs.some((job) => job.clip_id === id && isJobLive(job)),
+  );
+  const problem = cancelError ?? status.error;
+
+  // A job comes and ends with its export's stages; the list does not wait for the next poll.
+  useEffect(
+    () =>
+      useVelmoraStore.subscribe((now, before) => {
+        if (JSON.stringify(now.renderStages) !== JSON.stringify(before.renderStages)) void refresh();
+      }),
+    [refresh],
+  );
+
+  const cancel = (jobId: string) =>
+    desktop()
+      .cancelCloudRender(jobId)
+      .then(refresh, (error) => setCancelError(errorMessage(error, "The render could not be cancelled.")));
+
+  return (
+    <Page
+      eyebrow="Cloud rendering"
+      title="Your trading PC can take a break."
+      description="Upload the recording. Keep editing locally. Download the finished video."
+      width="reading"
+      actions={
+        <IconButton label="Refresh cloud renders" onClick={refresh}>
+          <RefreshCw />
+        </IconButton>
+      }
+    >
+      <CloudRenderingSettings status={status} />
+      <Card title="Recent renders">
+        {problem && <Alert tone="error">{problem}</Alert>}
+        {jobs.length + waiting.length === 0 ? (
+          <EmptyState icon={<Cloud />} title="Ready when your next trade closes">
+            Enable Cloud Rendering, or choose Cloud in the editor’s Export menu. Uploading, queued and
+            completed videos will appear here.
+          </EmptyState>
+        ) : (
+          <ul className="cloud-rows">
+            {waiting.map((clip) => (
+              <WaitingRow key={clip.id} clip={clip} />
+            ))}
+            {jobs.map((job) => (
+              <JobRow key={job.id} job={job} onCancel={() => cancel(job.id)} />
+            ))}
+          </ul>
+        )}
+      </Card>
+    </Page>
+  );
+}

@@ -1,0 +1,83 @@
+import { Check, Cloud, X } from "lucide-react";
+import type { ReactNode } from "react";
+import { type CloudRenderJob, isJobDone, isJobLive, jobErrorText } from "#contract/service/renders.ts";
+import type { ClipRecord } from "#model/clip.ts";
+import { renderProgressPresentation } from "../logic/renderProgress.ts";
+import { type RenderStage, useVelmoraStore } from "../store/index.ts";
+import { Button, Progress } from "../ui/index.ts";
+
+const STAGES_WITHOUT_MEASURE: (RenderStage | undefined)[] = ["checking", "connecting", "reconnecting"];
+
+const useExportOf = (clipId: string) => ({
+  stage: useVelmoraStore((state) => state.renderStages[clipId]),
+  ratio: useVelmoraStore((state) => state.renderProgress[clipId]),
+});
+
+/** An export that the service does not list as under way yet. */
+export function WaitingRow({ clip }: { clip: ClipRecord }) {
+  const { stage, ratio } = useExportOf(clip.id);
+  const { label, detail } = renderProgressPresentation(stage, ratio);
+  return (
+    <Row title={clip.symbol} destination="Original footage stays locally">
+      <p>{label}</p>
+      <p>{detail}</p>
+      <Progress label={label} ratio={stage === "preparing" && Number.isFinite(ratio) ? ratio : undefined} />
+    </Row>
+  );
+}
+
+export function JobRow({ job, onCancel }: { job: CloudRenderJob; onCancel: () => void }) {
+  const symbol = useVelmoraStore((state) => state.boot?.clips.find(({ id }) => id === job.clip_id)?.symbol);
+  const { stage, ratio } = useExportOf(job.clip_id ?? "");
+  const live = isJobLive(job);
+  const error = jobErrorText(job);
+  const status = isJobDone(job) ? "Complete" : job.status.replaceAll("_", " ");
+  const facts = [
+    live && stage ? renderProgressPresentation(stage, ratio).label : status,
+    job.queue && `${job.queue} queue`,
+    job.created_at && new Date(job.created_at).toLocaleString(),
+  ];
+  const measured = job.status !== "queued" && !STAGES_WITHOUT_MEASURE.includes(stage);
+  return (
+    <Row
+      title={symbol ?? "Trade clip"}
+      outcome={isJobDone(job) ? "done" : job.status === "failed" ? "failed" : undefined}
+      destination={job.sync_to_cloud ? "Local + cloud library" : "Save locally"}
+      action={
+        live && (
+          <Button size="small" onClick={onCancel}>
+            Cancel
+          </Button>
+        )
+      }
+    >
+      <p>{facts.filter(Boolean).join(" · ")}</p>
+      {live && (
+        <Progress label="Cloud export progress" ratio={measured ? (ratio ?? job.progress ?? 0) : undefined} />
+      )}
+      {error && <p className="cloud-row-error">{error}</p>}
+    </Row>
+  );
+}
+
+interface RowProps {
+  title: string;
+  outcome?: "done" | "failed";
+  destination: string;
+  action?: ReactNode;
+  children: ReactNode;
+}
+
+const Row = ({ title, outcome, destination, action, children }: RowProps) => (
+  <li className="cloud-row" data-outcome={outcome}>
+    <span className="vl-tile" aria-hidden>
+      {outcome === "done" ? <Check /> : outcome === "failed" ? <X /> : <Cloud />}
+    </span>
+    <div>
+      <strong>{title}</strong>
+      {children}
+    </div>
+    <span className="cloud-caption">{destination}</span>
+    {action}
+  </li>
+);
