@@ -84,7 +84,11 @@ const DESIGN: ClipLayout = {
     element("finalPnl", [0.05, 0.05, 0.1, 0.2], { fontSize: 0.14, bold: true, align: "left" }),
     element("side", [0.5, 0.3, 0.45, 0.2], { fontSize: 0.1, label: "Side", color: "tomato", align: "right" }),
     element("elapsed", [0.5, 0.52, 0.45, 0.1], { fontSize: 0.1, color: "#ffd000" }),
-    element("text", [0.5, 0.7, 0.45, 0.2], { fontSize: 0.08, text: "My trade", background: "#0050ff" }),
+    element("text", [0.5, 0.7, 0.45, 0.2], {
+      fontSize: 0.07,
+      text: "My trade\n\nof the  \nday",
+      background: "#0050ff",
+    }),
   ],
 };
 

@@ -206,9 +206,13 @@ test("the journal's month is stepped through by keyboard", async () => {
   await page.getByRole("group", { name: "May 2025" }).waitFor();
 });
 
-test("toasts keep off a dialog, and an error is not hidden by later news", async () => {
+test("toasts keep off a dialog, an error first, and none runs out unseen", async () => {
   await openDesigner();
   await button("Export this clip").click();
+  const dialog = page.getByRole("dialog", { name: "Export clip" });
+  await dialog.waitFor();
+  await page.clock.install({ time: "2026-01-05T10:00:00Z" });
+  await page.clock.pauseAt("2026-01-05T11:00:00Z");
   await page.evaluate(() => {
     for (const level of ["info", "error", "success"] as const)
       window.stub.push({
@@ -216,9 +220,74 @@ test("toasts keep off a dialog, and an error is not hidden by later news", async
         payload: { level, title: level, message: "Long words. ".repeat(40) },
       });
   });
-  const dialog = (await page.getByRole("dialog", { name: "Export clip" }).boundingBox())!;
-  const toast = page.locator(".toast:visible");
-  expect(await toast.locator("strong").allTextContents()).toEqual(["error"]);
+  const toast = page.locator(".toast");
+  const titles = () => toast.locator("strong").allTextContents();
+  await expect.poll(titles).toEqual(["error"]);
   const { y, height } = (await toast.boundingBox())!;
-  expect(y + height).toBeLessThanOrEqual(dialog.y);
+  expect(y + height).toBeLessThanOrEqual((await dialog.boundingBox())!.y);
+
+  await page.clock.runFor(6_100);
+  await expect.poll(titles).toEqual(["success"]);
+  await page.keyboard.press("Escape");
+  await expect.poll(titles).toEqual(["info", "success"]);
+});
+
+test("toasts keep off the merge tray", async () => {
+  await openView("Clip library");
+  await page
+    .locator(".clip-thumbnail")
+    .first()
+    .click({ modifiers: ["Control"] });
+  await page.evaluate(() =>
+    window.stub.push({
+      type: "notice",
+      payload: { level: "error", title: "Merge failed", message: "No room." },
+    }),
+  );
+  const { y, height } = (await page.locator(".toast").boundingBox())!;
+  expect(y + height).toBeLessThanOrEqual((await page.locator(".merge-tray").boundingBox())!.y);
+});
+
+test("the double click that opens a dialog does not close it again", async () => {
+  await openView("Layouts");
+  const bin = button("Delete the Desktop recap layout");
+  await bin.click();
+  const question = page.getByRole("alertdialog");
+  await question.waitFor();
+  await page.mouse.move(5, 400);
+  await page.mouse.down({ clickCount: 2 });
+  await page.mouse.up({ clickCount: 2 });
+  expect(await question.isVisible()).toBe(true);
+  await page.mouse.click(5, 400);
+  await question.waitFor({ state: "detached" });
+});
+
+test("a new layout is chosen by keyboard", async () => {
+  await openView("Layouts");
+  const focused = () => page.evaluate(() => document.activeElement?.textContent);
+  const open = async () => {
+    await button("New layout").press("ArrowDown");
+    await expect.poll(focused).toMatch(/^Desktop/);
+  };
+  await open();
+  await page.keyboard.press("Tab");
+  await page.getByRole("menu").waitFor({ state: "hidden" });
+  await open();
+  await page.keyboard.press("ArrowUp");
+  await page.keyboard.press("Enter");
+  expect(await page.getByLabel("Layout name").inputValue()).toBe("Square layout");
+});
+
+test("the designer draws the camera where the clip's own edit puts it, and says so", async () => {
+  await openView("Layouts", {
+    prepare: ({ boot: { clips } }) => {
+      const placement = { frame: { x: 0.5, y: 0, width: 0.5, height: 0.5 } };
+      Object.assign(clips[0]!, { webcamPath: "/camera.mp4", userEdit: { webcam: { placement } } });
+    },
+  });
+  await page.getByLabel("Preview layouts with").selectOption({ index: 1 });
+  await button("Edit the Desktop recap layout").click();
+  await page.getByText("This clip's own edit places its camera").waitFor();
+  const camera = page.locator(".designer-canvas .layout-element").last();
+  expect(await camera.evaluate(({ style }) => [style.left, style.top])).toEqual(["50%", "0%"]);
 });

@@ -1,9 +1,21 @@
-import { isWholeFrame } from "./exportCanvas.ts";
+import type { ClipRecord } from "./clip.ts";
+import { isWholeFrame, layoutCanvas } from "./exportCanvas.ts";
 import type { Size, WebcamPlacement } from "./geometry.ts";
 import type { ClipLayout, LayoutElement } from "./layout.ts";
 import { resolveWebcamPlacement } from "./webcamPlacement.ts";
 
 const CAMERA_Z = 40;
+
+/** What an export of this clip through the layout draws. */
+export function layoutForClip(layout: ClipLayout, { userEdit, webcamPath }: ClipRecord): ClipLayout {
+  const wantsCamera = Boolean(userEdit?.webcam && webcamPath?.trim());
+  return composeLayoutForCamera(
+    layout,
+    wantsCamera,
+    userEdit?.webcam?.placement,
+    layoutCanvas(layout.aspect),
+  );
+}
 
 /**
  * The layout with the editor's camera in it. A placement of the user's own replaces the layout's camera blocks; without

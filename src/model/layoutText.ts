@@ -69,6 +69,8 @@ export function entrySeconds({ markers }: ClipFacts): number | undefined {
 }
 
 export const LAYOUT_FONT = "Helvetica";
+/** Times the font's size, whichever face stands in for it. */
+export const LAYOUT_LINE_HEIGHT = 1.2;
 const DEFAULT_FONT_SIZE = 0.05;
 
 export interface LayoutTextLook {

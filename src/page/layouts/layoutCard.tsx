@@ -42,26 +42,25 @@ export function LayoutCard({ layout, clip, isDefault, onDelete }: LayoutCardProp
         <Button size="small" icon={<Pencil />} onClick={() => editLayout(layout)}>
           Edit
         </Button>
-        <IconButton size="small" label="Duplicate" onClick={() => duplicateLayoutDraft(layout)}>
-          <Copy />
-        </IconButton>
         {clip && (
-          <IconButton
-            size="small"
-            label={`Export ${clip.symbol}`}
-            onClick={() => exportClipWithLayout(clip.id, layout.id)}
-          >
-            <Download />
-          </IconButton>
+          <Button size="small" icon={<Download />} onClick={() => exportClipWithLayout(clip.id, layout.id)}>
+            <span className="vl-truncate">Export {clip.symbol}</span>
+          </Button>
         )}
-        <IconButton
+      </div>
+      <div className="saved-layout-actions saved-layout-foot">
+        <Button size="small" variant="ghost" icon={<Copy />} onClick={() => duplicateLayoutDraft(layout)}>
+          Duplicate
+        </Button>
+        <Button
           size="small"
-          label={isDefault ? "Default" : "Make default"}
+          variant="ghost"
+          icon={<Star fill={isDefault ? "currentColor" : "none"} />}
           disabled={isDefault}
           onClick={() => setDefaultLayout(layout.id)}
         >
-          <Star fill={isDefault ? "currentColor" : "none"} />
-        </IconButton>
+          {isDefault ? "Default" : "Make default"}
+        </Button>
         <IconButton size="small" label={`Delete the ${layout.name} layout`} onClick={onDelete}>
           <Trash2 />
         </IconButton>

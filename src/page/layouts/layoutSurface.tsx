@@ -5,7 +5,8 @@ import { BLACK, parseCssColor, toCssColor } from "#model/colors.ts";
 import { effectiveRegion } from "#model/exportCanvas.ts";
 import type { Rect } from "#model/geometry.ts";
 import type { ClipLayout, LayoutElement } from "#model/layout.ts";
-import { LAYOUT_FONT, layoutTextAt, layoutTextLook } from "#model/layoutText.ts";
+import { layoutForClip } from "#model/layoutCamera.ts";
+import { LAYOUT_FONT, LAYOUT_LINE_HEIGHT, layoutTextAt, layoutTextLook } from "#model/layoutText.ts";
 import { boxStyle } from "../logic/boxStyle.ts";
 import { canvasRatio, FULL_CROP, sortedByZ } from "../logic/layoutDocument.ts";
 import { isMediaKind, LAYOUT_ELEMENT_LABELS } from "../logic/layoutTables.ts";
@@ -19,7 +20,7 @@ export interface LayoutSurfaceProps {
   clip?: ClipRecord;
   /** Seconds from the start of the recording. A still shows its middle. */
   atSeconds?: number;
-  /** Draws the chart and the camera in the surface's stead. */
+  /** Draws the chart and the camera in the surface's stead. Its caller has placed the camera, too. */
   renderMedia?: (element: LayoutElement) => ReactNode;
   /** Pictures only, no videos: for lists of layouts. */
   still?: boolean;
@@ -31,6 +32,7 @@ export interface LayoutSurfaceProps {
 export function LayoutSurface(props: LayoutSurfaceProps) {
   const { layout, clip, renderMedia, still = false, className, style } = props;
   const { atSeconds = still && clip ? clip.durationSeconds / 2 : 0 } = props;
+  const { elements } = clip && !renderMedia ? layoutForClip(layout, clip) : layout;
   const background = toCssColor({ ...(parseCssColor(layout.background) ?? BLACK), a: 255 });
   return (
     <div
@@ -38,7 +40,7 @@ export function LayoutSurface(props: LayoutSurfaceProps) {
       data-aspect={layout.aspect}
       style={{ background, aspectRatio: canvasRatio(layout.aspect), ...style }}
     >
-      {sortedByZ(layout.elements)
+      {sortedByZ(elements)
         .filter((element) => !element.hidden)
         .map((element) => {
           if (!isMediaKind(element.kind)) {
@@ -86,6 +88,7 @@ function TextElement({ element, clip, atSeconds }: ElementProps) {
     fontFamily: `${LAYOUT_FONT}, Arial, sans-serif`,
     fontSize: `${fontSize * 100}cqh`,
     fontWeight: bold ? 700 : 400,
+    lineHeight: LAYOUT_LINE_HEIGHT,
   };
   return (
     <div className={`layout-text layout-text--${align}`} style={style}>

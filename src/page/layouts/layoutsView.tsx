@@ -1,5 +1,5 @@
-import { LayoutTemplate, Monitor, Plus, Smartphone, Square, Trash2 } from "lucide-react";
-import { type ReactNode, useState } from "react";
+import { ChevronDown, ChevronUp, LayoutTemplate, Monitor, Smartphone, Square, Trash2 } from "lucide-react";
+import { type KeyboardEvent, type ReactNode, useState } from "react";
 import type { DesktopBootstrap } from "#contract/desktopApi.ts";
 import type { ClipLayout, LayoutAspect } from "#model/layout.ts";
 import { localDeviceNoun, useVelmoraStore } from "../store/index.ts";
@@ -59,7 +59,7 @@ function LayoutsPage({ boot, onDelete }: LayoutsPageProps) {
           label="Layouts and editing strategies"
           idPrefix="layouts"
           tabs={[
-            { id: "layouts", label: `Layouts ${boot.layouts.length}` },
+            { id: "layouts", label: "Layouts", count: boot.layouts.length },
             { id: "strategies", label: "Editing strategies" },
           ]}
           active={tab}
@@ -157,13 +157,20 @@ function NewLayoutMenu() {
       label="New layout format"
       align="end"
       trigger={(props) => (
-        <Button variant="primary" icon={<Plus />} {...props}>
+        <Button variant="primary" icon={<LayoutTemplate />} {...props} onKeyDown={openByArrowKey}>
           New layout
+          {props["aria-expanded"] ? <ChevronUp /> : <ChevronDown />}
         </Button>
       )}
       items={FORMATS.map(({ aspect, ...format }) => ({ ...format, onSelect: () => newLayout(aspect) }))}
     />
   );
+}
+
+function openByArrowKey(event: KeyboardEvent<HTMLButtonElement>) {
+  if (!["ArrowDown", "ArrowUp", "Home", "End"].includes(event.key)) return;
+  event.preventDefault();
+  if (event.currentTarget.ariaExpanded === "false") event.currentTarget.click();
 }
 
 interface ConfirmDeleteProps {

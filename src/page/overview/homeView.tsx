@@ -7,6 +7,7 @@ import { useVelmoraStore } from "../store/index.ts";
 import { Button, Page } from "../ui/index.ts";
 import { CaptureCard } from "./captureCard.tsx";
 import { OverviewJournal } from "./journal/overviewJournal.tsx";
+import { OndrelPromo } from "./ondrelPromo.tsx";
 import "./home.css";
 
 const RECENT_CLIPS = 3;
@@ -17,7 +18,10 @@ export function HomeView() {
   if (!boot) return null;
   return (
     <Page title="Overview">
-      <CaptureCard boot={boot} />
+      <div className="home-top">
+        <CaptureCard boot={boot} />
+        <OndrelPromo />
+      </div>
       <RecentClips clips={boot.clips} />
       <OverviewJournal clips={boot.clips} />
     </Page>

@@ -38,6 +38,7 @@ export const diagnosticFacts = (input: DiagnosticInput): FactBlock[] => [
   { title: "Capture health", facts: captureFacts(input) },
   { title: "Rolling buffer", facts: bufferFacts(input) },
   { title: "Chart watcher & inference", facts: watcherFacts(input) },
+  { title: "Inferred position", facts: positionFacts(input) },
   { title: "Debounce counters", facts: debounceFacts(input) },
 ];
 
@@ -218,8 +219,6 @@ function bufferFacts({ boot }: DiagnosticInput): Fact[] {
 
 function watcherFacts({ boot: { capture }, now }: DiagnosticInput): Fact[] {
   const { chartWatcher: watcher } = capture;
-  const read = watcher?.lastObservation;
-  const position = watcher?.currentPosition ?? read?.position;
   return [
     { label: "Watcher phase", value: watcher?.phase },
     { label: "Watcher message", value: watcher?.message },
@@ -232,7 +231,15 @@ function watcherFacts({ boot: { capture }, now }: DiagnosticInput): Fact[] {
     { label: "Last scan", value: age(watcher?.lastScanAt, now) },
     { label: "Last match", value: age(watcher?.lastMatchAt, now) },
     { label: "Last scan duration", value: withUnit(watcher?.lastScanDurationMilliseconds, "ms") },
-    { label: "Recognised text rows", value: read?.recognizedTextCount },
+    { label: "Recognised text rows", value: watcher?.lastObservation?.recognizedTextCount },
+  ];
+}
+
+function positionFacts({ boot: { capture } }: DiagnosticInput): Fact[] {
+  const { chartWatcher: watcher } = capture;
+  const read = watcher?.lastObservation;
+  const position = watcher?.currentPosition ?? read?.position;
+  return [
     { label: "Direction", value: directionOf(position) },
     { label: "Quantity", value: position === undefined ? undefined : Math.abs(position) },
     {

@@ -107,7 +107,7 @@ function DiagnosticActions() {
     "helperRestarting",
     "restartNativeHelper",
   );
-  const [copied, setCopied] = useState(false);
+  const [copiedPath, setCopiedPath] = useState<string>();
   const path = store.diagnosticFramePath;
   const problems: [title: string, problem: string | undefined][] = [
     ["Could not save a diagnostic frame", store.diagnosticFrameError],
@@ -152,12 +152,12 @@ function DiagnosticActions() {
               variant="ghost"
               onClick={() =>
                 copyToClipboard(path).then(
-                  () => setCopied(true),
-                  () => setCopied(false),
+                  () => setCopiedPath(path),
+                  () => setCopiedPath(undefined),
                 )
               }
             >
-              {copied ? "Path copied" : "Copy path"}
+              {copiedPath === path ? "Path copied" : "Copy path"}
             </Button>
           }
         >
@@ -260,8 +260,9 @@ function Lines({
       <h3 className="diagnostics-heading">{title}</h3>
       {lines?.length ? (
         <ol className="diagnostics-lines vl-selectable">
-          {lines.map((line) => (
-            <li key={line}>{line}</li>
+          {lines.map((line, index) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: a scan can say the same twice
+            <li key={index}>{line}</li>
           ))}
         </ol>
       ) : (

@@ -1,7 +1,7 @@
 import { Check, TriangleAlert, X } from "lucide-react";
 import { useEffect, useState } from "react";
 import { type ToastLevel, type ToastRecord, useVelmoraStore } from "../store/index.ts";
-import { Button, IconButton } from "../ui/index.ts";
+import { Button, classes, IconButton, useAnyDialogOpen } from "../ui/index.ts";
 import "./toasts.css";
 
 const TOAST_MS = 6_000;
@@ -14,11 +14,15 @@ const ICONS: Record<ToastLevel, typeof Check> = {
   info: TriangleAlert,
 };
 
+/** Above a dialog there is room for one toast, errors first. The others wait, and their time has not begun. */
 export function ToastStack() {
   const toasts = useVelmoraStore((state) => state.toasts);
+  const aboveDialog = useAnyDialogOpen();
+  const errors = toasts.filter(({ level }) => level === "error");
+  const shown = aboveDialog ? (errors.length > 0 ? errors : toasts).slice(-1) : toasts;
   return (
-    <div className="toasts" role="status" aria-live="polite">
-      {toasts.map((toast) => (
+    <div className={classes("toasts", aboveDialog && "toasts--strip")} role="status" aria-live="polite">
+      {shown.map((toast) => (
         <Toast key={toast.id} toast={toast} />
       ))}
     </div>

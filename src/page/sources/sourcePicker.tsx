@@ -70,6 +70,7 @@ function Picker({ boot }: { boot: DesktopBootstrap }) {
     <Dialog
       title="What should Velmora record?"
       description="Select a live source. For Auto mode, keep TradingView’s signed position and live P&L label visible — Velmora only reads it, and never touches an order control."
+      closeLabel="Close source picker"
       size="large"
       className="source-picker"
       tourSurface="source-picker"
@@ -109,8 +110,8 @@ function Picker({ boot }: { boot: DesktopBootstrap }) {
           active={kind}
           onSelect={setKind}
           tabs={[
-            { id: "window", label: `Windows ${countOf(sources, "window")}` },
-            { id: "screen", label: `Displays ${countOf(sources, "screen")}` },
+            { id: "window", label: "Windows", count: countOf(sources, "window") },
+            { id: "screen", label: "Displays", count: countOf(sources, "screen") },
           ]}
         />
         <Button

@@ -1,5 +1,6 @@
 import { X } from "lucide-react";
-import { type ReactNode, useEffect, useId, useRef } from "react";
+import { type ReactNode, useEffect, useId, useLayoutEffect, useRef } from "react";
+import { create } from "zustand";
 import { IconButton } from "./button.tsx";
 import { classes } from "./classes.ts";
 import { type KeyHandler, useKeys } from "./keyboard.ts";
@@ -12,6 +13,7 @@ export interface DialogProps {
   description?: ReactNode;
   /** Without it there is no cross, and neither Escape nor the backdrop closes: only an answer does. */
   onClose?: () => void;
+  closeLabel?: string;
   /** It interrupts with a question; its body is read out with its title. */
   alert?: boolean;
   /** The keys pressed while it is in front, before it acts on Escape and Tab itself. */
@@ -32,6 +34,10 @@ export interface DialogProps {
 const FOCUSABLE =
   "a[href], summary, [contenteditable='true'], button:enabled, input:enabled, select:enabled, textarea:enabled, [tabindex]:not([tabindex='-1'])";
 
+const useOpenCount = create(() => 0);
+
+export const useAnyDialogOpen = (): boolean => useOpenCount((count) => count > 0);
+
 /**
  * A modal dialog, open as long as it is drawn. It is not in the browser's top layer: toasts and guided tours
  * must stay usable above it.
@@ -41,6 +47,7 @@ export function Dialog({
   title,
   description,
   onClose,
+  closeLabel = "Close",
   alert = false,
   onKey,
   busy = false,
@@ -63,6 +70,11 @@ export function Dialog({
     return () => before?.focus({ preventScroll: true });
   }, []);
 
+  useLayoutEffect(() => {
+    useOpenCount.setState((count) => count + 1);
+    return () => useOpenCount.setState((count) => count - 1);
+  }, []);
+
   const close = () => {
     if (!busy) onClose?.();
   };
@@ -80,9 +92,11 @@ export function Dialog({
       {/* The cross and Escape do by keyboard what a press on the backdrop does. */}
       <div
         className="vl-dialog-backdrop"
-        onPointerDown={(event) => {
+        aria-hidden
+        onMouseDown={(event) => {
           event.preventDefault();
-          close();
+          // The second press of the double click that opened the dialog lands here.
+          if (event.detail < 2) close();
         }}
       />
       <dialog
@@ -104,7 +118,7 @@ export function Dialog({
             {description && <p>{description}</p>}
           </div>
           {onClose && (
-            <IconButton label="Close" size="small" disabled={busy} onClick={onClose}>
+            <IconButton label={closeLabel} size="small" disabled={busy} onClick={onClose}>
               <X />
             </IconButton>
           )}

@@ -4,6 +4,7 @@ import "./pillTabs.css";
 export interface PillTab<Id extends string = string> {
   id: Id;
   label: string;
+  count?: number;
   /** The step of a guided tour that points at this tab. */
   tour?: string;
 }
@@ -49,7 +50,7 @@ export function PillTabs<Id extends string>({ tabs, active, onSelect, idPrefix, 
           onClick={() => onSelect(tab.id)}
           onKeyDown={(event) => onKeyDown(event, position)}
         >
-          {tab.label}
+          {tab.label} {tab.count !== undefined && <span className="vl-tab-count vl-num">{tab.count}</span>}
         </button>
       ))}
     </div>

@@ -94,7 +94,7 @@ export function Menu({ label, trigger, items, header, footer, align }: MenuProps
           const enabled = enabledItems(event.currentTarget);
           (enabled.find(({ ariaChecked }) => ariaChecked === "true") ?? enabled[0])?.focus();
         }}
-        onKeyDown={moveThroughItems}
+        onKeyDown={(event) => (event.key === "Tab" ? close() : moveThroughItems(event))}
       >
         {header}
         {items.map((item) => (
@@ -144,7 +144,6 @@ function moveThroughItems(event: KeyboardEvent<HTMLElement>) {
     Home: items[0],
     End: items.at(-1),
   }[event.key];
-  if (event.key === "Tab") event.preventDefault();
   if (!next) return;
   event.preventDefault();
   next.focus();

@@ -1,7 +1,13 @@
 import type { ClipRecord } from "#model/clip.ts";
 import type { Size } from "#model/geometry.ts";
 import type { LayoutElement, LayoutElementKind } from "#model/layout.ts";
-import { entrySeconds, LAYOUT_FONT, layoutTextAt, layoutTextLook } from "#model/layoutText.ts";
+import {
+  entrySeconds,
+  LAYOUT_FONT,
+  LAYOUT_LINE_HEIGHT,
+  layoutTextAt,
+  layoutTextLook,
+} from "#model/layoutText.ts";
 import { mapOutputToSourceSeconds, mapSourceToOutputSeconds } from "#model/outputTime.ts";
 import type { PlayedStretch } from "../playing/pieces.ts";
 import type { SubtitleCue, SubtitleText } from "./subtitleDocument.ts";
@@ -45,7 +51,8 @@ export function buildLayoutTexts(
     if (cues.length === 0) return [];
     const { fontSize, x, y, ...look } = layoutTextLook(element);
     const { width, height } = canvas;
-    return { ...look, fontName: LAYOUT_FONT, fontSize: fontSize * height, x: x * width, y: y * height, cues };
+    const type = { fontName: LAYOUT_FONT, fontSize: fontSize * height, lineHeight: LAYOUT_LINE_HEIGHT };
+    return { ...look, ...type, x: x * width, y: y * height, cues };
   });
 }
 

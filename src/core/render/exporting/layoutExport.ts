@@ -2,7 +2,7 @@ import { BLACK, parseCssColor } from "#model/colors.ts";
 import { layoutCanvas } from "#model/exportCanvas.ts";
 import type { Rect, Size } from "#model/geometry.ts";
 import type { ClipLayout, LayoutElement } from "#model/layout.ts";
-import { composeLayoutForCamera } from "#model/layoutCamera.ts";
+import { layoutForClip } from "#model/layoutCamera.ts";
 import { planOutputSeconds } from "#model/outputTime.ts";
 import { cameraPicture, drawCameraPicture } from "../drawing/cameraPicture.ts";
 import { buildCaptions, captionFilters } from "../drawing/captions.ts";
@@ -37,10 +37,8 @@ export async function exportWithLayout(
   request: ExportRequest,
 ): Promise<RenderResult> {
   if (typeof layout !== "object" || layout === null) throw new TypeError("A ClipLayout is required");
-  const { userEdit, webcamPath } = request.clip;
   const canvas = layoutCanvas(layout.aspect);
-  const wantsCamera = Boolean(userEdit?.webcam && webcamPath?.trim());
-  const composed = composeLayoutForCamera(layout, wantsCamera, userEdit?.webcam?.placement, canvas);
+  const composed = layoutForClip(layout, request.clip);
   return exportClip(runtime, request, {
     baseCanvas: canvas,
     framing: "fit",

@@ -2,10 +2,11 @@ import { ArrowLeft, Check, Copy, Redo2, Save, Star, Trash2, Undo2 } from "lucide
 import { useEffect, useState } from "react";
 import type { ClipRecord } from "#model/clip.ts";
 import { type ClipLayout, LAYOUT_ASPECTS } from "#model/layout.ts";
+import { layoutForClip } from "#model/layoutCamera.ts";
 import { canvasSize, retargetAspect } from "../../logic/layoutDocument.ts";
 import { LAYOUT_ASPECT_LABELS } from "../../logic/layoutTables.ts";
 import { useVelmoraStore } from "../../store/index.ts";
-import { Badge, Button, Dialog, IconButton, Input, keyWords, Segmented } from "../../ui/index.ts";
+import { Alert, Badge, Button, Dialog, IconButton, Input, keyWords, Segmented } from "../../ui/index.ts";
 import { ElementRail } from "./elementRail.tsx";
 import { CanvasInspector, ElementInspector } from "./inspectors.tsx";
 import { PreviewRow } from "./previewRow.tsx";
@@ -44,6 +45,11 @@ export function LayoutEditor({ layout, clips, onDelete }: LayoutEditorProps) {
           />
         </div>
         <Stage layout={layout} clip={clip} atSeconds={atSeconds} designer={designer} />
+        {clip && layoutForClip(layout, clip) !== layout && (
+          <Alert tone="info" title="This clip's own edit places its camera">
+            Its exports show the camera as drawn here, whatever the layout says about the webcam.
+          </Alert>
+        )}
         <PreviewRow
           layout={layout}
           clips={clips}
