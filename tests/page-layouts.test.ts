@@ -12,7 +12,7 @@ import { ask } from "./driver/simulatedChart.ts";
 
 const home = mkdtempSync(join(tmpdir(), "velmora-layouts-"));
 const TIME = "2026-01-02T10:00:00.000Z";
-const SECONDS = 0.6;
+const SECONDS = 0.4;
 /** Neither of its sides comes to an even number of pixels. */
 const REGION = { x: 0.1, y: 0.2, width: 0.703, height: 0.617 };
 
@@ -93,14 +93,14 @@ const DESIGN: ClipLayout = {
 };
 
 beforeAll(async () => {
-  const picture = ["-f", "lavfi", "-i", `smptebars=s=320x180:r=10:d=${SECONDS}`, "-pix_fmt", "yuv420p"];
+  const picture = ["-f", "lavfi", "-i", `smptebars=s=320x180:r=5:d=${SECONDS}`, "-pix_fmt", "yuv420p"];
   execFileSync("ffmpeg", ["-v", "error", ...picture, "-colorspace", "bt709", join(home, "recording.mp4")]);
   mkdirSync(join(home, "user-data"));
   const state = { schemaVersion: 4, clips: CASES.map(record) };
   writeFileSync(join(home, "user-data/velmora-state.json"), JSON.stringify(state));
   application = await startApplication({ home });
   page = await application.window("Velmora");
-  await page.resize(1680, 1050);
+  await page.resize(1180, 780);
   await ask(page, "updateSettings", { exportSettings: { quality: "fast" } });
   await ask(page, "saveLayout", DESIGN);
   await skipGuides(page);
@@ -114,30 +114,55 @@ afterAll(async () => {
   rmSync(home, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 });
 });
 
-/** Confirms the open export dialog; answers what it promised and the clip once its new file is there. */
-async function exportFromDialog(symbol: string) {
-  const clipOf = async () => (await ask(page, "bootstrap")).clips.find((clip) => clip.symbol === symbol)!;
-  const before = (await clipOf()).exportPath;
-  await page.waitForText("Saved inside this clip's folder:");
-  const promised = await page.evaluate(() =>
-    [".export-frame strong", ".export-file code"].map((part) => document.querySelector(part)?.textContent),
-  );
-  await page.evaluate(() =>
-    document.querySelector<HTMLElement>(".export-dialog footer .vl-button--primary")!.click(),
-  );
-  await waitUntil("the export", async () => (await clipOf()).exportPath !== before, 60_000);
-  return { promised, path: (await clipOf()).exportPath! };
+/** Confirms the open export dialog, and answers the size and the name that it promised. */
+async function confirmExport() {
+  await page.waitFor("the core's plan", () => document.querySelector(".export-folder code") !== null);
+  return page.evaluate(() => {
+    const told = [".export-frame strong", ".export-file code"].map(
+      (part) => document.querySelector(part)?.textContent,
+    );
+    document.querySelector<HTMLElement>(".export-dialog footer .vl-button--primary")!.click();
+    return told;
+  });
 }
 
-test.each(CASES)("the dialog tells the size and name of the file: %j", async ({ symbol }) => {
-  await page.fill({ role: "searchbox" }, symbol);
-  await page.hover(button(`Open the ${symbol} clip`));
-  await page.click(button("Export clip"));
-  const { promised, path } = await exportFromDialog(symbol);
-  const sides = ["-select_streams", "v", "-show_entries", "stream=width,height", "-of", "csv=p=0"];
-  const size = execFileSync("ffprobe", ["-v", "error", ...sides, path], { encoding: "utf8" }).match(/\d+/g)!;
-  expect(promised).toEqual([size.join(" × "), basename(path)]);
-});
+/** The clip's export, once there is one whose name holds this text. */
+const exportOf = (symbol: string, text = "") =>
+  waitUntil(
+    `the export of ${symbol}`,
+    () =>
+      page.evaluate<string | undefined>(
+        `velmora.bootstrap().then(({ clips }) => clips.find((clip) => clip.symbol === "${symbol}" && clip.exportPath?.includes("${text}"))?.exportPath)`,
+      ),
+    60_000,
+  );
+
+test("the dialog tells the size and name of the file, for every shape", async () => {
+  const promises = [];
+  // The next dialog is opened while the export before it runs.
+  for (const { symbol } of CASES) {
+    await page.waitFor("the export button", pressExport, symbol);
+    promises.push(await confirmExport());
+  }
+  for (const [index, shape] of CASES.entries()) {
+    const path = await exportOf(shape.symbol);
+    const sides = ["-select_streams", "v", "-show_entries", "stream=width,height", "-of", "csv=p=0"];
+    const size = execFileSync("ffprobe", ["-v", "error", ...sides, path], { encoding: "utf8" }).match(
+      /\d+/g,
+    )!;
+    expect.soft(promises[index], JSON.stringify(shape)).toEqual([size.join(" × "), basename(path)]);
+  }
+}, 300_000);
+
+/** In the page. A card has its buttons once the focus has reached it. */
+function pressExport(symbol: string): boolean {
+  const still = document.querySelector<HTMLElement>(`[aria-label="Open the ${symbol} clip"]`);
+  still?.scrollIntoView({ block: "center" });
+  still?.focus();
+  const button = still?.closest("article")?.querySelector<HTMLElement>('[aria-label="Export clip"]');
+  button?.click();
+  return Boolean(button);
+}
 
 test("the designer shows an exported clip as its next export will look", async () => {
   const { symbol } = CASES.find(({ layout, region }) => layout && region)!;
@@ -148,7 +173,8 @@ test("the designer shows an exported clip as its next export will look", async (
   await page.waitFor("the recording", () => document.querySelector("video")!.readyState >= 2);
   await page.press("Escape");
   await page.click(button("Export this clip"));
-  const { path } = await exportFromDialog(symbol);
+  await confirmExport();
+  const path = await exportOf(symbol, DESIGN.name);
 
   const canvas = await page.evaluate(() => {
     for (const part of document.querySelectorAll<HTMLElement>(".designer-box, .toasts")) part.hidden = true;
