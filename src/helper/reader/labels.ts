@@ -1,0 +1,117 @@
+import type { PnlUnit } from "#model/clip.ts";
+
+/** What the words of a row on the chart mean. */
+
+export interface Amount {
+  value: number;
+  /** Absent for a currency that clips do not know. */
+  unit?: PnlUnit;
+  text: string;
+  isSigned: boolean;
+}
+
+export interface Label {
+  size?: { value: number; cell: number };
+  amount?: Amount & { cell: number };
+  /** What its words say, with the cell that they stand in. */
+  words: { meaning: Meaning; cell: number }[];
+}
+
+type Meaning = "long" | "short" | "buy" | "sell" | "position" | "takeProfit" | "stopLoss" | "limit" | "stop" | "filler";
+
+const WORDS: [Meaning, RegExp][] = [
+  ["takeProfit", /\b(take ?profit|profit ?target|target|t\/?p)(?![a-z])/gi],
+  ["stopLoss", /\b(stop ?loss|trailing ?stop|s\/?l)(?![a-z])/gi],
+  ["limit", /\b(limit|lmt)\b/gi],
+  ["stop", /\b(stop|stp)\b/gi],
+  ["long", /\blong(?![a-z])/gi],
+  ["short", /\bshort(?![a-z])/gi],
+  ["buy", /\bbuy(?![a-z])/gi],
+  ["sell", /\bsell(?![a-z])/gi],
+  ["position", /\b(position|pos|u?p ?[&/n] ?l|u?pl)(?![a-z])/gi],
+  ["filler", /(?<![a-z])(qty|size|lots?|contracts?|shares?|units?|open|unreali[sz]ed|close|reverse)\b/gi],
+];
+
+const UNITS: [PnlUnit | undefined, string][] = [
+  [undefined, "USD[TC]|JPY|CHF|CAD|AUD|NZD|HKD|SGD|INR|¥"],
+  ["USD", "US\\$|USD|\\$"],
+  ["EUR", "EUR|€"],
+  ["GBP", "GBP|£"],
+  ["TICKS", "ticks?"],
+  ["PIPS", "pips?"],
+  ["POINTS", "points?|pts?"],
+  ["PERCENT", "%"],
+];
+const UNIT = UNITS.map(([, pattern]) => pattern).join("|");
+const NUMBER = "\\d+(?:[.,']\\d+)*";
+/** Blanks group digits only behind a sign: without one, the first group may be the size. */
+const SPACED = "\\d{1,3}(?: \\d{3})+(?:[.,]\\d+)?";
+const AMOUNTS = [
+  `(?<open>\\()?(?<sign>[+-])? ?(?<unit>US\\$|[$€£¥]) ?(?<inner>[+-])?(?<number>${NUMBER})\\)?(?: ?(?:USD|EUR|GBP))?`,
+  `(?<sign>[+-]) ?(?<number>${SPACED}|${NUMBER}) ?(?<unit>${UNIT})(?![a-z])`,
+  `(?<![\\d.,])(?<number>${NUMBER}) ?(?<unit>${UNIT})(?![a-z])`,
+  `(?<sign>[+-]) ?(?<unit>USD|EUR|GBP) ?(?<number>${NUMBER})`,
+].map((pattern) => new RegExp(pattern, "i"));
+const SIZE = new RegExp(`^([+-]?) ?(${SPACED}|${NUMBER}) ?([KM]?)$`);
+const PRICE = new RegExp(`(?:@|\\bat\\b) ?${NUMBER}`, "i");
+const SECOND_AMOUNT = new RegExp(`\\( ?[+-]?${NUMBER} ?(?:${UNIT}) ?\\)`, "i");
+
+/** Either of "." and "," may group thousands or begin the decimals; only "1,000" and "1.000" are told by the sign. */
+export function parseNumber(text: string): number | undefined {
+  const groups = text.split(/[.,' ]/);
+  if (groups.some((group) => !/^\d+$/.test(group)) || /^0\d/.test(text)) return undefined;
+  const signs = text.replace(/\d/g, "");
+  const last = signs.at(-1);
+  const hasDecimals =
+    (last === "." || last === ",") &&
+    (groups.at(-1)!.length !== 3 || groups[0] === "0" || groups[0]!.length > 3 ||
+      (signs.length === 1 ? last === "." : signs.at(-2) !== last));
+  const decimals = hasDecimals ? groups.pop() : "0";
+  if (groups.length > 1 && (groups[0]!.length > 3 || groups.slice(1).some(({ length }) => length !== 3))) return undefined;
+  return Number(`${groups.join("")}.${decimals}`);
+}
+
+/** A row's cells, left to right; a sentence says why they are no label of a position or an order. */
+export function parseLabel(cells: string[], symbol?: string): Label | string {
+  const label: Label = { words: [] };
+  for (const [cell, text] of cells.entries()) {
+    let rest = (symbol ? text.replace(symbol, " ") : text).replace(PRICE, " ");
+    for (const [meaning, pattern] of WORDS)
+      rest = rest.replace(pattern, () => {
+        label.words.push({ meaning, cell });
+        return " ";
+      });
+    const amount = findAmount(rest);
+    if (amount) {
+      if (label.amount && label.amount.unit === amount.unit) return "it holds two amounts";
+      label.amount ??= { ...amount, cell };
+      rest = rest.replace(amount.text, " ").replace(SECOND_AMOUNT, " ");
+    }
+    rest = rest.replace(/[|:·•]/g, " ").trim().replace(/ +/g, " ").replace(/ ?[x×]$/i, "");
+    const size = SIZE.exec(rest);
+    const magnitude = size && parseNumber(size[2]!);
+    if (magnitude) {
+      if (label.size) return "it holds two numbers that could be the size";
+      const value = Number((magnitude * ({ K: 1e3, M: 1e6 }[size[3]!] ?? 1)).toPrecision(12));
+      label.size = { value: size[1] === "-" ? -value : value, cell };
+    } else if (/\d/.test(rest) || rest.length > (amount ? 0 : 2)) return `"${rest}" belongs to no position or order`;
+  }
+  return label;
+}
+
+function findAmount(text: string): Amount | undefined {
+  for (const pattern of AMOUNTS) {
+    const found = pattern.exec(text);
+    const { open, sign, inner, unit, number } = found?.groups ?? {};
+    const magnitude = number === undefined ? undefined : parseNumber(number);
+    if (!found || magnitude === undefined) continue;
+    const isLoss = (sign ?? inner) === "-" || (open !== undefined && !sign && !inner);
+    return {
+      value: isLoss && magnitude > 0 ? -magnitude : magnitude,
+      unit: UNITS.find(([, names]) => new RegExp(`^(?:${names})$`, "i").test(unit!))?.[0],
+      text: found[0].trim(),
+      isSigned: Boolean(open ?? sign ?? inner) || magnitude === 0,
+    };
+  }
+  return undefined;
+}

@@ -1,0 +1,153 @@
+import type { ChartObservation, ChartTextCandidate } from "#contract/capture.ts";
+import type { ProtectiveLevel } from "#model/clip.ts";
+import type { Picture } from "../picture.ts";
+import { hasLineLike, type Line } from "./lines.ts";
+import { type PriceAxis, priceOfLine, readPriceAxis } from "./priceAxis.ts";
+import { assignRoles, type Entry, type Roles, type Sighting } from "./roles.ts";
+import { type Row, readRows } from "./rows.ts";
+import { alike, type Box, heightOf, Surface, widthOf } from "./surface.ts";
+import { symbolInLegend, symbolInTitle } from "./symbol.ts";
+import { findPhrases } from "./text/phrases.ts";
+import type { Text, TextReader } from "./text/textReader.ts";
+
+/** Where a position was last seen. */
+export interface Anchor {
+  symbol?: string;
+  line: Line;
+  x: number;
+  textHeight: number;
+  entryPrice?: number;
+}
+
+export interface ScanRequest {
+  picture: Picture;
+  /** Of the window; a screen has none. */
+  title?: string;
+  /** The position that is held to be open. */
+  held?: Anchor;
+  /** The rows of the scan before. */
+  earlier?: Sighting[];
+}
+
+export interface Scan {
+  observation: ChartObservation;
+  symbol?: string;
+  /** With a position that was read. */
+  anchor?: Anchor;
+  /** The place of the held position is in plain view, and empty. */
+  isGone: boolean;
+  sightings: Sighting[];
+}
+
+/** One look at a chart. What cannot be read is absent. */
+export function readChart({ picture, title, held, earlier = [] }: ScanRequest, reader: TextReader): Scan {
+  const surface = new Surface(picture);
+  const phrases = findPhrases(surface);
+  const titled = title === undefined ? undefined : symbolInTitle(title);
+  const legend = titled ? undefined : symbolInLegend(surface, phrases, reader);
+  const symbol = titled ?? legend?.text;
+
+  if (held?.symbol && symbol && symbol !== held.symbol) {
+    const selectionLog = [`The chart shows ${symbol}, while the open position is in ${held.symbol}.`];
+    return { observation: { detected: false, selectionLog }, symbol, isGone: false, sightings: earlier };
+  }
+
+  const anyAxis = readPriceAxis(surface, phrases, reader, held && { x: held.x, y: held.line.y });
+  const inChart = phrases.filter((phrase) => !anyAxis || phrase.right <= anyAxis.left || phrase.left >= anyAxis.right);
+  const rows = readRows(surface, inChart, reader, symbol);
+  const roles = assignRoles(rows, earlier, anyAxis);
+  const { position } = roles;
+  const axis = position ? readPriceAxis(surface, phrases, reader, { x: position.row.right, y: position.line.y }) : anyAxis;
+
+  const candidates = [
+    ...rows.flatMap((row) => candidatesOf(surface, row, roles)),
+    ...(legend ? [candidateOf(surface, legend, "symbol")] : []),
+    ...(axis?.ticks ?? []).map((tick) => candidateOf(surface, tick, "price-axis")),
+  ];
+  const seen: ChartObservation = {
+    detected: position !== undefined,
+    priceAxisReadable: axis !== undefined,
+    visiblePriceLow: axis?.priceAt(axis.bottom),
+    visiblePriceHigh: axis?.priceAt(axis.top),
+    candidates,
+    textSnippets: candidates.map(({ text }) => text),
+    recognizedTextCount: candidates.length,
+    selectionLog: roles.log,
+  };
+  const sightings = roles.entries.map(({ line, size, amount, role, isLive }) => ({ line, size, amount, role, isLive }));
+  if (!position) {
+    const { isGone, ...whereabouts } = held ? lookFor(held, surface, rows, axis) : { isGone: false };
+    return { observation: { ...seen, ...whereabouts }, symbol, isGone: isGone && phrases.length > 0, sightings };
+  }
+
+  const { row, line, label, size } = position;
+  const entryPrice = axis && priceOfLine(surface, phrases, reader, axis, line.y);
+  const cells = [...new Set([label.size!.cell, label.amount.cell])].map((cell) => row.cells[cell]!);
+  return {
+    observation: {
+      ...seen,
+      position: size,
+      ...(label.amount.unit && { pnl: label.amount.value, currency: label.amount.unit }),
+      confidence: Math.min(...cells.map(({ confidence }) => confidence)),
+      evidence: cells.map(({ text }) => text),
+      takeProfit: levelOf(roles.takeProfit),
+      stopLoss: levelOf(roles.stopLoss),
+      entryPrice,
+      entryPriceTolerance: axis?.toleranceAt(line.y),
+      positionOffScreen: false,
+      positionLinePresent: true,
+    },
+    symbol,
+    anchor: { symbol, line, x: row.right, textHeight: heightOf(row), entryPrice },
+    isGone: false,
+    sightings,
+  };
+}
+
+/** A row that is not read may be covered, scrolled away, or on a chart that is not shown just now. */
+function lookFor(held: Anchor, surface: Surface, rows: Row[], axis?: PriceAxis) {
+  const { entryPrice, line, textHeight } = held;
+  if (entryPrice !== undefined && !axis) return { isGone: false };
+  const y = axis && entryPrice !== undefined ? axis.yOf(entryPrice) : line.y;
+  const positionOffScreen = axis && entryPrice !== undefined ? !(y > axis.top && y < axis.bottom) : undefined;
+  const mayBeIt = (row: Row) =>
+    alike(row.line.colour, line.colour) &&
+    row.line.isSolid === line.isSolid &&
+    typeof row.label === "string" &&
+    Math.abs(row.right - held.x) < textHeight * 4;
+  const positionLinePresent = rows.some(mayBeIt) || (!positionOffScreen && hasLineLike(surface, line, y, textHeight));
+  return { positionOffScreen, positionLinePresent, isGone: !positionOffScreen && !positionLinePresent };
+}
+
+function levelOf(level: Entry | undefined): ProtectiveLevel | undefined {
+  if (!level?.label.amount.unit) return undefined;
+  const { value, unit, text } = level.label.amount;
+  return { value, unit, text };
+}
+
+function candidatesOf(surface: Surface, row: Row, { position, takeProfit, stopLoss }: Roles): ChartTextCandidate[] {
+  const { label } = row;
+  const role = [
+    { name: "position", entry: position },
+    { name: "take-profit", entry: takeProfit },
+    { name: "stop-loss", entry: stopLoss },
+  ].find(({ entry }) => entry?.row === row)?.name;
+  const rejectionReason = typeof label === "string" ? label : role ? undefined : "it is neither the position nor one of its levels";
+  return row.cells.map((cell, index) => ({
+    ...candidateOf(surface, cell, role),
+    quantityHint: typeof label !== "string" && label.size?.cell === index ? label.size.value : undefined,
+    rejectionReason,
+  }));
+}
+
+function candidateOf({ width, height }: Surface, cell: Box & Text, visualRole?: string): ChartTextCandidate {
+  return {
+    text: cell.text,
+    confidence: cell.confidence,
+    x: cell.left / width,
+    y: 1 - cell.bottom / height,
+    width: widthOf(cell) / width,
+    height: heightOf(cell) / height,
+    visualRole,
+  };
+}

@@ -1,0 +1,160 @@
+import type { Amount, Label } from "./labels.ts";
+import type { Line } from "./lines.ts";
+import type { PriceAxis } from "./priceAxis.ts";
+import type { Row } from "./rows.ts";
+import { alike, hueOf } from "./surface.ts";
+
+/**
+ * Which row is the position. Many charts draw its take-profit and stop-loss just like it, a size and an amount, so
+ * the looks are weighed; and only a position's amount moves while its line stays.
+ */
+
+/** What one scan leaves of a row for the next. */
+export interface Sighting {
+  line: Line;
+  size?: number;
+  amount: number;
+  role: "position" | "level" | "unknown";
+  isLive: boolean;
+}
+
+export interface Entry extends Sighting {
+  row: Row;
+  label: Label & { amount: Amount };
+  /** What its words call it. */
+  named?: "takeProfit" | "stopLoss";
+}
+
+export interface Roles {
+  position?: Entry & { size: number };
+  takeProfit?: Entry;
+  stopLoss?: Entry;
+  entries: Entry[];
+  log: string[];
+}
+
+export function assignRoles(rows: Row[], earlier: Sighting[], axis?: PriceAxis): Roles {
+  const entries = rows.flatMap((row) => entryOf(row, earlier) ?? []);
+  const orders = rows.filter(({ label }) => typeof label !== "string" && !label.amount && says(label, "limit", "stop", "buy", "sell"));
+  const candidates = entries.filter(
+    (entry): entry is Entry & { size: number } =>
+      entry.size !== undefined && !entry.named && (entry.isLive || (entry.role !== "level" && isProfit(entry, axis))),
+  );
+  const ranked = candidates
+    .map((entry) => ({ entry, weight: weigh(entry, [...candidates, ...entries.filter(({ named }) => named)]) }))
+    .sort((a, b) => b.weight - a.weight);
+  const log = [`${rows.length} rows stand on lines; ${candidates.length} of them could be a position.`];
+  const [best, second] = ranked;
+  if (!best) return { entries, log };
+  const doubt =
+    second?.weight === best.weight
+      ? "Two rows look alike, and neither amount has moved yet."
+      : doubtAbout(best.entry, candidates, orders);
+  if (doubt) return { entries, log: [...log, doubt] };
+
+  const position = best.entry;
+  const levels = entries.filter((entry) => entry !== position && isAttached(entry, position));
+  for (const entry of entries) entry.role = levels.includes(entry) ? "level" : "unknown";
+  position.role = "position";
+  return { position, ...sortLevels(levels, position), entries, log: [...log, `The position is ${position.size} at ${position.label.amount.text}.`] };
+}
+
+const says = ({ words }: Label, ...meanings: Label["words"][number]["meaning"][]): boolean =>
+  words.some(({ meaning }) => meanings.includes(meaning));
+
+function entryOf(row: Row, earlier: Sighting[]): Entry | undefined {
+  const { label, line } = row;
+  if (typeof label === "string" || !label.amount) return undefined;
+  const { amount } = label;
+  const written = label.size?.value;
+  const isContradicted = written !== undefined && written < 0 && says(label, "long", "buy");
+  const size = written === undefined || isContradicted ? undefined : says(label, "short", "sell") ? -Math.abs(written) : written;
+  const twins = earlier.filter((seen) => alike(seen.line.colour, line.colour) && seen.line.isSolid === line.isSolid);
+  const unchanged = twins.find((seen) => seen.amount === amount.value && seen.size === size);
+  const inPlace = earlier.find((seen) => seen.size === size && Math.abs(seen.line.y - line.y) < 1);
+  const hasMoved = !unchanged && inPlace !== undefined && inPlace.role !== "level" && inPlace.amount !== amount.value;
+  return {
+    row,
+    line,
+    label: { ...label, amount },
+    size,
+    amount: amount.value,
+    named: nameOf(row, label),
+    role: unchanged?.role ?? (twins.length === 1 && twins[0]!.role === "position" ? "position" : "unknown"),
+    isLive: hasMoved || (unchanged?.isLive ?? false),
+  };
+}
+
+/** A position's row may carry plain buttons "TP" and "SL", with which those orders are made. */
+function nameOf({ cells }: Row, label: Label): Entry["named"] {
+  const isButton = (cell: number) =>
+    label.size !== undefined && cell < label.size.cell && !cells[cell]!.isFilled && cells[label.size.cell]!.isFilled;
+  const named = { words: label.words.filter(({ cell }) => !isButton(cell)) };
+  if (says(named, "takeProfit") && says(named, "stopLoss")) return undefined;
+  if (says(named, "stopLoss") || says(label, "stop")) return "stopLoss";
+  return says(named, "takeProfit") || says(label, "limit") ? "takeProfit" : undefined;
+}
+
+/** An amount without a sign may be the line's own price, or a drawing's measure. */
+function isProfit({ label, role }: Entry, axis?: PriceAxis): boolean {
+  const { amount } = label;
+  if (amount.isSigned || role === "position" || says(label, "position", "long", "short")) return true;
+  const isMoney = amount.unit === "USD" || amount.unit === "EUR" || amount.unit === "GBP";
+  if (!isMoney || !axis) return false;
+  const [low, high] = [axis.priceAt(axis.bottom), axis.priceAt(axis.top)];
+  return [1, 1000, 0.001].every((factor) => amount.value * factor < low || amount.value * factor > high);
+}
+
+const hasFilledSize = ({ row, label }: Entry): boolean => row.cells[label.size?.cell ?? -1]?.isFilled ?? false;
+const hasHue = ({ line }: Entry, from: number, to: number): boolean => {
+  const hue = hueOf(line.colour);
+  return hue !== undefined && hue >= from && hue <= to;
+};
+const isGreen = (entry: Entry): boolean => hasHue(entry, 80, 185);
+const isOrange = (entry: Entry): boolean => hasHue(entry, 20, 60);
+const hasLevelColour = (entry: Entry): boolean => (isGreen(entry) && entry.amount > 0) || (isOrange(entry) && entry.amount < 0);
+
+function weigh(entry: Entry, entries: Entry[]): number {
+  const above = entries.filter(({ line }) => line.y < entry.line.y);
+  const below = entries.filter(({ line }) => line.y > entry.line.y);
+  const isBracketed = above.some((upper) => below.some((lower) => upper.amount * lower.amount < 0));
+  const signs: [boolean, number][] = [
+    [entry.isLive, 8],
+    [entry.role === "position", 4],
+    [says(entry.label, "position", "long", "short"), 4],
+    [isBracketed, 3],
+    [hasFilledSize(entry), 1],
+    [entry.line.isSolid, 1],
+    [!hasLevelColour(entry), 1],
+    [hasHue(entry, 195, 260), 1],
+  ];
+  return signs.reduce((sum, [holds, weight]) => (holds ? sum + weight : sum), 0);
+}
+
+/** Orders that wait for their entry have levels too, and a position out of sight leaves its levels in view. */
+function doubtAbout(entry: Entry, candidates: Entry[], orders: Row[]): string | undefined {
+  if (entry.isLive || entry.role === "position" || says(entry.label, "position", "long", "short")) return undefined;
+  const isDrawnAlike = (other: Entry) => other.line.isSolid === entry.line.isSolid && hasFilledSize(other) === hasFilledSize(entry);
+  const pair = candidates.length === 2 && candidates.find((other) => other.amount * entry.amount < 0 && isDrawnAlike(other));
+  const isBlue = hasHue(entry, 195, 260);
+  const isPlain = !entry.line.isSolid && !hasFilledSize(entry);
+  const hasOrder = orders.some(({ label }) => Math.abs((label as Label).size?.value ?? 0) === Math.abs(entry.size!));
+  const isBetween = ({ line }: Row) => pair && (line.y - entry.line.y) * (line.y - pair.line.y) < 0;
+  if (orders.some(isBetween) || (pair && !isBlue)) return "The rows may be the two levels of an order.";
+  if (isPlain ? hasLevelColour(entry) || (hasOrder && !isBlue) : hasOrder && hasLevelColour(entry) && !(entry.line.isSolid && hasFilledSize(entry)))
+    return "The row is drawn like a take-profit or a stop-loss, and its amount has not moved yet.";
+  return undefined;
+}
+
+function isAttached(level: Entry, position: Entry): boolean {
+  if (level.label.amount.unit === undefined || level.isLive) return false;
+  return level.named !== undefined || (level.size !== undefined && Math.abs(level.size) <= Math.abs(position.size!) && level.label.amount.isSigned);
+}
+
+/** Of several targets the nearest counts. A stop may have been moved into profit. */
+function sortLevels(levels: Entry[], position: Entry): Pick<Roles, "takeProfit" | "stopLoss"> {
+  const isStop = (level: Entry) =>
+    level.named ? level.named === "stopLoss" : level.amount <= 0 || (level.amount < position.amount && !isGreen(level));
+  const nearestFirst = levels.toSorted((a, b) => Math.abs(a.line.y - position.line.y) - Math.abs(b.line.y - position.line.y));
+  return { takeProfit: nearestFirst.find((level) => !isStop(level)), stopLoss: nearestFirst.find(isStop) };
+}

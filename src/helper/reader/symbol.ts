@@ -1,0 +1,59 @@
+import { heightOf, median, type Surface, widthOf } from "./surface.ts";
+import type { Phrase } from "./text/phrases.ts";
+import type { Text, TextReader } from "./text/textReader.ts";
+
+const TICKER = /^(?:[A-Z_]+:)?((?=[^ ,]*[A-Z])[A-Z0-9][A-Z0-9./]{0,14}(?:-[A-Z]{3,4})?!?)(?=$|[ ,:])/;
+/** Capitals that name an account, a program, a time frame, a candle's prices or an indicator. */
+const NO_TICKER =
+  /^(DEMO|LIVE|PAPER|SIM\d*|REAL|PRO|MT[45]|TWS|USD|EUR|GBP|UTC|BUY|SELL|TP|SL|\d+[SMHDW]|[MHDW]\d+|[OHLC]\d[\d.]*|[SEW]?MA\d*|VWAP|RSI|MACD|ATR|VOL|BB)$/;
+/** A name has no grammar that would show a misreading. */
+const MIN_CONFIDENCE = 0.6;
+const LEGEND_PHRASES = 6;
+
+/** "NQ1! 21,450.25 ▲ +0.4%", "Chart - ES 03-26", "1234: Demo - EURUSD,H1" */
+export function symbolInTitle(title: string): string | undefined {
+  for (const part of title.replace(/^\(\d+\) /, "").split(/ [-–—|·•] |: |\[/)) {
+    const symbol = leadingTicker(part.trim());
+    if (symbol && (symbol.length > 1 || /^. \d[\d,]*\.\d/.test(part))) return symbol;
+  }
+  return undefined;
+}
+
+/** The first ticker that begins a text in the picture's upper left corner. */
+export function symbolInLegend(surface: Surface, phrases: Phrase[], reader: TextReader): (Phrase & Text) | undefined {
+  const corner = phrases
+    .filter((phrase) => phrase.top < surface.height / 4 && phrase.left < surface.width / 5)
+    .filter((phrase) => widthOf(phrase) > heightOf(phrase) * 1.3)
+    .sort((a, b) => a.left + a.top * 2 - (b.left + b.top * 2));
+  for (const phrase of corner.slice(0, LEGEND_PHRASES)) {
+    const read = reader.read(surface, firstWord(surface, phrase), 3);
+    // The "1" of a continuous future has no twin among letters there.
+    const symbol = read?.isSure && read.confidence >= MIN_CONFIDENCE ? leadingTicker(read.text.replace(/[1IlLT]+ ?!/, "1!")) : undefined;
+    if (read && symbol && symbol.length > 1) return { ...phrase, ...read, text: symbol };
+  }
+  return undefined;
+}
+
+function leadingTicker(text: string): string | undefined {
+  const symbol = TICKER.exec(text)?.[1];
+  return symbol && !NO_TICKER.test(symbol) ? symbol : undefined;
+}
+
+/** The prices behind it change with every scan. */
+function firstWord(surface: Surface, phrase: Phrase): Phrase {
+  const size = heightOf(phrase);
+  if (widthOf(phrase) < size * 7) return phrase;
+  const blanks: { from: number; width: number }[] = [];
+  for (let x = phrase.left + size; x < Math.min(phrase.right, phrase.left + size * 12); x++) {
+    if (surface.covered(x, phrase.top, phrase.bottom, phrase.ground, 60) > 0) continue;
+    const last = blanks.at(-1);
+    if (last && last.from + last.width === x) last.width += 1;
+    else blanks.push({ from: x, width: 1 });
+  }
+  const least = Math.max(size * 0.27, median(blanks.map(({ width }) => width)) * 1.5 + 1.5);
+  // A face with fixed widths sets a "!" far apart.
+  const isBeforeMark = (index: number) =>
+    blanks[index + 1] !== undefined && blanks[index + 1]!.from - blanks[index]!.from - blanks[index]!.width < size * 0.3 && blanks[index + 1]!.width >= least;
+  const blank = blanks.find(({ width }, index) => width >= least && !isBeforeMark(index));
+  return blank ? { ...phrase, right: blank.from + 1 } : phrase;
+}

@@ -1,0 +1,81 @@
+import { heightOf, widthOf } from "../surface.ts";
+import { type Glyph, isSign, type Shapes } from "./glyphs.ts";
+
+/** In heights of a digit: a glyph that is wider may be several that touch. */
+const WIDEST_DIGIT = 0.92;
+const SIGNS = /[.,-]/g;
+/** Where a sign means something: between digits, or before a number. */
+const STRAY_SIGNS = /(?<!\d)[.,]|[.,](?! ?\d)|-(?! ?(US)?[\d$€£¥])/g;
+
+/**
+ * Holds a recognised text against the shapes of its ink, as they fall at several thresholds. Answers it with the
+ * signs and blanks that the shapes show, or nothing when it has other characters than there are shapes for.
+ */
+export function fitText(read: string, segmentations: Shapes[]): string | undefined {
+  const text = read.replace(/[−–—~=«]/g, "-").replace(/^['‘“"_]|['’”"_]$/g, "").replace(STRAY_SIGNS, "").trim();
+  const fitting = segmentations.flatMap((shapes) => fitTo(text, shapes) ?? []).filter((fitted) => fitted.search(STRAY_SIGNS) < 0);
+  // A faint point, or a comma's tail, shows at one threshold only and must not be lost to another.
+  const weight = (fitted: string) => signsOf(fitted).size * 10 + fitted.split(",").length;
+  const [best] = fitting.sort((a, b) => weight(b) - weight(a));
+  return best !== undefined && keepsSigns(text, best) ? best : undefined;
+}
+
+/** Each sign by the number of characters before it. */
+function signsOf(text: string): Map<number, string> {
+  const solid = text.replace(/\s/g, "");
+  return new Map([...solid.matchAll(SIGNS)].map((sign, before) => [sign.index - before, sign[0]]));
+}
+
+function keepsSigns(read: string, fitted: string): boolean {
+  const shown = signsOf(fitted);
+  // "1,000" and "1.000" are a thousand times apart; anywhere else the digits tell what the sign means.
+  const mustAgree = /(?<![\d.,])[1-9]\d{0,2}[.,]\d{3}(?![\d.,])/.test(fitted);
+  return [...signsOf(read)].every(([place, sign]) => (mustAgree ? shown.get(place) === sign : shown.has(place)));
+}
+
+function fitTo(text: string, { glyphs, top, baseline }: Shapes): string | undefined {
+  const size = baseline - top;
+  const isWide = (glyph: Glyph) => widthOf(glyph) >= size * WIDEST_DIGIT;
+  const letters = (glyph: Glyph) => {
+    if (!isWide(glyph)) return "([^.,-])";
+    const width = widthOf(glyph) / size;
+    const more = `{${Math.max(1, Math.ceil(width / 1.45) - 1)},${Math.floor(width / 0.4) - 1}}`;
+    return `(${width < 1.05 ? "[^.,-]|" : width < 1.7 ? "[^\\d.,-]|" : ""}[^.,](?:[.,]?[^.,-])${more})`;
+  };
+  // A sign that was not read has a sure place only where no glyphs touch before it.
+  const firstWide = glyphs.findIndex(isWide);
+  const sign = (index: number) => (firstWide < 0 || index < firstWide ? "([.,-]?)" : "([.,-])");
+  const pattern = glyphs.map((glyph, index) => (isSign(glyph) ? sign(index) : letters(glyph))).join("");
+  const found = new RegExp(`^${pattern}$`).exec(text.replace(/\s/g, ""));
+  if (!found) return undefined;
+
+  const words = text.replace(SIGNS, "").split(/\s+/);
+  const blanksAfter = new Set(words.map((_, index) => words.slice(0, index + 1).join("").length));
+  let count = 0;
+  let fitted = "";
+  for (const [index, glyph] of glyphs.entries()) {
+    const read = isSign(glyph) ? glyph.kind : corrected(found[index + 1]!, glyph);
+    const gap = index > 0 ? (glyph.left - glyphs[index - 1]!.right) / size : 0;
+    const isInNumber = /[\d.,]$/.test(fitted) && /^[\d.,]/.test(read);
+    const isAtPoint = /[.,]$/.test(fitted) || /^[.,]/.test(read);
+    const isInWord = /[a-z]$/i.test(fitted) && /^[a-z]/i.test(read);
+    const least = isAtPoint || fitted.endsWith("-") ? 0.9 : blanksAfter.has(count) ? (isInNumber ? 0.3 : 0) : isInWord ? 1 : 0.7;
+    if (gap > least) fitted += " ";
+    for (const [at, character] of [...read].entries()) {
+      if (at > 0 && blanksAfter.has(count) && /[a-z]/i.test(character)) fitted += " ";
+      if (!".,-".includes(character)) count += 1;
+      fitted += character;
+    }
+  }
+  return fitted;
+}
+
+/** A plus is taken for a 4, a dollar for a 5, and a zero with a dot or a slash for any round digit. */
+function corrected(read: string, glyph: Glyph): string {
+  const { kind } = glyph;
+  if (kind === "plus" && /^[^t+]$/.test(read)) return "+";
+  if (kind === "bang" && /^[tlI|1]$/.test(read)) return "!";
+  if (kind === "tee" && read === "I") return "T";
+  if (kind === "tall" && /^[S58]$/.test(read)) return "$";
+  return kind === "oval" && /^[689@]$/.test(read) && widthOf(glyph) < heightOf(glyph) * 0.85 ? "0" : read;
+}

@@ -1,0 +1,94 @@
+import { type Box, grow, heightOf, median, middleOf, widthOf } from "../surface.ts";
+import type { Ink } from "./ink.ts";
+
+/** Text recognition drops and confuses the small signs; their shapes tell them surely. */
+export interface Glyph extends Box {
+  kind: "letter" | "." | "," | "-" | "plus" | "cross" | "oval" | "tall" | "bang" | "tee";
+}
+
+export interface Shapes {
+  glyphs: Glyph[];
+  /** Where digits and capitals begin and end. */
+  top: number;
+  baseline: number;
+}
+
+/** The glyphs that the ink falls into where it is darker than `threshold`. */
+export function findGlyphs(ink: Ink, threshold: number): Shapes {
+  const blots = findBlots(ink, threshold);
+  const tallest = Math.max(...blots.map(heightOf));
+  const tall = blots.filter((blot) => heightOf(blot) > tallest * 0.62);
+  const baseline = median(tall.map(({ bottom }) => -bottom)) * -1;
+  const top = tall.map((blot) => blot.top).sort((a, b) => a - b)[Math.floor(tall.length / 3)] ?? 0;
+  const size = baseline - top;
+
+  const merged: Box[] = [];
+  const isLow = (box: Box) => box.top > baseline - size * 0.36;
+  for (const blot of blots.sort((a, b) => a.left - b.left)) {
+    const last = merged.at(-1);
+    const shared = last ? Math.min(last.right, blot.right) - blot.left : 0;
+    const needed = last && isLow(blot) && !isLow(last) ? 0.95 : 0.45;
+    if (last && shared >= Math.min(widthOf(last), widthOf(blot)) * needed) grow(last, blot);
+    else merged.push(blot);
+  }
+  const kindOf = (box: Box): Glyph["kind"] => {
+    if (isLow(box) && widthOf(box) < size * 0.45) return box.bottom > baseline + size * 0.1 ? "," : ".";
+    const isMidway = Math.abs(middleOf(box) - (top + size * 0.55)) < size * 0.25;
+    if (isMidway && heightOf(box) < size * 0.32 && widthOf(box) > heightOf(box)) return "-";
+    if (box.top < top - size * 0.06 && box.bottom > baseline + size * 0.06) return "tall";
+    return figureOf(ink, box, threshold);
+  };
+  return { glyphs: merged.map((box) => ({ ...box, kind: kindOf(box) })), top, baseline };
+}
+
+export const isSign = ({ kind }: Glyph): boolean => kind === "." || kind === "," || kind === "-";
+
+/** A cross is the button that closes a position or cancels an order. */
+function figureOf(ink: Ink, box: Box, threshold: number): Glyph["kind"] {
+  const inked = (x: number, y: number) =>
+    ink.values[Math.floor(box.top + heightOf(box) * y) * ink.width + Math.floor(box.left + widthOf(box) * x)]! > threshold;
+  const inCorners = (inset: number) => [inset, 1 - inset].flatMap((x) => [inked(x, inset), inked(x, 1 - inset)]);
+  const sides = [inked(0.5, 0.08), inked(0.5, 0.92), inked(0.08, 0.5), inked(0.92, 0.5)];
+  if (Math.abs(widthOf(box) / heightOf(box) - 1) < 0.25 && inked(0.5, 0.5)) {
+    if (inCorners(0.22).every(Boolean) && !sides.some(Boolean)) return "cross";
+    if (sides.every(Boolean) && ![...inCorners(0.1), ...inCorners(0.2)].some(Boolean)) return "plus";
+  }
+  if (widthOf(box) < heightOf(box) * 0.3 && inked(0.5, 0.3) && [0.7, 0.75, 0.8].some((y) => !inked(0.5, y))) return "bang";
+  if (inked(0.1, 0.04) && inked(0.9, 0.04) && inked(0.5, 0.7) && !inked(0.1, 0.96) && !inked(0.9, 0.96)) return "tee";
+  const flanks = [0.3, 0.35, 0.4, 0.45, 0.5, 0.55, 0.6, 0.65, 0.7].every((y) => inked(0.07, y) && inked(0.93, y));
+  return flanks && inked(0.02, 0.48) && inked(0.98, 0.48) && isSameUpsideDown(ink, box) ? "oval" : "letter";
+}
+
+function isSameUpsideDown({ width, values }: Ink, { left, top, right, bottom }: Box): boolean {
+  let difference = 0;
+  let total = 0;
+  for (let y = top; y < bottom; y++)
+    for (let x = left; x < right; x++) {
+      total += values[y * width + x]!;
+      difference += Math.abs(values[y * width + x]! - values[(top + bottom - 1 - y) * width + left + right - 1 - x]!);
+    }
+  return difference < total * 0.12;
+}
+
+function findBlots({ width, values }: Ink, threshold: number): Box[] {
+  const left = values.map((value) => (value > threshold ? 1 : 0));
+  const blots: Box[] = [];
+  for (let start = left.indexOf(1); start >= 0; start = left.indexOf(1, start)) {
+    const blot = { left: width, top: Math.floor(start / width), right: 0, bottom: 0 };
+    const waiting = [start];
+    left[start] = 0;
+    let area = 0;
+    for (let at = waiting.pop(); at !== undefined; at = waiting.pop(), area++) {
+      blot.left = Math.min(blot.left, at % width);
+      blot.right = Math.max(blot.right, (at % width) + 1);
+      blot.bottom = Math.max(blot.bottom, Math.floor(at / width) + 1);
+      for (const neighbour of [at - 1, at + 1, at - width, at + width])
+        if (left[neighbour]) {
+          left[neighbour] = 0;
+          waiting.push(neighbour);
+        }
+    }
+    if (area > 3) blots.push(blot);
+  }
+  return blots;
+}

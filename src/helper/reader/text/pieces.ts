@@ -1,0 +1,96 @@
+import { type Box, contrast, grow, heightOf, type Surface, widthOf } from "../surface.ts";
+
+/** Grid lines, and what shines through a label, stay below this. */
+export const EDGE_CONTRAST = 38;
+/** No letter has a stroke that is so many pixels long; lines and the borders of labels do. */
+const RULE_LENGTH = 22;
+const MAX_HEIGHT = 52;
+
+interface Piece extends Box {
+  isRuled: boolean;
+  joined?: Piece;
+}
+
+interface Run {
+  left: number;
+  right: number;
+  piece: Piece;
+}
+
+/**
+ * The connected edges that are small enough to be letters, words or signs, whatever their colours. An edge is a
+ * pixel that differs from the one before or above it, so each box reaches one pixel beyond its ink, right and below.
+ */
+export function findPieces({ width, height, colours }: Surface): Box[] {
+  const pieces: Piece[] = [];
+  let above: Run[] = [];
+  for (let y = 1; y < height; y++) {
+    const runs: Run[] = [];
+    const row = y * width;
+    let next = 0;
+    for (let x = 1; x < width; x++) {
+      if (!isEdge(colours, row + x, width)) continue;
+      const left = x;
+      let even = 0;
+      let isRuled = false;
+      for (; x < width && isEdge(colours, row + x, width); x++) {
+        even = contrast(colours[row + x]!, colours[row + x - 1]!) < 8 ? even + 1 : 0;
+        isRuled ||= even >= RULE_LENGTH;
+      }
+      const run = { left, top: y, right: x, bottom: y + 1, isRuled };
+      let piece: Piece = run;
+      while (next < above.length && above[next]!.right < left) next++;
+      for (let index = next; index < above.length && above[index]!.left <= x; index++) {
+        const upper = rootOf(above[index]!.piece);
+        // A comma or a "p" may reach down to its label's border, and is still no part of it.
+        if (upper !== piece && (!isRuled || upper.isRuled)) piece = join(upper, piece);
+      }
+      if (piece === run) pieces.push(piece);
+      runs.push({ left, right: x, piece });
+    }
+    above = runs;
+  }
+  return pieces.filter((piece) => !piece.joined && !piece.isRuled && heightOf(piece) <= MAX_HEIGHT && !isFrame(piece, colours, width));
+}
+
+function isEdge(colours: Int32Array, at: number, width: number): boolean {
+  const colour = colours[at]!;
+  const before = colours[at - 1]!;
+  const upper = colours[at - width]!;
+  if (colour === before && colour === upper) return false;
+  return contrast(colour, before) > EDGE_CONTRAST || contrast(colour, upper) > EDGE_CONTRAST;
+}
+
+function rootOf(piece: Piece): Piece {
+  let root = piece;
+  while (root.joined) root = root.joined;
+  if (root !== piece) piece.joined = root;
+  return root;
+}
+
+function join(a: Piece, b: Piece): Piece {
+  const [older, newer] = a.top <= b.top ? [a, b] : [b, a];
+  grow(older, newer);
+  older.isRuled ||= newer.isRuled;
+  newer.joined = older;
+  return older;
+}
+
+/** The outline of a small button or of a candle. */
+function isFrame(piece: Piece, colours: Int32Array, width: number): boolean {
+  const { left, top, right, bottom } = piece;
+  if (heightOf(piece) < 16 || widthOf(piece) < heightOf(piece) * 0.7) return false;
+  const edge = (x: number, y: number) => isEdge(colours, y * width + x, width);
+  const inset = Math.round(heightOf(piece) * 0.17);
+  for (let y = top + inset * 2; y < bottom - inset * 2; y++)
+    if (edge(left + inset, y) || edge(right - 1 - inset, y)) return false;
+  return [0.14, 0.3, 0.5, 0.7, 0.86].every((share) => {
+    const [x, y] = [Math.floor(left + widthOf(piece) * share), Math.floor(top + heightOf(piece) * share)];
+    return (
+      (edge(x, top) || edge(x, top + 1)) &&
+      (edge(x, bottom - 1) || edge(x, bottom - 2)) &&
+      (edge(left, y) || edge(left + 1, y)) &&
+      (edge(right - 1, y) || edge(right - 2, y))
+    );
+  });
+}

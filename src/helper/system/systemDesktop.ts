@@ -1,0 +1,124 @@
+import type { Image, Monitor, Window } from "node-screenshots";
+import type { Desktop, Source, SourceEntry } from "../desktop.ts";
+import type { Picture } from "../picture.ts";
+import { loadScreenshots } from "../runtime.ts";
+import { hasScreenGrant, raiseWindow } from "./systemCalls.ts";
+
+/** Menu bar items, tool tips and the like are windows too. */
+const MIN_WINDOW_SIDE = 80;
+/** Some systems list all windows to answer one question about one. */
+const FACTS_LIFETIME_MS = 250;
+
+/** The screens and windows of this computer. It only looks at them. */
+export class SystemDesktop implements Desktop {
+  readonly platform = process.platform;
+  private isGranted = process.platform !== "darwin";
+
+  /** The system takes a grant away only from a process that starts anew. */
+  async mayRecord(): Promise<boolean> {
+    this.isGranted ||= await hasScreenGrant("check");
+    return this.isGranted;
+  }
+
+  askToRecord(): Promise<boolean> {
+    return this.isGranted ? this.mayRecord() : hasScreenGrant("ask");
+  }
+
+  list(): SourceEntry[] {
+    return [...windows().flatMap((window) => attempt(() => windowEntry(window)) ?? []), ...screens().map(screenEntry)].filter(
+      ({ width, height, isOnScreen }) => isOnScreen === false || Math.min(width, height) >= MIN_WINDOW_SIDE,
+    );
+  }
+
+  open(sourceId: string): Source {
+    const screen = screens().find((each) => `screen:${each.id()}` === sourceId);
+    if (screen) {
+      const name = screen.name();
+      return { name: () => name, take: () => pictureOf(screen, "The display cannot be recorded") };
+    }
+    const window = windows().find((each) => `window:${each.id()}` === sourceId);
+    if (window) return new WindowSource(window);
+    throw new Error("The chosen window or display is no longer there. Choose it again.");
+  }
+
+  activate(sourceId: string): Promise<{ raised: boolean; detail: string }> {
+    return raiseWindow(Number(/^window:(\d+)$/.exec(sourceId)?.[1]));
+  }
+}
+
+class WindowSource implements Source {
+  readonly appName: string | undefined;
+  private readonly id: number;
+  private title = "";
+  private trouble: string | undefined;
+  private checkedAt = Number.NEGATIVE_INFINITY;
+
+  constructor(private readonly window: Window) {
+    this.id = window.id();
+    this.appName = attempt(() => window.appName());
+  }
+
+  name(): string {
+    this.check();
+    return this.title;
+  }
+
+  async take(): Promise<Picture> {
+    this.check();
+    if (this.trouble) throw new Error(this.trouble);
+    return pictureOf(this.window, "The window cannot be recorded");
+  }
+
+  private check(): void {
+    if (performance.now() - this.checkedAt < FACTS_LIFETIME_MS) return;
+    this.checkedAt = performance.now();
+    this.title = attempt(() => this.window.title()) || this.title;
+    if (!windows().some((window) => attempt(() => window.id()) === this.id)) this.trouble = "The recorded window is closed or hidden.";
+    else if (attempt(() => this.window.isMinimized())) this.trouble = "The recorded window is minimised. Restore it to go on.";
+    else this.trouble = undefined;
+  }
+}
+
+const screens = (): Monitor[] => loadScreenshots().Monitor.all();
+/** An X display without a window manager has no list of windows. */
+const windows = (): Window[] => attempt(() => loadScreenshots().Window.all()) ?? [];
+
+/** A window may close between any two questions about it. */
+function attempt<T>(ask: () => T): T | undefined {
+  try {
+    return ask();
+  } catch {
+    return undefined;
+  }
+}
+
+const boundsOf = (source: Monitor | Window) => ({ x: source.x(), y: source.y(), width: source.width(), height: source.height() });
+
+function screenEntry(screen: Monitor): SourceEntry {
+  return { id: `screen:${screen.id()}`, name: screen.name(), displayId: screen.id(), isCapturable: true, ...boundsOf(screen) };
+}
+
+function windowEntry(window: Window): SourceEntry {
+  const appName = attempt(() => window.appName());
+  const isOnScreen = !window.isMinimized();
+  return {
+    id: `window:${window.id()}`,
+    name: window.title() || (appName ?? ""),
+    appName,
+    displayId: attempt(() => window.currentMonitor().id()),
+    isCapturable: isOnScreen,
+    isOnScreen,
+    isActive: attempt(() => window.isFocused()),
+    ...boundsOf(window),
+  };
+}
+
+async function pictureOf(source: { captureImage(): Promise<Image> }, failure: string): Promise<Picture> {
+  try {
+    const image = await source.captureImage();
+    if (Math.min(image.width, image.height) < 2) throw new Error("it has no size");
+    return { width: image.width, height: image.height, pixels: await image.toRaw() };
+  } catch (error) {
+    throw new Error(`${failure}: ${(error as Error).message}`);
+  }
+}

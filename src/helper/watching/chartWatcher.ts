@@ -1,0 +1,126 @@
+import type { ChartObservation, ChartWatcherStatus } from "#contract/capture.ts";
+import type { Connection } from "../connection.ts";
+import type { Frame } from "../feed.ts";
+import type { Detector, Watcher } from "../helper.ts";
+import type { Sighting } from "../reader/roles.ts";
+import type { Session } from "../session.ts";
+import { CONFIRMATIONS, Confirmation } from "./confirmation.ts";
+import { ReaderThread } from "./readerThread.ts";
+
+/** In "on-trade" mode the footage begins only when an entry is believed, so its second look comes soon. */
+const SECOND_LOOK_MS = 300;
+const FRESH_MS = 150;
+
+export const chartDetector = (connection: Connection): Detector => ({
+  description: {
+    detectorVersion: "1",
+    requirements: [
+      "The position's row on its entry line, with the signed size and the live P&L with its unit",
+      "The price axis, with at least three labels",
+      "The symbol at the start of the window's title, or of the chart's legend",
+    ],
+    limitations: [
+      "The row needs text of 11 px or more in Latin letters, on a plain ground that the line does not cross.",
+      "A size without a sign, and without the word Short or Sell, is read as a long position.",
+      "Take-profit and stop-loss are read where their rows show an amount; a price alone is not enough.",
+      "Where a position's row is drawn just like its levels, it is recognised once its P&L has moved.",
+      "An exit is seen only while the entry price is among the visible prices and nothing covers the chart.",
+      "One position is followed at a time; while it is open, charts of other symbols are ignored.",
+    ],
+  },
+  watch: (session, sourceId, interval) => new ChartWatcher(session, sourceId, interval, connection),
+});
+
+/** Looks at a session's chart at its interval, and reports what it has seen. */
+class ChartWatcher implements Watcher {
+  private readonly thread = new ReaderThread();
+  private readonly confirmation = new Confirmation();
+  private sightings: Sighting[] = [];
+  private timer: NodeJS.Timeout | undefined;
+  private isStopped = false;
+  private failure: string | undefined;
+  private readonly counts = { scansCompleted: 0, positiveScans: 0, ocrErrors: 0, consecutivePresent: 0, consecutiveAbsent: 0 };
+  private last: Pick<ChartWatcherStatus, "lastScanAt" | "lastMatchAt" | "lastScanDurationMilliseconds" | "lastObservation"> = {};
+
+  constructor(
+    private readonly session: Session,
+    private readonly sourceId: string,
+    private readonly interval: number,
+    private readonly connection: Connection,
+  ) {
+    void this.look();
+  }
+
+  status(): ChartWatcherStatus {
+    const { held } = this.confirmation;
+    const phase = this.counts.scansCompleted === 0 ? "starting" : held ? "trade-open" : "watching";
+    return {
+      phase: this.failure ? "error" : phase,
+      message: this.failure ?? (held ? "Following the open position" : "Watching the chart for a position"),
+      supported: true,
+      sourceEligible: true,
+      sourceId: this.sourceId,
+      sourceAppName: this.session.source.appName,
+      scanIntervalMilliseconds: this.interval,
+      openConfirmations: CONFIRMATIONS.open,
+      changeConfirmations: CONFIRMATIONS.change,
+      closeConfirmations: CONFIRMATIONS.close,
+      positionOpen: held !== undefined,
+      currentPosition: held?.size ?? 0,
+      ...this.counts,
+      ...this.last,
+    };
+  }
+
+  stop(): void {
+    this.isStopped = true;
+    clearTimeout(this.timer);
+    this.thread.stop();
+  }
+
+  private async look(): Promise<void> {
+    const began = performance.now();
+    const frame = await this.session.feed.frame(FRESH_MS);
+    if (frame && !this.isStopped) await this.scan(frame).catch((error: Error) => this.fail(error));
+    if (this.isStopped) return;
+    if (frame) this.connection.event("chart-watcher-status", this.status());
+    const spent = performance.now() - began;
+    const pause = this.confirmation.isInDoubt ? SECOND_LOOK_MS : this.interval;
+    this.timer = setTimeout(() => void this.look(), pause - spent);
+  }
+
+  private async scan({ picture, takenAt }: Frame): Promise<void> {
+    const began = performance.now();
+    const title = this.sourceId.startsWith("window:") ? this.session.source.name() : undefined;
+    const scan = await this.thread.scan({ picture, title, held: this.confirmation.held?.anchor, earlier: this.sightings });
+    if (this.isStopped) return;
+    this.failure = undefined;
+    this.sightings = scan.sightings;
+    const { observation, reading } = this.confirmation.judge(scan, takenAt);
+    this.count({ ...observation, observedAt: takenAt }, performance.now() - began);
+    if (reading) this.connection.event("position", reading);
+  }
+
+  private count(observation: ChartObservation, duration: number): void {
+    const { counts } = this;
+    const { detected, observedAt } = observation;
+    counts.scansCompleted += 1;
+    counts.positiveScans += detected ? 1 : 0;
+    counts.consecutivePresent = detected ? counts.consecutivePresent + 1 : 0;
+    counts.consecutiveAbsent = detected ? 0 : counts.consecutiveAbsent + 1;
+    this.last = {
+      lastScanAt: observedAt,
+      lastMatchAt: detected ? observedAt : this.last.lastMatchAt,
+      lastScanDurationMilliseconds: Math.round(duration),
+      lastObservation: observation,
+    };
+  }
+
+  private fail(error: Error): void {
+    const message = `The chart could not be read: ${error.message}`;
+    if (!this.failure && !this.isStopped) this.connection.event("chart-watcher-error", { message });
+    this.failure = message;
+    this.counts.ocrErrors += 1;
+    this.last.lastObservation = undefined;
+  }
+}

@@ -1,0 +1,73 @@
+import type { ChartObservation } from "#contract/capture.ts";
+import type { Anchor, Scan } from "../reader/readChart.ts";
+
+export const CONFIRMATIONS = { open: 2, change: 2, close: 4 };
+/** For a chart that names its instrument nowhere; the trader can name the clip afterwards. */
+const NO_SYMBOL = "UNKNOWN";
+
+/** The "position" event. */
+export interface PositionReading
+  extends Pick<ChartObservation, "entryPriceTolerance" | "pnl" | "currency" | "confidence" | "takeProfit" | "stopLoss"> {
+  symbol: string;
+  position: number;
+  /** When the chart first showed it. */
+  occurredAt: number;
+  price?: number;
+}
+
+export interface Verdict {
+  /** Without a position that is not believed yet. */
+  observation: ChartObservation;
+  reading?: PositionReading;
+}
+
+/** Believes a position, a change of its size or its end only once enough scans agree. */
+export class Confirmation {
+  held: { size: number; anchor: Anchor; seen: ChartObservation } | undefined;
+  private pending: { size: number; since: number; scans: number } | undefined;
+
+  /** A size waits for the scan that agrees with it. */
+  get isInDoubt(): boolean {
+    return this.pending !== undefined && this.pending.size !== 0;
+  }
+
+  judge({ observation, anchor, isGone }: Scan, at: number): Verdict {
+    const { held } = this;
+    const size = observation.position ?? (isGone ? 0 : undefined);
+    if (size === undefined || size === (held?.size ?? 0)) {
+      // A scan that cannot tell says nothing against an end, but an open is not pieced together from glimpses.
+      if (size !== undefined || this.isInDoubt) this.pending = undefined;
+      if (held && anchor) this.hold(held.size, anchor, observation);
+      return { observation };
+    }
+
+    if (this.pending?.size !== size) this.pending = { size, since: at, scans: 0 };
+    const { since, scans } = this.pending;
+    this.pending.scans += 1;
+    if (scans + 1 < CONFIRMATIONS[size === 0 ? "close" : held ? "change" : "open"])
+      return { observation: held && size !== 0 ? withoutPosition(observation) : observation };
+
+    this.pending = undefined;
+    const symbol = held?.anchor.symbol ?? anchor?.symbol ?? NO_SYMBOL;
+    const common = { symbol, position: size, occurredAt: since };
+    if (!anchor) {
+      this.held = undefined;
+      return { observation, reading: { ...common, pnl: held?.seen.pnl, currency: held?.seen.currency } };
+    }
+    this.hold(size, anchor, observation);
+    const { entryPrice: price, entryPriceTolerance, pnl, currency, confidence, takeProfit, stopLoss } = observation;
+    return { observation, reading: { ...common, price, entryPriceTolerance, pnl, currency, confidence, takeProfit, stopLoss } };
+  }
+
+  private hold(size: number, anchor: Anchor, seen: ChartObservation): void {
+    const before = this.held?.anchor;
+    const entryPrice = anchor.entryPrice ?? (size === this.held?.size ? before?.entryPrice : undefined);
+    this.held = { size, seen, anchor: { ...anchor, entryPrice, symbol: before?.symbol ?? anchor.symbol } };
+  }
+}
+
+/** The core would take the figures of another size for those of the open trade. */
+function withoutPosition(observation: ChartObservation): ChartObservation {
+  const { pnl: _pnl, currency: _currency, entryPrice: _price, takeProfit: _target, stopLoss: _stop, ...rest } = observation;
+  return { ...rest, detected: false };
+}
