@@ -11,6 +11,7 @@ const PROGRAMS: Record<string, Record<string, string>> = {
   helper: HELPER,
   uninstalled: {
     ...APPLICATION,
+    ...HELPER,
     main: "src/core/main.ts",
     conformance: "src/desktop/electron/conformanceMain.ts",
     "capture-helper": "simulators/capture-helper/main.ts",

@@ -72,6 +72,7 @@ const NEEDED_BY_TESTS =
   process.platform === "linux"
     ? [
         { name: "Xvfb", packages: ["xvfb"], present: () => onPath("Xvfb") },
+        { name: "a window manager", packages: ["openbox"], present: () => onPath("openbox") },
         {
           name: "a secret store",
           packages: ["gnome-keyring", "libsecret-tools", "dbus-daemon"],

@@ -34,7 +34,7 @@ const application = await startApplication({
   home,
   environment: {
     ...service.environment,
-    ...simulatedChart(home, "win32", { width: 1280, height: 720, ...(alone && { steps }) }),
+    ...simulatedChart(home, "win32", { width: 1280, height: 720, readings: "read", ...(alone && { steps }) }),
   },
   ...(display && !alone ? { display } : {}),
 });

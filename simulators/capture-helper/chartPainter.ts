@@ -36,6 +36,7 @@ export class ChartPainter {
   private readonly canvas: Canvas;
   private readonly context: SKRSContext2D;
   private readonly frame: Canvas;
+  private lastEntry: number | undefined;
   private middle: number | undefined;
 
   constructor(
@@ -100,7 +101,9 @@ export class ChartPainter {
   private scaleFor(candles: Candle[]): Scale {
     const { position, positionHidden } = this.market;
     const prices = candles.flatMap((candle) => [candle.low, candle.high]);
-    if (position && !positionHidden) prices.push(position.entryPrice);
+    this.lastEntry = position?.entryPrice ?? this.lastEntry;
+    // An exit can be seen only where the position stood.
+    if (this.lastEntry !== undefined && !positionHidden) prices.push(this.lastEntry);
     const highest = Math.max(...prices);
     const lowest = Math.min(...prices);
     const reach = Math.max((highest - lowest) * 0.62, this.market.scenario.tickSize * 40);

@@ -40,7 +40,9 @@ export interface Scenario {
   /** The recording's size in pixels. */
   width: number;
   height: number;
-  /** The share of scans that can read the position's label. */
+  /** "read" has the helper's own reader look at the drawn chart, which must then be 1280 pixels wide or more. */
+  readings: "scripted" | "read";
+  /** The share of scripted scans that can read the position's label. */
   legibility: number;
   screenPermission: boolean;
   steps: ScenarioStep[];
@@ -61,6 +63,7 @@ const DEFAULT_SCENARIO: Scenario = {
   seed: 27,
   width: 1280,
   height: 720,
+  readings: "scripted",
   legibility: 0.8,
   screenPermission: true,
   steps: [

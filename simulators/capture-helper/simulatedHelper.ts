@@ -3,6 +3,7 @@ import { join } from "node:path";
 import type { CaptureManifest, JsonObject } from "#contract/helperProtocol.ts";
 import type { Connection } from "#helper/connection.ts";
 import { CaptureHelper, type Detector } from "#helper/helper.ts";
+import { chartDetector } from "#helper/watching/chartWatcher.ts";
 import type { DrawnDesktop } from "./desktop.ts";
 import type { Market } from "./market.ts";
 import type { ScenarioRun, ScenarioStep } from "./scenario.ts";
@@ -24,7 +25,11 @@ export class SimulatedHelper {
     private readonly run: ScenarioRun,
     private readonly market: Market,
   ) {
-    this.helper = new CaptureHelper(connection, desktop, this.scriptedDetector());
+    this.helper = new CaptureHelper(
+      connection,
+      desktop,
+      run.scenario.readings === "scripted" ? this.scriptedDetector() : chartDetector(connection),
+    );
   }
 
   async handle(command: string, payload: JsonObject): Promise<object> {

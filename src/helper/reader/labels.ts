@@ -17,11 +17,12 @@ export interface Label {
   words: { meaning: Meaning; cell: number }[];
 }
 
-type Meaning = "long" | "short" | "buy" | "sell" | "position" | "takeProfit" | "stopLoss" | "limit" | "stop" | "filler";
+type Meaning =
+  "long" | "short" | "buy" | "sell" | "position" | "takeProfit" | "stopLoss" | "limit" | "stop" | "filler";
 
 const WORDS: [Meaning, RegExp][] = [
-  ["takeProfit", /\b(take ?profit|profit ?target|target|t\/?p)(?![a-z])/gi],
-  ["stopLoss", /\b(stop ?loss|trailing ?stop|s\/?l)(?![a-z])/gi],
+  ["takeProfit", /\b(take ?profit|profit ?target|target|t[ /]?p)(?![a-z])/gi],
+  ["stopLoss", /\b(stop ?loss|trailing ?stop|s[ /]?l)(?![a-z])/gi],
   ["limit", /\b(limit|lmt)\b/gi],
   ["stop", /\b(stop|stp)\b/gi],
   ["long", /\blong(?![a-z])/gi],
@@ -38,7 +39,7 @@ const UNITS: [PnlUnit | undefined, string][] = [
   ["EUR", "EUR|€"],
   ["GBP", "GBP|£"],
   ["TICKS", "ticks?"],
-  ["PIPS", "pips?"],
+  ["PIPS", "p[il]ps?"],
   ["POINTS", "points?|pts?"],
   ["PERCENT", "%"],
 ];
@@ -64,10 +65,13 @@ export function parseNumber(text: string): number | undefined {
   const last = signs.at(-1);
   const hasDecimals =
     (last === "." || last === ",") &&
-    (groups.at(-1)!.length !== 3 || groups[0] === "0" || groups[0]!.length > 3 ||
+    (groups.at(-1)!.length !== 3 ||
+      groups[0] === "0" ||
+      groups[0]!.length > 3 ||
       (signs.length === 1 ? last === "." : signs.at(-2) !== last));
   const decimals = hasDecimals ? groups.pop() : "0";
-  if (groups.length > 1 && (groups[0]!.length > 3 || groups.slice(1).some(({ length }) => length !== 3))) return undefined;
+  if (groups.length > 1 && (groups[0]!.length > 3 || groups.slice(1).some(({ length }) => length !== 3)))
+    return undefined;
   return Number(`${groups.join("")}.${decimals}`);
 }
 
@@ -87,14 +91,19 @@ export function parseLabel(cells: string[], symbol?: string): Label | string {
       label.amount ??= { ...amount, cell };
       rest = rest.replace(amount.text, " ").replace(SECOND_AMOUNT, " ");
     }
-    rest = rest.replace(/[|:·•]/g, " ").trim().replace(/ +/g, " ").replace(/ ?[x×]$/i, "");
+    rest = rest
+      .replace(/[|:·•]/g, " ")
+      .trim()
+      .replace(/ +/g, " ")
+      .replace(/ ?[x×]$/i, "");
     const size = SIZE.exec(rest);
     const magnitude = size && parseNumber(size[2]!);
     if (magnitude) {
       if (label.size) return "it holds two numbers that could be the size";
       const value = Number((magnitude * ({ K: 1e3, M: 1e6 }[size[3]!] ?? 1)).toPrecision(12));
       label.size = { value: size[1] === "-" ? -value : value, cell };
-    } else if (/\d/.test(rest) || rest.length > (amount ? 0 : 2)) return `"${rest}" belongs to no position or order`;
+    } else if (/\d/.test(rest) || rest.length > (amount ? 0 : 2))
+      return `"${rest}" belongs to no position or order`;
   }
   return label;
 }

@@ -1,5 +1,6 @@
 import { parseNumber } from "./labels.ts";
-import { type Box, contrast, heightOf, median, middleOf, type Surface, widthOf } from "./surface.ts";
+import type { Line } from "./lines.ts";
+import { alike, type Box, contrast, heightOf, median, middleOf, type Surface, widthOf } from "./surface.ts";
 import type { Phrase } from "./text/phrases.ts";
 import type { Text, TextReader } from "./text/textReader.ts";
 
@@ -32,7 +33,9 @@ export function readPriceAxis(
 ): PriceAxis | undefined {
   const distance = ([first]: Phrase[]) =>
     near && first!.left >= near.x ? first!.left - near.x : 2 * surface.width - first!.left;
-  const columns = findColumns(phrases).sort((a, b) => b.length - a.length).slice(0, MAX_COLUMNS);
+  const columns = findColumns(phrases)
+    .sort((a, b) => b.length - a.length)
+    .slice(0, MAX_COLUMNS);
   for (const column of columns.sort((a, b) => distance(a) - distance(b))) {
     const ticks: Tick[] = [];
     const textHeight = median(column.map(heightOf));
@@ -43,9 +46,14 @@ export function readPriceAxis(
       if (text && price !== undefined) ticks.push({ ...phrase, ...text, price });
       if (index >= 3 && ticks.length === 0) break;
       // Three that agree from one end to the other speak for those between.
-      if (ticks.length === MIN_LABELS && index < MIN_LABELS && fit(ticks, play)?.ticks.length === MIN_LABELS) break;
+      if (
+        ticks.length === MIN_LABELS &&
+        index < MIN_LABELS &&
+        bestScale(ticks, play)?.ticks.length === MIN_LABELS
+      )
+        break;
     }
-    const found = fit(ticks, play);
+    const found = bestScale(ticks, play);
     if (!found || found.ticks.length * 3 < ticks.length) continue;
     const { scale } = found;
     const top = Math.min(...found.ticks.map(({ middle }) => middle));
@@ -67,13 +75,22 @@ export function readPriceAxis(
 }
 
 /** The price at a line: exactly, where the axis tags it, else as near as its place tells. */
-export function priceOfLine(surface: Surface, phrases: Phrase[], reader: TextReader, axis: PriceAxis, y: number): number {
+export function priceOfLine(
+  surface: Surface,
+  phrases: Phrase[],
+  reader: TextReader,
+  axis: PriceAxis,
+  { y, colour }: Line,
+): number {
   const estimate = axis.priceAt(y);
   const tolerance = axis.toleranceAt(y);
   const tag = phrases.find(
-    (phrase) => phrase.left < axis.right && phrase.right > axis.left && Math.abs(middleOf(phrase) - y) < axis.textHeight * 0.4,
+    (phrase) =>
+      phrase.left < axis.right &&
+      phrase.right > axis.left &&
+      Math.abs(middleOf(phrase) - y) < axis.textHeight * 0.4,
   );
-  const text = tag && contrast(tag.ground, axis.ticks[0]!.ground) > 30 ? reader.read(surface, tag, 2) : undefined;
+  const text = tag && alike(tag.ground, colour) ? reader.read(surface, tag, 2) : undefined;
   const tagged = text && priceOf(text);
   if (tagged !== undefined && Math.abs(tagged - estimate) <= tolerance) return tagged;
   return Number(estimate.toFixed(Math.min(12, Math.max(0, Math.ceil(-Math.log10(tolerance)) + 1))));
@@ -112,7 +129,7 @@ function endsFirst(column: Phrase[]): Phrase[] {
 }
 
 /** The even or logarithmic scale that most labels agree with. */
-function fit(ticks: Tick[], play: number): { scale: Scale; ticks: Tick[] } | undefined {
+function bestScale(ticks: Tick[], play: number): { scale: Scale; ticks: Tick[] } | undefined {
   let best: { scale: Scale; ticks: Tick[]; merit: number } | undefined;
   for (const upper of ticks)
     for (const lower of ticks) {
@@ -121,7 +138,8 @@ function fit(ticks: Tick[], play: number): { scale: Scale; ticks: Tick[] } | und
         const miss = (tick: Tick) => Math.abs(scale.yOf(tick.price) - tick.middle);
         const agreeing = ticks.filter((tick) => miss(tick) <= play);
         const merit = agreeing.reduce((sum, tick) => sum + 1 - miss(tick) / play / ticks.length, 0);
-        if (agreeing.length >= MIN_LABELS && merit > (best?.merit ?? 0)) best = { scale, ticks: agreeing, merit };
+        if (agreeing.length >= MIN_LABELS && merit > (best?.merit ?? 0))
+          best = { scale, ticks: agreeing, merit };
       }
     }
   return best;
@@ -139,13 +157,25 @@ function scalesThrough(upper: Tick, lower: Tick): Scale[] {
 }
 
 /** Where a border crosses both the axis and the chart beside it; at most `reach` beyond the outermost label. */
-function paneEdge(surface: Surface, strip: Pick<Box, "left" | "right">, from: number, direction: number, reach: number): number {
+function paneEdge(
+  surface: Surface,
+  strip: Pick<Box, "left" | "right">,
+  from: number,
+  direction: number,
+  reach: number,
+): number {
   const outwards = strip.left > surface.width / 2 ? -1 : 1;
-  const columns = [strip.left + 2, strip.right - 2, ...[60, 110, 170, 230].map((offset) => strip.left + (offset + 60) * outwards)];
+  const columns = [
+    strip.left + 2,
+    strip.right - 2,
+    ...[60, 110, 170, 230].map((offset) => strip.left + (offset + 60) * outwards),
+  ];
   let y = Math.round(from);
   for (; Math.abs(y - from) < reach && y > 0 && y < surface.height; y += direction) {
     const changes = (x: number) => contrast(surface.at(x, y), surface.at(x, y + direction)) > 4;
-    const isOneColour = columns.every((x) => contrast(surface.at(x, y + direction), surface.at(strip.left, y + direction)) < 8);
+    const isOneColour = columns.every(
+      (x) => contrast(surface.at(x, y + direction), surface.at(strip.left, y + direction)) < 8,
+    );
     if (isOneColour && columns.every(changes)) break;
   }
   return y;

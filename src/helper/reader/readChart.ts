@@ -53,11 +53,15 @@ export function readChart({ picture, title, held, earlier = [] }: ScanRequest, r
   }
 
   const anyAxis = readPriceAxis(surface, phrases, reader, held && { x: held.x, y: held.line.y });
-  const inChart = phrases.filter((phrase) => !anyAxis || phrase.right <= anyAxis.left || phrase.left >= anyAxis.right);
+  const inChart = phrases.filter(
+    (phrase) => !anyAxis || phrase.right <= anyAxis.left || phrase.left >= anyAxis.right,
+  );
   const rows = readRows(surface, inChart, reader, symbol);
   const roles = assignRoles(rows, earlier, anyAxis);
   const { position } = roles;
-  const axis = position ? readPriceAxis(surface, phrases, reader, { x: position.row.right, y: position.line.y }) : anyAxis;
+  const axis = position
+    ? readPriceAxis(surface, phrases, reader, { x: position.row.right, y: position.line.y })
+    : anyAxis;
 
   const candidates = [
     ...rows.flatMap((row) => candidatesOf(surface, row, roles)),
@@ -74,14 +78,25 @@ export function readChart({ picture, title, held, earlier = [] }: ScanRequest, r
     recognizedTextCount: candidates.length,
     selectionLog: roles.log,
   };
-  const sightings = roles.entries.map(({ line, size, amount, role, isLive }) => ({ line, size, amount, role, isLive }));
+  const sightings = roles.entries.map(({ line, size, amount, role, isLive }) => ({
+    line,
+    size,
+    amount,
+    role,
+    isLive,
+  }));
   if (!position) {
     const { isGone, ...whereabouts } = held ? lookFor(held, surface, rows, axis) : { isGone: false };
-    return { observation: { ...seen, ...whereabouts }, symbol, isGone: isGone && phrases.length > 0, sightings };
+    return {
+      observation: { ...seen, ...whereabouts },
+      symbol,
+      isGone: isGone && phrases.length > 0,
+      sightings,
+    };
   }
 
   const { row, line, label, size } = position;
-  const entryPrice = axis && priceOfLine(surface, phrases, reader, axis, line.y);
+  const entryPrice = axis && priceOfLine(surface, phrases, reader, axis, line);
   const cells = [...new Set([label.size!.cell, label.amount.cell])].map((cell) => row.cells[cell]!);
   return {
     observation: {
@@ -115,7 +130,8 @@ function lookFor(held: Anchor, surface: Surface, rows: Row[], axis?: PriceAxis) 
     row.line.isSolid === line.isSolid &&
     typeof row.label === "string" &&
     Math.abs(row.right - held.x) < textHeight * 4;
-  const positionLinePresent = rows.some(mayBeIt) || (!positionOffScreen && hasLineLike(surface, line, y, textHeight));
+  const positionLinePresent =
+    rows.some(mayBeIt) || (!positionOffScreen && hasLineLike(surface, line, y, textHeight));
   return { positionOffScreen, positionLinePresent, isGone: !positionOffScreen && !positionLinePresent };
 }
 
@@ -125,14 +141,19 @@ function levelOf(level: Entry | undefined): ProtectiveLevel | undefined {
   return { value, unit, text };
 }
 
-function candidatesOf(surface: Surface, row: Row, { position, takeProfit, stopLoss }: Roles): ChartTextCandidate[] {
+function candidatesOf(
+  surface: Surface,
+  row: Row,
+  { position, takeProfit, stopLoss }: Roles,
+): ChartTextCandidate[] {
   const { label } = row;
   const role = [
     { name: "position", entry: position },
     { name: "take-profit", entry: takeProfit },
     { name: "stop-loss", entry: stopLoss },
   ].find(({ entry }) => entry?.row === row)?.name;
-  const rejectionReason = typeof label === "string" ? label : role ? undefined : "it is neither the position nor one of its levels";
+  const rejectionReason =
+    typeof label === "string" ? label : role ? undefined : "it is neither the position nor one of its levels";
   return row.cells.map((cell, index) => ({
     ...candidateOf(surface, cell, role),
     quantityHint: typeof label !== "string" && label.size?.cell === index ? label.size.value : undefined,

@@ -2,7 +2,7 @@ import type { Amount, Label } from "./labels.ts";
 import type { Line } from "./lines.ts";
 import type { PriceAxis } from "./priceAxis.ts";
 import type { Row } from "./rows.ts";
-import { alike, hueOf } from "./surface.ts";
+import { alike, contrast, hueOf } from "./surface.ts";
 
 /**
  * Which row is the position. Many charts draw its take-profit and stop-loss just like it, a size and an amount, so
@@ -35,13 +35,19 @@ export interface Roles {
 
 export function assignRoles(rows: Row[], earlier: Sighting[], axis?: PriceAxis): Roles {
   const entries = rows.flatMap((row) => entryOf(row, earlier) ?? []);
-  const orders = rows.filter(({ label }) => typeof label !== "string" && !label.amount && says(label, "limit", "stop", "buy", "sell"));
   const candidates = entries.filter(
     (entry): entry is Entry & { size: number } =>
-      entry.size !== undefined && !entry.named && (entry.isLive || (entry.role !== "level" && isProfit(entry, axis))),
+      entry.size !== undefined &&
+      !entry.named &&
+      isProfit(entry, axis) &&
+      (entry.isLive || entry.role !== "level"),
   );
+  const rivals = [...candidates, ...entries.filter(({ named }) => named)];
   const ranked = candidates
-    .map((entry) => ({ entry, weight: weigh(entry, [...candidates, ...entries.filter(({ named }) => named)]) }))
+    .map((entry) => ({
+      entry,
+      weight: weigh(entry, rivals),
+    }))
     .sort((a, b) => b.weight - a.weight);
   const log = [`${rows.length} rows stand on lines; ${candidates.length} of them could be a position.`];
   const [best, second] = ranked;
@@ -49,14 +55,21 @@ export function assignRoles(rows: Row[], earlier: Sighting[], axis?: PriceAxis):
   const doubt =
     second?.weight === best.weight
       ? "Two rows look alike, and neither amount has moved yet."
-      : doubtAbout(best.entry, candidates, orders);
+      : isBracketed(best.entry, rivals)
+        ? undefined
+        : doubtAbout(best.entry, candidates, rows);
   if (doubt) return { entries, log: [...log, doubt] };
 
   const position = best.entry;
   const levels = entries.filter((entry) => entry !== position && isAttached(entry, position));
   for (const entry of entries) entry.role = levels.includes(entry) ? "level" : "unknown";
   position.role = "position";
-  return { position, ...sortLevels(levels, position), entries, log: [...log, `The position is ${position.size} at ${position.label.amount.text}.`] };
+  return {
+    position,
+    ...sortLevels(levels, position),
+    entries,
+    log: [...log, `The position is ${position.size} at ${position.label.amount.text}.`],
+  };
 }
 
 const says = ({ words }: Label, ...meanings: Label["words"][number]["meaning"][]): boolean =>
@@ -68,11 +81,19 @@ function entryOf(row: Row, earlier: Sighting[]): Entry | undefined {
   const { amount } = label;
   const written = label.size?.value;
   const isContradicted = written !== undefined && written < 0 && says(label, "long", "buy");
-  const size = written === undefined || isContradicted ? undefined : says(label, "short", "sell") ? -Math.abs(written) : written;
-  const twins = earlier.filter((seen) => alike(seen.line.colour, line.colour) && seen.line.isSolid === line.isSolid);
+  const size =
+    written === undefined || isContradicted
+      ? undefined
+      : says(label, "short", "sell")
+        ? -Math.abs(written)
+        : written;
+  const twins = earlier.filter(
+    (seen) => alike(seen.line.colour, line.colour) && seen.line.isSolid === line.isSolid,
+  );
   const unchanged = twins.find((seen) => seen.amount === amount.value && seen.size === size);
   const inPlace = earlier.find((seen) => seen.size === size && Math.abs(seen.line.y - line.y) < 1);
-  const hasMoved = !unchanged && inPlace !== undefined && inPlace.role !== "level" && inPlace.amount !== amount.value;
+  const hasMoved =
+    !unchanged && inPlace !== undefined && inPlace.role !== "level" && inPlace.amount !== amount.value;
   return {
     row,
     line,
@@ -88,7 +109,10 @@ function entryOf(row: Row, earlier: Sighting[]): Entry | undefined {
 /** A position's row may carry plain buttons "TP" and "SL", with which those orders are made. */
 function nameOf({ cells }: Row, label: Label): Entry["named"] {
   const isButton = (cell: number) =>
-    label.size !== undefined && cell < label.size.cell && !cells[cell]!.isFilled && cells[label.size.cell]!.isFilled;
+    label.size !== undefined &&
+    cell < label.size.cell &&
+    !cells[cell]!.isFilled &&
+    cells[label.size.cell]!.isFilled;
   const named = { words: label.words.filter(({ cell }) => !isButton(cell)) };
   if (says(named, "takeProfit") && says(named, "stopLoss")) return undefined;
   if (says(named, "stopLoss") || says(label, "stop")) return "stopLoss";
@@ -96,65 +120,104 @@ function nameOf({ cells }: Row, label: Label): Entry["named"] {
 }
 
 /** An amount without a sign may be the line's own price, or a drawing's measure. */
-function isProfit({ label, role }: Entry, axis?: PriceAxis): boolean {
-  const { amount } = label;
-  if (amount.isSigned || role === "position" || says(label, "position", "long", "short")) return true;
-  const isMoney = amount.unit === "USD" || amount.unit === "EUR" || amount.unit === "GBP";
-  if (!isMoney || !axis) return false;
-  const [low, high] = [axis.priceAt(axis.bottom), axis.priceAt(axis.top)];
-  return [1, 1000, 0.001].every((factor) => amount.value * factor < low || amount.value * factor > high);
+function isProfit({ label, line, role, isLive }: Entry, axis?: PriceAxis): boolean {
+  const { value, unit, isSigned } = label.amount;
+  if (isSigned) return true;
+  // The comma of a small price label is easily taken for a point.
+  const isNear = (price: number, reach: number) =>
+    [1, 1000, 0.001].some((factor) => Math.abs(value * factor - price) <= reach);
+  if (axis && isNear(axis.priceAt(line.y), axis.toleranceAt(line.y) * 4)) return false;
+  if (isLive || role === "position" || says(label, "position", "long", "short")) return true;
+  const isMoney = unit === "USD" || unit === "EUR" || unit === "GBP";
+  return (
+    isMoney &&
+    axis !== undefined &&
+    !isNear(axis.priceAt(line.y), axis.priceAt(axis.top) - axis.priceAt(axis.bottom))
+  );
 }
 
-const hasFilledSize = ({ row, label }: Entry): boolean => row.cells[label.size?.cell ?? -1]?.isFilled ?? false;
+const hasFilledSize = ({ row: { cells }, label }: Entry): boolean =>
+  label.size !== undefined &&
+  cells[label.size.cell]!.isFilled &&
+  contrast(cells[label.size.cell]!.ground, cells[label.amount.cell]!.ground) > 30;
 const hasHue = ({ line }: Entry, from: number, to: number): boolean => {
   const hue = hueOf(line.colour);
   return hue !== undefined && hue >= from && hue <= to;
 };
 const isGreen = (entry: Entry): boolean => hasHue(entry, 80, 185);
-const isOrange = (entry: Entry): boolean => hasHue(entry, 20, 60);
-const hasLevelColour = (entry: Entry): boolean => (isGreen(entry) && entry.amount > 0) || (isOrange(entry) && entry.amount < 0);
+const isBlue = (entry: Entry): boolean => hasHue(entry, 195, 290);
+/** Red is also the colour of a short position, whose size has a sign. */
+const hasLevelColour = (entry: Entry): boolean =>
+  entry.amount > 0
+    ? isGreen(entry)
+    : hasHue(entry, 20, 60) || (entry.size! > 0 && (hasHue(entry, 0, 20) || hasHue(entry, 330, 360)));
 
-function weigh(entry: Entry, entries: Entry[]): number {
+function isBracketed(entry: Entry, entries: Entry[]): boolean {
   const above = entries.filter(({ line }) => line.y < entry.line.y);
   const below = entries.filter(({ line }) => line.y > entry.line.y);
-  const isBracketed = above.some((upper) => below.some((lower) => upper.amount * lower.amount < 0));
+  return above.some((upper) => below.some((lower) => upper.amount * lower.amount < 0));
+}
+
+function weigh(entry: Entry, entries: Entry[]): number {
   const signs: [boolean, number][] = [
     [entry.isLive, 8],
     [entry.role === "position", 4],
     [says(entry.label, "position", "long", "short"), 4],
-    [isBracketed, 3],
+    [isBracketed(entry, entries), 3],
     [hasFilledSize(entry), 1],
     [entry.line.isSolid, 1],
     [!hasLevelColour(entry), 1],
-    [hasHue(entry, 195, 260), 1],
+    [isBlue(entry), 1],
   ];
   return signs.reduce((sum, [holds, weight]) => (holds ? sum + weight : sum), 0);
 }
 
 /** Orders that wait for their entry have levels too, and a position out of sight leaves its levels in view. */
-function doubtAbout(entry: Entry, candidates: Entry[], orders: Row[]): string | undefined {
-  if (entry.isLive || entry.role === "position" || says(entry.label, "position", "long", "short")) return undefined;
-  const isDrawnAlike = (other: Entry) => other.line.isSolid === entry.line.isSolid && hasFilledSize(other) === hasFilledSize(entry);
-  const pair = candidates.length === 2 && candidates.find((other) => other.amount * entry.amount < 0 && isDrawnAlike(other));
-  const isBlue = hasHue(entry, 195, 260);
-  const isPlain = !entry.line.isSolid && !hasFilledSize(entry);
-  const hasOrder = orders.some(({ label }) => Math.abs((label as Label).size?.value ?? 0) === Math.abs(entry.size!));
-  const isBetween = ({ line }: Row) => pair && (line.y - entry.line.y) * (line.y - pair.line.y) < 0;
-  if (orders.some(isBetween) || (pair && !isBlue)) return "The rows may be the two levels of an order.";
-  if (isPlain ? hasLevelColour(entry) || (hasOrder && !isBlue) : hasOrder && hasLevelColour(entry) && !(entry.line.isSolid && hasFilledSize(entry)))
-    return "The row is drawn like a take-profit or a stop-loss, and its amount has not moved yet.";
-  return undefined;
+function doubtAbout(entry: Entry, candidates: Entry[], rows: Row[]): string | undefined {
+  if (entry.isLive || entry.role === "position" || says(entry.label, "position", "long", "short"))
+    return undefined;
+  const orders = rows.filter(
+    ({ label }) => typeof label !== "string" && !label.amount && says(label, "limit", "stop", "buy", "sell"),
+  );
+  const isDrawnAlike = (other: Entry) =>
+    other.line.isSolid === entry.line.isSolid && hasFilledSize(other) === hasFilledSize(entry);
+  const pair =
+    candidates.length === 2 &&
+    candidates.find((other) => other.amount * entry.amount < 0 && isDrawnAlike(other));
+  if (
+    pair &&
+    (!isBlue(entry) || orders.some(({ line }) => (line.y - entry.line.y) * (line.y - pair.line.y) < 0))
+  )
+    return "The rows may be the two levels of an order.";
+  const hasOrder = orders.some(
+    ({ label }) => Math.abs((label as Label).size?.value ?? 0) === Math.abs(entry.size!),
+  );
+  const isPlain = hasOrder
+    ? !entry.line.isSolid || !hasFilledSize(entry)
+    : !entry.line.isSolid && !hasFilledSize(entry);
+  return isPlain && hasLevelColour(entry)
+    ? "The row is drawn like a take-profit or a stop-loss, and its amount has not moved yet."
+    : undefined;
 }
 
 function isAttached(level: Entry, position: Entry): boolean {
   if (level.label.amount.unit === undefined || level.isLive) return false;
-  return level.named !== undefined || (level.size !== undefined && Math.abs(level.size) <= Math.abs(position.size!) && level.label.amount.isSigned);
+  return (
+    level.named !== undefined ||
+    (level.size !== undefined &&
+      Math.abs(level.size) <= Math.abs(position.size!) &&
+      level.label.amount.isSigned)
+  );
 }
 
 /** Of several targets the nearest counts. A stop may have been moved into profit. */
 function sortLevels(levels: Entry[], position: Entry): Pick<Roles, "takeProfit" | "stopLoss"> {
   const isStop = (level: Entry) =>
-    level.named ? level.named === "stopLoss" : level.amount <= 0 || (level.amount < position.amount && !isGreen(level));
-  const nearestFirst = levels.toSorted((a, b) => Math.abs(a.line.y - position.line.y) - Math.abs(b.line.y - position.line.y));
+    level.named
+      ? level.named === "stopLoss"
+      : level.amount <= 0 || (level.amount < position.amount && !isGreen(level));
+  const nearestFirst = levels.toSorted(
+    (a, b) => Math.abs(a.line.y - position.line.y) - Math.abs(b.line.y - position.line.y),
+  );
   return { takeProfit: nearestFirst.find((level) => !isStop(level)), stopLoss: nearestFirst.find(isStop) };
 }

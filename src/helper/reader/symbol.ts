@@ -20,7 +20,11 @@ export function symbolInTitle(title: string): string | undefined {
 }
 
 /** The first ticker that begins a text in the picture's upper left corner. */
-export function symbolInLegend(surface: Surface, phrases: Phrase[], reader: TextReader): (Phrase & Text) | undefined {
+export function symbolInLegend(
+  surface: Surface,
+  phrases: Phrase[],
+  reader: TextReader,
+): (Phrase & Text) | undefined {
   const corner = phrases
     .filter((phrase) => phrase.top < surface.height / 4 && phrase.left < surface.width / 5)
     .filter((phrase) => widthOf(phrase) > heightOf(phrase) * 1.3)
@@ -28,7 +32,10 @@ export function symbolInLegend(surface: Surface, phrases: Phrase[], reader: Text
   for (const phrase of corner.slice(0, LEGEND_PHRASES)) {
     const read = reader.read(surface, firstWord(surface, phrase), 3);
     // The "1" of a continuous future has no twin among letters there.
-    const symbol = read?.isSure && read.confidence >= MIN_CONFIDENCE ? leadingTicker(read.text.replace(/[1IlLT]+ ?!/, "1!")) : undefined;
+    const symbol =
+      read?.isSure && read.confidence >= MIN_CONFIDENCE
+        ? leadingTicker(read.text.replace(/[1IlLT]+ ?!/, "1!"))
+        : undefined;
     if (read && symbol && symbol.length > 1) return { ...phrase, ...read, text: symbol };
   }
   return undefined;
@@ -53,7 +60,9 @@ function firstWord(surface: Surface, phrase: Phrase): Phrase {
   const least = Math.max(size * 0.27, median(blanks.map(({ width }) => width)) * 1.5 + 1.5);
   // A face with fixed widths sets a "!" far apart.
   const isBeforeMark = (index: number) =>
-    blanks[index + 1] !== undefined && blanks[index + 1]!.from - blanks[index]!.from - blanks[index]!.width < size * 0.3 && blanks[index + 1]!.width >= least;
+    blanks[index + 1] !== undefined &&
+    blanks[index + 1]!.from - blanks[index]!.from - blanks[index]!.width < size * 0.3 &&
+    blanks[index + 1]!.width >= least;
   const blank = blanks.find(({ width }, index) => width >= least && !isBeforeMark(index));
   return blank ? { ...phrase, right: blank.from + 1 } : phrase;
 }

@@ -20,13 +20,18 @@ export async function hasScreenGrant(how: "check" | "ask"): Promise<boolean> {
 }
 
 const SHOW_RESTORED = 9;
-const USER32 = ["bool IsIconic(IntPtr w)", "bool ShowWindow(IntPtr w, int how)", "bool SetForegroundWindow(IntPtr w)"]
+const USER32 = [
+  "bool IsIconic(IntPtr w)",
+  "bool ShowWindow(IntPtr w, int how)",
+  "bool SetForegroundWindow(IntPtr w)",
+]
   .map((signature) => `[DllImport("user32.dll")] public static extern ${signature};`)
   .join(" ");
 
 export async function raiseWindow(handle: number): Promise<{ raised: boolean; detail: string }> {
   if (!Number.isSafeInteger(handle)) throw new Error("Only a window can be brought forward.");
-  if (process.platform !== "win32") return { raised: false, detail: "Only Windows lets the helper bring a window forward." };
+  if (process.platform !== "win32")
+    return { raised: false, detail: "Only Windows lets the helper bring a window forward." };
   const script = [
     `$user = Add-Type -PassThru -Name User -MemberDefinition '${USER32}'`,
     `$window = [IntPtr]${handle}`,
@@ -34,10 +39,14 @@ export async function raiseWindow(handle: number): Promise<{ raised: boolean; de
     "$user::SetForegroundWindow($window)",
   ].join("; ");
   const encoded = Buffer.from(script, "utf16le").toString("base64");
-  const { stdout } = await run("powershell.exe", ["-NoProfile", "-NonInteractive", "-EncodedCommand", encoded], {
-    timeout: CHECK_PATIENCE_MS,
-    windowsHide: true,
-  });
+  const { stdout } = await run(
+    "powershell.exe",
+    ["-NoProfile", "-NonInteractive", "-EncodedCommand", encoded],
+    {
+      timeout: CHECK_PATIENCE_MS,
+      windowsHide: true,
+    },
+  );
   const raised = stdout.trim() === "True";
   return { raised, detail: raised ? "The window is in front." : "Windows kept another window in front." };
 }

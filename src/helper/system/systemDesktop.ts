@@ -25,9 +25,11 @@ export class SystemDesktop implements Desktop {
   }
 
   list(): SourceEntry[] {
-    return [...windows().flatMap((window) => attempt(() => windowEntry(window)) ?? []), ...screens().map(screenEntry)].filter(
-      ({ width, height, isOnScreen }) => isOnScreen === false || Math.min(width, height) >= MIN_WINDOW_SIDE,
-    );
+    const others = windows()
+      .flatMap((window) => attempt(() => windowEntry(window)) ?? [])
+      .filter(({ appName }) => appName?.toLowerCase() !== "velmora")
+      .filter(({ width, height, isOnScreen }) => !isOnScreen || Math.min(width, height) >= MIN_WINDOW_SIDE);
+    return [...others, ...screens().map(screenEntry)];
   }
 
   open(sourceId: string): Source {
@@ -73,8 +75,10 @@ class WindowSource implements Source {
     if (performance.now() - this.checkedAt < FACTS_LIFETIME_MS) return;
     this.checkedAt = performance.now();
     this.title = attempt(() => this.window.title()) || this.title;
-    if (!windows().some((window) => attempt(() => window.id()) === this.id)) this.trouble = "The recorded window is closed or hidden.";
-    else if (attempt(() => this.window.isMinimized())) this.trouble = "The recorded window is minimised. Restore it to go on.";
+    if (!windows().some((window) => attempt(() => window.id()) === this.id))
+      this.trouble = "The recorded window is closed or hidden.";
+    else if (attempt(() => this.window.isMinimized()))
+      this.trouble = "The recorded window is minimised. Restore it to go on.";
     else this.trouble = undefined;
   }
 }
@@ -92,10 +96,21 @@ function attempt<T>(ask: () => T): T | undefined {
   }
 }
 
-const boundsOf = (source: Monitor | Window) => ({ x: source.x(), y: source.y(), width: source.width(), height: source.height() });
+const boundsOf = (source: Monitor | Window) => ({
+  x: source.x(),
+  y: source.y(),
+  width: source.width(),
+  height: source.height(),
+});
 
 function screenEntry(screen: Monitor): SourceEntry {
-  return { id: `screen:${screen.id()}`, name: screen.name(), displayId: screen.id(), isCapturable: true, ...boundsOf(screen) };
+  return {
+    id: `screen:${screen.id()}`,
+    name: screen.name(),
+    displayId: screen.id(),
+    isCapturable: true,
+    ...boundsOf(screen),
+  };
 }
 
 function windowEntry(window: Window): SourceEntry {

@@ -39,8 +39,17 @@ class ChartWatcher implements Watcher {
   private timer: NodeJS.Timeout | undefined;
   private isStopped = false;
   private failure: string | undefined;
-  private readonly counts = { scansCompleted: 0, positiveScans: 0, ocrErrors: 0, consecutivePresent: 0, consecutiveAbsent: 0 };
-  private last: Pick<ChartWatcherStatus, "lastScanAt" | "lastMatchAt" | "lastScanDurationMilliseconds" | "lastObservation"> = {};
+  private readonly counts = {
+    scansCompleted: 0,
+    positiveScans: 0,
+    ocrErrors: 0,
+    consecutivePresent: 0,
+    consecutiveAbsent: 0,
+  };
+  private last: Pick<
+    ChartWatcherStatus,
+    "lastScanAt" | "lastMatchAt" | "lastScanDurationMilliseconds" | "lastObservation"
+  > = {};
 
   constructor(
     private readonly session: Session,
@@ -92,7 +101,12 @@ class ChartWatcher implements Watcher {
   private async scan({ picture, takenAt }: Frame): Promise<void> {
     const began = performance.now();
     const title = this.sourceId.startsWith("window:") ? this.session.source.name() : undefined;
-    const scan = await this.thread.scan({ picture, title, held: this.confirmation.held?.anchor, earlier: this.sightings });
+    const scan = await this.thread.scan({
+      picture,
+      title,
+      held: this.confirmation.held?.anchor,
+      earlier: this.sightings,
+    });
     if (this.isStopped) return;
     this.failure = undefined;
     this.sightings = scan.sightings;

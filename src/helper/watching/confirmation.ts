@@ -7,7 +7,10 @@ const NO_SYMBOL = "UNKNOWN";
 
 /** The "position" event. */
 export interface PositionReading
-  extends Pick<ChartObservation, "entryPriceTolerance" | "pnl" | "currency" | "confidence" | "takeProfit" | "stopLoss"> {
+  extends Pick<
+    ChartObservation,
+    "entryPriceTolerance" | "pnl" | "currency" | "confidence" | "takeProfit" | "stopLoss"
+  > {
   symbol: string;
   position: number;
   /** When the chart first showed it. */
@@ -55,8 +58,19 @@ export class Confirmation {
       return { observation, reading: { ...common, pnl: held?.seen.pnl, currency: held?.seen.currency } };
     }
     this.hold(size, anchor, observation);
-    const { entryPrice: price, entryPriceTolerance, pnl, currency, confidence, takeProfit, stopLoss } = observation;
-    return { observation, reading: { ...common, price, entryPriceTolerance, pnl, currency, confidence, takeProfit, stopLoss } };
+    const {
+      entryPrice: price,
+      entryPriceTolerance,
+      pnl,
+      currency,
+      confidence,
+      takeProfit,
+      stopLoss,
+    } = observation;
+    return {
+      observation,
+      reading: { ...common, price, entryPriceTolerance, pnl, currency, confidence, takeProfit, stopLoss },
+    };
   }
 
   private hold(size: number, anchor: Anchor, seen: ChartObservation): void {
@@ -68,6 +82,13 @@ export class Confirmation {
 
 /** The core would take the figures of another size for those of the open trade. */
 function withoutPosition(observation: ChartObservation): ChartObservation {
-  const { pnl: _pnl, currency: _currency, entryPrice: _price, takeProfit: _target, stopLoss: _stop, ...rest } = observation;
+  const {
+    pnl: _pnl,
+    currency: _currency,
+    entryPrice: _price,
+    takeProfit: _target,
+    stopLoss: _stop,
+    ...rest
+  } = observation;
   return { ...rest, detected: false };
 }

@@ -5,4 +5,6 @@ import { TextReader } from "../reader/text/textReader.ts";
 
 /** Charts are read in a thread of their own, so that reading never delays a frame. */
 const reader = startTesseract().then((recognize) => new TextReader(recognize));
-parentPort?.on("message", async (request: ScanRequest) => parentPort?.postMessage(readChart(request, await reader)));
+parentPort?.on("message", async (request: ScanRequest) =>
+  parentPort?.postMessage(readChart(request, await reader)),
+);

@@ -12,58 +12,45 @@ export function createCaptureBackend(
   shell: Pick<Shell, "info" | "folder">,
   environment: NodeJS.ProcessEnv = process.env,
 ): CaptureBackend {
-  const { platform, packaged, resourcesPath = "" } = shell.info;
-  const simulated = packaged ? undefined : simulatedHelper(environment);
-  if (simulated) return createSimulatedBackend(simulated, shell.folder("logs"));
+  const { packaged, resourcesPath = "" } = shell.info;
+  // A development run can speak with the helper as another system does, and with another program than ours.
+  const { VELMORA_SIMULATED_CAPTURE: pretended, VELMORA_CAPTURE_HELPER: script } = environment;
+  const platform =
+    !packaged && (pretended === "win32" || pretended === "darwin") ? pretended : shell.info.platform;
+  const program = (installed: string) =>
+    packaged ? join(resourcesPath, "native", installed) : (script ?? join(import.meta.dirname, "helper.js"));
+  const runScript = (path: string, args: string[], options: SpawnOptions) =>
+    // Where the core's own program is a desktop shell, this makes it plain Node.
+    spawn(process.execPath, [path, ...args], {
+      ...options,
+      env: { ...process.env, ELECTRON_RUN_AS_NODE: "1" },
+    });
 
-  const helperCandidates = (installed: string, built: string) =>
-    packaged
-      ? [join(resourcesPath, "native", installed)]
-      : [join(import.meta.dirname, built), join(process.cwd(), built)];
   if (platform === "darwin")
     return new MacCaptureBackend({
       platform,
       packaged,
-      helperCandidates: helperCandidates("VelmoraMacHelper.app", "native/macos/dist/VelmoraMacHelper.app"),
+      helperCandidates: [program("VelmoraMacHelper.app")],
+      ...(!packaged && {
+        isUsable: isFile,
+        open: (path, args) => runScript(path, args, { stdio: ["ignore", "ignore", "pipe"] }),
+      }),
     });
   if (platform === "win32")
     return new WindowsCaptureBackend({
       platform,
       packaged,
-      helperCandidates: helperCandidates("VelmoraWinHelper.exe", "native/windows/dist/VelmoraWinHelper.exe"),
-      ocrFolder: packaged ? join(resourcesPath, "ocr") : join(import.meta.dirname, "native/windows/ocr-dist"),
+      helperCandidates: [program("VelmoraWinHelper.exe")],
+      ocrFolder: join(packaged ? resourcesPath : import.meta.dirname, "ocr"),
       logFolder: shell.folder("logs"),
-      resolveFfmpeg: () => resolveBinary("ffmpeg", { platform, arch: process.arch, packaged, resourcesPath }),
+      resolveFfmpeg: () =>
+        resolveBinary("ffmpeg", {
+          platform: shell.info.platform,
+          arch: process.arch,
+          packaged,
+          resourcesPath,
+        }),
+      spawnProcess: packaged ? spawn : runScript,
     });
   return new UnsupportedPlatformCaptureBackend(platform);
-}
-
-interface SimulatedHelper {
-  platform: "win32" | "darwin";
-  program: string;
-}
-
-/** Development only: a program that plays the helper of another operating system. */
-function simulatedHelper(environment: NodeJS.ProcessEnv): SimulatedHelper | undefined {
-  const { VELMORA_SIMULATED_CAPTURE: platform, VELMORA_CAPTURE_HELPER: program } = environment;
-  return program && (platform === "win32" || platform === "darwin") ? { platform, program } : undefined;
-}
-
-function createSimulatedBackend({ platform, program }: SimulatedHelper, logFolder: string): CaptureBackend {
-  const run = (args: string[], options: SpawnOptions) => spawn(process.execPath, [program, ...args], options);
-  const common = { platform, packaged: false, helperCandidates: [program] };
-  if (platform === "darwin")
-    return new MacCaptureBackend({
-      ...common,
-      isUsable: isFile,
-      open: (_, args) => run(args, { stdio: ["ignore", "ignore", "pipe"] }),
-    });
-  return new WindowsCaptureBackend({
-    ...common,
-    logFolder,
-    ocrFolder: logFolder,
-    resolveFfmpeg: () =>
-      resolveBinary("ffmpeg", { platform: process.platform, arch: process.arch, packaged: false }),
-    spawnProcess: (_, args, options) => run(args, options),
-  });
 }

@@ -1,5 +1,6 @@
 import { createRequire } from "node:module";
 import { type Canvas, createCanvas, GlobalFonts, type SKRSContext2D } from "@napi-rs/canvas";
+import type { ChartObservation } from "#contract/capture.ts";
 import type { PnlUnit } from "#model/clip.ts";
 import type { Picture } from "../../picture.ts";
 
@@ -8,7 +9,14 @@ GlobalFonts.registerFromPath(
   "Inter",
 );
 
-const FACES = ["Inter", "Liberation Sans", "DejaVu Sans", "Liberation Mono", "DejaVu Sans Mono", "Liberation Serif"];
+const FACES = [
+  "Inter",
+  "Liberation Sans",
+  "DejaVu Sans",
+  "Liberation Mono",
+  "DejaVu Sans Mono",
+  "Liberation Serif",
+];
 const THEMES = [
   { ground: "#131722", grid: "#232838", text: "#b2b5be", panel: "#1e222d" },
   { ground: "#000000", grid: "#1c1c1c", text: "#8c8c8c", panel: "#202020" },
@@ -21,7 +29,9 @@ const MARKETS = [
   { symbol: "AAPL", price: 189, step: 0.5, decimals: 2 },
   { symbol: "BTCUSD", price: 97_000, step: 200, decimals: 0 },
 ];
-const SIZES = [1, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 25, 71, 100, 250, 1000, 15_000, 0.5, 0.01, 0.25, 1.5, 2.75, 0.003];
+const SIZES = [
+  1, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 25, 71, 100, 250, 1000, 15_000, 0.5, 0.01, 0.25, 1.5, 2.75, 0.003,
+];
 const UNITS: [PnlUnit, string, string, number][] = [
   ["USD", "", " USD", 2],
   ["USD", "$", "", 2],
@@ -39,7 +49,14 @@ const [GREEN, RED, ORANGE] = ["#089981", "#f23645", "#e88a00"];
 
 export interface Truth {
   symbol: string;
-  position?: { size: number; pnl: number; unit: PnlUnit; entryPrice: number; takeProfit?: number; stopLoss?: number };
+  position?: {
+    size: number;
+    pnl: number;
+    unit: PnlUnit;
+    entryPrice: number;
+    takeProfit?: number;
+    stopLoss?: number;
+  };
 }
 
 export interface Moment {
@@ -63,12 +80,18 @@ function randomFrom(seed: number) {
 }
 
 /** A chart in one of countless looks, among the alerts, drawings and orders that a position can be mistaken for. */
-export function generateChart(seed: number, moment: Moment = {}): { picture: Picture; truth: Truth; canvas: Canvas } {
+export function generateChart(
+  seed: number,
+  moment: Moment = {},
+): { picture: Picture; truth: Truth; canvas: Canvas } {
   const { tick = 0, position = "open" } = moment;
   const { next, pick } = randomFrom(seed);
   const [theme, market, face] = [pick(THEMES), pick(MARKETS), pick(FACES)];
   const scale = pick([1, 1, 1.25, 1.5, 1.75, 2]);
-  const { width: pixelsWide, height: pixelsHigh } = moment.size ?? { width: 900 * scale, height: 560 * scale };
+  const { width: pixelsWide, height: pixelsHigh } = moment.size ?? {
+    width: 900 * scale,
+    height: 560 * scale,
+  };
   const [width, height] = [pixelsWide / scale, pixelsHigh / scale];
   const canvas = createCanvas(pixelsWide, pixelsHigh);
   const context = canvas.getContext("2d");
@@ -76,17 +99,28 @@ export function generateChart(seed: number, moment: Moment = {}): { picture: Pic
   context.textBaseline = "middle";
   const plot = { top: 36, right: width - 84, bottom: height - 28 };
   const fontSize = pick([11, 12, 12, 13, 14]) + (face.endsWith("Serif") ? 2 : 0);
-  const pen = new Pen(context, scale, `${pick(["", "", "bold "])}${fontSize}px "${face}"`, fontSize, theme.ground, {
-    look: pick(["size-filled", "size-filled", "filled", "outlined", "one-cell"] as const),
-    padding: pick([5, 6, 8, 10]),
-    height: fontSize + pick([6, 8, 10]),
-    radius: pick([0, 2, 4]),
-    hasCross: next() < 0.6,
-    isSizeLast: next() < 0.15,
-  });
+  const pen = new Pen(
+    context,
+    scale,
+    `${pick(["", "", "bold "])}${fontSize}px "${face}"`,
+    fontSize,
+    theme.ground,
+    {
+      look: pick(["size-filled", "size-filled", "filled", "outlined", "one-cell"] as const),
+      padding: pick([5, 6, 8, 10]),
+      height: fontSize + pick([6, 8, 10]),
+      radius: pick([0, 2, 4]),
+      hasCross: next() < 0.6,
+      isSizeLast: next() < 0.15,
+    },
+  );
   const grouped = next() < 0.7;
   const format = (value: number, decimals: number) =>
-    Math.abs(value).toLocaleString("en-US", { minimumFractionDigits: decimals, maximumFractionDigits: Math.max(3, decimals), useGrouping: grouped });
+    Math.abs(value).toLocaleString("en-US", {
+      minimumFractionDigits: decimals,
+      maximumFractionDigits: Math.max(3, decimals),
+      useGrouping: grouped,
+    });
 
   const spacing = pick([36, 48, 64]);
   const zero = height / 2 + next() * 20 + (position === "scrolled-away" ? height : 0);
@@ -109,14 +143,29 @@ export function generateChart(seed: number, moment: Moment = {}): { picture: Pic
   let close = height / 2;
   for (let x = 6; x < plot.right - 40; x += pitch) {
     const open = close;
-    close += (next() - 0.5) * 36 + (height / 2 - close) * 0.04 + (x + pitch >= plot.right - 40 ? (tick * 7) % 23 : 0);
+    close +=
+      (next() - 0.5) * 36 +
+      (height / 2 - close) * 0.04 +
+      (x + pitch >= plot.right - 40 ? (tick * 7) % 23 : 0);
     const colour = close < open ? GREEN : RED;
-    pen.box(x + Math.floor((pitch - 2) / 2), Math.min(open, close) - next() * 12, 1, Math.abs(open - close) + 12 + next() * 10, colour);
+    pen.box(
+      x + Math.floor((pitch - 2) / 2),
+      Math.min(open, close) - next() * 12,
+      1,
+      Math.abs(open - close) + 12 + next() * 10,
+      colour,
+    );
     pen.box(x, Math.min(open, close), pitch - 2, Math.abs(open - close) + 1, colour);
   }
   pen.box(0, 0, width, plot.top, theme.panel);
   pen.text("Indicators      Alert      Replay", 220, 18, theme.text, axisFont);
-  pen.text(`${market.symbol}  5m  O ${priceText(200)}  C ${priceText(close)}  +12.50 (+0.06%)`, 12, plot.top + 16, theme.text, axisFont);
+  pen.text(
+    `${market.symbol}  5m  O ${priceText(200)}  C ${priceText(close)}  +12.50 (+0.06%)`,
+    12,
+    plot.top + 16,
+    theme.text,
+    axisFont,
+  );
   const tag = (y: number, colour: string) => {
     pen.box(plot.right, y - 9, 84, 18, colour);
     pen.text(priceText(y), plot.right + 8, y, "#ffffff", axisFont);
@@ -129,13 +178,22 @@ export function generateChart(seed: number, moment: Moment = {}): { picture: Pic
   const [unit, before, after, decimals] = pick(UNITS);
   const reach = unit === "PERCENT" ? 9 : pick([9, 90, 900, 9000, 40_000]);
   const amount = (value: number) => Number(value.toFixed(decimals)) + 0;
-  const amountText = (value: number) => `${value < 0 ? minus : "+"}${before}${format(value, decimals)}${after}`;
+  const amountText = (value: number) =>
+    `${value < 0 ? minus : "+"}${before}${format(value, decimals)}${after}`;
   const anywhere = () => 20 + next() * (plot.right - 330);
   const size = pick(SIZES) * pick([1, -1]);
 
   const clutter = [
-    (y: number) => pen.row([`${market.symbol} Crossing ${priceText(y)}`], anywhere(), y, "#787b86", plot.right, [4, 4]),
-    (y: number) => pen.row([String(pick([1, 2, 10])), pick(["Buy Limit", "Sell Stop", "Limit"])], anywhere(), y, pick(["#2962ff", RED]), plot.right),
+    (y: number) =>
+      pen.row([`${market.symbol} Crossing ${priceText(y)}`], anywhere(), y, "#787b86", plot.right, [4, 4]),
+    (y: number) =>
+      pen.row(
+        [String(pick([1, 2, 10])), pick(["Buy Limit", "Sell Stop", "Limit"])],
+        anywhere(),
+        y,
+        pick(["#2962ff", RED]),
+        plot.right,
+      ),
     (y: number) => pen.row(["Sell 3", `@ ${priceText(y)}`], anywhere(), y, RED, plot.right, [6, 3]),
     (y: number) => pen.row(["2", `${priceText(y)} USD`], anywhere(), y, "#2962ff", plot.right),
     (y: number) => pen.row(["Target: 25.00 (0.12%) 100, Amount: 1250"], anywhere() / 2, y, GREEN, plot.right),
@@ -150,7 +208,10 @@ export function generateChart(seed: number, moment: Moment = {}): { picture: Pic
 
   const entryY = slots[pick([3, 4, 5])]!;
   const pnl = amount((next() - 0.5) * reach + (tick * reach) / 9);
-  const levels = { takeProfit: next() < 0.6 ? amount(reach * (1 + next())) : undefined, stopLoss: next() < 0.6 ? -amount(reach * (0.6 + next())) : undefined };
+  const levels = {
+    takeProfit: next() < 0.6 ? amount(reach * (1 + next())) : undefined,
+    stopLoss: next() < 0.6 ? -amount(reach * (0.6 + next())) : undefined,
+  };
   const left = anywhere();
   const colour = size > 0 ? pick(["#2962ff", "#1e88e5", "#7e57c2"]) : pick([RED, "#2962ff", "#d81b60"]);
   const [namesLevels, isTagged, lineFrom] = [next() < 0.5, next() < 0.5, next() < 0.3 ? left : 0];
@@ -159,12 +220,29 @@ export function generateChart(seed: number, moment: Moment = {}): { picture: Pic
       ["TP", levels.takeProfit, size > 0 ? 1 : 7, GREEN],
       ["SL", levels.stopLoss, size > 0 ? 7 : 1, pick([ORANGE, RED])],
     ] as const)
-      if (value !== undefined) pen.row([namesLevels ? name : format(size, 0), amountText(value)], left, slots[slot]!, hue, plot.right, [5, 4]);
-    const right = pen.row([`${size < 0 ? minus : ""}${format(size, 0)}`, amountText(pnl)], left, entryY, colour, plot.right, [], lineFrom);
+      if (value !== undefined)
+        pen.row(
+          [namesLevels ? name : format(size, 0), amountText(value)],
+          left,
+          slots[slot]!,
+          hue,
+          plot.right,
+          [5, 4],
+        );
+    const right = pen.row(
+      [`${size < 0 ? minus : ""}${format(size, 0)}`, amountText(pnl)],
+      left,
+      entryY,
+      colour,
+      plot.right,
+      [],
+      lineFrom,
+    );
     if (isTagged) tag(entryY, colour);
     if (position === "label-covered") pen.box(left - 6, entryY - 30, right - left + 12, 60, theme.panel);
     if (moment.crosshair !== undefined)
-      for (let y = plot.top; y < plot.bottom; y += 10) pen.box(left + (right - left) * moment.crosshair, y, 1, 6, "#9598a1");
+      for (let y = plot.top; y < plot.bottom; y += 10)
+        pen.box(left + (right - left) * moment.crosshair, y, 1, 6, "#9598a1");
   }
   const held = { size, pnl, unit, entryPrice: priceAt(entryY), ...levels };
   return {
@@ -200,7 +278,8 @@ class Pen {
   }
 
   line(from: number, to: number, y: number, colour: string, [dash, gap]: number[] = []): void {
-    for (let x = from; x < to; x += dash ? dash + gap! : to) this.box(x, y - 0.5, dash ?? to - from, 1, colour);
+    for (let x = from; x < to; x += dash ? dash + gap! : to)
+      this.box(x, y - 0.5, dash ?? to - from, 1, colour);
   }
 
   text(text: string, x: number, y: number, colour: string, font = this.font): void {
@@ -210,9 +289,16 @@ class Pen {
   }
 
   /** Answers where the row ends. */
-  row(texts: string[], left: number, y: number, colour: string, lineEnd: number, dashes: number[] = [], lineFrom = 0): number {
+  row(
+    texts: string[],
+    left: number,
+    y: number,
+    colour: string,
+    lineEnd: number,
+    dashes: number[] = [],
+    lineFrom = 0,
+  ): number {
     const { context, style } = this;
-    ((globalThis as any).ROWS ??= []).push({ left, y, scale: this.scale }); // DBG
     const ordered = style.isSizeLast && style.look !== "one-cell" ? texts.toReversed() : texts;
     const cells = style.look === "one-cell" ? [ordered.join("  ")] : ordered;
     context.font = this.font;
@@ -249,3 +335,7 @@ class Pen {
     return left + width;
   }
 }
+
+/** Size, P&L and unit are the chart's to the last digit. */
+export const isExact = (seen: ChartObservation, { position }: Truth): boolean =>
+  seen.position === position?.size && seen.pnl === position?.pnl && seen.currency === position?.unit;

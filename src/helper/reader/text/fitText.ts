@@ -12,8 +12,15 @@ const STRAY_SIGNS = /(?<!\d)[.,]|[.,](?! ?\d)|-(?! ?(US)?[\d$€£¥])/g;
  * signs and blanks that the shapes show, or nothing when it has other characters than there are shapes for.
  */
 export function fitText(read: string, segmentations: Shapes[]): string | undefined {
-  const text = read.replace(/[−–—~=«]/g, "-").replace(/^['‘“"_]|['’”"_]$/g, "").replace(STRAY_SIGNS, "").trim();
-  const fitting = segmentations.flatMap((shapes) => fitTo(text, shapes) ?? []).filter((fitted) => fitted.search(STRAY_SIGNS) < 0);
+  const text = read
+    .replace(/[−–—~=«]/g, "-")
+    .replace(/^['‘“"_]|['’”"_]$/g, "")
+    .replace(/(?<=[+-])S(?=\d)/, "$")
+    .replace(STRAY_SIGNS, "")
+    .trim();
+  const fitting = segmentations
+    .flatMap((shapes) => fitTo(text, shapes) ?? [])
+    .filter((fitted) => fitted.search(STRAY_SIGNS) < 0);
   // A faint point, or a comma's tail, shows at one threshold only and must not be lost to another.
   const weight = (fitted: string) => signsOf(fitted).size * 10 + fitted.split(",").length;
   const [best] = fitting.sort((a, b) => weight(b) - weight(a));
@@ -30,7 +37,9 @@ function keepsSigns(read: string, fitted: string): boolean {
   const shown = signsOf(fitted);
   // "1,000" and "1.000" are a thousand times apart; anywhere else the digits tell what the sign means.
   const mustAgree = /(?<![\d.,])[1-9]\d{0,2}[.,]\d{3}(?![\d.,])/.test(fitted);
-  return [...signsOf(read)].every(([place, sign]) => (mustAgree ? shown.get(place) === sign : shown.has(place)));
+  return [...signsOf(read)].every(([place, sign]) =>
+    mustAgree ? shown.get(place) === sign : shown.has(place),
+  );
 }
 
 function fitTo(text: string, { glyphs, top, baseline }: Shapes): string | undefined {
@@ -55,11 +64,23 @@ function fitTo(text: string, { glyphs, top, baseline }: Shapes): string | undefi
   let fitted = "";
   for (const [index, glyph] of glyphs.entries()) {
     const read = isSign(glyph) ? glyph.kind : corrected(found[index + 1]!, glyph);
+    // A 6 or a 9 that hardly leans to one side may be a zero with a slash; "6.01" for "0.01" would be a grave mistake.
+    const mayBeLeadingZero = !/[\d,]$/.test(fitted) && glyphs[index + 1]?.kind === ".";
+    if (/^[69]$/.test(read) && glyph.asymmetry < (mayBeLeadingZero ? 0.3 : 0.2)) return undefined;
     const gap = index > 0 ? (glyph.left - glyphs[index - 1]!.right) / size : 0;
     const isInNumber = /[\d.,]$/.test(fitted) && /^[\d.,]/.test(read);
     const isAtPoint = /[.,]$/.test(fitted) || /^[.,]/.test(read);
     const isInWord = /[a-z]$/i.test(fitted) && /^[a-z]/i.test(read);
-    const least = isAtPoint || fitted.endsWith("-") ? 0.9 : blanksAfter.has(count) ? (isInNumber ? 0.3 : 0) : isInWord ? 1 : 0.7;
+    const least =
+      isAtPoint || fitted.endsWith("-")
+        ? 0.9
+        : blanksAfter.has(count)
+          ? isInNumber
+            ? 0.3
+            : 0
+          : isInWord
+            ? 1
+            : 0.7;
     if (gap > least) fitted += " ";
     for (const [at, character] of [...read].entries()) {
       if (at > 0 && blanksAfter.has(count) && /[a-z]/i.test(character)) fitted += " ";

@@ -4,6 +4,8 @@ import type { Ink } from "./ink.ts";
 /** Text recognition drops and confuses the small signs; their shapes tell them surely. */
 export interface Glyph extends Box {
   kind: "letter" | "." | "," | "-" | "plus" | "cross" | "oval" | "tall" | "bang" | "tee";
+  /** How much it differs from itself upside down, from 0 to 2. */
+  asymmetry: number;
 }
 
 export interface Shapes {
@@ -19,7 +21,8 @@ export function findGlyphs(ink: Ink, threshold: number): Shapes {
   const tallest = Math.max(...blots.map(heightOf));
   const tall = blots.filter((blot) => heightOf(blot) > tallest * 0.62);
   const baseline = median(tall.map(({ bottom }) => -bottom)) * -1;
-  const top = tall.map((blot) => blot.top).sort((a, b) => a - b)[Math.floor(tall.length / 3)] ?? 0;
+  const standing = tall.filter(({ bottom }) => Math.abs(bottom - baseline) <= tallest * 0.07);
+  const top = standing.map((blot) => blot.top).sort((a, b) => a - b)[Math.floor(standing.length / 6)] ?? 0;
   const size = baseline - top;
 
   const merged: Box[] = [];
@@ -38,7 +41,11 @@ export function findGlyphs(ink: Ink, threshold: number): Shapes {
     if (box.top < top - size * 0.06 && box.bottom > baseline + size * 0.06) return "tall";
     return figureOf(ink, box, threshold);
   };
-  return { glyphs: merged.map((box) => ({ ...box, kind: kindOf(box) })), top, baseline };
+  return {
+    glyphs: merged.map((box) => ({ ...box, kind: kindOf(box), asymmetry: asymmetryOf(ink, box) })),
+    top,
+    baseline,
+  };
 }
 
 export const isSign = ({ kind }: Glyph): boolean => kind === "." || kind === "," || kind === "-";
@@ -46,28 +53,37 @@ export const isSign = ({ kind }: Glyph): boolean => kind === "." || kind === ","
 /** A cross is the button that closes a position or cancels an order. */
 function figureOf(ink: Ink, box: Box, threshold: number): Glyph["kind"] {
   const inked = (x: number, y: number) =>
-    ink.values[Math.floor(box.top + heightOf(box) * y) * ink.width + Math.floor(box.left + widthOf(box) * x)]! > threshold;
-  const inCorners = (inset: number) => [inset, 1 - inset].flatMap((x) => [inked(x, inset), inked(x, 1 - inset)]);
+    ink.values[
+      Math.floor(box.top + heightOf(box) * y) * ink.width + Math.floor(box.left + widthOf(box) * x)
+    ]! > threshold;
+  const inCorners = (inset: number) =>
+    [inset, 1 - inset].flatMap((x) => [inked(x, inset), inked(x, 1 - inset)]);
   const sides = [inked(0.5, 0.08), inked(0.5, 0.92), inked(0.08, 0.5), inked(0.92, 0.5)];
   if (Math.abs(widthOf(box) / heightOf(box) - 1) < 0.25 && inked(0.5, 0.5)) {
     if (inCorners(0.22).every(Boolean) && !sides.some(Boolean)) return "cross";
     if (sides.every(Boolean) && ![...inCorners(0.1), ...inCorners(0.2)].some(Boolean)) return "plus";
   }
-  if (widthOf(box) < heightOf(box) * 0.3 && inked(0.5, 0.3) && [0.7, 0.75, 0.8].some((y) => !inked(0.5, y))) return "bang";
-  if (inked(0.1, 0.04) && inked(0.9, 0.04) && inked(0.5, 0.7) && !inked(0.1, 0.96) && !inked(0.9, 0.96)) return "tee";
-  const flanks = [0.3, 0.35, 0.4, 0.45, 0.5, 0.55, 0.6, 0.65, 0.7].every((y) => inked(0.07, y) && inked(0.93, y));
-  return flanks && inked(0.02, 0.48) && inked(0.98, 0.48) && isSameUpsideDown(ink, box) ? "oval" : "letter";
+  if (widthOf(box) < heightOf(box) * 0.3 && inked(0.5, 0.3) && [0.7, 0.75, 0.8].some((y) => !inked(0.5, y)))
+    return "bang";
+  if (inked(0.1, 0.04) && inked(0.9, 0.04) && inked(0.5, 0.7) && !inked(0.1, 0.96) && !inked(0.9, 0.96))
+    return "tee";
+  const flanks = [0.3, 0.35, 0.4, 0.45, 0.5, 0.55, 0.6, 0.65, 0.7].every(
+    (y) => inked(0.07, y) && inked(0.93, y),
+  );
+  return flanks && inked(0.02, 0.48) && inked(0.98, 0.48) && asymmetryOf(ink, box) < 0.14 ? "oval" : "letter";
 }
 
-function isSameUpsideDown({ width, values }: Ink, { left, top, right, bottom }: Box): boolean {
+function asymmetryOf({ width, values }: Ink, { left, top, right, bottom }: Box): number {
   let difference = 0;
   let total = 0;
   for (let y = top; y < bottom; y++)
     for (let x = left; x < right; x++) {
       total += values[y * width + x]!;
-      difference += Math.abs(values[y * width + x]! - values[(top + bottom - 1 - y) * width + left + right - 1 - x]!);
+      difference += Math.abs(
+        values[y * width + x]! - values[(top + bottom - 1 - y) * width + left + right - 1 - x]!,
+      );
     }
-  return difference < total * 0.12;
+  return difference / total;
 }
 
 function findBlots({ width, values }: Ink, threshold: number): Box[] {

@@ -25,8 +25,9 @@ export function inkOf(surface: Surface, phrase: Phrase): Ink {
       const apart = (shift: number) => Math.abs(((colour >> shift) & 255) - ((ground >> shift) & 255));
       row[x] = apart(0) + 2 * apart(8) + apart(16);
     }
-    const isBorder = row.every((distance) => distance > 60);
-    if (isBorder) row.fill(0);
+    // A grid line behind the text, or the label's border, runs through the whole row.
+    const shade = Math.min(...row);
+    for (let x = 0; x < width; x++) row[x]! -= shade;
     for (let x = 0; x < width; x++) peaks[x] = Math.max(peaks[x]!, row[x]!);
   }
   const values = new Uint8Array(width * height);

@@ -1,5 +1,15 @@
-import { type Box, type Colour, grow, heightOf, middleOf, type Surface, widthOf } from "../surface.ts";
-import { EDGE_CONTRAST, findPieces } from "./pieces.ts";
+import {
+  type Box,
+  type Colour,
+  commonest,
+  contrast,
+  grow,
+  heightOf,
+  middleOf,
+  type Surface,
+  widthOf,
+} from "../surface.ts";
+import { EDGE_CONTRAST, findPieces, MAX_HEIGHT } from "./pieces.ts";
 
 const MIN_LETTER_HEIGHT = 7;
 /** In heights of the text: the blank of a face with fixed widths is the widest. */
@@ -39,6 +49,7 @@ export function findPhrases(surface: Surface): Phrase[] {
 
 /** Something touches the text from the side, such as the crosshair: a digit or the sign may be lost under it. */
 export function isObscured(surface: Surface, phrase: Phrase): boolean {
+  if (isCrossed(surface, phrase)) return true;
   const reach = Math.ceil(heightOf(phrase) * 0.3);
   return [
     [phrase.left - 2, -1],
@@ -47,10 +58,33 @@ export function isObscured(surface: Surface, phrase: Phrase): boolean {
     for (let step = 0; step < reach; step++) {
       const x = from! + step * direction!;
       const covered = surface.covered(x, phrase.top, phrase.bottom - 1, phrase.ground, EDGE_CONTRAST * 1.5);
-      if (covered > 0) return covered < 1;
+      if (covered > 0)
+        return surface.covered(x, phrase.top, phrase.bottom - 1, phrase.ground, WALL_CONTRAST) < 1;
     }
     return false;
   });
+}
+
+/** A thin upright line runs over the text, or over the place of its sign, and on above and below the label. */
+function isCrossed(surface: Surface, phrase: Phrase): boolean {
+  const size = heightOf(phrase);
+  const strokeAt = (x: number, from: number, rows: number) =>
+    Array.from({ length: rows }, (_, row) => from + row)
+      .filter((y) =>
+        [-3, 3].every((side) => contrast(surface.at(x, y), surface.at(x + side, y)) > EDGE_CONTRAST),
+      )
+      .map((y) => surface.at(x, y));
+  for (let x = phrase.left - size; x < phrase.right + size / 2; x++) {
+    const outside = [phrase.top - size * 9, phrase.bottom + size].map((from) => strokeAt(x, from, size * 8));
+    const colour = commonest(outside.flat());
+    const count = (colours: Colour[]) => colours.filter((each) => contrast(each, colour ?? 0) < 24).length;
+    if (
+      outside.every((colours) => count(colours) > size * 2) &&
+      count(strokeAt(x, phrase.top - 3, size + 6)) > 0
+    )
+      return true;
+  }
+  return false;
 }
 
 const isDivider = (piece: Box): boolean => heightOf(piece) >= 14 && widthOf(piece) * 7 <= heightOf(piece);
@@ -58,10 +92,22 @@ const isDivider = (piece: Box): boolean => heightOf(piece) >= 14 && widthOf(piec
 function continues(surface: Surface, phrase: Phrase, letter: Box): boolean {
   const [low, high] = [heightOf(phrase), heightOf(letter)].sort((a, b) => a - b) as [number, number];
   const shared = Math.min(phrase.bottom, letter.bottom) - Math.max(phrase.top, letter.top);
-  const isComma = heightOf(letter) < heightOf(phrase) * 0.7 && letter.top > middleOf(phrase) && shared > 0;
-  if (isComma) return letter.left - phrase.right < high * 0.6 && widthOf(letter) < high * 0.5 && letter.bottom < phrase.bottom + high * 0.4;
-  if (shared < low * 0.65) return false;
-  if (letter.right <= phrase.right && heightOf(letter) <= heightOf(phrase)) return true;
+  if (phrase.right - letter.left > low) return false;
+  const isComma =
+    letter.top > middleOf(phrase) &&
+    heightOf(letter) < heightOf(phrase) * 0.7 &&
+    letter.bottom < phrase.bottom + high * 0.35 &&
+    letter.left - phrase.right < high * 0.6 &&
+    widthOf(letter) < Math.min(high * 0.45, heightOf(letter) * 0.8) &&
+    letter.bottom >= phrase.bottom - 2;
+  if (isComma && shared > 0)
+    return (
+      contrast(surface.around(letter), phrase.ground) < 60 &&
+      !hasWall(surface, phrase, phrase.right, letter.left - 1)
+    );
+  const offset = Math.min(Math.abs(letter.top - phrase.top), Math.abs(letter.bottom - phrase.bottom));
+  if (shared < low * 0.65 || offset > low * 0.35 + 1) return false;
+  if (Math.max(phrase.bottom, letter.bottom) - Math.min(phrase.top, letter.top) > MAX_HEIGHT) return false;
   if (high > low * 1.9 || letter.left - phrase.right > high * MAX_GAP) return false;
   return !hasWall(surface, phrase, phrase.right, letter.left - 1);
 }
@@ -69,7 +115,8 @@ function continues(surface: Surface, phrase: Phrase, letter: Box): boolean {
 /** A border, or another ground. */
 function hasWall(surface: Surface, phrase: Phrase, from: number, to: number): boolean {
   for (let x = from; x < to; x++)
-    if (surface.covered(x, phrase.top - 2, phrase.bottom + 1, phrase.ground, WALL_CONTRAST) > 0.55) return true;
+    if (surface.covered(x, phrase.top - 2, phrase.bottom + 1, phrase.ground, WALL_CONTRAST) > 0.55)
+      return true;
   return false;
 }
 
@@ -78,7 +125,11 @@ function takeSign(surface: Surface, phrase: Phrase, signsByRow: Map<number, Box[
   const height = heightOf(phrase);
   const level: Box[] = [];
   for (let row = Math.round(phrase.top + height * 0.25); row <= phrase.bottom - height * 0.2; row++)
-    level.push(...(signsByRow.get(row) ?? []).filter(({ left }) => left < phrase.left && left > phrase.left - height * 5));
+    level.push(
+      ...(signsByRow.get(row) ?? []).filter(
+        ({ left }) => left < phrase.left && left > phrase.left - height * 5,
+      ),
+    );
   const before = (box: Box) =>
     level
       .filter(({ left, right }) => left < box.left && box.left - right <= height * 1.1)

@@ -4,7 +4,7 @@ import { type Box, contrast, grow, heightOf, type Surface, widthOf } from "../su
 export const EDGE_CONTRAST = 38;
 /** No letter has a stroke that is so many pixels long; lines and the borders of labels do. */
 const RULE_LENGTH = 22;
-const MAX_HEIGHT = 52;
+export const MAX_HEIGHT = 48;
 
 interface Piece extends Box {
   isRuled: boolean;
@@ -50,7 +50,10 @@ export function findPieces({ width, height, colours }: Surface): Box[] {
     }
     above = runs;
   }
-  return pieces.filter((piece) => !piece.joined && !piece.isRuled && heightOf(piece) <= MAX_HEIGHT && !isFrame(piece, colours, width));
+  return pieces.filter(
+    (piece) =>
+      !piece.joined && !piece.isRuled && heightOf(piece) <= MAX_HEIGHT && !isFrame(piece, colours, width),
+  );
 }
 
 function isEdge(colours: Int32Array, at: number, width: number): boolean {

@@ -68,19 +68,27 @@ export class TextReader {
 
     const readings: Text[] = [];
     for (const { above, below, stretch } of VIEWS) {
-      const view = { left: -size / 4, right: ink.width + size / 4, top: top - above * size, bottom: baseline + below * size };
+      const view = {
+        left: -size / 4,
+        right: ink.width + size / 4,
+        top: top - above * size,
+        bottom: baseline + below * size,
+      };
       const zoom = LINE_HEIGHT / heightOf(view);
       const read = this.recognize(enlarge(ink, view, zoom * stretch, zoom));
       const raw = read.text.trim();
       const fitted = fitText(raw, shapes);
       const isWords = /^[a-z&/: ]{2,}$/i.test(raw) && !fitted;
       const text = fitted ?? raw;
-      const isSure = (fitted !== undefined || isWords) && read.confidence >= MIN_CONFIDENCE && !LOW_LETTERS.test(text);
+      const isSure =
+        (fitted !== undefined || isWords) && read.confidence >= MIN_CONFIDENCE && !LOW_LETTERS.test(text);
       readings.push({ text, confidence: read.confidence, isSure, middle });
-      if (process.env.DBG) console.log("   ocr", JSON.stringify(raw), read.confidence, "=>", fitted, shapes.map((s) => s.glyphs.map((g) => g.kind[0]).join("")).join(" "));
-      const agreeing = readings.filter((other) => other.isSure && other.text.toUpperCase() === text.toUpperCase());
+      const agreeing = readings.filter(
+        (other) => other.isSure && other.text.toUpperCase() === text.toUpperCase(),
+      );
       if (agreeing.length >= votes) return agreeing.sort((a, b) => b.confidence - a.confidence)[0];
-      if (readings.length >= 2 && first.glyphs.length > 8 && !readings.some((other) => /\d/.test(other.text))) break;
+      if (readings.length >= 2 && first.glyphs.length > 8 && !readings.some((other) => /\d/.test(other.text)))
+        break;
     }
     return { ...readings.sort((a, b) => b.confidence - a.confidence)[0]!, isSure: false };
   }
@@ -97,7 +105,11 @@ function looksLikeText({ glyphs, top, baseline }: Shapes): boolean {
   const letters = glyphs.filter((glyph) => !isSign(glyph) && heightOf(glyph) > size * 0.5);
   const standing = letters.filter(({ bottom }) => Math.abs(bottom - baseline) <= size * 0.14);
   const bars = letters.filter((glyph) => widthOf(glyph) < size * 0.3);
-  return letters.length > 0 && standing.length >= letters.length * 0.55 && (letters.length < 4 || bars.length < letters.length * 0.8);
+  return (
+    letters.length > 0 &&
+    standing.length >= letters.length * 0.55 &&
+    (letters.length < 4 || bars.length < letters.length * 0.8)
+  );
 }
 
 function cutAt({ width, height, values }: Ink, right: number): Ink {

@@ -1,0 +1,49 @@
+import { expect, test } from "vitest";
+import { parseLabel, parseNumber } from "./labels.ts";
+import { symbolInTitle } from "./symbol.ts";
+
+test.each([
+  ["1,365.50", 1365.5],
+  ["1.365.50", 1365.5],
+  ["1.365,50", 1365.5],
+  ["1 365,5", 1365.5],
+  ["1,000", 1000],
+  ["1.085", 1.085],
+  ["0,003", 0.003],
+  ["1.200.000", 1_200_000],
+  ["05", undefined],
+  ["1,36,50", undefined],
+])("%s is %s", (text, value) => {
+  expect(parseNumber(text)).toBe(value);
+});
+
+test.each([
+  [["-2", "- 12.50 USD", "x"], -2, -12.5, "USD"],
+  [["+€1.204,10", "0.5"], 0.5, 1204.1, "EUR"],
+  [["Long 3 @ 5,001.25", "P&L: ($75.00)"], 3, -75, "USD"],
+  [["2 125.00 GBP"], 2, 125, "GBP"],
+  [["1.5K", "+$20.00 (+0.4%)"], 1500, 20, "USD"],
+  [["4 lots", "-1 tick"], 4, -1, "TICKS"],
+  [["1", "+300 JPY"], 1, 300, undefined],
+])("%j", (cells, size, value, unit) => {
+  expect(parseLabel(cells)).toMatchObject({ size: { value: size }, amount: { value, unit } });
+});
+
+test.each([[["Alert 2", "+1.5%"]], [["1", "2", "+5.00 USD"]], [["0.618 (21,450.25)"]], [["2", "?5.00 USD"]]])(
+  "%j is no label",
+  (cells) => {
+    expect(parseLabel(cells)).toBeTypeOf("string");
+  },
+);
+
+test.each([
+  ["NQ1! 21,450.25 ▲ +0.4% Unnamed - Google Chrome", "NQ1!"],
+  ["(3) BINANCE:BTCUSDT.P 97,000 ▼ −1%", "BTCUSDT.P"],
+  ["F 12.31 ▲ +0.2%", "F"],
+  ["Chart - ES 03-26", "ES"],
+  ["5012345: DEMO - EURUSD,H1", "EURUSD"],
+  ["A chart of mine", undefined],
+  ["TradingView", undefined],
+])("the window %s shows %s", (title, symbol) => {
+  expect(symbolInTitle(title)).toBe(symbol);
+});

@@ -1,0 +1,88 @@
+import { beforeAll, expect, test } from "vitest";
+import { Confirmation } from "../watching/confirmation.ts";
+import { readChart } from "./readChart.ts";
+import type { Sighting } from "./roles.ts";
+import { generateChart, isExact, type Moment } from "./testing/generatedChart.ts";
+import { startTesseract } from "./text/tesseract.ts";
+import { TextReader } from "./text/textReader.ts";
+
+const SLOW = { timeout: 180_000 };
+const seeds = (first: number, count: number) => Array.from({ length: count }, (_, index) => first + index);
+
+let reader: TextReader;
+beforeAll(async () => {
+  reader = new TextReader(await startTesseract());
+}, SLOW.timeout);
+
+/** The sizes that are believed while the chart goes through these moments, each with its moment's index. */
+function watch(seed: number, moments: Moment[]): [number, number][] {
+  const confirmation = new Confirmation();
+  let earlier: Sighting[] = [];
+  return moments.flatMap((moment, at) => {
+    const { picture, truth } = generateChart(seed, moment);
+    const scan = readChart(
+      { picture, title: truth.symbol, held: confirmation.held?.anchor, earlier },
+      reader,
+    );
+    earlier = scan.sightings;
+    const { reading } = confirmation.judge(scan, at);
+    return reading ? [[reading.position, at]] : [];
+  });
+}
+const times = (count: number, moment: Moment): Moment[] => Array(count).fill(moment);
+
+test("one scan reads nearly every position exactly, and what it reads is on the chart", SLOW, () => {
+  const scans = seeds(0, 20).map((seed) => {
+    const { picture, truth } = generateChart(seed);
+    return { truth, ...readChart({ picture }, reader) };
+  });
+  const whole = scans.filter(
+    ({ observation, symbol, truth }) =>
+      isExact(observation, truth) &&
+      symbol === truth.symbol &&
+      observation.takeProfit?.value === truth.position!.takeProfit &&
+      observation.stopLoss?.value === truth.position!.stopLoss &&
+      Math.abs(observation.entryPrice! - truth.position!.entryPrice) <= observation.entryPriceTolerance!,
+  );
+  expect(whole.length).toBeGreaterThanOrEqual(18);
+  expect(
+    scans.filter(({ observation, truth }) => observation.detected && !isExact(observation, truth)),
+  ).toEqual([]);
+});
+
+test("alerts, drawings, resting orders and price tags are no trade", SLOW, () => {
+  for (const seed of seeds(100, 12))
+    expect(
+      watch(
+        seed,
+        [0, 1, 2].map((tick) => ({ position: "none", tick })),
+      ),
+    ).toEqual([]);
+});
+
+test("a crosshair through the row never makes another size of it", SLOW, () => {
+  for (const seed of [1, 4, 7])
+    for (const step of seeds(1, 6)) {
+      const { picture, truth } = generateChart(seed, { crosshair: step * 0.035 });
+      expect([undefined, truth.position!.size]).toContain(
+        readChart({ picture, title: truth.symbol }, reader).observation.position,
+      );
+    }
+});
+
+test.each([2, 5])(
+  "a position that is covered or scrolled away stays open, and ends when its place is empty (%i)",
+  SLOW,
+  (seed) => {
+    const moments = [
+      ...times(2, {}),
+      ...times(5, { position: "label-covered" }),
+      ...times(5, { position: "scrolled-away" }),
+      ...times(4, { position: "none" }),
+    ];
+    expect(watch(seed, moments)).toEqual([
+      [generateChart(seed).truth.position!.size, 1],
+      [0, 15],
+    ]);
+  },
+);

@@ -1,0 +1,19 @@
+import { readChart } from "./readChart.ts";
+import { generateChart, isExact } from "./testing/generatedChart.ts";
+import { startTesseract } from "./text/tesseract.ts";
+import { TextReader } from "./text/textReader.ts";
+
+const FIRST_SEED = 50_000;
+const CHARTS = 200;
+
+export const figures = {
+  "chart-reader": async () => {
+    const reader = new TextReader(await startTesseract());
+    let exact = 0;
+    for (let seed = FIRST_SEED; seed < FIRST_SEED + CHARTS; seed++) {
+      const { picture, truth } = generateChart(seed);
+      if (isExact(readChart({ picture, title: truth.symbol }, reader).observation, truth)) exact++;
+    }
+    return { value: (exact / CHARTS) * 100, unit: "% read exactly", baseline: 95 };
+  },
+};

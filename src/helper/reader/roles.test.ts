@@ -1,0 +1,54 @@
+import { expect, test } from "vitest";
+import { parseLabel } from "./labels.ts";
+import { assignRoles } from "./roles.ts";
+import type { Row } from "./rows.ts";
+
+const [BLUE, GREEN, ORANGE, RED] = [0xff6229, 0x819908, 0x0098ff, 0x4536f2];
+const BOX = { left: 0, top: 0, right: 0, bottom: 0 };
+
+/** A cell in brackets is filled with the line's colour. */
+function row(y: number, colour: number, style: "solid" | "dashed", ...written: string[]): Row {
+  const cells = written.map((cell) => {
+    const isFilled = cell.startsWith("[");
+    const text = cell.replace(/[[\]]/g, "");
+    return { ...BOX, text, isFilled, ground: isFilled ? colour : 0, confidence: 1, isSure: true, middle: y };
+  });
+  const line = { y, colour, ground: 0, isSolid: style === "solid", length: 500 };
+  return { ...BOX, line, cells, label: parseLabel(cells.map(({ text }) => text)) };
+}
+
+const target = row(100, GREEN, "dashed", "2", "+500 USD");
+const stop = row(300, ORANGE, "dashed", "2", "-200 USD");
+const rolesOf = (...scans: Row[][]) => {
+  let roles = assignRoles([], []);
+  for (const rows of scans) roles = assignRoles(rows, roles.entries);
+  return [roles.position?.size, roles.takeProfit?.amount, roles.stopLoss?.amount];
+};
+const NOTHING = [undefined, undefined, undefined];
+
+test.each([
+  ["a position between its levels", [target, row(200, RED, "dashed", "2", "-5 USD"), stop], [2, 500, -200]],
+  ["a position with a button", [row(200, BLUE, "solid", "TP", "[2]", "+5 USD"), stop], [2, undefined, -200]],
+  [
+    "a stop in profit",
+    [row(200, BLUE, "solid", "[2]", "+90 USD"), row(180, ORANGE, "dashed", "2", "+40 USD")],
+    [2, undefined, 40],
+  ],
+  ["a short in words", [row(200, RED, "solid", "Short 3", "+5 USD")], [-3, undefined, undefined]],
+  ["an order with its levels", [target, row(200, BLUE, "solid", "[2]", "Buy Limit"), stop], NOTHING],
+  ["a target alone", [target], NOTHING],
+  ["a red stop alone", [row(300, RED, "dashed", "2", "-200 USD")], NOTHING],
+  ["a drawing's measure", [row(200, BLUE, "solid", "0.5", "50%")], NOTHING],
+])("%s", (_, rows, expected) => {
+  expect(rolesOf(rows)).toEqual(expected);
+});
+
+test("a position that looks like a level shows itself by its moving amount; a level that is dragged does not", () => {
+  expect(rolesOf([target], [row(100, GREEN, "dashed", "2", "+510 USD")])[0]).toBe(2);
+  expect(rolesOf([target], [row(90, GREEN, "dashed", "2", "+510 USD")])).toEqual(NOTHING);
+});
+
+test("a level stays one when its position has left the view", () => {
+  const level = row(100, RED, "solid", "[-2]", "+500 USD");
+  expect(rolesOf([level, row(200, BLUE, "solid", "[2]", "+5 USD")], [level], [level])).toEqual(NOTHING);
+});

@@ -1,0 +1,42 @@
+import { expect, test } from "vitest";
+import type { Scan } from "../reader/readChart.ts";
+import { Confirmation } from "./confirmation.ts";
+
+const anchor = {
+  symbol: "ES1!",
+  line: { y: 0, colour: 0, ground: 0, isSolid: true, length: 0 },
+  x: 0,
+  textHeight: 10,
+};
+
+/** A size that is read, "." for an empty place, "?" for a scan that cannot tell. */
+function scanOf(sign: string): Scan {
+  if (sign === "." || sign === "?")
+    return { observation: { detected: false }, isGone: sign === ".", sightings: [] };
+  return {
+    observation: { detected: true, position: Number(sign), pnl: 10 * Number(sign) },
+    anchor,
+    isGone: false,
+    sightings: [],
+  };
+}
+
+test.each([
+  ["2?2?2", []],
+  ["?2233", ["2 at 1", "3 at 3"]],
+  ["2272272", ["2 at 0"]],
+  ["22...2...", ["2 at 0"]],
+  ["22????????", ["2 at 0"]],
+  ["22..??....", ["2 at 0", "0 at 2"]],
+])("%s is %j", (scans, expected) => {
+  const confirmation = new Confirmation();
+  const readings = [...scans].flatMap((sign, at) => confirmation.judge(scanOf(sign), at).reading ?? []);
+  expect(readings.map(({ position, occurredAt }) => `${position} at ${occurredAt}`)).toEqual(expected);
+});
+
+test("the figures of a size that is not believed reach neither the scan's report nor the exit", () => {
+  const confirmation = new Confirmation();
+  const verdicts = [..."227...."].map((sign, at) => confirmation.judge(scanOf(sign), at));
+  expect(verdicts[2]!.observation.pnl).toBeUndefined();
+  expect(verdicts.at(-1)!.reading).toMatchObject({ symbol: "ES1!", position: 0, pnl: 20 });
+});

@@ -1,0 +1,57 @@
+import { spawn } from "node:child_process";
+import { once } from "node:events";
+import { join } from "node:path";
+import { createInterface } from "node:readline";
+import type { CaptureStatus, ChartWatcherStatus } from "#contract/capture.ts";
+import type { CaptureManifest, HelperCommand, StartCapturePayload } from "#contract/helperProtocol.ts";
+import { waitUntil } from "./waiting.ts";
+
+interface Events {
+  "capture-status": CaptureStatus;
+  "chart-watcher-status": ChartWatcherStatus;
+  "trade-completed": CaptureManifest;
+  position: { position: number };
+}
+
+/** The built capture helper by itself, recording and watching the chart on a display. */
+export async function watchChart(
+  display: string,
+  outputDirectory: string,
+  recordMode: StartCapturePayload["recordMode"],
+) {
+  const child = spawn(process.execPath, [join(import.meta.dirname, "../../dist/node/helper.js")], {
+    env: { ...process.env, DISPLAY: display },
+    stdio: ["pipe", "pipe", "inherit"],
+  });
+  const latest: Partial<Events> = {};
+  const lines = createInterface({ input: child.stdout });
+  lines.on("line", (line) => {
+    const message = JSON.parse(line);
+    if (message.type === "event") latest[message.event as keyof Events] = message.result;
+    else lines.emit(message.id, message);
+  });
+  let requests = 0;
+  async function ask(command: HelperCommand, payload = {}) {
+    const id = `request ${++requests}`;
+    child.stdin.write(`${JSON.stringify({ id, command, payload })}\n`);
+    const [answer] = await once(lines, id, { signal: AbortSignal.timeout(30_000) });
+    if (!answer.ok) throw new Error(answer.error);
+    return answer.result;
+  }
+
+  const { id: sourceId } = await waitUntil("the chart's window", async () =>
+    (await ask("listSources")).sources.find(({ name }: { name: string }) => name.startsWith("ES1!")),
+  );
+  const settings = { outputDirectory, recordMode, bufferSeconds: 30, segmentSeconds: 2, fps: 60 };
+  await ask("startCapture", { sourceType: "window", sourceId, ...settings });
+  await ask("startChartWatcher", { sourceId, scanIntervalMilliseconds: 750 });
+  return {
+    pid: child.pid!,
+    latest,
+    ask,
+    async stop() {
+      child.stdin.end();
+      if (child.exitCode === null) await once(child, "exit");
+    },
+  };
+}

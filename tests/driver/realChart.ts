@@ -1,0 +1,111 @@
+import { spawn } from "node:child_process";
+import { existsSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { chromium } from "playwright-core";
+import { findChromium } from "#desktop/chromium/findChromium.ts";
+import { startDisplay } from "./display.ts";
+import { waitUntil } from "./waiting.ts";
+
+const LIBRARY = "../../node_modules/lightweight-charts/dist/lightweight-charts.standalone.production.js";
+
+/** A colour that only this window shows, in its upper right corner. */
+export const CORNER_COLOUR = [200, 40, 220];
+
+export interface ShownPosition {
+  size: number;
+  entry: number;
+  takeProfit: number;
+  stopLoss: number;
+}
+
+/** Runs in the window: a charting library's candles and lines, with a broker's rows over them. */
+const PAGE = `
+  const chart = LightweightCharts.createChart(document.body, {
+    autoSize: true,
+    layout: { background: { color: "#131722" }, textColor: "#b2b5be" },
+    grid: { vertLines: { color: "#232838" }, horzLines: { color: "#232838" } },
+  });
+  const series = chart.addSeries(LightweightCharts.CandlestickSeries, {
+    autoscaleInfoProvider: () => ({ priceRange: { minValue: 5970, maxValue: 6030 } }),
+  });
+  const at = (bar) => 6000 + Math.round(Math.sin(bar / 9) * 56 + Math.sin(bar * 1.7) * 20) / 4;
+  const candle = (bar, close = at(bar + 1)) => ({
+    time: 1750000000 + bar * 60, open: at(bar), close, high: Math.max(at(bar), close) + 2, low: Math.min(at(bar), close) - 2,
+  });
+  series.setData(Array.from({ length: 200 }, (_, bar) => candle(bar)));
+  const rows = document.body.appendChild(document.createElement("div"));
+  const money = (value) => (value < 0 ? "−" : "+") + Math.abs(value).toLocaleString("en-US", { minimumFractionDigits: 2 }) + " USD";
+  let lines = [];
+  window.show = (price, position) => {
+    document.title = "ES1! " + price.toFixed(2) + " ▲ +0.31%";
+    series.update(candle(199, price));
+    for (const line of lines) series.removePriceLine(line);
+    const shown = position
+      ? [[position.entry, price, "#f23645", 0], [position.takeProfit, position.takeProfit, "#089981", 2], [position.stopLoss, position.stopLoss, "#ff9800", 2]]
+      : [];
+    lines = shown.map(([price, , color, lineStyle]) => series.createPriceLine({ price, color, lineStyle, lineWidth: 1 }));
+    rows.innerHTML = shown.map(([level, worth, color, isLevel]) => \`
+      <div class="row" style="top: \${Math.round(series.priceToCoordinate(level)) - 10}px; color: \${color}">
+        <span style="\${isLevel ? "" : "color: white; background: " + color}">\${isLevel ? Math.abs(position.size) : position.size}</span>
+        <span>\${money((worth - position.entry) * position.size * 50)}</span><span>✕</span>
+      </div>\`).join("");
+  };
+  let ticks = 0;
+  window.move = (position) => setInterval(() => show(5996 + (++ticks % 23) * 0.75, position), 200);
+  show(6000);`;
+
+const STYLE = `
+  body { margin: 0; height: 100vh; overflow: hidden; font: 12px "Liberation Sans" }
+  body::after { content: ""; position: fixed; z-index: 9; top: 0; right: 80px; width: 120px; height: 60px; background: rgb(${CORNER_COLOUR}) }
+  .row { position: absolute; z-index: 5; left: 55%; display: flex; line-height: 18px; border: 1px solid; border-radius: 3px; background: #131722 }
+  .row span { padding: 0 7px } .row span + span { border-left: 1px solid }`;
+
+/** A browser window with a chart, on a display of its own with a window manager. */
+export async function openRealChart(size: { width: number; height: number }) {
+  const display = await startDisplay();
+  const env = { ...process.env, DISPLAY: display.name };
+  const profile = mkdtempSync(join(tmpdir(), "velmora-chart-"));
+  const ready = join(profile, "manager-ready");
+  const manager = spawn("openbox", ["--sm-disable", "--startup", `touch ${ready}`], { env, stdio: "ignore" });
+  await waitUntil("the window manager", () => existsSync(ready));
+  const browser = await chromium.launchPersistentContext(profile, {
+    executablePath: findChromium(),
+    headless: false,
+    viewport: null,
+    env,
+    args: [
+      "--no-sandbox",
+      "--test-type",
+      "--app=data:text/html,",
+      "--window-position=0,0",
+      `--window-size=${size.width},${size.height}`,
+    ],
+  });
+  const page = browser.pages()[0] ?? (await browser.waitForEvent("page"));
+  await page.setContent(`<!doctype html><style>${STYLE}</style><body></body>`);
+  for (const content of [readFileSync(join(import.meta.dirname, LIBRARY), "utf8"), PAGE])
+    await page.addScriptTag({ content });
+  const devtools = await browser.newCDPSession(page);
+  const { windowId } = await devtools.send("Browser.getWindowForTarget");
+
+  return {
+    display: display.name,
+    show: (price: number, position?: ShownPosition) =>
+      page.evaluate(`show(${price}, ${JSON.stringify(position)})`),
+    /** The price moves five times a second from now on. */
+    move: (position?: ShownPosition) => page.evaluate(`move(${JSON.stringify(position)})`),
+    async setWindow(windowState: "minimized" | "normal" | "fullscreen") {
+      await devtools.send("Browser.setWindowBounds", { windowId, bounds: { windowState } });
+    },
+    closeWindow: () => browser.close(),
+    async close() {
+      await browser.close();
+      manager.kill();
+      display.stop();
+      rmSync(profile, { recursive: true, force: true, maxRetries: 5 });
+    },
+  };
+}
+
+export type RealChart = Awaited<ReturnType<typeof openRealChart>>;
