@@ -79,6 +79,7 @@ testOn(
     expect(await computer.send({ type: "account.profile.get" })).toMatchObject({
       profile: { handle: "trader" },
     });
+    await computer.page.waitFor("the banner to go", '!document.querySelector(".account-banners")');
 
     await computer.close();
     const credentials = join(computer.home, "user-data/account/credentials.bin");

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { createCanvas, loadImage } from "@napi-rs/canvas";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { type Service, startService } from "#simulators/service/index.ts";
-import { signIn } from "./driver/account.ts";
+import { command, signIn } from "./driver/account.ts";
 import { skipGuides } from "./driver/guides.ts";
 import {
   accessibilityFaults,
@@ -23,6 +23,7 @@ let page: DrivenWindow;
 
 beforeAll(async () => {
   service = await startService();
+  service.state.deviceCodes.intervalSeconds = 1;
   application = await startApplication({
     home,
     environment: { ...service.environment, ...browser.environment },
@@ -45,12 +46,52 @@ async function see(text: string) {
   expect(await accessibilityFaults(page)).toEqual([]);
 }
 
+async function seeNoBanner() {
+  await page.waitFor("no banner", '!document.querySelector(".account-banners, .account-rail :disabled")');
+}
+
+/** Whatever became of the attempt, the workspace is calm and offers to sign in. */
+async function goOnWithoutAndReturn() {
+  await page.click(button("Continue without an account"));
+  await page.waitForText("Not signed in");
+  await seeNoBanner();
+  await page.click(button("Sign in"));
+  await page.waitForText("Velmora keeps this computer signed in until you sign out.");
+}
+
+async function typeSignIn() {
+  await page.fill(field("Email"), service.trader.email);
+  await page.fill(field("Password"), service.trader.password);
+  await page.press("Enter");
+}
+
+async function decide(decision: string) {
+  const code = await waitUntil("the shown code in the browser", async () => {
+    const opened = new URL(browser.opened().at(-1)!).searchParams.get("code")!;
+    return (await page.text()).includes(opened) && opened;
+  });
+  const { email, password } = service.trader;
+  const body = new URLSearchParams({ code, email, password, decision });
+  await fetch(`${service.state.origins.site}/device`, { method: "POST", body });
+}
+
 async function signOut() {
   await page.click(button("Sign out"));
   await see("You are signed out");
 }
 
+test("a start without an account is calm, also after a sign-in that did not reach the service", async () => {
+  await goOnWithoutAndReturn();
+  expect(service.faults.requests()).toEqual([]);
+
+  service.faults.fail("*", { drop: true });
+  await typeSignIn();
+  await see("Velmora could not reach the account service. Nothing changed on this computer.");
+  await goOnWithoutAndReturn();
+});
+
 test("the password form says what is missing, what was refused and when to try again", async () => {
+  const asked = service.faults.requests().length;
   await page.click(button("Sign in"));
   await see("Enter the email address on your account.");
   await page.type("trader");
@@ -59,32 +100,30 @@ test("the password form says what is missing, what was refused and when to try a
   await page.type("@example.com");
   await page.press("Enter");
   await page.waitForText("Enter your password.");
-  expect(service.faults.requests()).toEqual([]);
+  expect(service.faults.requests()).toHaveLength(asked);
 
   await page.type("wrong");
   await page.press("Enter");
   await see("Sign-in was refused. Nothing on this computer changed.");
+  await goOnWithoutAndReturn();
 
   service.faults.fail("*", { status: 429, code: "rate_limited", headers: { "retry-after": "12.2" } });
-  await page.fill(field("Password"), service.trader.password);
-  await page.press("Enter");
+  await typeSignIn();
   await see("Try again in 13 seconds.");
 
   await page.click(button("Sign in"));
   await see("Cloud sync off — clips stay on this computer");
+  await waitUntil("the profile", () => service.faults.requests("GET /v1/me/profile")[0]?.status);
+  await seeNoBanner();
   await signOut();
 });
 
 test("a code is copied, declined, runs out, and is approved in the browser", async () => {
-  async function decide(decision: string) {
-    await page.waitForText("Enter this code at");
-    const code = new URL(browser.opened().at(-1)!).searchParams.get("code")!;
-    await page.waitForText(code);
-    const { email, password } = service.trader;
-    const body = new URLSearchParams({ code, email, password, decision });
-    await fetch(`${service.state.origins.site}/device`, { method: "POST", body });
-  }
   const fromBrowser = button("Sign in from your browser instead");
+
+  await page.click(fromBrowser);
+  await page.waitForText("Enter this code at");
+  await goOnWithoutAndReturn();
 
   await page.click(fromBrowser);
   await page.click(button("Copy code"));
@@ -98,8 +137,46 @@ test("a code is copied, declined, runs out, and is approved in the browser", asy
   await see("That code expired. Start over to get a new one.");
 
   await page.click(button("Start over"));
+  await page.waitForText("Enter this code at");
+  service.state.clock.advance(601_000);
+  await page.waitForText("That code expired.");
+  await goOnWithoutAndReturn();
+
+  await page.click(fromBrowser);
   await decide("approve");
   await page.waitForText("Cloud sync off — clips stay on this computer");
+  await signOut();
+});
+
+test("an account that could not be read is signed out to the form, or is read when the service is back", async () => {
+  const TROUBLE = "Velmora's servers hit an unexpected problem.";
+  service.faults.fail("GET /v1/me", { status: 500, times: Infinity });
+  await typeSignIn();
+  await see(TROUBLE);
+  await signOut();
+
+  await typeSignIn();
+  await page.waitForText(TROUBLE);
+  service.faults.heal();
+  await command(page, { type: "tickers.search", asset_class: "future" });
+  await page.waitForText(service.trader.first_name!);
+  await seeNoBanner();
+  await signOut();
+});
+
+test("the banner of an expired sign-in leads to a code, and its approval to the account", async () => {
+  await signIn(page, service.trader);
+  await page.waitForText(service.trader.first_name!);
+  service.state.clock.advance(100 * 24 * 60 * 60 * 1000);
+  await command(page, { type: "account.profile.get" });
+  await see("Your sign-in expired. Sign in again to continue.");
+  await page.click(button("Continue without an account"));
+  await see("Your sign-in has expired");
+
+  await page.click(button("Sign in"));
+  await decide("approve");
+  await page.waitForText("Cloud sync off — clips stay on this computer");
+  await seeNoBanner();
   await signOut();
 });
 

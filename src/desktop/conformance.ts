@@ -272,6 +272,7 @@ export const CONFORMANCE: ConformanceCheck[] = [
           shell.registerShortcut("Escape", () => {}),
           false,
         );
+      await shell.keychain.opened;
       assert.equal(shell.supports("keychain"), shell.keychain.isAvailable());
       if (!shell.keychain.isAvailable()) return void (await assert.rejects(shell.keychain.encrypt("secret")));
       const sealed = await shell.keychain.encrypt("secret ☂");

@@ -320,6 +320,8 @@ export interface Tray {
 
 /** Encrypts small secrets with a key that the operating system keeps for the user. */
 export interface Keychain {
+  /** Of a store that may answer later than the desktop is ready: until then it counts as unavailable. */
+  readonly opened?: Promise<void>;
   isAvailable(): boolean;
   /** The secret store in use, or "basic_text" or "unknown" when secrets would not really be protected. */
   backend(): string;

@@ -13,8 +13,6 @@ export async function startAccountLayer(
   { store, clips, layouts, renderer }: Pick<Services, "store" | "clips" | "layouts" | "renderer">,
   tempRoot: string,
 ): Promise<AccountGraph | undefined> {
-  // Only then does the keychain answer.
-  await shell.whenReady();
   const { version, packaged, platform } = shell.info;
   const graph = await buildAccountGraph({
     userDataPath: shell.folder("userData"),
@@ -23,6 +21,7 @@ export async function startAccountLayer(
     platform,
     env: { ...process.env, VELMORA_APP_ENV: environment },
     keychain: shell.keychain,
+    keychainReady: shell.whenReady().then(() => shell.keychain.opened),
     opener: shell,
     library: {
       renderer,
@@ -38,7 +37,9 @@ export async function startAccountLayer(
   hydrateAccountGraph(graph).catch((error) =>
     console.warn("[account] Startup hydration failed; running on cached state:", describeError(error)),
   );
-  for (const problem of graph.problems) console.warn(`[account] ${problem}`);
+  void graph.keychainKnown.then(() => {
+    for (const problem of graph.problems) console.warn(`[account] ${problem}`);
+  });
   return graph;
 }
 

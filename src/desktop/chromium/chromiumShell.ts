@@ -169,7 +169,8 @@ export class ChromiumShell implements Shell {
 
   private async open(): Promise<void> {
     try {
-      await Promise.all([this.session().start(), this.openDisplay(), this.keychain.open()]);
+      this.keychain.open();
+      await Promise.all([this.session().start(), this.openDisplay()]);
       setTimeout(this.firstPageSettled, FIRST_PAGE_WAIT_MS).unref();
     } catch (error) {
       // Without windows there is no application, and nobody it could tell but the terminal.

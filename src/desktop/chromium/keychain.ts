@@ -26,12 +26,13 @@ function secretTool(args: string[], input = ""): Promise<string> {
  * locked, there is no encryption.
  */
 export class SecretStoreKeychain implements Keychain {
+  opened?: Promise<void>;
   private key?: Buffer;
 
-  async open(environment: NodeJS.ProcessEnv = process.env): Promise<void> {
+  open(environment: NodeJS.ProcessEnv = process.env): void {
     if (!environment.DBUS_SESSION_BUS_ADDRESS) return;
-    const opened = this.readKey().catch(() => {});
-    await Promise.race([opened, new Promise((resolve) => setTimeout(resolve, PATIENCE_MS).unref())]);
+    const read = this.readKey().catch(() => {});
+    this.opened = Promise.race([read, new Promise<void>((late) => setTimeout(late, PATIENCE_MS).unref())]);
   }
 
   private async readKey(): Promise<void> {

@@ -1,3 +1,4 @@
+import { EventEmitter } from "node:events";
 import { isoNow, type Logger, silentLogger, systemClock } from "#core/common/index.ts";
 import { resolveApiOrigin } from "../environment.ts";
 import { toDesktopApiError } from "../errors/desktopApiError.ts";
@@ -17,8 +18,11 @@ interface Options extends Pick<TransportOptions, "baseUrl" | "installationId" | 
   logger?: Logger;
 }
 
-/** The one door to the service's API: signs requests in, and lets every failure out as a `DesktopApiError`. */
-export class AccountApiClient {
+/**
+ * The one door to the service's API: signs requests in, and lets every failure out as a `DesktopApiError`. Emits
+ * "answered" for every call that succeeds.
+ */
+export class AccountApiClient extends EventEmitter<{ answered: [] }> {
   readonly origin: string;
   /** Of the latest answer that carried one. */
   lastRequestId: string | null = null;
@@ -27,6 +31,7 @@ export class AccountApiClient {
   private tokens?: TokenSource;
 
   constructor({ appVersion, logger = silentLogger, ...options }: Options) {
+    super();
     this.origin = resolveApiOrigin(options);
     this.logger = logger;
     this.api = createApiClient({
@@ -55,7 +60,9 @@ export class AccountApiClient {
 
   async call<T>(operation: (api: ApiClient) => Promise<T>): Promise<T> {
     try {
-      return await operation(this.api);
+      const answer = await operation(this.api);
+      this.emit("answered");
+      return answer;
     } catch (thrown) {
       const error = toDesktopApiError(thrown);
       this.logger.warn("api_call_failed", {

@@ -36,6 +36,8 @@ export interface AccountGraphInput {
   platform: string;
   env: Environment;
   keychain: Keychain;
+  /** From then on the keychain's answers hold. Only a sign-in that is read or saved waits for it, never the window. */
+  keychainReady?: Promise<void>;
   opener: Pick<Shell, "openExternal">;
   /** The local library, as far as uploads need it. */
   library: Omit<LibrarySourcesOptions, "cloudAccountId" | "getCloudProject"> & {
@@ -64,9 +66,8 @@ export async function buildAccountGraph(input: AccountGraphInput) {
     { hostname: hostname(), platform },
     logger,
   );
-  const credentials = new CredentialStore(directory, keychain, platform, logger);
-  const { reason } = credentials.persistence();
-  const problems = reason ? [reason] : [];
+  const credentials = new CredentialStore(directory, keychain, platform, logger, input.keychainReady);
+  const problems: string[] = [];
 
   function resolveOrigin(name: "api" | "site", originFor: typeof apiOriginFor): string {
     try {
@@ -117,14 +118,21 @@ export async function buildAccountGraph(input: AccountGraphInput) {
     logger,
   });
   state.attachCloud(cloud);
+  const keychainKnown = Promise.resolve(input.keychainReady).then(() => {
+    const { reason } = credentials.persistence();
+    if (reason) problems.push(reason);
+    // The section says how a sign-in is kept.
+    void state.hydrate();
+  });
   const staff = new StaffConsole(api, state, logger);
 
   return {
     directory,
     siteOrigin,
     logger,
-    /** Sentences worth a line in the log. */
+    /** Sentences worth a line in the log; the keychain's is among them from `keychainKnown` on. */
     problems,
+    keychainKnown,
     api,
     session,
     activity,
@@ -139,7 +147,7 @@ export async function buildAccountGraph(input: AccountGraphInput) {
       staff.live.dispose();
       session.cancelSignIn();
       session.removeAllListeners();
-      state.removeAllListeners();
+      state.dispose();
       await Promise.all([activity.dispose(), cloud.dispose(), session.settled()]);
     },
   };

@@ -1,4 +1,5 @@
 import { existsSync, mkdirSync } from "node:fs";
+import { setTimeout } from "node:timers/promises";
 import { expect, test, vi } from "vitest";
 import type { AccountCommand } from "#contract/account/commands.ts";
 import { silentLogger } from "#core/common/index.ts";
@@ -39,6 +40,19 @@ test("a step of the start that fails stops none behind it", async () => {
   const { problems, state } = await rig.launch();
   expect(problems).toEqual([expect.stringContaining("could not complete its activity outbox")]);
   expect(state.section().account.safe_profile?.id).toBe(rig.trader.id);
+});
+
+test("a keychain that answers late signs nobody out, and is not waited for without a saved sign-in", async () => {
+  const rig = await accountRig();
+  await rig.launch(rig.environment, new Promise(() => {}));
+  await (await rig.launch()).signIn();
+
+  const available = vi.spyOn(rig.keychain, "isAvailable").mockReturnValue(false);
+  const { state } = await rig.launch(rig.environment, setTimeout(200).then(available.mockRestore));
+  expect(state.section()).toMatchObject({
+    account: { status: "active" },
+    session: { persistence: "encrypted" },
+  });
 });
 
 test("without an account layer every command is answered with a record", async () => {

@@ -47,6 +47,7 @@ export class CredentialStore {
     private readonly keychain: Keychain,
     private readonly platform: string,
     private readonly logger: Logger,
+    private readonly keychainReady?: Promise<void>,
   ) {
     this.path = join(directory, "credentials.bin");
   }
@@ -62,6 +63,7 @@ export class CredentialStore {
       try {
         const bytes = await readFileOrNull(this.path).catch(failWith("could not be read"));
         if (!bytes) return { status: "signed_out" };
+        await this.keychainReady;
         const reason = this.whyNotKept();
         // The file stays for a launch at which the keychain works.
         if (reason) return { status: "unavailable", reason };
@@ -76,6 +78,7 @@ export class CredentialStore {
 
   save(credentials: StoredCredentials): Promise<void> {
     return this.lane.run(async () => {
+      await this.keychainReady;
       const reason = this.whyNotKept();
       if (reason) return this.logger.warn("credentials_not_persisted", { reason });
       const sealed = await this.keychain.encrypt(JSON.stringify(storedCredentialsSchema.parse(credentials)));

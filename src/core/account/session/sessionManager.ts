@@ -20,6 +20,12 @@ interface Standing {
 const signedOut = (reason: string | null = null): Standing => ({ status: "signed_out", reason });
 const ACTIVE: Standing = { status: "active", reason: null };
 const EXPIRED: Standing = { status: "expired", reason: "Your sign-in expired. Sign in again to continue." };
+/** How a code ends without a sign-in. That is news only until the attempt is given up. */
+const CODE_ENDINGS = {
+  expired: { status: "expired", reason: COPY.sign_in_expired.message },
+  denied: signedOut(COPY.sign_in_denied.message),
+  refused: signedOut("The sign-in request is no longer valid. Start sign-in again."),
+} satisfies Record<string, Standing>;
 const NOT_SAVED: Persistence = {
   mode: "session_only",
   reason: "Your sign-in could not be saved on this computer, so Velmora keeps it only until you quit.",
@@ -130,20 +136,20 @@ export class SessionManager extends EventEmitter<{ status: [Standing]; account: 
     const { flow } = this;
     if (!flow) return this.currentStatus === "active" ? "approved" : "idle";
     const outcome = await flow.poll().catch((error) => {
-      this.endFlow(signedOut("The sign-in request is no longer valid. Start sign-in again."));
+      this.endFlow(CODE_ENDINGS.refused);
       throw error;
     });
     if (flow !== this.flow) return "cancelled";
     if (outcome.status === "approved") await this.completeSignIn(outcome.tokens);
-    if (outcome.status === "expired")
-      this.endFlow({ status: "expired", reason: COPY.sign_in_expired.message });
-    if (outcome.status === "denied") this.endFlow(signedOut(COPY.sign_in_denied.message));
+    if (outcome.status === "expired" || outcome.status === "denied")
+      this.endFlow(CODE_ENDINGS[outcome.status]);
     return outcome.status;
   }
 
   cancelSignIn(): void {
     this.cancelCount++;
-    if (this.flow) this.endFlow(this.standingOfRecord());
+    if (this.flow || Object.values(CODE_ENDINGS).includes(this.standing))
+      this.endFlow(this.standingOfRecord());
   }
 
   /** Opens the waiting code's page again; answers its host, or null when nothing was opened. */

@@ -1,5 +1,5 @@
 import { readdirSync, readFileSync, writeFileSync } from "node:fs";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { accountRig } from "../testing/accountRig.ts";
 import { NO_CLOUD_CLIPS } from "./views.ts";
 
@@ -116,6 +116,28 @@ test("a failed refresh shows over the known facts until one succeeds; what chang
   rig.pass(1);
   await state.refresh();
   expect(events).toEqual([]);
+});
+
+test("a refresh that failed is repeated by itself, and its failure ends with a sign-out", async () => {
+  const rig = await accountRig();
+  const { signIn, session, state } = await rig.launch();
+  const timers = vi.spyOn(globalThis, "setTimeout");
+  rig.faults.fail(ME, { status: 503 });
+  await signIn();
+  const [retry] = timers.mock.calls.find(([, delay]) => delay === 30_000)!;
+  timers.mockRestore();
+  expect([session.accountId, state.section().last_error?.code]).toEqual([null, "internal"]);
+  await retry();
+  expect([session.accountId, state.section().last_error]).toEqual([rig.trader.id, null]);
+
+  rig.faults.fail(ME, { status: 503 });
+  await state.refresh();
+  const late = rig.faults.hold(ME, "before", { status: 503 });
+  const refreshing = state.refresh();
+  await late.reached;
+  await session.logout();
+  late.release();
+  expect((await refreshing).last_error).toBeNull();
 });
 
 test("a damaged cache is moved aside, and the consent is asked for again", async () => {

@@ -17,6 +17,7 @@ import { NO_CLOUD_CLIPS, pendingReason, safeProfileFrom } from "./views.ts";
 
 /** Of the consent dialog's wording; a consent to an older one counts as none. */
 const COPY_VERSION = 1;
+const RETRY_MS = 30_000;
 
 type ConsentChoices = Pick<CloudConsent, "media_tracks_enabled" | "auto_upload">;
 
@@ -33,6 +34,8 @@ export class AccountState extends EventEmitter<{ change: [{ section: AccountSect
   private readonly cache: AccountCache;
   private cloud?: UploadQueue;
   private lastError: AccountErrorRecord | null = null;
+  /** Set while a failed refresh waits to be repeated. */
+  private retry?: NodeJS.Timeout;
   private built?: { section: AccountSection; text: string };
 
   constructor(
@@ -44,10 +47,17 @@ export class AccountState extends EventEmitter<{ change: [{ section: AccountSect
     super();
     this.cache = new AccountCache(directory, logger);
     session.on("status", ({ status }) => {
+      this.lastError = null;
       this.rebuild();
       // An upload writes to an address that needs no token: it would outlive the sign-out.
       if (status !== "active") void this.refreshGate();
     });
+    api.on("answered", () => this.retry && void this.refresh());
+  }
+
+  dispose(): void {
+    this.stopRetrying();
+    this.removeAllListeners();
   }
 
   attachCloud(queue: UploadQueue): void {
@@ -83,8 +93,12 @@ export class AccountState extends EventEmitter<{ change: [{ section: AccountSect
     return this.facts.consent?.auto_upload === true && this.blockedReason() === null;
   }
 
-  /** Asks the service who is signed in. A failure shows as the section's last error, over the facts known before. */
+  /**
+   * Asks the service who is signed in. A failure shows as the section's last error, over the facts known before, and
+   * the question is repeated after a while, or as soon as the service answers another.
+   */
   async refresh(): Promise<AccountSection> {
+    this.stopRetrying();
     if (this.session.currentStatus !== "active") return this.rebuild();
     const { signInCount } = this.session;
     const asked = this.cache.facts;
@@ -95,8 +109,10 @@ export class AccountState extends EventEmitter<{ change: [{ section: AccountSect
     } catch (thrown) {
       const error = toAccountError(thrown);
       this.logger.info("account_me_refresh_failed", { code: error.code, request_id: error.request_id });
-      if (!isStale()) this.lastError = error;
+      const signedOutByChoice = this.session.view().state === "none" && !this.session.statusReason;
+      if (!isStale() && !signedOutByChoice) this.lastError = error;
     }
+    if (this.lastError) this.retry ??= setTimeout(() => this.refresh(), RETRY_MS).unref();
     return this.rebuild();
   }
 
@@ -141,6 +157,11 @@ export class AccountState extends EventEmitter<{ change: [{ section: AccountSect
     return currentStatus !== "active" || (accountId !== null && accountId === facts.account_id)
       ? facts
       : NO_FACTS;
+  }
+
+  private stopRetrying(): void {
+    clearTimeout(this.retry);
+    this.retry = undefined;
   }
 
   private async switchSync(enabled: boolean): Promise<Me> {

@@ -39,9 +39,17 @@ export async function accountRig() {
     stagingDirectory: join(userDataPath, "uploads"),
   };
 
-  async function launch(env: Record<string, string> = service.environment) {
+  async function launch(env: Record<string, string> = service.environment, keychainReady?: Promise<void>) {
     const application = { userDataPath, appVersion: "1.2.3", packaged: false, platform: "linux" };
-    const graph = (await buildAccountGraph({ ...application, env, keychain, opener, library, logger }))!;
+    const graph = (await buildAccountGraph({
+      ...application,
+      env,
+      keychain,
+      keychainReady,
+      opener,
+      library,
+      logger,
+    }))!;
     onTestFinished(graph.dispose);
     const events: AccountEvent[] = [];
     const channel = new AccountChannel(

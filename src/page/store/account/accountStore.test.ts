@@ -103,7 +103,39 @@ test("the end of a cancelled code does not end the password sign-in begun since"
   expect(state().signIn.phase).toBe("submitting");
 });
 
+test("a refusal is shown until a later command succeeds, and while support is opened", async () => {
+  const alongside = state().send({ type: "account.profile.get" });
+  const failed = state().send({ type: "account.profile.clips" });
+  answer[1]!(refused(sectionOf("ann")));
+  await failed;
+  const opened = state().send({ type: "account.open", target: "support" });
+  answer[0]!(profileNamed("Ann"));
+  answer[2]!({ type: "opened", target: "support", host: "example.com" });
+  await Promise.all([alongside, opened]);
+  expect(state().lastError?.message).toBe("It failed.");
+
+  const later = state().loadProfile();
+  answer[3]!(profileNamed("Ann"));
+  await later;
+  expect(state().lastError).toBeNull();
+});
+
+test("a sign-in that fails after the user went on without an account is no news", async () => {
+  become(null);
+  const attempt = state().signInWithPassword("ann@example.com", "secret");
+  state().chooseLocalOnly();
+  answer[0]!(refused(sectionOf(null)));
+  await attempt;
+  expect(state().lastError).toBeNull();
+});
+
+test("a bootstrap does not undo what was pushed while it was on its way", () => {
+  state().adoptBootstrap({ status: "unavailable", version: 1, reason: "Still starting." });
+  expect(state()).toMatchObject({ section: sectionOf("ann"), unavailable: null });
+});
+
 test("an account service that never started does not read as a sign-out after a retry", async () => {
+  useAccountStore.setState({ section: null });
   state().adoptBootstrap({ status: "unavailable", version: 1, reason: "It did not start." });
   const retried = state().retryAccount();
   answer[0]!(refused(sectionOf(null)));

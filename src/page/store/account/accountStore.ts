@@ -33,13 +33,14 @@ export const useAccountStore = create<AccountStoreState>((set, get) => {
   ) {
     const before = activeAccountId(get().section);
     const now = activeAccountId(section);
+    const leaves = get().section?.account.status === "active" && section?.account.status !== "active";
     if (now) writeFlag(EVER_SIGNED_IN_KEY);
     set({
       section,
       lastError,
       ...(now && { everSignedIn: true }),
       ...(now !== before && nothingOwned(get().epoch + 1)),
-      ...(before && !now && { signIn: IDLE }),
+      ...(leaves && { signIn: IDLE }),
       ...(!section?.cloud.sync_enabled && { uploadPrompt: null }),
       ...also,
     });
@@ -59,6 +60,8 @@ export const useAccountStore = create<AccountStoreState>((set, get) => {
     ...nothingOwned(0),
 
     adoptBootstrap(account) {
+      // Every change is pushed, so what was heard while the bootstrap was on its way is at least as new.
+      if (get().section) return;
       const unavailable = account?.status === "unavailable" ? account.reason : null;
       adopt(sectionOf(account), undefined, { hydrated: true, unavailable });
     },
@@ -75,13 +78,19 @@ export const useAccountStore = create<AccountStoreState>((set, get) => {
         set({ unavailable: NO_BRIDGE });
         return null;
       }
-      const { epoch } = get();
+      const { epoch, lastError: earlierError } = get();
       commandsUnderWay++;
       set({ busy: true });
       const result = await bridge.command(command).catch(() => null);
       set({ busy: --commandsUnderWay > 0 });
       if (!result || (command.type.startsWith("account.profile.") && epoch !== get().epoch)) return null;
-      if ("account" in result) adopt(result.account, result.type === "error" ? result.error : undefined);
+      // Whoever has gone on without an account is not told how their attempt ended.
+      const givenUp = get().localOnly && command.type.startsWith("account.sign-in.");
+      if ("account" in result)
+        adopt(result.account, result.type === "error" && !givenUp ? result.error : undefined);
+      // A good answer ends the trouble before it. Opening the support page does not: its reference is still needed.
+      else if (result.type !== "opened" && get().lastError === earlierError)
+        set({ lastError: get().section?.last_error ?? null });
       return result;
     },
 
@@ -93,7 +102,12 @@ export const useAccountStore = create<AccountStoreState>((set, get) => {
       adopt(section, get().lastError, { unavailable });
     },
 
-    chooseLocalOnly: () => set({ localOnly: true }),
+    chooseLocalOnly() {
+      set({ localOnly: true, lastError: null });
+      // The workspace waits for no code, and one that ran out is no session that expired.
+      if (get().signIn.phase !== "idle") void get().send({ type: "account.sign-in.cancel" });
+    },
+
     exitLocalOnly: () => set({ localOnly: false, signIn: IDLE }),
     setOnline: (online) => set({ online }),
 
