@@ -72,6 +72,8 @@ export class Playback {
   follow(): void {
     const { source, followed } = this;
     const moved = (["src", "seek", "rate"] as const).some((field) => source?.[field] !== followed?.[field]);
+    // A recording that is joined anew comes back under the same address.
+    if (followed && !source) this.release();
     this.followed = source;
     if (source && moved && !this.clockIsMoving) this.player.dispatch({ kind: "want", source });
     this.followWithCamera();

@@ -1,6 +1,6 @@
-import { Camera, Crop, Pencil, Plus, Type, X } from "lucide-react";
+import { Camera, ChevronDown, Crop, Pencil, Plus, Type, X } from "lucide-react";
 import { memo, useMemo } from "react";
-import { IconButton, Select } from "../../../ui/index.ts";
+import { Button, IconButton, Menu } from "../../../ui/index.ts";
 import { addWebcamElement, placeWebcam } from "../../model/camera.ts";
 import { cameraElement, type EditorElement, elementRows, selectedElementId } from "../../model/document.ts";
 import { removeElement } from "../../model/elements.ts";
@@ -8,7 +8,7 @@ import { playheadCue, selectElement } from "../../model/playhead.ts";
 import { moveElementToTrack } from "../../model/rows.ts";
 import { elementView, formatRange, formatTimecode } from "../../model/view.ts";
 import { WebcamInspector } from "../../widgets/webcamInspector.tsx";
-import { useCaptionText, useEdit, useEditor, useScreen, useStageScene } from "../context.ts";
+import { useCaptionText, useDocument, useEdit, useEditor, useScreen, useStageScene } from "../context.ts";
 import { Choice, Section } from "./parts.tsx";
 
 const MARKS = { text: <Type />, region: <Crop />, webcam: <Camera /> };
@@ -70,7 +70,8 @@ function CaptionHere() {
 }
 
 function ElementList() {
-  const elements = useEdit((state) => state.elements);
+  // The list stands still during a drag, and does not change its order under the eye.
+  const elements = useDocument(({ history }) => (history.beforeGesture ?? history.present).elements);
   return (
     <Section title="Elements" aside={elements.length}>
       {elements.length > 0 ? (
@@ -121,12 +122,23 @@ const ElementItem = memo(function ElementItem({ element }: { element: EditorElem
         <X />
       </IconButton>
       {kind === "text" && rows.length > 1 && (
-        <Select
-          aria-label="Row of this caption"
-          value={element.trackId}
-          options={rows.map((row) => ({ value: row.id, label: row.name }))}
-          onChange={(trackId) => document.run((state) => moveElementToTrack(state, id, trackId))}
-        />
+        <div className="ce-row-chooser">
+          <Menu
+            label="Row of this caption"
+            trigger={(props) => (
+              <Button {...props} size="small">
+                {rows.find((row) => row.id === element.trackId)?.name}
+                <ChevronDown />
+              </Button>
+            )}
+            items={rows.map((row) => ({
+              id: row.id,
+              label: row.name,
+              checked: row.id === element.trackId,
+              onSelect: () => document.run((state) => moveElementToTrack(state, id, row.id)),
+            }))}
+          />
+        </div>
       )}
     </li>
   );
