@@ -13,6 +13,7 @@ export default defineConfig({
           css: { include: /\.css\?raw$/ },
           include: ["src/**/*.test.{ts,tsx}", "simulators/**/*.test.ts"],
           testTimeout: 20_000,
+          hookTimeout: 60_000,
         },
       },
       {

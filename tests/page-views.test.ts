@@ -291,3 +291,31 @@ test("the designer draws the camera where the clip's own edit puts it, and says 
   const camera = page.locator(".designer-canvas .layout-element").last();
   expect(await camera.evaluate(({ style }) => [style.left, style.top])).toEqual(["50%", "0%"]);
 });
+
+test("the cloud renders page shows a slow PC, exports on their way, jobs, and a cancel that fails", async () => {
+  await openView("Cloud rendering", {
+    prepare: (stub) => {
+      stub.boot.platform = "win32";
+      stub.cancelCloudRender = () => Promise.reject(new Error("No connection."));
+      const reasons = ["Fewer than 8 logical CPU cores"];
+      const job = { queue: "priority", created_at: "2026-03-04T15:00:00.000Z" };
+      stub.cloudRenderStatus = async () => ({
+        requirements: { platform: "win32", logicalCores: 4, memoryGiB: 16, status: "slow", reasons },
+        jobs: [
+          { ...job, id: "a", status: "running", progress: 0.5, sync_to_cloud: true },
+          { ...job, id: "b", status: "failed", error: { message: "Out of memory." } },
+        ],
+      });
+    },
+  });
+  await page.getByText("4 CPU threads · 16 GB RAM. Fewer than 8 logical CPU cores. Enable").waitFor();
+  await page.evaluate(() => {
+    const clipId = window.stub.boot.clips[0]!.id;
+    window.stub.push({ type: "render-progress", payload: { clipId, ratio: 0.42, stage: "preparing" } });
+  });
+  const bar = (name: string) => page.getByRole("progressbar", { name }).getAttribute("value");
+  expect([await bar("Preparing footage 42%"), await bar("Cloud export progress")]).toEqual(["0.42", "0.5"]);
+  await page.getByText("Out of memory.").waitFor();
+  await button("Cancel").click();
+  await page.getByRole("alert").getByText("No connection.").waitFor();
+});

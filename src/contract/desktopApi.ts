@@ -73,6 +73,8 @@ export interface DesktopNotice {
   title: string;
   message: string;
   clipId?: string;
+  /** It takes the place of the last notice of the same topic. */
+  topic?: string;
 }
 
 export const CLOUD_RENDER_STAGES = [

@@ -4,13 +4,13 @@ import { devClip } from "../dev/clips.ts";
 import { applyDesktopEvent } from "./events.ts";
 import { remoteClip, startStore, state, toastTitles } from "./testStore.ts";
 
-const fold = (event: DesktopEvent) => useStore(applyDesktopEvent(state(), event));
-let useStore: (change: ReturnType<typeof applyDesktopEvent>) => void;
+const fold = (event: DesktopEvent) => setState(applyDesktopEvent(state(), event));
+let setState: (change: ReturnType<typeof applyDesktopEvent>) => void;
 const ids = () => state().boot!.clips.map((clip) => clip.id);
 
 beforeEach(async () => {
   const { store } = await startStore();
-  useStore = store.setState;
+  setState = store.setState;
 });
 
 test("a new clip goes to the top, is announced once, and waits to be seen", () => {
@@ -93,7 +93,24 @@ test("events that change nothing keep every value as it is", () => {
 });
 
 test("the preview ends with the session", () => {
-  useStore({ previewFramesReceived: 7 });
+  setState({ previewFramesReceived: 7 });
   fold({ type: "capture-status", payload: { ...state().boot!.capture, phase: "idle" } });
   expect(state().previewFramesReceived).toBe(0);
+});
+
+test("a clip of another computer takes its place in time, and is not news when it is listed again", () => {
+  const old = { ...remoteClip, id: "old", closedAt: "2001-01-01T00:00:00.000Z" };
+  fold({ type: "clip-created", payload: old });
+  expect(ids().at(-1)).toBe("old");
+  state().setView("library");
+  state().setView("home");
+  fold({ type: "clip-created", payload: old });
+  expect([ids().length, state().unseenClipIds]).toEqual([4, []]);
+});
+
+test("the steps of one export share a toast, and push out no warning", () => {
+  fold({ type: "notice", payload: { level: "warning", title: "Mind", message: "" } });
+  for (const title of ["1", "2", "3", "4"])
+    fold({ type: "notice", payload: { level: "info", title, message: "", topic: "export" } });
+  expect(toastTitles()).toEqual(["Mind", "4"]);
 });

@@ -44,8 +44,10 @@ export function applyDesktopEvent(state: AppFields, event: DesktopEvent): Partia
     case "render-progress-cleared":
       return withoutProgress(state, event.payload.clipId);
     case "notice": {
-      const { level, title, message } = event.payload;
-      return { toasts: pushToast(state, level, title, message) };
+      const { level, title, message, topic } = event.payload;
+      const others = state.toasts.filter((toast) => !topic || toast.topic !== topic);
+      const toasts = pushToast({ toasts: others }, level, title, message);
+      return { toasts: topic ? toasts.with(-1, { ...toasts.at(-1)!, topic }) : toasts };
     }
     // The open editor listens for these itself.
     case "clip-project-sync":

@@ -296,10 +296,11 @@ export class CloudRenderService {
   }
 }
 
-const stepNotice = ({ symbol }: ClipRecord, title: string, sentence: string): DesktopNotice => ({
+const stepNotice = ({ id, symbol }: ClipRecord, title: string, sentence: string): DesktopNotice => ({
   level: "info",
   title,
   message: `${symbol} · ${sentence}`,
+  topic: `cloud-export:${id}`,
 });
 
 function assertReplayMetadata({ jobId, syncToCloud, libraryMetadata }: CloudRenderJobEntry): void {

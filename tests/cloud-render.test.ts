@@ -56,7 +56,7 @@ async function withTrade(computer: OnlineComputer): Promise<ClipRecord> {
   const footage = await recordFootage(folder);
   const webcamPath = join(folder, "camera.webm");
   await recordCamera(webcamPath, 8);
-  const overlays = [{ id: "t", text: "Long", startSeconds: 0, endSeconds: 1, position: "top" as const }];
+  const overlays = [{ id: "t", text: "Long", startSeconds: 1, endSeconds: 2, position: "top" as const }];
   const edit = { ...TINY, overlays, updatedAt: "2026-03-04T15:00:00.000Z" };
   const camera = { webcamPath, webcamHasAudio: true, webcamOffsetSeconds: 0 };
   const clip = testClip(footage, [played(1, 2), played(4, 6, 2)], camera, edit);
