@@ -122,10 +122,8 @@ async function whenAllEnded<T extends readonly unknown[] | []>(work: T) {
   return Promise.all(work);
 }
 
-/** Several processes with few threads each use a machine better than one with many. */
-export function chunkConcurrency(processors = availableParallelism()): number {
-  return Math.min(4, Math.max(2, Math.floor(processors / 2)));
-}
+/** Several processes with few threads each use a machine better than one with many; each holds 300 MB at 1080p. */
+const chunkConcurrency = (): number => Math.min(4, Math.max(2, Math.round(availableParallelism() / 3)));
 
 /** Encodes the chunks, several at a time in their order. After a failure no further one starts. */
 async function renderChunks(
@@ -142,15 +140,23 @@ async function renderChunks(
   }));
   const totalSeconds = pieceSeconds(edit);
   const done = entries.map(() => 0);
-  // Left alone, every decoder and encoder starts threads for the whole machine, and their memory costs more time than
+  // Left alone, every decoder, filter and encoder starts threads for the whole machine, and their memory costs more time than
   // they save.
-  const threads = Math.ceil((1.5 * availableParallelism()) / concurrency);
+  const threads = Math.ceil(availableParallelism() / concurrency);
 
   const render = async (index: number) => {
     const { path, durationSeconds } = entries[index]!;
     const graph = new FilterGraph(files, threads);
     const picture = drawAndEncode(graph, run, chunks[index]!, encoder);
-    const args = [...(await graph.arguments()), ...picture, "-threads", String(threads), path];
+    const args = [
+      "-filter_complex_threads",
+      "1",
+      ...(await graph.arguments()),
+      ...picture,
+      "-threads",
+      String(threads),
+      path,
+    ];
     await tools.runFfmpeg(args, "chunk", durationSeconds, ({ seconds }) => {
       done[index] = seconds;
       const doneSeconds = done.reduce((sum, part) => sum + part, 0);

@@ -39,6 +39,9 @@ export function playVideo(graph: FilterGraph, video: Video, piece: Piece, playba
     [`${input}:v:0`],
     [
       "settb=AVTB",
+      // Up to a frame, "fps" repeats the one before as it is asked; up to the end of a file it does so all at once,
+      // and a minute of stillness would fill the memory.
+      "tpad=stop_mode=clone:stop=1",
       // A quarter of a frame late, so that the end of the file rounds up and lets the last frame out.
       `setpts='(${frame}+0.25)/${piece.frameRate}/TB'`,
       `fps=${piece.frameRate}:start_time=${filterNumber(piece.firstFrame / piece.frameRate)}:eof_action=pass`,
@@ -71,7 +74,7 @@ function planReads({ picture, hasAudio }: Video, shots: readonly Shot[], toStamp
     while (key + 1 < keyFrames.length && keyFrames[key + 1]!.shown <= first + toStamp) key++;
     const { shown } = keyFrames[key]!;
     // Seeking goes by the time of decoding, and must not reach the next key frame's.
-    const from = Math.min(shown, (keyFrames[key + 1]?.decoded ?? Infinity) - STAMP_SLACK);
+    const from = Math.min(shown + STAMP_SLACK, (keyFrames[key + 1]?.decoded ?? Infinity) - STAMP_SLACK);
     const to = Math.max(shown, last + toStamp) + STAMP_SLACK + (hasAudio ? SOUND_LEAD_SECONDS : 0);
     const previous = reads.at(-1);
     if (previous && (from < shown || from - previous.to <= LONGEST_CUT_READ_THROUGH_SECONDS))
