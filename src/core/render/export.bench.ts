@@ -225,7 +225,20 @@ async function compareTalk() {
 /** A camera of 720p with sound, written live as a browser does. */
 async function recordTalker(seconds: number): Promise<string> {
   const [loop, path] = [at("camera-loop.webm"), at("camera.webm")];
-  const encode = ["-c:v", "libvpx", "-threads", "1", "-deadline", "realtime", "-b:v", "1M", "-g", "100", "-c:a", "libopus"];
+  const encode = [
+    "-c:v",
+    "libvpx",
+    "-threads",
+    "1",
+    "-deadline",
+    "realtime",
+    "-b:v",
+    "1M",
+    "-g",
+    "100",
+    "-c:a",
+    "libopus",
+  ];
   await ffmpeg(
     "-f",
     "lavfi",

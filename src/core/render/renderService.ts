@@ -107,12 +107,6 @@ export class RenderService {
     return this.runtime.tools.probe(mediaPath, label, extensions);
   }
 
-  /** Also for recordings that declare no length, such as a browser's; nothing when it cannot be told. */
-  async cameraDurationSeconds(cameraPath: string): Promise<number | undefined> {
-    const media = await this.measure(cameraPath, "Camera recording").catch(() => undefined);
-    return media?.durationSeconds || undefined;
-  }
-
   /** All that is needed to play a file; it is read through once. */
   measure(mediaPath: string, label: string): Promise<Media> {
     return measureMedia(this.runtime.tools, mediaPath, label);

@@ -118,9 +118,9 @@ const cases = [
   ["Windows", "variable", 7],
   ["fallback", "variable", 120],
 ] as const;
-const rounds = Number(process.env.VELMORA_TEST_ROUNDS ?? 1);
+const SEEDS = Number(process.env.VELMORA_SEEDS ?? cases.length);
 const seeded = Array.from(
-  { length: rounds * cases.length },
+  { length: SEEDS },
   (_, seed) => [...cases[seed % cases.length]!, seed + 1] as const,
 );
 

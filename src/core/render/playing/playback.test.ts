@@ -1,5 +1,6 @@
-import { beforeAll, describe, expect, test } from "vitest";
+import { beforeAll, describe, expect, test, vi } from "vitest";
 import type { SegmentRef } from "#model/clip.ts";
+import { defaultSpawn, type ProcessSpawner } from "../programs/mediaProcess.ts";
 import { ffmpeg, ffmpegOutput, played, recordFragments, TINY, testClip } from "../testing/testFootage.ts";
 import { testRecording } from "../testing/testRecording.ts";
 import {
@@ -15,6 +16,7 @@ import { recordedFrameRate } from "./media.ts";
 /** Footage as real recorders make it. */
 
 const { at, footage, service } = testRecording();
+for (const level of ["warn", "info"] as const) vi.spyOn(console, level).mockImplementation(() => {});
 
 describe("while the screen stood still", () => {
   const stills: Stills = [[2, 13]];
@@ -49,6 +51,30 @@ describe("while the screen stood still", () => {
     const [frame] = await framesOf(still!);
     expect(colorDistance(frame!.colorAt(96, 70), CHART_GREEN)).toBeLessThanOrEqual(3);
   });
+});
+
+test("a long stillness does not fill the memory", async () => {
+  const rawPath = at("long-still.mp4");
+  const fewFrames = "color=s=1280x720:r=30:d=21,select='lt(n,9)+gt(n,620)'";
+  await ffmpeg("-f", "lavfi", "-i", fewFrames, "-vsync", "vfr", "-preset", "ultrafast", rawPath);
+  let report = "";
+  const spawn: ProcessSpawner = (command, args, options) => {
+    const measured = command === "ffmpeg" ? [...args.slice(0, -1), "-benchmark", args.at(-1)!] : args;
+    const child = defaultSpawn(
+      command,
+      measured.map((arg) => (arg === "error" ? "info" : arg)),
+      options,
+    );
+    child.stderr!.on("data", (text) => {
+      report += text;
+    });
+    return child;
+  };
+  // The policy of Windows holds the threads, and with them the memory, the same on every machine.
+  const renderer = service({ spawn, platform: "win32" });
+  await renderer.materializeSegmentProxy(testClip([], [], { rawPath }), played(0, 20), at("long.mp4"));
+  const kilobytes = Number([...report.matchAll(/maxrss=(\d+)/g)].at(-1)![1]);
+  expect(kilobytes).toBeLessThan(400_000);
 });
 
 const burst = (from: number, frames: number, rate: number) =>

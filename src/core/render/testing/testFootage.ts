@@ -64,7 +64,21 @@ export async function recordCamera(path: string, seconds: number): Promise<void>
   await ffmpeg(
     ...["-f", "lavfi", "-i", `color=white:s=64x48:r=${RATE}:d=${seconds}`],
     ...["-f", "lavfi", "-i", `sine=f=440:d=${seconds}`],
-    ...["-c:v", "libvpx", "-threads", "1", "-deadline", "realtime", "-c:a", "libopus", "-f", "webm", "-live", "1", path],
+    ...[
+      "-c:v",
+      "libvpx",
+      "-threads",
+      "1",
+      "-deadline",
+      "realtime",
+      "-c:a",
+      "libopus",
+      "-f",
+      "webm",
+      "-live",
+      "1",
+      path,
+    ],
   );
 }
 

@@ -78,7 +78,22 @@ export async function recordTimedCamera(path: string, seconds: number, stills: S
       "-i",
       tone,
     ],
-    ...["-vsync", "vfr", "-c:v", "libvpx", "-threads", "1", "-deadline", "realtime", "-qmax", "4", "-b:v", "1M", "-g", "100"],
+    ...[
+      "-vsync",
+      "vfr",
+      "-c:v",
+      "libvpx",
+      "-threads",
+      "1",
+      "-deadline",
+      "realtime",
+      "-qmax",
+      "4",
+      "-b:v",
+      "1M",
+      "-g",
+      "100",
+    ],
     ...["-c:a", "libopus", "-compression_level", "0", "-f", "webm", "-live", "1", path],
   );
 }
