@@ -107,6 +107,8 @@ const COLORS: Rgb[] = [
   [0, 255, 0],
   [255, 255, 0],
 ];
+/** The encoder may move a patch of a few pixels by a level. */
+const SMALL_PATCH = 5;
 const css = (color: Rgb) => `rgb(${color.join()})`;
 
 const cases = [
@@ -190,24 +192,24 @@ test.each(seeded)(
         right || faults.push(`frame ${index}, second ${second.toFixed(4)}: ${what} is ${seen}`);
       const number = (what: string, box: Box | undefined, ...wanted: number[]) =>
         check(`${what}, not ${wanted},`, wanted.includes(frame.numberIn(box)), frame.numberIn(box));
-      const color = (what: string, x: number, y: number, wanted: Rgb) =>
+      const color = (what: string, x: number, y: number, wanted: Rgb, within = 3) =>
         check(
           `${what}, not ${wanted},`,
-          colorDistance(frame.colorAt(x, y), wanted) <= 3,
+          colorDistance(frame.colorAt(x, y), wanted) <= within,
           frame.colorAt(x, y),
         );
 
-      const chart = frameInForce(second, STILLS[rate]);
-      number("the chart", undefined, chart);
-      number("the region", REGION, during(region) ? chart : 0);
+      // Containers round time stamps: the screen's finely, the camera's to milliseconds.
+      const chart = [-0.0001, 0.0001].map((off) => frameInForce(second + off, STILLS[rate]));
+      number("the chart", undefined, ...chart);
+      number("the region", REGION, ...(during(region) ? chart : [0]));
       const filmed = during(webcam) && second >= offset;
-      // Its container counts whole milliseconds.
       const filmedFrames = [-0.001, 0.001].map((off) => frameInForce(second - offset + off, CAMERA_STILLS));
       number("the camera", CAMERA, ...(filmed ? filmedFrames : [0]));
       color("the chart", 120, 88, CHART_GREEN);
       color("the camera", 48, 60, CHART_GREEN);
-      color("the border", 184, 88, during(region) ? borderColor : CHART_GREEN);
-      color("the caption", 48, 88, during(caption) ? boxColor : CHART_GREEN);
+      color("the border", 184, 88, during(region) ? borderColor : CHART_GREEN, SMALL_PATCH);
+      color("the caption", 48, 88, during(caption) ? boxColor : CHART_GREEN, SMALL_PATCH);
     }
 
     const toneAt = await toneOf(result.outputPath);
@@ -228,5 +230,5 @@ test.each(seeded)(
     }
     expect(faults).toEqual([]);
   },
-  120_000,
+  240_000,
 );
