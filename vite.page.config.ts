@@ -6,6 +6,7 @@ import { LOCAL_CSP, packagedCsp } from "./src/core/shell/contentPolicy.ts";
 export default defineConfig(({ mode }) => ({
   root: "src/page",
   base: "./",
+  envPrefix: "VELMORA_RELEASE_PARTNER_",
   plugins: [
     {
       name: "content-policy",

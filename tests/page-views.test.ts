@@ -319,3 +319,28 @@ test("the cloud renders page shows a slow PC, exports on their way, jobs, and a 
   await button("Cancel").click();
   await page.getByRole("alert").getByText("No connection.").waitFor();
 });
+
+test("the boxes of a scan lie on the frame, whatever its shape", async () => {
+  await openView("Capture setup");
+  await page.getByRole("tab", { name: "Diagnostics" }).click();
+  await page.evaluate(async () => {
+    const { stub } = window;
+    const status = await stub.startCapture({ source: { id: "window:1", name: "Chart", kind: "window" } });
+    const candidates = [{ text: "+$20.00", confidence: 1, x: 0.1, y: 0.2, width: 0.3, height: 0.1 }];
+    const chartWatcher = { ...status.chartWatcher!, lastObservation: { detected: true, candidates } };
+    stub.push({ type: "capture-status", payload: { ...status, chartWatcher } });
+    const size = { width: 200, height: 400 };
+    const dataUrl = Object.assign(document.createElement("canvas"), size).toDataURL();
+    const frame = { ...size, dataUrl, sourceId: "window:1", capturedAt: Date.now(), frameIndex: 1 };
+    stub.push({ type: "capture-preview", payload: frame });
+  });
+  const box = (await page.locator(".live-box").boundingBox())!;
+  const frame = (await page.locator(".diagnostics .live-frame img").boundingBox())!;
+  const shares = [
+    frame.width / frame.height,
+    (box.x - frame.x) / frame.width,
+    (box.y - frame.y) / frame.height,
+    box.width / frame.width,
+  ];
+  expect(shares).toEqual([0.5, 0.1, 0.7, 0.3].map((share) => expect.closeTo(share)));
+});

@@ -7,6 +7,7 @@
  *   APPLE_KEYCHAIN_PROFILE          the notary's credentials; or APPLE_API_KEY…, or APPLE_ID…, as electron-builder reads them
  *   VELMORA_RELEASE_API_ORIGIN, VELMORA_RELEASE_SITE_ORIGIN, VELMORA_RELEASE_MEDIA_ORIGINS,
  *   VELMORA_RELEASE_UPLOAD_ORIGINS  another service than the usual one; lists are parted by commas
+ *   VELMORA_RELEASE_PARTNER_URL     where the overview's offer leads
  */
 import { spawnSync } from "node:child_process";
 import { existsSync, readFileSync } from "node:fs";

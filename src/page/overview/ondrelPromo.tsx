@@ -1,7 +1,7 @@
 import { ArrowUpRight, BookOpen, Bot, FlaskConical, List, RotateCcw } from "lucide-react";
 
 /** A setting of the build. */
-const PARTNER_ADDRESS: string = import.meta.env.VITE_PARTNER_URL || "https://velmora.app/ondrel";
+const PARTNER_ADDRESS: string = import.meta.env.VELMORA_RELEASE_PARTNER_URL || "https://velmora.app/ondrel";
 
 const FEATURES = [
   ["Journaling", BookOpen],
