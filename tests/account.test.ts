@@ -9,7 +9,7 @@ import { sectionAfter, signIn } from "./driver/account.ts";
 import { skipGuides } from "./driver/guides.ts";
 import { waitUntil } from "./driver/index.ts";
 import { OnlineComputer } from "./driver/onlineComputer.ts";
-import { startSecretStore } from "./driver/secretStore.ts";
+import { lockedSecretStore, startSecretStore } from "./driver/secretStore.ts";
 import { ask, CHART, simulatedChart } from "./driver/simulatedChart.ts";
 
 const POLL = "POST /v1/auth/device/token";
@@ -80,6 +80,14 @@ testOn(
       profile: { handle: "trader" },
     });
     await computer.page.waitFor("the banner to go", '!document.querySelector(".account-banners")');
+
+    // A secret store that keeps its answer back holds up neither the window nor, once it answers, the sign-in.
+    await computer.close();
+    const lock = lockedSecretStore(computer.home);
+    await computer.open(lock.environment);
+    await computer.page.waitForText("The account service is still starting.");
+    lock.open();
+    await computer.page.waitForText(trader.first_name!);
 
     await computer.close();
     const credentials = join(computer.home, "user-data/account/credentials.bin");

@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { createCanvas, loadImage } from "@napi-rs/canvas";
 import { afterAll, beforeAll, expect, test } from "vitest";
+import type { Fault } from "#simulators/service/faults.ts";
 import { type Service, startService } from "#simulators/service/index.ts";
 import { command, signIn } from "./driver/account.ts";
 import { skipGuides } from "./driver/guides.ts";
@@ -116,6 +117,20 @@ test("the password form says what is missing, what was refused and when to try a
   await waitUntil("the profile", () => service.faults.requests("GET /v1/me/profile")[0]?.status);
   await seeNoBanner();
   await signOut();
+});
+
+const UNREADABLE = "Velmora's servers sent an answer this version of the app could not read.";
+const UNREACHABLE = "Velmora could not reach its servers.";
+
+test.each<[string, Fault, string]>([
+  ["is no JSON", { status: 200, body: "<html>" }, UNREADABLE],
+  ["never ends", { endless: true }, UNREACHABLE],
+  ["has another shape", { status: 200, body: [] }, "The sign-in answer was not a desktop token."],
+  ["points elsewhere", { status: 307, headers: { location: "/v1/auth/login" } }, UNREACHABLE],
+])("an answer that %s ends the sign-in with a sentence", async (_, fault, sentence) => {
+  service.faults.fail("POST /v1/auth/login", fault);
+  await typeSignIn();
+  await page.waitForText(sentence);
 });
 
 test("a code is copied, declined, runs out, and is approved in the browser", async () => {

@@ -1,9 +1,9 @@
 import { execFile, spawn } from "node:child_process";
 import { randomBytes } from "node:crypto";
 import { once } from "node:events";
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { delimiter, join } from "node:path";
 import { promisify } from "node:util";
 import { waitUntil } from "./waiting.ts";
 
@@ -59,5 +59,21 @@ export async function startSecretStore(): Promise<{
       await ended;
       rmSync(home, { recursive: true, force: true });
     },
+  };
+}
+
+/** An application that is started with this `environment` gets no answer of its secret store until `open`. */
+export function lockedSecretStore(home: string): { environment: { PATH: string }; open(): void } {
+  const folder = join(home, "locked");
+  const opened = join(folder, "opened");
+  const script = `#!/bin/sh
+for _ in $(seq 300); do [ -e "${opened}" ] && break; sleep 0.2; done
+PATH="${process.env.PATH}" exec secret-tool "$@"
+`;
+  mkdirSync(folder);
+  writeFileSync(join(folder, "secret-tool"), script, { mode: 0o755 });
+  return {
+    environment: { PATH: `${folder}${delimiter}${process.env.PATH}` },
+    open: () => writeFileSync(opened, ""),
   };
 }

@@ -6,8 +6,8 @@ const ATTRIBUTES = ["application", "velmora", "purpose", "encryption-key"];
 const KEY_BYTES = 32;
 const NONCE_BYTES = 12;
 const TAG_BYTES = 16;
-/** Long enough that a slow store does not sign the user out; a locked one asks the user, and is not waited for. */
-const PATIENCE_MS = 3000;
+/** Long enough that a slow store, or one that asks to be unlocked, does not sign the user out. */
+const PATIENCE_MS = 30_000;
 
 function secretTool(args: string[], input = ""): Promise<string> {
   return new Promise((resolve, reject) => {

@@ -3,9 +3,14 @@ import type { Keychain } from "../shell.ts";
 
 /** Unavailable until it has been opened, which needs a ready application. */
 export class ElectronKeychain implements Keychain {
+  opened?: Promise<void>;
   private available = false;
 
-  async open(): Promise<void> {
+  open(): void {
+    this.opened = this.ask();
+  }
+
+  private async ask(): Promise<void> {
     this.available = await safeStorage.isAsyncEncryptionAvailable().catch(() => false);
   }
 

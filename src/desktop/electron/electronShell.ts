@@ -120,7 +120,7 @@ export class ElectronShell implements Shell {
       screen.on("display-added", () => this.displayEvents.emit("changed", "added"));
       screen.on("display-removed", () => this.displayEvents.emit("changed", "removed"));
       screen.on("display-metrics-changed", () => this.displayEvents.emit("changed", "metrics-changed"));
-      return this.keychain.open();
+      this.keychain.open();
     });
     return this.ready;
   }

@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import { z } from "zod";
@@ -58,12 +59,12 @@ export class CredentialStore {
   }
 
   /** Never fails: a file that cannot be used is moved aside. */
-  load(): Promise<Loaded> {
+  async load(): Promise<Loaded> {
+    if (existsSync(this.path)) await this.keychainReady;
     return this.lane.run(async () => {
       try {
         const bytes = await readFileOrNull(this.path).catch(failWith("could not be read"));
         if (!bytes) return { status: "signed_out" };
-        await this.keychainReady;
         const reason = this.whyNotKept();
         // The file stays for a launch at which the keychain works.
         if (reason) return { status: "unavailable", reason };

@@ -64,7 +64,8 @@ test("a withdrawn consent does not come back from the file", async () => {
 
 test("no consent is recorded that the service did not acknowledge", async () => {
   const rig = await accountRig();
-  const { signIn, send } = await rig.launch();
+  const { signIn, send, state } = await rig.launch();
+  await expect(state.enableCloudSync(CHOICES)).rejects.toThrow("You are not signed in.");
   await signIn();
   rig.faults.fail("PATCH /v1/me/preferences", { status: 503 });
   expect(await send({ type: "account.cloud.enable", ...CHOICES, upload_existing: false })).toMatchObject({

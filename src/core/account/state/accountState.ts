@@ -165,7 +165,8 @@ export class AccountState extends EventEmitter<{ change: [{ section: AccountSect
   }
 
   private async switchSync(enabled: boolean): Promise<Me> {
-    const { signInCount } = this.session;
+    const { signInCount, currentStatus } = this.session;
+    if (currentStatus === "signed_out") throw new DesktopApiError({ code: "not_signed_in" });
     const me = await this.api.call((api) => api.updatePreferences({ cloud_sync_enabled: enabled }));
     if (signInCount !== this.session.signInCount) throw new DesktopApiError({ code: "aborted" });
     return me;

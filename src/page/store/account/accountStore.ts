@@ -31,16 +31,16 @@ export const useAccountStore = create<AccountStoreState>((set, get) => {
     lastError: AccountErrorRecord | null = section?.last_error ?? null,
     also: Partial<AccountStoreState> = {},
   ) {
-    const before = activeAccountId(get().section);
-    const now = activeAccountId(section);
-    const leaves = get().section?.account.status === "active" && section?.account.status !== "active";
-    if (now) writeFlag(EVER_SIGNED_IN_KEY);
+    const before = get().section;
+    // Also before the service has said whose the sign-in is.
+    const active = section?.account.status === "active";
+    if (active) writeFlag(EVER_SIGNED_IN_KEY);
     set({
       section,
       lastError,
-      ...(now && { everSignedIn: true }),
-      ...(now !== before && nothingOwned(get().epoch + 1)),
-      ...(leaves && { signIn: IDLE }),
+      ...(active && { everSignedIn: true }),
+      ...(activeAccountId(section) !== activeAccountId(before) && nothingOwned(get().epoch + 1)),
+      ...(before?.account.status === "active" && !active && { signIn: IDLE }),
       ...(!section?.cloud.sync_enabled && { uploadPrompt: null }),
       ...also,
     });
