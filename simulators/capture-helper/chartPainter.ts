@@ -59,6 +59,7 @@ export class ChartPainter {
     context.scale(this.width / WIDTH, this.height / HEIGHT);
 
     this.drawGrid(visible, scale, now, seconds);
+    this.drawLastPrice(visible.at(-1)!, scale, seconds);
     context.save();
     context.beginPath();
     context.rect(PLOT.left, PLOT.top, PLOT.right - PLOT.left, PLOT.bottom - PLOT.top);
@@ -68,7 +69,6 @@ export class ChartPainter {
     this.drawPosition(scale, seconds);
     context.restore();
     this.drawLegend(visible.at(-1)!);
-    this.drawLastPrice(visible.at(-1)!, scale, seconds);
     this.drawClock(now);
     context.setTransform(1, 0, 0, 1, 0, 0);
     return this.canvas;

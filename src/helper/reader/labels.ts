@@ -54,6 +54,7 @@ const AMOUNTS = [
   `(?<sign>[+-]) ?(?<unit>USD|EUR|GBP) ?(?<number>${NUMBER})`,
 ].map((pattern) => new RegExp(pattern, "i"));
 const SIZE = new RegExp(`^([+-]?) ?(${SPACED}|${NUMBER}) ?([KM]?)$`);
+const UNIT_ALONE = new RegExp(`^(?:${UNIT})(?: x)?$`, "i");
 const PRICE = new RegExp(`(?:@|\\bat\\b) ?${NUMBER}`, "i");
 const SECOND_AMOUNT = new RegExp(`\\( ?[+-]?${NUMBER} ?(?:${UNIT}) ?\\)`, "i");
 
@@ -78,7 +79,10 @@ export function parseNumber(text: string): number | undefined {
 /** A row's cells, left to right; a sentence says why they are no label of a position or an order. */
 export function parseLabel(cells: string[], symbol?: string): Label | string {
   const label: Label = { words: [] };
-  for (const [cell, text] of cells.entries()) {
+  for (const [cell, own] of cells.entries()) {
+    if (UNIT_ALONE.test(own)) continue;
+    const next = cells[cell + 1] ?? "";
+    const text = UNIT_ALONE.test(next) ? `${own} ${next}` : own;
     let rest = (symbol ? text.replace(symbol, " ") : text).replace(PRICE, " ");
     for (const [meaning, pattern] of WORDS)
       rest = rest.replace(pattern, () => {
@@ -92,7 +96,7 @@ export function parseLabel(cells: string[], symbol?: string): Label | string {
       rest = rest.replace(amount.text, " ").replace(SECOND_AMOUNT, " ");
     }
     rest = rest
-      .replace(/[|:·•]/g, " ")
+      .replace(/[|!:·•]/g, " ")
       .trim()
       .replace(/ +/g, " ")
       .replace(/ ?[x×]$/i, "");

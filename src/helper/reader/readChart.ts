@@ -32,7 +32,7 @@ export interface ScanRequest {
 export interface Scan {
   observation: ChartObservation;
   symbol?: string;
-  /** With a position that was read. */
+  /** With a position that was read beyond doubt. */
   anchor?: Anchor;
   /** The place of the held position is in plain view, and empty. */
   isGone: boolean;
@@ -58,7 +58,7 @@ export function readChart({ picture, title, held, earlier = [] }: ScanRequest, r
   );
   const rows = readRows(surface, inChart, reader, symbol);
   const roles = assignRoles(rows, earlier, anyAxis);
-  const { position } = roles;
+  const position = held && roles.isDoubtful ? undefined : roles.position;
   const axis = position
     ? readPriceAxis(surface, phrases, reader, { x: position.row.right, y: position.line.y })
     : anyAxis;
@@ -113,7 +113,9 @@ export function readChart({ picture, title, held, earlier = [] }: ScanRequest, r
       positionLinePresent: true,
     },
     symbol,
-    anchor: { symbol, line, x: row.right, textHeight: heightOf(row), entryPrice },
+    anchor: roles.isDoubtful
+      ? undefined
+      : { symbol, line, x: row.right, textHeight: heightOf(row), entryPrice },
     isGone: false,
     sightings,
   };

@@ -29,6 +29,8 @@ export interface Roles {
   position?: Entry & { size: number };
   takeProfit?: Entry;
   stopLoss?: Entry;
+  /** The row could also be a level whose position is out of sight; its amount will tell. */
+  isDoubtful?: boolean;
   entries: Entry[];
   log: string[];
 }
@@ -58,9 +60,14 @@ export function assignRoles(rows: Row[], earlier: Sighting[], axis?: PriceAxis):
       : isBracketed(best.entry, rivals)
         ? undefined
         : doubtAbout(best.entry, candidates, rows);
-  if (doubt) return { entries, log: [...log, doubt] };
-
   const position = best.entry;
+  const isLoneLabel =
+    candidates.length === 1 &&
+    rows.every((row) => !isOrder(row)) &&
+    position.row.cells.some(({ isFilled }) => isFilled);
+  if (doubt)
+    return { position: isLoneLabel ? position : undefined, isDoubtful: true, entries, log: [...log, doubt] };
+
   const levels = entries.filter((entry) => entry !== position && isAttached(entry, position));
   for (const entry of entries) entry.role = levels.includes(entry) ? "level" : "unknown";
   position.role = "position";
@@ -74,6 +81,9 @@ export function assignRoles(rows: Row[], earlier: Sighting[], axis?: PriceAxis):
 
 const says = ({ words }: Label, ...meanings: Label["words"][number]["meaning"][]): boolean =>
   words.some(({ meaning }) => meanings.includes(meaning));
+
+const isOrder = ({ label }: Row): boolean =>
+  typeof label !== "string" && !label.amount && says(label, "limit", "stop", "buy", "sell");
 
 function entryOf(row: Row, earlier: Sighting[]): Entry | undefined {
   const { label, line } = row;
@@ -176,9 +186,7 @@ function weigh(entry: Entry, entries: Entry[]): number {
 function doubtAbout(entry: Entry, candidates: Entry[], rows: Row[]): string | undefined {
   if (entry.isLive || entry.role === "position" || says(entry.label, "position", "long", "short"))
     return undefined;
-  const orders = rows.filter(
-    ({ label }) => typeof label !== "string" && !label.amount && says(label, "limit", "stop", "buy", "sell"),
-  );
+  const orders = rows.filter(isOrder);
   const isDrawnAlike = (other: Entry) =>
     other.line.isSolid === entry.line.isSolid && hasFilledSize(other) === hasFilledSize(entry);
   const pair =

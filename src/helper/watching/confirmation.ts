@@ -36,7 +36,7 @@ export class Confirmation {
 
   judge({ observation, anchor, isGone }: Scan, at: number): Verdict {
     const { held } = this;
-    const size = observation.position ?? (isGone ? 0 : undefined);
+    const size = anchor ? observation.position : isGone ? 0 : undefined;
     if (size === undefined || size === (held?.size ?? 0)) {
       // A scan that cannot tell says nothing against an end, but an open is not pieced together from glimpses.
       if (size !== undefined || this.isInDoubt) this.pending = undefined;

@@ -15,7 +15,7 @@ export function fitText(read: string, segmentations: Shapes[]): string | undefin
   const text = read
     .replace(/[−–—~=«]/g, "-")
     .replace(/^['‘“"_]|['’”"_]$/g, "")
-    .replace(/(?<=[+-])S(?=\d)/, "$")
+    .replace(/(?<=[+-] ?)(?:[%S]\$|\$S|S(?=\d))/, "$")
     .replace(STRAY_SIGNS, "")
     .trim();
   const fitting = segmentations
@@ -46,6 +46,7 @@ function fitTo(text: string, { glyphs, top, baseline }: Shapes): string | undefi
   const size = baseline - top;
   const isWide = (glyph: Glyph) => widthOf(glyph) >= size * WIDEST_DIGIT;
   const letters = (glyph: Glyph) => {
+    if (glyph.kind === "bar") return "([|1Il!/\\[\\]]?)";
     if (!isWide(glyph)) return "([^.,-])";
     const width = widthOf(glyph) / size;
     const more = `{${Math.max(1, Math.ceil(width / 1.45) - 1)},${Math.floor(width / 0.4) - 1}}`;
@@ -94,6 +95,7 @@ function fitTo(text: string, { glyphs, top, baseline }: Shapes): string | undefi
 /** A plus is taken for a 4, a dollar for a 5, and a zero with a dot or a slash for any round digit. */
 function corrected(read: string, glyph: Glyph): string {
   const { kind } = glyph;
+  if (kind === "bar") return "|";
   if (kind === "plus" && /^[^t+]$/.test(read)) return "+";
   if (kind === "bang" && /^[tlI|1]$/.test(read)) return "!";
   if (kind === "tee" && read === "I") return "T";

@@ -3,7 +3,7 @@ import type { Ink } from "./ink.ts";
 
 /** Text recognition drops and confuses the small signs; their shapes tell them surely. */
 export interface Glyph extends Box {
-  kind: "letter" | "." | "," | "-" | "plus" | "cross" | "oval" | "tall" | "bang" | "tee";
+  kind: "letter" | "." | "," | "-" | "plus" | "cross" | "oval" | "tall" | "bang" | "tee" | "bar";
   /** How much it differs from itself upside down, from 0 to 2. */
   asymmetry: number;
 }
@@ -38,6 +38,8 @@ export function findGlyphs(ink: Ink, threshold: number): Shapes {
     if (isLow(box) && widthOf(box) < size * 0.45) return box.bottom > baseline + size * 0.1 ? "," : ".";
     const isMidway = Math.abs(middleOf(box) - (top + size * 0.55)) < size * 0.25;
     if (isMidway && heightOf(box) < size * 0.32 && widthOf(box) > heightOf(box)) return "-";
+    if (widthOf(box) < size * 0.24 && box.top < top + size * 0.1 && box.bottom > baseline + size * 0.13)
+      return "bar";
     if (box.top < top - size * 0.06 && box.bottom > baseline + size * 0.06) return "tall";
     return figureOf(ink, box, threshold);
   };

@@ -29,7 +29,10 @@ export function findPhrases(surface: Surface): Phrase[] {
   for (const letter of pieces) {
     if (heightOf(letter) < MIN_LETTER_HEIGHT || isDivider(letter)) continue;
     open = open.filter((phrase) => letter.left - phrase.right <= heightOf(phrase) * MAX_GAP * 1.5);
-    const phrase = open.findLast((candidate) => continues(surface, candidate, letter));
+    // The inside of a large "0" is a piece of its own, and must not draw the next letter to itself.
+    const [phrase] = open
+      .filter((each) => continues(surface, each, letter))
+      .sort((a, b) => widthOf(b) - widthOf(a));
     if (phrase) grow(phrase, letter);
     else {
       const { left, top, right, bottom } = letter;
@@ -75,12 +78,15 @@ function isCrossed(surface: Surface, phrase: Phrase): boolean {
       )
       .map((y) => surface.at(x, y));
   for (let x = phrase.left - size; x < phrase.right + size / 2; x++) {
+    if (hasWall(surface, phrase, x + 3, phrase.left - 1) || hasWall(surface, phrase, phrase.right, x - 2))
+      continue;
     const outside = [phrase.top - size * 9, phrase.bottom + size].map((from) => strokeAt(x, from, size * 8));
     const colour = commonest(outside.flat());
     const count = (colours: Colour[]) => colours.filter((each) => contrast(each, colour ?? 0) < 24).length;
     if (
       outside.every((colours) => count(colours) > size * 2) &&
-      count(strokeAt(x, phrase.top - 3, size + 6)) > 0
+      count(strokeAt(x, phrase.top - 3, size + 6)) > 0 &&
+      [-3, 3].every((side) => contrast(surface.at(x + side, phrase.top - 2), phrase.ground) < WALL_CONTRAST)
     )
       return true;
   }
@@ -92,6 +98,10 @@ const isDivider = (piece: Box): boolean => heightOf(piece) >= 14 && widthOf(piec
 function continues(surface: Surface, phrase: Phrase, letter: Box): boolean {
   const [low, high] = [heightOf(phrase), heightOf(letter)].sort((a, b) => a - b) as [number, number];
   const shared = Math.min(phrase.bottom, letter.bottom) - Math.max(phrase.top, letter.top);
+  // Blurred letters fall apart.
+  const isFragment =
+    letter.top >= phrase.top && letter.bottom <= phrase.bottom && phrase.right - letter.left >= 0;
+  if (isFragment && phrase.right - letter.left < high && high < low * 2.6 && high < 32) return true;
   if (phrase.right - letter.left > low) return false;
   const isComma =
     letter.top > middleOf(phrase) &&
