@@ -2,7 +2,8 @@ import type { Bounds, RoundedBounds, WindowOptions } from "../shell.ts";
 import type { WindowState, XDesktop } from "../x11/xDesktop.ts";
 import type { Browser, OpenedPage } from "./browser.ts";
 
-const FIND_WAIT_MS = 2000;
+/** A window that is not found stays a plain rectangle for good, so a busy machine is given its time. */
+const FIND_WAIT_MS = 20_000;
 const LOOK_AGAIN_MS = 10;
 
 interface ChromiumWindowInfo {

@@ -1,5 +1,6 @@
 import { type SpawnOptions, spawn } from "node:child_process";
 import { join } from "node:path";
+import { IS_INSTALLED_BUILD } from "#core/common/index.ts";
 import type { Shell } from "#desktop/shell.ts";
 import { isFile, resolveBinary } from "../media/binaries.ts";
 import { MacCaptureBackend } from "./macBackend.ts";
@@ -14,7 +15,8 @@ export function createCaptureBackend(
 ): CaptureBackend {
   const { packaged, resourcesPath = "" } = shell.info;
   // A development run can speak with the helper as another system does, and with another program than ours.
-  const { VELMORA_SIMULATED_CAPTURE: pretended, VELMORA_CAPTURE_HELPER: script } = environment;
+  const pretended = IS_INSTALLED_BUILD ? undefined : environment.VELMORA_SIMULATED_CAPTURE;
+  const script = IS_INSTALLED_BUILD ? undefined : environment.VELMORA_CAPTURE_HELPER;
   const platform =
     !packaged && (pretended === "win32" || pretended === "darwin") ? pretended : shell.info.platform;
   const program = (installed: string) =>

@@ -50,6 +50,7 @@ test("the library's still shows the middle of the recording and is made once", a
   await utimes(still!, past, past);
   expect(await service.createClipThumbnail(clip)).toBe(still);
   expect((await stat(still!)).mtime).toEqual(past);
+  expect(await service.createClipThumbnail(clip, at("100%d", "still.jpg"))).toBe(at("100%d", "still.jpg"));
   expect(await service.createClipThumbnail({ ...clip, segments: [] }, at("none.jpg"))).toBeUndefined();
 });
 

@@ -45,7 +45,8 @@ export async function writeThumbnail(
     ...(framed ? [fractionalCrop(framed)] : []),
     `scale=${STILL_WIDTH}:-2:out_color_matrix=${JPEG_MATRIX}`,
   ].join(",");
-  const oneFrame = ["-frames:v", "1", "-vf", filters, "-q:v", "4"];
+  // Without "-update" ffmpeg takes a "%" in the path for the place of a picture's number.
+  const oneFrame = ["-frames:v", "1", "-update", "1", "-vf", filters, "-q:v", "4"];
   const seek = (seekSeconds ?? middle).toFixed(3);
   try {
     await placeWhenComplete(destinationPath, async (staging) => {
