@@ -115,7 +115,7 @@ test("the helper for macOS is an application of its own that says hello", async 
   const helper = spawn(join(contents, "MacOS/VelmoraMacHelper"), ["--token", "knock"], { cwd: tmpdir() });
   onTestFinished(() => void helper.kill());
   const { value: line } = await createInterface(helper.stdout)[Symbol.asyncIterator]().next();
-  const { data: hello } = JSON.parse(line);
+  const { result: hello } = JSON.parse(line);
   expect(hello).toMatchObject({ token: "knock", processId: helper.pid });
   expect(read(contents, "Info.plist")).toContain(`<string>${hello.bundleId}</string>`);
 }, 240_000);

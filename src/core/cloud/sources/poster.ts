@@ -26,7 +26,16 @@ export async function posterOf(
     request.uploaded?.path ?? (request.source === "export" ? exported : (clip.rawPath ?? exported));
   if (!video) return undefined;
   const destination = await staging.pathFor(clip.id, "poster");
-  const oneFrame = ["-frames:v", "1", "-vf", `scale='min(${POSTER_MAX_WIDTH},iw)':-2`, "-q:v", "4"];
+  const oneFrame = [
+    "-frames:v",
+    "1",
+    "-update",
+    "1",
+    "-vf",
+    `scale='min(${POSTER_MAX_WIDTH},iw)':-2`,
+    "-q:v",
+    "4",
+  ];
   for (const seconds of seekCandidates(clip, video === clip.exportPath)) {
     await rm(destination, { force: true });
     const args = ["-y", "-ss", seconds, "-i", video, ...oneFrame, destination];
