@@ -129,7 +129,11 @@ function OcrOverlay({ observation }: { observation: ChartObservation }) {
           <span
             // biome-ignore lint/suspicious/noArrayIndexKey: the boxes of a scan have no other identity
             key={index}
-            className={reason ? "live-box live-box--rejected" : "live-box"}
+            className={classes(
+              "live-box",
+              reason && "live-box--rejected",
+              candidate.x > 0.9 && "live-box--at-edge",
+            )}
             title={reason ? `${text} — rejected: ${reason}` : `${text} — accepted`}
             style={visionBoxToCss(candidate)}
           >
