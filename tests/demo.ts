@@ -24,9 +24,9 @@ const display = process.env.DISPLAY;
 const alone = process.argv.includes("--once") || (process.platform === "linux" && !display);
 
 const steps: ScenarioStep[] = [
-  { at: 4, do: "trade", quantity: 2, takeProfit: 900, stopLoss: -400 },
-  { at: 10, do: "trade", quantity: 1 },
-  { at: 18, do: "trade", quantity: 0 },
+  { at: 7, do: "trade", quantity: 2, takeProfit: 900, stopLoss: -400 },
+  { at: 16, do: "trade", quantity: 1 },
+  { at: 26, do: "trade", quantity: 0 },
 ];
 
 const service = await startService();

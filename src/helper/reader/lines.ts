@@ -91,7 +91,7 @@ function trace(
   const ground = commonest(points.flatMap((x) => [surface.at(x, y - reach * 2), surface.at(x, y + reach)]))!;
   const strength = contrast(colour, ground);
 
-  let best = { length: 0, inked: 0, bare: 0 };
+  let best = { start: 0, length: 0, inked: 0, bare: 0 };
   let stretch = { start: 0, inked: 0, bare: 0 };
   let gap = Number.POSITIVE_INFINITY;
   for (let x = points[0]!; x <= points.at(-1)!; x++) {
@@ -107,9 +107,11 @@ function trace(
     gap = 0;
     if (stretch.inked > best.inked) best = { ...stretch, length: x - stretch.start + 1 };
   }
-  const { length, inked, bare } = best;
+  const { start, length, inked, bare } = best;
   // The strokes of words beside the row are no line: they cover much of the way, and differ in their colours.
-  const exact = points.filter((x) => contrast(surface.at(x, y), colour) < 12).length;
+  const exact = points.filter(
+    (x) => x >= start && x < start + length && contrast(surface.at(x, y), colour) < 12,
+  ).length;
   const isOpen = inked + bare >= length * 0.8 || exact >= size * 5;
   return isOpen && inked >= bare * 0.2
     ? { y: y + 0.5, colour, ground, isSolid: bare < inked * 0.12, length }
