@@ -53,7 +53,7 @@ export function findPhrases(surface: Surface): Phrase[] {
 /** Something touches the text from the side, such as the crosshair: a digit or the sign may be lost under it. */
 export function isObscured(surface: Surface, phrase: Phrase): boolean {
   if (isCrossed(surface, phrase)) return true;
-  const reach = Math.ceil(heightOf(phrase) * 0.3);
+  const reach = Math.floor(heightOf(phrase) * 0.22);
   return [
     [phrase.left - 2, -1],
     [phrase.right, 1],
