@@ -100,7 +100,7 @@ function richEdit(edited: ClipRecord) {
 beforeAll(async () => {
   clip.webcamPath = join(clipFolder(home, clip.id), "camera.mp4");
   film(clip.rawPath!, "640x400", "blue", "0x00ff00");
-  film(clip.webcamPath, "320x240", "magenta", "cyan");
+  film(clip.webcamPath, "320x240", "magenta", "white");
   writeLibrary(home, [clip]);
   application = await startApplication({ home });
   page = await enterWorkspace(application);

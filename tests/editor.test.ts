@@ -308,6 +308,10 @@ test("a 24x segment plays from its proxy, also after saves have deleted that twi
     await pillReads("24x");
   }
   await keys("Home");
+  await page.waitFor(
+    "the recording",
+    `!document.querySelector(".ce-video[data-active=true]").src.includes("proxy")`,
+  );
   const frames = await playThrough();
   const files = frames.map(({ proxy, seconds }) => (proxy ? "proxy" : seconds < 20 ? "start" : "end"));
   expect([...new Set(files)]).toEqual(["start", "proxy", "end"]);

@@ -1,5 +1,5 @@
 import { clamp } from "../../logic/layoutGeometry.ts";
-import { createVideo, releaseVideo } from "./previewPlayer.ts";
+import { createVideo, releaseVideo, SEEK_LEAD_SECONDS } from "./previewPlayer.ts";
 
 /** A playing camera runs freely and is only corrected for drift; a paused one is exact to the frame. */
 const PLAYING_TOLERANCE_SECONDS = 0.25;
@@ -41,7 +41,7 @@ export class CameraFollower {
     if (video.readyState < video.HAVE_METADATA) return;
 
     const rate = clamp(cue.speed, 0.1, 16);
-    const target = clamp(cue.seconds, 0, video.duration);
+    const target = clamp(cue.seconds + SEEK_LEAD_SECONDS, 0, video.duration);
     const tolerance = cue.playing ? PLAYING_TOLERANCE_SECONDS * Math.max(1, rate) : PAUSED_TOLERANCE_SECONDS;
     if (!video.seeking && Math.abs(video.currentTime - target) > tolerance) video.currentTime = target;
     if (video.playbackRate !== rate) video.playbackRate = rate;

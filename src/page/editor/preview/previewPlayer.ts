@@ -12,7 +12,7 @@ import type { PreviewSource } from "./previewSource.ts";
 /** A slot that never becomes ready is shown after this long all the same. */
 const SWAP_DEADLINE_MS = 4000;
 /** A seek lands on the frame that starts at or before it; rounding must not make that the one before. */
-const SEEK_LEAD_SECONDS = 0.0005;
+export const SEEK_LEAD_SECONDS = 0.0005;
 
 export interface PlayerListener {
   /** The visible element has a new picture, or its clock has moved. */

@@ -11,6 +11,8 @@ import { useCaptionText, useEdit, useEditor } from "../context.ts";
 import { outputAxis } from "../scrub.ts";
 
 const DRAG_THRESHOLD_PX = 4;
+/** A narrower bar has no room for a letter; its tooltip names it. */
+const LABEL_PERCENT = 3;
 const NARROWEST_PERCENT = 0.6;
 
 export const ElementBar = memo(function ElementBar({ element }: { element: EditorElement }) {
@@ -62,7 +64,7 @@ export const ElementBar = memo(function ElementBar({ element }: { element: Edito
           />
         ))}
       <i onPointerDown={drag("start")} />
-      <span className="vl-truncate">{label}</span>
+      {width >= LABEL_PERCENT && <span className="vl-truncate">{label}</span>}
       <i onPointerDown={drag("end")} />
     </button>
   );

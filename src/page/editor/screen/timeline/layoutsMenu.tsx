@@ -1,17 +1,18 @@
 import { ChevronDown, LayoutTemplate, SquareDashed } from "lucide-react";
+import type { ClipLayout } from "#model/layout.ts";
 import { LayoutSurface } from "../../../layouts/layoutSurface.tsx";
 import { canvasRatio } from "../../../logic/layoutDocument.ts";
 import { LAYOUT_ASPECT_LABELS } from "../../../logic/layoutTables.ts";
 import { useVelmoraStore } from "../../../store/index.ts";
 import { Button, Menu } from "../../../ui/index.ts";
 import { setLayout } from "../../model/segments.ts";
-import { useClip, useEdit, useEditor, useSelectedLayout } from "../context.ts";
+import { ChartCanvas } from "../../widgets/pictures.tsx";
+import { useClip, useEdit, useEditor, useSelectedLayout, useStageScene } from "../context.ts";
 
 const THUMBNAIL_PX = 36;
 
 export function LayoutsMenu() {
   const { document, screen } = useEditor();
-  const clip = useClip();
   const layouts = useVelmoraStore((state) => state.boot!.layouts);
   const selectedId = useEdit((state) => state.selectedLayoutId);
   const applied = useSelectedLayout();
@@ -61,16 +62,7 @@ export function LayoutsMenu() {
           id: layout.id,
           label: layout.name,
           description: LAYOUT_ASPECT_LABELS[layout.aspect],
-          icon: (
-            <span className="ce-thumbnail" aria-hidden>
-              <LayoutSurface
-                still
-                layout={layout}
-                clip={clip}
-                style={{ width: THUMBNAIL_PX * canvasRatio(layout.aspect) }}
-              />
-            </span>
-          ),
+          icon: <Thumbnail layout={layout} />,
           checked: layout.id === selectedId,
           onSelect: () => choose(layout.id),
         })),
@@ -88,5 +80,26 @@ export function LayoutsMenu() {
         </>
       }
     />
+  );
+}
+
+/** The layout over the picture that the stage shows. */
+function Thumbnail({ layout }: { layout: ClipLayout }) {
+  const { playback } = useEditor();
+  const { region } = useStageScene();
+  return (
+    <span className="ce-thumbnail" aria-hidden>
+      <LayoutSurface
+        still
+        layout={layout}
+        clip={useClip()}
+        style={{ width: THUMBNAIL_PX * canvasRatio(layout.aspect) }}
+        renderMedia={({ kind, crop, fit }) =>
+          kind === "chart" ? (
+            <ChartCanvas playback={playback} region={region} crop={crop} fit={fit} />
+          ) : undefined
+        }
+      />
+    </span>
   );
 }
