@@ -15,10 +15,11 @@ export interface CameraCue {
 
 /** Keeps the camera's recording in step with the playhead, for the canvases that draw it. It never moves the playhead. */
 export class CameraFollower {
-  private readonly video = createVideo();
+  private readonly video: HTMLVideoElement;
   private cue: CameraCue | undefined;
 
   constructor(onPicture: () => void) {
+    this.video = createVideo(onPicture);
     for (const type of ["loadedmetadata", "loadeddata", "seeked"])
       this.video.addEventListener(type, () => {
         onPicture();

@@ -22,8 +22,18 @@ export interface PlayerListener {
   onSourceError(source: PreviewSource): void;
 }
 
-export function createVideo(): HTMLVideoElement {
+/** `onStill` tells of each new picture while it is paused: "seeked" can come before its frame can be drawn. */
+export function createVideo(onStill: () => void): HTMLVideoElement {
   const video = document.createElement("video");
+  let watch = 0;
+  const onFrame = () => {
+    if (video.paused) onStill();
+    watch = video.requestVideoFrameCallback(onFrame);
+  };
+  video.addEventListener("loadstart", () => {
+    video.cancelVideoFrameCallback(watch);
+    watch = video.requestVideoFrameCallback(onFrame);
+  });
   return Object.assign(video, { muted: true, playsInline: true, preload: "auto", ariaHidden: "true" });
 }
 
@@ -79,10 +89,10 @@ export class PreviewPlayer {
   }
 
   private createSlot(slot: Slot): HTMLVideoElement {
-    const video = createVideo();
+    const isActive = () => slot === this.state.active;
+    const video = createVideo(() => isActive() && this.listener.onProgress());
     video.className = "ce-video";
     video.dataset.slot = slot;
-    const isActive = () => slot === this.state.active;
     for (const type of ["loadedmetadata", "loadeddata", "canplay", "seeked"])
       video.addEventListener(type, () => this.onSettled(slot));
     // A hidden window gets no frames, but these still come.
