@@ -50,19 +50,13 @@ async function start(): Promise<void> {
 }
 
 beforeAll(async () => {
-  ffmpeg(
-    "-f",
-    "lavfi",
-    "-i",
-    "testsrc=s=160x90:r=30:d=40",
-    "-pix_fmt",
-    "yuv420p",
-    "-g",
-    "30",
-    played.rawPath!,
-  );
+  const film = (path: string, options = "") =>
+    ffmpeg(...`-f lavfi -i testsrc=s=160x90:r=30:d=40 -pix_fmt yuv420p -g 30${options}`.split(" "), path);
+  // As heavy as real footage, which is not read in one piece.
+  film(played.rawPath!, " -b:v 8M -maxrate 8M -bufsize 8M -x264-params filler=1");
+  film(edited.rawPath!);
   edited.webcamPath = join(clipFolder(home, edited.id), "camera.mp4");
-  for (const path of [edited.rawPath!, edited.webcamPath, fast.rawPath!]) copyFileSync(played.rawPath!, path);
+  for (const path of [edited.webcamPath, fast.rawPath!]) copyFileSync(edited.rawPath!, path);
   writeFileSync(broken.rawPath!, "not a video");
   writeLibrary(home, [played, edited, fast, broken]);
   await start();

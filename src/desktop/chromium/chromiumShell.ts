@@ -217,6 +217,10 @@ export class ChromiumShell implements Shell {
         files: this.files,
         media: this.media,
         allowsNavigation: (frameId, url) => this.pages().every((page) => page.allowsNavigation(frameId, url)),
+        pageOf: (frameId) =>
+          this.pages()
+            .find((page) => page.isFrame(frameId))
+            ?.url(),
         responseHeaders: () => session.headers,
       }),
       browser.watchPages(),

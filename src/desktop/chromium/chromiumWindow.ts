@@ -406,9 +406,13 @@ export class ChromiumWindow implements ShellWindow {
     this.surface.setBounds({ ...this.surface.bounds, height: Number(await this.run(script)) });
   }
 
+  isFrame(frameId: string): boolean {
+    return frameId === this.targetId;
+  }
+
   /** Whether this window's page may go there: where the application sends it always, elsewhere as it decides. */
   allowsNavigation(frameId: string, url: string): boolean {
-    return frameId !== this.targetId || this.navigating > 0 || this.decide(url) === "allow";
+    return !this.isFrame(frameId) || this.navigating > 0 || this.decide(url) === "allow";
   }
 }
 

@@ -18,6 +18,8 @@ interface RequestRules {
   media: MediaServer;
   /** Decides about the documents that pages want to go to. */
   allowsNavigation(frameId: string, url: string): boolean;
+  /** The address of the page that a frame is, if it is one. */
+  pageOf(frameId: string): string | undefined;
   /** Laid over every response. */
   responseHeaders(): Record<string, string>;
 }
@@ -35,11 +37,7 @@ export async function guardRequests(browser: Browser, rules: RequestRules): Prom
 
     const { pathname, search } = new URL(request.url);
     const asked = `${pathname}?` === MEDIA_DETOUR ? decodeURIComponent(search.slice(1)) : request.url;
-    if (media.handlers.has(new URL(asked).protocol.slice(0, -1)))
-      return void (await browser.send("Fetch.continueRequest", {
-        requestId,
-        url: media.addressFor(asked),
-      }));
+    if (media.handlers.has(new URL(asked).protocol.slice(0, -1))) return fetchMedia(paused, asked);
     if (files.owns(request.url)) {
       const { status, headers, body } = await files.answer(request.url);
       const own = Object.entries(headers).map(([name, value]) => ({ name, value }));
@@ -53,6 +51,20 @@ export async function guardRequests(browser: Browser, rules: RequestRules): Prom
     }
     const interceptResponse = Object.keys(rules.responseHeaders()).length > 0;
     await browser.send("Fetch.continueRequest", { requestId, interceptResponse });
+  }
+
+  /**
+   * A video takes all its byte ranges from one origin, and an address of a scheme that Chromium does not know has
+   * none: its second range would be refused. So it is first sent on the detour through its page's origin.
+   */
+  async function fetchMedia(paused: PausedRequest, asked: string): Promise<void> {
+    const { requestId, request, resourceType, frameId } = paused;
+    const page = rules.pageOf(frameId);
+    if (resourceType !== "Media" || asked !== request.url || !page?.startsWith("http"))
+      return void (await browser.send("Fetch.continueRequest", { requestId, url: media.addressFor(asked) }));
+    const detour = new URL(MEDIA_DETOUR + encodeURIComponent(asked), page);
+    const responseHeaders = [{ name: "location", value: detour.href }];
+    await browser.send("Fetch.fulfillRequest", { requestId, responseCode: 307, responseHeaders });
   }
 
   async function layHeadersOver(paused: PausedRequest): Promise<void> {
