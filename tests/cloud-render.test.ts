@@ -9,9 +9,10 @@ import {
   TINY,
   testClip,
 } from "#core/render/testing/testFootage.ts";
+import { MEDIA_DETOUR } from "#desktop/chromium/pageBridge.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { startService } from "#simulators/service/index.ts";
-import { giveConsent, untilState } from "./driver/cloud.ts";
+import { giveConsent, recordTrade, tradingDesk, untilState } from "./driver/cloud.ts";
 import { ffmpeg, openInEditor, pictureAt, storedClip, writeLibrary } from "./driver/editor.ts";
 import { skipGuides } from "./driver/guides.ts";
 import { accessibilityFaults, waitUntil } from "./driver/index.ts";
@@ -43,8 +44,8 @@ const SLOW_MS = 90_000;
 const button = (name: string | RegExp) => ({ role: "button", name });
 const decoded = (path: string) => ffmpeg("-i", path, "-f", "framemd5", "-").toString();
 
-async function signIn(computer: OnlineComputer) {
-  await computer.open();
+async function signIn(computer: OnlineComputer, environment?: Record<string, string>) {
+  await computer.open(environment);
   await computer.page.resize(1180, 780);
   await skipGuides(computer.page, computer.service.trader);
   await computer.signIn(computer.service.trader);
@@ -157,6 +158,15 @@ testOn(
     });
     release();
 
+    // Without a connection there is no job yet.
+    faults.fail("POST /v1/cloud-renders", { drop: true, times: 99 });
+    await exportIn("cloud", computer, clip);
+    await page.click(button(/^Clip library/));
+    await page.hover(button("Open the ES1! clip"));
+    await page.click(button("Cancel the cloud export"));
+    await page.locate(button("Retry export"));
+    faults.heal();
+
     const { reached, release: answer } = faults.hold("POST /v1/cloud-renders/:jobId/download-url", "after");
     const tooLong = exportIn("cloud", computer, clip).catch((error) => error.message);
     await reached;
@@ -167,6 +177,22 @@ testOn(
     expect(readdirSync(dirname(exportPath!))).toEqual([basename(exportPath!)]);
     // Nobody asked for this clip to be kept in the cloud.
     expect(state.clips.of(trader)).toEqual([]);
+  },
+);
+
+testOn(
+  "a recorded trade is exported in the cloud by itself; its camera is not kept there without consent",
+  async ({ computers: [computer] }) => {
+    const { service } = computer;
+    await signIn(computer, tradingDesk(computer));
+    await giveConsent(computer, { auto_upload: true });
+    const clip = await recordTrade(computer, { cloudRenderingEnabled: true });
+    const { exportPath, webcamPath } = await untilExported(computer, clip);
+    expect([exportPath, webcamPath]).toEqual([expect.stringContaining("-cloud-"), expect.any(String)]);
+    expect(service.state.renders.all).toMatchObject([{ acknowledged: ["final"] }]);
+    await untilState(computer, clip.id, "synced");
+    const { objects } = service.state.clips.find(service.trader, clip.id)!;
+    expect(Object.keys(objects)).toEqual(["source", "thumbnail", "editable_source"]);
   },
 );
 
@@ -237,6 +263,12 @@ testOn(
     await waitUntil("the clip to be gone", async () => !(await second.page.text()).includes("exports as"));
     expect((await ask(second.page, "bootstrap")).clips).toEqual([]);
     expect(await plays()).toBe(false);
+    const address =
+      MEDIA_DETOUR +
+      encodeURIComponent(`velmora-media://clip/?path=${encodeURIComponent(reopened.rawPath!)}`);
+    expect(await second.page.evaluate(async (url: string) => (await fetch(url)).text(), address)).toBe(
+      "Not found",
+    );
     await expect(ask(second.page, "ensureClipPreview", clip.id)).rejects.toThrow(
       "Sign in to the account that owns",
     );

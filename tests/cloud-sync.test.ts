@@ -6,13 +6,24 @@ import { seededRandom } from "#core/common/testing/seededRandom.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { startService } from "#simulators/service/index.ts";
 import { planBadNetwork } from "#simulators/service/library/badNetwork.ts";
-import { clipOfSize, cloudViews, giveConsent, journalOf, MIB, STORAGE, untilState } from "./driver/cloud.ts";
+import {
+  clipOfSize,
+  cloudViews,
+  giveConsent,
+  journalOf,
+  MIB,
+  recordTrade,
+  STORAGE,
+  steerCloudCopy,
+  tradingDesk,
+  untilState,
+} from "./driver/cloud.ts";
 import { editableClip, ffmpeg, segment, writeLibrary } from "./driver/editor.ts";
 import { skipGuides } from "./driver/guides.ts";
 import { waitUntil } from "./driver/index.ts";
 import { OnlineComputer } from "./driver/onlineComputer.ts";
 import { startSecretStore } from "./driver/secretStore.ts";
-import { ask, CHART, simulatedCamera, simulatedChart } from "./driver/simulatedChart.ts";
+import { ask } from "./driver/simulatedChart.ts";
 
 vi.setConfig({ testTimeout: 300_000 });
 
@@ -59,15 +70,16 @@ async function stalledUpload(computer: OnlineComputer) {
   return { clip, release };
 }
 
+function expectStoppedAt8Mib({ service: { faults, state } }: OnlineComputer, requests = 3) {
+  expect(faults.requests(STORAGE)).toHaveLength(requests);
+  expect([...state.storage.sessions.values()].map(({ held }) => held)).toEqual([8 * MIB]);
+}
+
 testOn(
   "consent, a trade, synced without its camera, posted, taken down, and deleted",
   async ({ computer }) => {
     const { home, service } = computer;
-    const steps = [{ at: 2, do: "trade", quantity: 2, takeProfit: 900 } as const];
-    await openWith(computer, [], {
-      ...simulatedCamera(home),
-      ...simulatedChart(home, "darwin", { steps, legibility: 1 }),
-    });
+    await openWith(computer, [], tradingDesk(computer));
     const { page } = computer;
     await page.click(button("Settings"));
     await page.click({ role: "tab", name: "Account" });
@@ -76,18 +88,8 @@ testOn(
     await page.click({ ...button("Turn on cloud sync"), nth: 1 });
     await page.waitForText("On — 0 synced");
 
-    const camera = { cameraEnabled: true, microphoneEnabled: true };
-    await ask(page, "updateSettings", { ...camera, autoExportEnabled: false, postRollSeconds: 3 });
-    await ask(page, "startCapture", { source: CHART });
-    const isFilmed = async () => {
-      const { phase, webcam } = (await ask(page, "bootstrap")).capture;
-      return phase === "in-trade" && (webcam?.bytesWritten ?? 0) > 0;
-    };
-    await waitUntil("the trade and the camera", isFilmed, 60_000);
-    await ask(page, "stopTradeRecording");
-    const recorded = async () => (await ask(page, "bootstrap")).clips.find(({ vault }) => vault);
-    const { id, webcamPath } = await waitUntil("the clip", recorded, 60_000);
-    await ask(page, "stopCapture");
+    const clip = await recordTrade(computer, { autoExportEnabled: false });
+    const { id, webcamPath } = clip;
     await page.waitForText("On — 1 synced", 60_000);
     const stored = inCloud(computer, id)!;
     expect(streamsOf(webcamPath!)).toContain("audio");
@@ -113,11 +115,15 @@ testOn(
     await page.locate(button("Post"));
     expect([(await fetch(public_url!)).status, (await fetch(video)).status]).toEqual([404, 404]);
 
-    const deleted = await computer.send({ type: "account.cloud.delete-cloud-copy", clip_id: id });
-    expect(deleted).toMatchObject({ clip: { state: "local_only", posted: false } });
+    await steerCloudCopy(computer, clip, "Delete cloud copy");
+    await page.click(button("Delete cloud copy"));
+    await page.waitForText("On this computer");
+    await waitUntil("the deletion", () => !inCloud(computer, id));
+    expect(await untilState(computer, id, "local_only")).toMatchObject({ posted: false });
+    await page.click(button("Profile"));
     await page.waitForText("No synced clips are waiting.");
     expect([inCloud(computer, id), existsSync(stored.objects.source!.path)]).toEqual([undefined, false]);
-    expect((await recorded())?.segments.every(({ path }) => existsSync(path))).toBe(true);
+    expect(clip.segments.every(({ path }) => existsSync(path))).toBe(true);
     expect(JSON.stringify(service.faults.requests())).not.toMatch(
       new RegExp(`${home}|\\.(mp4|m4s|webm|jpg)"`),
     );
@@ -194,30 +200,81 @@ testOn(
   },
 );
 
-for (const [withdrawal, reason] of [
-  ["account.cloud.disable", "consent_required"],
-  ["account.logout", "not_signed_in"],
-] as const)
-  testOn(
-    `after ${withdrawal} in mid-transfer no further byte is sent, also after a restart`,
-    async ({ computer }) => {
-      const { faults, state } = computer.service;
-      const { clip, release } = await stalledUpload(computer);
-      await computer.send({ type: withdrawal });
-      expect(await untilState(computer, clip.id, "blocked")).toMatchObject({
-        blocked_reason: reason,
-        percent: 40,
-      });
-      release();
-      await computer.close();
-      await computer.open();
-      await computer.send({ type: "account.cloud.retry", clip_id: clip.id });
-      await untilState(computer, clip.id, "blocked");
-      await computer.close();
-      expect(faults.requests(STORAGE)).toHaveLength(3);
-      expect([...state.storage.sessions.values()].map(({ held }) => held)).toEqual([8 * MIB]);
-    },
-  );
+testOn(
+  "after consent is withdrawn in mid-transfer no further byte is sent, also after a restart",
+  async ({ computer }) => {
+    const { clip, release } = await stalledUpload(computer);
+    await computer.send({ type: "account.cloud.disable" });
+    expect(await untilState(computer, clip.id, "blocked")).toMatchObject({
+      blocked_reason: "consent_required",
+      percent: 40,
+    });
+    release();
+    await computer.close();
+    await computer.open();
+    await computer.send({ type: "account.cloud.retry", clip_id: clip.id });
+    await untilState(computer, clip.id, "blocked");
+    await computer.close();
+    expectStoppedAt8Mib(computer);
+  },
+);
+
+testOn(
+  "after a sign-out the upload waits for its own account; the next neither sees nor sends it",
+  async ({ computer }) => {
+    const { state, staff, trader } = computer.service;
+    const { clip, release } = await stalledUpload(computer);
+    await computer.send({ type: "account.logout" });
+    await waitUntil(
+      "the upload to stop",
+      () => journalOf(computer)[clip.id]?.blocked_reason === "not_signed_in",
+    );
+    release();
+    await computer.close();
+    await computer.open();
+    await computer.signIn(staff);
+    expect(await giveConsent(computer)).toMatchObject({
+      account: { cloud: { sync_enabled: true, sync_summary: { total: 0 } } },
+    });
+    await computer.send({ type: "account.cloud.retry", clip_id: clip.id });
+    expect(await cloudViews(computer)).toEqual([]);
+    await computer.send({ type: "account.logout" });
+    expectStoppedAt8Mib(computer);
+
+    await computer.signIn(trader);
+    await giveConsent(computer);
+    await untilState(computer, clip.id, "synced");
+    expect([sha256(inCloud(computer, clip.id)?.objects.source?.path), state.clips.of(staff)]).toEqual([
+      sha256(clip.rawPath),
+      [],
+    ]);
+  },
+);
+
+testOn(
+  "the library pauses, resumes and cancels an upload, and deleting the clip ends one",
+  async ({ computer }) => {
+    const { faults } = computer.service;
+    const { clip } = await stalledUpload(computer);
+    const { page } = computer;
+    await steerCloudCopy(computer, clip, "Pause upload");
+    await page.waitForText("Uploads are paused");
+    const resumed = faults.hold(STORAGE, "before", { skip: 1 });
+    await steerCloudCopy(computer, clip, "Resume upload");
+    await resumed.reached;
+    expectStoppedAt8Mib(computer, 5);
+    await steerCloudCopy(computer, clip, "Cancel upload");
+    await waitUntil("the cloud to have nothing", () => journalOf(computer)[clip.id]?.cloud_created === false);
+    expect(inCloud(computer, clip.id)).toBeUndefined();
+
+    const again = faults.hold(STORAGE, "before", { skip: 1 });
+    await computer.send({ type: "account.cloud.upload", clip_id: clip.id, post_when_synced: true });
+    await again.reached;
+    await ask(page, "deleteClip", clip.id);
+    await untilState(computer, clip.id, "local_only");
+    expect(inCloud(computer, clip.id)?.objects).toEqual({});
+  },
+);
 
 testOn(
   "through a bad network and kills, each of 50 clips arrives once, byte for byte",
@@ -239,8 +296,7 @@ testOn(
     }
     // As a trader who will not wait for the next attempt.
     const pressUpload = async () => {
-      const summary = (await ask(computer.page, "getDiagnostics")).cloudSync!.summary;
-      if (summary.queued + summary.uploading + summary.verifying > 0) return false;
+      if (unfinished().some(({ state }) => state !== "error" && state !== "synced")) return false;
       for (const { clip_id } of unfinished())
         await computer.send({ type: "account.cloud.upload", clip_id: `${clip_id}` });
       return unfinished().length === 0;

@@ -254,7 +254,8 @@ export type CloudRenderSnapshot = RenderList & { requirements: RenderRequirement
 export interface DesktopApi {
   bootstrap(): Promise<DesktopBootstrap>;
   cloudRenderStatus(): Promise<CloudRenderSnapshot>;
-  cancelCloudRender(jobId: string): Promise<void>;
+  /** Takes a job's id, or that of the clip which this computer is exporting. */
+  cancelCloudRender(id: string): Promise<void>;
   listCaptureSources(): Promise<CaptureSourceList>;
   captureSourceThumbnail(sourceId: string, maxWidth?: number): Promise<string>;
   pickCaptureRegion(request: { sourceId: string; initial?: Rect }): Promise<RegionPickResult>;

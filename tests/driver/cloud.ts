@@ -1,10 +1,12 @@
-import { randomBytes } from "node:crypto";
+import { createHash, randomBytes } from "node:crypto";
 import { appendFileSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { CloudClipView } from "#contract/account/section.ts";
 import type { ClipRecord } from "#model/clip.ts";
+import type { AppSettings } from "#model/settings.ts";
 import { editableClip, segment } from "./editor.ts";
 import type { OnlineComputer } from "./onlineComputer.ts";
+import { ask, CHART, simulatedCamera, simulatedChart } from "./simulatedChart.ts";
 import { waitUntil } from "./waiting.ts";
 
 export const MIB = 1024 * 1024;
@@ -18,6 +20,40 @@ export function clipOfSize(home: string, bytes: number): ClipRecord {
   const thumbnailPath = join(clip.vault!.directory, "still.jpg");
   writeFileSync(thumbnailPath, randomBytes(500));
   return { ...clip, thumbnailPath };
+}
+
+/** A chart on which a trade opens, and a camera. */
+export const tradingDesk = ({ home }: OnlineComputer) => ({
+  ...simulatedCamera(home),
+  ...simulatedChart(home, "darwin", {
+    steps: [{ at: 2, do: "trade", quantity: 2, takeProfit: 900 }],
+    legibility: 1,
+  }),
+});
+
+/** Records the trade of `tradingDesk`, with camera and microphone. */
+export async function recordTrade(
+  { page }: OnlineComputer,
+  settings: Partial<AppSettings>,
+): Promise<ClipRecord> {
+  await ask(page, "updateSettings", {
+    cameraEnabled: true,
+    microphoneEnabled: true,
+    postRollSeconds: 3,
+    ...settings,
+  });
+  await ask(page, "startCapture", { source: CHART });
+  const isFilmed = async () => {
+    const { capture } = await ask(page, "bootstrap");
+    if (capture.phase === "in-trade" && capture.webcam?.bytesWritten) return true;
+    throw new Error(JSON.stringify(capture));
+  };
+  await waitUntil("the trade and the camera", isFilmed, 90_000);
+  await ask(page, "stopTradeRecording");
+  const recorded = async () => (await ask(page, "bootstrap")).clips.find(({ vault }) => vault);
+  const clip = await waitUntil("the clip", recorded, 90_000);
+  await ask(page, "stopCapture");
+  return clip;
 }
 
 /** To the chart alone, and to no upload that is not asked for, unless the choices say more. */
@@ -49,6 +85,17 @@ export const untilState = (
     90_000,
   );
 
-/** The journal as it stands on disk, by clip id. */
-export const journalOf = ({ home }: OnlineComputer): Record<string, Record<string, unknown>> =>
-  JSON.parse(readFileSync(join(home, "user-data/account/cloud-sync-journal.json"), "utf8")).clips;
+/** The trader's journal as it stands on disk, by clip id. */
+export function journalOf({ home, service }: OnlineComputer): Record<string, Record<string, unknown>> {
+  const folder = createHash("sha256").update(service.trader.id).digest("hex");
+  const path = join(home, "user-data/account/cloud-sync", folder, "cloud-sync-journal.json");
+  return JSON.parse(readFileSync(path, "utf8")).clips;
+}
+
+/** Chooses from the cloud menu of the library's clip. */
+export async function steerCloudCopy({ page }: OnlineComputer, { symbol }: ClipRecord, choice: string) {
+  await page.click({ role: "button", name: /^Clip library/ });
+  await page.hover({ role: "button", name: `Open the ${symbol} clip` });
+  await page.click({ role: "button", name: `Cloud copy of ${symbol}` });
+  await page.click({ role: "menuitem", name: choice });
+}

@@ -145,6 +145,10 @@ export const cloudClipSyncViewSchema = z.object({
   blocked_reason: blockedReason,
   error: desktopAccountErrorSchema.nullable(),
   synced_at: nullableTimestamp,
+  /** The state and the error are those of a deletion. */
+  deleting: z.boolean().optional(),
+  /** What failed is not tried again until the trader asks. */
+  given_up: z.boolean().optional(),
   /** On the creator's public page; independent of `state`. */
   posted: z.boolean(),
   public_url: z.string().max(2000).nullable(),

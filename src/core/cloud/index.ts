@@ -10,6 +10,7 @@ export { LibrarySources, type LibrarySourcesOptions } from "./sources/provider.t
 export { receiptAfterEdit, receiptAfterSave } from "./sources/receipt.ts";
 export { safeStorageSecretBox } from "./storage/secretBox.ts";
 export { sessionAddressCheck } from "./storage/sessionAddress.ts";
-export { CloudClipSync } from "./sync/cloudClipSync.ts";
-export { CloudSyncJournal, JournalWriteError } from "./sync/journal.ts";
+export { AccountQueues } from "./sync/accountQueues.ts";
+export { JournalWriteError } from "./sync/journal.ts";
+export { fileAfterExport } from "./sync/queueRules.ts";
 export { ProjectConflict } from "./sync/steps/projectRules.ts";

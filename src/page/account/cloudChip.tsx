@@ -26,8 +26,11 @@ export function CloudChip({ clipId }: { clipId: string }) {
   const link = view?.posted && view.public_url;
   if (!link) {
     return (
-      <span className={`vl-badge vl-badge--${TONES[chip.state] ?? "neutral"}`} title={chip.description}>
-        {chip.label}
+      <span
+        className={`vl-badge vl-badge--${TONES[chip.state] ?? "neutral"} cloud-state`}
+        title={chip.description || chip.label}
+      >
+        <span className="vl-truncate">{chip.label}</span>
       </span>
     );
   }

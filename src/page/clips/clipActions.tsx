@@ -8,12 +8,14 @@ import {
   RotateCw,
   ScanSearch,
   Trash2,
+  X,
 } from "lucide-react";
 import type { ReactNode } from "react";
 import type { ClipRecord } from "#model/clip.ts";
 import { renderProgressPresentation } from "../logic/renderProgress.ts";
 import { hasMedia, remoteClipNeedsDownload, useVelmoraStore } from "../store/index.ts";
 import { Button, IconButton } from "../ui/index.ts";
+import { CloudCopyMenu } from "./cloudCopyMenu.tsx";
 
 /** A clip's next steps, by its state. */
 export function ClipActions({ clip }: { clip: ClipRecord }) {
@@ -21,6 +23,7 @@ export function ClipActions({ clip }: { clip: ClipRecord }) {
   return (
     <div className="clip-actions">
       <NextSteps clip={clip} />
+      <CloudCopyMenu clip={clip} />
       <IconButton
         size="small"
         className="clip-delete"
@@ -37,7 +40,7 @@ export function ClipActions({ clip }: { clip: ClipRecord }) {
 function NextSteps({ clip }: { clip: ClipRecord }) {
   const stage = useVelmoraStore((state) => state.renderStages[clip.id]);
   const ratio = useVelmoraStore((state) => state.renderProgress[clip.id]);
-  const { openEditor, renderClip, openLayoutPicker } = useVelmoraStore.getState();
+  const { openEditor, renderClip, openLayoutPicker, cancelCloudExport } = useVelmoraStore.getState();
   const open = () => openEditor(clip);
   const noMedia = (purpose: string) =>
     hasMedia(clip) ? undefined : `No media was retained for this clip, so there is nothing to ${purpose}.`;
@@ -57,11 +60,16 @@ function NextSteps({ clip }: { clip: ClipRecord }) {
   if (stage || clip.status === "rendering") {
     const { label, detail } = renderProgressPresentation(stage, ratio);
     return (
-      <span title={detail} className="vl-truncate">
-        <Button size="small" busy>
-          <span className="vl-truncate">{label}</span>
-        </Button>
-      </span>
+      <>
+        <span title={detail} className="vl-truncate">
+          <Button size="small" busy>
+            <span className="vl-truncate">{label}</span>
+          </Button>
+        </span>
+        {stage && stage !== "merging" && (
+          <IconStep icon={<X />} label="Cancel the cloud export" onClick={() => cancelCloudExport(clip.id)} />
+        )}
+      </>
     );
   }
   const exportWithLayout = (disabled?: string) => (

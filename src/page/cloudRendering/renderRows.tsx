@@ -17,8 +17,13 @@ const useExportOf = (clipId: string) => ({
 export function WaitingRow({ clip }: { clip: ClipRecord }) {
   const { stage, ratio } = useExportOf(clip.id);
   const { label, detail } = renderProgressPresentation(stage, ratio);
+  const cancel = () => useVelmoraStore.getState().cancelCloudExport(clip.id);
   return (
-    <Row title={clip.symbol} destination="Original footage stays locally">
+    <Row
+      title={clip.symbol}
+      destination="Original footage stays locally"
+      onCancel={stage === "merging" ? undefined : cancel}
+    >
       <p>{label}</p>
       <p>{detail}</p>
       <Progress label={label} ratio={stage === "preparing" && Number.isFinite(ratio) ? ratio : undefined} />
@@ -43,13 +48,7 @@ export function JobRow({ job, onCancel }: { job: CloudRenderJob; onCancel: () =>
       title={symbol ?? "Trade clip"}
       outcome={isJobDone(job) ? "done" : job.status === "failed" ? "failed" : undefined}
       destination={job.sync_to_cloud ? "Local + cloud library" : "Save locally"}
-      action={
-        live && (
-          <Button size="small" onClick={onCancel}>
-            Cancel
-          </Button>
-        )
-      }
+      onCancel={live ? onCancel : undefined}
     >
       <p>{facts.filter(Boolean).join(" · ")}</p>
       {live && (
@@ -64,11 +63,11 @@ interface RowProps {
   title: string;
   outcome?: "done" | "failed";
   destination: string;
-  action?: ReactNode;
+  onCancel?: () => void;
   children: ReactNode;
 }
 
-const Row = ({ title, outcome, destination, action, children }: RowProps) => (
+const Row = ({ title, outcome, destination, onCancel, children }: RowProps) => (
   <li className="cloud-row" data-outcome={outcome}>
     <span className="vl-tile" aria-hidden>
       {outcome === "done" ? <Check /> : outcome === "failed" ? <X /> : <Cloud />}
@@ -78,6 +77,10 @@ const Row = ({ title, outcome, destination, action, children }: RowProps) => (
       {children}
     </div>
     <span className="cloud-caption">{destination}</span>
-    {action}
+    {onCancel && (
+      <Button size="small" onClick={onCancel}>
+        Cancel
+      </Button>
+    )}
   </li>
 );

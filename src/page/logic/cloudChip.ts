@@ -61,6 +61,8 @@ export function cloudChip(
 ): { label: string; description: string; state: CloudSyncState } | undefined {
   if (!view || !Object.hasOwn(SYNC_STATES, view.state)) return;
   const { state, public_url, blocked_reason } = view;
+  if (state === "error" && view.deleting)
+    return { label: "Cloud copy not deleted", description: view.error?.message ?? "", state };
   if (view.posted) {
     const description = public_url ? `On your public profile at ${public_url}` : "On your public profile.";
     return { label: "Posted", description, state };
@@ -82,6 +84,7 @@ export function cloudChip(
   if (state === "error" && view.error) {
     const { message, request_id } = view.error;
     const support = request_id ? ` Request ID ${request_id} if you contact support.` : "";
+    if (view.given_up) return { label: "Upload failed", description: `${message}${support}`, state };
     return { label, description: `${message} ${description}${support}`, state };
   }
   return { label, description, state };

@@ -16,6 +16,7 @@ export const exportActions: ActionGroup<
   | "closeExportDialog"
   | "confirmExport"
   | "exportForUpload"
+  | "cancelCloudExport"
   | "openLayoutPicker"
   | "closeLayoutPicker"
   | "exportClipWithLayout"
@@ -114,6 +115,11 @@ export const exportActions: ActionGroup<
         return { ok: false, message: errorMessage(error, EXPORT_FAILED) };
       }
     },
+
+    cancelCloudExport: (clipId) =>
+      desktop()
+        .cancelCloudRender(clipId)
+        .catch((error) => warn("Not cancelled", errorMessage(error, "The render could not be cancelled."))),
 
     openLayoutPicker(clip) {
       set({ layoutPickerClipId: clip.id });

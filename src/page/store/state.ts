@@ -151,6 +151,7 @@ export interface AppActions {
   closeExportDialog(): void;
   confirmExport(settings: ExportSettings): Promise<void>;
   exportForUpload(clipId: string, template?: ClipTemplate): Promise<ExportForUploadOutcome>;
+  cancelCloudExport(clipId: string): Promise<void>;
   openLayoutPicker(clip: ClipRecord): void;
   closeLayoutPicker(): void;
   exportClipWithLayout(clipId: string, layoutId: string): void;

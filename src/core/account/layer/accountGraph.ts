@@ -2,8 +2,7 @@ import { mkdir } from "node:fs/promises";
 import { hostname } from "node:os";
 import { join } from "node:path";
 import {
-  CloudClipSync,
-  CloudSyncJournal,
+  AccountQueues,
   LibrarySources,
   type LibrarySourcesOptions,
   readCloudProject,
@@ -101,10 +100,11 @@ export async function buildAccountGraph(input: AccountGraphInput) {
   const checkSessionAddress = sessionAddressCheck(
     runtimeEnvironmentFor(input) === "development" ? api.origin : undefined,
   );
-  const cloudJournal = new CloudSyncJournal({ directory, secretBox, logger });
-  const cloud = new CloudClipSync({
+  const cloudQueues = new AccountQueues({
+    directory,
+    secretBox,
+    accountId,
     api,
-    journal: cloudJournal,
     gate: state,
     clips: input.library,
     sources: new LibrarySources({
@@ -117,7 +117,7 @@ export async function buildAccountGraph(input: AccountGraphInput) {
     siteOrigin,
     logger,
   });
-  state.attachCloud(cloud);
+  state.attachCloud(cloudQueues);
   const keychainKnown = Promise.resolve(input.keychainReady).then(() => {
     const { reason } = credentials.persistence();
     if (reason) problems.push(reason);
@@ -138,8 +138,11 @@ export async function buildAccountGraph(input: AccountGraphInput) {
     activity,
     pages,
     state,
-    cloud,
-    cloudJournal,
+    cloudQueues,
+    /** The upload queue of whoever is signed in now. */
+    get cloud() {
+      return cloudQueues.current;
+    },
     secretBox,
     checkSessionAddress,
     staff,
@@ -148,7 +151,7 @@ export async function buildAccountGraph(input: AccountGraphInput) {
       session.cancelSignIn();
       session.removeAllListeners();
       state.dispose();
-      await Promise.all([activity.dispose(), cloud.dispose(), session.settled()]);
+      await Promise.all([activity.dispose(), cloudQueues.dispose(), session.settled()]);
     },
   };
 }
@@ -158,7 +161,7 @@ export async function hydrateAccountGraph(graph: AccountGraph): Promise<void> {
   const steps: Record<string, () => Promise<unknown>> = {
     "its saved sign-in": () => graph.session.hydrate(),
     "its activity outbox": () => graph.activity.load(),
-    "its upload queue": () => graph.cloudJournal.load(),
+    "its upload queue": () => graph.cloud.journal.load(),
     "its saved account details": () => graph.state.hydrate(),
   };
   for (const [step, run] of Object.entries(steps))
@@ -170,7 +173,7 @@ export async function hydrateAccountGraph(graph: AccountGraph): Promise<void> {
     });
   await graph.state.refresh();
   // Also when the service could not be asked: the queue goes on by the saved facts.
-  await graph.cloud
+  await graph.cloudQueues
     .refreshGate()
     .catch((error) => graph.logger.info("account_refresh_deferred", { error: describeError(error) }));
 }

@@ -4,14 +4,14 @@ import type { CommandContext, Commands } from "./commands.ts";
 
 /** The consent, and what becomes of each clip in the cloud library and on the profile. */
 export function cloudCommands({ graph, logger, existingClips }: CommandContext) {
-  const { state, cloud, cloudJournal, siteOrigin } = graph;
+  const { state, siteOrigin } = graph;
   const tell = (clip: CloudClipView) => ({ type: "cloud-clip", clip, account: state.section() }) as const;
 
   return {
     async "account.cloud.enable"(choices) {
       const account = await state.enableCloudSync(choices);
       if (choices.upload_existing)
-        await Promise.allSettled(existingClips().map(({ id }) => cloud.enqueue(id)));
+        await Promise.allSettled(existingClips().map(({ id }) => graph.cloud.enqueue(id)));
       return { type: "state", account };
     },
     "account.cloud.disable": async () => ({ type: "state", account: await state.disableCloudSync() }),
@@ -21,29 +21,33 @@ export function cloudCommands({ graph, logger, existingClips }: CommandContext) 
     }),
 
     async "account.cloud.list"() {
-      await cloud.reconcile();
-      return { type: "cloud-list", clips: cloud.views() };
+      await graph.cloud.reconcile();
+      return { type: "cloud-list", clips: graph.cloud.views() };
     },
     async "account.cloud.upload"({ clip_id, include_media_tracks, source, post_when_synced }) {
       const wish = { includeMediaTracks: include_media_tracks, source, postWhenSynced: post_when_synced };
-      const clip = await cloud.enqueue(clip_id, wish);
-      logger.info("cloud_upload_enqueued", { clip_id, state: clip.state, journal: cloudJournal.filePath });
+      const clip = await graph.cloud.enqueue(clip_id, wish);
+      logger.info("cloud_upload_enqueued", {
+        clip_id,
+        state: clip.state,
+        journal: graph.cloud.journal.filePath,
+      });
       return tell(clip);
     },
-    "account.cloud.pause": ({ clip_id }) => cloud.pause(clip_id).then(tell),
-    "account.cloud.resume": ({ clip_id }) => cloud.resume(clip_id).then(tell),
-    "account.cloud.retry": ({ clip_id }) => cloud.retry(clip_id).then(tell),
-    "account.cloud.remove-from-queue": ({ clip_id }) => cloud.removeFromQueue(clip_id).then(tell),
-    "account.cloud.delete-cloud-copy": ({ clip_id }) => cloud.deleteCloudCopy(clip_id).then(tell),
+    "account.cloud.pause": ({ clip_id }) => graph.cloud.pause(clip_id).then(tell),
+    "account.cloud.resume": ({ clip_id }) => graph.cloud.resume(clip_id).then(tell),
+    "account.cloud.retry": ({ clip_id }) => graph.cloud.retry(clip_id).then(tell),
+    "account.cloud.remove-from-queue": ({ clip_id }) => graph.cloud.removeFromQueue(clip_id).then(tell),
+    "account.cloud.delete-cloud-copy": ({ clip_id }) => graph.cloud.deleteCloudCopy(clip_id).then(tell),
 
     async "account.profile.post"({ clip_id }) {
-      const { clip, view } = await cloud.post(clip_id);
+      const { clip, view } = await graph.cloud.post(clip_id);
       return { type: "posted-clip", clip: toPostedClipView(clip, siteOrigin), cloud: view };
     },
     "account.profile.unpost": async ({ clip_id }) => ({
       type: "unposted-clip",
       clip_id,
-      cloud: await cloud.unpost(clip_id),
+      cloud: await graph.cloud.unpost(clip_id),
     }),
   } satisfies Partial<Commands>;
 }

@@ -40,7 +40,7 @@ export class AccountChannel {
   ) {
     this.commands = graph ? allCommands({ graph, logger, existingClips }) : {};
     graph?.state.on("change", ({ section }) => send({ type: "account-state", payload: section }));
-    graph?.cloud.on("clip", (payload) => send({ type: "cloud-clip", payload }));
+    graph?.cloudQueues.on("clip", (payload) => send({ type: "cloud-clip", payload }));
     graph?.staff.live.on("event", (payload) => send({ type: "developer-live", payload }));
     graph?.staff.live.on("state", (payload) => send({ type: "developer-live-state", payload }));
   }

@@ -21,6 +21,7 @@ import { type CloudRenderJobEntry, SavedRequests } from "./savedRequests.ts";
 import { CloudRenderCancelled, cloudOnlyReason, endsRequest, isJobGone, runFailure } from "./verdicts.ts";
 
 const PREPARATION_DEADLINE_MS = 120_000;
+const CANCELLED = "Cloud export cancelled.";
 
 /** Stores a job's downloaded video on its clip. The request stays saved, and taken, until that has succeeded. */
 export type KeepVideo<T = void> = (entry: CloudRenderJobEntry, job: CloudRenderJob) => Promise<T>;
@@ -115,19 +116,27 @@ export class CloudRenderService {
     }
   }
 
+  /** `id` is a job's, or that of a clip whose request may have no job yet. */
+  async cancel(id: string): Promise<void> {
+    const entry = await this.find(({ clip }) => clip.id === id);
+    if (!entry && !this.preparing.has(id)) return this.cancelJob(id);
+    await this.abandon(id);
+    if (entry) await this.options.hooks.stopped(entry, CANCELLED);
+  }
+
   /** A job of another computer is cancelled at the service only. */
-  async cancel(jobId: string): Promise<void> {
+  private async cancelJob(jobId: string): Promise<void> {
     const entry = await this.find((saved) => saved.jobId === jobId);
     if (entry) this.active.get(entry)?.abort();
     await this.api.cancel(jobId).catch((error) => (isJobGone(error) ? undefined : Promise.reject(error)));
     if (!entry || !this.saved.has(entry)) return;
     await this.drop(entry);
-    await this.options.hooks.stopped(entry, "Cloud export cancelled.");
+    await this.options.hooks.stopped(entry, CANCELLED);
   }
 
-  /** The clip is deleted: nothing more of it leaves this computer, or comes back to it. */
+  /** Nothing more of the clip leaves this computer, or comes back to it, whatever the service says. */
   async abandon(clipId: string): Promise<void> {
-    this.preparing.get(clipId)?.abort();
+    this.preparing.get(clipId)?.abort(new CloudRenderCancelled(CANCELLED));
     const entry = await this.find(({ clip }) => clip.id === clipId);
     if (!entry) return;
     this.release(entry);
@@ -243,7 +252,7 @@ export class CloudRenderService {
       }).run();
     } catch (error) {
       this.assertOwner(entry);
-      if (!this.saved.has(entry)) throw new CloudRenderCancelled("Cloud export cancelled.");
+      if (!this.saved.has(entry)) throw new CloudRenderCancelled(CANCELLED);
       const failure = signal.aborted
         ? new CloudRenderPending(
             "Cloud transfer paused. The saved request will reconnect automatically until its cancellation or completion is confirmed.",

@@ -140,13 +140,19 @@ describe("an upload", () => {
   test("that keeps failing is run six times, ever later, and then only when asked", async () => {
     service.faults.fail("POST /v1/clips", { status: 503, times: 7 });
     const clip = await upload(rig.addClip());
+    expect(view(clip).given_up).toBeUndefined();
     for (const [run, seconds] of [30, 60, 120, 240, 480].entries()) {
       await rig.later(seconds * 1000 - 1);
       expect(view(clip).attempts).toBe(run + 1);
       await rig.later(1);
     }
     await rig.later();
-    expect(view(clip)).toMatchObject({ state: "error", attempts: 6, error: { code: "internal" } });
+    expect(view(clip)).toMatchObject({
+      state: "error",
+      attempts: 6,
+      given_up: true,
+      error: { code: "internal" },
+    });
     for (const state of ["error", "synced"]) {
       await rig.cloud.retry(clip.id);
       await rig.later();
@@ -392,6 +398,20 @@ describe("a post", () => {
     });
   });
 
+  test.each<[string, (clip: ClipRecord) => Promise<unknown>]>([
+    ["the recording is chosen instead", async () => {}],
+    ["the upload is cancelled", ({ id }) => rig.cloud.removeFromQueue(id)],
+  ])("of an export that may not go is said to be refused, and forgotten when %s", async (_, between) => {
+    const refused = vi.fn();
+    rig.cloud.on("not-posted", refused);
+    const clip = rig.addClip(1000, { webcamPath: rig.file(500, ".webm"), exportPath: rig.file(500, ".mp4") });
+    await upload(clip, { source: "export", postWhenSynced: true });
+    expect(refused.mock.calls).toEqual([[CAMERA_NOT_CONSENTED]]);
+    rig.consent.mediaTracks = true;
+    await upload(clip, { source: (await between(clip)) ? "export" : "raw" });
+    expect([view(clip).state, count(POST)]).toEqual(["synced", 0]);
+  });
+
   test("of a synced clip goes at once, and again later when the service fails", async () => {
     const clip = await upload(rig.addClip());
     service.faults.fail(POST, { status: 503 });
@@ -466,6 +486,22 @@ describe("the cloud's own library", () => {
     rig.consent.blocked = null;
     await upload(clip);
     expect([view(clip).state, inCloud(clip)?.project?.revision]).toEqual(["synced", 1]);
+  });
+
+  test("loses a copy without waiting for other uploads, but only to its own account", async () => {
+    const [clip, kept] = [await upload(rig.addClip()), await upload(rig.addClip())];
+    await halfway(rig.addClip(3 * CHUNK));
+    expect((await rig.cloud.deleteCloudCopy(clip.id)).state).toBe("local_only");
+    service.faults.fail(DELETE, { status: 401 });
+    rig.consent.blocked = "not_signed_in";
+    await rig.cloud.deleteCloudCopy(kept.id);
+    await rig.restart();
+    await rig.later();
+    expect([view(kept).state, count(DELETE)]).toEqual(["deletion_pending", 2]);
+    rig.consent.blocked = "consent_required";
+    await rig.cloud.refreshGate();
+    await rig.cloud.idle();
+    expect(inCloud(kept)).toBeUndefined();
   });
 
   test("loses a copy that is still on its way", async () => {

@@ -1,56 +1,65 @@
 import { EventEmitter } from "node:events";
-import type { CloudClipView, CloudSyncSummary } from "#contract/account/section.ts";
+import type { CloudClipView } from "#contract/account/section.ts";
 import type { CloudClipProject, PublicClip } from "#contract/service/clips.ts";
+import { isAutoRetryableCode } from "#core/account/index.ts";
 import { isoNow, silentLogger, systemClock, systemSleep } from "#core/common/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { CAMERA_NOT_CONSENTED } from "../sources/uploadSource.ts";
 import type { Collaborators } from "./collaborators.ts";
-import { OUT_OF_QUEUE, viewOf } from "./entry.ts";
+import { OUT_OF_QUEUE } from "./entry.ts";
+import type { CloudSyncJournal } from "./journal.ts";
 import { enqueued, gated, isInLine, renderedInCloud, type UploadWish } from "./queueRules.ts";
 import { Reconciler } from "./reconciler.ts";
 import { correctCloudSymbol } from "./steps/cloudRecord.ts";
 import { post, unpost } from "./steps/posts.ts";
 import type { ExplicitSave } from "./steps/projectRules.ts";
 import { savedProjectBaseline, saveProjectEdits } from "./steps/projectSave.ts";
+import { viewOf } from "./view.ts";
 import { Worker } from "./worker.ts";
 
 type Defaulted = "clock" | "sleep" | "logger";
+export type QueueOptions = Omit<Collaborators, Defaulted> & Partial<Pick<Collaborators, Defaulted>>;
 
-/**
- * What can be asked of the cloud library. A wish is written to the journal, which is all that the worker goes by;
- * "clip" tells of every change that the page can see.
- */
-export class CloudClipSync extends EventEmitter<{
+export interface QueueEvents {
+  /** Every change that the page can see. */
   clip: [CloudClipView];
+  /** A wish to post has met a refusal that no waiting will end. */
+  "not-posted": [reason: string];
   "project-saved": [clipId: string];
-}> {
+}
+
+/** What can be asked of the cloud library. A wish is written to the journal, which is all that the worker goes by. */
+export class CloudClipSync extends EventEmitter<QueueEvents> {
+  readonly journal: CloudSyncJournal;
   private readonly use: Collaborators;
   private readonly worker: Worker;
   private readonly reconciler: Reconciler;
 
-  constructor(options: Omit<Collaborators, Defaulted> & Partial<Pick<Collaborators, Defaulted>>) {
+  constructor(options: QueueOptions) {
     super();
+    this.journal = options.journal;
     this.use = { clock: systemClock, sleep: systemSleep, logger: silentLogger, ...options };
     this.worker = new Worker(this.use, (clipId) => this.emit("project-saved", clipId));
     this.reconciler = new Reconciler(this.use, this.worker);
-    options.journal.on("view", (view) => this.emit("clip", view));
+    this.journal.on("view", (view) => {
+      const { clip_id, error } = view;
+      this.emit("clip", view);
+      if (error && !isAutoRetryableCode(error.code) && this.journal.of(clip_id).post_when_synced)
+        this.emit("not-posted", error.message);
+    });
   }
 
   view(clipId: string): CloudClipView {
-    return viewOf(this.use.journal.of(clipId));
+    return viewOf(this.journal.of(clipId));
   }
 
   views(): CloudClipView[] {
-    return this.use.journal.all().map(viewOf);
-  }
-
-  summary(): CloudSyncSummary {
-    return this.use.journal.summary();
+    return this.journal.all().map(viewOf);
   }
 
   /** Whether the trader has given the clip to the cloud library, and not taken it back. */
   isWanted(clipId: string): boolean {
-    const { state, deletion_attempts } = this.use.journal.of(clipId);
+    const { state, deletion_attempts } = this.journal.of(clipId);
     return state !== "local_only" && deletion_attempts === null;
   }
 
@@ -85,7 +94,7 @@ export class CloudClipSync extends EventEmitter<{
   async pause(clipId: string): Promise<CloudClipView> {
     await this.worker.stop(clipId, "pause");
     if (isInLine(await this.entryOf(clipId)))
-      await this.use.journal.update(clipId, { state: "paused", error: null });
+      await this.journal.update(clipId, { state: "paused", error: null });
     return this.view(clipId);
   }
 
@@ -106,7 +115,9 @@ export class CloudClipSync extends EventEmitter<{
   async removeFromQueue(clipId: string): Promise<CloudClipView> {
     await this.worker.stop(clipId, "remove");
     const { state } = await this.entryOf(clipId);
-    if (state !== "synced" && state !== "local_only") await this.use.journal.update(clipId, OUT_OF_QUEUE);
+    const leaving = state !== "synced" && this.isWanted(clipId);
+    if (this.journal.get(clipId))
+      await this.journal.update(clipId, { ...(leaving && OUT_OF_QUEUE), post_when_synced: false });
     return this.view(clipId);
   }
 
@@ -135,7 +146,7 @@ export class CloudClipSync extends EventEmitter<{
 
   /** Never fails, so the views can be answered without a connection too. */
   async reconcile(): Promise<void> {
-    await this.use.journal.load();
+    await this.journal.load();
     await this.compareWithCloud();
     if (!this.use.gate.blockedReason()) this.worker.kick();
   }
@@ -156,14 +167,14 @@ export class CloudClipSync extends EventEmitter<{
 
   /** Replaces the recipe of the clip's cloud project; a `ProjectConflict` names the revision that is in the way. */
   async saveProjectEdits(clipId: string, save: ExplicitSave): Promise<CloudClipProject> {
-    await this.use.journal.load();
+    await this.journal.load();
     const project = await saveProjectEdits(this.use, clipId, save, this.worker.isWorkingOn(clipId));
     this.emit("project-saved", clipId);
     return project;
   }
 
   savedProjectBaseline(clip: ClipRecord) {
-    return savedProjectBaseline(this.use.journal.of(clip.id), clip);
+    return savedProjectBaseline(this.journal.of(clip.id), clip);
   }
 
   /** Carries a symbol that was corrected by hand to the cloud copy, if there is one. */
@@ -183,12 +194,12 @@ export class CloudClipSync extends EventEmitter<{
     this.removeAllListeners();
     this.reconciler.reset();
     this.worker.dispose();
-    await this.use.journal.settled();
+    await this.journal.settled();
   }
 
   private async entryOf(clipId: string) {
-    await this.use.journal.load();
-    return this.use.journal.of(clipId);
+    await this.journal.load();
+    return this.journal.of(clipId);
   }
 
   private async compareWithCloud(): Promise<void> {
@@ -200,12 +211,12 @@ export class CloudClipSync extends EventEmitter<{
     await journal.update(clipId, {
       state: "deletion_pending",
       deletion_attempts: 0,
+      post_when_synced: false,
       blocked_reason: null,
       error: null,
       queued_at: isoNow(clock),
     });
-    this.worker.hurry(clipId);
-    await this.worker.idle();
+    await this.worker.deleteNow(clipId);
     return this.view(clipId);
   }
 }

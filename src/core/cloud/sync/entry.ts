@@ -1,6 +1,6 @@
 import { z } from "zod";
 import { desktopAccountErrorSchema } from "#contract/account/errors.ts";
-import { CLOUD_BLOCKED_REASONS, CLOUD_SYNC_STATES, type CloudClipView } from "#contract/account/section.ts";
+import { CLOUD_BLOCKED_REASONS, CLOUD_SYNC_STATES } from "#contract/account/section.ts";
 import { OBJECT_KINDS } from "#contract/service/clips.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { isRecord } from "#model/isRecord.ts";
@@ -142,23 +142,3 @@ export const emptyEntry = (clip_id: string, updated_at: string): JournalEntry =>
   });
 
 export const isRunning = ({ state }: JournalEntry): boolean => state === "uploading" || state === "verifying";
-
-/** What the page may know: no session address, no path. */
-export function viewOf(entry: JournalEntry): CloudClipView {
-  const { bytes_sent, bytes_total } = entry;
-  return {
-    clip_id: entry.clip_id,
-    state: entry.state,
-    percent: bytes_total === 0 ? 0 : Math.min(100, Math.round((bytes_sent / bytes_total) * 100)),
-    bytes_sent,
-    bytes_total,
-    attempts: entry.attempts,
-    media_tracks_included: entry.media_tracks_included,
-    blocked_reason: entry.blocked_reason,
-    error: entry.error,
-    synced_at: entry.synced_at,
-    posted: entry.posted,
-    public_url: entry.public_url,
-    updated_at: entry.updated_at,
-  };
-}

@@ -23,8 +23,8 @@ import {
   isRunning,
   type JournalEntry,
   type StoredUpload,
-  viewOf,
 } from "./entry.ts";
+import { viewOf } from "./view.ts";
 
 const CLOUD_SYNC_JOURNAL_FILE = "cloud-sync-journal.json";
 const fileSchema = z.object({ version: z.literal(1), clips: z.record(z.string(), entrySchema) });

@@ -21,10 +21,14 @@ export interface UploadWish {
   includeMediaTracks?: boolean | undefined;
   /** Absent: the earlier choice stays. */
   source?: "raw" | "export" | undefined;
-  /** False never withdraws an earlier request. */
+  /** An earlier request stays, unless it was for the export and the recording is chosen now. */
   postWhenSynced?: boolean | undefined;
   projectSnapshot?: ClipRecord | undefined;
 }
+
+/** What goes unasked after an export: the screen recording, where the export holds a camera that may not go. */
+export const fileAfterExport = ({ webcamPath, cloudSource }: ClipRecord, mediaTracks: boolean) =>
+  webcamPath && !mediaTracks && !cloudSource ? ("raw" as const) : ("export" as const);
 
 /** What a wish to upload makes of a clip's entry. */
 export function enqueued(
@@ -51,6 +55,7 @@ export function enqueued(
   if (upToDate && !blockedReason) return entry.posted ? {} : post;
 
   const choices = {
+    ...(source === "raw" && entry.source === "export" && { post_when_synced: false }),
     ...post,
     ...(resend && VIDEO_OWED),
     source,
@@ -87,7 +92,7 @@ export const renderedInCloud = (
 export const isInLine = ({ state }: JournalEntry): boolean =>
   state === "queued" || state === "update_pending" || state === "error";
 
-/** What the gate's answer makes of an entry. A deletion needs no consent, so the gate never holds one. */
+/** What the gate's answer makes of an entry. A deletion needs no consent, and is never blocked. */
 export function gated(entry: JournalEntry, reason: BlockedReason | null, now: string): EntryPatch | null {
   if (reason)
     return isInLine(entry) && entry.deletion_attempts === null
@@ -120,14 +125,16 @@ export type Job = "delete" | "upload" | "update-project" | "follow-up";
 /** The work that comes next: what was asked for before what is repeated, each in the order of the queue. */
 export function nextJob(
   entries: readonly JournalEntry[],
-  gateOpen: boolean,
+  blockedReason: BlockedReason | null,
   getClip: (clipId: string) => ClipRecord | undefined,
 ): { clipId: string; job: Job } | null {
   const inOrder = entries.toSorted((one, other) => compare(one.queued_at ?? "", other.queued_at ?? ""));
-  const repeated = (entry: JournalEntry) => retriedJob(entry) ?? (gateOpen ? upkeep(entry, getClip) : null);
+  const repeated = (entry: JournalEntry) =>
+    retriedJob(entry) ?? (blockedReason ? null : upkeep(entry, getClip));
   for (const jobOf of [askedJob, repeated]) {
     for (const entry of inOrder) {
       const job = jobOf(entry);
+      if (job === "delete" && blockedReason === "not_signed_in") continue;
       if (job) return { clipId: entry.clip_id, job };
     }
   }
@@ -141,7 +148,7 @@ function askedJob({ state }: JournalEntry): Job | null {
   return state === "queued" || state === "update_pending" ? "upload" : null;
 }
 
-function retriedJob(entry: JournalEntry): Job | null {
+export function retriedJob(entry: JournalEntry): Job | null {
   const { state, deletion_attempts, attempts } = entry;
   if (state !== "error" || !mayRetry(entry) || (deletion_attempts ?? attempts) >= MAX_AUTO_RETRIES)
     return null;

@@ -9,6 +9,7 @@ import {
   FOLLOW_UP_ORDER,
   type FollowUp,
   failed,
+  fileAfterExport,
   type Intent,
   isDue,
   type Job,
@@ -49,6 +50,8 @@ export class Worker {
   private inFlight: InFlight | undefined;
   private draining: Promise<void> | undefined;
   private readonly retryAfter = new Map<string, number>();
+  /** Deletions that run beside the drain. */
+  private readonly deleting = new Set<string>();
   private alarm: NodeJS.Timeout | undefined;
   private disposed = false;
 
@@ -77,6 +80,19 @@ export class Worker {
     await publishIfAsked(this.use, clipId);
     if (!isDue("post", this.use.journal.of(clipId))) this.forgetBackoff(clipId);
     this.kick();
+  }
+
+  /** Nor does a deletion. */
+  async deleteNow(clipId: string): Promise<void> {
+    if (this.deleting.has(clipId) || this.isWorkingOn(clipId)) return;
+    this.deleting.add(clipId);
+    this.forgetBackoff(clipId);
+    try {
+      await this.delete(clipId);
+    } finally {
+      this.deleting.delete(clipId);
+      this.kick();
+    }
   }
 
   async idle(): Promise<void> {
@@ -143,20 +159,16 @@ export class Worker {
     if (this.disposed) return null;
     const { journal, gate, clips, clock } = this.use;
     for (const [clipId, until] of this.retryAfter) if (until <= clock.now()) this.retryAfter.delete(clipId);
-    const rested = journal.all().filter(({ clip_id }) => !this.retryAfter.has(clip_id));
-    return nextJob(rested, !gate.blockedReason(), (clipId) => clips.getClip(clipId));
+    const isFree = (clipId: string) => !this.retryAfter.has(clipId) && !this.deleting.has(clipId);
+    const free = journal.all().filter(({ clip_id }) => isFree(clip_id));
+    return nextJob(free, gate.blockedReason(), (clipId) => clips.getClip(clipId));
   }
 
   private async work(job: Job, inFlight: InFlight): Promise<void> {
     const { journal, gate, clips } = this.use;
     const { clipId } = inFlight;
     if (job === "follow-up") return this.followUp(inFlight);
-    if (job === "delete") {
-      await deleteCloudClip(this.use, clipId);
-      const { state, deletion_attempts } = journal.of(clipId);
-      if (state === "error") this.backOff(clipId, deletion_attempts ?? 0);
-      return;
-    }
+    if (job === "delete") return this.delete(clipId);
     const blocked_reason = gate.blockedReason();
     if (blocked_reason) return journal.update(clipId, { state: "blocked", blocked_reason });
     const clip = clips.getClip(clipId);
@@ -165,6 +177,12 @@ export class Worker {
     // First, so that a post waits for the video it was meant for.
     await this.queueNewerExport(clip);
     await this.followUp(inFlight);
+  }
+
+  private async delete(clipId: string): Promise<void> {
+    await deleteCloudClip(this.use, clipId);
+    const { state, deletion_attempts } = this.use.journal.of(clipId);
+    if (state === "error") this.backOff(clipId, deletion_attempts ?? 0);
   }
 
   /** One run; true when the clip is synced. */
@@ -210,7 +228,8 @@ export class Worker {
     const entry = journal.of(uploaded.id);
     if (!clip?.exportPath || entry.state !== "synced") return;
     if ([entry.uploaded_export_revision, exportRevision(uploaded)].includes(exportRevision(clip))) return;
-    const wish = { source: "export", includeMediaTracks: entry.media_tracks_included } as const;
+    const includeMediaTracks = entry.media_tracks_included;
+    const wish = { source: fileAfterExport(clip, includeMediaTracks), includeMediaTracks };
     this.forgetBackoff(clip.id);
     const facts = { clip, blockedReason: gate.blockedReason(), now: isoNow(clock) };
     await journal.update(clip.id, enqueued(entry, wish, facts));

@@ -1,4 +1,5 @@
 import type { DesktopEvent } from "#contract/desktopApi.ts";
+import { fileAfterExport } from "#core/cloud/index.ts";
 import { describeError } from "#core/common/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import type { PageEvents } from "./pageEvents.ts";
@@ -27,7 +28,8 @@ export function uploadExport(
 ): void {
   if (!account || account.session.accountId !== exportedBy || account.state.blockedReason()) return;
   if (!account.state.autoUploadEnabled() && !account.cloud.isWanted(exported.id)) return;
-  account.cloud.enqueue(exported.id, { source: "export", projectSnapshot: exported }).catch((error) =>
+  const source = fileAfterExport(exported, account.state.mediaTracksConsented());
+  account.cloud.enqueue(exported.id, { source, projectSnapshot: exported }).catch((error) =>
     events.notify({
       level: "warning",
       title: "Video saved locally",

@@ -45,9 +45,9 @@ export function diagnosticsRequests(
         recentErrors: controller.getRecentErrors(),
         library: reconciler.lastReport(),
         cloudSync: account && {
-          journalPath: account.cloudJournal.filePath,
-          summary: account.cloud.summary(),
-          lastError: account.cloudJournal.lastError() ?? undefined,
+          journalPath: account.cloud.journal.filePath,
+          summary: account.cloud.journal.summary(),
+          lastError: account.cloud.journal.lastError() ?? undefined,
         },
       };
     },

@@ -6,7 +6,7 @@ import type { Services } from "./services.ts";
 
 /** Clips and layouts as the user keeps them: show, delete, save. */
 export function libraryRequests(
-  { shell, store, vault, layouts, remote }: Services,
+  { shell, store, vault, layouts, remote, account }: Services,
   events: PageEvents,
   renders?: CloudRenderService,
 ): Handlers<"revealClip" | "deleteClip" | "listLayouts" | "saveLayout" | "deleteLayout"> {
@@ -30,6 +30,8 @@ export function libraryRequests(
       if (!clip) return false;
       // On a full disk the library can be written only once the folder has made room.
       const written = await store.removeClip(id).catch(() => false);
+      // A file that is open would go on being sent, and be posted.
+      account?.cloud.removeFromQueue(id).catch(() => {});
       await renders?.abandon(id).catch(() => {});
       const { directory, error } = await (clip.cloudSource && remote
         ? remote.removeCache(clip)

@@ -76,6 +76,8 @@ export function registerIpc(services: Services, rules: FrameRules): Unsubscribe 
       message: clipsRemovedNoticeMessage(ids.length, vault.root()),
     });
   };
+  const tellNotPosted = (message: string) =>
+    events.notify({ level: "warning", title: "Not posted", message });
   // For each event of the controller in this order.
   const listeners = [
     exporter.followCapture,
@@ -85,14 +87,14 @@ export function registerIpc(services: Services, rules: FrameRules): Unsubscribe 
   for (const listener of listeners) controller.on("event", listener);
   clips.on("changed", tellChanged);
   remote?.on("event", forward);
-  account?.cloud.on("project-saved", projects.changed);
+  account?.cloudQueues.on("project-saved", projects.changed).on("not-posted", tellNotPosted);
   backend.on("status", tellStatus);
   reconciler.on("removed", tellRemoved);
 
   return () => {
     events.dispose();
     upkeep?.stop();
-    account?.cloud.off("project-saved", projects.changed);
+    account?.cloudQueues.off("project-saved", projects.changed).off("not-posted", tellNotPosted);
     for (const listener of listeners) controller.off("event", listener);
     clips.off("changed", tellChanged);
     backend.off("status", tellStatus);

@@ -14,6 +14,7 @@ export const cloudActions: AccountActions<
   | "openUploadPrompt"
   | "closeUploadPrompt"
   | "uploadClip"
+  | "deleteCloudCopy"
 > = (set, get) => ({
   async searchTickers(query) {
     const bridge = window.velmoraAccount;
@@ -75,5 +76,12 @@ export const cloudActions: AccountActions<
     });
     if (result?.type === "cloud-clip" && epoch === get().epoch) set(withCloudClip(get(), result.clip));
     return outcomeOf(refusalOf(result, "Velmora could not start the upload."));
+  },
+
+  async deleteCloudCopy(clip_id) {
+    const { epoch, send } = get();
+    // First, for a clip of which the cloud has nothing yet.
+    await send({ type: "account.cloud.remove-from-queue", clip_id });
+    if (epoch === get().epoch) await send({ type: "account.cloud.delete-cloud-copy", clip_id });
   },
 });

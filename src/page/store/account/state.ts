@@ -85,6 +85,8 @@ export interface AccountStoreState extends OwnedFields {
   openUploadPrompt(clipId: string, template?: ClipTemplate): void;
   closeUploadPrompt(): void;
   uploadClip(clipId: string, source?: UploadSource, postWhenSynced?: boolean): Promise<Outcome>;
+  /** Ends the upload too, if one runs or waits. */
+  deleteCloudCopy(clipId: string): Promise<void>;
 
   loadProfile(): Promise<void>;
   saveProfile(patch: ProfileSettingsPatch): Promise<Outcome>;

@@ -90,8 +90,8 @@ function metadataOf({ clips, appVersion, logger }: RecordTools, entry: JournalEn
 }
 
 /** A copy that the service no longer has counts as deleted. */
-export async function deleteCloudClip(use: RecordTools, clip_id: string): Promise<void> {
-  const { api, journal, logger } = use;
+export async function deleteCloudClip(use: Collaborators, clip_id: string): Promise<void> {
+  const { api, journal, gate, logger } = use;
   const { posted, deletion_attempts } = journal.of(clip_id);
   await journal.update(clip_id, {
     state: "deletion_pending",
@@ -105,7 +105,9 @@ export async function deleteCloudClip(use: RecordTools, clip_id: string): Promis
   // The trader may have asked for something else meanwhile.
   const stillAsked = journal.of(clip_id).state === "deletion_pending";
   if (failure && failure.code !== "not_found") {
-    if (stillAsked) await journal.update(clip_id, { state: "error", error: failure.toAccountError() });
+    // After a sign-out it stays pending until its account is back.
+    if (stillAsked && gate.blockedReason() !== "not_signed_in")
+      await journal.update(clip_id, { state: "error", error: failure.toAccountError() });
     return;
   }
   logger.info("cloud_clip_deleted", { clip_id });

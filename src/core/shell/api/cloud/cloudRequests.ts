@@ -21,7 +21,7 @@ export const cloudRequests = (
     ...((await cloud?.renders.snapshot()) ?? { jobs: [] }),
     requirements: assessRenderRequirements(shell.info.platform, cpus().length, totalmem()),
   }),
-  cancelCloudRender: async (jobId) => cloud?.renders.cancel(jobId),
+  cancelCloudRender: async (id) => cloud?.renders.cancel(id),
   getClipCloudProjectState: (id) => projects.read(id),
   saveClipCloudEdits: (id, options) => projects.save(id, options?.replaceLatest),
 

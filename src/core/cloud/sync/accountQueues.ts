@@ -1,0 +1,79 @@
+import { createHash } from "node:crypto";
+import { EventEmitter } from "node:events";
+import { join } from "node:path";
+import type { CloudSyncSummary } from "#contract/account/section.ts";
+import { DesktopApiError } from "#core/account/index.ts";
+import type { SecretBox } from "../storage/secretBox.ts";
+import { CloudClipSync, type QueueEvents, type QueueOptions } from "./cloudClipSync.ts";
+import { CloudSyncJournal } from "./journal.ts";
+
+interface Options extends Omit<QueueOptions, "journal"> {
+  directory: string;
+  secretBox: SecretBox;
+  /** Who is signed in. */
+  accountId(): string | null;
+}
+
+/**
+ * An upload queue and a journal for each account that uses this computer. Only the signed-in account's is heard, and
+ * only it reaches the service; the others wait for their owners.
+ */
+export class AccountQueues extends EventEmitter<QueueEvents> {
+  private readonly queues = new Map<string | null, CloudClipSync>();
+
+  constructor(private readonly options: Options) {
+    super();
+  }
+
+  /** While nobody is signed in, one that never sends anything. */
+  get current(): CloudClipSync {
+    const owner = this.options.accountId();
+    const queue = this.queues.get(owner) ?? this.open(owner);
+    this.queues.set(owner, queue);
+    return queue;
+  }
+
+  summary(): CloudSyncSummary {
+    return this.current.journal.summary();
+  }
+
+  async refreshGate(): Promise<void> {
+    await Promise.all(
+      [...new Set([this.current, ...this.queues.values()])].map((queue) => queue.refreshGate()),
+    );
+  }
+
+  async dispose(): Promise<void> {
+    await Promise.all([...this.queues.values()].map((queue) => queue.dispose()));
+  }
+
+  private open(owner: string | null): CloudClipSync {
+    const { directory, secretBox, accountId, api, gate, ...shared } = this.options;
+    const isCurrent = () => accountId() === owner;
+    const isSignedIn = () => owner !== null && isCurrent();
+    const folder = owner ? createHash("sha256").update(owner).digest("hex") : "signed-out";
+    const queue = new CloudClipSync({
+      ...shared,
+      journal: new CloudSyncJournal({
+        ...shared,
+        secretBox,
+        directory: join(directory, "cloud-sync", folder),
+      }),
+      gate: {
+        blockedReason: () => (isSignedIn() ? gate.blockedReason() : "not_signed_in"),
+        mediaTracksConsented: () => isSignedIn() && gate.mediaTracksConsented(),
+      },
+      api: {
+        call: (operation) =>
+          isSignedIn() ? api.call(operation) : Promise.reject(new DesktopApiError({ code: "not_signed_in" })),
+        get lastRequestId() {
+          return api.lastRequestId;
+        },
+      },
+    });
+    queue.on("clip", (view) => isCurrent() && this.emit("clip", view));
+    queue.on("not-posted", (reason) => isCurrent() && this.emit("not-posted", reason));
+    queue.on("project-saved", (clipId) => isCurrent() && this.emit("project-saved", clipId));
+    return queue;
+  }
+}

@@ -1,0 +1,25 @@
+import type { CloudClipView } from "#contract/account/section.ts";
+import type { JournalEntry } from "./entry.ts";
+import { retriedJob } from "./queueRules.ts";
+
+/** What the page may know: no session address, no path. */
+export function viewOf(entry: JournalEntry): CloudClipView {
+  const { bytes_sent, bytes_total } = entry;
+  return {
+    clip_id: entry.clip_id,
+    state: entry.state,
+    percent: bytes_total === 0 ? 0 : Math.min(100, Math.round((bytes_sent / bytes_total) * 100)),
+    bytes_sent,
+    bytes_total,
+    attempts: entry.attempts,
+    media_tracks_included: entry.media_tracks_included,
+    blocked_reason: entry.blocked_reason,
+    error: entry.error,
+    synced_at: entry.synced_at,
+    ...(entry.deletion_attempts !== null && { deleting: true }),
+    ...(entry.state === "error" && !retriedJob(entry) && { given_up: true }),
+    posted: entry.posted,
+    public_url: entry.public_url,
+    updated_at: entry.updated_at,
+  };
+}

@@ -1,0 +1,86 @@
+import { Cloud, CloudOff, Pause, Play, RotateCw } from "lucide-react";
+import { useState } from "react";
+import { createPortal } from "react-dom";
+import type { CloudSyncState } from "#contract/account/section.ts";
+import type { ClipRecord } from "#model/clip.ts";
+import { cloudChip } from "../logic/cloudChip.ts";
+import { useAccountStore } from "../store/index.ts";
+import { Button, Dialog, IconButton, Menu, type MenuItem } from "../ui/index.ts";
+
+const PAUSE = { type: "account.cloud.pause", label: "Pause upload", icon: <Pause /> } as const;
+const RESUME = { type: "account.cloud.resume", label: "Resume upload", icon: <Play /> } as const;
+const RETRY = { type: "account.cloud.retry", label: "Try again", icon: <RotateCw /> } as const;
+
+const NEXT_STEPS: Partial<Record<CloudSyncState, typeof PAUSE | typeof RESUME | typeof RETRY>> = {
+  queued: PAUSE,
+  uploading: PAUSE,
+  verifying: PAUSE,
+  update_pending: PAUSE,
+  paused: RESUME,
+  error: RETRY,
+};
+
+/** Steers the upload of a clip that was given to the cloud library, and takes the clip back. */
+export function CloudCopyMenu({ clip: { id: clip_id, symbol, cloudSource } }: { clip: ClipRecord }) {
+  const view = useAccountStore((state) => state.cloudClips[clip_id]);
+  const { send, deleteCloudCopy } = useAccountStore.getState();
+  const [asking, setAsking] = useState(false);
+  if (!view || view.state === "local_only" || (cloudSource && view.state === "synced")) return null;
+
+  const step = NEXT_STEPS[view.state];
+  const items: MenuItem[] = [];
+  if (step) items.push({ ...step, onSelect: () => send({ type: step.type, clip_id }) });
+  const ending = { icon: <CloudOff />, danger: true, disabled: view.state === "deletion_pending" };
+  // The cloud copy of another computer's clip is its only footage here.
+  if (cloudSource) {
+    const onSelect = () => send({ type: "account.cloud.remove-from-queue", clip_id });
+    items.push({ ...ending, label: "Cancel upload", onSelect });
+  } else if (view.synced_at || view.posted)
+    items.push({ ...ending, label: "Delete cloud copy", onSelect: () => setAsking(true) });
+  else items.push({ ...ending, label: "Cancel upload", onSelect: () => deleteCloudCopy(clip_id) });
+  const confirm = () => {
+    setAsking(false);
+    void deleteCloudCopy(clip_id);
+  };
+  return (
+    <>
+      <Menu
+        label={`Cloud copy of ${symbol}`}
+        align="end"
+        trigger={(props) => (
+          <IconButton size="small" label={`Cloud copy of ${symbol}`} {...props}>
+            <Cloud />
+          </IconButton>
+        )}
+        header={<p className="clip-cloud-state">{view.error?.message ?? cloudChip(view)?.label}</p>}
+        items={items}
+      />
+      {asking &&
+        // A card would hold the dialog within its own box.
+        createPortal(
+          <Dialog
+            alert
+            title="Delete cloud copy"
+            size="small"
+            onClose={() => setAsking(false)}
+            footer={
+              <>
+                <Button variant="ghost" data-autofocus onClick={() => setAsking(false)}>
+                  Cancel
+                </Button>
+                <Button variant="danger" onClick={confirm}>
+                  Delete cloud copy
+                </Button>
+              </>
+            }
+          >
+            <p className="vl-muted">
+              Deletes {symbol} from your cloud library{view.posted && " and takes it off your public page"}.
+              Your other computers can no longer open it. The clip stays on this computer.
+            </p>
+          </Dialog>,
+          document.body,
+        )}
+    </>
+  );
+}
