@@ -24,6 +24,9 @@ const TRICKS = [
   `<table background=${PICTURE}><tr><td colspan=x style="background: URL(${PICTURE})">a</table>`,
   `<p style='background: image-set("${PICTURE}" 1x)'>a</p><p style='background: u\\72l(${PICTURE})'>a</p>`,
   `<p style='background: &#117;rl(${PICTURE})'>a</p>`,
+  `<p style='--x: url(${PICTURE}); background: var(--x)'>a</p><p style='background: url/**/(${PICTURE})'>a</p>`,
+  `<p style='background: -webkit-cross-fade(image-set(&quot;${PICTURE}&quot; 1x), red, 50%)'>a</p>`,
+  `${"<div>".repeat(120)}<svg><script>hit()</script><a href=javascript:hit()>a</a></svg>`,
   "<div style='position: fixed; inset: 0; z-index: 99; background: red'>a</div>",
   "<div style='margin: -2000px !important; width: 9000px; height: 9000px; background: rgb(1, 2, 3)'>a</div>",
 ];
@@ -35,7 +38,7 @@ beforeAll(async () => {
 afterAll(() => staff.close());
 afterEach(async () => expect(await staff.violations()).toEqual([]));
 
-const fill = (name: string | RegExp, text: string) => staff.page.fill({ role: "textbox", name }, text);
+const fill = (name: string | RegExp, text: string) => staff.fill(name, text);
 const sockets = () => staff.service.state.backOffice.live.sockets;
 const watching = (streams: string) =>
   waitUntil(`a socket for ${streams}`, () => [...sockets().values()].join(";") === streams);
@@ -43,8 +46,20 @@ const frames = () =>
   staff.page.evaluate<string[]>(
     "[...document.querySelectorAll('.live-frames li')].map((row) => row.textContent)",
   );
+const topRowIs = (number: number) =>
+  staff.page.waitFor(
+    `trade ${number} at the top of the list`,
+    (number: number) => {
+      const { left, top } = document.querySelector(".live-box")!.getBoundingClientRect();
+      return document
+        .elementFromPoint(left + 20, top + 14)
+        ?.closest("li")
+        ?.textContent.includes(`number ${number}.`);
+    },
+    number,
+  );
 
-test("the live feed holds 2,000 frames, draws 500, filters and pauses", async () => {
+test("the live feed holds 2,000 frames, draws 500, keeps its place, filters and pauses", async () => {
   const { page, press, publish } = staff;
   await press("Live activity", "tab");
   await watching("accounts,activity,errors");
@@ -53,12 +68,20 @@ test("the live feed holds 2,000 frames, draws 500, filters and pauses", async ()
   await page.waitForText("Showing the newest 500 of 2,000 held frames.");
   await page.evaluate("document.querySelector('.live-box').scrollTop = 1e6");
   await waitUntil("the list's end", async () => (await frames()).at(-1)?.includes("number 1601."));
-  await page.evaluate("document.querySelector('.live-box').scrollTop = 0");
 
-  await fill("Contains", "NUMBER 100.");
+  await page.evaluate("document.querySelector('.live-box').scrollTop = 100 * 28");
+  await topRowIs(2000);
+  publish(30);
+  await page.waitFor(
+    "the rows above to be made up for",
+    "document.querySelector('.live-box').scrollTop === 130 * 28",
+  );
+  await topRowIs(2000);
+
+  await fill("Contains", "NUMBER 130.");
   await page.waitForText("No held frame matches this filter.");
-  await fill("Contains", "NUMBER 101.");
-  await press(/number 101\./);
+  await fill("Contains", "NUMBER 131.");
+  await press(/number 131\./);
   await page.waitForText("activity: trade_exited");
   expect(await accessibilityFaults(page)).toEqual([]);
   await press("Close");
@@ -71,7 +94,7 @@ test("the live feed holds 2,000 frames, draws 500, filters and pauses", async ()
   await press("Resume");
   publish(1);
   await page.waitForText("1 per minute, 1 held");
-  expect(await frames()).toEqual([expect.stringContaining("number 2105.")]);
+  expect(await frames()).toEqual([expect.stringContaining("number 2135.")]);
 });
 
 test("the feed comes back after a drop, rests after a final error, and follows the tab", async () => {
@@ -119,7 +142,7 @@ test("a broadcast is written, previewed, tried, sent and found in the history", 
   await fill("Link address", "https://example.com/news");
   await press("Apply");
   await press("Add a section");
-  await fill("Section 2 body", "- First");
+  await page.fill({ role: "textbox", name: "Section 2 body" }, "- First");
   await press("Move down");
 
   await fill(/^Addresses/, "@trader, nobody@example.com");
@@ -174,9 +197,45 @@ test("a broadcast is written, previewed, tried, sent and found in the history", 
   await press("Compose", "tab");
 });
 
+test("text pasted from a word processor keeps its bold and italic, and gains none", async () => {
+  await staff.press("Add a section");
+  await staff.page.click({ role: "textbox", name: "Section 3 body" });
+  const html = await staff.page.evaluate(() => {
+    const clipboardData = new DataTransfer();
+    clipboardData.setData(
+      "text/html",
+      `<style>p { color: red }</style><b style="font-weight:normal"><p><span style="font-weight:400">my style=</span>` +
+        `<span style="font-weight:700">bold</span><span style='font-style:italic'>italic</span></p></b>`,
+    );
+    document.activeElement!.dispatchEvent(new ClipboardEvent("paste", { clipboardData }));
+    return document.activeElement!.innerHTML;
+  });
+  expect(html).toBe("<p>my style=<strong>bold</strong><em>italic</em></p>");
+});
+
+test("recipients beyond 2,000 are named, and a send whose answer is lost says so within sight", async () => {
+  const { page, press, service } = staff;
+  await fill(/^Addresses/, Array.from({ length: 2_003 }, (_, index) => `@u${index}`).join(" "));
+  await press("Send");
+  expect(await page.evaluate("document.querySelector('dialog').textContent")).toContain(
+    "3 more entries are beyond the limit and will not be written to. The last one taken is @u1999;",
+  );
+  await fill("Reason", "Launch");
+  service.faults.fail("POST /v1/developer/email/broadcasts", { drop: true, when: "after" });
+  await press("Send it");
+  await page.waitFor("the doubt, within sight", () => {
+    const alerts = [...document.querySelectorAll(".console [role=alert]")];
+    const doubt = alerts.find((alert) => alert.textContent.includes("may have gone out"));
+    return doubt && doubt.getBoundingClientRect().bottom <= innerHeight;
+  });
+  const [, , ...sent] = service.faults.requests("POST /v1/developer/email/broadcasts");
+  expect(sent.map(({ body }) => (body as { recipients: string[] }).recipients.length)).toEqual([2_000]);
+});
+
 test("hostile markup from the service runs nothing, loads nothing and covers nothing", async () => {
   const { page, press, service } = staff;
   await page.evaluate("window.hits = 0; window.hit = () => hits++; undefined");
+  await fill(/^Addresses/, "");
   for (const html of TRICKS) {
     const subject = `Trick ${TRICKS.indexOf(html)}.`;
     service.faults.fail("POST /v1/developer/email/preview", {

@@ -38,7 +38,7 @@ const column = (header: string) =>
     return [...table.tBodies[0]!.rows].map((row) => row.cells[index]!.textContent);
   }, header);
 
-const fill = (name: string | RegExp, text: string) => staff.page.fill({ role: "textbox", name }, text);
+const fill = (name: string | RegExp, text: string) => staff.fill(name, text);
 
 async function tick(field: string, ...choices: string[]) {
   await staff.page.click({ role: "button", name: field });
@@ -73,18 +73,17 @@ test("accounts are filtered, sorted and paged by the service, and stay as they w
   await staff.press("Accounts", "tab");
   await tick("Status", "Locked", "Active");
   await choose("Developer flag", "No");
+  await staff.page.evaluate("document.querySelector('[type=date]').focus()");
+  await staff.page.type("01012020");
   expect(requests("accounts")).toHaveLength(1);
   await staff.press("Apply");
   await staff.press("Email", "button", -1);
   await staff.press("Email ↓");
   await staff.press("Load more");
 
-  expect(lastQuery("accounts/overview")).toBe(
-    sorted("bucket=day&status=locked&status=active&developer=false"),
-  );
-  expect(lastQuery("accounts")).toBe(
-    sorted("status=locked&status=active&developer=false&sort=email&order=asc&cursor"),
-  );
+  const filter = "status=locked&status=active&developer=false&created_from=2020-01-01T00:00:00.000Z";
+  expect(lastQuery("accounts/overview")).toBe(sorted(`${filter}&bucket=day`));
+  expect(lastQuery("accounts")).toBe(sorted(`${filter}&sort=email&order=asc&cursor`));
   const emails = await column("Email");
   expect(emails).toEqual([...new Set(emails)].sort());
   expect(await staff.page.text()).toMatch(/50 shown of \d+ matching/);
@@ -123,7 +122,7 @@ test.each([
   {
     tab: "Events",
     path: "events",
-    edit: () => fill("Kinds", "trade_started, email.sent,, "),
+    edit: () => staff.page.fill({ role: "textbox", name: "Kinds" }, "trade_started, email.sent,, "),
     query: "kinds=trade_started&kinds=email.sent&limit=50&cursor",
     shows: ["Kind", /^(trade_started|email\.sent)$/],
   },
@@ -149,6 +148,18 @@ test.each([
     await edit();
     await staff.press("Apply");
     const firstPage = await column(header);
+
+    await staff.page.evaluate("document.querySelector('tbody button').click()");
+    if (tab === "Errors") {
+      await staff.page.waitForText("at server/router");
+      await staff.press("Copy request id");
+      await staff.page.waitForText("Request id copied");
+      await staff.press("Show record");
+    }
+    await staff.page.waitForText('"id": "');
+    expect(await accessibilityFaults(staff.page)).toEqual([]);
+    await staff.page.click({ role: "button", name: "Close", nth: -1 });
+
     await staff.press("Load more");
 
     expect(lastQuery(path)).toBe(sorted(query));
@@ -156,15 +167,6 @@ test.each([
       sorted(`bucket=week&${query.replace(/(&limit=50)?&cursor/, "")}`),
     );
     expect(await column(header)).toEqual([...firstPage, ...firstPage.map(() => expect.stringMatching(cell))]);
-
-    await staff.page.evaluate("document.querySelector('tbody button').click()");
-    if (tab === "Errors") {
-      await staff.page.waitForText("at server/router");
-      await staff.press("Show record");
-    }
-    await staff.page.waitForText('"id": "');
-    expect(await accessibilityFaults(staff.page)).toEqual([]);
-    await staff.page.click({ role: "button", name: "Close", nth: -1 });
   },
 );
 
@@ -269,6 +271,58 @@ test("a refund is whole cents, and one whose answer is lost says that it may hav
     amount_cents: 250,
     reason: "Goodwill",
   });
+});
+
+test("the other seven actions change the account at the service, and the page follows", async () => {
+  const { world } = staff.service.state.backOffice;
+  const clip = world.clips.find(({ account, posted_at }) => {
+    const subscription = world.subscriptionOf(world.state.accounts.byId(account.id)!);
+    return (
+      posted_at &&
+      subscription?.stripe_status === "active" &&
+      !subscription.cancel_at_period_end &&
+      world.sessions.some(({ account_id, revoked_at }) => account_id === account.id && !revoked_at)
+    );
+  })!;
+  const account = world.state.accounts.byId(clip.account.id)!;
+  Object.assign(account, { status: "locked", email_verified: false });
+  await openAccount(account.email);
+  const before = requests("accounts/:id/actions", "POST").length;
+
+  for (const [label, shownAfter] of [
+    ["Unlock the account", "Lock the account"],
+    ["Make a developer", "Remove the developer flag"],
+    ["Cancel at period end", "Keep the subscription"],
+    ["Keep the subscription", "Cancellation reverted"],
+    ["Unpost a clip"],
+    ["Resend the verification email"],
+    ["Sign out everywhere"],
+  ] as const) {
+    await staff.press(label);
+    await fill(/^Reason/, "Asked");
+    if (label === "Unpost a clip") await fill(/^Clip id/, clip.clip_id);
+    await staff.press(label, "button", -1);
+    await staff.page.waitFor(`the end of "${label}"`, "!document.querySelector('dialog')");
+    if (shownAfter) await staff.page.waitForText(shownAfter);
+  }
+
+  expect(await staff.page.text()).not.toContain("Sign out everywhere");
+  expect([account.status, account.developer, clip.posted_at]).toEqual(["active", true, null]);
+  expect(
+    requests("accounts/:id/actions", "POST")
+      .slice(before)
+      .map(({ body }) => body),
+  ).toEqual(
+    [
+      { action: "unlock" },
+      { action: "set_developer", developer: true },
+      { action: "cancel_subscription" },
+      { action: "reactivate_subscription" },
+      { action: "unpost_clip", clip_id: clip.clip_id },
+      { action: "resend_verification" },
+      { action: "revoke_sessions" },
+    ].map((request) => ({ ...request, reason: "Asked" })),
+  );
 });
 
 test("whoever signs in after staff sees no record and causes no staff request", async () => {

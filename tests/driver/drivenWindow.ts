@@ -133,6 +133,11 @@ export class DrivenWindow {
     for (const character of text) await this.stroke(keyStroke(character === " " ? "Space" : character));
   }
 
+  /** As `type`, but all at once and without keys. */
+  async insert(text: string): Promise<void> {
+    await this.command("Input.insertText", { text });
+  }
+
   /** Replaces what a field holds. */
   async fill(target: Target, text: string): Promise<void> {
     await this.click(target);

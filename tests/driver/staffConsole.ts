@@ -20,7 +20,6 @@ export async function openConsole() {
   await skipGuides(page, service.staff, service.trader);
   await signIn(page, service.staff);
   await page.click({ role: "button", name: "Overview", nth: 1 });
-  const settled = () => page.waitFor("the tab's reads", NOTHING_LOADS);
   const { live } = service.state.backOffice;
   let published = 0;
 
@@ -28,13 +27,18 @@ export async function openConsole() {
     service,
     application,
     page,
-    settled,
     /** The rules of the content policy that the page has broken. */
     violations: () => page.evaluate<string[]>("violations"),
     /** Presses a button, or whatever has the role, and waits for all that this reads. */
     async press(name: string | RegExp, role = "button", nth = 0) {
       await page.click({ role, name, nth });
-      await settled();
+      await page.waitFor("the tab's reads", NOTHING_LOADS);
+    },
+    /** Replaces what a text box holds, in one stroke. */
+    async fill(name: string | RegExp, text: string) {
+      await page.click({ role: "textbox", name });
+      await page.press("Control+A");
+      await (text ? page.insert(text) : page.press("Delete"));
     },
     /** The service sends so many numbered frames of activity. */
     publish(count: number) {

@@ -1,16 +1,12 @@
 import type { DeveloperCommand } from "#contract/account/commands.ts";
+import type { AccountErrorRecord } from "#contract/account/errors.ts";
 import { type DeveloperFilter, developerPayloadWithinLimit } from "#contract/account/staff.ts";
-import {
-  type AccountApiClient,
-  type ApiClient,
-  DesktopApiError,
-  toDesktopApiError,
-} from "#core/account/index.ts";
+import { type AccountApiClient, type ApiClient, accountError, DesktopApiError } from "#core/account/index.ts";
 import { isRecord } from "#model/isRecord.ts";
 
 /** Each staff command is one route of the service; the page can name these and nothing else. */
 
-type DataCommand = Exclude<DeveloperCommand, { type: `developer.live.${string}` }>;
+export type DataCommand = Exclude<DeveloperCommand, { type: `developer.live.${string}` }>;
 
 const FILTERED_READS = {
   "developer.accounts.list": "developerListAccounts",
@@ -41,22 +37,25 @@ const OUTCOME_UNKNOWN: Partial<Record<DataCommand["type"], string>> = {
     "Velmora got no clear answer, so this message may have gone out. Look for it under History before you send it again.",
 };
 
-/** The service's answer to a command, unread but bounded. */
-export async function developerData(
-  api: Pick<AccountApiClient, "call">,
+/** For a write that may have happened. The code's own texts would say that it did not, and to try again. */
+export function outcomeUnknown(
   command: DataCommand,
-): Promise<Record<string, unknown>> {
-  try {
-    return asPayload(await api.call((client) => ask(client, command)));
-  } catch (thrown) {
-    const { code, status, requestId } = toDesktopApiError(thrown);
-    const wasRefused = (status >= 400 && status < 500) || status === 503;
-    const message = OUTCOME_UNKNOWN[command.type];
-    throw message && !wasRefused
-      ? new DesktopApiError({ code, status, requestId, message, cause: thrown })
-      : thrown;
-  }
+  { code, status, requestId }: DesktopApiError,
+): AccountErrorRecord | undefined {
+  const message = OUTCOME_UNKNOWN[command.type];
+  const wasRefused = (status >= 400 && status < 500) || status === 503;
+  if (!message || wasRefused) return undefined;
+  return accountError(code, {
+    message,
+    what_is_blocked: "Only the confirmation is missing.",
+    next_action: "Check first. Velmora does not send it a second time.",
+    request_id: requestId,
+  });
 }
+
+/** The service's answer to a command, unread but bounded. */
+export const developerData = async (api: Pick<AccountApiClient, "call">, command: DataCommand) =>
+  asPayload(await api.call((client) => ask(client, command)));
 
 function ask(client: ApiClient, command: DataCommand): Promise<unknown> {
   switch (command.type) {

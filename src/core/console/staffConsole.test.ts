@@ -106,9 +106,19 @@ describe("commands", () => {
         reason: "why",
       }),
       await send({ type: "developer.accounts.action", account_id: account.id, request }),
-    ])
+    ]) {
       expect(result.type === "error" && result.error.message.includes("may have")).toBe(inDoubt);
+      if (inDoubt) expect(JSON.stringify(result)).not.toMatch(/not completed|try again|retries/i);
+    }
     expect(staffRequests()).toHaveLength(2);
+  });
+
+  test.each(["a colleague", "the operator"])("a flag that %s took away is gone at once", async (who) => {
+    const { send, account, graph } = await signedIn();
+    const request = { action: "set_developer", developer: false, reason: "Left" } as const;
+    account.developer = who === "the operator";
+    await send({ type: "developer.accounts.action", account_id: account.id, request });
+    await eventually(() => expect(graph.state.section().account.safe_profile?.developer).toBe(false));
   });
 });
 

@@ -3,9 +3,9 @@ import type { AccountErrorRecord } from "#contract/account/errors.ts";
 import type { AccountResult } from "#contract/account/results.ts";
 import type { AccountSection } from "#contract/account/section.ts";
 import { NOT_STAFF_MESSAGE, staffAccountId } from "#contract/account/staff.ts";
-import type { AccountApiClient } from "#core/account/index.ts";
+import { type AccountApiClient, toDesktopApiError } from "#core/account/index.ts";
 import type { Logger } from "#core/common/index.ts";
-import { developerData } from "./developerData.ts";
+import { type DataCommand, developerData, outcomeUnknown } from "./developerData.ts";
 import { DeveloperLiveService } from "./liveFeed.ts";
 
 const DEVELOPER_TOOLS_UNAVAILABLE: AccountErrorRecord = {
@@ -19,6 +19,7 @@ const DEVELOPER_TOOLS_UNAVAILABLE: AccountErrorRecord = {
 
 interface SignedIn {
   section(): AccountSection;
+  refresh(): Promise<unknown>;
   on(event: "change", listener: (change: { section: AccountSection }) => void): unknown;
 }
 
@@ -66,8 +67,24 @@ export class StaffConsole {
         });
       }
     }
-    return { type: "developer-data", payload: await developerData(this.api, command) };
+    return this.ask(command, staffId);
   };
+
+  /** The flag is cached. Where it may have gone the account is read again, which takes the records off the screen. */
+  private async ask(command: DataCommand, staffId: string): Promise<AccountResult> {
+    try {
+      const payload = await developerData(this.api, command);
+      if (command.type === "developer.accounts.action" && command.account_id === staffId)
+        void this.account.refresh();
+      return { type: "developer-data", payload };
+    } catch (thrown) {
+      const failure = toDesktopApiError(thrown);
+      if (failure.code === "forbidden") void this.account.refresh();
+      const error = outcomeUnknown(command, failure);
+      if (!error) throw thrown;
+      return { type: "error", error, account: this.account.section() };
+    }
+  }
 
   private stopOthersFeed(section: AccountSection): void {
     if (this.watcherId === null || this.watcherId === staffAccountId(section)) return;

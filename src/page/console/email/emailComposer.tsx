@@ -50,7 +50,10 @@ function Compose() {
   const recipients = useMemo(() => parseRecipientEntries(typedRecipients), [typedRecipients]);
   const documentText = JSON.stringify(document);
   const resolution = lookUp.about === typedRecipients ? lookUp.answer : undefined;
-  const lookedUp = resolution && sortRecipients(resolution, draft.essential);
+  const lookedUp = useMemo(
+    () => resolution && sortRecipients(resolution, draft.essential),
+    [resolution, draft.essential],
+  );
 
   return (
     <>

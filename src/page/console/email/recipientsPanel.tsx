@@ -1,3 +1,4 @@
+import { memo } from "react";
 import { Alert, Button, Card, classes } from "../../ui/index.ts";
 import { formatCount, type Maybe } from "../formats.ts";
 import { recorded } from "../widgets/facts.tsx";
@@ -79,30 +80,33 @@ export function Recipients({
   );
 }
 
-function Outcome({ deliverable, skipped, unknown, essential }: SortedRecipients & { essential: boolean }) {
-  return (
-    <>
-      <p role="status">
-        {formatCount(deliverable.length)} will receive it, {formatCount(skipped.length)} skipped,{" "}
-        {formatCount(unknown.length)} not found.
-      </p>
-      <People
-        title="Will receive the message"
-        rows={deliverable.map(({ email, username }) => [email, username && `@${username}`])}
-      />
-      <People
-        muted
-        title="Skipped"
-        rows={skipped.map((recipient) => [recipient.email, skipReasonFor(recipient, essential)])}
-      />
-      <People
-        muted
-        title="Not found"
-        rows={unknown.map((entry) => [entry, "No account matches this entry."])}
-      />
-    </>
-  );
-}
+/** Up to 2,000 rows, not drawn again for every key that is typed into the message. */
+const Outcome = memo(
+  ({ deliverable, skipped, unknown, essential }: SortedRecipients & { essential: boolean }) => {
+    return (
+      <>
+        <p role="status">
+          {formatCount(deliverable.length)} will receive it, {formatCount(skipped.length)} skipped,{" "}
+          {formatCount(unknown.length)} not found.
+        </p>
+        <People
+          title="Will receive the message"
+          rows={deliverable.map(({ email, username }) => [email, username && `@${username}`])}
+        />
+        <People
+          muted
+          title="Skipped"
+          rows={skipped.map((recipient) => [recipient.email, skipReasonFor(recipient, essential)])}
+        />
+        <People
+          muted
+          title="Not found"
+          rows={unknown.map((entry) => [entry, "No account matches this entry."])}
+        />
+      </>
+    );
+  },
+);
 
 function People({ title, rows, muted }: { title: string; rows: Maybe<string>[][]; muted?: boolean }) {
   if (rows.length === 0) return null;

@@ -12,6 +12,7 @@ import { useState } from "react";
 import { Button, IconButton } from "../../ui/index.ts";
 import { LineField } from "../widgets/formFields.tsx";
 import { isBroadcastLink } from "./draft.ts";
+import { withoutStyles } from "./pastedHtml.ts";
 import "./richText.css";
 
 /** Only what a broadcast document can hold. */
@@ -57,7 +58,10 @@ export function RichText({ label, value, onChange }: RichTextProps) {
     content,
     // The content policy refuses injected styles; the few that the editor needs are in our style sheet.
     injectCSS: false,
-    editorProps: { attributes: { role: "textbox", "aria-label": label, "aria-multiline": "true" } },
+    editorProps: {
+      attributes: { role: "textbox", "aria-label": label, "aria-multiline": "true" },
+      transformPastedHTML: withoutStyles,
+    },
     onUpdate: ({ editor }) => onChange(editor.getJSON()),
   });
   const pressed = useEditorState({

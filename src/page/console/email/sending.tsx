@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import type { BroadcastDocument } from "#contract/account/broadcast.ts";
 import type { BroadcastRow, Unchecked } from "#contract/account/staffAnswers.ts";
 import { useAccountStore } from "../../store/index.ts";
@@ -33,6 +33,12 @@ export function Sending({ request, document, isValid, recipients, deliverable }:
     deliverable !== undefined &&
     `${formatCount(deliverable)} of ${formatCount(entries.length)} entries will receive it.`;
   const overflow = describeOverflow(recipients);
+  const buttons = useRef<HTMLDivElement>(null);
+
+  // What came of a send stands above the buttons, at the foot of a long page.
+  useEffect(() => {
+    if (!asking && (request.answer || request.error)) buttons.current?.scrollIntoView({ block: "nearest" });
+  }, [asking, request.answer, request.error]);
 
   async function send() {
     const sent = await request.send({
@@ -56,7 +62,7 @@ export function Sending({ request, document, isValid, recipients, deliverable }:
     <>
       <Failure message={request.error} />
       {request.answer && <SentNotice result={request.answer} />}
-      <div className="console-row">
+      <div ref={buttons} className="console-row">
         <Button disabled={!isValid || request.busy} onClick={() => setAsking("test")}>
           Send a test to me
         </Button>

@@ -1,4 +1,4 @@
-import type { ReactNode } from "react";
+import { memo, type ReactNode } from "react";
 import type { DeveloperFilter } from "#contract/account/staff.ts";
 import type { Unchecked } from "#contract/account/staffAnswers.ts";
 import { classes, Spinner } from "../../ui/index.ts";
@@ -48,13 +48,7 @@ export function DataTable<Row>(props: DataTableProps<Row>) {
         <tbody className="vl-selectable">
           {rows.map((row, position) => (
             // biome-ignore lint/suspicious/noArrayIndexKey: rows hold no state, and pages may repeat an id
-            <tr key={position}>
-              {columns.map(({ header, cell, numeric }, index) => (
-                <Cell key={header} numeric={numeric} onOpen={index === 0 ? () => onSelect(row) : undefined}>
-                  {recorded(cell(row))}
-                </Cell>
-              ))}
-            </tr>
+            <TableRow key={position} row={row} columns={columns} onSelect={onSelect} />
           ))}
         </tbody>
       </table>
@@ -93,6 +87,19 @@ function Header<Row>({
     </th>
   );
 }
+
+type RowProps<Row> = { row: Unchecked<Row> } & Pick<DataTableProps<Row>, "columns" | "onSelect">;
+
+/** Not drawn again for every key that is typed into the filter, nor for every further page. */
+const TableRow = memo(<Row,>({ row, columns, onSelect }: RowProps<Row>) => (
+  <tr>
+    {columns.map(({ header, cell, numeric }, index) => (
+      <Cell key={header} numeric={numeric} onOpen={index === 0 ? () => onSelect(row) : undefined}>
+        {recorded(cell(row))}
+      </Cell>
+    ))}
+  </tr>
+)) as <Row>(props: RowProps<Row>) => ReactNode;
 
 const LONGEST_UNCUT_TEXT = 40;
 

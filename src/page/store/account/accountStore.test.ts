@@ -120,6 +120,14 @@ test("a refusal is shown until a later command succeeds, and while support is op
   expect(state().lastError).toBeNull();
 });
 
+test("the refusal of a staff command is not shown to whoever has signed in since", async () => {
+  const read = state().send({ type: "developer.overview" });
+  become("bob");
+  answer[0]!(refused(sectionOf("bob")));
+  await read;
+  expect(state().lastError).toBeNull();
+});
+
 test("a sign-in that fails after the user went on without an account is no news", async () => {
   become(null);
   const attempt = state().signInWithPassword("ann@example.com", "secret");

@@ -9,6 +9,8 @@ import { type AccountStoreState, activeAccountId, type OwnedFields, withCloudCli
 const EVER_SIGNED_IN_KEY = "velmora.account.everSignedIn";
 const NO_BRIDGE =
   "This window is running without the Velmora bridge, so the account panel is unavailable. Reopen Velmora.";
+/** The commands whose answers and refusals are no business of whoever signs in next. */
+const OWNED_ANSWERS = /^(account\.profile|developer)\./;
 
 const nothingOwned = (epoch: number): OwnedFields => ({
   epoch,
@@ -83,7 +85,7 @@ export const useAccountStore = create<AccountStoreState>((set, get) => {
       set({ busy: true });
       const result = await bridge.command(command).catch(() => null);
       set({ busy: --commandsUnderWay > 0 });
-      if (!result || (command.type.startsWith("account.profile.") && epoch !== get().epoch)) return null;
+      if (!result || (OWNED_ANSWERS.test(command.type) && epoch !== get().epoch)) return null;
       // Whoever has gone on without an account is not told how their attempt ended.
       const givenUp = get().localOnly && command.type.startsWith("account.sign-in.");
       if ("account" in result)
