@@ -65,6 +65,8 @@ describe("commands", () => {
     [{ type: "developer.errors.get", error_id: "../a?b" }, "errors/..%2Fa%3Fb"],
   ])("%j asks for %s", async (command, path) => {
     const { send, staffRequests } = await signedIn();
+    // Only the address counts, so the service need not make up its world.
+    service.faults.fail("*", { status: 200, body: {}, times: 9 });
     await send(command);
     expect(staffRequests().map(({ url }) => url)).toEqual([`/v1/developer/${path}`]);
   });
