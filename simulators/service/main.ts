@@ -7,7 +7,6 @@ const service = await startService({ host: "localhost", apiPort: 8080, sitePort:
   process.exit(1);
 });
 service.state.backOffice.startBustle();
-service.state.backOffice.startBustle();
 const { api, site } = service.state.origins;
 console.log(`The service answers at ${api}, its site at ${site}.`);
 console.log(describeAccounts(service));
