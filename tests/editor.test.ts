@@ -332,7 +332,7 @@ test("a broken recording and a save that fails say so, and the edit stays", asyn
   expect(cut(await savedEdit(page, broken))).toBe("20-30@2");
 });
 
-test("leaving and closing the window save first; after a restart every document is the same", async () => {
+test("leaving, closing the window and quitting save first; after a restart every document is the same", async () => {
   const cutOf = async (clip: ClipRecord) => cut((await storedClip(page, clip)).userEdit!);
   const kept = (await storedClip(page, edited)).userEdit;
   await openInEditor(page, played);
@@ -345,6 +345,12 @@ test("leaving and closing the window save first; after a restart every document 
 
   await start();
   expect(await cutOf(fast)).toBe("2-38@24 39-40@1");
+  await openInEditor(page, fast);
+  await keys("Delete");
+  await application.quit();
+
+  await start();
+  expect(await cutOf(fast)).toBe("39-40@1");
   await openInEditor(page, edited);
   await keys("Control+s");
   expect({ ...(await savedEdit(page, edited)), updatedAt: "" }).toEqual({ ...kept, updatedAt: "" });

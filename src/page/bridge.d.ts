@@ -5,5 +5,7 @@ declare global {
     /** Handed to the page before it loads; absent when the page is opened in an ordinary browser. */
     velmora?: DesktopApi;
     velmoraAccount?: AccountApi;
+    /** The core calls this before it quits, and waits for it. */
+    velmoraSaveEdits?(): Promise<void>;
   }
 }

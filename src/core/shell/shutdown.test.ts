@@ -28,6 +28,7 @@ function desktop(plan: Partial<ShutdownPlan>) {
     exit: (code: number) => steps.push(`exit ${code}`),
   } as unknown as Shell;
   new Shutdown(shell, {
+    finishPage: () => undefined,
     detach: () => steps.push("detach"),
     steps: () => [],
     giveUp: () => steps.push("give up"),

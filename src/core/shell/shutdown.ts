@@ -5,6 +5,7 @@ import type { Shell } from "#desktop/shell.ts";
 
 const SHUTDOWN_DEADLINE_MS = 10_000;
 const WINDOWS_SHUTDOWN_DEADLINE_MS = 30_000;
+const PAGE_DEADLINE_MS = 2_000;
 
 export interface ShutdownStep {
   name: string;
@@ -14,6 +15,8 @@ export interface ShutdownStep {
 }
 
 export interface ShutdownPlan {
+  /** What the page has to do while its requests are still answered. */
+  finishPage: () => Promise<unknown> | undefined;
   /** What must not see the rest end: no more requests, prompts and panels. */
   detach: () => void;
   /** Asked for when the application quits: only what was built by then. */
@@ -53,6 +56,8 @@ export class Shutdown {
   }
 
   private async end(): Promise<void> {
+    const lastWork = this.plan.finishPage()?.catch(() => {});
+    if (lastWork) await finishesWithin(PAGE_DEADLINE_MS, lastWork);
     const detach = { name: "windows", failure: "Window shutdown failed", run: this.plan.detach };
     let current = "";
     const runSteps = async () => {

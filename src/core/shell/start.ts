@@ -72,6 +72,7 @@ export async function start(shell: Shell): Promise<void> {
   const mainWindow = new MainWindow(shell, logger, pageServer);
   const running: Running = {};
   const shutdown = new Shutdown(shell, {
+    finishPage: () => mainWindow.current?.run("globalThis.velmoraSaveEdits?.()"),
     detach() {
       running.updates?.stop();
       running.unregisterIpc?.();

@@ -1,6 +1,12 @@
 import { remoteClipNeedsDownload, useVelmoraStore } from "../store/index.ts";
+import { ClipDocument } from "./screen/clipDocument.ts";
 import { ClipEditor } from "./screen/clipEditor.tsx";
 import { RemoteClipDownload } from "./screen/remoteClipDownload.tsx";
+
+// No edit goes with the page: not the last one, nor one that was left while it could not be saved.
+window.velmoraSaveEdits = ClipDocument.saveAll;
+for (const type of ["pagehide", "beforeunload"])
+  window.addEventListener(type, () => void ClipDocument.saveAll());
 
 /** The open clip in the editor, once its recording and its latest edit are on this computer. */
 export function OpenClip() {

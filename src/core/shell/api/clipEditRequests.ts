@@ -53,11 +53,12 @@ export function clipEditRequests(
       if (layoutId && layoutId !== clip.userEdit?.selectedLayoutId && !layouts.getLayout(layoutId))
         throw new Error("That layout no longer exists.");
       validateEditSegments(userEdit.segments, userEdit.sourceDurationSeconds, "user");
-      await media.adopt(clip);
-      const edited = await clips.apply(id, (latest) => ({
+      // The edit first: copying the footage can take longer than a closing window leaves.
+      const stored = await clips.apply(id, (latest) => ({
         userEdit,
         cloudProject: receiptAfterEdit(latest, userEdit, account?.session.accountId),
       }));
+      const edited = await media.adopt(stored);
       await sweepProxies(edited);
       projects.changed(id);
       return edited;

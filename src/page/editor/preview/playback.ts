@@ -11,6 +11,7 @@ import { PreviewPlayer } from "./previewPlayer.ts";
 import {
   crossedBoundary,
   describePreview,
+  lookaheadDue,
   type PreviewSource,
   previewSourceFor,
   runsOn,
@@ -149,7 +150,8 @@ export class Playback {
       const { start, speed } = cue.segment;
       const played = source.proxyKey ? currentTime : Math.max(0, currentTime - start) / speed;
       this.moveClock(views[cue.segmentIndex]!.outputStart + played);
-      if (next && !runsOn(source, next)) player.dispatch({ kind: "preload", source: next });
+      if (next && !runsOn(source, next) && lookaheadDue(currentTime, source))
+        player.dispatch({ kind: "preload", source: next });
     } else if (next) {
       this.moveClock(after.outputStart);
       player.dispatch({ kind: runsOn(source, next) ? "run-on" : "want", source: next });

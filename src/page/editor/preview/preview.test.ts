@@ -54,6 +54,11 @@ describe("the two slots", () => {
       [want(0, "proxy"), { kind: "intent", playing: false }, ready],
       "seat b 0, b stands",
     ],
+    [
+      "a cut is prepared anew after a pause",
+      [preload, ready, { kind: "intent", playing: false }, { kind: "intent", playing: true }, preload],
+      "seat b 20, seat b 20, a rolls",
+    ],
     ["a scrub moves the visible slot", [preload, ready, want(3)], "seat b 20, seat a 3, a rolls"],
     ["a scrub back calls the swap off", [want(0, "proxy"), want(3), ready], "seat b 0, seat a 3, a rolls"],
     [

@@ -54,6 +54,12 @@ const BOUNDARY_MARGIN_SECONDS = 0.02;
 export const crossedBoundary = (currentTime: number, { end, rate }: PreviewSource): boolean =>
   (end - currentTime) / rate <= BOUNDARY_MARGIN_SECONDS;
 
+/** A video that has stood still for a quarter of a minute is put to sleep, and would wake only at its cut. */
+const PRELOAD_LEAD_SECONDS = 5;
+
+export const lookaheadDue = (currentTime: number, { end, rate }: PreviewSource): boolean =>
+  (end - currentTime) / rate <= PRELOAD_LEAD_SECONDS;
+
 export interface PreviewDescription {
   /** None while there is nothing to play. */
   src?: string;

@@ -43,6 +43,11 @@ export class ClipDocument {
     return held.get(clip.id) ?? new ClipDocument(clip);
   }
 
+  /** The requests leave before this returns, as a closing window needs it. */
+  static async saveAll(): Promise<void> {
+    await Promise.all([...held.values()].map((document) => document.saveChanges()));
+  }
+
   private constructor(clip: ClipRecord) {
     const stored = createEditorState(clip);
     const history = createHistory(clip.id, stored);
@@ -57,8 +62,10 @@ export class ClipDocument {
     return this.store.getState().clip;
   }
 
+  /** After a failed save nobody knows what the core holds: it may have the edit in memory, and not on disk. */
   private get dirty(): boolean {
-    return isDirty(this.store.getState());
+    const state = this.store.getState();
+    return isDirty(state) || state.saveError !== undefined;
   }
 
   open(): void {
@@ -125,11 +132,6 @@ export class ClipDocument {
     else this.notify(ILLEGAL_PLAN);
   }
 
-  /** Saves at once what is not saved. The request leaves before this returns, as a closing window needs it. */
-  async saveChanges(): Promise<void> {
-    if (this.dirty || this.store.getState().saving) await this.write();
-  }
-
   /**
    * Whether the stored edit is the document, after saving it if need be. A clip that was never edited is saved too:
    * without an edit its export would have neither the shape nor the camera that the stage shows.
@@ -152,6 +154,10 @@ export class ClipDocument {
     if (!documentsEqual(before.present, history.present)) this.scheduleSave();
   }
 
+  private async saveChanges(): Promise<void> {
+    if (this.dirty || this.store.getState().saving) await this.write();
+  }
+
   private scheduleSave(): void {
     clearTimeout(this.timer);
     if (this.store.getState().saving || !held.has(this.clip.id)) return;
@@ -159,7 +165,6 @@ export class ClipDocument {
       this.timer = setTimeout(() => void this.write(), this.onScreen ? AUTOSAVE_MS : RETRY_UNSEEN_MS);
       return;
     }
-    if (!this.dirty) this.store.setState({ saveError: undefined });
     if (!this.onScreen) this.letGo();
   }
 

@@ -58,13 +58,10 @@ export class Editor {
   /** Starts everything, and returns what ends it. */
   open(): () => void {
     const { document, proxies, playback, screen } = this;
-    const saveChanges = () => void document.saveChanges();
     this.isOpen = true;
     document.open();
     proxies.want(document.state.segments);
     playback.follow();
-    window.addEventListener("pagehide", saveChanges);
-    window.addEventListener("beforeunload", saveChanges);
     const subscriptions = [
       proxies.store.subscribe(() => playback.follow()),
       document.store.subscribe(({ history: { present }, clip }, before) => {
@@ -83,8 +80,6 @@ export class Editor {
     ];
     return () => {
       this.isOpen = false;
-      window.removeEventListener("pagehide", saveChanges);
-      window.removeEventListener("beforeunload", saveChanges);
       for (const unsubscribe of subscriptions) unsubscribe();
       proxies.want([]);
       playback.release();
