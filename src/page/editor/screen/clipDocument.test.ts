@@ -123,6 +123,18 @@ test("an edit that cannot be saved outlives the screen, and is saved when it can
   expect(state().boot!.clips[0]!.userEdit!.segments).toHaveLength(3);
 });
 
+test("a failed save that is undone is saved over, for the core may hold it", async () => {
+  const { document, core, split } = await open();
+  core.refusal = "The disk is full.";
+  split(5);
+  await pass(700 + SAVE_MS);
+  core.refusal = "";
+  document.undo();
+  await pass(10_000);
+  expect(core.saves.map(({ segments }) => segments.length)).toEqual([3, 2]);
+  expect(document.store.getState().saveError).toBeUndefined();
+});
+
 test("before an export the edit is stored, also that of a clip never edited, and only once", async () => {
   const { document, core } = await open();
   const flush = async () => {

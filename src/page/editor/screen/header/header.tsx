@@ -10,6 +10,7 @@ import {
   TriangleAlert,
 } from "lucide-react";
 import { EM_DASH } from "#model/textVariables.ts";
+import { cloudChip } from "../../../logic/cloudChip.ts";
 import { formatPnl } from "../../../logic/formats.ts";
 import { renderProgressPresentation } from "../../../logic/renderProgress.ts";
 import { desktop } from "../../../store/desktop.ts";
@@ -27,7 +28,6 @@ export function Header() {
   const clip = useClip();
   const planning = useScreen((state) => state.autoEditRun !== undefined);
   const accountEpoch = useAccountStore((state) => state.epoch);
-  const { notice } = useUploadButton();
   const { closeEditor, deleteClip } = useVelmoraStore.getState();
 
   return (
@@ -67,12 +67,22 @@ export function Header() {
         <EditorCloudSync key={`sync-${accountEpoch}`} />
         <ExportButton />
       </div>
-      {notice && (
-        <p className="ce-status ce-upload-notice">
-          <Info /> {notice}
-        </p>
-      )}
+      <UploadNotice />
     </header>
+  );
+}
+
+/** An upload or a post fails long after its button was pressed, and this is the only place to say why. */
+function UploadNotice() {
+  const { id } = useClip();
+  const { notice } = useUploadButton();
+  const cloud = cloudChip(useAccountStore((state) => state.cloudClips[id]));
+  const failure = !notice && cloud?.state === "error" && `${cloud.label}. ${cloud.description}`;
+  if (!notice && !failure) return null;
+  return (
+    <p role="status" className={classes("ce-status ce-upload-notice", failure && "ce-status--warning")}>
+      {failure ? <TriangleAlert /> : <Info />} {failure || notice}
+    </p>
   );
 }
 

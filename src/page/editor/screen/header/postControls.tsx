@@ -18,7 +18,8 @@ import { askForAccess, useExporting, useUploadButton } from "./sharing.ts";
 /** Posts the clip on the public profile, shows its views and takes it down. Lives for one account. */
 export function PostControls() {
   const editor = useEditor();
-  const { id: clipId } = useClip();
+  const clip = useClip();
+  const clipId = clip.id;
   const { section, cloudClips, postedClips, postingClipId, unpostClip, openPostedClip } = useAccountStore();
   const { exporting, ratio } = useExporting();
   const [phase, setPhase] = useState<PostPhase>("idle");
@@ -26,7 +27,7 @@ export function PostControls() {
   const { status, setStatus, checking, checkAgain } = usePostStatus(clipId);
   const menuButton = useRef<HTMLButtonElement>(null);
 
-  const post = postButtonModel(useUploadButton(), postingAvailability(section), phase, ratio);
+  const post = postButtonModel(useUploadButton(), postingAvailability(section, clip), phase, ratio);
   const posts = postedClips.filter(({ handle }) => handle === section?.account.safe_profile?.username);
   const { posted, publicId, views } = editorPostState({
     clipId,
