@@ -1,21 +1,20 @@
 import { execFile } from "node:child_process";
+import { mkdirSync, readdirSync, readFileSync, renameSync, symlinkSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
 import { promisify } from "node:util";
 import { expect } from "vitest";
 import type { CaptureStatus } from "#contract/capture.ts";
 import type { ClipRecord } from "#model/clip.ts";
+import { buildMediaTimeline } from "#model/mediaTimeline.ts";
 import type { AppSettings } from "#model/settings.ts";
 import { readClockMark } from "#simulators/capture-helper/clockMark.ts";
-import type { ScenarioStep } from "#simulators/capture-helper/scenario.ts";
 import { type Computer, testOn } from "./driver/computer.ts";
 import { type DrivenWindow, waitUntil } from "./driver/index.ts";
-import { ask, CHART } from "./driver/simulatedChart.ts";
+import { ask, CHART, playStep } from "./driver/simulatedChart.ts";
 
 const PATIENCE_MS = 120_000;
 const LOOKS_PER_SECOND = 10;
-/** How long a helper on a busy machine may go without taking a picture; longest while everything starts. */
-const PAUSE_MS = { entry: 10_000, exit: 4000 };
-const ENTRY = { at: 4, do: "trade", quantity: -3, price: 21_450 } as const;
 const MODES = [
   ["on-trade", "win32"],
   ["rolling", "darwin"],
@@ -24,20 +23,19 @@ const MODES = [
 const run = promisify(execFile);
 /** The tests mostly wait for their trades, so they do it together. */
 const together = testOn.concurrent;
+const slowly = { timeout: 360_000 };
 
-/** Someone who records with the camera on, and looks at every video. */
+/** Someone who looks at every video, and does each thing once the last has shown: nothing races with the clock. */
 class Trader {
   page!: DrivenWindow;
-  private cameraOpenAt = 0;
+  private price = 21_450;
   private readonly watched = new Set<string>();
 
   constructor(private readonly computer: Computer) {}
 
-  async opensApplication(settings: Partial<AppSettings>, ...steps: ScenarioStep[]): Promise<void> {
-    this.page = await this.computer.openApplication(ENTRY, ...steps);
-    await ask(this.page, "updateSettings", { cameraEnabled: true, captureFps: 30, ...settings });
-    // The chart's first picture takes long to draw, and its trades would not wait.
-    await ask(this.page, "captureSourceThumbnail", CHART.id);
+  async opensApplication(settings?: Partial<AppSettings>): Promise<void> {
+    this.page = await this.computer.openApplication();
+    if (settings) await ask(this.page, "updateSettings", { captureFps: 30, ...settings });
     await this.page.evaluate(`window.told = new Set();
       void velmora.onEvent(({ type, payload }) => {
         told.add(payload.title ?? payload.phase);
@@ -45,20 +43,34 @@ class Trader {
       })`);
   }
 
+  /** No segment gets full: a helper that is lost leaves only the one that it was writing. */
   async startsSession(): Promise<void> {
-    const settings = { preRollSeconds: 3, postRollSeconds: 1, segmentSeconds: 2 };
+    const settings = { preRollSeconds: 3, postRollSeconds: 1, segmentSeconds: 30 };
     await ask(this.page, "startCapture", { source: CHART, settings });
-    this.cameraOpenAt = Date.now();
-    await this.sees(({ webcam }) => webcam?.bytesWritten);
+    await this.sees(({ webcam }) => webcam?.status !== "recording" || webcam.bytesWritten);
+  }
+
+  async enters(): Promise<void> {
+    const { activeTradeId: before } = await this.sees(() => true);
+    this.price += 50;
+    playStep(this.computer.home, { do: "trade", quantity: -3, price: this.price });
+    await this.sees(({ activeTradeId = before }) => activeTradeId !== before);
     await this.recordsOn();
   }
 
-  /** Until the helper that runs now has kept some more seconds of a trade. */
-  async recordsOn(): Promise<void> {
-    const { segmentCount: before = 0 } = await this.sees(
-      ({ phase, framesCaptured }) => phase === "in-trade" && framesCaptured,
+  /** Until the exit is being held, and the helper has written it. */
+  async exits(): Promise<void> {
+    playStep(this.computer.home, { do: "trade", quantity: 0 });
+    const { lastFrameAt: noticedAt = 0 } = await this.sees(({ message }) =>
+      message?.startsWith("Confirming the exit"),
     );
-    await this.sees(({ segmentCount = 0 }) => segmentCount > before);
+    await waitUntil("the exit's footage", () => this.writtenUntil() > noticedAt - 1000, PATIENCE_MS);
+  }
+
+  /** Until the helper that runs now has written some more of a trade. */
+  async recordsOn(): Promise<void> {
+    const since = Date.now();
+    await waitUntil("more footage", () => this.writtenUntil() > since + 500, PATIENCE_MS);
   }
 
   /** Until the page has been told a notice of this title, or this phase. */
@@ -66,10 +78,8 @@ class Trader {
     return waitUntil(news, () => this.page.evaluate(`told.delete("${news}")`), PATIENCE_MS);
   }
 
-  async signalHelper(signal: NodeJS.Signals): Promise<number> {
-    const { processId } = (await ask(this.page, "bootstrap")).nativeEngine.identity!;
-    process.kill(processId, signal);
-    return processId;
+  async helperProcess(): Promise<number> {
+    return (await ask(this.page, "bootstrap")).nativeEngine.identity!.processId;
   }
 
   async seesMainWindow(): Promise<boolean> {
@@ -77,11 +87,15 @@ class Trader {
     return windows.some(({ title, visible }) => title === "Velmora" && visible);
   }
 
-  async newClips(): Promise<ClipRecord[]> {
-    return (await ask(this.page, "bootstrap")).clips.filter(({ id }) => !this.watched.has(id));
+  async clips(): Promise<ClipRecord[]> {
+    return (await ask(this.page, "bootstrap")).clips;
   }
 
-  async watchesVideos(count: number, after: string): Promise<void> {
+  async newClips(): Promise<ClipRecord[]> {
+    return (await this.clips()).filter(({ id }) => !this.watched.has(id));
+  }
+
+  async exportedClips(): Promise<ClipRecord[]> {
     const isExported = ({ status, verified, durationSeconds }: ClipRecord) =>
       status === "ready" && Math.abs(verified!.durationSeconds - durationSeconds) < 0.5;
     const exported = async () => {
@@ -89,108 +103,159 @@ class Trader {
       if (clips.every(isExported)) return clips;
       throw new Error(clips.map(({ status, failureReason }) => failureReason ?? status).join());
     };
-    const clips = await waitUntil(`the exports after ${after}`, exported, PATIENCE_MS);
-    expect(clips, after).toMatchObject(Array(count).fill({ symbol: "NQ1!", side: "short", quantity: 3 }));
-    for (const clip of clips) {
+    return waitUntil("the exports", exported, PATIENCE_MS);
+  }
+
+  /** The videos of the latest trades, newest first. */
+  async watchesVideos(...trades: string[]): Promise<ClipRecord[]> {
+    const clips = await this.exportedClips();
+    expect(clips).toMatchObject(trades.map(() => ({ symbol: "NQ1!", side: "short", quantity: 3 })));
+    for (const [index, clip] of clips.entries()) {
       this.watched.add(clip.id);
-      await expectRightSeconds(clip, after);
-      // On a busy machine a short trade is over before the camera has opened.
-      if (clip === clips[0] || Date.parse(clip.closedAt) > this.cameraOpenAt) await expectCamera(clip, after);
+      await expectRightSeconds(clip, trades[index]!);
+      await expectCamera(clip, trades[index]!);
     }
+    return clips;
   }
 
   private sees(holds: (status: CaptureStatus) => unknown): Promise<CaptureStatus> {
     const look = async () => [await this.page.evaluate<CaptureStatus>("capture")].find(holds);
     return waitUntil(`a status with ${holds}`, look, PATIENCE_MS);
   }
+
+  /** Epoch milliseconds. */
+  private writtenUntil(): number {
+    const folder = join(this.computer.home, "Videos", "Velmora", "CaptureCache", "manifests");
+    const segments = readdirSync(folder)
+      .filter((name) => name.endsWith(".json"))
+      .flatMap((name) => JSON.parse(readFileSync(join(folder, name), "utf8")).segments);
+    return Math.max(...segments.map(({ endedAt }) => endedAt * 1000));
+  }
 }
 
 together.for(MODES)(
-  "a trade becomes its video whichever process is lost (%s, as on %s)",
-  { timeout: 480_000 },
+  "a trade becomes its video although its helper is killed, hangs and stalls (%s, as on %s)",
+  slowly,
   async ([recordMode, platform], { computer }) => {
     computer.platform = platform;
     const trader = new Trader(computer);
-    await trader.opensApplication({ recordMode });
+    await trader.opensApplication({ recordMode, cameraEnabled: true });
+    await trader.startsSession();
+    await trader.enters();
 
     for (const signal of ["SIGKILL", "SIGSTOP"] as const) {
-      await trader.startsSession();
-      const lost = await trader.signalHelper(signal);
+      const lost = await trader.helperProcess();
+      process.kill(lost, signal);
       await trader.hears("Capture helper restarted");
       await trader.recordsOn();
       expect([await isRunning(lost), await trader.seesMainWindow()]).toEqual([false, false]);
-      await ask(trader.page, "stopCapture");
-      await waitUntil("the main window", () => trader.seesMainWindow());
-      await trader.watchesVideos(1, `a helper's ${signal}`);
     }
-
-    await trader.startsSession();
-    await trader.signalHelper("SIGKILL");
+    await trader.page.evaluate("told.clear()");
+    playStep(computer.home, { do: "gap", seconds: 3 });
+    await trader.hears("stalled");
+    await trader.recordsOn();
+    await trader.exits();
     await ask(trader.page, "stopCapture");
-    await trader.watchesVideos(1, "a stop without a helper");
-
-    await trader.startsSession();
-    await trader.signalHelper("SIGKILL");
-    process.kill(computer.application.pid!, "SIGKILL");
-    await computer.application.ended;
-    await trader.opensApplication({});
-    for (const { id } of await trader.newClips()) await ask(trader.page, "renderClip", id, "clean");
-    await trader.watchesVideos(1, "the application's end");
+    await waitUntil("the main window", () => trader.seesMainWindow());
+    const [clip] = await trader.watchesVideos("the trade");
+    expect(clip).toMatchObject({ hasGaps: true });
+    expect(buildMediaTimeline(clip!.segments).gaps.length).toBeGreaterThanOrEqual(3);
   },
 );
 
 together.for(MODES)(
-  "so do a trade that ends, and the next that opens during its hold and stalls (%s, as on %s)",
-  { timeout: 480_000 },
+  "so do a re-entry during the hold, a trade stopped without a helper, and one whose application is killed (%s, as on %s)",
+  slowly,
   async ([recordMode, platform], { computer }) => {
     computer.platform = platform;
     const trader = new Trader(computer);
-    await trader.opensApplication(
-      { recordMode },
-      { at: 12, do: "trade", quantity: 0 },
-      { ...ENTRY, at: 19, price: 21_500 },
-      { at: 24, do: "gap", seconds: 4 },
-    );
+    await trader.opensApplication({ recordMode, cameraEnabled: true });
     await trader.startsSession();
-    await trader.hears("stalled");
-    await trader.recordsOn();
+    await trader.enters();
+    await trader.exits();
+    await trader.enters();
+    await trader.exits();
+    process.kill(await trader.helperProcess(), "SIGKILL");
     await ask(trader.page, "stopCapture");
-    expect((await trader.newClips())[0]).toMatchObject({ hasGaps: true });
-    await trader.watchesVideos(2, "a re-entry and a stall");
+    await trader.watchesVideos("the re-entry, stopped without a helper", "the trade before the re-entry");
+
+    await trader.startsSession();
+    await trader.enters();
+    const orphan = await trader.helperProcess();
+    process.kill(computer.application.pid!, "SIGKILL");
+    await waitUntil("the helper's end", async () => !(await isRunning(orphan)), PATIENCE_MS);
+    await trader.opensApplication();
+    for (const { id } of await trader.newClips()) await ask(trader.page, "renderClip", id, "clean");
+    await trader.watchesVideos("the recovered trade");
   },
 );
 
 together(
-  "without pill and tray the main window stays, and a hung helper ends with it",
+  "a clip outlives a library that cannot be read, and a drive that is away",
+  slowly,
   async ({ computer }) => {
     const trader = new Trader(computer);
+    const userData = join(computer.home, "user-data");
+    const [state, drive] = [join(userData, "velmora-state.json"), join(computer.home, "Videos")];
     await trader.opensApplication({ overlayEnabled: false });
     await trader.startsSession();
-    expect(await trader.seesMainWindow()).toBe(true);
-    const hung = await trader.signalHelper("SIGSTOP");
+    await trader.enters();
+    expect(await trader.seesMainWindow(), "without pill and tray the window stays").toBe(true);
+    await ask(trader.page, "stopCapture");
+    const clips = await trader.exportedClips();
+    expect(clips).toHaveLength(1);
+    const hung = await trader.helperProcess();
+    process.kill(hung, "SIGSTOP");
     await computer.application.quit();
-    await waitUntil("the helper's end", async () => !(await isRunning(hung)));
+    await waitUntil("the hung helper's end", async () => !(await isRunning(hung)));
+
+    // The library turns up a moment after the start, on a computer whose drive is not mounted.
+    renameSync(drive, `${drive} away`);
+    mkdirSync(drive);
+    renameSync(state, `${state} held`);
+    symlinkSync(state, state);
+    const instances = () => readdirSync(join(userData, "instance")).filter((name) => name !== earlier);
+    const [earlier] = readdirSync(join(userData, "instance"));
+    const opened = trader.opensApplication();
+    await waitUntil("the start", () => instances().length > 0, PATIENCE_MS);
+    await pause(1000);
+    renameSync(`${state} held`, state);
+    await opened;
+    expect(await ask(trader.page, "bootstrap")).toMatchObject({ clips, settings: { overlayEnabled: false } });
+    await trader.startsSession();
+    await trader.recordsOn();
+    await computer.application.quit();
+
+    await trader.opensApplication();
+    expect(await trader.clips()).toContainEqual(clips[0]);
+    await computer.application.quit();
+
+    // The drive is back, and the library is damaged: the clip's folder knows it all.
+    renameSync(drive, `${drive} covered`);
+    renameSync(`${drive} away`, drive);
+    writeFileSync(state, "{");
+    await trader.opensApplication();
+    expect(await trader.clips()).toEqual(clips);
   },
 );
 
 /** The exported video shows the chart's clock of the entry and of the exit at their markers. */
-async function expectRightSeconds(clip: ClipRecord, after: string): Promise<void> {
+async function expectRightSeconds(clip: ClipRecord, trade: string): Promise<void> {
   const clocks = await clocksIn(clip);
   for (const [type, time] of [
     ["entry", clip.openedAt],
     ["exit", clip.closedAt],
   ] as const) {
     const { offsetSeconds } = clip.markers.find((marker) => marker.type === type)!;
-    const shown = clocks[Math.round(offsetSeconds * LOOKS_PER_SECOND)] ?? clocks.at(-1)!;
-    const due = clocks.findLast((clock) => clock <= Date.parse(time)) ?? clocks[0]!;
-    expect(Math.abs(due - Date.parse(time)), `the ${type} after ${after}`).toBeLessThan(PAUSE_MS[type]);
-    expect(Math.abs(shown - due), `the ${type} marker after ${after}`).toBeLessThan(1000);
+    const shown = clocks[Math.ceil(offsetSeconds * LOOKS_PER_SECOND)] ?? clocks.at(-1)!;
+    console.log(trade, type, shown - Date.parse(time), offsetSeconds, clip.durationSeconds);
+    expect(Math.abs(shown - Date.parse(time)), `the ${type} of ${trade}`).toBeLessThan(1000);
   }
 }
 
 async function clocksIn({ exportPath, recordedSize }: ClipRecord): Promise<number[]> {
   const { width, height } = recordedSize!;
-  const pictures = ["-vf", `fps=${LOOKS_PER_SECOND},scale=${width}:${height}`, "-pix_fmt", "gray"];
+  const pictures = ["-vf", `fps=${LOOKS_PER_SECOND}:round=up,scale=${width}:${height}`, "-pix_fmt", "gray"];
   const { stdout } = await run(
     "ffmpeg",
     ["-v", "error", "-i", exportPath!, ...pictures, "-f", "rawvideo", "-"],
@@ -205,8 +270,8 @@ async function clocksIn({ exportPath, recordedSize }: ClipRecord): Promise<numbe
   );
 }
 
-async function expectCamera({ webcamPath = "", vault }: ClipRecord, after: string): Promise<void> {
-  expect(dirname(webcamPath), `the camera after ${after}`).toBe(join(vault!.directory, "camera"));
+async function expectCamera({ webcamPath = "", vault }: ClipRecord, trade: string): Promise<void> {
+  expect(dirname(webcamPath), `the camera of ${trade}`).toBe(join(vault!.directory, "camera"));
   const streams = ["-v", "error", "-show_entries", "stream=codec_type", "-of", "csv=p=0", webcamPath];
   expect((await run("ffprobe", streams, { timeout: PATIENCE_MS })).stdout.trim()).toBe("video");
 }

@@ -134,7 +134,7 @@ export class Market {
     return passed;
   }
 
-  private apply(step: ScenarioStep): void {
+  apply(step: ScenarioStep): void {
     if (step.do === "hide-position") this.positionHidden = true;
     if (step.do === "show-position") this.positionHidden = false;
     if (step.do === "levels" && this.position) {

@@ -1,4 +1,4 @@
-import { readFileSync, writeFileSync } from "node:fs";
+import { existsSync, readFileSync, writeFileSync } from "node:fs";
 
 /** What happens on the chart, in seconds since the recording began, and what goes wrong. */
 export type ScenarioStep = { at: number } & (
@@ -92,7 +92,7 @@ export class ScenarioRun {
   private readonly progress: Progress = { launches: 0, startedAt: null };
 
   constructor(private readonly path = process.env.VELMORA_SCENARIO) {
-    const own = path ? (JSON.parse(readFileSync(path, "utf8")) as Partial<Scenario>) : {};
+    const own = this.read();
     this.scenario = { ...DEFAULT_SCENARIO, ...(own.steps ? { repeatSeconds: 0 } : {}), ...own };
     try {
       if (path) Object.assign(this.progress, JSON.parse(readFileSync(`${path}.progress`, "utf8")));
@@ -122,6 +122,17 @@ export class ScenarioRun {
   seconds(now: number): number {
     if (this.progress.startedAt !== null) return (now - this.progress.startedAt) / 1000;
     return -600 + ((now / 1000) % 590);
+  }
+
+  /** Steps with `at` 0 that are added to the file meanwhile happen at once: a test need not race with the clock. */
+  takeAddedSteps(): ScenarioStep[] {
+    const added = this.read().steps?.slice(this.scenario.steps.length) ?? [];
+    this.scenario.steps.push(...added);
+    return added;
+  }
+
+  private read(): Partial<Scenario> {
+    return this.path && existsSync(this.path) ? JSON.parse(readFileSync(this.path, "utf8")) : {};
   }
 
   private save(): void {

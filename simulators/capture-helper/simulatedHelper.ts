@@ -10,6 +10,7 @@ import type { ScenarioRun, ScenarioStep } from "./scenario.ts";
 import { ScriptedWatcher } from "./watcher.ts";
 
 const STEP_INTERVAL_MS = 25;
+const FRESH_MS = 100;
 const HANG_MS = 120_000;
 
 /** The real helper over a drawn chart: it moves the market on, and does wrong what the scenario says. */
@@ -53,10 +54,15 @@ export class SimulatedHelper {
   private play(cacheFolder: string): void {
     this.cacheFolder = cacheFolder;
     this.run.begin(Date.now());
+    this.run.takeAddedSteps();
     this.market.skipTo(this.run.seconds(Date.now()));
     clearInterval(this.steps);
     this.steps = setInterval(() => {
       for (const step of this.market.advance(this.run.seconds(Date.now()))) this.goWrong(step);
+      for (const step of this.run.takeAddedSteps()) {
+        this.market.apply(step);
+        this.goWrong(step);
+      }
     }, STEP_INTERVAL_MS);
   }
 
@@ -79,12 +85,15 @@ export class SimulatedHelper {
         requirements: ["A chart window with its price scale and position line in view"],
         limitations: ["This is a simulated chart; nothing on the real screen is read"],
       },
-      watch: (_, sourceId, interval) => {
+      watch: ({ feed, recorder }, sourceId, interval) => {
         const watcher = new ScriptedWatcher(this.market, sourceId, interval);
-        const scans = setInterval(() => {
-          const now = Date.now();
+        const scans = setInterval(async () => {
+          // As with a real watcher, a scan is as old as its picture.
+          const frame = await feed.frame(FRESH_MS);
+          const now = frame?.takenAt ?? Date.now();
           const { status, position } = watcher.scan(now, this.run.seconds(now), this.misread);
           this.misread = undefined;
+          if (position && frame) recorder.mayOpenWith(frame);
           if (position) this.connection.event("position", position);
           this.connection.event("chart-watcher-status", status);
         }, interval);

@@ -1,8 +1,8 @@
-import { writeFileSync } from "node:fs";
+import { readFileSync, renameSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { DesktopApi, RequestKey, StartCaptureInput } from "#contract/desktopApi.ts";
 import { findChromium } from "#desktop/chromium/findChromium.ts";
-import type { Scenario } from "#simulators/capture-helper/scenario.ts";
+import type { Scenario, ScenarioStep } from "#simulators/capture-helper/scenario.ts";
 import type { DrivenWindow } from "./drivenWindow.ts";
 
 const CAPTURE_HELPER = join(import.meta.dirname, "../../dist/node/capture-helper.js");
@@ -21,14 +21,29 @@ export function simulatedChart(
   platform: "win32" | "darwin",
   scenario: Partial<Scenario>,
 ): Record<string, string> {
-  const path = join(home, "scenario.json");
   // Small enough to be drawn, cut and exported quickly.
-  writeFileSync(path, JSON.stringify({ width: 320, height: 180, ...scenario }));
+  writeScenario(home, { width: 320, height: 180, ...scenario });
   return {
     VELMORA_SIMULATED_CAPTURE: platform,
     VELMORA_CAPTURE_HELPER: CAPTURE_HELPER,
-    VELMORA_SCENARIO: path,
+    VELMORA_SCENARIO: scenarioPath(home),
   };
+}
+
+type Untimed<Step> = Step extends unknown ? Omit<Step, "at"> : never;
+
+/** Makes it happen on the chart now. */
+export function playStep(home: string, step: Untimed<ScenarioStep>): void {
+  const scenario: Scenario = JSON.parse(readFileSync(scenarioPath(home), "utf8"));
+  writeScenario(home, { ...scenario, steps: [...scenario.steps, { ...step, at: 0 }] });
+}
+
+const scenarioPath = (home: string): string => join(home, "scenario.json");
+
+/** A helper may read it at any moment. */
+function writeScenario(home: string, scenario: Partial<Scenario>): void {
+  writeFileSync(`${scenarioPath(home)}.new`, JSON.stringify(scenario));
+  renameSync(`${scenarioPath(home)}.new`, scenarioPath(home));
 }
 
 /** The environment of one with a microphone, and a camera that shows one small grey picture and so takes no time. */

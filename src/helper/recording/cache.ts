@@ -32,9 +32,23 @@ export class Cache {
   }
 
   write(manifest: CaptureManifest): void {
-    const path = this.manifestPath(manifest.sessionId);
-    writeFileSync(`${path}.new`, JSON.stringify(manifest));
-    renameSync(`${path}.new`, path);
+    writeWhole(this.manifestPath(manifest.sessionId), manifest);
+  }
+
+  /**
+   * A second manifest names the segment that is being written, in case this process ends before it is full. One
+   * whose sizes are behind the files is refused whole, so this segment must not stand in the trade's own.
+   */
+  writeUnfinished(manifest: CaptureManifest): void {
+    try {
+      writeWhole(this.unfinishedPath(manifest.sessionId), manifest);
+    } catch {
+      // The trade's own manifest will tell of the failure, and less often.
+    }
+  }
+
+  dropUnfinished(sessionId: string): void {
+    rmSync(this.unfinishedPath(sessionId), { force: true });
   }
 
   forget(sessionId: string): void {
@@ -59,6 +73,10 @@ export class Cache {
     }
   }
 
+  private unfinishedPath(sessionId: string): string {
+    return this.manifestPath(`${sessionId}-unfinished`);
+  }
+
   private newestFirst() {
     return readdirSync(this.manifests)
       .filter((name) => name.endsWith(".json"))
@@ -70,6 +88,11 @@ export class Cache {
       }))
       .sort((a, b) => b.writtenAt - a.writtenAt);
   }
+}
+
+function writeWhole(path: string, manifest: CaptureManifest): void {
+  writeFileSync(`${path}.new`, JSON.stringify(manifest));
+  renameSync(`${path}.new`, path);
 }
 
 function segmentsOf(manifest: string): CaptureManifest["segments"] {

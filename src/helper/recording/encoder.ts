@@ -4,7 +4,8 @@ import type { Picture, Size } from "../picture.ts";
 export const CODEC = "libx264";
 const TIMESCALE = 90_000;
 const MAX_WAITING_BYTES = 64 * 1024 * 1024;
-const END_PATIENCE_MS = 10_000;
+/** Without a byte from it. On a busy computer it may be far behind, and what it still holds is footage. */
+const END_PATIENCE_MS = 60_000;
 
 /** One independently playable second of video. */
 export interface Fragment {
@@ -91,6 +92,7 @@ export class Encoder {
   async end(): Promise<void> {
     this.ffmpeg.stdin.end();
     const limit = setTimeout(() => this.ffmpeg.kill("SIGKILL"), END_PATIENCE_MS);
+    this.ffmpeg.stdout.on("data", () => limit.refresh());
     await this.ended;
     clearTimeout(limit);
   }

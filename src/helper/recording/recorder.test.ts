@@ -111,6 +111,33 @@ test("each frame of a trade stands at the moment it was taken, from the pre-roll
   expect(worstDrift(manifest)).toBeLessThan(0.5);
 });
 
+test("a trade opens with the frame that showed its entry, however late it is marked", async () => {
+  start("on-trade");
+  recorder.mayOpenWith({ picture: { ...SIZE, pixels: Buffer.alloc(65 * 36 * 4) }, takenAt: zero });
+  mark("one", 0);
+  end("one", 3);
+  film(2, 6);
+  const { segments, hasGaps } = await completion();
+  expect([segments[0]!.startedAt, hasGaps]).toEqual([zero / 1000, false]);
+});
+
+test("the segment that is being written can be found on disk, until its trade is complete", async () => {
+  start("on-trade", { segmentSeconds: 30 });
+  const manifests = join(folder, "manifests");
+  const onDisk = (): CaptureManifest[] =>
+    readdirSync(manifests).map((name) => JSON.parse(readFileSync(join(manifests, name), "utf8")));
+  mark("one", 0);
+  film(0, 4.5);
+  await until(() => expect(recorder.retainedSeconds).toBeGreaterThanOrEqual(3));
+  const [unfinished] = onDisk().flatMap(({ segments }) => segments);
+  expect(unfinished).toMatchObject({
+    durationSeconds: recorder.retainedSeconds,
+    byteCount: statSync(unfinished!.path).size,
+  });
+  await recorder.stop();
+  expect(onDisk()).toEqual(completed);
+});
+
 test("a trade that begins in another's footage is told how much of it lies before its entry", async () => {
   start("on-trade", { segmentSeconds: 10 });
   mark("one", 0);

@@ -49,6 +49,7 @@ export class Recorder {
   private readonly unfinished = new Set<string>();
   private flushed: Promise<void> = Promise.resolve();
   private retryAt = 0;
+  private opening: Frame | undefined;
   /** The video's size, and the moment since which the footage has it. */
   private video = { width: 0, height: 0, since: 0 };
   private source = { width: 0, height: 0, since: 0 };
@@ -133,6 +134,11 @@ export class Recorder {
     });
   }
 
+  /** The frame that first showed a position. Its trade is marked later, and would begin without its entry. */
+  mayOpenWith(frame: Frame): void {
+    this.opening = this.wantsFrames ? undefined : frame;
+  }
+
   mark({ sessionId, occurredAt, preRollSeconds }: MarkTradePayload): void {
     if (this.trades.has(sessionId)) return;
     const entry = occurredAt / 1000;
@@ -146,6 +152,9 @@ export class Recorder {
     };
     this.trades.set(sessionId, trade);
     this.pin(trade, this.ring);
+    const { opening } = this;
+    this.opening = undefined;
+    if (opening?.takenAt === occurredAt && !this.take) this.record(opening);
     this.listener.wantsFrames(this.wantsFrames);
   }
 
@@ -181,6 +190,7 @@ export class Recorder {
       isFull: ({ durationSeconds, endedAt }) =>
         durationSeconds >= this.settings.segmentSeconds - ROUNDING_SECONDS ||
         [...this.trades.values()].some(({ retainThrough }) => endedAt >= retainThrough),
+      onGrowth: (segment) => this.secure(segment),
       onSegment: (segment) => this.keep(segment),
       onFailure: (reason) => {
         this.fail(reason);
@@ -199,6 +209,12 @@ export class Recorder {
     if (!take) return;
     this.take = undefined;
     this.flushed = take.end().then(() => void this.unfinished.delete(take.stem));
+  }
+
+  private secure(segment: Segment): void {
+    for (const trade of this.trades.values())
+      if (segment.endedAt > trade.keepFrom)
+        this.cache.writeUnfinished(this.describe({ ...trade, segments: [segment] }));
   }
 
   private keep(segment: Segment): void {
@@ -230,15 +246,22 @@ export class Recorder {
     // The exit is told late, when its footage and more has long been recorded.
     trade.segments = trade.segments.filter(({ startedAt }) => startedAt < trade.retainThrough);
     this.listener.completed(this.writeManifest(trade));
+    this.onDisk(() => this.cache.dropUnfinished(trade.sessionId));
     this.listener.wantsFrames(this.wantsFrames);
     if (!this.wantsFrames) this.endTake();
     this.tidy();
   }
 
-  private writeManifest({ sessionId, segments, occurredAt, exitOccurredAt }: Trade): CaptureManifest {
+  private writeManifest(trade: Trade): CaptureManifest {
+    const manifest = this.describe(trade);
+    this.onDisk(() => this.cache.write(manifest));
+    return manifest;
+  }
+
+  private describe({ sessionId, segments, occurredAt, exitOccurredAt }: Trade): CaptureManifest {
     const secondsBeforeEntry = ({ startedAt, durationSeconds }: Segment) =>
       Math.min(durationSeconds, Math.max(0, occurredAt - startedAt));
-    const manifest = {
+    return {
       sessionId,
       segments,
       hasGaps: segments
@@ -249,8 +272,6 @@ export class Recorder {
       occurredAt,
       exitOccurredAt,
     };
-    this.onDisk(() => this.cache.write(manifest));
-    return manifest;
   }
 
   private tidy(): void {

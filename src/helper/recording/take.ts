@@ -15,6 +15,8 @@ export interface TakeOptions {
   /** Resolves when the take before has handed over its last segment. */
   after: Promise<void>;
   isFull(segment: Segment): boolean;
+  /** The segment is longer now, and not full yet. */
+  onGrowth(segment: Segment): void;
   onSegment(segment: Segment): void;
   onFailure(reason: string): void;
 }
@@ -95,6 +97,7 @@ export class Take {
     segment.durationSeconds += duration;
     segment.endedAt = startedAt + duration;
     if (this.options.isFull(segment)) this.close();
+    else this.options.onGrowth(segment);
   }
 
   private close(): void {

@@ -7,7 +7,7 @@ import type { Session } from "../session.ts";
 import { CONFIRMATIONS, Confirmation } from "./confirmation.ts";
 import { ReaderThread } from "./readerThread.ts";
 
-/** In "on-trade" mode the footage begins only when an entry is believed, so its second look comes soon. */
+/** In "on-trade" mode the footage stands still until an entry is believed, so its second look comes soon. */
 const SECOND_LOOK_MS = 300;
 const FRESH_MS = 150;
 
@@ -111,6 +111,7 @@ class ChartWatcher implements Watcher {
     this.failure = undefined;
     this.sightings = scan.sightings;
     const { observation, reading } = this.confirmation.judge(scan, takenAt);
+    if (this.confirmation.pendingSince === takenAt) this.session.recorder.mayOpenWith({ picture, takenAt });
     this.count({ ...observation, observedAt: takenAt }, performance.now() - began);
     if (reading) this.connection.event("position", reading);
   }

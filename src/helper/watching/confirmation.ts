@@ -34,6 +34,11 @@ export class Confirmation {
     return this.pending !== undefined && this.pending.size !== 0;
   }
 
+  /** When the chart first showed what is not believed yet. */
+  get pendingSince(): number | undefined {
+    return this.pending?.since;
+  }
+
   judge({ observation, anchor, isGone }: Scan, at: number): Verdict {
     const { held } = this;
     const size = anchor ? observation.position : isGone ? 0 : undefined;

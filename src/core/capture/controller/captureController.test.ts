@@ -631,10 +631,21 @@ describe("an interrupted recording", () => {
 
   const nothing = { detected: false };
   test.each<[string, boolean, (second: number) => [ChartObservation, object?], string | undefined]>([
-    ["show nothing", true, () => [nothing], "2026-01-05T14:30:21.000Z"],
+    [
+      "show nothing",
+      true,
+      () => [{ ...nothing, visiblePriceLow: 99, visiblePriceHigh: 150 }],
+      "2026-01-05T14:30:21.000Z",
+    ],
     ["show nothing, but no helper was restarted", false, () => [nothing], undefined],
     ["fail", true, () => [nothing, { phase: "error" }], undefined],
     ["cannot make out the chart", true, () => [{ ...nothing, priceAxisReadable: false }], undefined],
+    [
+      "show prices above its entry",
+      true,
+      () => [{ ...nothing, visiblePriceLow: 101, visiblePriceHigh: 150 }],
+      undefined,
+    ],
     ["see the position", true, () => [{ detected: true }], undefined],
     [
       "see its line now and then",
@@ -650,7 +661,7 @@ describe("an interrupted recording", () => {
     ],
   ])("ends unseen or goes on when the scans %s", async (_, isRestarted, scanAt, closedAt) => {
     const rig = await startedRig();
-    await rig.at(0).position(2);
+    await rig.at(0).position(2, { price: 100 });
     if (isRestarted) {
       rig.at(10).helper.die();
       await comeBack(rig, 20);

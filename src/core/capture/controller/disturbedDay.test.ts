@@ -2,6 +2,7 @@ import { readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { seededRandom } from "#core/common/testing/seededRandom.ts";
+import { prepareExport } from "#core/render/exporting/prepareExport.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { CaptureRig } from "./testing/captureRig.ts";
 import { DisturbedDay } from "./testing/disturbedDay.ts";
@@ -42,6 +43,8 @@ test.for(Array.from({ length: DAYS }, (_, seed) => seed))(
       const { sourceDurationSeconds, segments: plan } = clip.autoEdit!;
       expect([sourceDurationSeconds, clip.durationSeconds]).toEqual([shown.length, shown.length]);
       expect([...plan.map(({ start }) => start), shown.length]).toEqual([0, ...plan.map(({ end }) => end)]);
+      // The renderer takes the plan as it is.
+      expect((await prepareExport(clip, join(rig.folder, "video.mp4"))).plan).toBe(clip.autoEdit);
 
       const source = join(clip.vault!.directory, "source");
       const named = new Set(

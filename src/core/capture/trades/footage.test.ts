@@ -33,6 +33,11 @@ test("a fragment that was copied into the clip's folder is not added again", () 
   expect(mergeSegmentRefs(owned, [fragment(20, 30), fragment(10, 20)])).toEqual([...owned, fragment(20, 30)]);
 });
 
+test("a fragment that was taken unfinished gives way to the whole one, never the other way round", () => {
+  const [unfinished, whole] = [[fragment(10, 13, "/clips/a/source/10.m4s")], [fragment(10, 20)]];
+  expect([mergeSegmentRefs(unfinished, whole), mergeSegmentRefs(whole, unfinished)]).toEqual([whole, whole]);
+});
+
 test.each([
   [0.25, false],
   [0.26, true],

@@ -5,7 +5,7 @@ import { finiteNumber, type JsonRecord, recordValue, stringValue } from "./field
 /** The recorded fragments of one trade, in time order. */
 
 const GAP_TOLERANCE_SECONDS = 0.25;
-const SAME_START_SECONDS = 0.001;
+const SAME_MOMENT_SECONDS = 0.001;
 
 /** What helpers have kept for one trade, as their manifests tell it. Times are epoch seconds. */
 export interface Delivery {
@@ -48,16 +48,27 @@ function parseSegmentRef(entry: unknown): SegmentRef | undefined {
   return { path, initializationPath, startedAt, endedAt, durationSeconds };
 }
 
-/** Both lists, each recorded moment once: a fragment copied into a clip's folder is still the same fragment. */
+/**
+ * Both lists, each recorded moment once: a fragment copied into a clip's folder is still the same fragment. One that
+ * was taken while it was being written gives way to the finished one.
+ */
 export function mergeSegmentRefs(owned: SegmentRef[], incoming: SegmentRef[]): SegmentRef[] {
-  return [...owned, ...footageMissingFrom(owned, incoming)].sort(byStart);
+  const missing = footageMissingFrom(owned, incoming);
+  return [...owned.filter((known) => !missing.some((grown) => startTogether(known, grown))), ...missing].sort(
+    byStart,
+  );
 }
 
 export const footageMissingFrom = (owned: SegmentRef[], incoming: SegmentRef[]): SegmentRef[] =>
-  incoming.filter((segment) => !owned.some((known) => isSameFragment(known, segment)));
+  incoming.filter((segment) => !owned.some((known) => holds(known, segment)));
 
-const isSameFragment = (a: SegmentRef, b: SegmentRef) =>
-  a.path === b.path || Math.abs(a.startedAt - b.startedAt) <= SAME_START_SECONDS;
+const holds = (known: SegmentRef, other: SegmentRef) =>
+  startTogether(known, other)
+    ? known.endedAt >= other.endedAt - SAME_MOMENT_SECONDS
+    : known.path === other.path;
+
+const startTogether = (a: SegmentRef, b: SegmentRef) =>
+  Math.abs(a.startedAt - b.startedAt) <= SAME_MOMENT_SECONDS;
 
 export const detectGaps = (segments: SegmentRef[]): boolean =>
   buildMediaTimeline(segments, GAP_TOLERANCE_SECONDS).hasGaps;

@@ -1,4 +1,4 @@
-import type { ChartWatcherStatus } from "#contract/capture.ts";
+import type { ChartObservation, ChartWatcherStatus } from "#contract/capture.ts";
 
 /** As many as a watcher wants before it reports a flat itself. */
 const EMPTY_SCANS_FOR_ABSENCE = 4;
@@ -12,10 +12,12 @@ export class MissedClose {
   private lastEmptyAt = 0;
   private emptyScans = 0;
 
+  constructor(private readonly entryPrice: number | undefined) {}
+
   observe({ phase, positionOpen, lastObservation: seen }: ChartWatcherStatus, now: number): void {
     if (seen?.detected || seen?.positionLinePresent || seen?.positionOffScreen) this.emptyScans = 0;
-    // A scan that failed, or could not make out the chart, shows neither the position nor its absence.
-    else if (seen && seen.priceAxisReadable !== false && phase === "watching" && !positionOpen) {
+    // A scan that failed, or could not see where the position would be, shows neither it nor its absence.
+    else if (seen && this.wouldShow(seen) && phase === "watching" && !positionOpen) {
       this.lastEmptyAt = seen.observedAt ?? now;
       if (this.emptyScans === 0) this.firstEmptyAt = this.lastEmptyAt;
       this.emptyScans += 1;
@@ -29,5 +31,18 @@ export class MissedClose {
 
   hasStood(seconds: number): boolean {
     return this.goneSince !== undefined && this.lastEmptyAt - this.goneSince >= seconds * 1000;
+  }
+
+  /** The new watcher does not know the entry price, so it cannot tell that the chart is scrolled away from it. */
+  private wouldShow({
+    priceAxisReadable,
+    visiblePriceLow = -Infinity,
+    visiblePriceHigh = Infinity,
+  }: ChartObservation): boolean {
+    const { entryPrice: price } = this;
+    return (
+      priceAxisReadable !== false &&
+      (price === undefined || (price > visiblePriceLow && price < visiblePriceHigh))
+    );
   }
 }

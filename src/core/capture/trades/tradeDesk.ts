@@ -76,7 +76,7 @@ export class TradeDesk {
   /** A new helper looks at the chart from now on, and knows nothing of the open trade. */
   watcherRestarted(): void {
     this.absence = null;
-    if (this.guard.isOpen() && !this.guard.isHolding()) this.missedClose ??= new MissedClose();
+    if (this.guard.isOpen() && !this.guard.isHolding()) this.missedClose ??= new MissedClose(this.entryPrice);
   }
 
   /**
