@@ -11,7 +11,7 @@ import type { AppSettings } from "#model/settings.ts";
 import { readClockMark } from "#simulators/capture-helper/clockMark.ts";
 import { type Computer, testOn } from "./driver/computer.ts";
 import { type DrivenWindow, waitUntil } from "./driver/index.ts";
-import { ask, CHART, playStep } from "./driver/simulatedChart.ts";
+import { ask, playStep, startSession } from "./driver/simulatedChart.ts";
 
 const PATIENCE_MS = 120_000;
 const LOOKS_PER_SECOND = 10;
@@ -45,9 +45,7 @@ class Trader {
 
   /** No segment gets full: a helper that is lost leaves only the one that it was writing. */
   async startsSession(): Promise<void> {
-    const settings = { preRollSeconds: 3, postRollSeconds: 1, segmentSeconds: 30 };
-    await ask(this.page, "startCapture", { source: CHART, settings });
-    await this.sees(({ webcam }) => webcam?.status !== "recording" || webcam.bytesWritten);
+    await startSession(this.page, { preRollSeconds: 3, postRollSeconds: 1, segmentSeconds: 30 });
   }
 
   async enters(): Promise<void> {
@@ -61,16 +59,14 @@ class Trader {
   /** Until the exit is being held, and the helper has written it. */
   async exits(): Promise<void> {
     playStep(this.computer.home, { do: "trade", quantity: 0 });
-    const { lastFrameAt: noticedAt = 0 } = await this.sees(({ message }) =>
-      message?.startsWith("Confirming the exit"),
-    );
-    await waitUntil("the exit's footage", () => this.writtenUntil() > noticedAt - 1000, PATIENCE_MS);
+    await this.sees(({ message }) => message?.startsWith("Confirming the exit"));
+    // It took three more scans to be believed.
+    await this.recordsOn(Date.now() - 1500);
   }
 
   /** Until the helper that runs now has written some more of a trade. */
-  async recordsOn(): Promise<void> {
-    const since = Date.now();
-    await waitUntil("more footage", () => this.writtenUntil() > since + 500, PATIENCE_MS);
+  async recordsOn(until = Date.now() + 500): Promise<void> {
+    await waitUntil("more footage", () => this.writtenUntil() > until, PATIENCE_MS);
   }
 
   /** Until the page has been told a notice of this title, or this phase. */
@@ -134,7 +130,7 @@ class Trader {
 }
 
 together.for(MODES)(
-  "a trade becomes its video although its helper is killed, hangs and stalls (%s, as on %s)",
+  "a trade becomes its video whatever disturbs it (%s, as on %s)",
   slowly,
   async ([recordMode, platform], { computer }) => {
     computer.platform = platform;
@@ -155,29 +151,17 @@ together.for(MODES)(
     await trader.hears("stalled");
     await trader.recordsOn();
     await trader.exits();
-    await ask(trader.page, "stopCapture");
-    await waitUntil("the main window", () => trader.seesMainWindow());
-    const [clip] = await trader.watchesVideos("the trade");
-    expect(clip).toMatchObject({ hasGaps: true });
-    expect(buildMediaTimeline(clip!.segments).gaps.length).toBeGreaterThanOrEqual(3);
-  },
-);
-
-together.for(MODES)(
-  "so do a re-entry during the hold, a trade stopped without a helper, and one whose application is killed (%s, as on %s)",
-  slowly,
-  async ([recordMode, platform], { computer }) => {
-    computer.platform = platform;
-    const trader = new Trader(computer);
-    await trader.opensApplication({ recordMode, cameraEnabled: true });
-    await trader.startsSession();
-    await trader.enters();
-    await trader.exits();
     await trader.enters();
     await trader.exits();
     process.kill(await trader.helperProcess(), "SIGKILL");
     await ask(trader.page, "stopCapture");
-    await trader.watchesVideos("the re-entry, stopped without a helper", "the trade before the re-entry");
+    await waitUntil("the main window", () => trader.seesMainWindow());
+    const [, holed] = await trader.watchesVideos(
+      "a re-entry during the hold, stopped without a helper",
+      "a trade whose helper was killed, hung and stalled",
+    );
+    expect(holed).toMatchObject({ hasGaps: true });
+    expect(buildMediaTimeline(holed!.segments).gaps.length).toBeGreaterThanOrEqual(3);
 
     await trader.startsSession();
     await trader.enters();
@@ -186,7 +170,7 @@ together.for(MODES)(
     await waitUntil("the helper's end", async () => !(await isRunning(orphan)), PATIENCE_MS);
     await trader.opensApplication();
     for (const { id } of await trader.newClips()) await ask(trader.page, "renderClip", id, "clean");
-    await trader.watchesVideos("the recovered trade");
+    await trader.watchesVideos("a trade whose application was killed");
   },
 );
 
@@ -223,7 +207,7 @@ together(
     await opened;
     expect(await ask(trader.page, "bootstrap")).toMatchObject({ clips, settings: { overlayEnabled: false } });
     await trader.startsSession();
-    await trader.recordsOn();
+    await trader.enters();
     await computer.application.quit();
 
     await trader.opensApplication();

@@ -1,11 +1,12 @@
 import { execFileSync } from "node:child_process";
 import { readFileSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
 import { expect } from "vitest";
 import type { ClipRecord } from "#model/clip.ts";
 import { testOn } from "./driver/computer.ts";
 import { type DrivenWindow, waitUntil } from "./driver/index.ts";
-import { ask, CHART } from "./driver/simulatedChart.ts";
+import { ask, playStep, startSession } from "./driver/simulatedChart.ts";
 
 /** The helper's own words about what it does come once a second in between. */
 const SAID_BY_HELPER = /^(Buffering|Recording|Keeping the moments after)/;
@@ -24,16 +25,9 @@ const streamsOf = (...parts: string[]): string[] => probe(parts, "-show_entries"
 
 testOn(
   "a trade of 30 s is one clip with its footage, the camera and the sound, whatever the chart seems to show",
+  { timeout: 300_000 },
   async ({ computer }) => {
-    const price = 21_450;
-    const page = await computer.openApplication(
-      { at: 17, do: "trade", quantity: 2, price, takeProfit: 1600 },
-      { at: 21, do: "misread", quantity: 5000 },
-      { at: 27, do: "trade", quantity: 3, price },
-      { at: 33, do: "trade", quantity: 0 },
-      { at: 38, do: "trade", quantity: 3, price },
-      { at: 47, do: "trade", quantity: 0 },
-    );
+    const page = await computer.openApplication();
     await ask(page, "updateSettings", {
       cameraEnabled: true,
       microphoneEnabled: true,
@@ -42,9 +36,30 @@ testOn(
     });
     await page.evaluate(`window.told = []; void velmora.onEvent(({ type, payload }) => {
     if (type === "notice") told.push(payload.title);
-    if (type === "capture-status" && payload.message) told.push(payload.message);
+    if (type !== "capture-status") return;
+    if (payload.phase === "arming" && window.capture?.phase === "idle") told.length = 0;
+    if (payload.message) told.push(payload.message);
+    window.capture = payload;
   })`);
-    await ask(page, "startCapture", { source: CHART, settings: { preRollSeconds: 15, postRollSeconds: 5 } });
+    await startSession(page, { preRollSeconds: 15, postRollSeconds: 5 });
+    const until = (condition: string) => waitUntil(condition, () => page.evaluate(condition), 100_000);
+    const errors = async () => (await ask(page, "getDiagnostics")).recentErrors;
+    const earlierErrors = (await errors()).length;
+    const hold = async (quantity: number) => {
+      playStep(computer.home, { do: "trade", quantity, price: 21_450, takeProfit: 1600 });
+      await until(`capture.chartWatcher.currentPosition === ${quantity}`);
+    };
+
+    await until("capture.retainedSeconds >= 15");
+    await hold(2);
+    const thirtySeconds = pause(30_000);
+    playStep(computer.home, { do: "misread", quantity: 5000 });
+    await pause(10_000);
+    await hold(3);
+    await hold(0);
+    await hold(3);
+    await thirtySeconds;
+    await hold(0);
     const clip = await firstClip(page, ({ segments }) => segments.length > 0);
     expect((await ask(page, "stopCapture")).phase).toBe("idle");
     const told = await page.evaluate<string[]>("told");
@@ -67,8 +82,9 @@ testOn(
       hasGaps: false,
       webcamHasAudio: true,
     });
-    const { recentErrors } = await ask(page, "getDiagnostics");
-    expect(recentErrors).toEqual([expect.stringContaining("ignored 5000 against an open position of 2")]);
+    expect((await errors()).slice(earlierErrors)).toEqual([
+      expect.stringContaining("ignored 5000 against an open position of 2"),
+    ]);
     expect((await ask(page, "bootstrap")).clips).toHaveLength(1);
 
     const plan = clip.autoEdit!.segments;

@@ -4,6 +4,7 @@ import type { DesktopApi, RequestKey, StartCaptureInput } from "#contract/deskto
 import { findChromium } from "#desktop/chromium/findChromium.ts";
 import type { Scenario, ScenarioStep } from "#simulators/capture-helper/scenario.ts";
 import type { DrivenWindow } from "./drivenWindow.ts";
+import { waitUntil } from "./waiting.ts";
 
 const CAPTURE_HELPER = join(import.meta.dirname, "../../dist/node/capture-helper.js");
 
@@ -54,6 +55,20 @@ export function simulatedCamera(home: string): Record<string, string> {
   const chromium = join(home, "chromium");
   writeFileSync(chromium, `#!/bin/sh\nexec ${findChromium()} ${camera} "$@"\n`, { mode: 0o755 });
   return { VELMORA_CHROMIUM: chromium };
+}
+
+/** On an overloaded machine a camera can take longer to open than a session waits for it: then it starts again. */
+export async function startSession(
+  page: DrivenWindow,
+  settings: StartCaptureInput["settings"],
+): Promise<void> {
+  const start = async () => {
+    const { webcam } = await ask(page, "startCapture", { source: CHART, settings });
+    if (webcam?.status === "recording" || webcam?.status === "disabled") return true;
+    await ask(page, "stopCapture");
+    throw new Error(webcam?.message);
+  };
+  await waitUntil("a session with its camera", start, 100_000);
 }
 
 /** One request through the page's own bridge. */

@@ -610,6 +610,17 @@ describe("an interrupted recording", () => {
     expect(storedClips(rig)).toHaveLength(1);
   });
 
+  test("is finished when it closes while the dead helper's footage is being taken in", async () => {
+    const rig: CaptureRig = await startedRig({
+      createThumbnail: async () => void rig.controller.stopTradeRecording(),
+    });
+    await rig.at(0).position(2);
+    dieAfterRecording(rig, 0, 10);
+    await comeBack(rig, 11);
+    expect(rig.notices.map(({ title }) => title)).toEqual(["Capture helper restarted", "Trade recorded"]);
+    expect(rig.controller.getStatus().phase).toBe("buffering");
+  });
+
   test("resumes with the settings that the user has changed since", async () => {
     const rig = createRig();
     await rig.controller.start({ ...SOURCE, settings: { postRollSeconds: 9 } });

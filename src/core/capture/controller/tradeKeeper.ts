@@ -69,6 +69,9 @@ export class TradeKeeper {
   /** A restarted helper learns of the trade that was running, under its own opening time. */
   async resume(): Promise<void> {
     this.desk.watcherRestarted();
+    // It closed after the lost helper's footage was taken in, and this one will never deliver it.
+    if (this.latest?.stage === "awaiting-footage")
+      await this.landing.recover().catch((error) => this.announcer.recordError(error));
     const trade = this.open;
     if (!trade) return;
     trade.wasResumed = true;
