@@ -16,6 +16,7 @@ export class Cache {
   private readonly manifests: string;
   private readonly stamp = Date.now();
   private takes = 0;
+  private turn = 0;
 
   constructor(private readonly folder: string) {
     this.manifests = join(folder, "manifests");
@@ -36,19 +37,22 @@ export class Cache {
   }
 
   /**
-   * A second manifest names the segment that is being written, in case this process ends before it is full. One
-   * whose sizes are behind the files is refused whole, so this segment must not stand in the trade's own.
+   * Names the segment that is being written, in case this process ends before it is full. A manifest whose sizes
+   * are not those of its files is refused whole, so this is one of its own, and two take turns: one has the size
+   * that the file has, the other the size that it is about to have.
    */
-  writeUnfinished(manifest: CaptureManifest): void {
+  writeUnfinished(manifests: CaptureManifest[]): void {
+    this.turn = 1 - this.turn;
     try {
-      writeWhole(this.unfinishedPath(manifest.sessionId), manifest);
+      for (const manifest of manifests)
+        writeWhole(this.unfinishedPath(manifest.sessionId, this.turn), manifest);
     } catch {
       // The trade's own manifest will tell of the failure, and less often.
     }
   }
 
   dropUnfinished(sessionId: string): void {
-    rmSync(this.unfinishedPath(sessionId), { force: true });
+    for (const turn of [0, 1]) rmSync(this.unfinishedPath(sessionId, turn), { force: true });
   }
 
   forget(sessionId: string): void {
@@ -73,8 +77,8 @@ export class Cache {
     }
   }
 
-  private unfinishedPath(sessionId: string): string {
-    return this.manifestPath(`${sessionId}-unfinished`);
+  private unfinishedPath(sessionId: string, turn: number): string {
+    return this.manifestPath(`${sessionId}-unfinished-${turn}`);
   }
 
   private newestFirst() {

@@ -129,7 +129,10 @@ test("the segment that is being written can be found on disk, until its trade is
   mark("one", 0);
   film(0, 4.5);
   await until(() => expect(recorder.retainedSeconds).toBeGreaterThanOrEqual(3));
-  const [unfinished] = onDisk().flatMap(({ segments }) => segments);
+  const [before, unfinished] = onDisk()
+    .flatMap(({ segments }) => segments)
+    .sort((a, b) => a.endedAt - b.endedAt);
+  expect(before).toMatchObject({ durationSeconds: recorder.retainedSeconds - 1 });
   expect(unfinished).toMatchObject({
     durationSeconds: recorder.retainedSeconds,
     byteCount: statSync(unfinished!.path).size,

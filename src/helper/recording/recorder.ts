@@ -190,7 +190,7 @@ export class Recorder {
       isFull: ({ durationSeconds, endedAt }) =>
         durationSeconds >= this.settings.segmentSeconds - ROUNDING_SECONDS ||
         [...this.trades.values()].some(({ retainThrough }) => endedAt >= retainThrough),
-      onGrowth: (segment) => this.secure(segment),
+      beforeGrowth: (segment) => this.secure(segment),
       onSegment: (segment) => this.keep(segment),
       onFailure: (reason) => {
         this.fail(reason);
@@ -212,9 +212,8 @@ export class Recorder {
   }
 
   private secure(segment: Segment): void {
-    for (const trade of this.trades.values())
-      if (segment.endedAt > trade.keepFrom)
-        this.cache.writeUnfinished(this.describe({ ...trade, segments: [segment] }));
+    const trades = [...this.trades.values()].filter(({ keepFrom }) => segment.endedAt > keepFrom);
+    this.cache.writeUnfinished(trades.map((trade) => this.describe({ ...trade, segments: [segment] })));
   }
 
   private keep(segment: Segment): void {

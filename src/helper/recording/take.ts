@@ -15,8 +15,8 @@ export interface TakeOptions {
   /** Resolves when the take before has handed over its last segment. */
   after: Promise<void>;
   isFull(segment: Segment): boolean;
-  /** The segment is longer now, and not full yet. */
-  onGrowth(segment: Segment): void;
+  /** What the segment is about to be. */
+  beforeGrowth(segment: Segment): void;
   onSegment(segment: Segment): void;
   onFailure(reason: string): void;
 }
@@ -89,15 +89,18 @@ export class Take {
       durationSeconds: 0,
       byteCount: 0,
     };
+    const grown = {
+      ...segment,
+      byteCount: segment.byteCount + data.length,
+      durationSeconds: segment.durationSeconds + duration,
+      endedAt: startedAt + duration,
+    };
+    this.options.beforeGrowth(grown);
     // A file that a full disk has cut off in the middle of a fragment is handed to nobody.
     this.open = undefined;
     appendFileSync(segment.path, data);
-    this.open = segment;
-    segment.byteCount += data.length;
-    segment.durationSeconds += duration;
-    segment.endedAt = startedAt + duration;
-    if (this.options.isFull(segment)) this.close();
-    else this.options.onGrowth(segment);
+    this.open = grown;
+    if (this.options.isFull(grown)) this.close();
   }
 
   private close(): void {
