@@ -23,7 +23,7 @@ const MODES = [
 const run = promisify(execFile);
 /** The tests mostly wait for their trades, so they do it together. */
 const together = testOn.concurrent;
-const slowly = { timeout: 360_000 };
+const slowly = { timeout: 480_000 };
 
 /** Someone who looks at every video, and does each thing once the last has shown: nothing races with the clock. */
 class Trader {
@@ -74,6 +74,13 @@ class Trader {
     return waitUntil(news, () => this.page.evaluate(`told.delete("${news}")`), PATIENCE_MS);
   }
 
+  async losesApplication(): Promise<void> {
+    const orphan = await this.helperProcess();
+    process.kill(this.computer.application.pid!, "SIGKILL");
+    await waitUntil("the helper's end", async () => !(await isRunning(orphan)), PATIENCE_MS);
+    await this.opensApplication();
+  }
+
   async helperProcess(): Promise<number> {
     return (await ask(this.page, "bootstrap")).nativeEngine.identity!.processId;
   }
@@ -87,28 +94,28 @@ class Trader {
     return (await ask(this.page, "bootstrap")).clips;
   }
 
-  async newClips(): Promise<ClipRecord[]> {
-    return (await this.clips()).filter(({ id }) => !this.watched.has(id));
-  }
-
-  async exportedClips(): Promise<ClipRecord[]> {
-    const isExported = ({ status, verified, durationSeconds }: ClipRecord) =>
-      status === "ready" && Math.abs(verified!.durationSeconds - durationSeconds) < 0.5;
-    const exported = async () => {
-      const clips = await this.newClips();
-      if (clips.every(isExported)) return clips;
-      throw new Error(clips.map(({ status, failureReason }) => failureReason ?? status).join());
+  /** By its own plan, and at its own size: that takes a fraction of the time. */
+  async exports({ id, autoEdit }: ClipRecord): Promise<ClipRecord> {
+    const edit = {
+      ...autoEdit!,
+      aspect: "original" as const,
+      overlays: [],
+      updatedAt: new Date().toISOString(),
     };
-    return waitUntil("the exports", exported, PATIENCE_MS);
+    await ask(this.page, "saveClipEdit", id, edit);
+    await ask(this.page, "renderClip", id, "clean");
+    const exported = (await this.clips()).find((clip) => clip.id === id)!;
+    expect(exported).toSatisfy(isExportedWhole);
+    return exported;
   }
 
   /** The videos of the latest trades, newest first. */
   async watchesVideos(...trades: string[]): Promise<ClipRecord[]> {
-    const clips = await this.exportedClips();
+    const clips = (await this.clips()).filter(({ id }) => !this.watched.has(id));
     expect(clips).toMatchObject(trades.map(() => ({ symbol: "NQ1!", side: "short", quantity: 3 })));
     for (const [index, clip] of clips.entries()) {
       this.watched.add(clip.id);
-      await expectRightSeconds(clip, trades[index]!);
+      await expectRightSeconds(await this.exports(clip), trades[index]!);
       await expectCamera(clip, trades[index]!);
     }
     return clips;
@@ -135,7 +142,7 @@ together.for(MODES)(
   async ([recordMode, platform], { computer }) => {
     computer.platform = platform;
     const trader = new Trader(computer);
-    await trader.opensApplication({ recordMode, cameraEnabled: true });
+    await trader.opensApplication({ recordMode, cameraEnabled: true, autoExportEnabled: false });
     await trader.startsSession();
     await trader.enters();
 
@@ -165,11 +172,8 @@ together.for(MODES)(
 
     await trader.startsSession();
     await trader.enters();
-    const orphan = await trader.helperProcess();
-    process.kill(computer.application.pid!, "SIGKILL");
-    await waitUntil("the helper's end", async () => !(await isRunning(orphan)), PATIENCE_MS);
-    await trader.opensApplication();
-    for (const { id } of await trader.newClips()) await ask(trader.page, "renderClip", id, "clean");
+    await trader.exits();
+    await trader.losesApplication();
     await trader.watchesVideos("a trade whose application was killed");
   },
 );
@@ -184,9 +188,14 @@ together(
     await trader.opensApplication({ overlayEnabled: false });
     await trader.startsSession();
     await trader.enters();
+    // The automatic export begins with the footage so far, and has to be made again with all of it.
+    process.kill(await trader.helperProcess(), "SIGKILL");
+    await trader.hears("Capture helper restarted");
+    await trader.recordsOn();
     expect(await trader.seesMainWindow(), "without pill and tray the window stays").toBe(true);
     await ask(trader.page, "stopCapture");
-    const clips = await trader.exportedClips();
+    await waitUntil("the export", async () => (await trader.clips()).every(isExportedWhole), 2 * PATIENCE_MS);
+    const clips = await trader.clips();
     expect(clips).toHaveLength(1);
     const hung = await trader.helperProcess();
     process.kill(hung, "SIGSTOP");
@@ -208,10 +217,10 @@ together(
     expect(await ask(trader.page, "bootstrap")).toMatchObject({ clips, settings: { overlayEnabled: false } });
     await trader.startsSession();
     await trader.enters();
-    await computer.application.quit();
-
-    await trader.opensApplication();
-    expect(await trader.clips()).toContainEqual(clips[0]);
+    await trader.losesApplication();
+    const [cutOff, ...others] = await trader.clips();
+    expect(others).toEqual(clips);
+    expect(await trader.exports(cutOff!)).toMatchObject({ symbol: "NQ1!", side: "short", quantity: 3 });
     await computer.application.quit();
 
     // The drive is back, and the library is damaged: the clip's folder knows it all.
@@ -223,6 +232,9 @@ together(
   },
 );
 
+const isExportedWhole = ({ status, verified, durationSeconds }: ClipRecord): boolean =>
+  status === "ready" && Math.abs(verified!.durationSeconds - durationSeconds) < 0.5;
+
 /** The exported video shows the chart's clock of the entry and of the exit at their markers. */
 async function expectRightSeconds(clip: ClipRecord, trade: string): Promise<void> {
   const clocks = await clocksIn(clip);
@@ -232,7 +244,6 @@ async function expectRightSeconds(clip: ClipRecord, trade: string): Promise<void
   ] as const) {
     const { offsetSeconds } = clip.markers.find((marker) => marker.type === type)!;
     const shown = clocks[Math.ceil(offsetSeconds * LOOKS_PER_SECOND)] ?? clocks.at(-1)!;
-    console.log(trade, type, shown - Date.parse(time), offsetSeconds, clip.durationSeconds);
     expect(Math.abs(shown - Date.parse(time)), `the ${type} of ${trade}`).toBeLessThan(1000);
   }
 }
