@@ -38,7 +38,7 @@ const testOn = test.extend<{ computers: [OnlineComputer, OnlineComputer] }>({
     await Promise.all([first.remove(), second.remove()]);
     await service.stop();
   },
-}).concurrent;
+});
 
 const SLOW_MS = 90_000;
 const button = (name: string | RegExp) => ({ role: "button", name });
@@ -82,7 +82,24 @@ const untilExported = (computer: OnlineComputer, clip: ClipRecord) =>
     SLOW_MS,
   );
 
+// Alone: a camera that has not opened in 20 s is given up.
 testOn(
+  "a recorded trade is exported in the cloud by itself; its camera is not kept there without consent",
+  async ({ computers: [computer] }) => {
+    const { service } = computer;
+    await signIn(computer, tradingDesk(computer));
+    await giveConsent(computer, { auto_upload: true });
+    const clip = await recordTrade(computer, { cloudRenderingEnabled: true });
+    const { exportPath, webcamPath } = await untilExported(computer, clip);
+    expect([exportPath, webcamPath]).toEqual([expect.stringContaining("-cloud-"), expect.any(String)]);
+    expect(service.state.renders.all).toMatchObject([{ acknowledged: ["final"] }]);
+    await untilState(computer, clip.id, "synced");
+    const { objects } = service.state.clips.find(service.trader, clip.id)!;
+    expect(Object.keys(objects)).toEqual(["source", "thumbnail", "editable_source"]);
+  },
+);
+
+testOn.concurrent(
   "killed after its submission, a cloud export ends as one video, the same as the local one",
   async ({ computers: [computer] }) => {
     const { faults, state, trader } = computer.service;
@@ -123,7 +140,7 @@ testOn(
   },
 );
 
-testOn(
+testOn.concurrent(
   "a refused job is rendered here, a job can be cancelled, and a byte too many is refused",
   async ({ computers: [computer] }) => {
     const { faults, state, trader } = computer.service;
@@ -165,6 +182,7 @@ testOn(
     await page.hover(button("Open the ES1! clip"));
     await page.click(button("Cancel the cloud export"));
     await page.locate(button("Retry export"));
+    expect(readFileSync(join(computer.home, "user-data/account/cloud-render-jobs.json"), "utf8")).toBe("[]");
     faults.heal();
 
     const { reached, release: answer } = faults.hold("POST /v1/cloud-renders/:jobId/download-url", "after");
@@ -180,23 +198,7 @@ testOn(
   },
 );
 
-testOn(
-  "a recorded trade is exported in the cloud by itself; its camera is not kept there without consent",
-  async ({ computers: [computer] }) => {
-    const { service } = computer;
-    await signIn(computer, tradingDesk(computer));
-    await giveConsent(computer, { auto_upload: true });
-    const clip = await recordTrade(computer, { cloudRenderingEnabled: true });
-    const { exportPath, webcamPath } = await untilExported(computer, clip);
-    expect([exportPath, webcamPath]).toEqual([expect.stringContaining("-cloud-"), expect.any(String)]);
-    expect(service.state.renders.all).toMatchObject([{ acknowledged: ["final"] }]);
-    await untilState(computer, clip.id, "synced");
-    const { objects } = service.state.clips.find(service.trader, clip.id)!;
-    expect(Object.keys(objects)).toEqual(["source", "thumbnail", "editable_source"]);
-  },
-);
-
-testOn(
+testOn.concurrent(
   "a second computer lists, downloads, edits, saves and exports the clip, and loses it at sign-out",
   async ({ computers: [first, second] }) => {
     const { state, trader } = first.service;

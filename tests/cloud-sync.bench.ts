@@ -6,7 +6,6 @@ import { clipOfSize, giveConsent, MIB } from "./driver/cloud.ts";
 import { writeLibrary } from "./driver/editor.ts";
 import { skipGuides } from "./driver/guides.ts";
 import { OnlineComputer } from "./driver/onlineComputer.ts";
-import { ask } from "./driver/simulatedChart.ts";
 
 const BYTES = 1024 * MIB;
 const MEMORY_LIMIT_MB = 100;
@@ -25,6 +24,10 @@ export const figures = {
   /** The slowest answer to a request of the page meanwhile. */
   "upload-answer": figure("answer"),
 };
+
+/** Timed in the page: this process is the storage too, and busy with that. */
+const TIMED_REQUEST =
+  "(async (start) => (await velmora.listLayouts(), performance.now() - start))(performance.now())";
 
 /** Hashes the file, then sends it as one stream; prints how long that took. */
 const BARE_UPLOAD = `
@@ -75,9 +78,7 @@ async function measure() {
     await computer.send({ type: "account.cloud.upload", clip_id: clip.id, source: "raw" });
     let [growth, slowest] = [0, 0];
     while (elapsed === 0 && performance.now() - start < 300_000) {
-      const asked = performance.now();
-      await ask(computer.page, "listLayouts");
-      slowest = Math.max(slowest, performance.now() - asked);
+      slowest = Math.max(slowest, await computer.page.evaluate<number>(TIMED_REQUEST));
       growth = Math.max(growth, residentMb() - before);
       await new Promise((resolve) => setTimeout(resolve, 100));
     }

@@ -25,7 +25,7 @@ import { OnlineComputer } from "./driver/onlineComputer.ts";
 import { startSecretStore } from "./driver/secretStore.ts";
 import { ask } from "./driver/simulatedChart.ts";
 
-vi.setConfig({ testTimeout: 300_000 });
+vi.setConfig({ testTimeout: 300_000, maxConcurrency: 3 });
 
 let secretStore: Awaited<ReturnType<typeof startSecretStore>>;
 beforeAll(async () => {
@@ -41,7 +41,7 @@ const testOn = test.extend<{ computer: OnlineComputer }>({
     await computer.remove();
     await service.stop();
   },
-}).concurrent;
+});
 
 const sha256 = (path: string | undefined) => createHash("sha256").update(readFileSync(path!)).digest("hex");
 const inCloud = ({ service }: OnlineComputer, id: string) => service.state.clips.find(service.trader, id);
@@ -75,6 +75,7 @@ function expectStoppedAt8Mib({ service: { faults, state } }: OnlineComputer, req
   expect([...state.storage.sessions.values()].map(({ held }) => held)).toEqual([8 * MIB]);
 }
 
+// Alone: a camera that has not opened in 20 s is given up.
 testOn(
   "consent, a trade, synced without its camera, posted, taken down, and deleted",
   async ({ computer }) => {
@@ -97,6 +98,7 @@ testOn(
     for (const { path } of Object.values(stored.objects)) expect(streamsOf(path)).toBe("video");
 
     await page.click(button("Profile"));
+    await page.waitForText("Raw footage, without your edits");
     await page.click(button("Post"));
     await page.waitFor("the post's picture", 'document.querySelector(".posted-clip img")?.naturalWidth');
     const { public_url } = await untilState(computer, id, "synced");
@@ -130,153 +132,7 @@ testOn(
   },
 );
 
-testOn(
-  "an export stays local until its clip is chosen; then exports and corrections follow it",
-  async ({ computer }) => {
-    const clip = editableClip(computer.home, "ES1!", 2, [segment(0, 2)], {
-      recordedSize: { width: 160, height: 90 },
-    });
-    const { id, autoEdit } = clip;
-    ffmpeg("-f", "lavfi", "-i", "testsrc=s=160x90:r=30:d=2", "-pix_fmt", "yuv420p", clip.rawPath!);
-    await openWith(computer, [clip]);
-    await giveConsent(computer);
-    const exportUpTo = async (end: number) => {
-      const edit = {
-        ...autoEdit!,
-        estimatedDurationSeconds: end,
-        segments: [segment(0, end)],
-        overlays: [],
-        aspect: "original" as const,
-      };
-      await ask(computer.page, "saveClipEdit", id, { ...edit, updatedAt: new Date().toISOString() });
-      return ask(computer.page, "renderClip", id, "clean", { exportMode: "local" });
-    };
-    await exportUpTo(2);
-    expect(await cloudViews(computer)).toEqual([]);
-    await computer.send({ type: "account.cloud.upload", clip_id: id, source: "export" });
-    await untilState(computer, id, "synced");
-
-    const { exportPath } = await exportUpTo(1);
-    await waitUntil("the new project", () => inCloud(computer, id)?.project?.revision === 2);
-    await untilState(computer, id, "synced");
-    expect(inCloud(computer, id)?.objects.export?.checksum_sha256).toBe(sha256(exportPath));
-    expect(inCloud(computer, id)?.project?.recipe).toMatchObject({
-      clip: { userEdit: { segments: [{ end: 1 }] } },
-    });
-
-    expect((await ask(computer.page, "setClipSymbol", id, "MNQ1!")).cloud).toBe("updated");
-    expect(inCloud(computer, id)?.facts.symbol).toBe("MNQ1!");
-    await waitUntil("the new metadata", () =>
-      JSON.stringify(inCloud(computer, id)?.metadata).includes("MNQ"),
-    );
-  },
-);
-
-testOn(
-  "killed after 8 MiB of 20, the upload goes on at that byte of the same session",
-  async ({ computer }) => {
-    const { faults, state } = computer.service;
-    const { clip } = await stalledUpload(computer);
-    await computer.close("kill");
-    // A browser that is just ending may still take files away.
-    expect(await waitUntil("the files to be read", () => computer.leakedSecrets())).toEqual([]);
-    const [session] = state.storage.sessions.keys();
-    const before = faults.requests(STORAGE).length;
-
-    await computer.open();
-    await untilState(computer, clip.id, "synced");
-    const resumed = faults
-      .requests(STORAGE)
-      .slice(before)
-      .filter(({ url }) => url.endsWith(session!));
-    expect(resumed.map(({ headers }) => headers["content-range"])).toEqual([
-      "bytes */20971520",
-      "bytes 8388608-16777215/20971520",
-      "bytes 16777216-20971519/20971520",
-    ]);
-    const [finalised] = faults.requests("POST /v1/clips/:clipId/uploads/:uploadId/finalize");
-    expect(finalised).toMatchObject({ status: 200, body: { checksum_sha256: sha256(clip.rawPath) } });
-    expect(sha256(inCloud(computer, clip.id)?.objects.source?.path)).toBe(sha256(clip.rawPath));
-  },
-);
-
-testOn(
-  "after consent is withdrawn in mid-transfer no further byte is sent, also after a restart",
-  async ({ computer }) => {
-    const { clip, release } = await stalledUpload(computer);
-    await computer.send({ type: "account.cloud.disable" });
-    expect(await untilState(computer, clip.id, "blocked")).toMatchObject({
-      blocked_reason: "consent_required",
-      percent: 40,
-    });
-    release();
-    await computer.close();
-    await computer.open();
-    await computer.send({ type: "account.cloud.retry", clip_id: clip.id });
-    await untilState(computer, clip.id, "blocked");
-    await computer.close();
-    expectStoppedAt8Mib(computer);
-  },
-);
-
-testOn(
-  "after a sign-out the upload waits for its own account; the next neither sees nor sends it",
-  async ({ computer }) => {
-    const { state, staff, trader } = computer.service;
-    const { clip, release } = await stalledUpload(computer);
-    await computer.send({ type: "account.logout" });
-    await waitUntil(
-      "the upload to stop",
-      () => journalOf(computer)[clip.id]?.blocked_reason === "not_signed_in",
-    );
-    release();
-    await computer.close();
-    await computer.open();
-    await computer.signIn(staff);
-    expect(await giveConsent(computer)).toMatchObject({
-      account: { cloud: { sync_enabled: true, sync_summary: { total: 0 } } },
-    });
-    await computer.send({ type: "account.cloud.retry", clip_id: clip.id });
-    expect(await cloudViews(computer)).toEqual([]);
-    await computer.send({ type: "account.logout" });
-    expectStoppedAt8Mib(computer);
-
-    await computer.signIn(trader);
-    await giveConsent(computer);
-    await untilState(computer, clip.id, "synced");
-    expect([sha256(inCloud(computer, clip.id)?.objects.source?.path), state.clips.of(staff)]).toEqual([
-      sha256(clip.rawPath),
-      [],
-    ]);
-  },
-);
-
-testOn(
-  "the library pauses, resumes and cancels an upload, and deleting the clip ends one",
-  async ({ computer }) => {
-    const { faults } = computer.service;
-    const { clip } = await stalledUpload(computer);
-    const { page } = computer;
-    await steerCloudCopy(computer, clip, "Pause upload");
-    await page.waitForText("Uploads are paused");
-    const resumed = faults.hold(STORAGE, "before", { skip: 1 });
-    await steerCloudCopy(computer, clip, "Resume upload");
-    await resumed.reached;
-    expectStoppedAt8Mib(computer, 5);
-    await steerCloudCopy(computer, clip, "Cancel upload");
-    await waitUntil("the cloud to have nothing", () => journalOf(computer)[clip.id]?.cloud_created === false);
-    expect(inCloud(computer, clip.id)).toBeUndefined();
-
-    const again = faults.hold(STORAGE, "before", { skip: 1 });
-    await computer.send({ type: "account.cloud.upload", clip_id: clip.id, post_when_synced: true });
-    await again.reached;
-    await ask(page, "deleteClip", clip.id);
-    await untilState(computer, clip.id, "local_only");
-    expect(inCloud(computer, clip.id)?.objects).toEqual({});
-  },
-);
-
-testOn(
+testOn.concurrent(
   "through a bad network and kills, each of 50 clips arrives once, byte for byte",
   async ({ computer }) => {
     const { service } = computer;
@@ -320,5 +176,151 @@ testOn(
         upload: null,
       });
     }
+  },
+);
+
+testOn.concurrent(
+  "an export stays local until its clip is chosen; then exports and corrections follow it",
+  async ({ computer }) => {
+    const clip = editableClip(computer.home, "ES1!", 2, [segment(0, 2)], {
+      recordedSize: { width: 160, height: 90 },
+    });
+    const { id, autoEdit } = clip;
+    ffmpeg("-f", "lavfi", "-i", "testsrc=s=160x90:r=30:d=2", "-pix_fmt", "yuv420p", clip.rawPath!);
+    await openWith(computer, [clip]);
+    await giveConsent(computer);
+    const exportUpTo = async (end: number) => {
+      const edit = {
+        ...autoEdit!,
+        estimatedDurationSeconds: end,
+        segments: [segment(0, end)],
+        overlays: [],
+        aspect: "original" as const,
+      };
+      await ask(computer.page, "saveClipEdit", id, { ...edit, updatedAt: new Date().toISOString() });
+      return ask(computer.page, "renderClip", id, "clean", { exportMode: "local" });
+    };
+    await exportUpTo(2);
+    expect(await cloudViews(computer)).toEqual([]);
+    await computer.send({ type: "account.cloud.upload", clip_id: id, source: "export" });
+    await untilState(computer, id, "synced");
+
+    const { exportPath } = await exportUpTo(1);
+    await waitUntil("the new project", () => inCloud(computer, id)?.project?.revision === 2);
+    await untilState(computer, id, "synced");
+    expect(inCloud(computer, id)?.objects.export?.checksum_sha256).toBe(sha256(exportPath));
+    expect(inCloud(computer, id)?.project?.recipe).toMatchObject({
+      clip: { userEdit: { segments: [{ end: 1 }] } },
+    });
+
+    expect((await ask(computer.page, "setClipSymbol", id, "MNQ1!")).cloud).toBe("updated");
+    expect(inCloud(computer, id)?.facts.symbol).toBe("MNQ1!");
+    await waitUntil("the new metadata", () =>
+      JSON.stringify(inCloud(computer, id)?.metadata).includes("MNQ"),
+    );
+  },
+);
+
+testOn.concurrent(
+  "killed after 8 MiB of 20, the upload goes on at that byte of the same session",
+  async ({ computer }) => {
+    const { faults, state } = computer.service;
+    const { clip } = await stalledUpload(computer);
+    await computer.close("kill");
+    // A browser that is just ending may still take files away.
+    expect(await waitUntil("the files to be read", () => computer.leakedSecrets())).toEqual([]);
+    const [session] = state.storage.sessions.keys();
+    const before = faults.requests(STORAGE).length;
+
+    await computer.open();
+    await untilState(computer, clip.id, "synced");
+    const resumed = faults
+      .requests(STORAGE)
+      .slice(before)
+      .filter(({ url }) => url.endsWith(session!));
+    expect(resumed.map(({ headers }) => headers["content-range"])).toEqual([
+      "bytes */20971520",
+      "bytes 8388608-16777215/20971520",
+      "bytes 16777216-20971519/20971520",
+    ]);
+    const [finalised] = faults.requests("POST /v1/clips/:clipId/uploads/:uploadId/finalize");
+    expect(finalised).toMatchObject({ status: 200, body: { checksum_sha256: sha256(clip.rawPath) } });
+    expect(sha256(inCloud(computer, clip.id)?.objects.source?.path)).toBe(sha256(clip.rawPath));
+  },
+);
+
+testOn.concurrent(
+  "after consent is withdrawn in mid-transfer no further byte is sent, also after a restart",
+  async ({ computer }) => {
+    const { clip, release } = await stalledUpload(computer);
+    await computer.send({ type: "account.cloud.disable" });
+    expect(await untilState(computer, clip.id, "blocked")).toMatchObject({
+      blocked_reason: "consent_required",
+      percent: 40,
+    });
+    release();
+    await computer.close();
+    await computer.open();
+    await computer.send({ type: "account.cloud.retry", clip_id: clip.id });
+    await untilState(computer, clip.id, "blocked");
+    await computer.close();
+    expectStoppedAt8Mib(computer);
+  },
+);
+
+testOn.concurrent(
+  "after a sign-out the upload waits for its own account; the next neither sees nor sends it",
+  async ({ computer }) => {
+    const { state, staff, trader } = computer.service;
+    const { clip, release } = await stalledUpload(computer);
+    await computer.send({ type: "account.logout" });
+    await waitUntil(
+      "the upload to stop",
+      () => journalOf(computer)[clip.id]?.blocked_reason === "not_signed_in",
+    );
+    release();
+    await computer.close();
+    await computer.open();
+    await computer.signIn(staff);
+    expect(await giveConsent(computer)).toMatchObject({
+      account: { cloud: { sync_enabled: true, sync_summary: { total: 0 } } },
+    });
+    await computer.send({ type: "account.cloud.retry", clip_id: clip.id });
+    expect(await cloudViews(computer)).toEqual([]);
+    await computer.send({ type: "account.logout" });
+    expectStoppedAt8Mib(computer);
+
+    await computer.signIn(trader);
+    await giveConsent(computer);
+    await untilState(computer, clip.id, "synced");
+    expect([sha256(inCloud(computer, clip.id)?.objects.source?.path), state.clips.of(staff)]).toEqual([
+      sha256(clip.rawPath),
+      [],
+    ]);
+  },
+);
+
+testOn.concurrent(
+  "the library pauses, resumes and cancels an upload, and deleting the clip ends one",
+  async ({ computer }) => {
+    const { faults } = computer.service;
+    const { clip } = await stalledUpload(computer);
+    const { page } = computer;
+    await steerCloudCopy(computer, clip, "Pause upload");
+    await page.waitForText("Uploads are paused");
+    const resumed = faults.hold(STORAGE, "before", { skip: 1 });
+    await steerCloudCopy(computer, clip, "Resume upload");
+    await resumed.reached;
+    expectStoppedAt8Mib(computer, 5);
+    await steerCloudCopy(computer, clip, "Cancel upload");
+    await waitUntil("the cloud to have nothing", () => journalOf(computer)[clip.id]?.cloud_created === false);
+    expect(inCloud(computer, clip.id)).toBeUndefined();
+
+    const again = faults.hold(STORAGE, "before", { skip: 1 });
+    await computer.send({ type: "account.cloud.upload", clip_id: clip.id, post_when_synced: true });
+    await again.reached;
+    await ask(page, "deleteClip", clip.id);
+    await untilState(computer, clip.id, "local_only");
+    expect(inCloud(computer, clip.id)?.objects).toEqual({});
   },
 );

@@ -46,7 +46,7 @@ export async function recordTrade(
   const isFilmed = async () => {
     const { capture } = await ask(page, "bootstrap");
     if (capture.phase === "in-trade" && capture.webcam?.bytesWritten) return true;
-    throw new Error(JSON.stringify(capture));
+    throw new Error(JSON.stringify([capture.phase, capture.webcam]));
   };
   await waitUntil("the trade and the camera", isFilmed, 90_000);
   await ask(page, "stopTradeRecording");

@@ -149,6 +149,8 @@ export const cloudClipSyncViewSchema = z.object({
   deleting: z.boolean().optional(),
   /** What failed is not tried again until the trader asks. */
   given_up: z.boolean().optional(),
+  /** The cloud's video is the recording as it was captured, not an export. */
+  unedited: z.boolean().optional(),
   /** On the creator's public page; independent of `state`. */
   posted: z.boolean(),
   public_url: z.string().max(2000).nullable(),

@@ -189,7 +189,10 @@ function ReadyToPost() {
               <span className={classes("vl-num", pnlClass(clip.pnl))}>
                 {formatPnl(clip.pnl, clip.pnlUnit)}
               </span>
-              <span className="vl-muted">{captureTime(clip)}</span>
+              <span className="vl-muted">
+                {captureTime(clip)}
+                {cloud[clip.id]?.unedited && " · Raw footage, without your edits or crop"}
+              </span>
               <Button
                 size="small"
                 icon={<Upload />}

@@ -18,6 +18,7 @@ export function viewOf(entry: JournalEntry): CloudClipView {
     synced_at: entry.synced_at,
     ...(entry.deletion_attempts !== null && { deleting: true }),
     ...(entry.state === "error" && !retriedJob(entry) && { given_up: true }),
+    ...(entry.uploaded_kind === "raw" && { unedited: true }),
     posted: entry.posted,
     public_url: entry.public_url,
     updated_at: entry.updated_at,
