@@ -1,4 +1,7 @@
-/** `npm run bench [-- NAME]`: one line per figure: name, value, unit, the value it is compared with, ratio. */
+/**
+ * `npm run bench [-- NAME]`: one line per figure, or per figure whose name begins so: name, value, unit, the value it is
+ * compared with, ratio.
+ */
 import { readdirSync } from "node:fs";
 import { join } from "node:path";
 import { runnerImport } from "vite";
@@ -20,7 +23,7 @@ let found = false;
 for (const file of files) {
   const { module } = await runnerImport(file);
   for (const [name, measure] of Object.entries(module.figures)) {
-    if (wanted && wanted !== name) continue;
+    if (wanted && !name.startsWith(wanted)) continue;
     found = true;
     const { value, unit, baseline } = await measure();
     console.log(
@@ -29,6 +32,6 @@ for (const file of files) {
   }
 }
 if (!found) {
-  console.error(`There is no figure named ${wanted}.`);
+  console.error(`No figure's name begins with ${wanted}.`);
   process.exitCode = 1;
 }

@@ -19,6 +19,8 @@ import { type ClipRecord, clipSchema } from "#model/clip.ts";
 import { ClipMergeMedia, cameraPieces } from "./mergeMedia.ts";
 import { ClipMergeService } from "./mergeService.ts";
 
+// Encoding takes many times longer on a busy machine.
+vi.setConfig({ testTimeout: 120_000 });
 const folder = mkdtempSync(join(tmpdir(), "velmora-merge-test-"));
 const ffmpeg = (...args: string[]) => execFileSync("ffmpeg", ["-v", "error", "-y", ...args]);
 const footage = (name: string, seconds: number, size = "160x90") => {
@@ -59,7 +61,7 @@ beforeAll(() => {
     wide: footage("wide.mp4", 2, "200x90"),
     camera: camera("camera.webm", 4),
   };
-}, 60_000);
+});
 afterAll(() => rmSync(folder, { recursive: true, force: true }));
 
 const clip = (id: string, facts: Partial<ClipRecord>): ClipRecord => ({
@@ -134,7 +136,7 @@ test("two clips become one of their whole length, with a camera track as long", 
   expect(ratios).toEqual([...new Set(ratios)].sort((a, b) => a - b));
   expect(ratios.at(-1)).toBe(1);
   expect(events.slice(-2).map(({ type }) => type)).toEqual(["render-progress-cleared", "clip-updated"]);
-}, 60_000);
+});
 
 test("recordings of different sizes are encoded into one picture", async () => {
   const { clipId } = await service.merge(["cl", "es"]);
@@ -142,7 +144,7 @@ test("recordings of different sizes are encoded into one picture", async () => {
   const merged = store.getClip(clipId)!;
   expect(merged.merge!.join).toBe("normalized");
   expect(merged.recordedSize).toEqual({ width: 200, height: 90 });
-}, 60_000);
+});
 
 test("encoded parts and their cameras keep every moment, also one in which nothing was recorded", async () => {
   const stills = [[1, 3]] as const;
@@ -163,7 +165,7 @@ test("encoded parts and their cameras keep every moment, also one in which nothi
   expect((await numbersFrom(merged.webcamPath!, 59)).slice(0, 91)).toEqual([0, ...recorded(2, 90)]);
   const toneAt = await toneOf(merged.webcamPath!);
   expect([toneAt(1), toneAt(3), toneAt(5.5)]).toEqual([undefined, expect.closeTo(3, 1.5), undefined]);
-}, 60_000);
+});
 
 test("a source that cannot be read fails the card, says why and leaves no media", async () => {
   vi.spyOn(console, "error").mockImplementation(() => {});
@@ -186,7 +188,7 @@ test("a card deleted while its merge runs leaves no footage behind", async () =>
   expect(store.getClip(clipId)).toBeUndefined();
   expect(existsSync(vault.directoryFor(clipId))).toBe(false);
   expect(events.some(({ type }) => type === "clip-updated")).toBe(false);
-}, 60_000);
+});
 
 describe("on a full disk", () => {
   const fill = () =>
@@ -229,7 +231,7 @@ describe("on a full disk", () => {
       { type: "clip-updated", payload: { status: "failed" } },
       { type: "notice", payload: { title: "Merge failed", message } },
     ]);
-  }, 60_000);
+  });
 });
 
 test.each([

@@ -108,8 +108,8 @@ export class RenderService {
   }
 
   /** All that is needed to play a file; it is read through once. */
-  measure(mediaPath: string, label: string): Promise<Media> {
-    return measureMedia(this.runtime.tools, mediaPath, label);
+  measure(mediaPath: string): Promise<Media> {
+    return measureMedia(this.runtime.tools, mediaPath);
   }
 
   joinByCopy(
@@ -131,16 +131,6 @@ export class RenderService {
 
   ffmpegEncoders(): Promise<string> {
     return this.runtime.tools.ffmpegEncoders();
-  }
-
-  /** One ffmpeg job under the platform's rules. */
-  runFfmpeg(
-    args: readonly string[],
-    stage: RenderStage,
-    totalSeconds?: number,
-    onProgress?: ProgressListener,
-  ): Promise<void> {
-    return this.runtime.tools.runFfmpeg(args, stage, totalSeconds, onProgress);
   }
 
   /** A run whose complaints the caller reads; it completes whatever the exit code. */

@@ -2,6 +2,8 @@ import { type ChildProcessWithoutNullStreams, spawn } from "node:child_process";
 import type { Picture, Size } from "../picture.ts";
 
 export const CODEC = "libx264";
+/** Left alone, ffmpeg converts by BT.601 and says nothing, and players take a large picture for BT.709. */
+const TO_BT709 = "scale=out_color_matrix=bt709,format=yuv420p";
 const TIMESCALE = 90_000;
 const MAX_WAITING_BYTES = 64 * 1024 * 1024;
 /** Without a byte from it. On a busy computer it may be far behind, and what it still holds is footage. */
@@ -49,7 +51,8 @@ export class Encoder {
       [
         ...["-hide_banner", "-loglevel", "error", "-probesize", "32", "-analyzeduration", "0"],
         ...["-f", "ivf", "-c:v", "rawvideo", "-i", "pipe:0"],
-        ...["-vf", `${fit},format=yuv420p,fps=${fps}`, "-filter_threads", "1", "-threads", "2"],
+        ...["-vf", `${fit},${TO_BT709},fps=${fps}`, "-filter_threads", "1", "-threads", "2"],
+        ...["-colorspace", "bt709", "-color_primaries", "bt709", "-color_trc", "bt709", "-color_range", "tv"],
         ...["-c:v", CODEC, "-preset", "ultrafast", "-tune", "zerolatency", "-crf", "21"],
         ...["-g", String(fps), "-keyint_min", String(fps), "-sc_threshold", "0"],
         ...["-video_track_timescale", String(TIMESCALE)],

@@ -85,13 +85,13 @@ describe("the camera", () => {
       { kind: "webcam", rect: { x: 0, y: 0.6, width: 1, height: 0.2 } },
       { kind: "elapsed", rect: { x: 0, y: 0.9, width: 1, height: 0.1 } },
     ]);
-    const clip = testClip(footage, [played(1, 4)], { ...withCamera, webcamPath: cameraPath });
+    const clip = testClip(footage, [played(1, 4, 10)], { ...withCamera, webcamPath: cameraPath });
     const output = at("layout.mp4");
     const { verified, warnings } = await service().renderClipWithLayout(clip, layout, output);
-    expect(verified).toMatchObject({ width: 1080, height: 1920, frameCount: 90 });
+    expect(verified).toMatchObject({ width: 1080, height: 1920, frameCount: 9 });
     expect(warnings).toEqual([expect.stringContaining("no entry marker")]);
-    expect(await sourceSecondAt(output, 2, 0.5, 0.25)).toBeCloseTo(3, CLOSE);
-    expect([await greyAt(output, 1, 0, 0), await greyAt(output, 1, 0.5, 0.7)]).toEqual([0, 255]);
-    expect(await greyAt(output, 2.5, 0.02, 0.7)).toBe(0);
+    expect(await sourceSecondAt(output, 0.2, 0.5, 0.25)).toBeCloseTo(3, CLOSE);
+    expect([await greyAt(output, 0.1, 0, 0), await greyAt(output, 0.1, 0.5, 0.7)]).toEqual([0, 255]);
+    expect(await greyAt(output, 0.25, 0.02, 0.7)).toBe(0);
   });
 });

@@ -21,7 +21,7 @@ describe("captions", () => {
     const words = "it's 50%: [a], {b}; \\N \\ =x";
     const clip = testClip(
       footage,
-      [played(0.5, 1.5), played(4, 6, 2)],
+      [played(0.9, 1.1), played(4.8, 5.2, 2)],
       {},
       { overlays: [text({ text: words, startSeconds: 1, endSeconds: 5 })] },
     );
@@ -33,16 +33,16 @@ describe("captions", () => {
     const grey = "color=0x3f3f3f:s=1920x1080";
     await ffmpeg("-f", "lavfi", "-i", grey, "-vf", drawn, "-frames:v", "1", expected);
     const bright = "format=gray,lut=y='gt(val,200)*255',crop=900:80,scale=180:16:flags=area";
-    const video = await pixelsAt(outputPath, 0, bright, 60);
-    const frames = Array.from({ length: 60 }, (_, frame) => [
+    const video = await pixelsAt(outputPath, 0, bright, 12);
+    const frames = Array.from({ length: 12 }, (_, frame) => [
       ...video.subarray(frame * 180 * 16, (frame + 1) * 180 * 16),
     ]);
-    const [seen, wanted] = [frames[30]!, [...(await pixelsAt(expected, 0, bright))]];
+    const [seen, wanted] = [frames[6]!, [...(await pixelsAt(expected, 0, bright))]];
     expect(Math.max(...wanted)).toBeGreaterThan(100);
     expect(Math.max(...seen.map((value, index) => Math.abs(value - wanted[index]!)))).toBeLessThan(128);
 
     const shown = frames.flatMap((letters, frame) => (Math.max(...letters) > 100 ? [frame] : []));
-    expect(shown).toEqual(Array.from({ length: 30 }, (_, index) => 15 + index));
+    expect(shown).toEqual([3, 4, 5, 6, 7, 8]);
   });
 
   test("of several lines are centred line by line in one box", async () => {

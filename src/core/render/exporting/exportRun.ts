@@ -8,6 +8,7 @@ import { exportEncoder, pictureArguments } from "../programs/encodeArguments.ts"
 import { FilterGraph, type WorkFiles } from "../programs/filterGraph.ts";
 import type { MediaTools, ProgressListener } from "../programs/mediaTools.ts";
 import type { RenderRuntime } from "../programs/runtime.ts";
+import { stillSecond } from "../recording/stills.ts";
 import { type CameraSound, renderSound } from "./exportSound.ts";
 
 /**
@@ -88,7 +89,10 @@ function drawAndEncode(graph: FilterGraph, run: ExportRun, piece: Piece, encoder
     [run.picture(graph, piece)],
     [`trim=end_frame=${piece.frames}`, "setpts=PTS-STARTPTS"],
   );
-  return pictureArguments(drawn, encoder, piece.frameRate, run.colors);
+  // With a key frame there, the export's still is found without decoding seconds of it.
+  const still = Math.floor(stillSecond(pieceSeconds(run.edit)) * piece.frameRate) - piece.firstFrame;
+  const keyFrame = ["-force_key_frames", `expr:eq(n,${still})`];
+  return pictureArguments(drawn, [...encoder, ...keyFrame], piece.frameRate, run.colors);
 }
 
 /** Share of the progress that the chunks make up; joining them is the rest. */

@@ -37,36 +37,19 @@ const STRETCHES_PER_RUN = 32;
 /** Writes the finished sound track and answers its path. The camera is read once, in as many runs as the edit needs. */
 export async function renderSound(
   tools: MediaTools,
-  { media, startSeconds, lane }: CameraSound,
+  camera: CameraSound,
   { edit, quality, files }: { edit: Piece; quality: ExportQuality; files: WorkFiles },
 ): Promise<string> {
-  const runs: ConcatEntry[] = [];
-  for (let first = 0; first < edit.stretches.length; first += STRETCHES_PER_RUN) {
-    const graph = new FilterGraph(files);
-    const sound = playSound(
-      graph,
-      media,
-      startSeconds,
-      edit.stretches.slice(first, first + STRETCHES_PER_RUN),
-    );
-    // Uncompressed, because an encoder's delay would come between the runs.
-    const path = files.pathOf(`sound-${runs.length}.wav`);
-    await tools.runFfmpeg(
-      [...(await graph.arguments()), "-map", `[${sound}]`, "-rf64", "auto", path],
-      "chunk",
-    );
-    runs.push({ path });
-  }
-
+  const { media, startSeconds, lane } = camera;
   const graph = new FilterGraph(files);
-  const input = graph.input(
-    files.addNumbered("sound", ".ffconcat", buildConcatManifest(runs)),
-    CONCAT_INPUT_ARGUMENTS,
-  );
+  const played =
+    edit.stretches.length <= STRETCHES_PER_RUN
+      ? playSound(graph, media, startSeconds, edit.stretches)
+      : `${graph.input(await playInRuns(tools, camera, edit, files), CONCAT_INPUT_ARGUMENTS)}:a:0`;
   const heard = outputWindowOf(edit, lane);
   const seconds = filterNumber(pieceSeconds(edit));
   const sound = graph.chain(
-    [`${input}:a:0`],
+    [played],
     [
       `apad=whole_dur=${seconds}`,
       "asetnsamples=n=256:p=0",
@@ -78,4 +61,26 @@ export async function renderSound(
   const encode = aacArguments(sound, qualityProfile(quality).audioBitrate);
   await tools.runFfmpeg([...(await graph.arguments()), ...encode, path], "chunk");
   return path;
+}
+
+/** Answers the list of what the runs wrote. */
+async function playInRuns(
+  tools: MediaTools,
+  { media, startSeconds }: CameraSound,
+  { stretches }: Piece,
+  files: WorkFiles,
+): Promise<string> {
+  const runs: ConcatEntry[] = [];
+  for (let first = 0; first < stretches.length; first += STRETCHES_PER_RUN) {
+    const graph = new FilterGraph(files);
+    const sound = playSound(graph, media, startSeconds, stretches.slice(first, first + STRETCHES_PER_RUN));
+    // Uncompressed, because an encoder's delay would come between the runs.
+    const path = files.pathOf(`sound-${runs.length}.wav`);
+    await tools.runFfmpeg(
+      [...(await graph.arguments()), "-map", `[${sound}]`, "-rf64", "auto", path],
+      "chunk",
+    );
+    runs.push({ path });
+  }
+  return files.addNumbered("sound", ".ffconcat", buildConcatManifest(runs));
 }

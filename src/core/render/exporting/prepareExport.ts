@@ -4,7 +4,7 @@ import type { ClipRecord } from "#model/clip.ts";
 import { type EditPlan, validateEditSegments } from "#model/editSegments.ts";
 import { assertSafeAbsoluteMp4Path } from "../programs/mediaPaths.ts";
 import { durationTolerance } from "../programs/mediaProbe.ts";
-import { groupSegmentsByInitialization, recordedSeconds } from "../recording/recordingGroups.ts";
+import { filesOf, groupSegmentsByInitialization, recordedSeconds } from "../recording/recordingGroups.ts";
 import { clampPlanToMedia, type Footage } from "../recording/recordingJoin.ts";
 import { RenderFailure } from "../renderFailure.ts";
 
@@ -30,10 +30,7 @@ export async function prepareExport(clip: ClipRecord, outputPath: string): Promi
 
   const groups = joinedPath ? [] : groupSegmentsByInitialization(clip.segments);
   const resolvedOutputPath = resolve(outputPath);
-  const fragments = groups.flatMap((group) => [
-    group.initializationPath,
-    ...group.segments.map((segment) => segment.path),
-  ]);
+  const fragments = groups.flatMap(filesOf);
   const sources = new Set([...fragments, ...(joinedPath ? [joinedPath] : [])].map((path) => resolve(path)));
   const kept = [clip.rawPath, clip.webcamPath].flatMap((path) => (path ? [resolve(path)] : []));
   if (sources.has(resolvedOutputPath) || kept.includes(resolvedOutputPath))

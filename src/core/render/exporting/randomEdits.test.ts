@@ -4,6 +4,7 @@ import { seededRandom } from "#core/common/testing/seededRandom.ts";
 import type { SegmentRef, StoredElement, TextOverlay } from "#model/clip.ts";
 import type { EditSegment } from "#model/editSegments.ts";
 import { planOutputSeconds, segmentOutputSeconds } from "#model/outputTime.ts";
+import { defaultSpawn, type ProcessSpawner } from "../programs/mediaProcess.ts";
 import { played, TINY, testClip } from "../testing/testFootage.ts";
 import { testRecording } from "../testing/testRecording.ts";
 import {
@@ -16,6 +17,7 @@ import {
   recordTimedCamera,
   recordTimedScreen,
   type Stills,
+  sourceSecondOf,
   TIMED,
   TONE,
   toneOf,
@@ -69,6 +71,14 @@ const ROADS = {
   fallback: { platform: "darwin", ffmpegPath: at("failing-mac.sh") },
 };
 
+/** Compression moves the colour of a patch of a few pixels; what is painted is to be seen through it. */
+const hardlyCompressing: ProcessSpawner = (command, args, options) =>
+  defaultSpawn(
+    command,
+    args.map((arg, index) => (args[index - 1] === "-crf" ? "6" : arg)),
+    options,
+  );
+
 const SPEEDS = [0.25, 0.5, 1, 1, 1, 1.5, 2, 3, 4, 8, 12, 30, 100];
 
 /** Segments with and without cuts between them, and a last one at 1x in which the sound can be told exactly. */
@@ -81,15 +91,6 @@ function randomEdit(count: number, random: () => number): EditSegment[] {
     const end = random() < 0.5 ? next : start + (next - start) * random();
     return played(start, Math.min(end, start + speed * Math.min(3, 70 / count)), speed);
   });
-}
-
-function sourceSecondOf(plan: readonly EditSegment[], outputSecond: number): number {
-  let left = outputSecond;
-  for (const segment of plan) {
-    if (left < segmentOutputSeconds(segment) - 1e-9) return segment.start + left * segment.speed;
-    left -= segmentOutputSeconds(segment);
-  }
-  throw new Error(`The edit is over at ${outputSecond}s`);
 }
 
 const CAMERA: Box = { x: 0, y: 28, width: 96, height: 48 };
@@ -107,8 +108,6 @@ const COLORS: Rgb[] = [
   [0, 255, 0],
   [255, 255, 0],
 ];
-/** The encoder may move a patch of a few pixels by a level. */
-const SMALL_PATCH = 5;
 const css = (color: Rgb) => `rgb(${color.join()})`;
 
 const cases = [
@@ -167,8 +166,8 @@ test.each(seeded)(
     const edit = { ...TINY, webcam, overlays: [caption], elements: [region, frameOnly] };
     const clip = testClip(screens[rate]!, plan, camera, edit);
 
-    const settings = { frameRate, quality: "high" } as const;
-    const result = await service(ROADS[road]).renderClip(
+    const settings = { frameRate };
+    const result = await service({ ...ROADS[road], spawn: hardlyCompressing }).renderClip(
       clip,
       "clean",
       at(`${seed}.mp4`),
@@ -192,10 +191,10 @@ test.each(seeded)(
         right || faults.push(`frame ${index}, second ${second.toFixed(4)}: ${what} is ${seen}`);
       const number = (what: string, box: Box | undefined, ...wanted: number[]) =>
         check(`${what}, not ${wanted},`, wanted.includes(frame.numberIn(box)), frame.numberIn(box));
-      const color = (what: string, x: number, y: number, wanted: Rgb, within = 3) =>
+      const color = (what: string, x: number, y: number, wanted: Rgb) =>
         check(
           `${what}, not ${wanted},`,
-          colorDistance(frame.colorAt(x, y), wanted) <= within,
+          colorDistance(frame.colorAt(x, y), wanted) <= 3,
           frame.colorAt(x, y),
         );
 
@@ -208,8 +207,8 @@ test.each(seeded)(
       number("the camera", CAMERA, ...(filmed ? filmedFrames : [0]));
       color("the chart", 120, 88, CHART_GREEN);
       color("the camera", 48, 60, CHART_GREEN);
-      color("the border", 184, 88, during(region) ? borderColor : CHART_GREEN, SMALL_PATCH);
-      color("the caption", 48, 88, during(caption) ? boxColor : CHART_GREEN, SMALL_PATCH);
+      color("the border", 184, 88, during(region) ? borderColor : CHART_GREEN);
+      color("the caption", 48, 88, during(caption) ? boxColor : CHART_GREEN);
     }
 
     const toneAt = await toneOf(result.outputPath);

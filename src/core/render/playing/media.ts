@@ -1,5 +1,7 @@
 import type { Size } from "#model/geometry.ts";
-import { measuredNumber, type ProbeStream, parseProbeDocument, streamsOf } from "../programs/mediaProbe.ts";
+import { BYTE_LIST_EXTENSION } from "../programs/concatList.ts";
+import { assertSafeAbsoluteMediaPath, CAMERA_EXTENSIONS } from "../programs/mediaPaths.ts";
+import { measuredNumber, type ProbeStream } from "../programs/mediaProbe.ts";
 import type { MediaTools } from "../programs/mediaTools.ts";
 import { RenderFailure } from "../renderFailure.ts";
 
@@ -25,6 +27,8 @@ export interface Picture extends Size {
   colors: PictureColors;
   /** In their order. */
   keyFrames: KeyFrame[];
+  /** Frames lean on others across key frames, so that a decoder which has begun cannot leap to one. */
+  openGroups: boolean;
 }
 
 export interface PictureColors {
@@ -42,66 +46,78 @@ export interface KeyFrame {
 
 export const hasPicture = (media: Media): media is Video => media.picture !== undefined;
 
-const STREAM_ENTRIES =
-  "format=duration,start_time:stream=start_time,codec_type,codec_name,profile,level,width,height,pix_fmt,color_space,color_range,color_primaries,color_transfer";
+const ENTRIES = [
+  "format=duration,start_time",
+  "stream=index,start_time,codec_type,codec_name,profile,level,width,height,pix_fmt,color_space,color_range,color_primaries,color_transfer",
+  "packet=stream_index,pts_time,dts_time,duration_time,flags",
+].join(":");
 
-export async function measureMedia(tools: MediaTools, path: string, label: string): Promise<Media> {
-  const [description, packets] = await Promise.all([
-    tools.ffprobe(path, ["-show_entries", STREAM_ENTRIES, "-of", "json"]),
-    tools.ffprobe(path, [
-      "-select_streams",
-      "v:0",
-      "-show_entries",
-      "packet=pts_time,dts_time,flags",
-      "-of",
-      "csv",
-    ]),
-  ]);
-  const document = parseProbeDocument(description, label);
-  const streams = streamsOf(document);
-  const { times, keyFrames } = readPackets(packets);
+export async function measureMedia(tools: MediaTools, path: string): Promise<Media> {
+  const question = ["-show_entries", ENTRIES, "-of", "compact"];
+  const answer = await tools.ffprobe(path, question, [...CAMERA_EXTENSIONS, BYTE_LIST_EXTENSION]);
+  const [format] = sectionsOf(answer, "format");
+  const streams = sectionsOf(answer, "stream");
   const stream = streams.find(({ codec_type }) => codec_type === "video");
-  const origin = measuredNumber(stream?.start_time) ?? measuredNumber(document.format?.start_time) ?? 0;
-  const picture = stream && pictureOf(stream, recordedFrameRate(times), keyFrames);
-  // A recording that was written live declares no length.
-  const readLength = picture ? times.at(-1)! + 1 / picture.frameRate - origin : 0;
+  const packets = readPackets(answer, Number(stream?.index));
+  // A recording that was written live declares no length, and fragments count theirs from the recorder's start.
+  const declared = path.endsWith(BYTE_LIST_EXTENSION) ? 0 : measuredNumber(format?.duration);
   return {
     path,
-    origin,
-    durationSeconds: measuredNumber(document.format?.duration) || readLength,
+    origin: measuredNumber(stream?.start_time) ?? measuredNumber(format?.start_time) ?? 0,
+    durationSeconds: declared || packets.seconds,
     hasAudio: streams.some(({ codec_type }) => codec_type === "audio"),
-    picture,
+    picture: stream && pictureOf(stream, packets),
   };
 }
 
 export async function measureVideo(tools: MediaTools, path: string, label: string): Promise<Video> {
-  const [, media] = await Promise.all([
-    tools.probe(path, label),
-    // The probe has the better words for a file that cannot be read.
-    measureMedia(tools, path, label).catch(() => undefined),
-  ]);
+  assertSafeAbsoluteMediaPath(path, "Probe path");
+  const media = await measureMedia(tools, path).catch(() => undefined);
   if (media && hasPicture(media)) return media;
+  // The probe has the better words for a file that cannot be read.
+  await tools.probe(path, label);
   throw new RenderFailure("verify", `${label} contains no video stream`);
 }
 
-function readPackets(lines: string): { times: Float64Array; keyFrames: KeyFrame[] } {
-  const times: number[] = [];
-  const keyFrames: KeyFrame[] = [];
-  for (const [, pts, dts, key] of lines.matchAll(/^packet,(-?[\d.]+),([^,]*),(K?)/gm)) {
-    const shown = Number(pts);
-    times.push(shown);
-    if (key || keyFrames.length === 0) keyFrames.push({ shown, decoded: measuredNumber(dts) ?? shown });
-  }
-  return { times: Float64Array.from(times).sort(), keyFrames };
+/** ffprobe writes a line for each: its kind, then "|name=value" for every entry. */
+const sectionsOf = (answer: string, kind: "format" | "stream"): ProbeStream[] =>
+  Array.from(answer.matchAll(new RegExp(`^${kind}\\|(.*)`, "gm")), ([, entries]) =>
+    Object.fromEntries(entries!.split("|").map((entry) => entry.split("="))),
+  );
+
+interface Packets extends Pick<Picture, "frameRate" | "keyFrames" | "openGroups"> {
+  seconds: number;
 }
 
-function pictureOf(stream: ProbeStream, frameRate: number, keyFrames: KeyFrame[]): Picture | undefined {
+const PACKET =
+  /^packet\|stream_index=(\d+)\|pts_time=(-?[\d.]+)\|dts_time=([^|]*)\|duration_time=([^|]*)\|flags=(K?)/gm;
+
+function readPackets(answer: string, streamIndex: number): Packets {
+  const found: number[] = [];
+  const keyFrames: KeyFrame[] = [];
+  let openGroups = false;
+  let lastSeconds: number | undefined;
+  for (const [, index, pts, dts, duration, key] of answer.matchAll(PACKET)) {
+    if (Number(index) !== streamIndex) continue;
+    const shown = Number(pts);
+    found.push(shown);
+    lastSeconds = measuredNumber(duration);
+    if (key || keyFrames.length === 0) keyFrames.push({ shown, decoded: measuredNumber(dts) ?? shown });
+    else openGroups ||= shown < keyFrames.at(-1)!.shown;
+  }
+  const times = Float64Array.from(found).sort();
+  const frameRate = recordedFrameRate(times);
+  const seconds = found.length > 0 ? times.at(-1)! - times[0]! + (lastSeconds || 1 / frameRate) : 0;
+  return { frameRate, keyFrames, openGroups, seconds };
+}
+
+function pictureOf(stream: ProbeStream, { frameRate, keyFrames, openGroups }: Packets): Picture | undefined {
   const [width, height] = [measuredNumber(stream.width), measuredNumber(stream.height)];
   if (!width || !height || keyFrames.length === 0) return undefined;
   const colors = colorsOf(stream, height);
   const { codec_name, profile, level, pix_fmt } = stream;
   const encoding = [codec_name, profile, level, width, height, pix_fmt, colors.matrix, colors.range].join();
-  return { width, height, frameRate, encoding, colors, keyFrames };
+  return { width, height, frameRate, encoding, colors, keyFrames, openGroups };
 }
 
 /** Players take an untagged picture of this height for BT.709 and a smaller one for BT.601. */

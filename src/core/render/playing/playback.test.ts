@@ -10,6 +10,8 @@ import {
   framesOf,
   recordTimedScreen,
   type Stills,
+  sourceSecondOf,
+  timedScreen,
 } from "../testing/timedFootage.ts";
 import { recordedFrameRate } from "./media.ts";
 
@@ -46,11 +48,29 @@ describe("while the screen stood still", () => {
     expect(await numbersOf(path)).toEqual([60, 60, 60, 390, 410, 430]);
   });
 
-  test("the library's still is the chart in its colours", async () => {
+  test("the library's still shows the last frame before it, in its colours", async () => {
     const still = await service().createClipThumbnail(testClip(screen, [], { rawPath }));
     const [frame] = await framesOf(still!);
+    expect(frame!.numberIn()).toBe(60);
     expect(colorDistance(frame!.colorAt(96, 70), CHART_GREEN)).toBeLessThanOrEqual(3);
   });
+});
+
+test.each([
+  ["that begins long after the recorder's start", [], 2],
+  [
+    "whose frames lean on one another across key frames",
+    ["-x264-params", "open-gop=1:b-adapt=0:keyint=15"],
+    0,
+  ],
+])("cuts of footage %s show their frames", async (name, encoder, dropped) => {
+  const fragments = await recordFragments(at(name), [...timedScreen(24, []), ...encoder], 2);
+  const plan = [0.9, 2.95, 4.5, 7, 9.1, 10.9, 12.5, 15.6, 19].map((start) => played(start, start + 0.4));
+  const clip = testClip(fragments.slice(dropped), plan, {}, TINY);
+  const { outputPath } = await service().renderClip(clip, "clean", at("cuts.mp4"));
+  const shown = (await framesOf(outputPath)).map((frame) => frame.numberIn());
+  const recorded = (frame: number) => frameInForce(2 * dropped + sourceSecondOf(plan, frame / 30), []);
+  expect(shown).toEqual(Array.from({ length: 108 }, (_, frame) => recorded(frame)));
 });
 
 test("a long stillness does not fill the memory", async () => {
@@ -131,7 +151,7 @@ test.each([
   ["of an odd size", [...green("152x98", "bt709", "format=yuv444p,crop=151:97"), ...TAGGED], 150, 96],
   ["in BT.601", [...green("160x90", "bt601"), "-colorspace", "smpte170m"], 160, 90],
   ["of the full range", [...green("160x90", "bt709:out_range=pc", "format=yuvj420p"), ...TAGGED], 160, 90],
-  ["without tags", green("1280x720"), 1280, 720],
+  ["without tags", green("160x720"), 160, 720],
 ])("footage %s keeps its size and its colours", async (_, source, width, height) => {
   const rawPath = at("source.mp4");
   await ffmpeg(...source, rawPath);

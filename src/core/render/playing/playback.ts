@@ -67,7 +67,7 @@ const SOUND_LEAD_SECONDS = 1;
 
 /** Each read begins at a key frame, so the frame in force is among those read however long ago it was recorded. */
 function planReads({ picture, hasAudio }: Video, shots: readonly Shot[], toStamp: number): Read[] {
-  const { keyFrames } = picture;
+  const { keyFrames, openGroups } = picture;
   const reads: Read[] = [];
   let key = 0;
   for (const { first, last } of shots) {
@@ -77,7 +77,7 @@ function planReads({ picture, hasAudio }: Video, shots: readonly Shot[], toStamp
     const from = Math.min(shown + STAMP_SLACK, (keyFrames[key + 1]?.decoded ?? Infinity) - STAMP_SLACK);
     const to = Math.max(shown, last + toStamp) + STAMP_SLACK + (hasAudio ? SOUND_LEAD_SECONDS : 0);
     const previous = reads.at(-1);
-    if (previous && (from < shown || from - previous.to <= LONGEST_CUT_READ_THROUGH_SECONDS))
+    if (previous && (openGroups || from < shown || from - previous.to <= LONGEST_CUT_READ_THROUGH_SECONDS))
       previous.to = to;
     else reads.push({ from, to });
   }

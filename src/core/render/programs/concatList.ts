@@ -5,14 +5,32 @@ import { assertSafeAbsolutePath } from "./mediaPaths.ts";
 /** Lists of files that ffmpeg reads as one. */
 
 /** The input options of such a list. */
-export const CONCAT_INPUT_ARGUMENTS = ["-f", "concat", "-safe", "0"] as const;
+export const CONCAT_INPUT_ARGUMENTS = [
+  "-f",
+  "concat",
+  "-safe",
+  "0",
+  "-protocol_whitelist",
+  "file,concatf",
+] as const;
 
 export const concatList = (lines: readonly string[]): string => `ffconcat version 1.0\n${lines.join("\n")}\n`;
 
-export function concatFileLine(path: string): string {
+export const concatFileLine = (path: string): string => `file ${quotedAddress(path)}`;
+
+function quotedAddress(path: string): string {
   assertSafeAbsolutePath(path, "Segment path");
-  return `file '${resolve(path).replaceAll("'", "'\\''")}'`;
+  return `'${addressOf(resolve(path)).replaceAll("'", "'\\''")}'`;
 }
+
+/** A file of this kind names others, whose bytes are read one behind the other in its place. */
+export const BYTE_LIST_EXTENSION = ".parts";
+
+export const byteList = (paths: readonly string[]): string => paths.map(quotedAddress).join("\n");
+
+/** What ffmpeg is told to open. */
+export const addressOf = (path: string): string =>
+  path.endsWith(BYTE_LIST_EXTENSION) ? `concatf:${path}` : path;
 
 export interface ConcatEntry {
   path: string;

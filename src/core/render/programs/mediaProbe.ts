@@ -33,7 +33,7 @@ export type ProbeStream = Record<string, unknown>;
 const unusable = (message: string, raw: string) =>
   new RenderFailure("verify", message, raw.slice(0, MESSAGE_TAIL));
 
-export function parseProbeDocument(raw: string, label: string): ProbeDocument {
+function parseProbeDocument(raw: string, label: string): ProbeDocument {
   try {
     return JSON.parse(raw) ?? {};
   } catch (error) {
@@ -66,7 +66,7 @@ export function parseProbeOutput(raw: string, label: string): MediaProbe {
   };
 }
 
-export const streamsOf = (document: ProbeDocument): ProbeStream[] =>
+const streamsOf = (document: ProbeDocument): ProbeStream[] =>
   Array.isArray(document.streams)
     ? document.streams.filter((stream) => typeof stream === "object" && stream !== null)
     : [];

@@ -1,5 +1,6 @@
 import { Lane } from "#core/common/index.ts";
 import { RenderFailure, type RenderStage } from "../renderFailure.ts";
+import { addressOf } from "./concatList.ts";
 import { assertSafeAbsoluteMediaPath, CAMERA_EXTENSIONS, MEDIA_EXTENSIONS } from "./mediaPaths.ts";
 import { assertMeasurableFile, type MediaProbe, PROBE_QUESTION, parseProbeOutput } from "./mediaProbe.ts";
 import { assertSucceeded, type ProcessEnd, type ProcessSpawner, runProcess } from "./mediaProcess.ts";
@@ -109,7 +110,7 @@ export class MediaTools {
     extensions: readonly string[] = CAMERA_EXTENSIONS,
   ): Promise<string> {
     assertSafeAbsoluteMediaPath(mediaPath, "Probe path", extensions);
-    const args = ["-hide_banner", "-loglevel", "error", ...question, mediaPath];
+    const args = ["-hide_banner", "-loglevel", "error", ...question, addressOf(mediaPath)];
     return (await this.capture(this.options.ffprobePath, args, "verify")).stdout;
   }
 

@@ -18,8 +18,6 @@ export interface CameraRecording {
   lane: SourceRange;
 }
 
-const LABEL = "Camera recording";
-
 /** A camera that cannot be used is told in the warnings; it never fails an export. */
 export async function openCameraRecording(
   tools: MediaTools,
@@ -41,7 +39,7 @@ export async function openCameraRecording(
   const lane = userEdit?.webcam;
   const media = lane?.hidden
     ? undefined
-    : await measureMedia(tools, await seekable(tools, path, workingDirectory), LABEL).catch(() => undefined);
+    : await measureMedia(tools, await seekable(tools, path, workingDirectory)).catch(() => undefined);
   return {
     path,
     media,
@@ -52,12 +50,10 @@ export async function openCameraRecording(
 
 /** A recording that was written live has no length and no index: every cut would read it from its start. A copy has. */
 async function seekable(tools: MediaTools, path: string, workingDirectory: string): Promise<string> {
+  if (!/\.(webm|mkv)$/i.test(path)) return path;
   const copy = join(workingDirectory, "camera.mkv");
-  return tools
-    .probe(path, LABEL, CAMERA_EXTENSIONS)
-    .then(
-      () => path,
-      () => tools.runFfmpeg(["-i", path, "-c", "copy", copy], "concat").then(() => copy),
-    )
-    .catch(() => path);
+  return tools.runFfmpeg(["-i", path, "-c", "copy", copy], "concat").then(
+    () => copy,
+    () => path,
+  );
 }

@@ -31,6 +31,12 @@ export function fragmentSeconds({ durationSeconds, startedAt, endedAt }: Segment
     : Math.max(0, endedAt - startedAt);
 }
 
+/** In the order in which their bytes play. */
+export const filesOf = ({ initializationPath, segments }: RecordingGroup): string[] => [
+  initializationPath,
+  ...segments.map(({ path }) => path),
+];
+
 export const recordedSeconds = (groups: readonly RecordingGroup[]): number =>
   groups.reduce((sum, group) => sum + group.durationSeconds, 0);
 
@@ -101,8 +107,7 @@ export async function materializeSegmentGroups(
   const paths: string[] = [];
   for (const [index, group] of groups.entries()) {
     const path = join(workingDirectory, `group-${String(index).padStart(3, "0")}.mp4`);
-    const sources = [group.initializationPath, ...group.segments.map((segment) => segment.path)];
-    const bytes = await concatenateFiles(sources, path).catch((error: unknown) => {
+    const bytes = await concatenateFiles(filesOf(group), path).catch((error: unknown) => {
       throw new RenderFailure(
         "materialize",
         `Could not assemble recording group ${index}: ${describeError(error)}`,

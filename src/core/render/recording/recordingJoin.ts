@@ -2,14 +2,21 @@ import { rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { ClipRecord } from "#model/clip.ts";
 import type { EditPlan } from "#model/editSegments.ts";
-import { measureVideo, type Video } from "../playing/media.ts";
-import { buildConcatManifest, CONCAT_INPUT_ARGUMENTS, type ConcatEntry } from "../programs/concatList.ts";
+import { hasPicture, measureMedia, measureVideo, type Video } from "../playing/media.ts";
+import {
+  BYTE_LIST_EXTENSION,
+  buildConcatManifest,
+  byteList,
+  CONCAT_INPUT_ARGUMENTS,
+  type ConcatEntry,
+} from "../programs/concatList.ts";
 import { assertSafeAbsoluteMp4Path } from "../programs/mediaPaths.ts";
 import { durationTolerance, type MediaProbe } from "../programs/mediaProbe.ts";
 import type { ProgressListener } from "../programs/mediaTools.ts";
 import { inWorkingFolder, type RenderRuntime } from "../programs/runtime.ts";
 import { RenderFailure } from "../renderFailure.ts";
 import {
+  filesOf,
   groupSegmentsByInitialization,
   materializeSegmentGroups,
   type RecordingGroup,
@@ -64,12 +71,36 @@ export async function openRecording(
   requiredSeconds: number,
   workingDirectory: string,
 ): Promise<Video> {
-  const path = footage.type === "file" ? footage.path : join(workingDirectory, "joined.mp4");
-  if (footage.type === "fragments")
-    await joinRecording(runtime, footage.groups, workingDirectory, path, { forPlayers: false });
-  const video = await measureVideo(runtime.tools, path, "The joined recording");
+  const measure = (path: string) => measureVideo(runtime.tools, path, "The joined recording");
+  const joinAndMeasure = async (groups: readonly RecordingGroup[]) => {
+    const path = join(workingDirectory, "joined.mp4");
+    await joinRecording(runtime, groups, workingDirectory, path, { forPlayers: false });
+    return measure(path);
+  };
+  const video =
+    footage.type === "file"
+      ? await measure(footage.path)
+      : ((await openInPlace(runtime, footage.groups, workingDirectory)) ??
+        (await joinAndMeasure(footage.groups)));
   assertCovers(video.durationSeconds, requiredSeconds);
   return video;
+}
+
+/** They are all open at once, and opened again behind every cut. */
+const MOST_FRAGMENTS_IN_PLACE = 120;
+
+/** Fragments that run on without a break need no joining, which writes all of them twice. Not every ffmpeg can read them so. */
+async function openInPlace(
+  { tools }: RenderRuntime,
+  groups: readonly RecordingGroup[],
+  workingDirectory: string,
+): Promise<Video | undefined> {
+  const [run, afterBreak] = splitAtHoles(groups);
+  if (!run || afterBreak || run.segments.length > MOST_FRAGMENTS_IN_PLACE) return undefined;
+  const path = join(workingDirectory, `recording${BYTE_LIST_EXTENSION}`);
+  await writeFile(path, byteList(filesOf(run)));
+  const media = await measureMedia(tools, path).catch(() => undefined);
+  return media && hasPicture(media) ? media : undefined;
 }
 
 function assertCovers(joined: number, required: number): void {

@@ -4,6 +4,10 @@ import { basename, extname, join } from "node:path";
 import type { ClipRecord } from "#model/clip.ts";
 import { effectiveRegion } from "#model/exportCanvas.ts";
 import type { Rect } from "#model/geometry.ts";
+import { hasPicture, measureMedia } from "../playing/media.ts";
+import { placeOnOutput } from "../playing/pieces.ts";
+import { playVideo } from "../playing/playback.ts";
+import { FilterGraph, WorkFiles } from "../programs/filterGraph.ts";
 import { fractionalCrop } from "../programs/filterText.ts";
 import { assertSafeAbsolutePath } from "../programs/mediaPaths.ts";
 import { inWorkingFolder, placeWhenComplete, type RenderRuntime } from "../programs/runtime.ts";
@@ -17,42 +21,52 @@ import {
 
 /** JPEG stills for the library and for finished exports. A clip without one is still a good clip. */
 
-const STILL_WIDTH = 640;
 const END_MARGIN_SECONDS = 0.2;
-const JPEG_MATRIX = "bt601";
+const TO_JPEG = "scale=640:-2:out_color_matrix=bt601";
 
-export interface StillOptions {
-  seekSeconds?: number;
-  /** The part of the picture to show. */
-  region?: Rect;
-}
+/** The middle, but never too near the end. */
+export const stillSecond = (durationSeconds: number): number =>
+  Math.max(0, Math.min(durationSeconds / 2, durationSeconds - END_MARGIN_SECONDS));
 
-/** One frame of a video, its middle unless told otherwise; none when ffmpeg finds no frame. */
-export async function writeThumbnail(
-  { tools, thumbnailRoot }: RenderRuntime,
+/** The still of a finished export; none when ffmpeg finds no frame. */
+export function writeThumbnail(
+  runtime: RenderRuntime,
   videoPath: string,
   durationSeconds: number,
-  destinationPath = join(thumbnailRoot, `${basename(videoPath).replace(/\.mp4$/i, "")}.jpg`),
-  { seekSeconds, region }: StillOptions = {},
+  destinationPath = join(runtime.thumbnailRoot, `${basename(videoPath).replace(/\.mp4$/i, "")}.jpg`),
+): Promise<string | undefined> {
+  // More threads would only decode frames behind the one that is wanted.
+  const input = ["-threads", "1", "-ss", stillSecond(durationSeconds).toFixed(3), "-i", videoPath];
+  return writeStill(runtime, [...input, "-vf", TO_JPEG], destinationPath);
+}
+
+/** A recorder may have written no frame at that second, and a plain seek would find the next one. */
+async function writeRecordedStill(
+  runtime: RenderRuntime,
+  { path, second, region }: { path: string; second: number; region?: Rect },
+  destinationPath: string,
+): Promise<string | undefined> {
+  const video = await measureMedia(runtime.tools, path).catch(() => undefined);
+  if (!video || !hasPicture(video)) return undefined;
+  return inWorkingFolder(runtime, "thumbnail", async (folder) => {
+    const graph = new FilterGraph(new WorkFiles(folder), 1);
+    const oneFrame = placeOnOutput([{ start: second, end: second + 1, speed: 1 }], 1);
+    const still = graph.chain([playVideo(graph, video, oneFrame, { region })], [TO_JPEG]);
+    return writeStill(runtime, [...(await graph.arguments()), "-map", `[${still}]`], destinationPath);
+  });
+}
+
+async function writeStill(
+  { tools }: RenderRuntime,
+  picture: readonly string[],
+  destinationPath: string,
 ): Promise<string | undefined> {
   assertJpegPath(destinationPath);
-  const middle = Math.max(
-    0,
-    Math.min(durationSeconds / 2, Math.max(0, durationSeconds - END_MARGIN_SECONDS)),
-  );
-  const framed = effectiveRegion(region);
-  const filters = [
-    ...(framed ? [fractionalCrop(framed)] : []),
-    `scale=${STILL_WIDTH}:-2:out_color_matrix=${JPEG_MATRIX}`,
-  ].join(",");
   // Without "-update" ffmpeg takes a "%" in the path for the place of a picture's number.
-  const oneFrame = ["-frames:v", "1", "-update", "1", "-vf", filters, "-q:v", "4"];
-  const seek = (seekSeconds ?? middle).toFixed(3);
+  const oneFrame = ["-frames:v", "1", "-update", "1", "-q:v", "4"];
   try {
     await placeWhenComplete(destinationPath, async (staging) => {
-      // More threads would only decode frames behind the one that is wanted.
-      const input = ["-threads", "1", "-ss", seek, "-i", videoPath];
-      await tools.runFfmpeg([...input, ...oneFrame, staging], "thumbnail");
+      await tools.runFfmpeg([...picture, ...oneFrame, staging], "thumbnail");
       if (!(await isFilledFile(staging))) throw new NoFrame();
     });
     return destinationPath;
@@ -83,26 +97,22 @@ export async function createClipThumbnail(
   destinationPath = join(runtime.thumbnailRoot, `clip-${digestOf(clip.id)}.jpg`),
 ): Promise<string | undefined> {
   if (await isFilledFile(destinationPath)) return destinationPath;
-  const videos = [
-    { path: clip.rawPath, region: clip.region },
+  const { rawPath, exportPath, durationSeconds, region } = clip;
+  const second = stillSecond(durationSeconds);
+  const none = () => undefined;
+  const still =
+    (rawPath &&
+      (await writeRecordedStill(runtime, { path: rawPath, second, region }, destinationPath).catch(none))) ||
     // An export already carries the crop.
-    { path: clip.exportPath, region: undefined },
-  ];
-  for (const { path, region } of videos) {
-    if (!path) continue;
-    const still = await writeThumbnail(runtime, path, clip.durationSeconds, destinationPath, {
-      region,
-    }).catch(() => undefined);
-    if (still) return still;
-  }
+    (exportPath && (await writeThumbnail(runtime, exportPath, durationSeconds, destinationPath).catch(none)));
+  if (still) return still;
   if (!clip.segments?.length) return undefined;
   return inWorkingFolder(runtime, "thumbnail", async (folder) => {
     const fragment = middleFragment(groupSegmentsByInitialization(clip.segments));
     const [path] = await materializeSegmentGroups([fragment], folder);
-    return writeThumbnail(runtime, path!, clip.durationSeconds, destinationPath, {
-      seekSeconds: 0,
-      region: clip.region,
-    });
+    const framed = effectiveRegion(region);
+    const filters = [...(framed ? [fractionalCrop(framed)] : []), TO_JPEG].join(",");
+    return writeStill(runtime, ["-threads", "1", "-i", path!, "-vf", filters], destinationPath);
   });
 }
 

@@ -1,4 +1,6 @@
 import type { SegmentRef } from "#model/clip.ts";
+import type { EditSegment } from "#model/editSegments.ts";
+import { segmentOutputSeconds } from "#model/outputTime.ts";
 import { ffmpeg, ffmpegOutput, recordFragments } from "./testFootage.ts";
 
 /** Footage whose every frame carries its number and whose sound tells its second, and the means to read both back. */
@@ -40,24 +42,24 @@ export function frameInForce(second: number, stills: Stills): number {
   return still ? still[0] * TIMED.rate : frame;
 }
 
-/** A screen recording with reordered frames and a key frame every two seconds in which anything moves. */
-export function recordTimedScreen(folder: string, seconds: number, stills: Stills): Promise<SegmentRef[]> {
-  const source = ["-f", "lavfi", "-i", `${numberedFrames(seconds, "bt709")},${without(stills)}`];
-  const keyFrames = ["-force_key_frames", "expr:gte(t,prev_forced_t+2)+eq(n,0)", "-sc_threshold", "0"];
-  const encode = [
-    "-vsync",
-    "vfr",
-    "-c:v",
-    "libx264",
-    "-preset",
-    "veryfast",
-    "-crf",
-    "10",
-    ...keyFrames,
-    ...BT709,
-  ];
-  // In one fragment: ffmpeg would move a frame that begins one to the end of the frame before it.
-  return recordFragments(folder, [...source, ...encode], seconds);
+/** What makes a screen recording with reordered frames and a key frame every two seconds in which anything moves. */
+export const timedScreen = (seconds: number, stills: Stills): string[] => [
+  ...["-f", "lavfi", "-i", `${numberedFrames(seconds, "bt709")},${without(stills)}`, "-vsync", "vfr"],
+  ...["-c:v", "libx264", "-preset", "veryfast", "-crf", "10", "-threads", "1", ...BT709],
+  ...["-force_key_frames", "expr:gte(t,prev_forced_t+2)+eq(n,0)", "-sc_threshold", "0"],
+];
+
+/** In one fragment: ffmpeg would move a frame that begins one to the end of the frame before it. */
+export const recordTimedScreen = (folder: string, seconds: number, stills: Stills): Promise<SegmentRef[]> =>
+  recordFragments(folder, timedScreen(seconds, stills), seconds);
+
+export function sourceSecondOf(plan: readonly EditSegment[], outputSecond: number): number {
+  let left = outputSecond;
+  for (const segment of plan) {
+    if (left < segmentOutputSeconds(segment) - 1e-9) return segment.start + left * segment.speed;
+    left -= segmentOutputSeconds(segment);
+  }
+  throw new Error(`The edit is over at ${outputSecond}s`);
 }
 
 /** The tone rises steadily and begins again after each period. A change of tempo keeps its pitch. */
