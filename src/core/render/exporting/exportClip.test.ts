@@ -28,13 +28,13 @@ describe("an export shows the right moments", () => {
     ["story", 1080, 1920],
     ["square", 1080, 1080],
   ])("in the %s template", async (template, width, height) => {
-    const clip = testClip(footage, [played(1, 1.1), played(5, 8, 15)]);
+    const clip = testClip(footage, [played(1, 1.1), played(5, 7, 10)]);
     const ratios: number[] = [];
     const output = at(`${template}.mp4`);
     const result = await service().renderClip(clip, template, output, ({ ratio }) => ratios.push(ratio));
 
     expect(result.verified).toMatchObject({ codec: "h264", width, height, frameCount: 9 });
-    await expectMoments(output, { 0.05: 1.03, 0.21: 6.5 });
+    await expectMoments(output, { 0.05: 1.03, 0.21: 6 });
     expect(ratios).toEqual(ratios.toSorted((a, b) => a - b));
     expect(ratios.at(-1)).toBe(1);
     expect(result.thumbnailPath).toBe(at("stills", `${template}.jpg`));
