@@ -169,6 +169,12 @@ export class DrivenWindow {
     });
   }
 
+  /** As the system's setting of that name does. */
+  async reduceMotion(): Promise<void> {
+    const features = [{ name: "prefers-reduced-motion", value: "reduce" }];
+    await this.command("Emulation.setEmulatedMedia", { features });
+  }
+
   /** As its close button does. */
   async close(): Promise<void> {
     await this.command("Page.close");

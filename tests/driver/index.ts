@@ -109,9 +109,12 @@ export class DrivenApplication {
       patienceMs,
     );
     if (found === "ended") throw new Error(`The application has ended: ${this.output.slice(-2000)}`);
-    return new DrivenWindow(found.id, (method, params = {}) =>
+    const window = new DrivenWindow(found.id, (method, params = {}) =>
       this.ask({ type: "command", window: found.id, method, params }),
     );
+    // Without a graphics card the welcome's moving pictures take a whole processor from the other tests.
+    if (process.env.VITEST && title === "Velmora") await window.reduceMotion();
+    return window;
   }
 
   /** What the next open dialog answers, instead of being shown. */
