@@ -34,9 +34,13 @@ export async function vite(name, mode, folder) {
     "--config",
     `vite.${name}.config.ts`,
   ];
-  const options = ["--mode", mode, "--logLevel", "warn", ...(folder ? ["--outDir", folder] : [])];
+  // Builds into folders of their own may run side by side.
+  const elsewhere = folder ? ["--outDir", folder, "--bypass-lock"] : [];
+  const options = ["--mode", mode, "--logLevel", "warn", ...elsewhere];
+  // Whatever the caller's says: any other value gives React's slow build for developers, with this computer's paths.
+  const env = { ...process.env, NODE_ENV: "production" };
   const [code] = await once(
-    spawn(process.execPath, [...program, ...options], { cwd: root, stdio: "inherit" }),
+    spawn(process.execPath, [...program, ...options], { cwd: root, env, stdio: "inherit" }),
     "close",
   );
   if (code !== 0) fail(`The ${name} could not be built; the reason stands above.`);

@@ -4,7 +4,7 @@ import { cpSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writ
 import { tmpdir } from "node:os";
 import { dirname, join, relative } from "node:path";
 import { root } from "../setup.mjs";
-import { NODE_FUSE } from "./settings.mjs";
+import { CLOSED_PROGRAM, NODE_FUSE } from "./settings.mjs";
 
 const LAYOUTS = {
   darwin: {
@@ -38,7 +38,12 @@ export async function makeHelperProgram(folder, platform, version) {
   const node = (...args) => execFileSync(process.execPath, args, { cwd: scratch, stdio: "pipe" });
   try {
     writeFileSync(join(scratch, "main.cjs"), starter(relative(program, join(code, "start.cjs"))));
-    const settings = { main: "main.cjs", output: "blob", disableExperimentalSEAWarning: true };
+    const settings = {
+      main: "main.cjs",
+      output: "blob",
+      disableExperimentalSEAWarning: true,
+      ...CLOSED_PROGRAM,
+    };
     writeFileSync(join(scratch, "settings.json"), JSON.stringify(settings));
     node("--experimental-sea-config", "settings.json");
     node(

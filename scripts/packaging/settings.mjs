@@ -20,6 +20,13 @@ export const MEDIA_PROGRAMS = ["ffmpeg", "ffprobe"];
 /** Stands in every Node that can be made a program of its own. */
 export const NODE_FUSE = "NODE_SEA_FUSE_fce680ab2cc467b6e072b8b5df1996b2";
 
+const [major, minor] = process.versions.node.split(".").map(Number);
+/** Makes a program deaf to NODE_OPTIONS and to the signal that opens a debugger; absent where this Node cannot. */
+export const CLOSED_PROGRAM =
+  major > 24 || minor >= { 22: 20, 24: 7 }[major]
+    ? { execArgv: ["--disable-sigusr1"], execArgvExtension: "none" }
+    : undefined;
+
 export const executable = (name) => (process.platform === "win32" ? `${name}.exe` : name);
 export const mediaProgram = (name) =>
   env.VELMORA_RELEASE_PROGRAMS ? join(env.VELMORA_RELEASE_PROGRAMS, executable(name)) : findOnPath(name);
@@ -67,6 +74,9 @@ function missingForRelease(platform) {
     platform === "darwin" &&
       !notarises &&
       "Set APPLE_KEYCHAIN_PROFILE to the credentials for Apple's notary service.",
+    platform === "darwin" &&
+      !CLOSED_PROGRAM &&
+      "Package with Node 22.20, 24.7 or newer: a helper made of this Node would run others' code under its Screen Recording grant.",
   ].filter(Boolean);
   return missing.length > 0
     ? [...missing, "For a build to try on this computer alone: npm run package -- --trial"]
