@@ -1,7 +1,10 @@
-import { mkdir, mkdtemp, rm, symlink, writeFile } from "node:fs/promises";
+import { randomBytes } from "node:crypto";
+import { once } from "node:events";
+import { mkdir, mkdtemp, readdir, readlink, rename, rm, symlink, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { text } from "node:stream/consumers";
+import type { Readable } from "node:stream";
+import { buffer, text } from "node:stream/consumers";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { parseByteRange, serveMedia } from "./mediaScheme.ts";
 
@@ -44,6 +47,27 @@ test("a whole file, an empty one and a link within the allowed folders are serve
     headers: { "content-length": "0" },
   });
   expect((await ask(join(root, "alias.webm"))).body).toHaveLength(1000);
+});
+
+test("a paused player holds no file open, and never gets the rest of another one", async () => {
+  const path = join(root, "long.mp4");
+  const film = randomBytes(3_000_000);
+  await writeFile(path, film);
+  const pause = async () => {
+    const url = `velmora-media://clip/?path=${encodeURIComponent(path)}`;
+    const body = (await serveMedia({ url, headers: { range: "bytes=7-" } }, () => [root])).body as Readable;
+    await once(body, "readable");
+    return body;
+  };
+  const openFiles = async () =>
+    Promise.all((await readdir("/dev/fd")).map((name) => readlink(`/dev/fd/${name}`).catch(() => "")));
+
+  const [resumed, outdated] = [await pause(), await pause()];
+  await expect.poll(openFiles).not.toContain(path);
+  expect(film.subarray(7).equals(await buffer(resumed))).toBe(true);
+  await writeFile(`${path}.new`, randomBytes(film.length));
+  await rename(`${path}.new`, path);
+  await expect(buffer(outdated)).rejects.toThrow("replaced");
 });
 
 test.each([

@@ -1,6 +1,7 @@
-import { createReadStream } from "node:fs";
-import { realpath, stat } from "node:fs/promises";
+import type { Stats } from "node:fs";
+import { open, realpath, stat } from "node:fs/promises";
 import { join, resolve, sep } from "node:path";
+import { Readable } from "node:stream";
 import type { MediaRequest, MediaResponse, Shell } from "#desktop/shell.ts";
 
 /**
@@ -18,6 +19,13 @@ const CONTENT_TYPES: Record<string, string> = {
   jpg: "image/jpeg",
   jpeg: "image/jpeg",
 };
+
+const PIECE_BYTES = 512 * 1024;
+
+interface ByteRange {
+  start: number;
+  end: number;
+}
 
 export type MediaRoots = () => string[];
 
@@ -44,7 +52,7 @@ export async function serveMedia(request: MediaRequest, roots: MediaRoots): Prom
     return {
       status: 200,
       headers: { ...headers, "content-length": String(file.size) },
-      body: file.size === 0 ? "" : createReadStream(path),
+      body: readInPieces(path, file, { start: 0, end: file.size - 1 }),
     };
   }
   return {
@@ -54,8 +62,37 @@ export async function serveMedia(request: MediaRequest, roots: MediaRoots): Prom
       "content-length": String(range.end - range.start + 1),
       "content-range": `bytes ${range.start}-${range.end}/${file.size}`,
     },
-    body: createReadStream(path, range),
+    body: readInPieces(path, file, range),
   };
+}
+
+/**
+ * The file is open only while a piece is read: a paused player stops reading for as long as it likes, and Windows
+ * neither replaces an open file nor removes its folder.
+ */
+function readInPieces(path: string, announced: Stats, { start, end }: ByteRange): Readable {
+  async function read(position: number): Promise<Buffer> {
+    const file = await open(path);
+    try {
+      const piece = Buffer.alloc(Math.min(PIECE_BYTES, end + 1 - position));
+      const [{ bytesRead }, { ino }] = await Promise.all([
+        file.read({ buffer: piece, position }),
+        file.stat(),
+      ]);
+      if (ino !== announced.ino || bytesRead === 0) throw new Error("The file was replaced.");
+      return piece.subarray(0, bytesRead);
+    } finally {
+      await file.close();
+    }
+  }
+  async function* pieces() {
+    for (let position = start; position <= end; ) {
+      const piece = await read(position);
+      position += piece.length;
+      yield piece;
+    }
+  }
+  return Readable.from(pieces(), { objectMode: false });
 }
 
 /** The real path to serve, or nothing when it lies outside every root before or after links are followed. */
@@ -73,10 +110,7 @@ const liesUnder = (path: string, roots: string[]) =>
 const realOrSelf = (path: string) => realpath(path).catch(() => path);
 
 /** One byte range with inclusive ends; nothing when the header is absent or cannot be satisfied. */
-export function parseByteRange(
-  header: string | undefined,
-  size: number,
-): { start: number; end: number } | undefined {
+export function parseByteRange(header: string | undefined, size: number): ByteRange | undefined {
   const [, first = "", last = ""] = header?.trim().match(/^bytes=(\d*)-(\d*)$/) ?? [];
   if (!first && !last) return undefined;
   const suffix = Number(last);
