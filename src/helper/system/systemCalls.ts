@@ -24,6 +24,7 @@ const USER32 = [
   "bool IsIconic(IntPtr w)",
   "bool ShowWindow(IntPtr w, int how)",
   "bool SetForegroundWindow(IntPtr w)",
+  "void mouse_event(int flags, int x, int y, int data, IntPtr extra)",
 ]
   .map((signature) => `[DllImport("user32.dll")] public static extern ${signature};`)
   .join(" ");
@@ -36,6 +37,8 @@ export async function raiseWindow(handle: number): Promise<{ raised: boolean; de
     `$user = Add-Type -PassThru -Name User -MemberDefinition '${USER32}'`,
     `$window = [IntPtr]${handle}`,
     `if ($user::IsIconic($window)) { $null = $user::ShowWindow($window, ${SHOW_RESTORED}) }`,
+    // The right to raise passes to the front application's children only; the sender of the last input has it too.
+    "$user::mouse_event(0, 0, 0, 0, [IntPtr]::Zero)",
     "$user::SetForegroundWindow($window)",
   ].join("; ");
   const encoded = Buffer.from(script, "utf16le").toString("base64");
