@@ -64,6 +64,31 @@ describe("beside a chart whose name and symbol are markup", () => {
     });
   });
 
+  test("a region drawn in one stroke ends where the button was released", async () => {
+    const picked = ask(page, "pickCaptureRegion", { sourceId: "window:4711" });
+    const region = await application.window("Velmora capture region");
+    await region.click(button("Mobile 9:16"));
+    await region.waitForText("0.56:1");
+    const pointer = await RealPointer.open(display.name);
+    await region.evaluate(`addEventListener("pointermove", ({ x, y }) => { window.felt = [x, y]; })`);
+    const [left = 0, top = 0] = await waitUntil("the picker to take the pointer", async () => {
+      const [x = 0, y = 0] = await placeOf(region);
+      pointer.moveTo(x + 97, y + 108);
+      pointer.moveTo(x + 96, y + 108);
+      return (await region.evaluate("String(felt)")) === "96,108" && [x, y];
+    });
+    pointer.press();
+    pointer.moveTo(left + 96 + 243, top + 108 + 432);
+    pointer.release();
+    pointer.moveTo(1900, 20);
+    await region.waitFor(
+      "the rectangle",
+      () => document.querySelector<HTMLElement>("#region")?.style.height === "432px",
+    );
+    await region.click(button("Use this region"));
+    expect((await picked).region).toEqual({ x: 0.05, y: 0.1, width: 243 / 1920, height: 0.4 });
+  });
+
   test("clicks beside the pill reach the chart, and the pill follows the hand that drags it", async () => {
     const pill = await startSession(page);
     await pill.waitForText(MARKUP.slice(0, 20).toUpperCase());

@@ -147,6 +147,7 @@ export const CONFORMANCE: ConformanceCheck[] = [
           return "deny";
         });
         window.onOpenRequest((address) => asked.push(`open ${address}`));
+        await window.loadDocument("<title>Earlier</title>");
         await window.loadDocument(`<a id="card" href="velmora-test://open">x</a>
           <a id="link" href="https://example.invalid/link">x</a>
           <a id="other" target="_blank" href="https://example.invalid/other">x</a>`);
@@ -254,10 +255,23 @@ export const CONFORMANCE: ConformanceCheck[] = [
       await until("the page has the new size", async () => (await window.run("innerWidth")) === 500);
       assert.deepEqual(window.bounds(), { x: 40, y: 30, width: 500, height: 400 });
       assert.ok(shell.windows().includes(window));
+      window.run("new Promise(() => {})").catch(() => events.push("script given up"));
       window.close();
-      await until("it was closed", () => events.includes("closed"));
+      await until("it was closed", () => events.includes("closed") && events.includes("script given up"));
       assert.ok(window.isDestroyed() && !shell.windows().includes(window));
       assert.equal(events.filter((event) => event === "closed").length, 1);
+    },
+  },
+  {
+    name: "lays a window without a frame over a whole display",
+    run: (shell) => {
+      const { bounds } = shell.displays().at(-1)!;
+      return withWindow(shell, { ...bounds, frame: false, resizable: false }, async (window) => {
+        await window.loadDocument("<title>Covers</title>");
+        const covers = async () => Math.abs(Number(await window.run("innerHeight")) - bounds.height) <= 1;
+        await until("the page is as high as the display", covers);
+        assert.deepEqual([window.bounds().x, window.bounds().y], [bounds.x, bounds.y]);
+      });
     },
   },
   {

@@ -1,4 +1,5 @@
 import { spawn } from "node:child_process";
+import { once } from "node:events";
 import type { Readable } from "node:stream";
 
 export interface VirtualDisplay {
@@ -18,4 +19,16 @@ export async function startDisplay(size = "1920x1080"): Promise<VirtualDisplay> 
     (server.stdio[3] as Readable).once("data", (data) => resolve(String(data).trim()));
   });
   return { name: `:${number}`, stop: () => void server.kill() };
+}
+
+/** One with a window manager, which gives windows their frames and the keyboard, and minimises them. */
+export async function startManagedDisplay(size?: string): Promise<VirtualDisplay> {
+  const display = await startDisplay(size);
+  const manager = spawn("openbox", ["--sm-disable", "--startup", "echo ready"], {
+    env: { ...process.env, DISPLAY: display.name },
+    stdio: ["ignore", "pipe", "ignore"],
+  });
+  await once(manager.stdout, "data");
+  // The manager ends with its display.
+  return display;
 }

@@ -177,7 +177,14 @@ export class DrivenWindow {
 
   /** As its close button does. */
   async close(): Promise<void> {
-    await this.command("Page.close");
+    // The page may be gone before it has answered.
+    await this.command("Page.close").catch(() => {});
+  }
+
+  /** As its own buttons and the task bar do: the application is not told. */
+  async setState(windowState: "minimized" | "normal"): Promise<void> {
+    const { windowId } = await this.command<{ windowId: number }>("Browser.getWindowForTarget");
+    await this.command("Browser.setWindowBounds", { windowId, bounds: { windowState } });
   }
 
   /** Ends the page's process, which never answers that. */

@@ -3,10 +3,18 @@ import { once } from "node:events";
 import { join } from "node:path";
 import { createInterface } from "node:readline";
 import type { CaptureStatus, ChartWatcherStatus } from "#contract/capture.ts";
-import type { CaptureManifest, HelperCommand, StartCapturePayload } from "#contract/helperProtocol.ts";
+import type {
+  CaptureManifest,
+  HelperCommand,
+  NativeHello,
+  StartCapturePayload,
+} from "#contract/helperProtocol.ts";
 import { waitUntil } from "./waiting.ts";
 
+const BUILT_HELPER = join(import.meta.dirname, "../../dist/node/helper.js");
+
 interface Events {
+  hello: NativeHello;
   "capture-status": CaptureStatus;
   "chart-watcher-status": ChartWatcherStatus;
   "trade-completed": CaptureManifest;
@@ -18,9 +26,10 @@ export async function watchChart(
   display: string,
   outputDirectory: string,
   recordMode: StartCapturePayload["recordMode"],
+  { program = process.execPath, args = [BUILT_HELPER], env = process.env } = {},
 ) {
-  const child = spawn(process.execPath, [join(import.meta.dirname, "../../dist/node/helper.js")], {
-    env: { ...process.env, DISPLAY: display },
+  const child = spawn(program, args, {
+    env: { ...env, DISPLAY: display },
     stdio: ["pipe", "pipe", "inherit"],
   });
   const latest: Partial<Events> = {};

@@ -1,11 +1,9 @@
-import { spawn } from "node:child_process";
-import { existsSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { chromium } from "playwright-core";
 import { findChromium } from "#desktop/chromium/findChromium.ts";
-import { startDisplay } from "./display.ts";
-import { waitUntil } from "./waiting.ts";
+import { startManagedDisplay } from "./display.ts";
 
 const LIBRARY = "../../node_modules/lightweight-charts/dist/lightweight-charts.standalone.production.js";
 
@@ -63,12 +61,9 @@ const STYLE = `
 
 /** A browser window with a chart, on a display of its own with a window manager. */
 export async function openRealChart(size: { width: number; height: number }) {
-  const display = await startDisplay();
+  const display = await startManagedDisplay();
   const env = { ...process.env, DISPLAY: display.name };
   const profile = mkdtempSync(join(tmpdir(), "velmora-chart-"));
-  const ready = join(profile, "manager-ready");
-  const manager = spawn("openbox", ["--sm-disable", "--startup", `touch ${ready}`], { env, stdio: "ignore" });
-  await waitUntil("the window manager", () => existsSync(ready));
   const browser = await chromium.launchPersistentContext(profile, {
     executablePath: findChromium(),
     headless: false,
@@ -101,7 +96,6 @@ export async function openRealChart(size: { width: number; height: number }) {
     closeWindow: () => browser.close(),
     async close() {
       await browser.close();
-      manager.kill();
       display.stop();
       rmSync(profile, { recursive: true, force: true, maxRetries: 5 });
     },

@@ -3,6 +3,8 @@ import { XConnection } from "#desktop/x11/connection.ts";
 const QUERY_POINTER = 38;
 const QUERY_EXTENSION = 98;
 const FAKE_INPUT = 2;
+const KEY_PRESSED = 2;
+const KEY_RELEASED = 3;
 const PRESSED = 4;
 const RELEASED = 5;
 const MOVED = 6;
@@ -29,6 +31,12 @@ export class RealPointer {
   }
   release(button = LEFT_BUTTON): void {
     this.fake(RELEASED, button);
+  }
+
+  /** A key of the display's keyboard, for the window that has the focus. */
+  strike(keycode: number): void {
+    this.fake(KEY_PRESSED, keycode);
+    this.fake(KEY_RELEASED, keycode);
   }
 
   /** The window that a press would reach now; 0 is the desktop itself. */

@@ -143,6 +143,7 @@ export class Browser {
       flatten: true,
       filter: [{ type: "page" }],
     });
+    await this.send("Target.setDiscoverTargets", { discover: true });
   }
 
   /** The window that opened together with Chromium; once. */
@@ -199,6 +200,8 @@ export class Browser {
 
   private dispatch(event: DevtoolsEvent): void {
     if (event.method === "Target.attachedToTarget") this.adopt(event);
+    if (event.method === "Target.targetCreated" || event.method === "Target.targetInfoChanged")
+      this.closeTools(event);
     for (const listener of [...this.listeners]) listener(event);
   }
 
@@ -215,6 +218,14 @@ export class Browser {
         return;
       }
     // Nothing but the application opens windows: not a page, and not a keyboard shortcut of Chromium's own.
+    this.send("Target.closeTarget", { targetId }).catch(() => {});
+  }
+
+  /** Every page refuses their keys, but a window that is still opening or has crashed has no page that could. */
+  private closeTools(event: DevtoolsEvent): void {
+    const { targetId, url } = event.params.targetInfo as { targetId: string; url: string };
+    if (!url.startsWith("devtools:")) return;
+    console.warn("[window] The browser's tools were opened; they are closed again.");
     this.send("Target.closeTarget", { targetId }).catch(() => {});
   }
 

@@ -8,6 +8,7 @@ export interface DevtoolsEvent {
 
 interface Waiting {
   method: string;
+  sessionId?: string;
   resolve(result: unknown): void;
   reject(error: Error): void;
 }
@@ -34,7 +35,7 @@ export class DevtoolsPipe {
     if (this.closed) return Promise.reject(new Error(`${method}: Chromium has ended.`));
     const id = ++this.lastId;
     return new Promise<T>((resolve, reject) => {
-      this.waiting.set(id, { method, resolve: (result) => resolve(result as T), reject });
+      this.waiting.set(id, { method, sessionId, resolve: (result) => resolve(result as T), reject });
       this.output.write(`${JSON.stringify({ id, method, params, sessionId })}\0`);
     });
   }
@@ -44,6 +45,15 @@ export class DevtoolsPipe {
     for (const { method, reject } of this.waiting.values())
       reject(new Error(`${method}: Chromium has ended.`));
     this.waiting.clear();
+  }
+
+  /** Chromium never answers what a closed page was still asked. */
+  private giveUp(closedSession: unknown): void {
+    for (const [id, { method, sessionId, reject }] of this.waiting) {
+      if (sessionId !== closedSession) continue;
+      this.waiting.delete(id);
+      reject(new Error(`${method}: The window was closed.`));
+    }
   }
 
   private read(data: Buffer): void {
@@ -65,6 +75,7 @@ export class DevtoolsPipe {
     };
     if (message.id === undefined) {
       this.onEvent(message);
+      if (message.method === "Target.detachedFromTarget") this.giveUp(message.params.sessionId);
       return;
     }
     const waiting = this.waiting.get(message.id);

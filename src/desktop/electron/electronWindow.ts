@@ -33,6 +33,9 @@ export class ElectronWindow implements ShellWindow {
   ) {
     this.id = window.id;
     this.placed = { ...window.getContentBounds(), width: options.width, height: options.height };
+    // Windows makes a new window no larger than the work area, and measures it at the primary display's scale.
+    const { x, y } = options;
+    if (x !== undefined && y !== undefined) this.setBounds({ ...this.placed, x, y });
     this.followWindow();
     this.followPage();
     this.answerPage();
@@ -68,7 +71,11 @@ export class ElectronWindow implements ShellWindow {
 
   private followPage(): void {
     const { page, events } = this;
-    page.on("did-finish-load", () => events.emit("load-finished"));
+    page.on("did-finish-load", () => {
+      // The way back leads to a forgotten document, and "will-navigate" is not asked about it.
+      page.navigationHistory.clear();
+      events.emit("load-finished");
+    });
     page.on("did-fail-load", (_, code, reason, _url, isMainFrame) => {
       if (isMainFrame && code !== ABORTED) events.emit("load-failed", reason);
     });
@@ -139,8 +146,16 @@ export class ElectronWindow implements ShellWindow {
     if (page && !page.isDestroyed() && !page.isCrashed())
       page.send(PUSH, channel, withoutAbsentFields(payload));
   }
-  async run(script: string, { userGesture = false } = {}): Promise<unknown> {
-    return this.page.executeJavaScript(script, userGesture);
+  /** Electron waits for ever for the answer of a page that has gone. */
+  run(script: string, { userGesture = false } = {}): Promise<unknown> {
+    let stops: Unsubscribe[] = [];
+    return new Promise((resolve, reject) => {
+      const giveUp = () => reject(new Error("The page has ended."));
+      stops = [this.on("closed", giveUp), this.on("crashed", giveUp)];
+      this.page.executeJavaScript(script, userGesture).then(resolve, reject);
+    }).finally(() => {
+      for (const stop of stops) stop();
+    });
   }
   async capture(): Promise<Buffer> {
     return (await this.page.capturePage()).toPNG();

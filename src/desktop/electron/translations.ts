@@ -26,6 +26,8 @@ export function browserWindowOptions(
     ...sameInBoth,
     show: show === true && !hiddenPage,
     useContentSize: true,
+    // macOS would push the region picker off the menu bar, and with it off the screen that it frames.
+    enableLargerThanScreen: options.frame === false,
     ...(panel && { type: "panel" }),
     ...(titleBar && { titleBarStyle: TITLE_BAR_STYLES[titleBar.style] }),
     ...(titleBar?.buttonPosition && { trafficLightPosition: titleBar.buttonPosition }),
