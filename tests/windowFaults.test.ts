@@ -17,7 +17,7 @@ const END_SESSION = { role: "button", name: "End session" };
 
 const home = mkdtempSync(join(tmpdir(), "velmora-faults-"));
 /** Its export begins with a notice, and is over at once. */
-const damaged = editableClip(home, "OLD", 2, [segment(0, 2)]);
+const damaged = editableClip(home, "OLD", 1, [segment(0, 1)], { recordedSize: { width: 160, height: 90 } });
 let display: VirtualDisplay;
 let application: DrivenApplication;
 let page: DrivenWindow;
@@ -73,7 +73,12 @@ test("tools that open over a window whose page cannot refuse them are closed", a
   const desktop = await XDesktop.open(display.name, () => 2);
   const pointer = await RealPointer.open(display.name);
   await page.evaluate("void (KeyboardEvent.prototype.preventDefault = () => {})");
-  await waitUntil("the window to have the keyboard", () => page.evaluate("document.hasFocus()"));
+  await waitUntil("the window to have the keyboard", () => {
+    pointer.moveTo(1280, 200);
+    pointer.press();
+    pointer.release();
+    return page.evaluate("document.hasFocus()");
+  });
   pointer.strike(F12);
   await waitUntil("the log", () => application.output.includes("tools were opened"));
   await waitUntil("their window to go", async () => (await desktop.findWindow("DevTools")) === undefined);
