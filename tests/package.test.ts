@@ -38,7 +38,12 @@ const staged = {
     VELMORA_RELEASE_MEDIA_ORIGINS: "https://pictures.example.com",
     CSC_LINK: "certificate.p12",
   }),
-  darwin: pack(["--stage", join(home, "darwin"), "--layout", "darwin", "--trial"]),
+  darwin: run(process.execPath, [
+    "-e",
+    'import(process.argv[1]).then((stage) => stage.stageResources(process.argv[2], "darwin", "1.0.0"))',
+    join(import.meta.dirname, "../scripts/packaging/stage.mjs"),
+    join(home, "darwin/resources"),
+  ]),
 };
 const stagingEnded = Promise.allSettled(Object.values(staged));
 afterAll(async () => {

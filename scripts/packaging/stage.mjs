@@ -29,11 +29,10 @@ export async function stage(folder, platform, trial) {
   const { name, version, description } = JSON.parse(readFileSync(join(root, "package.json"), "utf8"));
   const manifest = { name, productName: "Velmora", author: "Velmora", version, description, type: "module" };
   writeJson(join(folder, "app/package.json"), { ...manifest, main: "dist/node/electron.js" });
-  stageMediaPrograms(join(folder, "resources/bin"));
   await Promise.all([
     vite("page", "installed", join(folder, "app/dist/page")),
     vite("core", "installed", join(folder, "app/dist/node")),
-    platform !== "linux" && stageHelper(join(folder, "resources/native"), platform, version),
+    stageResources(join(folder, "resources"), platform, version),
     drawIcon(join(folder, "icon.png")),
   ]);
 
@@ -54,8 +53,11 @@ function stageMediaPrograms(folder) {
   }
 }
 
-async function stageHelper(folder, platform, version) {
-  const codeFolder = await makeHelperProgram(folder, platform, version);
+/** The programs beside the application: all that differs from one system to the next. */
+export async function stageResources(folder, platform, version) {
+  stageMediaPrograms(join(folder, "bin"));
+  if (platform === "linux") return;
+  const codeFolder = await makeHelperProgram(join(folder, "native"), platform, version);
   await vite("core", "helper", codeFolder);
   copyHelperPackages(codeFolder);
 }
