@@ -15,14 +15,25 @@ export function SegmentBlocks() {
   const views = segmentViews(useEdit((state) => state.segments));
   const selected = useEdit(selectedSegmentIndex);
   const active = useEdit((state) => playheadCue(state)?.segmentIndex);
-  return views.map((view) => (
-    <SegmentBlock
-      key={view.index}
-      view={view}
-      selected={view.index === selected}
-      active={view.index === active}
-    />
-  ));
+  const playing = views[active ?? -1];
+  return (
+    <>
+      {views.map((view) => (
+        <SegmentBlock
+          key={view.index}
+          view={view}
+          selected={view.index === selected}
+          active={view === playing}
+        />
+      ))}
+      {playing && (
+        <i
+          className="ce-active-strip"
+          style={{ translate: `${playing.startPercent}%`, scale: `${playing.widthPercent / 100} 1` }}
+        />
+      )}
+    </>
+  );
 }
 
 const SegmentBlock = memo(function SegmentBlock(props: {
@@ -56,7 +67,6 @@ const SegmentBlock = memo(function SegmentBlock(props: {
       // Of hundreds of blocks only the one under the playhead is a stop of the Tab key.
       tabIndex={active ? 0 : -1}
       data-kind={kind}
-      data-active={active || undefined}
       data-jumps={view.jumpsInSource || undefined}
       style={{ width: `${view.widthPercent}%` }}
       onPointerDown={onPointerDown}
