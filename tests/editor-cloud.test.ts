@@ -46,10 +46,13 @@ const click = (name: string | RegExp, role = "button") => page.click({ role, nam
 const inCloud = () => service.state.clips.find(service.trader, clip.id);
 
 test("the ticker is chosen from the catalogue, by keys that leave the document alone", async () => {
-  service.faults.fail("GET /v1/tickers/search", { status: 400 });
+  service.faults.fail("GET /v1/tickers/search", { status: 400, times: 100 });
   await click(/^Change ticker/);
   await click("Futures", "tab");
-  await page.fill({ role: "combobox" }, "es");
+  await page.click({ role: "combobox" });
+  await page.insert("es");
+  await page.waitForText("Retry");
+  service.faults.heal();
   await click("Retry");
   await page.locate({ role: "option", name: /^ES1!/ });
   expect(await accessibilityFaults(page)).toEqual([]);
@@ -74,6 +77,13 @@ async function removePost(): Promise<void> {
   await click("Remove post", "menuitem");
   await page.locate({ role: "button", name: "Post" });
 }
+
+test("a post whose upload is refused says so in the editor", async () => {
+  service.faults.fail("POST /v1/clips/:clipId/uploads", { status: 400, times: 100 });
+  await click("Post");
+  await page.waitForText("Upload failed", 90_000);
+  service.faults.heal();
+});
 
 test("Post publishes the cut on the stage, and exports again only after an edit", async () => {
   const first = await post();

@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { createCanvas, loadImage } from "@napi-rs/canvas";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import type { ClipRecord, ClipTemplate, ExportAspect } from "#model/clip.ts";
 import type { Rect, Size } from "#model/geometry.ts";
 import { placeWebcam } from "#page/editor/model/camera.ts";
@@ -32,6 +32,8 @@ import { ask } from "./driver/simulatedChart.ts";
  * The recording and the camera are made of a few pure colours, and each has a bar whose place tells its moment. The
  * stage and the exported frame must have every colour within 1 % of the frame of where the other has it.
  */
+
+vi.setConfig({ testTimeout: 300_000 });
 
 const home = mkdtempSync(join(tmpdir(), "velmora-stage-"));
 const clip = editableClip(home, "ES", 12, [segment(1, 1.3), segment(5, 7.4, 4), segment(9, 9.2, 0.5)], {

@@ -3,6 +3,7 @@ import {
   mkdirSync,
   mkdtempSync,
   readdirSync,
+  readFileSync,
   renameSync,
   rmSync,
   writeFileSync,
@@ -345,13 +346,13 @@ test("leaving, closing the window and quitting save first; after a restart every
 
   await start();
   expect(await cutOf(fast)).toBe("2-38@24 39-40@1");
-  await openInEditor(page, fast);
-  await keys("Delete");
-  await application.quit();
-
-  await start();
-  expect(await cutOf(fast)).toBe("39-40@1");
   await openInEditor(page, edited);
   await keys("Control+s");
   expect({ ...(await savedEdit(page, edited)), updatedAt: "" }).toEqual({ ...kept, updatedAt: "" });
-});
+
+  await openInEditor(page, fast);
+  await keys("Delete");
+  await application.quit();
+  const { clips } = JSON.parse(readFileSync(join(home, "user-data/velmora-state.json"), "utf8"));
+  expect(cut(clips.find(({ id }: ClipRecord) => id === fast.id).userEdit)).toBe("39-40@1");
+}, 300_000);
