@@ -96,7 +96,7 @@ export function parseLabel(cells: string[], symbol?: string): Label | string {
       rest = rest.replace(amount.text, " ").replace(SECOND_AMOUNT, " ");
     }
     rest = rest
-      .replace(/[|!:·•]/g, " ")
+      .replace(/[|!:;·•]|,(?!\d)/g, " ")
       .trim()
       .replace(/ +/g, " ")
       .replace(/ ?[x×]$/i, "");

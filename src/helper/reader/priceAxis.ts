@@ -1,7 +1,7 @@
 import { parseNumber } from "./labels.ts";
 import type { Line } from "./lines.ts";
 import { alike, type Box, contrast, heightOf, median, middleOf, type Surface, widthOf } from "./surface.ts";
-import { isObscured, type Phrase } from "./text/phrases.ts";
+import { isTouched, type Phrase } from "./text/phrases.ts";
 import type { Text, TextReader } from "./text/textReader.ts";
 
 const MIN_LABELS = 3;
@@ -43,7 +43,7 @@ export function readPriceAxis(
     for (const [index, phrase] of endsFirst(column).entries()) {
       const text = reader.read(surface, phrase, 1);
       const price = text && priceOf(text);
-      if (text && price !== undefined && !isObscured(surface, phrase))
+      if (text && price !== undefined && !isTouched(surface, phrase))
         ticks.push({ ...phrase, ...text, price });
       if (index >= 3 && ticks.length === 0) break;
       // Three that agree from one end to the other speak for those between.

@@ -53,10 +53,7 @@ export function readChart({ picture, title, held, earlier = [] }: ScanRequest, r
   }
 
   const anyAxis = readPriceAxis(surface, phrases, reader, held && { x: held.x, y: held.line.y });
-  const inChart = phrases.filter(
-    (phrase) => !anyAxis || phrase.right <= anyAxis.left || phrase.left >= anyAxis.right,
-  );
-  const rows = readRows(surface, inChart, reader, symbol);
+  const rows = readRows(surface, phrases, reader, { symbol, axis: anyAxis });
   const roles = assignRoles(rows, earlier, anyAxis);
   const position = held && roles.isDoubtful ? undefined : roles.position;
   const axis = position
@@ -78,13 +75,7 @@ export function readChart({ picture, title, held, earlier = [] }: ScanRequest, r
     recognizedTextCount: candidates.length,
     selectionLog: roles.log,
   };
-  const sightings = roles.entries.map(({ line, size, amount, role, isLive }) => ({
-    line,
-    size,
-    amount,
-    role,
-    isLive,
-  }));
+  const sightings = roles.entries.map(({ row: _row, label: _label, ...sighting }) => sighting);
   if (!position) {
     const { isGone, ...whereabouts } = held ? lookFor(held, surface, rows, axis) : { isGone: false };
     return {

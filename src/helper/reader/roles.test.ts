@@ -48,6 +48,15 @@ test("a position that looks like a level shows itself by its moving amount; a le
   expect(rolesOf([target], [row(90, GREEN, "dashed", "2", "+510 USD")])).toEqual(NOTHING);
 });
 
+test("the stop of an order that is dragged is no position", () => {
+  const dragged = (y: number) => [
+    row(y, BLUE, "solid", "[2]", "Buy Limit"),
+    row(300, RED, "dashed", "-2", `-${300 - y} USD`),
+  ];
+  expect(rolesOf(dragged(200))).toEqual(NOTHING);
+  expect(rolesOf(dragged(200), dragged(180))).toEqual(NOTHING);
+});
+
 test("a level stays one when its position has left the view", () => {
   const level = row(100, RED, "solid", "[-2]", "+500 USD");
   expect(rolesOf([level, row(200, BLUE, "solid", "[2]", "+5 USD")], [level], [level])).toEqual(NOTHING);

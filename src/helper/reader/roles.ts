@@ -16,6 +16,8 @@ export interface Sighting {
   amount: number;
   role: "position" | "level" | "unknown";
   isLive: boolean;
+  /** Where the chart's resting orders stood. */
+  orders: string;
 }
 
 export interface Entry extends Sighting {
@@ -36,7 +38,8 @@ export interface Roles {
 }
 
 export function assignRoles(rows: Row[], earlier: Sighting[], axis?: PriceAxis): Roles {
-  const entries = rows.flatMap((row) => entryOf(row, earlier) ?? []);
+  const orders = String(rows.filter(isOrder).map(({ line }) => Math.round(line.y)).sort());
+  const entries = rows.flatMap((row) => entryOf(row, earlier, orders) ?? []);
   const candidates = entries.filter(
     (entry): entry is Entry & { size: number } =>
       entry.size !== undefined &&
@@ -85,7 +88,7 @@ const says = ({ words }: Label, ...meanings: Label["words"][number]["meaning"][]
 const isOrder = ({ label }: Row): boolean =>
   typeof label !== "string" && !label.amount && says(label, "limit", "stop", "buy", "sell");
 
-function entryOf(row: Row, earlier: Sighting[]): Entry | undefined {
+function entryOf(row: Row, earlier: Sighting[], orders: string): Entry | undefined {
   const { label, line } = row;
   if (typeof label === "string" || !label.amount) return undefined;
   const { amount } = label;
@@ -102,14 +105,16 @@ function entryOf(row: Row, earlier: Sighting[]): Entry | undefined {
   );
   const unchanged = twins.find((seen) => seen.amount === amount.value && seen.size === size);
   const inPlace = earlier.find((seen) => seen.size === size && Math.abs(seen.line.y - line.y) < 1);
+  // The levels of an order that is dragged stay in place, and their amounts move too.
   const hasMoved =
-    !unchanged && inPlace !== undefined && inPlace.role !== "level" && inPlace.amount !== amount.value;
+    !unchanged && inPlace?.orders === orders && inPlace.role !== "level" && inPlace.amount !== amount.value;
   return {
     row,
     line,
     label: { ...label, amount },
     size,
     amount: amount.value,
+    orders,
     named: nameOf(row, label),
     role: unchanged?.role ?? (twins.length === 1 && twins[0]!.role === "position" ? "position" : "unknown"),
     isLive: hasMoved || (unchanged?.isLive ?? false),
@@ -200,10 +205,8 @@ function doubtAbout(entry: Entry, candidates: Entry[], rows: Row[]): string | un
   const hasOrder = orders.some(
     ({ label }) => Math.abs((label as Label).size?.value ?? 0) === Math.abs(entry.size!),
   );
-  const isPlain = hasOrder
-    ? !entry.line.isSolid || !hasFilledSize(entry)
-    : !entry.line.isSolid && !hasFilledSize(entry);
-  return isPlain && hasLevelColour(entry)
+  const isPlain = !entry.line.isSolid || (hasOrder && !hasFilledSize(entry));
+  return isPlain && (hasLevelColour(entry) || (hasOrder && entry.amount < 0 && !isBlue(entry)))
     ? "The row is drawn like a take-profit or a stop-loss, and its amount has not moved yet."
     : undefined;
 }

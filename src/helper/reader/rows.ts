@@ -1,11 +1,11 @@
 import { type Label, parseLabel } from "./labels.ts";
 import { type Line, lineOfRow } from "./lines.ts";
 import { type Box, contrast, heightOf, middleOf, type Surface, widthOf } from "./surface.ts";
-import { isObscured, type Phrase } from "./text/phrases.ts";
+import { cutIntoCells, MAX_CELL_GAP } from "./text/cells.ts";
+import { isCrossed, isTouched, type Phrase } from "./text/phrases.ts";
 import type { Text, TextReader } from "./text/textReader.ts";
 
 /** In heights of the text. */
-const MAX_CELL_GAP = 4;
 const MIN_AMOUNT_WIDTH = 1.6;
 const MAX_CELL_WIDTH = 36;
 const MAX_ROWS = 24;
@@ -19,35 +19,70 @@ export interface Row extends Box {
   label: Label | string;
 }
 
-export function readRows(surface: Surface, phrases: Phrase[], reader: TextReader, symbol?: string): Row[] {
-  const rows: Row[] = [];
-  const free = new Set(phrases);
-  for (const anchor of phrases.toSorted((a, b) => widthOf(b) - widthOf(a))) {
-    const shape = widthOf(anchor) / heightOf(anchor);
-    if (!free.has(anchor) || shape < MIN_AMOUNT_WIDTH || shape > MAX_CELL_WIDTH || rows.length >= MAX_ROWS)
-      continue;
-    const line = lineOfRow(surface, anchor);
-    if (!line || !reader.read(surface, anchor, 2)) continue;
-    // Candles beside a label are no part of it.
-    const needsBox = isBoxed(surface, anchor, line);
-    const level = [...free].filter(
-      (phrase) => isLevel(phrase, anchor) && (!needsBox || isBoxed(surface, phrase, line)),
-    );
-    const own = neighbours(
-      anchor,
-      level.filter((phrase) => phrase === anchor || !level.some((other) => isPartOf(phrase, other))),
-    );
-    for (const phrase of own) free.delete(phrase);
+export function readRows(
+  surface: Surface,
+  phrases: Phrase[],
+  reader: TextReader,
+  { symbol, axis }: { symbol?: string; axis?: Box },
+): Row[] {
+  const isInChart = ({ left, right }: Box) => !axis || right <= axis.left || left >= axis.right;
+  const rowOf = (own: Phrase[], anchor: Phrase, line: Line): Row | undefined => {
     const cells = own.flatMap((phrase) => {
       const text = reader.read(surface, phrase, 2);
       return text
         ? { ...phrase, ...text, isFilled: contrast(phrase.ground, line.ground) > FILL_CONTRAST }
         : [];
     });
+    if (cells.length === 0) return undefined;
     const box = { left: own[0]!.left, right: own.at(-1)!.right, top: anchor.top, bottom: anchor.bottom };
-    rows.push({ ...box, line, cells, label: labelOf(surface, cells, symbol) });
+    return { ...box, line, cells, label: labelOf(surface, cells, symbol) };
+  };
+  const inLabel = (anchor: Phrase, line: Line) => {
+    const cells = cutIntoCells(surface, anchor).filter((cell) => isInChart(cell) && isBoxed(surface, cell, line));
+    const [main] = cells
+      .filter(({ left, right }) => left < anchor.right && right > anchor.left)
+      .sort((a, b) => widthOf(b) - widthOf(a));
+    if (!main || !reader.read(surface, main, 2)) return undefined;
+    return rowOf(neighbours(main, cells.filter((cell) => isLevel(cell, main))), main, line);
+  };
+  let free = phrases.filter(isInChart);
+  const sideBySide = (anchor: Phrase, line: Line) => {
+    if (!reader.read(surface, anchor, 2)) return undefined;
+    // Candles beside a label are no part of it.
+    const needsBox = isBoxed(surface, anchor, line);
+    const level = free.filter(
+      (phrase) => isLevel(phrase, anchor) && (!needsBox || isBoxed(surface, phrase, line)),
+    );
+    const apart = level.filter((phrase) => phrase === anchor || !level.some((other) => isPartOf(phrase, other)));
+    return rowOf(neighbours(anchor, apart), anchor, line);
+  };
+
+  const rows: Row[] = [];
+  for (const anchor of free.toSorted((a, b) => widthOf(b) - widthOf(a))) {
+    const shape = widthOf(anchor) / heightOf(anchor);
+    if (shape < MIN_AMOUNT_WIDTH || shape > MAX_CELL_WIDTH || rows.length >= MAX_ROWS) continue;
+    const line = free.includes(anchor) && lineOfRow(surface, anchor);
+    if (!line) continue;
+    const first = inLabel(anchor, line);
+    const second = isWhole(first) ? undefined : sideBySide(anchor, line);
+    const row = isWhole(second) ? second : (first ?? second);
+    if (!row) continue;
+    // A row that makes no sense may have been seen from a bad place: its other phrases get their turn.
+    if (isWhole(row) || row === second) free = free.filter((phrase) => !overlaps(phrase, row));
+    const earlier = rows.findIndex((other) => overlaps(other, row));
+    if (earlier < 0) rows.push(row);
+    else if (isWhole(row) && !isWhole(rows[earlier])) rows[earlier] = row;
   }
   return rows;
+}
+
+const overlaps = (box: Box, row: Box): boolean =>
+  box.right > row.left && box.left < row.right && middleOf(box) > row.top && middleOf(box) < row.bottom;
+
+function isWhole(row: Row | undefined): boolean {
+  if (!row || typeof row.label === "string") return false;
+  const { size, amount, words } = row.label;
+  return [size, amount, words[0]].filter(Boolean).length >= 2;
 }
 
 function isLevel(phrase: Box, anchor: Box): boolean {
@@ -78,9 +113,10 @@ function isBoxed(surface: Surface, phrase: Phrase, line: Line): boolean {
   const { left, right, top, bottom, ground } = phrase;
   const hasBorder = (from: number, direction: number) =>
     Array.from({ length: Math.ceil(heightOf(phrase) * 1.3) }, (_, step) => from + step * direction).some(
-      (y) => [left - 2, (left + right) >> 1, right + 1].every((x) => contrast(surface.at(x, y), ground) > 30),
+      // It may be dashed.
+      (y) => [left - 2, ((left + right) >> 1) - 2, right - 3].every((x) => [0, 1, 2, 3, 4].some((step) => contrast(surface.at(x + step, y), ground) > 30)),
     );
-  return contrast(ground, line.ground) > 30 || (hasBorder(top - 1, -1) && hasBorder(bottom - 1, 1));
+  return contrast(ground, line.ground) > 30 || (hasBorder(top - 2, -1) && hasBorder(bottom - 1, 1));
 }
 
 function labelOf(surface: Surface, cells: Row["cells"], symbol?: string): Label | string {
@@ -90,7 +126,7 @@ function labelOf(surface: Surface, cells: Row["cells"], symbol?: string): Label 
   );
   if (typeof label === "string") return label;
   const used = [label.size, label.amount].flatMap((part) => (part ? cells[part.cell]! : []));
-  if (used.some((cell) => isObscured(surface, cell))) return "something covers a part of it";
+  if (used.some((cell) => isCrossed(surface, cell) || isTouched(surface, cell))) return "something covers a part of it";
   // Buttons with pictures are narrow, and stand outside the size and the amount.
   const isText = (cell: Box) =>
     widthOf(cell) > heightOf(cell) * MIN_AMOUNT_WIDTH ||

@@ -5,7 +5,7 @@ import { type Glyph, isSign, type Shapes } from "./glyphs.ts";
 const WIDEST_DIGIT = 0.92;
 const SIGNS = /[.,-]/g;
 /** Where a sign means something: between digits, or before a number. */
-const STRAY_SIGNS = /(?<!\d)[.,]|[.,](?! ?\d)|-(?! ?(US)?[\d$€£¥])/g;
+const STRAY_SIGNS = /(?<!\d)[.,]|\.(?! ?\d)|,(?! ?[\d+-])|-(?! ?(US)?[\d$€£¥])/g;
 
 /**
  * Holds a recognised text against the shapes of its ink, as they fall at several thresholds. Answers it with the

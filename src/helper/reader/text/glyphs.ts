@@ -35,7 +35,7 @@ export function findGlyphs(ink: Ink, threshold: number): Shapes {
     else merged.push(blot);
   }
   const kindOf = (box: Box): Glyph["kind"] => {
-    if (isLow(box) && widthOf(box) < size * 0.45) return box.bottom > baseline + size * 0.1 ? "," : ".";
+    if (isLow(box) && widthOf(box) < size * 0.45) return box.bottom > baseline + size * 0.06 ? "," : ".";
     const isMidway = Math.abs(middleOf(box) - (top + size * 0.55)) < size * 0.25;
     if (isMidway && heightOf(box) < size * 0.32 && widthOf(box) > heightOf(box)) return "-";
     if (widthOf(box) < size * 0.24 && box.top < top + size * 0.1 && box.bottom > baseline + size * 0.13)

@@ -13,7 +13,7 @@ import { EDGE_CONTRAST, findPieces, MAX_HEIGHT } from "./pieces.ts";
 
 const MIN_LETTER_HEIGHT = 7;
 /** In heights of the text: the blank of a face with fixed widths is the widest. */
-const MAX_GAP = 1.4;
+export const MAX_GAP = 1.4;
 const WALL_CONTRAST = 26;
 
 /** What may be a line of text on one ground. */
@@ -50,9 +50,8 @@ export function findPhrases(surface: Surface): Phrase[] {
   return phrases;
 }
 
-/** Something touches the text from the side, such as the crosshair: a digit or the sign may be lost under it. */
-export function isObscured(surface: Surface, phrase: Phrase): boolean {
-  if (isCrossed(surface, phrase)) return true;
+/** Something touches the text from the side: a digit or the sign may be lost under it. */
+export function isTouched(surface: Surface, phrase: Phrase): boolean {
   const reach = Math.floor(heightOf(phrase) * 0.22);
   return [
     [phrase.left - 2, -1],
@@ -69,7 +68,7 @@ export function isObscured(surface: Surface, phrase: Phrase): boolean {
 }
 
 /** A thin upright line runs over the text, or over the place of its sign, and on above and below the label. */
-function isCrossed(surface: Surface, phrase: Phrase): boolean {
+export function isCrossed(surface: Surface, phrase: Phrase): boolean {
   const size = heightOf(phrase);
   const strokeAt = (x: number, from: number, rows: number) =>
     Array.from({ length: rows }, (_, row) => from + row)

@@ -1,0 +1,105 @@
+import { type Box, type Colour, commonest, contrast, heightOf, middleOf, type Surface } from "../surface.ts";
+import { MAX_GAP, type Phrase } from "./phrases.ts";
+
+/** Less than this is a ground's gradient, or shines through it. */
+const INK_CONTRAST = 40;
+/** In heights of the text. */
+export const MAX_CELL_GAP = 4;
+const MAX_REACH = 45;
+
+/** The rows inside a label, and among them those of its text. */
+interface Band {
+  top: number;
+  bottom: number;
+  text: Box;
+}
+
+/**
+ * The texts of the label that `seed` stands in, left to right, found column by column. This also finds the letters
+ * that stand so close to a border that their edges are one with it.
+ */
+export function cutIntoCells(surface: Surface, phrase: Phrase): Phrase[] {
+  const seed = rowsOfLetters(surface, phrase);
+  const band = { top: innerEdge(surface, seed, -1), bottom: innerEdge(surface, seed, 1) + 1, text: seed };
+  const [own, ...before] = walk(surface, band, seed, -1);
+  const [rest, ...after] = walk(surface, band, seed, 1);
+  return [...before.reverse(), { ...own!, right: rest!.right }, ...after].flatMap(
+    (cell) => withRowsOfInk(surface, band, cell) ?? [],
+  );
+}
+
+/** Without what reaches beyond them, such as a divider or a piece of the border. */
+function rowsOfLetters(surface: Surface, phrase: Phrase): Phrase {
+  const hasLetters = (y: number) => shareOfRow(surface, phrase, y) > 0.07;
+  let [top, bottom] = [Math.floor(middleOf(phrase)), Math.floor(middleOf(phrase))];
+  while (top > phrase.top && hasLetters(top - 1)) top--;
+  while (bottom < phrase.bottom - 2 && hasLetters(bottom + 1)) bottom++;
+  return bottom + 2 - top > heightOf(phrase) * 0.5 ? { ...phrase, top, bottom: bottom + 2 } : phrase;
+}
+
+function shareOfRow(surface: Surface, { left, right, ground }: Phrase, y: number): number {
+  let covered = 0;
+  for (let x = left; x < right; x++) if (contrast(surface.at(x, y), ground) > INK_CONTRAST) covered++;
+  return covered / (right - left);
+}
+
+/** The last row above or below the text before a border, solid or dashed, or another ground. */
+function innerEdge(surface: Surface, seed: Phrase, direction: number): number {
+  let y = direction < 0 ? seed.top : seed.bottom - 2;
+  for (let step = 0; step < heightOf(seed) * 0.45 && shareOfRow(surface, seed, y + direction) < 0.33; step++)
+    y += direction;
+  return y;
+}
+
+/** The seed's own cell comes first. */
+function walk(surface: Surface, band: Band, seed: Phrase, direction: number): Phrase[] {
+  const size = heightOf(seed);
+  const start = (seed.left + seed.right) >> 1;
+  let cell: Phrase | undefined = { ...seed, left: start, right: start + 1 };
+  const cells = [cell];
+  let { ground } = seed;
+  let [lastInk, lastBlank] = [start, start];
+  for (let x = start; x > 0 && x < surface.width; x += direction) {
+    const gap = Math.abs(x - lastInk);
+    if (Math.max(gap, Math.abs(x - lastBlank)) > size * MAX_CELL_GAP || Math.abs(x - start) > size * MAX_REACH) break;
+    const column = columnAt(surface, band, x, ground);
+    if (column === "wall" || gap > size * MAX_GAP) cell = undefined;
+    if (column === "wall") ground = groundBehind(surface, band, x, direction);
+    if (column === "blank") lastBlank = x;
+    if (column !== "ink") continue;
+    if (!cell) {
+      cell = { ...seed, left: x, right: x + 2, ground };
+      cells.push(cell);
+    }
+    cell.left = Math.min(cell.left, x);
+    cell.right = Math.max(cell.right, x + 2);
+    lastInk = x;
+  }
+  return cells;
+}
+
+function columnAt(surface: Surface, { top, bottom, text }: Band, x: number, ground: Colour) {
+  const covered = (from: number, to: number) =>
+    from < to ? surface.covered(x, from, to, ground, INK_CONTRAST) : 0;
+  const beyond = (share: number) => Math.round(heightOf(text) * share);
+  const outside = covered(top, text.top - beyond(0.2)) + covered(text.bottom - 1 + beyond(0.33), bottom);
+  const isThrough = covered(top, top + 1) > 0 && covered(bottom - 1, bottom) > 0 && covered(top, bottom) > 0.7;
+  if (isThrough || outside > 0) return "wall";
+  return covered(text.top, text.bottom - 1) > 0 ? "ink" : "blank";
+}
+
+function groundBehind(surface: Surface, { top, bottom, text }: Band, x: number, direction: number): Colour {
+  const colours: Colour[] = [];
+  for (let step = 1; step <= heightOf(text) * 0.6; step++)
+    for (let y = top; y < bottom; y++) colours.push(surface.at(x + step * direction, y));
+  return commonest(colours)!;
+}
+
+/** Nothing for the dashes of a line. */
+function withRowsOfInk(surface: Surface, band: Band, cell: Phrase): Phrase | undefined {
+  const rows: number[] = [];
+  for (let y = band.top; y < band.bottom; y++)
+    for (let x = cell.left; x < cell.right - 1 && rows.at(-1) !== y; x++)
+      if (contrast(surface.at(x, y), cell.ground) > INK_CONTRAST) rows.push(y);
+  return rows.length > heightOf(band.text) * 0.45 ? { ...cell, top: rows[0]!, bottom: rows.at(-1)! + 2 } : undefined;
+}
