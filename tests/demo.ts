@@ -1,17 +1,20 @@
 import { mkdtempSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import type { ScenarioStep } from "#simulators/capture-helper/scenario.ts";
+import { setTimeout as pause } from "node:timers/promises";
+import type { ChartWatcherStatus } from "#contract/capture.ts";
 import { describeAccounts, startService } from "#simulators/service/index.ts";
 import { startApplication, waitUntil } from "./driver/index.ts";
-import { ask, CHART, simulatedChart } from "./driver/simulatedChart.ts";
+import { ask, CHART, playStep, simulatedChart } from "./driver/simulatedChart.ts";
 
 /**
  * The application beside a simulated chart and service, with a library of its own. With a display a person trades and looks;
  * with `--once`, or without a display, one trade runs by itself and ends as a video.
  */
 
-const TRADE_PATIENCE_MS = 100_000;
+const STEP_PATIENCE_MS = 300_000;
+/** Each part of the trade lasts so many scans, however long they take on this computer. */
+const SCANS_PER_STEP = 8;
 
 const SKIPPED = { status: "skipped", step: "demo" } as const;
 const EVERYTHING_EXPLAINED = {
@@ -23,18 +26,17 @@ const home = mkdtempSync(join(tmpdir(), "velmora-demo-"));
 const display = process.env.DISPLAY;
 const alone = process.argv.includes("--once") || (process.platform === "linux" && !display);
 
-const steps: ScenarioStep[] = [
-  { at: 7, do: "trade", quantity: 2, takeProfit: 900, stopLoss: -400 },
-  { at: 16, do: "trade", quantity: 1 },
-  { at: 26, do: "trade", quantity: 0 },
-];
-
 const service = await startService();
 const application = await startApplication({
   home,
   environment: {
     ...service.environment,
-    ...simulatedChart(home, "win32", { width: 1280, height: 720, readings: "read", ...(alone && { steps }) }),
+    ...simulatedChart(home, "win32", {
+      width: 1280,
+      height: 720,
+      readings: "read",
+      ...(alone && { steps: [] }),
+    }),
   },
   ...(display && !alone ? { display } : {}),
 });
@@ -56,10 +58,34 @@ async function tradeOnce(): Promise<void> {
     await ask(page, "updateSettings", { guides: EVERYTHING_EXPLAINED });
     await page.click("Continue without an account");
     await ask(page, "startCapture", { source: CHART });
+    const seen = (what: string, holds: (watcher: ChartWatcherStatus) => boolean) =>
+      waitUntil(
+        what,
+        async () => {
+          await pause(250);
+          const { chartWatcher } = (await ask(page, "bootstrap")).capture;
+          return holds(chartWatcher) && chartWatcher;
+        },
+        STEP_PATIENCE_MS,
+      );
+    let held = 0;
+    for (const order of [
+      { quantity: 2, takeProfit: 900, stopLoss: -400 },
+      { quantity: 1 },
+      { quantity: 0 },
+    ]) {
+      const { scansCompleted: before = 0 } = await seen(
+        `a position of ${held}`,
+        (now) => now.currentPosition === held,
+      );
+      await seen("more scans", ({ scansCompleted = 0 }) => scansCompleted >= before + SCANS_PER_STEP);
+      playStep(home, { do: "trade", ...order });
+      held = order.quantity;
+    }
     const clip = await waitUntil(
       "the trade's video",
       async () => (await ask(page, "bootstrap")).clips.find(({ status }) => status === "ready"),
-      TRADE_PATIENCE_MS,
+      STEP_PATIENCE_MS,
     );
     await ask(page, "stopCapture");
     await page.click("Clip library");

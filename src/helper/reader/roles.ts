@@ -38,7 +38,12 @@ export interface Roles {
 }
 
 export function assignRoles(rows: Row[], earlier: Sighting[], axis?: PriceAxis): Roles {
-  const orders = String(rows.filter(isOrder).map(({ line }) => Math.round(line.y)).sort());
+  const orders = String(
+    rows
+      .filter(isOrder)
+      .map(({ line }) => Math.round(line.y))
+      .sort(),
+  );
   const entries = rows.flatMap((row) => entryOf(row, earlier, orders) ?? []);
   const candidates = entries.filter(
     (entry): entry is Entry & { size: number } =>

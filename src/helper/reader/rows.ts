@@ -38,12 +38,21 @@ export function readRows(
     return { ...box, line, cells, label: labelOf(surface, cells, symbol) };
   };
   const inLabel = (anchor: Phrase, line: Line) => {
-    const cells = cutIntoCells(surface, anchor).filter((cell) => isInChart(cell) && isBoxed(surface, cell, line));
+    const cells = cutIntoCells(surface, anchor).filter(
+      (cell) => isInChart(cell) && isBoxed(surface, cell, line),
+    );
     const [main] = cells
       .filter(({ left, right }) => left < anchor.right && right > anchor.left)
       .sort((a, b) => widthOf(b) - widthOf(a));
     if (!main || !reader.read(surface, main, 2)) return undefined;
-    return rowOf(neighbours(main, cells.filter((cell) => isLevel(cell, main))), main, line);
+    return rowOf(
+      neighbours(
+        main,
+        cells.filter((cell) => isLevel(cell, main)),
+      ),
+      main,
+      line,
+    );
   };
   let free = phrases.filter(isInChart);
   const sideBySide = (anchor: Phrase, line: Line) => {
@@ -53,7 +62,9 @@ export function readRows(
     const level = free.filter(
       (phrase) => isLevel(phrase, anchor) && (!needsBox || isBoxed(surface, phrase, line)),
     );
-    const apart = level.filter((phrase) => phrase === anchor || !level.some((other) => isPartOf(phrase, other)));
+    const apart = level.filter(
+      (phrase) => phrase === anchor || !level.some((other) => isPartOf(phrase, other)),
+    );
     return rowOf(neighbours(anchor, apart), anchor, line);
   };
 
@@ -114,7 +125,10 @@ function isBoxed(surface: Surface, phrase: Phrase, line: Line): boolean {
   const hasBorder = (from: number, direction: number) =>
     Array.from({ length: Math.ceil(heightOf(phrase) * 1.3) }, (_, step) => from + step * direction).some(
       // It may be dashed.
-      (y) => [left - 2, ((left + right) >> 1) - 2, right - 3].every((x) => [0, 1, 2, 3, 4].some((step) => contrast(surface.at(x + step, y), ground) > 30)),
+      (y) =>
+        [left - 2, ((left + right) >> 1) - 2, right - 3].every((x) =>
+          [0, 1, 2, 3, 4].some((step) => contrast(surface.at(x + step, y), ground) > 30),
+        ),
     );
   return contrast(ground, line.ground) > 30 || (hasBorder(top - 2, -1) && hasBorder(bottom - 1, 1));
 }
@@ -126,10 +140,12 @@ function labelOf(surface: Surface, cells: Row["cells"], symbol?: string): Label 
   );
   if (typeof label === "string") return label;
   const used = [label.size, label.amount].flatMap((part) => (part ? cells[part.cell]! : []));
-  if (used.some((cell) => isCrossed(surface, cell) || isTouched(surface, cell))) return "something covers a part of it";
-  // Buttons with pictures are narrow, and stand outside the size and the amount.
+  if (used.some((cell) => isCrossed(surface, cell) || isTouched(surface, cell)))
+    return "something covers a part of it";
+  // Buttons with pictures are narrow, candles are of another height, and both stand outside the size and the amount.
   const isText = (cell: Box) =>
-    widthOf(cell) > heightOf(cell) * MIN_AMOUNT_WIDTH ||
+    (widthOf(cell) > heightOf(cell) * MIN_AMOUNT_WIDTH &&
+      (used.length === 0 || used.some(({ top }) => Math.abs(top - cell.top) < heightOf(cell) * 0.2))) ||
     (used.some(({ left }) => left < cell.left) && used.some(({ left }) => left > cell.left));
   return cells.some((cell) => !cell.isSure && isText(cell)) ? "a part of it is not legible" : label;
 }

@@ -3,7 +3,8 @@ import type { Worker } from "node:worker_threads";
 import type { Scan, ScanRequest } from "../reader/readChart.ts";
 import { startReaderThread } from "../runtime.ts";
 
-const SCAN_PATIENCE_MS = 30_000;
+/** The first scan also starts the text recognition. */
+const SCAN_PATIENCE_MS = 60_000;
 
 /** One scan at a time. A thread that fails or hangs is replaced for the next. */
 export class ReaderThread {

@@ -1,5 +1,5 @@
 import { type Box, type Colour, commonest, contrast, heightOf, middleOf, type Surface } from "../surface.ts";
-import { MAX_GAP, type Phrase } from "./phrases.ts";
+import { MAX_GAP, MIN_LETTER_HEIGHT, type Phrase } from "./phrases.ts";
 
 /** Less than this is a ground's gradient, or shines through it. */
 const INK_CONTRAST = 40;
@@ -19,7 +19,7 @@ interface Band {
  * that stand so close to a border that their edges are one with it.
  */
 export function cutIntoCells(surface: Surface, phrase: Phrase): Phrase[] {
-  const seed = rowsOfLetters(surface, phrase);
+  const seed = rowsOfLetters(surface, { ...phrase, ground: groundOf(surface, phrase) });
   const band = { top: innerEdge(surface, seed, -1), bottom: innerEdge(surface, seed, 1) + 1, text: seed };
   const [own, ...before] = walk(surface, band, seed, -1);
   const [rest, ...after] = walk(surface, band, seed, 1);
@@ -34,7 +34,7 @@ function rowsOfLetters(surface: Surface, phrase: Phrase): Phrase {
   let [top, bottom] = [Math.floor(middleOf(phrase)), Math.floor(middleOf(phrase))];
   while (top > phrase.top && hasLetters(top - 1)) top--;
   while (bottom < phrase.bottom - 2 && hasLetters(bottom + 1)) bottom++;
-  return bottom + 2 - top > heightOf(phrase) * 0.5 ? { ...phrase, top, bottom: bottom + 2 } : phrase;
+  return bottom + 2 - top >= MIN_LETTER_HEIGHT ? { ...phrase, top, bottom: bottom + 2 } : phrase;
 }
 
 function shareOfRow(surface: Surface, { left, right, ground }: Phrase, y: number): number {
@@ -55,16 +55,31 @@ function innerEdge(surface: Surface, seed: Phrase, direction: number): number {
 function walk(surface: Surface, band: Band, seed: Phrase, direction: number): Phrase[] {
   const size = heightOf(seed);
   const start = (seed.left + seed.right) >> 1;
+  const look = Math.round(size * 0.6);
+  const ahead = (x: number) =>
+    direction < 0 ? { left: x - look, right: x } : { left: x + 1, right: x + 1 + look };
   let cell: Phrase | undefined = { ...seed, left: start, right: start + 1 };
   const cells = [cell];
   let { ground } = seed;
   let [lastInk, lastBlank] = [start, start];
   for (let x = start; x > 0 && x < surface.width; x += direction) {
     const gap = Math.abs(x - lastInk);
-    if (Math.max(gap, Math.abs(x - lastBlank)) > size * MAX_CELL_GAP || Math.abs(x - start) > size * MAX_REACH) break;
-    const column = columnAt(surface, band, x, ground);
+    if (
+      Math.max(gap, Math.abs(x - lastBlank)) > size * MAX_CELL_GAP ||
+      Math.abs(x - start) > size * MAX_REACH
+    )
+      break;
+    let column = columnAt(surface, band, x, ground);
+    // Where a cell is filled with its border's colour, only the row above the text shows that it has ended.
+    if (
+      column === "ink" &&
+      seed.top > band.top &&
+      shareOfRow(surface, { ...seed, ...ahead(x), ground }, seed.top - 1) === 1 &&
+      surface.covered(x, seed.top - 1, seed.bottom, ground, INK_CONTRAST) > 0.8
+    )
+      column = "wall";
     if (column === "wall" || gap > size * MAX_GAP) cell = undefined;
-    if (column === "wall") ground = groundBehind(surface, band, x, direction);
+    if (column === "wall") ground = groundOf(surface, { ...band, ...ahead(x) });
     if (column === "blank") lastBlank = x;
     if (column !== "ink") continue;
     if (!cell) {
@@ -78,21 +93,30 @@ function walk(surface: Surface, band: Band, seed: Phrase, direction: number): Ph
   return cells;
 }
 
-function columnAt(surface: Surface, { top, bottom, text }: Band, x: number, ground: Colour) {
+function columnAt(
+  surface: Surface,
+  { top, bottom, text }: Band,
+  x: number,
+  ground: Colour,
+): "wall" | "ink" | "blank" {
   const covered = (from: number, to: number) =>
     from < to ? surface.covered(x, from, to, ground, INK_CONTRAST) : 0;
   const beyond = (share: number) => Math.round(heightOf(text) * share);
   const outside = covered(top, text.top - beyond(0.2)) + covered(text.bottom - 1 + beyond(0.33), bottom);
-  const isThrough = covered(top, top + 1) > 0 && covered(bottom - 1, bottom) > 0 && covered(top, bottom) > 0.7;
+  const isThrough =
+    covered(top, top + 1) > 0 && covered(bottom - 1, bottom) > 0 && covered(top, bottom) > 0.7;
   if (isThrough || outside > 0) return "wall";
   return covered(text.top, text.bottom - 1) > 0 ? "ink" : "blank";
 }
 
-function groundBehind(surface: Surface, { top, bottom, text }: Band, x: number, direction: number): Colour {
-  const colours: Colour[] = [];
-  for (let step = 1; step <= heightOf(text) * 0.6; step++)
-    for (let y = top; y < bottom; y++) colours.push(surface.at(x + step * direction, y));
-  return commonest(colours)!;
+/** The commonest colour; of a gradient, its middle. */
+function groundOf(surface: Surface, { left, top, right, bottom }: Box): Colour {
+  const step = 1 + ((right - left) >> 5);
+  const rowAt = (y: number) =>
+    Array.from({ length: Math.ceil((right - left) / step) }, (_, at) => surface.at(left + at * step, y));
+  const ground = commonest(Array.from({ length: bottom - top }, (_, row) => rowAt(top + row)).flat())!;
+  const midway = rowAt((top + bottom) >> 1).filter((colour) => contrast(colour, ground) < INK_CONTRAST);
+  return midway.includes(ground) ? ground : (commonest(midway) ?? ground);
 }
 
 /** Nothing for the dashes of a line. */
@@ -101,5 +125,7 @@ function withRowsOfInk(surface: Surface, band: Band, cell: Phrase): Phrase | und
   for (let y = band.top; y < band.bottom; y++)
     for (let x = cell.left; x < cell.right - 1 && rows.at(-1) !== y; x++)
       if (contrast(surface.at(x, y), cell.ground) > INK_CONTRAST) rows.push(y);
-  return rows.length > heightOf(band.text) * 0.45 ? { ...cell, top: rows[0]!, bottom: rows.at(-1)! + 2 } : undefined;
+  return rows.length > heightOf(band.text) * 0.45
+    ? { ...cell, top: rows[0]!, bottom: rows.at(-1)! + 2 }
+    : undefined;
 }

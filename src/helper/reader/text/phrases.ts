@@ -11,7 +11,7 @@ import {
 } from "../surface.ts";
 import { EDGE_CONTRAST, findPieces, MAX_HEIGHT } from "./pieces.ts";
 
-const MIN_LETTER_HEIGHT = 7;
+export const MIN_LETTER_HEIGHT = 7;
 /** In heights of the text: the blank of a face with fixed widths is the widest. */
 export const MAX_GAP = 1.4;
 const WALL_CONTRAST = 26;
@@ -61,7 +61,7 @@ export function isTouched(surface: Surface, phrase: Phrase): boolean {
       const x = from! + step * direction!;
       const covered = surface.covered(x, phrase.top, phrase.bottom - 1, phrase.ground, EDGE_CONTRAST * 1.5);
       if (covered > 0)
-        return surface.covered(x, phrase.top, phrase.bottom - 1, phrase.ground, WALL_CONTRAST) < 1;
+        return surface.covered(x, phrase.top, phrase.bottom - 1, phrase.ground, WALL_CONTRAST) < 0.8;
     }
     return false;
   });

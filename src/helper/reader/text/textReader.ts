@@ -87,7 +87,10 @@ export class TextReader {
         (other) => other.isSure && other.text.toUpperCase() === text.toUpperCase(),
       );
       if (agreeing.length >= votes) return agreeing.sort((a, b) => b.confidence - a.confidence)[0];
-      if (readings.length >= (first.glyphs.length > 3 ? 2 : 4) && !readings.some((other) => /\d/.test(other.text)))
+      if (
+        readings.length >= (first.glyphs.length > 3 ? 2 : 4) &&
+        !readings.some((other) => /\d/.test(other.text))
+      )
         break;
     }
     return { ...readings.sort((a, b) => b.confidence - a.confidence)[0]!, isSure: false };
