@@ -1,5 +1,5 @@
 import { parseNumber } from "./labels.ts";
-import type { Line } from "./lines.ts";
+import type { Row } from "./rows.ts";
 import { alike, type Box, contrast, heightOf, median, middleOf, type Surface, widthOf } from "./surface.ts";
 import { isTouched, type Phrase } from "./text/phrases.ts";
 import type { Text, TextReader } from "./text/textReader.ts";
@@ -81,19 +81,22 @@ export function priceOfLine(
   phrases: Phrase[],
   reader: TextReader,
   axis: PriceAxis,
-  { y, colour }: Line,
-): number {
+  { line: { y, colour }, cells }: Row,
+): number | undefined {
   const estimate = axis.priceAt(y);
   const tolerance = axis.toleranceAt(y);
   const tag = phrases.find(
     (phrase) =>
       phrase.left < axis.right &&
       phrase.right > axis.left &&
-      Math.abs(middleOf(phrase) - y) < axis.textHeight * 0.4,
+      [y, middleOf(cells[0]!)].some((level) => Math.abs(middleOf(phrase) - level) < axis.textHeight * 0.4),
   );
-  const text = tag && alike(tag.ground, colour) ? reader.read(surface, tag, 2) : undefined;
+  const colours = [colour, ...cells.filter(({ isFilled }) => isFilled).map(({ ground }) => ground)];
+  const text =
+    tag && colours.some((each) => alike(tag.ground, each)) ? reader.read(surface, tag, 2) : undefined;
   const tagged = text && priceOf(text);
-  if (tagged !== undefined && Math.abs(tagged - estimate) <= tolerance) return tagged;
+  // Tags that crowd each other are pushed off their prices, and their rows with them.
+  if (tagged !== undefined) return Math.abs(tagged - estimate) <= tolerance ? tagged : undefined;
   return Number(estimate.toFixed(Math.min(12, Math.max(0, Math.ceil(-Math.log10(tolerance)) + 1))));
 }
 

@@ -1,3 +1,5 @@
+import { join } from "node:path";
+import { createCanvas, loadImage } from "@napi-rs/canvas";
 import { beforeAll, expect, test } from "vitest";
 import { Confirmation } from "../watching/confirmation.ts";
 import { readChart } from "./readChart.ts";
@@ -48,6 +50,24 @@ test("one scan reads nearly every position exactly, and what it reads is on the 
   expect(
     scans.filter(({ observation, truth }) => observation.detected && !isExact(observation, truth)),
   ).toEqual([]);
+});
+
+test.each([
+  ["axis-near-its-border", { position: -40, pnl: -800.73, entryPrice: expect.closeTo(71.02, 1) }],
+  ["text-touching-its-border", { position: 1.25, pnl: 2189.28 }],
+  ["dashed-border", { position: 0.08, pnl: 4309.02 }],
+  ["faint-comma", { position: expect.toBeOneOf([2500, undefined]) }],
+  ["row-pushed-off-its-line", { position: -1, entryPrice: undefined }],
+])("a chart drawn by a browser: %s", SLOW, async (name, expected) => {
+  const image = await loadImage(join(import.meta.dirname, `testing/${name}.png`));
+  const { width, height } = image;
+  const canvas = createCanvas(width, height);
+  canvas.getContext("2d").drawImage(image, 0, 0);
+  const { observation } = readChart(
+    { picture: { width, height, pixels: canvas.data() }, title: "ES1!" },
+    reader,
+  );
+  expect({ position: undefined, ...observation }).toMatchObject(expected);
 });
 
 test("alerts, drawings, resting orders and price tags are no trade", SLOW, () => {

@@ -87,7 +87,7 @@ export function readChart({ picture, title, held, earlier = [] }: ScanRequest, r
   }
 
   const { row, line, label, size } = position;
-  const entryPrice = axis && priceOfLine(surface, phrases, reader, axis, line);
+  const entryPrice = axis && priceOfLine(surface, phrases, reader, axis, row);
   const cells = [...new Set([label.size!.cell, label.amount.cell])].map((cell) => row.cells[cell]!);
   return {
     observation: {
@@ -99,7 +99,7 @@ export function readChart({ picture, title, held, earlier = [] }: ScanRequest, r
       takeProfit: levelOf(roles.takeProfit),
       stopLoss: levelOf(roles.stopLoss),
       entryPrice,
-      entryPriceTolerance: axis?.toleranceAt(line.y),
+      entryPriceTolerance: entryPrice === undefined ? undefined : axis?.toleranceAt(line.y),
       positionOffScreen: false,
       positionLinePresent: true,
     },

@@ -52,7 +52,8 @@ function innerEdge(surface: Surface, seed: Phrase, direction: number): number {
 }
 
 /** The seed's own cell comes first. */
-function walk(surface: Surface, band: Band, seed: Phrase, direction: number): Phrase[] {
+function walk(surface: Surface, whole: Band, seed: Phrase, direction: number): Phrase[] {
+  let band = whole;
   const size = heightOf(seed);
   const start = (seed.left + seed.right) >> 1;
   const look = Math.round(size * 0.6);
@@ -69,17 +70,12 @@ function walk(surface: Surface, band: Band, seed: Phrase, direction: number): Ph
       Math.abs(x - start) > size * MAX_REACH
     )
       break;
-    let column = columnAt(surface, band, x, ground);
-    // Where a cell is filled with its border's colour, only the row above the text shows that it has ended.
-    if (
-      column === "ink" &&
-      seed.top > band.top &&
-      shareOfRow(surface, { ...seed, ...ahead(x), ground }, seed.top - 1) === 1 &&
-      surface.covered(x, seed.top - 1, seed.bottom, ground, INK_CONTRAST) > 0.8
-    )
-      column = "wall";
+    const column = columnAt(surface, band, x, { ...seed, ...ahead(x), ground });
     if (column === "wall" || gap > size * MAX_GAP) cell = undefined;
-    if (column === "wall") ground = groundOf(surface, { ...band, ...ahead(x) });
+    if (column === "wall") {
+      ground = groundOf(surface, { ...whole, ...ahead(x) });
+      band = withinBorders(surface, whole, { ...seed, ...ahead(x), ground });
+    }
     if (column === "blank") lastBlank = x;
     if (column !== "ink") continue;
     if (!cell) {
@@ -93,19 +89,27 @@ function walk(surface: Surface, band: Band, seed: Phrase, direction: number): Ph
   return cells;
 }
 
-function columnAt(
-  surface: Surface,
-  { top, bottom, text }: Band,
-  x: number,
-  ground: Colour,
-): "wall" | "ink" | "blank" {
+/** The rows of a filled cell take in the borders of its outlined neighbour. */
+function withinBorders(surface: Surface, { top, bottom, text }: Band, part: Phrase): Band {
+  while (top < text.top && shareOfRow(surface, part, top) === 1) top++;
+  while (bottom >= text.bottom && shareOfRow(surface, part, bottom - 1) === 1) bottom--;
+  return { top, bottom, text };
+}
+
+/** `ahead` is the text's next few columns, with the ground that is expected. */
+function columnAt(surface: Surface, { top, bottom, text }: Band, x: number, ahead: Phrase) {
   const covered = (from: number, to: number) =>
-    from < to ? surface.covered(x, from, to, ground, INK_CONTRAST) : 0;
+    from < to ? surface.covered(x, from, to, ahead.ground, INK_CONTRAST) : 0;
   const beyond = (share: number) => Math.round(heightOf(text) * share);
   const outside = covered(top, text.top - beyond(0.2)) + covered(text.bottom - 1 + beyond(0.33), bottom);
   const isThrough =
     covered(top, top + 1) > 0 && covered(bottom - 1, bottom) > 0 && covered(top, bottom) > 0.7;
-  if (isThrough || outside > 0) return "wall";
+  // Where a cell is filled with its border's colour, only the row above the text shows that it has ended.
+  const isOtherGround =
+    text.top > top &&
+    covered(text.top - 1, text.bottom) > 0.8 &&
+    shareOfRow(surface, ahead, text.top - 1) === 1;
+  if (isThrough || isOtherGround || outside > 0) return "wall";
   return covered(text.top, text.bottom - 1) > 0 ? "ink" : "blank";
 }
 
@@ -120,7 +124,8 @@ function groundOf(surface: Surface, { left, top, right, bottom }: Box): Colour {
 }
 
 /** Nothing for the dashes of a line. */
-function withRowsOfInk(surface: Surface, band: Band, cell: Phrase): Phrase | undefined {
+function withRowsOfInk(surface: Surface, whole: Band, cell: Phrase): Phrase | undefined {
+  const band = withinBorders(surface, whole, { ...cell, right: cell.right - 1 });
   const rows: number[] = [];
   for (let y = band.top; y < band.bottom; y++)
     for (let x = cell.left; x < cell.right - 1 && rows.at(-1) !== y; x++)

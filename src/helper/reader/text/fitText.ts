@@ -6,6 +6,7 @@ const WIDEST_DIGIT = 0.92;
 const SIGNS = /[.,-]/g;
 /** Where a sign means something: between digits, or before a number. */
 const STRAY_SIGNS = /(?<!\d)[.,]|\.(?! ?\d)|,(?! ?[\d+-])|-(?! ?(US)?[\d$€£¥])/g;
+const SHORT_GROUP = /\d[.,]\d{1,2}[.,]\d/;
 
 /**
  * Holds a recognised text against the shapes of its ink, as they fall at several thresholds. Answers it with the
@@ -20,7 +21,7 @@ export function fitText(read: string, segmentations: Shapes[]): string | undefin
     .trim();
   const fitting = segmentations
     .flatMap((shapes) => fitTo(text, shapes) ?? [])
-    .filter((fitted) => fitted.search(STRAY_SIGNS) < 0);
+    .filter((fitted) => fitted.search(STRAY_SIGNS) < 0 && !SHORT_GROUP.test(fitted));
   // A faint point, or a comma's tail, shows at one threshold only and must not be lost to another.
   const weight = (fitted: string) => signsOf(fitted).size * 10 + fitted.split(",").length;
   const [best] = fitting.sort((a, b) => weight(b) - weight(a));
