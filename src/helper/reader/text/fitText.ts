@@ -22,8 +22,8 @@ export function fitText(read: string, segmentations: Shapes[]): string | undefin
   const fitting = segmentations
     .flatMap((shapes) => fitTo(text, shapes) ?? [])
     .filter((fitted) => fitted.search(STRAY_SIGNS) < 0 && !SHORT_GROUP.test(fitted));
-  // A faint point, or a comma's tail, shows at one threshold only and must not be lost to another.
-  const weight = (fitted: string) => signsOf(fitted).size * 10 + fitted.split(",").length;
+  // A faint point, a comma's tail or a dollar's stem shows at one threshold only and must not be lost to another.
+  const weight = (fitted: string) => signsOf(fitted).size * 10 + fitted.split(/[,$]/).length;
   const [best] = fitting.sort((a, b) => weight(b) - weight(a));
   return best !== undefined && keepsSigns(text, best) ? best : undefined;
 }
