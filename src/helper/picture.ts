@@ -1,4 +1,4 @@
-import jpeg from "jpeg-js";
+import { encodeJpeg } from "./jpeg.ts";
 
 export interface Size {
   width: number;
@@ -10,14 +10,11 @@ export interface Picture extends Size {
   pixels: Uint8Array;
 }
 
-const JPEG_QUALITY = 80;
-
 export const sameSize = (a: Size, b: Size): boolean => a.width === b.width && a.height === b.height;
 
 export function toJpeg(picture: Picture, maxWidth = picture.width): Size & { jpegBase64: string } {
-  const { width, height, pixels } = picture.width > maxWidth ? shrink(picture, maxWidth) : picture;
-  const { data } = jpeg.encode({ width, height, data: pixels }, JPEG_QUALITY);
-  return { width, height, jpegBase64: data.toString("base64") };
+  const small = picture.width > maxWidth ? shrink(picture, maxWidth) : picture;
+  return { width: small.width, height: small.height, jpegBase64: encodeJpeg(small).toString("base64") };
 }
 
 /** Each pixel is the mean of those it replaces, so that a chart's thin lines stay. */

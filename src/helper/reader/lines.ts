@@ -30,7 +30,11 @@ export function lineOfRow(surface: Surface, row: Box): Line | undefined {
     trace(surface, y, row.left - size * 30, row.left - 2, size),
     trace(surface, y, row.right + 2, row.right + size * 30, size),
   ];
-  const through = longest(rowsAround(middleOf(row), size * 0.42).flatMap(beside), size * 2.5);
+  // A few strokes in a row may be a text's.
+  const level = rowsAround(middleOf(row), size * 0.42)
+    .flatMap(beside)
+    .filter((line) => line && (line.isSolid || line.length >= size * 6));
+  const through = longest(level, size * 2.5);
   if (through) return through;
   const below = longest(rowsAround(row.bottom + size * 0.4, size * 0.45).flatMap(beside), size * 12);
   // The grey line below a text is a table's, and a label's own border goes no further than the label.

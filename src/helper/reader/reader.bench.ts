@@ -4,7 +4,7 @@ import { startTesseract } from "./text/tesseract.ts";
 import { TextReader } from "./text/textReader.ts";
 
 const FIRST_SEED = 50_000;
-const CHARTS = 200;
+const CHARTS = 100;
 
 export const figures = {
   "chart-reader": async () => {

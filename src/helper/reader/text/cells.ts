@@ -1,4 +1,13 @@
-import { type Box, type Colour, commonest, contrast, heightOf, middleOf, type Surface } from "../surface.ts";
+import {
+  type Box,
+  type Colour,
+  commonest,
+  contrast,
+  heightOf,
+  middleOf,
+  type Surface,
+  widthOf,
+} from "../surface.ts";
 import { MAX_GAP, MIN_LETTER_HEIGHT, type Phrase } from "./phrases.ts";
 
 /** Less than this is a ground's gradient, or shines through it. */
@@ -123,14 +132,14 @@ function groundOf(surface: Surface, { left, top, right, bottom }: Box): Colour {
   return midway.includes(ground) ? ground : (commonest(midway) ?? ground);
 }
 
-/** Nothing for the dashes of a line. */
+/** Nothing for the dashes of a line, or of a border. */
 function withRowsOfInk(surface: Surface, whole: Band, cell: Phrase): Phrase | undefined {
   const band = withinBorders(surface, whole, { ...cell, right: cell.right - 1 });
   const rows: number[] = [];
   for (let y = band.top; y < band.bottom; y++)
     for (let x = cell.left; x < cell.right - 1 && rows.at(-1) !== y; x++)
       if (contrast(surface.at(x, y), cell.ground) > INK_CONTRAST) rows.push(y);
-  return rows.length > heightOf(band.text) * 0.45
+  return rows.length > heightOf(band.text) * 0.45 && widthOf(cell) - 1 > rows.length * 0.22
     ? { ...cell, top: rows[0]!, bottom: rows.at(-1)! + 2 }
     : undefined;
 }

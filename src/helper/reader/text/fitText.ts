@@ -3,6 +3,7 @@ import { type Glyph, isSign, type Shapes } from "./glyphs.ts";
 
 /** In heights of a digit: a glyph that is wider may be several that touch. */
 const WIDEST_DIGIT = 0.92;
+const NARROWEST_DIGIT = 0.33;
 const SIGNS = /[.,-]/g;
 /** Where a sign means something: between digits, or before a number. */
 const STRAY_SIGNS = /(?<!\d)[.,]|\.(?! ?\d)|,(?! ?[\d+-])|-(?! ?(US)?[\d$€£¥])/g;
@@ -38,12 +39,12 @@ function keepsSigns(read: string, fitted: string): boolean {
   const shown = signsOf(fitted);
   // "1,000" and "1.000" are a thousand times apart; anywhere else the digits tell what the sign means.
   const mustAgree = /(?<![\d.,])[1-9]\d{0,2}[.,]\d{3}(?![\d.,])/.test(fitted);
-  return [...signsOf(read)].every(([place, sign]) =>
-    mustAgree ? shown.get(place) === sign : shown.has(place),
-  );
+  const signs = signsOf(read);
+  if (mustAgree && [...shown].some(([place, sign]) => sign === "." && !signs.has(place))) return false;
+  return [...signs].every(([place, sign]) => (mustAgree ? shown.get(place) === sign : shown.has(place)));
 }
 
-function fitTo(text: string, { glyphs, top, baseline }: Shapes): string | undefined {
+function fitTo(text: string, { glyphs, top, baseline, isThinned }: Shapes): string | undefined {
   const size = baseline - top;
   const isWide = (glyph: Glyph) => widthOf(glyph) >= size * WIDEST_DIGIT;
   const letters = (glyph: Glyph) => {
@@ -53,9 +54,10 @@ function fitTo(text: string, { glyphs, top, baseline }: Shapes): string | undefi
     const more = `{${Math.max(1, Math.ceil(width / 1.45) - 1)},${Math.floor(width / 0.4) - 1}}`;
     return `(${width < 1.05 ? "[^.,-]|" : width < 1.7 ? "[^\\d.,-]|" : ""}[^.,](?:[.,]?[^.,-])${more})`;
   };
-  // A sign that was not read has a sure place only where no glyphs touch before it.
+  // A sign that was not read has a sure place only where no glyphs touch before it, and none fall apart.
   const firstWide = glyphs.findIndex(isWide);
-  const sign = (index: number) => (firstWide < 0 || index < firstWide ? "([.,-]?)" : "([.,-])");
+  const sign = (index: number) =>
+    !isThinned && (firstWide < 0 || index < firstWide) ? "([.,-]?)" : "([.,-])";
   const pattern = glyphs.map((glyph, index) => (isSign(glyph) ? sign(index) : letters(glyph))).join("");
   const found = new RegExp(`^${pattern}$`).exec(text.replace(/\s/g, ""));
   if (!found) return undefined;
@@ -69,6 +71,7 @@ function fitTo(text: string, { glyphs, top, baseline }: Shapes): string | undefi
     // A 6 or a 9 that hardly leans to one side may be a zero with a slash; "6.01" for "0.01" would be a grave mistake.
     const mayBeLeadingZero = !/[\d,]$/.test(fitted) && glyphs[index + 1]?.kind === ".";
     if (/^[69]$/.test(read) && glyph.asymmetry < (mayBeLeadingZero ? 0.3 : 0.2)) return undefined;
+    if (/^[02-9]$/.test(read) && widthOf(glyph) < size * NARROWEST_DIGIT) return undefined;
     const gap = index > 0 ? (glyph.left - glyphs[index - 1]!.right) / size : 0;
     const isInNumber = /[\d.,]$/.test(fitted) && /^[\d.,]/.test(read);
     const isAtPoint = /[.,]$/.test(fitted) || /^[.,]/.test(read);

@@ -13,6 +13,8 @@ export interface Shapes {
   /** Where digits and capitals begin and end. */
   top: number;
   baseline: number;
+  /** The threshold is so high that the tip of a thin stroke may stand alone, like a point. */
+  isThinned: boolean;
 }
 
 /** The glyphs that the ink falls into where it is darker than `threshold`. */
@@ -47,6 +49,7 @@ export function findGlyphs(ink: Ink, threshold: number): Shapes {
     glyphs: merged.map((box) => ({ ...box, kind: kindOf(box), asymmetry: asymmetryOf(ink, box) })),
     top,
     baseline,
+    isThinned: threshold > 100,
   };
 }
 

@@ -87,11 +87,8 @@ export class TextReader {
         (other) => other.isSure && other.text.toUpperCase() === text.toUpperCase(),
       );
       if (agreeing.length >= votes) return agreeing.sort((a, b) => b.confidence - a.confidence)[0];
-      if (
-        readings.length >= (first.glyphs.length > 3 ? 2 : 4) &&
-        !readings.some((other) => /\d/.test(other.text))
-      )
-        break;
+      const isHopeless = agreeing.length < 2 && !readings.some((other) => /\d/.test(other.text));
+      if (isHopeless && readings.length >= (first.glyphs.length > 3 ? Math.max(2, votes) : 4)) break;
     }
     return { ...readings.sort((a, b) => b.confidence - a.confidence)[0]!, isSure: false };
   }
