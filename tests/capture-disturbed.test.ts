@@ -35,6 +35,8 @@ class Trader {
 
   async opensApplication(settings?: Partial<AppSettings>): Promise<void> {
     this.page = await this.computer.openApplication();
+    // Only the page's bridge is used, and drawing it takes more time than the recording.
+    await this.page.evaluate("document.documentElement.hidden = true");
     if (settings) await ask(this.page, "updateSettings", { captureFps: 30, ...settings });
     await this.page.evaluate(`window.told = new Set();
       void velmora.onEvent(({ type, payload }) => {

@@ -53,7 +53,8 @@ export function simulatedCamera(home: string): Record<string, string> {
   writeFileSync(picture, `YUV4MPEG2 W160 H90 F5:1 Ip A1:1 C420jpeg\nFRAME\n${"x".repeat(160 * 90 * 1.5)}`);
   const camera = `--use-fake-device-for-media-stream --use-file-for-fake-video-capture=${picture}`;
   const chromium = join(home, "chromium");
-  writeFileSync(chromium, `#!/bin/sh\nexec ${findChromium()} ${camera} "$@"\n`, { mode: 0o755 });
+  // The camera has a Chromium of its own, which must start in time: a session gives it its own share of the processors.
+  writeFileSync(chromium, `#!/bin/sh\nexec setsid ${findChromium()} ${camera} "$@"\n`, { mode: 0o755 });
   return { VELMORA_CHROMIUM: chromium };
 }
 
