@@ -12,7 +12,7 @@ import {
 import { MEDIA_DETOUR } from "#desktop/chromium/pageBridge.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { startService } from "#simulators/service/index.ts";
-import { giveConsent, recordTrade, tradingDesk, untilState } from "./driver/cloud.ts";
+import { endTrade, filmTrade, giveConsent, tradingDesk, untilState } from "./driver/cloud.ts";
 import { ffmpeg, openInEditor, pictureAt, storedClip, writeLibrary } from "./driver/editor.ts";
 import { skipGuides } from "./driver/guides.ts";
 import { accessibilityFaults, waitUntil } from "./driver/index.ts";
@@ -88,8 +88,10 @@ testOn(
   async ({ computers: [computer] }) => {
     const { service } = computer;
     await signIn(computer, tradingDesk(computer));
+    await filmTrade(computer);
     await giveConsent(computer, { auto_upload: true });
-    const clip = await recordTrade(computer, { cloudRenderingEnabled: true });
+    await ask(computer.page, "updateSettings", { autoExportEnabled: true, cloudRenderingEnabled: true });
+    const clip = await endTrade(computer);
     const { exportPath, webcamPath } = await untilExported(computer, clip);
     expect([exportPath, webcamPath]).toEqual([expect.stringContaining("-cloud-"), expect.any(String)]);
     expect(service.state.renders.all).toMatchObject([{ acknowledged: ["final"] }]);

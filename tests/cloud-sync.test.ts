@@ -9,10 +9,11 @@ import { planBadNetwork } from "#simulators/service/library/badNetwork.ts";
 import {
   clipOfSize,
   cloudViews,
+  endTrade,
+  filmTrade,
   giveConsent,
   journalOf,
   MIB,
-  recordTrade,
   STORAGE,
   steerCloudCopy,
   tradingDesk,
@@ -82,6 +83,7 @@ testOn(
     const { home, service } = computer;
     await openWith(computer, [], tradingDesk(computer));
     const { page } = computer;
+    await filmTrade(computer);
     await page.click(button("Settings"));
     await page.click({ role: "tab", name: "Account" });
     await page.click(button("Turn on cloud sync"));
@@ -89,7 +91,7 @@ testOn(
     await page.click({ ...button("Turn on cloud sync"), nth: 1 });
     await page.waitForText("On — 0 synced");
 
-    const clip = await recordTrade(computer, { autoExportEnabled: false });
+    const clip = await endTrade(computer);
     const { id, webcamPath } = clip;
     await page.waitForText("On — 1 synced", 60_000);
     const stored = inCloud(computer, id)!;

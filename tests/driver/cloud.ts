@@ -3,12 +3,12 @@ import { appendFileSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { CloudClipView } from "#contract/account/section.ts";
 import type { ClipRecord } from "#model/clip.ts";
-import type { AppSettings } from "#model/settings.ts";
 import { editableClip, segment } from "./editor.ts";
 import type { OnlineComputer } from "./onlineComputer.ts";
 import { ask, CHART, simulatedCamera, simulatedChart } from "./simulatedChart.ts";
 import { waitUntil } from "./waiting.ts";
 
+const CAMERA_ATTEMPTS = 4;
 export const MIB = 1024 * 1024;
 export const STORAGE = "PUT /storage/uploads/:token";
 
@@ -31,24 +31,25 @@ export const tradingDesk = ({ home }: OnlineComputer) => ({
   }),
 });
 
-/** Records the trade of `tradingDesk`, with camera and microphone. */
-export async function recordTrade(
-  { page }: OnlineComputer,
-  settings: Partial<AppSettings>,
-): Promise<ClipRecord> {
-  await ask(page, "updateSettings", {
-    cameraEnabled: true,
-    microphoneEnabled: true,
-    postRollSeconds: 3,
-    ...settings,
-  });
-  await ask(page, "startCapture", { source: CHART });
-  const isFilmed = async () => {
-    const { capture } = await ask(page, "bootstrap");
-    if (capture.phase === "in-trade" && capture.webcam?.bytesWritten) return true;
-    throw new Error(JSON.stringify([capture.phase, capture.webcam]));
+/** Watches `tradingDesk` until its trade is being filmed. On a busy machine the camera can miss its 20 s to open. */
+export async function filmTrade({ page }: OnlineComputer): Promise<void> {
+  const camera = { cameraEnabled: true, microphoneEnabled: true };
+  await ask(page, "updateSettings", { ...camera, autoExportEnabled: false, postRollSeconds: 3 });
+  const outcome = async () => {
+    const { phase, webcam } = (await ask(page, "bootstrap")).capture;
+    return (webcam?.status === "failed" || (phase === "in-trade" && Boolean(webcam?.bytesWritten))) && webcam;
   };
-  await waitUntil("the trade and the camera", isFilmed, 90_000);
+  for (let attempt = 1; ; attempt++) {
+    await ask(page, "startCapture", { source: CHART });
+    const { status, message } = await waitUntil("the trade and the camera", outcome, 90_000);
+    if (status !== "failed") return;
+    if (attempt === CAMERA_ATTEMPTS) throw new Error(message);
+    await ask(page, "stopCapture");
+    for (const { id } of (await ask(page, "bootstrap")).clips) await ask(page, "deleteClip", id);
+  }
+}
+
+export async function endTrade({ page }: OnlineComputer): Promise<ClipRecord> {
   await ask(page, "stopTradeRecording");
   const recorded = async () => (await ask(page, "bootstrap")).clips.find(({ vault }) => vault);
   const clip = await waitUntil("the clip", recorded, 90_000);
