@@ -105,6 +105,7 @@ export class SimulatedHelper {
 
 function cutNewestSegmentShort(manifests: string): void {
   const newest = readdirSync(manifests)
+    .filter((name) => !name.includes("unfinished"))
     .flatMap((name) => (JSON.parse(readFileSync(join(manifests, name), "utf8")) as CaptureManifest).segments)
     .sort((a, b) => a.startedAt - b.startedAt)
     .at(-1);

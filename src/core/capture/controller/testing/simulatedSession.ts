@@ -54,7 +54,7 @@ export async function openSimulatedSession(scenario: object) {
   const keptSegments = (): number => {
     const folder = manifestFolder(videosFolder);
     const newest = readdirSync(folder)
-      .filter((name) => name.endsWith(".json"))
+      .filter((name) => name.endsWith(".json") && !name.includes("unfinished"))
       .sort()
       .at(-1);
     return newest ? JSON.parse(readFileSync(join(folder, newest), "utf8")).segments.length : 0;
