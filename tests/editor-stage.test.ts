@@ -36,14 +36,14 @@ import { ask } from "./driver/simulatedChart.ts";
 vi.setConfig({ testTimeout: 300_000 });
 
 const home = mkdtempSync(join(tmpdir(), "velmora-stage-"));
-const clip = editableClip(home, "ES", 12, [segment(1, 1.3), segment(5, 7.4, 4), segment(9, 9.2, 0.5)], {
+const clip = editableClip(home, "ES", 12, [segment(1, 1.1), segment(5.8, 6.6, 4), segment(9, 9.1, 0.5)], {
   region: { x: 0.1, y: 0, width: 0.9, height: 0.8 },
   recordedSize: { width: 640, height: 400 },
   webcamOffsetSeconds: -2,
   pnlTimeline: [0, 5.5, 9].map((atSeconds) => ({ atSeconds, pnl: atSeconds * 10, unit: "USD" })),
 });
 /** Output seconds, each with a frame of its own in the export. */
-const MOMENTS = [0.6, 1.1];
+const MOMENTS = [0.2, 0.4];
 
 let application: DrivenApplication;
 let page: DrivenWindow;

@@ -15,7 +15,7 @@ afterEach(async () => {
   rmSync(home, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 });
 });
 
-test("a person records a trade and watches its exported video", async () => {
+test("a person records a trade, finds it exported and plays it in the editor", async () => {
   home = mkdtempSync(join(tmpdir(), "velmora-road-"));
   const steps: ScenarioStep[] = [
     { at: 2, do: "trade", quantity: 2 },
@@ -48,6 +48,10 @@ test("a person records a trade and watches its exported video", async () => {
     still,
   );
   await page.click({ role: "button", name: clip });
-  await page.waitFor("the moving video", () => (document.querySelector("video")?.currentTime ?? 0) > 0.2);
-  expect(await page.evaluate(() => document.querySelector("video")?.src)).toContain("exports");
+  await page.click({ role: "button", name: "Play" });
+  await page.waitFor("the moving video", () =>
+    [...document.querySelectorAll("video")].some((video) => video.currentTime > 0.2),
+  );
+  await page.click({ role: "tab", name: "Information" });
+  expect(await page.text()).toMatch(/verified export\s+\d+×\d+ h264/);
 });
