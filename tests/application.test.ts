@@ -46,7 +46,7 @@ describe("on a desktop without capture", () => {
     ["getClipCloudProjectState", [unknownClip], "That clip is no longer in the library."],
     ["saveClipCloudEdits", [unknownClip], "Sign in before saving edited changes to the cloud."],
     ["ensureClipPreview", [unknownClip], "That clip is no longer in the library."],
-    ["ensureCloudClipSource", ["any"], "Sign in to download editable cloud recordings."],
+    ["ensureCloudClipSource", [unknownClip], "That editable cloud clip is no longer in the library."],
     ["ensureSegmentProxy", [unknownClip, { start: 2, end: 1, speed: 20 }], "ends after it starts."],
     ["autoEdit", [unknownClip, { targetSeconds: 5 }], "targetSeconds"],
     ["mergeClips", [[unknownClip]], ">=2 items"],

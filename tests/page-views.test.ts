@@ -316,7 +316,7 @@ test("the cloud renders page shows a slow PC, exports on their way, jobs, and a 
   const bar = (name: string) => page.getByRole("progressbar", { name }).getAttribute("value");
   expect([await bar("Preparing footage 42%"), await bar("Cloud export progress")]).toEqual(["0.42", "0.5"]);
   await page.getByText("Out of memory.").waitFor();
-  await button("Cancel").click();
+  await button("Cancel").last().click();
   await page.getByRole("alert").getByText("No connection.").waitFor();
 });
 
