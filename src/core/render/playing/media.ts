@@ -29,6 +29,8 @@ export interface Picture extends Size {
   keyFrames: KeyFrame[];
   /** Frames lean on others across key frames, so that a decoder which has begun cannot leap to one. */
   openGroups: boolean;
+  /** Known never to change its size. */
+  oneSize?: boolean;
 }
 
 export interface PictureColors {

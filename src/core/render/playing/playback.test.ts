@@ -1,5 +1,6 @@
 import { beforeAll, describe, expect, test, vi } from "vitest";
 import type { SegmentRef } from "#model/clip.ts";
+import { planOutputSeconds } from "#model/outputTime.ts";
 import { defaultSpawn, type ProcessSpawner } from "../programs/mediaProcess.ts";
 import { ffmpeg, ffmpegOutput, played, recordFragments, TINY, testClip } from "../testing/testFootage.ts";
 import { testRecording } from "../testing/testRecording.ts";
@@ -31,14 +32,17 @@ describe("while the screen stood still", () => {
   const numbersOf = async (path: string) => (await framesOf(path)).map((frame) => frame.numberIn());
 
   test.each([
-    ["an uncut export, across its chunks,", played(0, 16)],
-    ["an export from inside the stillness", played(5, 6)],
-    ["an export shorter than a frame", played(7, 7.1, 100)],
-  ])("%s shows the last frame before it", async (_, segment) => {
-    const clip = testClip(screen, [segment], {}, TINY);
+    ["an uncut export, across its chunks,", [played(0, 16)]],
+    ["an export from inside the stillness", [played(5, 6)]],
+    ["one that leaps from inside it to its end", [played(5, 5.1), played(13, 13.5)]],
+    ["an export shorter than a frame", [played(7, 7.1, 100)]],
+  ])("%s shows the last frame before it", async (_, plan) => {
+    const clip = testClip(screen, plan, {}, TINY);
     const { outputPath } = await service({ platform: "linux" }).renderClip(clip, "clean", at("export.mp4"));
-    const length = Math.ceil((30 * (segment.end - segment.start)) / segment.speed);
-    const wanted = Array.from({ length }, (_, frame) => frameInForce(segment.start + frame / 30, stills));
+    const length = Math.ceil(30 * planOutputSeconds(plan) - 1e-6);
+    const wanted = Array.from({ length }, (_, frame) =>
+      frameInForce(sourceSecondOf(plan, frame / 30), stills),
+    );
     expect(await numbersOf(outputPath)).toEqual(wanted);
   });
 

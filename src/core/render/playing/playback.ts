@@ -72,13 +72,14 @@ function planReads({ picture, hasAudio }: Video, shots: readonly Shot[], toStamp
   let key = 0;
   for (const { first, last } of shots) {
     while (key + 1 < keyFrames.length && keyFrames[key + 1]!.shown <= first + toStamp) key++;
-    const { shown } = keyFrames[key]!;
+    const { shown, decoded } = keyFrames[key]!;
     // Seeking goes by the time of decoding, and must not reach the next key frame's.
     const from = Math.min(shown + STAMP_SLACK, (keyFrames[key + 1]?.decoded ?? Infinity) - STAMP_SLACK);
     const to = Math.max(shown, last + toStamp) + STAMP_SLACK + (hasAudio ? SOUND_LEAD_SECONDS : 0);
     const previous = reads.at(-1);
-    if (previous && (openGroups || from < shown || from - previous.to <= LONGEST_CUT_READ_THROUGH_SECONDS))
-      previous.to = to;
+    // The key frame behind a stillness is decoded at its beginning, and must not be read a second time.
+    const isNear = previous && decoded - previous.to <= LONGEST_CUT_READ_THROUGH_SECONDS;
+    if (previous && (isNear || openGroups || from < shown)) previous.to = to;
     else reads.push({ from, to });
   }
   return reads;
@@ -117,9 +118,13 @@ function settleSize(picture: Picture, { region, keepRight }: Playback): string[]
   const down = filterNumber(framed.y + framed.height / 2);
   const cut = framedPixels(picture, region);
   const [x, y] = [Math.floor(framed.x * width), Math.floor(framed.y * height)];
-  return [
+  const fitted = [
     `scale=${width}:${height}:force_original_aspect_ratio=decrease:eval=frame`,
     `pad=${evenDown(width + 1)}:${evenDown(height + 1)}:(${width}-iw)*${across}:(${height}-ih)*${down}:eval=frame`,
+  ];
+  // "pad" copies every frame, also one that it leaves as it is.
+  return [
+    ...(picture.oneSize ? [`scale=${width}:${height}`] : fitted),
     `crop=${cut.width}:${cut.height}:${x}:${y}`,
   ];
 }

@@ -100,7 +100,7 @@ async function openInPlace(
   const path = join(workingDirectory, `recording${BYTE_LIST_EXTENSION}`);
   await writeFile(path, byteList(filesOf(run)));
   const media = await measureMedia(tools, path).catch(() => undefined);
-  return media && hasPicture(media) ? media : undefined;
+  return media && hasPicture(media) ? { ...media, picture: { ...media.picture, oneSize: true } } : undefined;
 }
 
 function assertCovers(joined: number, required: number): void {
