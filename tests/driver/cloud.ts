@@ -5,10 +5,9 @@ import type { CloudClipView } from "#contract/account/section.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { editableClip, segment } from "./editor.ts";
 import type { OnlineComputer } from "./onlineComputer.ts";
-import { ask, CHART, simulatedCamera, simulatedChart } from "./simulatedChart.ts";
+import { ask, playStep, simulatedCamera, simulatedChart, startSession } from "./simulatedChart.ts";
 import { waitUntil } from "./waiting.ts";
 
-const CAMERA_ATTEMPTS = 4;
 export const MIB = 1024 * 1024;
 export const STORAGE = "PUT /storage/uploads/:token";
 
@@ -22,31 +21,26 @@ export function clipOfSize(home: string, bytes: number): ClipRecord {
   return { ...clip, thumbnailPath };
 }
 
-/** A chart on which a trade opens, and a camera. */
+/** A chart and a camera. */
 export const tradingDesk = ({ home }: OnlineComputer) => ({
   ...simulatedCamera(home),
   ...simulatedChart(home, "darwin", {
-    steps: [{ at: 2, do: "trade", quantity: 2, takeProfit: 900 }],
+    steps: [],
     legibility: 1,
   }),
 });
 
-/** Watches `tradingDesk` until its trade is being filmed. On a busy machine the camera can miss its 20 s to open. */
-export async function filmTrade({ page }: OnlineComputer): Promise<void> {
+/** Watches `tradingDesk` until a trade is being filmed. */
+export async function filmTrade({ page, home }: OnlineComputer): Promise<void> {
   const camera = { cameraEnabled: true, microphoneEnabled: true };
   await ask(page, "updateSettings", { ...camera, autoExportEnabled: false, postRollSeconds: 3 });
-  const outcome = async () => {
+  await startSession(page, undefined);
+  playStep(home, { do: "trade", quantity: 2, takeProfit: 900 });
+  const isFilmed = async () => {
     const { phase, webcam } = (await ask(page, "bootstrap")).capture;
-    return (webcam?.status === "failed" || (phase === "in-trade" && Boolean(webcam?.bytesWritten))) && webcam;
+    return phase === "in-trade" && Boolean(webcam?.bytesWritten);
   };
-  for (let attempt = 1; ; attempt++) {
-    await ask(page, "startCapture", { source: CHART });
-    const { status, message } = await waitUntil("the trade and the camera", outcome, 90_000);
-    if (status !== "failed") return;
-    if (attempt === CAMERA_ATTEMPTS) throw new Error(message);
-    await ask(page, "stopCapture");
-    for (const { id } of (await ask(page, "bootstrap")).clips) await ask(page, "deleteClip", id);
-  }
+  await waitUntil("the trade and the camera", isFilmed, 90_000);
 }
 
 export async function endTrade({ page }: OnlineComputer): Promise<ClipRecord> {
