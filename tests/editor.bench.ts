@@ -125,7 +125,10 @@ async function openingTime(): Promise<number> {
   document.querySelector<HTMLElement>("[aria-label='Open the ES clip']")!.click();
   const hasPicture = () =>
     (document.querySelector<HTMLVideoElement>(".ce-video[data-active=true]")?.readyState ?? 0) > 1;
-  while (!hasPicture() && performance.now() - start < 30_000) await new Promise(requestAnimationFrame);
+  while (!hasPicture() || !document.querySelector(".ce-elements > li")) {
+    if (performance.now() - start > 30_000) throw new Error("The editor did not open.");
+    await new Promise(requestAnimationFrame);
+  }
   await new Promise((painted) => requestAnimationFrame(() => setTimeout(painted)));
   return performance.now() - start;
 }

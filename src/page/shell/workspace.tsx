@@ -1,4 +1,4 @@
-import type { ReactNode } from "react";
+import { type ReactNode, useEffect } from "react";
 import { AccountBanners } from "../account/accountBanners.tsx";
 import type { BannerActionKind } from "../account/banners.ts";
 import { CloudConsentHost } from "../account/cloudConsent.tsx";
@@ -23,7 +23,8 @@ const CloudRenderingView = onDemand(
 const ProfileView = onDemand(async () => (await import("../profile/profileView.tsx")).ProfileView);
 const LayoutsView = onDemand(async () => (await import("../layouts/layoutsView.tsx")).LayoutsView);
 const SettingsView = onDemand(async () => (await import("../settings/settingsView.tsx")).SettingsView);
-const OpenClip = onDemand(async () => (await import("../editor/openClip.tsx")).OpenClip);
+const loadEditor = async () => (await import("../editor/openClip.tsx")).OpenClip;
+const OpenClip = onDemand(loadEditor);
 const SourcePicker = onDemand(async () => (await import("../sources/sourcePicker.tsx")).SourcePicker);
 const LayoutPicker = onDemand(async () => (await import("../layouts/layoutPicker.tsx")).LayoutPicker);
 const ExportDialog = onDemand(async () => (await import("../export/exportDialog.tsx")).ExportDialog);
@@ -50,6 +51,11 @@ export function Workspace() {
   const exporting = useVelmoraStore((state) => state.exportDialog !== undefined);
   const choosingSource = useVelmoraStore((state) => state.sourcePickerOpen);
   const accountId = useAccountStore((state) => state.section?.account.safe_profile?.id ?? "local-device");
+
+  // Whoever looks at the clips is about to open one. A failure to load is told then.
+  useEffect(() => {
+    if (view === "library") requestIdleCallback(() => loadEditor().catch(() => {}));
+  }, [view]);
 
   return (
     <TutorialProvider

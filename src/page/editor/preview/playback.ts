@@ -114,7 +114,7 @@ export class Playback {
     cancelAnimationFrame(this.frame);
     const onFrame = () => {
       this.frame = requestAnimationFrame(onFrame);
-      this.onProgress();
+      this.readClock();
     };
     if (playing) this.frame = requestAnimationFrame(onFrame);
   }

@@ -22,12 +22,12 @@ export interface PlayerListener {
   onSourceError(source: PreviewSource): void;
 }
 
-/** `onStill` tells of each new picture while it is paused: "seeked" can come before its frame can be drawn. */
-export function createVideo(onStill: () => void): HTMLVideoElement {
+/** `onPicture` tells of each new picture, also while it is paused: "seeked" can come before its frame can be drawn. */
+export function createVideo(onPicture: () => void): HTMLVideoElement {
   const video = document.createElement("video");
   let watch = 0;
   const onFrame = () => {
-    if (video.paused) onStill();
+    onPicture();
     watch = video.requestVideoFrameCallback(onFrame);
   };
   video.addEventListener("loadstart", () => {
@@ -113,10 +113,12 @@ export class PreviewPlayer {
 
   private obey({ type, slot, source }: PlayerCommand): void {
     const video = this.videos[slot];
-    if (video.getAttribute("src") !== source.src) video.src = source.src;
+    const isNewFile = video.getAttribute("src") !== source.src;
+    if (isNewFile) video.src = source.src;
     video.playbackRate = source.rate;
     if (type === "retime") return;
-    this.nextSeek[slot] = source.seek + SEEK_LEAD_SECONDS;
+    // A file opens at its start; to seek there would decode its first pictures twice.
+    this.nextSeek[slot] = isNewFile && source.seek === 0 ? undefined : source.seek + SEEK_LEAD_SECONDS;
     this.seekWhenFree(slot);
   }
 

@@ -26,7 +26,6 @@ export function VideoCanvas({ playback, videos, draw }: VideoCanvasProps) {
     if (element.width !== size.width || element.height !== size.height) Object.assign(element, size);
     const context = element.getContext("2d")!;
     context.reset();
-    context.imageSmoothingQuality = "medium";
     draw(context, { x: 0, y: 0, ...size });
   });
 
@@ -59,6 +58,9 @@ export function drawSample(
 ): void {
   const from = rectWithin({ x: 0, y: 0, ...sizeOf(video) }, source);
   const to = rectWithin(box, destination);
+  // The better smoothing first shrinks the whole frame several times, and only shows below half the size.
+  const scale = (context.getTransform().a * to.width) / from.width;
+  context.imageSmoothingQuality = scale < 0.5 ? "medium" : "low";
   context.drawImage(video, from.x, from.y, from.width, from.height, to.x, to.y, to.width, to.height);
 }
 

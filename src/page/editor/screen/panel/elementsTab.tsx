@@ -1,5 +1,5 @@
 import { Camera, ChevronDown, Crop, Pencil, Plus, Type, X } from "lucide-react";
-import { memo, useMemo } from "react";
+import { memo, useDeferredValue, useMemo } from "react";
 import { Button, IconButton, Menu } from "../../../ui/index.ts";
 import { addWebcamElement, placeWebcam } from "../../model/camera.ts";
 import { cameraElement, type EditorElement, elementRows, selectedElementId } from "../../model/document.ts";
@@ -72,13 +72,13 @@ function CaptionHere() {
 function ElementList() {
   // The list stands still during a drag, and does not change its order under the eye.
   const elements = useDocument(({ history }) => (history.beforeGesture ?? history.present).elements);
+  // Half of the screen's drawing is this list; the recording starts to load first.
+  const isDrawn = useDeferredValue(true, false);
   return (
     <Section title="Elements" aside={elements.length}>
       {elements.length > 0 ? (
         <ul className="ce-elements">
-          {elements.map((element) => (
-            <ElementItem key={element.id} element={element} />
-          ))}
+          {isDrawn && elements.map((element) => <ElementItem key={element.id} element={element} />)}
         </ul>
       ) : (
         <p className="ce-note">

@@ -50,9 +50,10 @@ function Player({ chart: { source, destination } }: { chart: Sample }) {
   const hold = useCallback((box: HTMLDivElement | null) => box?.append(videos.a, videos.b), [videos]);
   const { x, y, width, height } = source;
   const whole = { x: -x / width, y: -y / height, width: 1 / width, height: 1 / height };
+  const transformOrigin = `${(x + width / 2) * 100}% ${(y + height / 2) * 100}%`;
   return (
     <div className="ce-frame" style={boxStyle(destination)}>
-      <div ref={hold} style={boxStyle(whole)} />
+      <div ref={hold} style={{ ...boxStyle(whole), transformOrigin }} />
     </div>
   );
 }
