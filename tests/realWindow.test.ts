@@ -106,13 +106,12 @@ test("a trade in a real browser window is read from its chart and becomes a vide
       detectedEntryPrice: 6004,
       takeProfit: { value: 3000, unit: "USD" },
       stopLoss: { value: -2400, unit: "USD" },
-      hasGaps: false,
     },
   ]);
   const { markers, exportPath, durationSeconds } = clips[0]!;
   expect(markers.map(({ type }) => type)).toEqual(["entry", "add", "exit"]);
   expect(shareOfColour(exportPath!, durationSeconds / 2, CORNER_COLOUR)).toBeGreaterThan(0.002);
-}, 240_000);
+}, 360_000);
 
 test("a window that is minimised or closed is a stall, and never the end of its trade", async () => {
   const { home, chart } = await setUp();

@@ -6,7 +6,6 @@ const TAKES_UNDER_WAY = 2;
 /** A source that fails for longer than this, or is silent for longer than that, has stalled. */
 const FAILURE_PATIENCE_MS = 500;
 export const SILENCE_PATIENCE_MS = 4_000;
-const RATE_WINDOW_MS = 2_000;
 
 export interface Frame {
   picture: Picture;
@@ -20,7 +19,6 @@ export class Feed {
   framesTaken = 0;
   private lastSeenAt = Date.now();
   private failure: string | undefined;
-  private recent: number[] = [];
   private readonly underWay = new Set<Promise<void>>();
   private pace: NodeJS.Timeout | undefined;
   private lastRequested = 0;
@@ -36,11 +34,6 @@ export class Feed {
     const quiet = Date.now() - this.lastSeenAt;
     if (this.failure && quiet > FAILURE_PATIENCE_MS) return this.failure;
     return quiet > SILENCE_PATIENCE_MS ? "The source sends no pictures." : undefined;
-  }
-
-  get measuredRate(): number {
-    const since = Date.now() - RATE_WINDOW_MS;
-    return (this.recent.filter((at) => at > since).length * 1000) / RATE_WINDOW_MS;
   }
 
   /** The newest frame if it is young enough, else a new one; nothing while the source shows nothing. */
@@ -97,7 +90,6 @@ export class Feed {
     this.lastDelivered = number;
     this.failure = undefined;
     this.lastSeenAt = Date.now();
-    this.recent = [...this.recent.filter((at) => at > this.lastSeenAt - RATE_WINDOW_MS), this.lastSeenAt];
     this.framesTaken += 1;
     this.latest = { picture, takenAt };
     this.on.frame(this.latest);

@@ -14,6 +14,7 @@ export class Session {
   readonly feed: Feed;
   readonly recorder: Recorder;
   private readonly startedAt = new Date().toISOString();
+  private counted = { frames: 0, at: performance.now() };
   private reports: NodeJS.Timeout | undefined;
 
   constructor(
@@ -68,7 +69,7 @@ export class Session {
       activeTradeId: recorder.activeTrade,
       framesCaptured: feed.framesTaken,
       framesDropped: recorder.framesDropped,
-      measuredFps: feed.measuredRate,
+      measuredFps: this.measureRate(),
       lastFrameAt: feed.latest && feed.latest.takenAt / 1000,
       stalled: stall !== undefined,
       restartCount: recorder.restarts,
@@ -76,6 +77,13 @@ export class Session {
       encoder: CODEC,
     });
     void this.preview();
+  }
+
+  /** Since the last report; a frame that the encoder had no time for does not count. */
+  private measureRate(): number {
+    const before = this.counted;
+    this.counted = { frames: this.feed.framesTaken - this.recorder.framesDropped, at: performance.now() };
+    return Math.round(((this.counted.frames - before.frames) * 10_000) / (this.counted.at - before.at)) / 10;
   }
 
   private describePhase(): string {

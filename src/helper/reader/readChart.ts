@@ -32,7 +32,7 @@ export interface ScanRequest {
 export interface Scan {
   observation: ChartObservation;
   symbol?: string;
-  /** With a position that was read beyond doubt. */
+  /** With a position that was read. */
   anchor?: Anchor;
   /** The place of the held position is in plain view, and empty. */
   isGone: boolean;
@@ -55,7 +55,7 @@ export function readChart({ picture, title, held, earlier = [] }: ScanRequest, r
   const anyAxis = readPriceAxis(surface, phrases, reader, held && { x: held.x, y: held.line.y });
   const rows = readRows(surface, phrases, reader, { symbol, axis: anyAxis });
   const roles = assignRoles(rows, earlier, anyAxis);
-  const position = held && roles.isDoubtful ? undefined : roles.position;
+  const { position } = roles;
   const axis = position
     ? readPriceAxis(surface, phrases, reader, { x: position.row.right, y: position.line.y })
     : anyAxis;
@@ -104,9 +104,7 @@ export function readChart({ picture, title, held, earlier = [] }: ScanRequest, r
       positionLinePresent: true,
     },
     symbol,
-    anchor: roles.isDoubtful
-      ? undefined
-      : { symbol, line, x: row.right, textHeight: heightOf(row), entryPrice },
+    anchor: { symbol, line, x: row.right, textHeight: heightOf(row), entryPrice },
     isGone: false,
     sightings,
   };

@@ -31,8 +31,6 @@ export interface Roles {
   position?: Entry & { size: number };
   takeProfit?: Entry;
   stopLoss?: Entry;
-  /** The row could also be a level whose position is out of sight; its amount will tell. */
-  isDoubtful?: boolean;
   entries: Entry[];
   log: string[];
 }
@@ -69,12 +67,7 @@ export function assignRoles(rows: Row[], earlier: Sighting[], axis?: PriceAxis):
         ? undefined
         : doubtAbout(best.entry, candidates, rows);
   const position = best.entry;
-  const isLoneLabel =
-    candidates.length === 1 &&
-    rows.every((row) => !isOrder(row)) &&
-    position.row.cells.some(({ isFilled }) => isFilled);
-  if (doubt)
-    return { position: isLoneLabel ? position : undefined, isDoubtful: true, entries, log: [...log, doubt] };
+  if (doubt) return { entries, log: [...log, doubt] };
 
   const levels = entries.filter((entry) => entry !== position && isAttached(entry, position));
   for (const entry of entries) entry.role = levels.includes(entry) ? "level" : "unknown";

@@ -1,6 +1,6 @@
 import { type Label, parseLabel } from "./labels.ts";
 import { type Line, lineOfRow } from "./lines.ts";
-import { type Box, contrast, heightOf, middleOf, type Surface, widthOf } from "./surface.ts";
+import { type Box, contrast, heightOf, hueOf, middleOf, type Surface, widthOf } from "./surface.ts";
 import { cutIntoCells, MAX_CELL_GAP } from "./text/cells.ts";
 import { isCrossed, isTouched, type Phrase } from "./text/phrases.ts";
 import type { Text, TextReader } from "./text/textReader.ts";
@@ -71,7 +71,9 @@ export function readRows(
   const rows: Row[] = [];
   for (const anchor of free.toSorted((a, b) => widthOf(b) - widthOf(a))) {
     const shape = widthOf(anchor) / heightOf(anchor);
-    if (shape < MIN_AMOUNT_WIDTH || shape > MAX_CELL_WIDTH || rows.length >= MAX_ROWS) continue;
+    // A size on a coloured ground may be all that was found of its label.
+    const isNarrow = shape < MIN_AMOUNT_WIDTH && hueOf(anchor.ground) === undefined;
+    if (isNarrow || shape > MAX_CELL_WIDTH || rows.length >= MAX_ROWS) continue;
     const line = free.includes(anchor) && lineOfRow(surface, anchor);
     if (!line) continue;
     const first = inLabel(anchor, line);
@@ -79,7 +81,7 @@ export function readRows(
     const row = isWhole(second) ? second : (first ?? second);
     if (!row) continue;
     // A row that makes no sense may have been seen from a bad place: its other phrases get their turn.
-    if (isWhole(row) || row === second) free = free.filter((phrase) => !overlaps(phrase, row));
+    if (isWhole(row)) free = free.filter((phrase) => !overlaps(phrase, row));
     const earlier = rows.findIndex((other) => overlaps(other, row));
     if (earlier < 0) rows.push(row);
     else if (isWhole(row) && !isWhole(rows[earlier])) rows[earlier] = row;

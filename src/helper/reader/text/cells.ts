@@ -125,11 +125,17 @@ function columnAt(surface: Surface, { top, bottom, text }: Band, x: number, ahea
 /** The commonest colour; of a gradient, its middle. */
 function groundOf(surface: Surface, { left, top, right, bottom }: Box): Colour {
   const step = 1 + ((right - left) >> 5);
-  const rowAt = (y: number) =>
-    Array.from({ length: Math.ceil((right - left) / step) }, (_, at) => surface.at(left + at * step, y));
-  const ground = commonest(Array.from({ length: bottom - top }, (_, row) => rowAt(top + row)).flat())!;
-  const midway = rowAt((top + bottom) >> 1).filter((colour) => contrast(colour, ground) < INK_CONTRAST);
-  return midway.includes(ground) ? ground : (commonest(midway) ?? ground);
+  const rows = Array.from({ length: bottom - top }, (_, row) =>
+    Array.from({ length: Math.ceil((right - left) / step) }, (_, at) =>
+      surface.at(left + at * step, top + row),
+    ),
+  );
+  const all = rows.flat();
+  const distance = (ground: Colour) =>
+    all.reduce((sum, colour) => sum + Math.min(INK_CONTRAST, contrast(colour, ground)), 0);
+  const grounds = [...new Set(rows.map((row) => commonest(row)!))];
+  const distances = grounds.map(distance);
+  return grounds[distances.indexOf(Math.min(...distances))]!;
 }
 
 /** Nothing for the dashes of a line, or of a border. */

@@ -24,7 +24,7 @@ export function fitText(read: string, segmentations: Shapes[]): string | undefin
     .flatMap((shapes) => fitTo(text, shapes) ?? [])
     .filter((fitted) => fitted.search(STRAY_SIGNS) < 0 && !SHORT_GROUP.test(fitted));
   // A faint point, a comma's tail or a dollar's stem shows at one threshold only and must not be lost to another.
-  const weight = (fitted: string) => signsOf(fitted).size * 10 + fitted.split(/[,$]/).length;
+  const weight = (fitted: string) => signsOf(fitted).size * 10 + fitted.split(/,|\$(?=[\d.,]+$)/).length;
   const [best] = fitting.sort((a, b) => weight(b) - weight(a));
   return best !== undefined && keepsSigns(text, best) ? best : undefined;
 }
@@ -54,10 +54,13 @@ function fitTo(text: string, { glyphs, top, baseline, isThinned }: Shapes): stri
     const more = `{${Math.max(1, Math.ceil(width / 1.45) - 1)},${Math.floor(width / 0.4) - 1}}`;
     return `(${width < 1.05 ? "[^.,-]|" : width < 1.7 ? "[^\\d.,-]|" : ""}[^.,](?:[.,]?[^.,-])${more})`;
   };
-  // A sign that was not read has a sure place only where no glyphs touch before it, and none fall apart.
+  // A sign that was not read has a sure place only where no glyphs touch before it, and it is no digit's tip.
   const firstWide = glyphs.findIndex(isWide);
+  const isTip = (index: number) =>
+    isThinned &&
+    [index, index + 1].some((at) => glyphs[at] && glyphs[at - 1] && glyphs[at].left < glyphs[at - 1]!.right);
   const sign = (index: number) =>
-    !isThinned && (firstWide < 0 || index < firstWide) ? "([.,-]?)" : "([.,-])";
+    (firstWide < 0 || index < firstWide) && !isTip(index) ? "([.,-]?)" : "([.,-])";
   const pattern = glyphs.map((glyph, index) => (isSign(glyph) ? sign(index) : letters(glyph))).join("");
   const found = new RegExp(`^${pattern}$`).exec(text.replace(/\s/g, ""));
   if (!found) return undefined;
@@ -72,6 +75,7 @@ function fitTo(text: string, { glyphs, top, baseline, isThinned }: Shapes): stri
     const mayBeLeadingZero = !/[\d,]$/.test(fitted) && glyphs[index + 1]?.kind === ".";
     if (/^[69]$/.test(read) && glyph.asymmetry < (mayBeLeadingZero ? 0.3 : 0.2)) return undefined;
     if (/^[02-9]$/.test(read) && widthOf(glyph) < size * NARROWEST_DIGIT) return undefined;
+    if (read === "7" && !glyph.hasRoof) return undefined;
     const gap = index > 0 ? (glyph.left - glyphs[index - 1]!.right) / size : 0;
     const isInNumber = /[\d.,]$/.test(fitted) && /^[\d.,]/.test(read);
     const isAtPoint = /[.,]$/.test(fitted) || /^[.,]/.test(read);

@@ -6,6 +6,8 @@ export interface Glyph extends Box {
   kind: "letter" | "." | "," | "-" | "plus" | "cross" | "oval" | "tall" | "bang" | "tee" | "bar";
   /** How much it differs from itself upside down, from 0 to 2. */
   asymmetry: number;
+  /** A stroke along its top, which a 7 has and a 1 has not. */
+  hasRoof: boolean;
 }
 
 export interface Shapes {
@@ -46,7 +48,12 @@ export function findGlyphs(ink: Ink, threshold: number): Shapes {
     return figureOf(ink, box, threshold);
   };
   return {
-    glyphs: merged.map((box) => ({ ...box, kind: kindOf(box), asymmetry: asymmetryOf(ink, box) })),
+    glyphs: merged.map((box) => ({
+      ...box,
+      kind: kindOf(box),
+      asymmetry: asymmetryOf(ink, box),
+      hasRoof: [0.22, 0.5, 0.8].every((x) => isInked(ink, box, threshold, x, 0.06)),
+    })),
     top,
     baseline,
     isThinned: threshold > 100,
@@ -55,12 +62,14 @@ export function findGlyphs(ink: Ink, threshold: number): Shapes {
 
 export const isSign = ({ kind }: Glyph): boolean => kind === "." || kind === "," || kind === "-";
 
+/** At a place given in shares of the box. */
+const isInked = ({ width, values }: Ink, box: Box, threshold: number, x: number, y: number): boolean =>
+  values[Math.floor(box.top + heightOf(box) * y) * width + Math.floor(box.left + widthOf(box) * x)]! >
+  threshold;
+
 /** A cross is the button that closes a position or cancels an order. */
 function figureOf(ink: Ink, box: Box, threshold: number): Glyph["kind"] {
-  const inked = (x: number, y: number) =>
-    ink.values[
-      Math.floor(box.top + heightOf(box) * y) * ink.width + Math.floor(box.left + widthOf(box) * x)
-    ]! > threshold;
+  const inked = (x: number, y: number) => isInked(ink, box, threshold, x, y);
   const inCorners = (inset: number) =>
     [inset, 1 - inset].flatMap((x) => [inked(x, inset), inked(x, 1 - inset)]);
   const sides = [inked(0.5, 0.08), inked(0.5, 0.92), inked(0.08, 0.5), inked(0.92, 0.5)];
