@@ -58,12 +58,6 @@ export function mapSourceToOutput(
   return occurrences;
 }
 
-/** The first output second of a source second; none when it lies in a cut. */
-export const mapSourceToOutputSeconds = (
-  segments: readonly PlayedSegment[],
-  sourceSeconds: number,
-): number | undefined => mapSourceToOutput(segments, sourceSeconds)[0]?.outputSeconds;
-
 /** The source second that plays at an output second; none past the end. */
 export function mapOutputToSourceSeconds(
   segments: readonly PlayedSegment[],

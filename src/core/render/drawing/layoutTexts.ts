@@ -8,7 +8,7 @@ import {
   layoutTextAt,
   layoutTextLook,
 } from "#model/layoutText.ts";
-import { mapOutputToSourceSeconds, mapSourceToOutputSeconds } from "#model/outputTime.ts";
+import { mapOutputToSourceSeconds, segmentOutputSeconds } from "#model/outputTime.ts";
 import type { PlayedStretch } from "../playing/pieces.ts";
 import type { SubtitleCue, SubtitleText } from "./subtitleDocument.ts";
 
@@ -73,15 +73,23 @@ const wholeClip = (text: string, { outputSeconds }: LayoutTextContext): Subtitle
 function unrealizedPnlCues(element: LayoutElement, context: LayoutTextContext): SubtitleCue[] {
   const { clip, segments, outputSeconds, warnings } = context;
   const lastSecond = outputSeconds + TAIL_SECONDS;
-  const readings = (clip.pnlTimeline ?? [])
+  const moments = (clip.pnlTimeline ?? [])
     .filter(({ atSeconds, pnl }) => Number.isFinite(atSeconds) && Number.isFinite(pnl))
-    .flatMap(({ atSeconds }) => {
-      const startSeconds = mapSourceToOutputSeconds(segments, atSeconds);
-      return startSeconds === undefined || startSeconds > lastSecond
-        ? []
-        : [{ startSeconds: Math.max(0, startSeconds), text: layoutTextAt(element, clip, atSeconds)! }];
-    })
-    .sort((a, b) => a.startSeconds - b.startSeconds);
+    .map(({ atSeconds }) => atSeconds)
+    .sort((a, b) => a - b);
+  const readings: Omit<SubtitleCue, "endSeconds">[] = [];
+  let elapsed = 0;
+  for (const segment of segments) {
+    // A stretch begins with the reading then in force, also when that was taken in footage that is cut.
+    const inForce = moments.some((at) => at <= segment.start) ? [segment.start] : [];
+    for (const at of [...inForce, ...moments.filter((at) => at > segment.start && at <= segment.end)]) {
+      const startSeconds = elapsed + segmentOutputSeconds({ ...segment, end: at });
+      const text = layoutTextAt(element, clip, at)!;
+      if (readings.at(-1)?.startSeconds === startSeconds) readings.pop();
+      if (startSeconds <= lastSecond && text !== readings.at(-1)?.text) readings.push({ startSeconds, text });
+    }
+    elapsed += segmentOutputSeconds(segment);
+  }
   if (readings.length > 0)
     return readings.map((reading, index) => ({
       ...reading,
