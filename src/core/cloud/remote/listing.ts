@@ -1,6 +1,7 @@
 import type { CloudClipRecord } from "#contract/service/clips.ts";
 import { type ClipRecord, clipSchema } from "#model/clip.ts";
 import { type AccountClips, CLOUD_CLIP_ID } from "./accountClips.ts";
+import { editsPending } from "./savedEdit.ts";
 
 const PAGE_SIZE = 100;
 const LISTING_DEADLINE_MS = 30_000;
@@ -31,10 +32,10 @@ async function adopt(owned: AccountClips, cloud: CloudClipRecord): Promise<boole
   const { id, project_revision: revision } = cloud;
   if (cloud.account_id !== owned.accountId || !cloud.project_available || !CLOUD_CLIP_ID.test(id))
     return false;
-  const recordedHere = store.getClip(id) !== undefined && !store.getClip(id)?.cloudSource;
-  if (recordedHere || store.isClipDeleted(id)) return false;
-
   const known = owned.find(id);
+  const other = known ? undefined : store.getClip(id);
+  if ((other && isIrreplaceable(other)) || store.isClipDeleted(id)) return false;
+
   const clip = known ?? placeholder(cloud, owned.accountId);
   if (!clip?.cloudSource) return false;
   const isNewer = Number.isSafeInteger(revision) && revision! > (clip.cloudSource.latestProjectRevision ?? 0);
@@ -44,6 +45,10 @@ async function adopt(owned: AccountClips, cloud: CloudClipRecord): Promise<boole
   if (stored) owned.send({ type: "clip-created", payload: stored });
   return stored !== undefined;
 }
+
+/** It was recorded here, or holds an edit that its own account's cloud library lacks. */
+const isIrreplaceable = (clip: ClipRecord): boolean =>
+  !clip.cloudSource || editsPending(clip, clip.cloudSource.accountId);
 
 /** A clip without footage or edit; nothing for a record that the library could not read again. */
 const placeholder = (cloud: CloudClipRecord, accountId: string): ClipRecord | undefined =>

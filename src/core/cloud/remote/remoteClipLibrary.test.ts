@@ -93,6 +93,28 @@ test("a listing never replaces a clip that was recorded here", async () => {
   expect([stored(), events]).toEqual([original, []]);
 });
 
+test("a listing never replaces another account's copy of the clip while that holds an unsaved edit", async () => {
+  const { remote, store, original, stored, staff } = await setUp();
+  const theirs: ClipRecord = {
+    ...original,
+    cloudSource: { accountId: staff.id, remote: true, downloadState: "ready" },
+    cloudProject: { accountId: staff.id, revision: 1, localEditsPending: true },
+  };
+  await store.upsertClip(theirs);
+  await remote.refresh();
+  expect(stored()).toEqual(theirs);
+});
+
+test("what the user changed in an imported layout outlives the next opening", async () => {
+  const { remote, id, saveInCloud, layouts } = await setUp();
+  saveInCloud({}, testLayout("square", []));
+  await remote.refresh();
+  const { layoutId } = await remote.ensure(id);
+  await layouts.saveLayout({ ...layouts.getLayout(layoutId!), name: "Mine" });
+  expect((await remote.ensure(id)).layoutId).toBe(layoutId);
+  expect(layouts.getLayout(layoutId!)?.name).toBe("Mine");
+});
+
 test("a newer edit arrives with its layout, and the recording is downloaded once", async () => {
   const { remote, id, recording, saveInCloud, layouts, faults, events } = await setUp();
   await remote.refresh();

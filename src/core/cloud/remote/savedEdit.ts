@@ -50,6 +50,8 @@ export async function importLayout(owned: AccountClips, saved: SavedEdit): Promi
   if (!saved.recipe.layout) return undefined;
   const id = `cloud-${saved.clip.id}-${saved.project.revision}`;
   owned.assertOwner();
+  // Imported at an earlier opening, and perhaps changed by the user since.
+  if (owned.use.store.getClip(saved.clip.id)?.layoutId === id && owned.use.layouts.getLayout(id)) return id;
   owned.send({
     type: "layouts-changed",
     payload: await owned.use.layouts.saveLayout({ ...saved.recipe.layout, id }),

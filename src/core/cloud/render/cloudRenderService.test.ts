@@ -47,7 +47,7 @@ async function setUp({ reallyRender = false } = {}) {
   const titles: string[] = [];
   const hooks = {
     isSynced: () => false,
-    maySync: () => false,
+    maySync: (): boolean => false,
     probePreview: async () => ({ durationSeconds: 0 }),
     ensureLocalPreview: async () => (reallyRender ? undefined : join(folder, "preview.mp4")),
     progress() {},
@@ -248,6 +248,26 @@ test("a file of the user's at the destination stays, and is complained of once",
   rmSync(path);
   await computer.renders.resume();
   expect(computer.hooks.recovered).toHaveBeenCalledOnce();
+});
+
+test("the only original of a clip without fragments stays its recording", async () => {
+  const { render, folder } = await setUp();
+  const rawPath = join(folder, "merged.mp4");
+  writeFileSync(rawPath, randomBytes(1000));
+  expect((await render({ segments: [], rawPath })).previewPath).toBe(rawPath);
+});
+
+test.each([
+  [404, true],
+  [500, false],
+])("the saved edit's revision is answered with %i: the job may replace it: %s", async (status, replaces) => {
+  const { render, hooks, faults, trader } = await setUp();
+  hooks.maySync = () => true;
+  faults.fail("GET /v1/clips/:clipId/project", { status, times: 99 });
+  faults.fail(CREATE, { status: 400, code: "invalid_request" });
+  const cloudProject = { accountId: trader.id, revision: 1, localEditsPending: false };
+  await expect(render({ cloudProject })).rejects.toThrow("rejected the export request");
+  expect(faults.requests(CREATE)[0]!.body).toMatchObject({ sync_to_cloud: replaces });
 });
 
 test("a checksum in capitals is the same checksum", async () => {

@@ -4,7 +4,7 @@ import type { ClipRecord, ClipTemplate } from "#model/clip.ts";
 import type { ExportSettings } from "#model/exportSettings.ts";
 import type { ClipLayout } from "#model/layout.ts";
 import type { CloudAccount } from "../cloudAccount.ts";
-import { abortable, CloudRenderTerminal } from "../project/failures.ts";
+import { abortable, apiFailure, CloudRenderTerminal } from "../project/failures.ts";
 import {
   type PreparedInputs,
   prepareCloudRenderInputs,
@@ -47,7 +47,7 @@ interface PreparedRender extends PreparedInputs {
   /** Set when the cloud library has the recordings, and none are to be uploaded. */
   sourceClipId?: string;
   localPreview?: string;
-  /** Another computer has saved an edit since the one that this clip was given. */
+  /** Another computer has, or may have, saved an edit since the one that this clip was given. */
   isBehindCloud: boolean;
 }
 
@@ -86,10 +86,18 @@ async function fromThisComputer(
 ): Promise<PreparedRender> {
   const prepared = await prepareCloudRenderInputs(clip, template, layout, settings, { signal, onProgress });
   const lookup = { signal, totalTimeoutMs: REUSE_LOOKUP_MS };
-  const project = hooks.isSynced(clip.id)
-    ? await readCloudProject(account.api, clip.id, lookup).catch(() => undefined)
-    : undefined;
+  const isSynced = hooks.isSynced(clip.id);
+  const wasSaved = clip.cloudProject?.accountId === account.session.accountId && !!clip.cloudProject.revision;
+  let unanswered = false;
+  const project =
+    isSynced || wasSaved
+      ? await readCloudProject(account.api, clip.id, lookup).catch((error) => {
+          unanswered = apiFailure(error).status !== 404;
+          return undefined;
+        })
+      : undefined;
   const inLibrary =
+    isSynced &&
     project?.clip_id === clip.id &&
     project.recipe_version === 1 &&
     sourceFingerprint(project) === sourceFingerprint(prepared);
@@ -99,7 +107,7 @@ async function fromThisComputer(
     ...prepared,
     sourceClipId: inLibrary ? clip.id : undefined,
     localPreview,
-    isBehindCloud: isBehind(clip, project),
+    isBehindCloud: (wasSaved && unanswered) || isBehind(clip, project),
   };
 }
 
@@ -108,6 +116,8 @@ const isBehind = ({ cloudProject }: ClipRecord, project?: CloudClipProject): boo
 
 async function previewOf(clip: ClipRecord, hooks: PreparationHooks): Promise<string | undefined> {
   const { rawPath, exportPath, segments } = clip;
+  // Without fragments this file is the only original: the service's preview must never take its place.
+  if (rawPath && segments.length === 0) return rawPath;
   if (rawPath && !(exportPath && resolve(rawPath) === resolve(exportPath))) {
     const expected = segments.reduce((sum, part) => sum + part.durationSeconds, 0) || clip.durationSeconds;
     const probe = await hooks.probePreview(rawPath).catch(() => undefined);

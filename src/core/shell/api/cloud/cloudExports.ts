@@ -127,6 +127,7 @@ export class CloudExports {
       });
     const completedAt = job.completed_at || new Date().toISOString();
     const { synced } = await this.keep(entry, job, { completedAt, encodeSeconds: 0 });
+    if (!this.isLatestExport(entry.clip)) return;
     this.events.notify({
       level: "success",
       title: "Cloud video saved",
@@ -168,7 +169,7 @@ export class CloudExports {
       const revision = await this.parts.projects.rememberCloudProject(exported, entry.recipe, accountId);
       if (accountId === account.session.accountId)
         await account.cloud.adoptRendered(exported, revision).catch(() => {});
-    } else uploadExport(account, this.events, exported, accountId);
+    } else if (this.isLatestExport(clip)) uploadExport(account, this.events, exported, accountId);
     return { completed, result, synced };
   }
 
