@@ -110,9 +110,9 @@ test("what the user changed in an imported layout outlives the next opening", as
   saveInCloud({}, testLayout("square", []));
   await remote.refresh();
   const { layoutId } = await remote.ensure(id);
-  await layouts.saveLayout({ ...layouts.getLayout(layoutId!), name: "Mine" });
+  await layouts.saveLayout({ ...layouts.getLayout(layoutId!), name: "Renamed" });
   expect((await remote.ensure(id)).layoutId).toBe(layoutId);
-  expect(layouts.getLayout(layoutId!)?.name).toBe("Mine");
+  expect(layouts.getLayout(layoutId!)?.name).toBe("Renamed");
 });
 
 test("a newer edit arrives with its layout, and the recording is downloaded once", async () => {
