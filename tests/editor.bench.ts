@@ -125,7 +125,7 @@ async function openingTime(): Promise<number> {
   document.querySelector<HTMLElement>("[aria-label='Open the ES clip']")!.click();
   const hasPicture = () =>
     (document.querySelector<HTMLVideoElement>(".ce-video[data-active=true]")?.readyState ?? 0) > 1;
-  while (!hasPicture() || !document.querySelector(".ce-elements > li")) {
+  while (!hasPicture() || !document.querySelector(".ce-elements button")) {
     if (performance.now() - start > 30_000) throw new Error("The editor did not open.");
     await new Promise(requestAnimationFrame);
   }

@@ -1,5 +1,5 @@
 import { Camera, ChevronDown, Crop, Pencil, Plus, Type, X } from "lucide-react";
-import { memo, useDeferredValue, useMemo } from "react";
+import { memo, useMemo } from "react";
 import { Button, IconButton, Menu } from "../../../ui/index.ts";
 import { addWebcamElement, placeWebcam } from "../../model/camera.ts";
 import { cameraElement, type EditorElement, elementRows, selectedElementId } from "../../model/document.ts";
@@ -9,7 +9,7 @@ import { moveElementToTrack } from "../../model/rows.ts";
 import { elementView, formatRange, formatTimecode } from "../../model/view.ts";
 import { WebcamInspector } from "../../widgets/webcamInspector.tsx";
 import { useCaptionText, useDocument, useEdit, useEditor, useScreen, useStageScene } from "../context.ts";
-import { Choice, Section } from "./parts.tsx";
+import { Choice, NearbyItem, Section } from "./parts.tsx";
 
 const MARKS = { text: <Type />, region: <Crop />, webcam: <Camera /> };
 
@@ -72,13 +72,15 @@ function CaptionHere() {
 function ElementList() {
   // The list stands still during a drag, and does not change its order under the eye.
   const elements = useDocument(({ history }) => (history.beforeGesture ?? history.present).elements);
-  // Half of the screen's drawing is this list; the recording starts to load first.
-  const isDrawn = useDeferredValue(true, false);
   return (
     <Section title="Elements" aside={elements.length}>
       {elements.length > 0 ? (
         <ul className="ce-elements">
-          {isDrawn && elements.map((element) => <ElementItem key={element.id} element={element} />)}
+          {elements.map((element, index) => (
+            <NearbyItem key={element.id} index={index}>
+              <ElementItem element={element} />
+            </NearbyItem>
+          ))}
         </ul>
       ) : (
         <p className="ce-note">
@@ -100,7 +102,7 @@ const ElementItem = memo(function ElementItem({ element }: { element: EditorElem
   const title = useCaptionText(element) ?? (kind === "region" ? "Region" : "Webcam feed");
   const { note } = useMemo(() => elementView(segments, element), [segments, element]);
   return (
-    <li data-selected={selected || undefined}>
+    <>
       <Choice
         mark={MARKS[kind]}
         label={title}
@@ -140,7 +142,7 @@ const ElementItem = memo(function ElementItem({ element }: { element: EditorElem
           />
         </div>
       )}
-    </li>
+    </>
   );
 });
 

@@ -1,5 +1,5 @@
 import { Check } from "lucide-react";
-import type { ComponentProps, ReactNode } from "react";
+import { type ComponentProps, type ReactNode, useEffect, useRef, useState } from "react";
 
 /** What the side panel's tabs are built of. */
 
@@ -20,6 +20,33 @@ export function Section({
       </header>
       {children}
     </section>
+  );
+}
+
+const ITEMS_AT_FIRST = 8;
+const GUESSED_ITEM_PX = 72;
+
+/** An item of a long list, empty while it is scrolled away: whatever is drawn costs time in every frame of a drag. */
+export function NearbyItem({ index, children }: { index: number; children: ReactNode }) {
+  const item = useRef<HTMLLIElement>(null);
+  const [emptyHeight, setEmptyHeight] = useState(index < ITEMS_AT_FIRST ? undefined : GUESSED_ITEM_PX);
+  useEffect(() => {
+    const observer = new IntersectionObserver(
+      (entries) => {
+        const { isIntersecting, boundingClientRect, target } = entries.at(-1)!;
+        setEmptyHeight(
+          isIntersecting || target.matches(":focus-within") ? undefined : boundingClientRect.height,
+        );
+      },
+      { root: item.current!.closest(".ce-panel-body"), rootMargin: "150px 0px" },
+    );
+    observer.observe(item.current!);
+    return () => observer.disconnect();
+  }, []);
+  return (
+    <li ref={item} style={{ height: emptyHeight }}>
+      {emptyHeight === undefined && children}
+    </li>
   );
 }
 
