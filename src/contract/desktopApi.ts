@@ -1,15 +1,15 @@
 import type { ClipRecord, ClipTemplate, ClipUserEdit } from "#model/clip.ts";
-import type { EditPlan } from "#model/editSegments.ts";
+import type { EditPlan } from "#model/editing/editSegments.ts";
 import type {
   ExportFrameRate,
   ExportQualityProfile,
   ExportResolutionOutcome,
   ExportSettings,
-} from "#model/exportSettings.ts";
+} from "#model/exporting/exportSettings.ts";
+import type { RenderRequirements } from "#model/exporting/renderRequirements.ts";
 import type { Rect } from "#model/geometry.ts";
 import type { GuideSettings } from "#model/guides.ts";
-import type { ClipLayout } from "#model/layout.ts";
-import type { RenderRequirements } from "#model/renderRequirements.ts";
+import type { ClipLayout } from "#model/layouts/layout.ts";
 import type { AppSettings, CameraDevice, SelectedSource } from "#model/settings.ts";
 import type { AccountCommand } from "./account/commands.ts";
 import type { AccountEvent, AccountResult } from "./account/results.ts";

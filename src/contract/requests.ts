@@ -1,16 +1,16 @@
 import { z } from "zod";
 import { EXPORT_ASPECTS, templateSchema } from "#model/clip.ts";
-import { CLIP_EDIT_SEGMENT_KINDS } from "#model/editSegments.ts";
+import { CLIP_EDIT_SEGMENT_KINDS } from "#model/editing/editSegments.ts";
+import { MERGE_MAX_PARTS, MERGE_MIN_PARTS } from "#model/editing/mergeRules.ts";
+import { maximumPreviewPlaybackRate, needsProxy } from "#model/editing/segmentProxy.ts";
 import {
   EXPORT_RESOLUTIONS,
   exportFrameRateSchema,
   exportModeSchema,
   exportQualitySchema,
-} from "#model/exportSettings.ts";
+} from "#model/exporting/exportSettings.ts";
 import { webcamPlacementSchema } from "#model/geometry.ts";
 import { guideSettingsPatchSchema } from "#model/guides.ts";
-import { MERGE_MAX_PARTS, MERGE_MIN_PARTS } from "#model/mergeRules.ts";
-import { maximumPreviewPlaybackRate, needsProxy } from "#model/segmentProxy.ts";
 import type { RequestKey } from "./desktopApi.ts";
 
 /**

@@ -1,11 +1,11 @@
 import { z } from "zod";
-import { editSegmentSchema } from "./editSegments.ts";
+import { editSegmentSchema } from "./editing/editSegments.ts";
 import {
   exportFrameRateSchema,
   exportQualitySchema,
   exportResolutionOutcomeSchema,
   exportSettingsSchema,
-} from "./exportSettings.ts";
+} from "./exporting/exportSettings.ts";
 import { regionRectSchema, webcamPlacementSchema } from "./geometry.ts";
 
 /**

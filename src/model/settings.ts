@@ -1,5 +1,5 @@
 import type { ClipTemplate } from "./clip.ts";
-import { DEFAULT_EXPORT_SETTINGS, type ExportSettings } from "./exportSettings.ts";
+import { DEFAULT_EXPORT_SETTINGS, type ExportSettings } from "./exporting/exportSettings.ts";
 import type { Rect } from "./geometry.ts";
 import { emptyGuideSettings, type GuideSettings } from "./guides.ts";
 

@@ -1,5 +1,5 @@
 import type { ClipRecord, PnlSample, PnlUnit } from "./clip.ts";
-import { roundSeconds } from "./outputTime.ts";
+import { roundSeconds } from "./editing/outputTime.ts";
 
 /** The variables that captions may hold in braces, such as {symbol}, and how the trade's facts are written. */
 

@@ -2,7 +2,7 @@ import { execFileSync } from "node:child_process";
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { ClipRecord, ClipUserEdit } from "#model/clip.ts";
-import type { EditSegment } from "#model/editSegments.ts";
+import type { EditSegment } from "#model/editing/editSegments.ts";
 import type { Rect } from "#model/geometry.ts";
 import { skipGuides } from "./guides.ts";
 import type { DrivenApplication, DrivenWindow, Spot } from "./index.ts";

@@ -5,8 +5,8 @@ import { join } from "node:path";
 import { z } from "zod";
 import { RenderService } from "#core/render/index.ts";
 import { type ClipRecord, clipSchema, templateSchema } from "#model/clip.ts";
-import { exportSettingsSchema } from "#model/exportSettings.ts";
-import type { ClipLayout } from "#model/layout.ts";
+import { exportSettingsSchema } from "#model/exporting/exportSettings.ts";
+import type { ClipLayout } from "#model/layouts/layout.ts";
 import type { ObjectStore, StoredFile } from "../library/objectStore.ts";
 
 export const recipeSchema = z.strictObject({

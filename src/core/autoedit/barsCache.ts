@@ -2,7 +2,7 @@ import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import type { MarketBars } from "#contract/service/account.ts";
 import { consoleLogger, describeError } from "#core/common/index.ts";
-import type { MediaTimeline } from "#model/mediaTimeline.ts";
+import type { MediaTimeline } from "#model/editing/mediaTimeline.ts";
 
 /** Price bars of a clip's recorded window, asked for once and kept in the clip's own folder. */
 

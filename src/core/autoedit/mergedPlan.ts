@@ -1,8 +1,8 @@
 import type { AutoEditOptions, AutoEditResult } from "#contract/desktopApi.ts";
 import type { ClipRecord, MergePart } from "#model/clip.ts";
-import { buildMediaTimeline } from "#model/mediaTimeline.ts";
-import { formatMergeDuration } from "#model/mergeRules.ts";
-import { roundSeconds } from "#model/outputTime.ts";
+import { buildMediaTimeline } from "#model/editing/mediaTimeline.ts";
+import { formatMergeDuration } from "#model/editing/mergeRules.ts";
+import { roundSeconds } from "#model/editing/outputTime.ts";
 import { type BarsQuery, barsWindow, type MarketBar } from "./barsCache.ts";
 import type { AutoEditInput } from "./planner.ts";
 import { resolveTradeLevels } from "./tradeLevels.ts";

@@ -1,4 +1,4 @@
-import { buildMediaTimeline } from "#model/mediaTimeline.ts";
+import { buildMediaTimeline } from "#model/editing/mediaTimeline.ts";
 import type { MarketBar } from "./barsCache.ts";
 import { type AutoEditInput, planAutoEdit } from "./planner.ts";
 

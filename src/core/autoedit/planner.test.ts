@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
 import type { AutoEditOptions } from "#contract/desktopApi.ts";
 import type { ClipMarker } from "#model/clip.ts";
-import type { EditSegment } from "#model/editSegments.ts";
-import { buildMediaTimeline } from "#model/mediaTimeline.ts";
+import type { EditSegment } from "#model/editing/editSegments.ts";
+import { buildMediaTimeline } from "#model/editing/mediaTimeline.ts";
 import type { MarketBar } from "./barsCache.ts";
 import { type AutoEditInput, clock, mergeCuts, planAutoEdit, withGapCuts } from "./planner.ts";
 

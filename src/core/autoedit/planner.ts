@@ -1,7 +1,7 @@
 import type { AutoEditNote, AutoEditOptions, AutoEditResult } from "#contract/desktopApi.ts";
-import type { ClipEditSegmentKind, EditSegment } from "#model/editSegments.ts";
-import type { MediaTimeline } from "#model/mediaTimeline.ts";
-import { roundSeconds } from "#model/outputTime.ts";
+import type { ClipEditSegmentKind, EditSegment } from "#model/editing/editSegments.ts";
+import type { MediaTimeline } from "#model/editing/mediaTimeline.ts";
+import { roundSeconds } from "#model/editing/outputTime.ts";
 import { type AutoEditSignal, buildSignal, gridLength, type SignalInput } from "./signal.ts";
 import {
   MIN_SEGMENT_OUTPUT_SECONDS,

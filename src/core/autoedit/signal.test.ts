@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { ClipMarker } from "#model/clip.ts";
-import { buildMediaTimeline } from "#model/mediaTimeline.ts";
+import { buildMediaTimeline } from "#model/editing/mediaTimeline.ts";
 import { type AutoEditSignal, buildSignal, gridLength, type SignalInput } from "./signal.ts";
 
 const signalOf = (input: Partial<SignalInput>): AutoEditSignal =>

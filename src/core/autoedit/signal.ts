@@ -1,6 +1,6 @@
 import type { ClipMarker, PnlSample } from "#model/clip.ts";
-import type { ClipEditSegmentKind } from "#model/editSegments.ts";
-import type { MediaTimeline } from "#model/mediaTimeline.ts";
+import type { ClipEditSegmentKind } from "#model/editing/editSegments.ts";
+import type { MediaTimeline } from "#model/editing/mediaTimeline.ts";
 import type { MarketBar } from "./barsCache.ts";
 import type { TradeLevels } from "./tradeLevels.ts";
 

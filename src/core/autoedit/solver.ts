@@ -1,4 +1,4 @@
-import type { ClipEditSegmentKind } from "#model/editSegments.ts";
+import type { ClipEditSegmentKind } from "#model/editing/editSegments.ts";
 import type { AutoEditSignal } from "./signal.ts";
 
 /**

@@ -1,7 +1,7 @@
 import { EventEmitter } from "node:events";
 import type { ClipRecord } from "#model/clip.ts";
-import type { ClipStore } from "./clipStore.ts";
 import type { ClipVault } from "./clipVault.ts";
+import type { ClipStore } from "./store/clipStore.ts";
 
 /**
  * The one road for changing a stored clip. A change is a function of the record as it is now, so that long work never

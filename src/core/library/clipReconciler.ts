@@ -2,8 +2,8 @@ import { EventEmitter } from "node:events";
 import { readdir } from "node:fs/promises";
 import type { ReconcileReport } from "#contract/desktopApi.ts";
 import { type Clock, isNodeError, isoNow, systemClock } from "../common/index.ts";
-import type { ClipStore } from "./clipStore.ts";
 import { foldersOnceHere, isDeletedFromDisk, noteFolders } from "./diskPresence.ts";
+import type { ClipStore } from "./store/clipStore.ts";
 
 export interface Reconciliation {
   removedIds: string[];

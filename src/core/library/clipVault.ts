@@ -29,7 +29,7 @@ import {
 import { folderNameFor } from "./clipFolder.ts";
 import { noteFolders } from "./diskPresence.ts";
 import { settleInterruptedExport } from "./interruptedExport.ts";
-import { normaliseClips } from "./storedClips.ts";
+import { normaliseClips } from "./store/storedClips.ts";
 
 export const EXPORTS_FOLDER = "exports";
 export const CLIP_SIDECAR_VERSION = 1;

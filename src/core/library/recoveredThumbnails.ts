@@ -1,7 +1,7 @@
 import { stat } from "node:fs/promises";
 import type { ClipRecord } from "#model/clip.ts";
-import type { ClipStore } from "./clipStore.ts";
 import type { ClipVault } from "./clipVault.ts";
+import type { ClipStore } from "./store/clipStore.ts";
 
 /** Stands in the evidence of every clip rebuilt from a manifest. */
 const RECOVERY_EVIDENCE = "recovered from the native capture manifest";

@@ -9,7 +9,7 @@ import {
   type SequencePart,
   type Video,
 } from "#core/render/index.ts";
-import { effectiveRegion, evenDown, framedSourceGeometry } from "#model/exportCanvas.ts";
+import { effectiveRegion, evenDown, framedSourceGeometry } from "#model/exporting/exportCanvas.ts";
 import type { Rect, Size } from "#model/geometry.ts";
 import { regionsMatch } from "./mergedClip.ts";
 import { attempt, MergeFailure } from "./mergeFailure.ts";

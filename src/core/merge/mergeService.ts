@@ -6,7 +6,7 @@ import { describeError } from "#core/common/index.ts";
 import type { ClipStore, ClipVault } from "#core/library/index.ts";
 import { removeUnfinished, type Video } from "#core/render/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
-import { MERGE_MAX_PARTS, MERGE_MIN_PARTS, mergeEligibility } from "#model/mergeRules.ts";
+import { MERGE_MAX_PARTS, MERGE_MIN_PARTS, mergeEligibility } from "#model/editing/mergeRules.ts";
 import { type MergePlanInput, placeholderMergedClip, planMergedClip } from "./mergedClip.ts";
 import { attempt, MergeFailure } from "./mergeFailure.ts";
 import type { ClipMergeMedia, MergeCameraPart } from "./mergeMedia.ts";

@@ -6,10 +6,15 @@ import type {
   StoredElement,
   TextOverlay,
 } from "#model/clip.ts";
-import { type EditMode, type EditPlan, type EditSegment, validateEditSegments } from "#model/editSegments.ts";
+import {
+  type EditMode,
+  type EditPlan,
+  type EditSegment,
+  validateEditSegments,
+} from "#model/editing/editSegments.ts";
+import { mergePartsOf, partCountOf } from "#model/editing/mergeRules.ts";
+import { roundSeconds } from "#model/editing/outputTime.ts";
 import type { Rect } from "#model/geometry.ts";
-import { mergePartsOf, partCountOf } from "#model/mergeRules.ts";
-import { roundSeconds } from "#model/outputTime.ts";
 import {
   isTextVariable,
   resolveVariable,

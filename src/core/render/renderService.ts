@@ -1,10 +1,10 @@
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { ClipRecord, ClipTemplate } from "#model/clip.ts";
-import type { ExportPipeline } from "#model/exportEstimate.ts";
-import type { ExportSettings } from "#model/exportSettings.ts";
-import type { ClipLayout } from "#model/layout.ts";
-import type { ProxySegment } from "#model/segmentProxy.ts";
+import type { ProxySegment } from "#model/editing/segmentProxy.ts";
+import type { ExportPipeline } from "#model/exporting/exportEstimate.ts";
+import type { ExportSettings } from "#model/exporting/exportSettings.ts";
+import type { ClipLayout } from "#model/layouts/layout.ts";
 import type { RenderResult } from "./exporting/exportClip.ts";
 import { exportPipeline } from "./exporting/exportRun.ts";
 import { exportWithLayout } from "./exporting/layoutExport.ts";

@@ -1,7 +1,7 @@
 import { Check, Cloud } from "lucide-react";
 import { type MouseEvent, memo } from "react";
 import type { ClipRecord } from "#model/clip.ts";
-import { mergeEligibility } from "#model/mergeRules.ts";
+import { mergeEligibility } from "#model/editing/mergeRules.ts";
 import { clipThumbnailUrl } from "../logic/mediaAddresses.ts";
 import { recordingIsCloudOnly, useVelmoraStore } from "../store/index.ts";
 

@@ -1,5 +1,5 @@
 import { Cpu } from "lucide-react";
-import type { RenderRequirements } from "#model/renderRequirements.ts";
+import type { RenderRequirements } from "#model/exporting/renderRequirements.ts";
 import { useVelmoraStore } from "../store/index.ts";
 import { Badge, Button, Card, ToggleSetting } from "../ui/index.ts";
 import type { CloudRenderStatus } from "./useCloudRenderStatus.ts";

@@ -1,9 +1,9 @@
-import { assessRenderRequirements } from "#model/renderRequirements.ts";
+import { assessRenderRequirements } from "#model/exporting/renderRequirements.ts";
 import "../strictPolicy.ts";
 import type { CaptureSource, CaptureStatus } from "#contract/capture.ts";
 import type { DesktopApi, DesktopBootstrap, DesktopEvent } from "#contract/desktopApi.ts";
 import type { ClipRecord } from "#model/clip.ts";
-import { qualityProfile } from "#model/exportSettings.ts";
+import { qualityProfile } from "#model/exporting/exportSettings.ts";
 import { mergeGuideSettings } from "#model/guides.ts";
 import { DEFAULT_SETTINGS } from "#model/settings.ts";
 import { createElement, createLayout } from "../logic/layoutDocument.ts";

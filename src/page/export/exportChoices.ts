@@ -3,7 +3,7 @@ import {
   type ExportQuality,
   type ExportResolution,
   qualityProfile,
-} from "#model/exportSettings.ts";
+} from "#model/exporting/exportSettings.ts";
 
 /** What the export dialog offers, with what each choice leads to. */
 

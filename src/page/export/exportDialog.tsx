@@ -1,7 +1,7 @@
 import { Check, Download, Folder, Info, TriangleAlert } from "lucide-react";
 import { type ReactNode, useId, useState } from "react";
 import type { ClipRecord } from "#model/clip.ts";
-import type { ExportSettings } from "#model/exportSettings.ts";
+import type { ExportSettings } from "#model/exporting/exportSettings.ts";
 import { useCloudRenderStatus } from "../cloudRendering/useCloudRenderStatus.ts";
 import { clipLine } from "../logic/clipLine.ts";
 import { defaultExportSettings, readStoredExportSettings } from "../logic/exportSettings.ts";

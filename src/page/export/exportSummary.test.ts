@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { ExportPreview } from "#contract/desktopApi.ts";
-import { DEFAULT_EXPORT_SETTINGS } from "#model/exportSettings.ts";
+import { DEFAULT_EXPORT_SETTINGS } from "#model/exporting/exportSettings.ts";
 import { devClip } from "../dev/clips.ts";
 import { createLayout } from "../logic/layoutDocument.ts";
 import { formatEstimatedMegabytes, formatEstimatedSeconds, summarizeExport } from "./exportSummary.ts";

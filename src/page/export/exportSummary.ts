@@ -1,10 +1,18 @@
 import type { ExportPreview } from "#contract/desktopApi.ts";
 import type { ClipRecord, ExportAspect } from "#model/clip.ts";
-import { CLIP_EXPORT_ASPECT_LABELS, exportResolutionOf, framedSourceGeometry } from "#model/exportCanvas.ts";
-import { buildExportFileName } from "#model/exportName.ts";
-import type { ExportResolution, ExportResolutionOutcome, ExportSettings } from "#model/exportSettings.ts";
+import {
+  CLIP_EXPORT_ASPECT_LABELS,
+  exportResolutionOf,
+  framedSourceGeometry,
+} from "#model/exporting/exportCanvas.ts";
+import { buildExportFileName } from "#model/exporting/exportName.ts";
+import type {
+  ExportResolution,
+  ExportResolutionOutcome,
+  ExportSettings,
+} from "#model/exporting/exportSettings.ts";
 import type { Size } from "#model/geometry.ts";
-import type { LayoutAspect } from "#model/layout.ts";
+import type { LayoutAspect } from "#model/layouts/layout.ts";
 import { templateDetails } from "../logic/templates.ts";
 import type { ExportTarget } from "../store/state.ts";
 import { hasMedia } from "../store/stateHelpers.ts";

@@ -1,6 +1,6 @@
 import { TriangleAlert } from "lucide-react";
 import type { ClipRecord } from "#model/clip.ts";
-import { type ExportSettings, qualityProfile } from "#model/exportSettings.ts";
+import { type ExportSettings, qualityProfile } from "#model/exporting/exportSettings.ts";
 import { Spinner } from "../ui/index.ts";
 import { FRAME_RATE_OPTIONS } from "./exportChoices.ts";
 import type { ExportSummary } from "./exportSummary.ts";

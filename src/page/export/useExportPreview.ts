@@ -1,6 +1,6 @@
 import { useEffect, useState } from "react";
 import type { ExportPreview } from "#contract/desktopApi.ts";
-import type { ExportSettings } from "#model/exportSettings.ts";
+import type { ExportSettings } from "#model/exporting/exportSettings.ts";
 import { desktop } from "../store/desktop.ts";
 import type { ExportTarget } from "../store/state.ts";
 import { errorMessage } from "../store/stateHelpers.ts";

@@ -1,7 +1,7 @@
 import { ChevronDown, ChevronUp, LayoutTemplate, Monitor, Smartphone, Square, Trash2 } from "lucide-react";
 import { type KeyboardEvent, type ReactNode, useState } from "react";
 import type { DesktopBootstrap } from "#contract/desktopApi.ts";
-import type { ClipLayout, LayoutAspect } from "#model/layout.ts";
+import type { ClipLayout, LayoutAspect } from "#model/layouts/layout.ts";
 import { localDeviceNoun, useVelmoraStore } from "../store/index.ts";
 import { Button, Dialog, EmptyState, Menu, Page, PillTabs, tabPanelProps } from "../ui/index.ts";
 import { LayoutEditor } from "./designer/layoutEditor.tsx";

@@ -1,7 +1,7 @@
 import { ChevronLeft, ChevronRight, Merge, X } from "lucide-react";
 import { type PointerEvent, useRef, useState } from "react";
 import type { ClipRecord } from "#model/clip.ts";
-import { formatMergeDuration } from "#model/mergeRules.ts";
+import { formatMergeDuration } from "#model/editing/mergeRules.ts";
 import { clipThumbnailUrl } from "../logic/mediaAddresses.ts";
 import { useVelmoraStore } from "../store/index.ts";
 import { Button, classes, IconButton, startDrag } from "../ui/index.ts";

@@ -1,12 +1,12 @@
 import type { ClipRecord } from "#model/clip.ts";
-import type { Rect } from "#model/geometry.ts";
 import {
   formatMergeDuration,
   MERGE_MAX_PARTS,
   MERGE_MIN_PARTS,
   type MergeEligibility,
   mergeEligibility,
-} from "#model/mergeRules.ts";
+} from "#model/editing/mergeRules.ts";
+import type { Rect } from "#model/geometry.ts";
 import { mergeIdentity } from "../logic/clipFacts.ts";
 
 /** The clips picked for a merge, and whether they can be merged. */

@@ -1,5 +1,5 @@
 import type { ClipRecord } from "#model/clip.ts";
-import { type ExportSettings, normalizeExportSettings } from "#model/exportSettings.ts";
+import { type ExportSettings, normalizeExportSettings } from "#model/exporting/exportSettings.ts";
 
 /** The settings' remembered export choices, unchecked. */
 export function readStoredExportSettings(settings: unknown): Partial<ExportSettings> | undefined {

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { LayoutElement } from "#model/layout.ts";
+import type { LayoutElement } from "#model/layouts/layout.ts";
 import {
   createElement,
   createLayout,

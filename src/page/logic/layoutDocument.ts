@@ -5,7 +5,7 @@ import {
   type LayoutAspect,
   type LayoutElement,
   type LayoutElementKind,
-} from "#model/layout.ts";
+} from "#model/layouts/layout.ts";
 import { clamp, clampRect, round4 } from "./layoutGeometry.ts";
 import { defaultFontSizeFor, defaultRectFor, fontScaleBetween, isMediaKind } from "./layoutTables.ts";
 

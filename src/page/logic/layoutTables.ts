@@ -1,5 +1,5 @@
 import type { Rect } from "#model/geometry.ts";
-import { LAYOUT_CANVAS, type LayoutAspect, type LayoutElementKind } from "#model/layout.ts";
+import { LAYOUT_CANVAS, type LayoutAspect, type LayoutElementKind } from "#model/layouts/layout.ts";
 import { round4 } from "./layoutGeometry.ts";
 
 /** What each kind of layout element is called, and where and how large a new one starts. */

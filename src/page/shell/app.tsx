@@ -2,9 +2,9 @@ import { useState } from "react";
 import { useShallow } from "zustand/react/shallow";
 import { appGate } from "../account/index.ts";
 import { AuthScreen } from "../account/signIn/authScreen.tsx";
+import { hasCompletedWelcome } from "../guides/welcome/completion.ts";
 import { useAccountStore, useVelmoraStore } from "../store/index.ts";
 import { onDemand } from "../ui/index.ts";
-import { hasCompletedWelcome } from "../welcome/completion.ts";
 import { LoadingScreen, StartupError } from "./startScreens.tsx";
 import { useAccountConnection } from "./useAccountConnection.ts";
 import { useCaptureShortcut } from "./useCaptureShortcut.ts";
@@ -13,7 +13,7 @@ import { useStartup } from "./useStartup.ts";
 import { Workspace } from "./workspace.tsx";
 
 const WelcomeCarousel = onDemand(
-  async () => (await import("../welcome/welcomeCarousel.tsx")).WelcomeCarousel,
+  async () => (await import("../guides/welcome/welcomeCarousel.tsx")).WelcomeCarousel,
 );
 
 /** Decides which one screen fills the window. */

@@ -1,7 +1,7 @@
 import { Circle, SlidersHorizontal, Square } from "lucide-react";
 import type { NativeEngineStatus } from "#contract/capture.ts";
+import { TutorialReplayButton } from "../guides/tours/index.ts";
 import { isCaptureActive, platformLabelOf, useVelmoraStore } from "../store/index.ts";
-import { TutorialReplayButton } from "../tours/index.ts";
 import { Button, classes, IconButton, Tooltip } from "../ui/index.ts";
 import "./topbar.css";
 

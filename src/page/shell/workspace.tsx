@@ -4,9 +4,9 @@ import type { BannerActionKind } from "../account/banners.ts";
 import { CloudConsentHost } from "../account/cloudConsent.tsx";
 import { UploadChoiceHost } from "../account/uploadChoice.tsx";
 import { DeveloperView } from "../console/index.ts";
+import { TutorialProvider } from "../guides/tours/index.ts";
 import { HomeView } from "../overview/homeView.tsx";
 import { type AppView, isCaptureActive, useAccountStore, useVelmoraStore } from "../store/index.ts";
-import { TutorialProvider } from "../tours/index.ts";
 import { classes, onDemand } from "../ui/index.ts";
 import { Sidebar } from "./sidebar.tsx";
 import { ToastStack } from "./toasts.tsx";
@@ -15,7 +15,7 @@ import "./workspace.css";
 
 const LibraryView = onDemand(async () => (await import("../library/libraryView.tsx")).LibraryView);
 const CaptureSetupView = onDemand(
-  async () => (await import("../setup/captureSetupView.tsx")).CaptureSetupView,
+  async () => (await import("../capture/setup/captureSetupView.tsx")).CaptureSetupView,
 );
 const CloudRenderingView = onDemand(
   async () => (await import("../cloudRendering/cloudRenderingView.tsx")).CloudRenderingView,
@@ -25,7 +25,7 @@ const LayoutsView = onDemand(async () => (await import("../layouts/layoutsView.t
 const SettingsView = onDemand(async () => (await import("../settings/settingsView.tsx")).SettingsView);
 const loadEditor = async () => (await import("../editor/openClip.tsx")).OpenClip;
 const OpenClip = onDemand(loadEditor);
-const SourcePicker = onDemand(async () => (await import("../sources/sourcePicker.tsx")).SourcePicker);
+const SourcePicker = onDemand(async () => (await import("../capture/sources/sourcePicker.tsx")).SourcePicker);
 const LayoutPicker = onDemand(async () => (await import("../layouts/layoutPicker.tsx")).LayoutPicker);
 const ExportDialog = onDemand(async () => (await import("../export/exportDialog.tsx")).ExportDialog);
 

@@ -1,4 +1,4 @@
-import { isWholeFrame } from "#model/exportCanvas.ts";
+import { isWholeFrame } from "#model/exporting/exportCanvas.ts";
 import { formatRegionRatio, type Rect, type Size } from "#model/geometry.ts";
 
 /** The part of a capture source that becomes the clip, in fractions of the source. */

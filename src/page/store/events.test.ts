@@ -2,7 +2,7 @@ import { beforeEach, expect, test } from "vitest";
 import type { DesktopEvent } from "#contract/desktopApi.ts";
 import { devClip } from "../dev/clips.ts";
 import { applyDesktopEvent } from "./events.ts";
-import { remoteClip, startStore, state, toastTitles } from "./testStore.ts";
+import { remoteClip, startStore, state, toastTitles } from "./testing/testStore.ts";
 
 const fold = (event: DesktopEvent) => setState(applyDesktopEvent(state(), event));
 let setState: (change: ReturnType<typeof applyDesktopEvent>) => void;

@@ -1,6 +1,6 @@
 import type { DesktopEvent } from "#contract/desktopApi.ts";
 import { type ClipRecord, cameToBe } from "#model/clip.ts";
-import { mergeEligibility } from "#model/mergeRules.ts";
+import { mergeEligibility } from "#model/editing/mergeRules.ts";
 import type { AppFields } from "./state.ts";
 import { isRemoteClip, withBoot, withClip, withoutKey } from "./stateHelpers.ts";
 import { pushToast } from "./toasts.ts";

@@ -1,10 +1,10 @@
 import type { CapturePreviewFrame, CaptureSource, CaptureSourceList } from "#contract/capture.ts";
 import type { CloudRenderStage, DesktopBootstrap, SettingsPatch } from "#contract/desktopApi.ts";
 import type { ClipRecord, ClipTemplate, ClipUserEdit } from "#model/clip.ts";
-import type { ExportSettings } from "#model/exportSettings.ts";
+import type { ExportSettings } from "#model/exporting/exportSettings.ts";
 import type { Rect } from "#model/geometry.ts";
 import type { GuideSettings } from "#model/guides.ts";
-import type { ClipLayout, LayoutAspect } from "#model/layout.ts";
+import type { ClipLayout, LayoutAspect } from "#model/layouts/layout.ts";
 import type { History, HistoryAction } from "../logic/history.ts";
 
 /**

@@ -9,7 +9,7 @@ import {
   permissionActionLabel,
   signedQuantity,
 } from "./statusTexts.ts";
-import { remoteClip } from "./testStore.ts";
+import { remoteClip } from "./testing/testStore.ts";
 
 const merged = { merge: { parts: [] } as never };
 test.each([

@@ -1,15 +1,15 @@
 import { create } from "zustand";
 import { useShallow } from "zustand/react/shallow";
-import { captureActions } from "./captureActions.ts";
-import { clipActions } from "./clipActions.ts";
-import { cloudClipActions } from "./cloudClipActions.ts";
-import { diagnosticsActions } from "./diagnosticsActions.ts";
-import { exportActions } from "./exportActions.ts";
-import { layoutActions } from "./layoutActions.ts";
-import { mergeActions } from "./mergeActions.ts";
-import { permissionActions } from "./permissionActions.ts";
-import { settingsActions } from "./settingsActions.ts";
-import { sourceActions } from "./sourceActions.ts";
+import { captureActions } from "./actions/captureActions.ts";
+import { clipActions } from "./actions/clipActions.ts";
+import { cloudClipActions } from "./actions/cloudClipActions.ts";
+import { diagnosticsActions } from "./actions/diagnosticsActions.ts";
+import { exportActions } from "./actions/exportActions.ts";
+import { layoutActions } from "./actions/layoutActions.ts";
+import { mergeActions } from "./actions/mergeActions.ts";
+import { permissionActions } from "./actions/permissionActions.ts";
+import { settingsActions } from "./actions/settingsActions.ts";
+import { sourceActions } from "./actions/sourceActions.ts";
 import { startupActions } from "./startup.ts";
 import { type AppStoreState, initialFields } from "./state.ts";
 

@@ -1,5 +1,5 @@
 import type { WebcamStatus } from "#contract/capture.ts";
-import type { MediaTimeline } from "#model/mediaTimeline.ts";
+import type { MediaTimeline } from "#model/editing/mediaTimeline.ts";
 import type { AppSettings } from "#model/settings.ts";
 import { findCameraRecording } from "../camera/cameraFiles.ts";
 import type { CameraFacts, WebcamCapture } from "../camera/types.ts";

@@ -1,6 +1,6 @@
 import { clipIdForSession } from "#core/library/index.ts";
 import type { ClipRecord, SegmentRef } from "#model/clip.ts";
-import { buildMediaTimeline } from "#model/mediaTimeline.ts";
+import { buildMediaTimeline } from "#model/editing/mediaTimeline.ts";
 import { present } from "../trades/fieldChecks.ts";
 import { type Delivery, detectGaps, footageMissingFrom, mergeSegmentRefs } from "../trades/footage.ts";
 import { layOnFootage, planOverFootage } from "../trades/footagePlan.ts";

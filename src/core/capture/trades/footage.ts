@@ -1,5 +1,5 @@
 import type { SegmentRef } from "#model/clip.ts";
-import { buildMediaTimeline } from "#model/mediaTimeline.ts";
+import { buildMediaTimeline } from "#model/editing/mediaTimeline.ts";
 import { finiteNumber, type JsonRecord, recordValue, stringValue } from "./fieldChecks.ts";
 
 /** The recorded fragments of one trade, in time order. */

@@ -1,6 +1,11 @@
 import type { ClipMarker, ClipRecord, SegmentRef } from "#model/clip.ts";
-import { createEditPlan } from "#model/defaultEditPlan.ts";
-import { buildMediaTimeline, type MediaTimeline, mediaSecondsAt, momentAt } from "#model/mediaTimeline.ts";
+import { createEditPlan } from "#model/editing/defaultEditPlan.ts";
+import {
+  buildMediaTimeline,
+  type MediaTimeline,
+  mediaSecondsAt,
+  momentAt,
+} from "#model/editing/mediaTimeline.ts";
 import type { TradeSession } from "#model/trade.ts";
 import { present } from "./fieldChecks.ts";
 import { moveSamples, toMilliseconds } from "./timelines.ts";

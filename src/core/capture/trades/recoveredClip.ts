@@ -1,5 +1,5 @@
 import type { ClipMarker, ClipRecord, OpenTradeSnapshot, SegmentRef } from "#model/clip.ts";
-import { buildMediaTimeline } from "#model/mediaTimeline.ts";
+import { buildMediaTimeline } from "#model/editing/mediaTimeline.ts";
 import { present } from "./fieldChecks.ts";
 import type { Delivery } from "./footage.ts";
 import { layOnFootage } from "./footagePlan.ts";

@@ -1,5 +1,5 @@
 import type { ClipMarker, ClipRecord, OpenTradeSnapshot } from "#model/clip.ts";
-import { createEditPlan, reversalMarkerLabel } from "#model/defaultEditPlan.ts";
+import { createEditPlan, reversalMarkerLabel } from "#model/editing/defaultEditPlan.ts";
 import type { TradeEvent, TradeSession } from "#model/trade.ts";
 import { present } from "./fieldChecks.ts";
 import type { Trade } from "./trade.ts";

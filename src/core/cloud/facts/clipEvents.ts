@@ -1,7 +1,7 @@
 import type { PnlReading } from "#contract/service/clips.ts";
 import type { ClipMarker, LevelSample, ProtectiveLevel } from "#model/clip.ts";
-import type { EditSegment } from "#model/editSegments.ts";
-import { mapSourceToOutput, roundSeconds } from "#model/outputTime.ts";
+import type { EditSegment } from "#model/editing/editSegments.ts";
+import { mapSourceToOutput, roundSeconds } from "#model/editing/outputTime.ts";
 import { formatPnlValue } from "#model/textVariables.ts";
 import { SERVICE_UNITS } from "./pnlReading.ts";
 

@@ -2,8 +2,8 @@ import { stat } from "node:fs/promises";
 import { ZodError } from "zod";
 import type { CloudClipProject } from "#contract/service/clips.ts";
 import type { ClipRecord, ClipTemplate } from "#model/clip.ts";
-import type { ExportSettings } from "#model/exportSettings.ts";
-import type { ClipLayout } from "#model/layout.ts";
+import type { ExportSettings } from "#model/exporting/exportSettings.ts";
+import type { ClipLayout } from "#model/layouts/layout.ts";
 import { checksumOfFile } from "../storage/checksums.ts";
 import { CloudRenderFallback, CloudRenderTerminal, SourceChanged } from "./failures.ts";
 import {

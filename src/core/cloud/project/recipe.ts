@@ -1,7 +1,7 @@
 import type { ClipRecord, ClipTemplate } from "#model/clip.ts";
-import { normalizeExportSettings } from "#model/exportSettings.ts";
+import { planOutputSeconds } from "#model/editing/outputTime.ts";
+import { normalizeExportSettings } from "#model/exporting/exportSettings.ts";
 import { isRecord } from "#model/isRecord.ts";
-import { planOutputSeconds } from "#model/outputTime.ts";
 import {
   CLOUD_CLIP_FIELDS,
   CLOUD_INPUT_REF,

@@ -1,13 +1,13 @@
 import { z } from "zod";
 import { pnlUnitSchema, sideSchema, templateSchema } from "#model/clip.ts";
-import { CLIP_EDIT_SEGMENT_KINDS } from "#model/editSegments.ts";
+import { CLIP_EDIT_SEGMENT_KINDS } from "#model/editing/editSegments.ts";
 import {
   EXPORT_RESOLUTIONS,
   exportFrameRateSchema,
   exportModeSchema,
   exportQualitySchema,
-} from "#model/exportSettings.ts";
-import { LAYOUT_ASPECTS, LAYOUT_ELEMENT_KINDS } from "#model/layout.ts";
+} from "#model/exporting/exportSettings.ts";
+import { LAYOUT_ASPECTS, LAYOUT_ELEMENT_KINDS } from "#model/layouts/layout.ts";
 
 /** One export, described without anything of this computer: media is named by "input:<id>". Other builds read it. */
 

@@ -8,7 +8,7 @@ import { temporaryFolder } from "#core/library/testing/clips.ts";
 import { played, sourceSecondAt, TINY, testClip } from "#core/render/testing/testFootage.ts";
 import { testRecording } from "#core/render/testing/testRecording.ts";
 import type { ClipRecord } from "#model/clip.ts";
-import { DEFAULT_EXPORT_SETTINGS } from "#model/exportSettings.ts";
+import { DEFAULT_EXPORT_SETTINGS } from "#model/exporting/exportSettings.ts";
 import type { Fault } from "#simulators/service/index.ts";
 import type { ObjectStore } from "#simulators/service/library/objectStore.ts";
 import { RenderFarm } from "#simulators/service/renders/renderFarm.ts";

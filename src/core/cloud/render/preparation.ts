@@ -1,8 +1,8 @@
 import { resolve } from "node:path";
 import type { CloudClipProject } from "#contract/service/clips.ts";
 import type { ClipRecord, ClipTemplate } from "#model/clip.ts";
-import type { ExportSettings } from "#model/exportSettings.ts";
-import type { ClipLayout } from "#model/layout.ts";
+import type { ExportSettings } from "#model/exporting/exportSettings.ts";
+import type { ClipLayout } from "#model/layouts/layout.ts";
 import type { CloudAccount } from "../cloudAccount.ts";
 import { abortable, apiFailure, CloudRenderTerminal } from "../project/failures.ts";
 import {

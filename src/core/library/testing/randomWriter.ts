@@ -1,5 +1,5 @@
 import { clipIdForSession } from "../clipIds.ts";
-import { ClipStore } from "../clipStore.ts";
+import { ClipStore } from "../store/clipStore.ts";
 import { rawClip } from "./clips.ts";
 
 /** A process that does nothing but write the library until it is killed or done. */

@@ -1,4 +1,4 @@
-import { isWholeFrame } from "#model/exportCanvas.ts";
+import { isWholeFrame } from "#model/exporting/exportCanvas.ts";
 import type { WebcamPlacement } from "#model/geometry.ts";
 import { hasPicture, type Video } from "../playing/media.ts";
 import { framesShowing, type Piece, type SourceRange } from "../playing/pieces.ts";

@@ -1,8 +1,8 @@
 import { resolveExportFontFamily, SUBTITLES_ONLY } from "#model/captionFonts.ts";
 import type { ClipRecord, TextOverlay } from "#model/clip.ts";
 import { parseCssColor, type RgbaColor, toFfmpegColor, WHITE } from "#model/colors.ts";
+import { mapSourceRangeToOutputSpans, type OutputSpan } from "#model/editing/outputTime.ts";
 import type { Size } from "#model/geometry.ts";
-import { mapSourceRangeToOutputSpans, type OutputSpan } from "#model/outputTime.ts";
 import { type ClipFacts, resolveTextTemplate, textChangeInstants } from "#model/textVariables.ts";
 import { framesShowing, type Piece, type SourceRange } from "../playing/pieces.ts";
 import {

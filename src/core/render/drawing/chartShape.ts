@@ -1,5 +1,5 @@
 import type { ClipTemplate, ExportAspect } from "#model/clip.ts";
-import { exportFramingFor } from "#model/exportCanvas.ts";
+import { exportFramingFor } from "#model/exporting/exportCanvas.ts";
 import type { Size } from "#model/geometry.ts";
 
 /** The filters that bring the chart from its recorded shape to a template's. */

@@ -1,14 +1,14 @@
 import type { ClipRecord } from "#model/clip.ts";
+import { mapOutputToSourceSeconds, segmentOutputSeconds } from "#model/editing/outputTime.ts";
 import type { Size } from "#model/geometry.ts";
-import type { LayoutElement, LayoutElementKind } from "#model/layout.ts";
+import type { LayoutElement, LayoutElementKind } from "#model/layouts/layout.ts";
 import {
   entrySeconds,
   LAYOUT_FONT,
   LAYOUT_LINE_HEIGHT,
   layoutTextAt,
   layoutTextLook,
-} from "#model/layoutText.ts";
-import { mapOutputToSourceSeconds, segmentOutputSeconds } from "#model/outputTime.ts";
+} from "#model/layouts/layoutText.ts";
 import type { PlayedStretch } from "../playing/pieces.ts";
 import type { SubtitleCue, SubtitleText } from "./subtitleDocument.ts";
 

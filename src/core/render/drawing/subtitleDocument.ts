@@ -1,6 +1,6 @@
 import { hexByte, type RgbaColor } from "#model/colors.ts";
+import type { OutputWindow } from "#model/editing/outputTime.ts";
 import type { Size } from "#model/geometry.ts";
-import type { OutputWindow } from "#model/outputTime.ts";
 
 /** Writes timed texts as an ASS document, which ffmpeg's "subtitles" filter draws. */
 

@@ -1,13 +1,17 @@
 import { stat } from "node:fs/promises";
 import type { ClipRecord } from "#model/clip.ts";
-import type { EditSegment } from "#model/editSegments.ts";
-import { type ExportFraming, framedSourceGeometry, resolveExportResolution } from "#model/exportCanvas.ts";
-import type { ExportPipeline } from "#model/exportEstimate.ts";
+import type { EditSegment } from "#model/editing/editSegments.ts";
+import {
+  type ExportFraming,
+  framedSourceGeometry,
+  resolveExportResolution,
+} from "#model/exporting/exportCanvas.ts";
+import type { ExportPipeline } from "#model/exporting/exportEstimate.ts";
 import {
   type ExportResolutionOutcome,
   type ExportSettings,
   normalizeExportSettings,
-} from "#model/exportSettings.ts";
+} from "#model/exporting/exportSettings.ts";
 import type { Size } from "#model/geometry.ts";
 import type { Video } from "../playing/media.ts";
 import { type Piece, placeOnOutput } from "../playing/pieces.ts";

@@ -1,5 +1,5 @@
 import { join } from "node:path";
-import { buildExportFileName, type ExportNameInput } from "#model/exportName.ts";
+import { buildExportFileName, type ExportNameInput } from "#model/exporting/exportName.ts";
 import { assertSafeAbsoluteMp4Path, assertSafeExportDirectory } from "../programs/mediaPaths.ts";
 
 export interface ExportDestination {

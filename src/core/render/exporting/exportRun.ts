@@ -1,6 +1,6 @@
 import { availableParallelism } from "node:os";
-import type { ExportPipeline } from "#model/exportEstimate.ts";
-import type { ExportQuality } from "#model/exportSettings.ts";
+import type { ExportPipeline } from "#model/exporting/exportEstimate.ts";
+import type { ExportQuality } from "#model/exporting/exportSettings.ts";
 import type { PictureColors } from "../playing/media.ts";
 import { cutIntoChunks, type Piece, pieceSeconds } from "../playing/pieces.ts";
 import { buildConcatManifest, CONCAT_INPUT_ARGUMENTS, type ConcatEntry } from "../programs/concatList.ts";

@@ -1,4 +1,4 @@
-import { type ExportQuality, qualityProfile } from "#model/exportSettings.ts";
+import { type ExportQuality, qualityProfile } from "#model/exporting/exportSettings.ts";
 import type { Media } from "../playing/media.ts";
 import { isCutOut, outputWindowOf, type Piece, pieceSeconds, type SourceRange } from "../playing/pieces.ts";
 import { playSound } from "../playing/sound.ts";

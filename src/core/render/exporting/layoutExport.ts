@@ -1,9 +1,9 @@
 import { BLACK, parseCssColor } from "#model/colors.ts";
-import { layoutCanvas } from "#model/exportCanvas.ts";
+import { planOutputSeconds } from "#model/editing/outputTime.ts";
+import { layoutCanvas } from "#model/exporting/exportCanvas.ts";
 import type { Rect, Size } from "#model/geometry.ts";
-import type { ClipLayout, LayoutElement } from "#model/layout.ts";
-import { layoutForClip } from "#model/layoutCamera.ts";
-import { planOutputSeconds } from "#model/outputTime.ts";
+import type { ClipLayout, LayoutElement } from "#model/layouts/layout.ts";
+import { layoutForClip } from "#model/layouts/layoutCamera.ts";
 import { cameraPicture, drawCameraPicture } from "../drawing/cameraPicture.ts";
 import { buildCaptions, captionFilters } from "../drawing/captions.ts";
 import {

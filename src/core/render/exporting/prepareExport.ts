@@ -1,7 +1,7 @@
 import { stat } from "node:fs/promises";
 import { resolve } from "node:path";
 import type { ClipRecord } from "#model/clip.ts";
-import { type EditPlan, validateEditSegments } from "#model/editSegments.ts";
+import { type EditPlan, validateEditSegments } from "#model/editing/editSegments.ts";
 import { assertSafeAbsoluteMp4Path } from "../programs/mediaPaths.ts";
 import { durationTolerance } from "../programs/mediaProbe.ts";
 import { filesOf, groupSegmentsByInitialization, recordedSeconds } from "../recording/recordingGroups.ts";

@@ -4,7 +4,7 @@ import {
   effectiveRegion,
   exportFramingFor,
   resolveExportCanvas,
-} from "#model/exportCanvas.ts";
+} from "#model/exporting/exportCanvas.ts";
 import { resolveWebcamPlacement } from "#model/webcamPlacement.ts";
 import { type CameraPicture, cameraFit, cameraPicture, drawCameraPicture } from "../drawing/cameraPicture.ts";
 import { buildCaptions, captionFilters } from "../drawing/captions.ts";

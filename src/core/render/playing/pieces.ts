@@ -1,4 +1,4 @@
-import { type OutputWindow, segmentOutputSeconds } from "#model/outputTime.ts";
+import { type OutputWindow, segmentOutputSeconds } from "#model/editing/outputTime.ts";
 
 /** An edit placed on the output's clock. Picture, sound and everything drawn take their times from here. */
 

@@ -1,6 +1,6 @@
 import { beforeAll, describe, expect, test, vi } from "vitest";
 import type { SegmentRef } from "#model/clip.ts";
-import { planOutputSeconds } from "#model/outputTime.ts";
+import { planOutputSeconds } from "#model/editing/outputTime.ts";
 import { defaultSpawn, type ProcessSpawner } from "../programs/mediaProcess.ts";
 import { ffmpeg, ffmpegOutput, played, recordFragments, TINY, testClip } from "../testing/testFootage.ts";
 import { testRecording } from "../testing/testRecording.ts";

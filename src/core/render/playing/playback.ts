@@ -1,4 +1,4 @@
-import { effectiveRegion, evenDown, framedPixels } from "#model/exportCanvas.ts";
+import { effectiveRegion, evenDown, framedPixels } from "#model/exporting/exportCanvas.ts";
 import type { Rect } from "#model/geometry.ts";
 import { CONCAT_INPUT_ARGUMENTS, concatFileLine, concatList } from "../programs/concatList.ts";
 import type { FilterGraph } from "../programs/filterGraph.ts";

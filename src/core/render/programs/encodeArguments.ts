@@ -1,4 +1,4 @@
-import { type ExportQuality, qualityProfile } from "#model/exportSettings.ts";
+import { type ExportQuality, qualityProfile } from "#model/exporting/exportSettings.ts";
 
 export const x264Arguments = (preset: string, crf: number): string[] => [
   "-c:v",

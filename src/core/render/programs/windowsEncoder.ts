@@ -1,5 +1,5 @@
 import { availableParallelism } from "node:os";
-import { EXPORT_QUALITY_PROFILES, type ExportQuality } from "#model/exportSettings.ts";
+import { EXPORT_QUALITY_PROFILES, type ExportQuality } from "#model/exporting/exportSettings.ts";
 
 /**
  * On Windows an export leaves the computer usable: few threads per run, and the graphics card encodes when one

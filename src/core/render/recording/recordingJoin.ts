@@ -1,7 +1,7 @@
 import { rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { ClipRecord } from "#model/clip.ts";
-import type { EditPlan } from "#model/editSegments.ts";
+import type { EditPlan } from "#model/editing/editSegments.ts";
 import { hasPicture, measureMedia, measureVideo, type Video } from "../playing/media.ts";
 import {
   BYTE_LIST_EXTENSION,

@@ -1,6 +1,6 @@
 import { stat } from "node:fs/promises";
 import type { ClipRecord } from "#model/clip.ts";
-import type { ProxySegment } from "#model/segmentProxy.ts";
+import type { ProxySegment } from "#model/editing/segmentProxy.ts";
 import { measureVideo, type Video } from "../playing/media.ts";
 import { pieceSeconds, placeOnOutput } from "../playing/pieces.ts";
 import { playVideo } from "../playing/playback.ts";

@@ -2,7 +2,7 @@ import { createHash } from "node:crypto";
 import { stat } from "node:fs/promises";
 import { basename, extname, join } from "node:path";
 import type { ClipRecord } from "#model/clip.ts";
-import { effectiveRegion } from "#model/exportCanvas.ts";
+import { effectiveRegion } from "#model/exporting/exportCanvas.ts";
 import type { Rect } from "#model/geometry.ts";
 import { hasPicture, measureMedia } from "../playing/media.ts";
 import { placeOnOutput } from "../playing/pieces.ts";

@@ -4,9 +4,9 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { promisify } from "node:util";
 import type { ClipRecord, ClipUserEdit, SegmentRef } from "#model/clip.ts";
-import type { EditSegment } from "#model/editSegments.ts";
-import type { ClipLayout, LayoutElement } from "#model/layout.ts";
-import { planOutputSeconds } from "#model/outputTime.ts";
+import type { EditSegment } from "#model/editing/editSegments.ts";
+import { planOutputSeconds } from "#model/editing/outputTime.ts";
+import type { ClipLayout, LayoutElement } from "#model/layouts/layout.ts";
 
 /** Tiny recordings whose grey tells the second they were taken in, and exports' pixels to read it back from. */
 

@@ -1,6 +1,6 @@
 import type { SegmentRef } from "#model/clip.ts";
-import type { EditSegment } from "#model/editSegments.ts";
-import { segmentOutputSeconds } from "#model/outputTime.ts";
+import type { EditSegment } from "#model/editing/editSegments.ts";
+import { segmentOutputSeconds } from "#model/editing/outputTime.ts";
 import { ffmpeg, ffmpegOutput, recordFragments } from "./testFootage.ts";
 
 /** Footage whose every frame carries its number and whose sound tells its second, and the means to read both back. */

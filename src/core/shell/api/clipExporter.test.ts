@@ -6,7 +6,7 @@ import type { DesktopEvent } from "#contract/desktopApi.ts";
 import { ClipChanges, ClipStore, ClipVault } from "#core/library/index.ts";
 import type { RenderResult } from "#core/render/index.ts";
 import type { ClipRecord, SegmentRef } from "#model/clip.ts";
-import { DEFAULT_EXPORT_SETTINGS } from "#model/exportSettings.ts";
+import { DEFAULT_EXPORT_SETTINGS } from "#model/exporting/exportSettings.ts";
 import { ClipExporter } from "./clipExporter.ts";
 import { ClipMedia } from "./clipMedia.ts";
 import type { PageEvents } from "./pageEvents.ts";

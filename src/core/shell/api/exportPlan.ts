@@ -3,10 +3,10 @@ import { join } from "node:path";
 import { isNodeError } from "#core/common/index.ts";
 import { type ExportDestination, resolveExportOutputPath } from "#core/render/index.ts";
 import type { ClipRecord, ClipTemplate, ExportAspect } from "#model/clip.ts";
-import { exportResolutionOf, framedSourceGeometry } from "#model/exportCanvas.ts";
-import type { ExportResolutionOutcome, ExportSettings } from "#model/exportSettings.ts";
+import { exportResolutionOf, framedSourceGeometry } from "#model/exporting/exportCanvas.ts";
+import type { ExportResolutionOutcome, ExportSettings } from "#model/exporting/exportSettings.ts";
 import type { Size } from "#model/geometry.ts";
-import type { ClipLayout } from "#model/layout.ts";
+import type { ClipLayout } from "#model/layouts/layout.ts";
 import type { Services } from "./services.ts";
 
 /** What an export will be, decided before anything is rendered. */

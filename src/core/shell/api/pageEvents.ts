@@ -1,8 +1,8 @@
 import { type DesktopEvent, type DesktopNotice, IPC } from "#contract/desktopApi.ts";
 import type { ClipStore } from "#core/library/index.ts";
 import type { Shell, Unsubscribe } from "#desktop/shell.ts";
-import { CornerWindow } from "../cornerWindow.ts";
-import type { MainWindow } from "../mainWindow.ts";
+import { CornerWindow } from "../windows/cornerWindow.ts";
+import type { MainWindow } from "../windows/mainWindow.ts";
 import { mayUse } from "./cloudClips.ts";
 import type { Services } from "./services.ts";
 

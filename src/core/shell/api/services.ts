@@ -10,8 +10,8 @@ import type { RemoteClipLibrary } from "#core/cloud/index.ts";
 import type { ClipChanges, ClipReconciler, ClipStore, ClipVault, LayoutStore } from "#core/library/index.ts";
 import type { RenderService } from "#core/render/index.ts";
 import type { Shell } from "#desktop/shell.ts";
-import type { MainWindow } from "../mainWindow.ts";
-import type { CapturePanels } from "../panels.ts";
+import type { MainWindow } from "../windows/mainWindow.ts";
+import type { CapturePanels } from "../windows/panels.ts";
 
 /** What start-up has built and the page's requests are answered with. */
 export interface Services {

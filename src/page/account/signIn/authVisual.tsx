@@ -1,7 +1,7 @@
 import { Check, Command, Film, Monitor, Pause, Play, Scissors } from "lucide-react";
 import { type CSSProperties, useState } from "react";
 import { classes, IconButton } from "../../ui/index.ts";
-import "../../welcome/demos/demos.css";
+import "../../guides/welcome/demos/demos.css";
 import "./authVisual.css";
 
 /** x, high, low, open, close in a drawing area of 432 × 232; smaller is higher. */

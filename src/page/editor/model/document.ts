@@ -1,5 +1,5 @@
 import type { ClipUserEdit, ExportAspect, StoredElement } from "#model/clip.ts";
-import type { EditSegment } from "#model/editSegments.ts";
+import type { EditSegment } from "#model/editing/editSegments.ts";
 
 /**
  * The whole edit of one clip as one value that is never changed in place. Source seconds are the recording's

@@ -1,5 +1,5 @@
 import type { ClipRecord, ClipTemplate } from "#model/clip.ts";
-import type { ClipLayout } from "#model/layout.ts";
+import type { ClipLayout } from "#model/layouts/layout.ts";
 
 /** Whether the clip's last export no longer shows its saved edit, through this layout or strategy. */
 export function clipNeedsExport(

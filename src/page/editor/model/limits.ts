@@ -1,5 +1,5 @@
+import { EDIT_EPSILON, roundSeconds } from "#model/editing/outputTime.ts";
 import type { Rect, WebcamPlacement } from "#model/geometry.ts";
-import { EDIT_EPSILON, roundSeconds } from "#model/outputTime.ts";
 import { clampWebcamRect } from "#model/webcamPlacement.ts";
 import { clamp } from "../../logic/layoutGeometry.ts";
 import type { ElementRange, RegionElement, TextElement, TextStyle } from "./document.ts";

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { clipUserEditSchema } from "#contract/requests.ts";
 import { seededRandom } from "#core/common/testing/seededRandom.ts";
 import { EXPORT_ASPECTS, userEditSchema } from "#model/clip.ts";
-import { validateEditSegments } from "#model/editSegments.ts";
+import { validateEditSegments } from "#model/editing/editSegments.ts";
 import { resolveWebcamPlacement } from "#model/webcamPlacement.ts";
 import { canUndo, createHistory } from "../../logic/history.ts";
 import { plannedClip, segment } from "../testing/plannedClip.ts";

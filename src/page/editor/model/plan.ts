@@ -1,4 +1,4 @@
-import type { EditSegment } from "#model/editSegments.ts";
+import type { EditSegment } from "#model/editing/editSegments.ts";
 import {
   clampSpeed,
   EDIT_EPSILON,
@@ -8,7 +8,7 @@ import {
   type OutputWindow,
   planOutputSeconds,
   roundSeconds,
-} from "#model/outputTime.ts";
+} from "#model/editing/outputTime.ts";
 import type { EditorState, ElementRange } from "./document.ts";
 import { clampToSource, MIN_SEGMENT_SECONDS } from "./limits.ts";
 

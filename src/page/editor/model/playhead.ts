@@ -1,5 +1,5 @@
-import type { EditSegment } from "#model/editSegments.ts";
-import { mapOutputToSource } from "#model/outputTime.ts";
+import type { EditSegment } from "#model/editing/editSegments.ts";
+import { mapOutputToSource } from "#model/editing/outputTime.ts";
 import {
   type EditorState,
   type ElementRange,

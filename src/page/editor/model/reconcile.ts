@@ -1,4 +1,4 @@
-import { roundSeconds } from "#model/outputTime.ts";
+import { roundSeconds } from "#model/editing/outputTime.ts";
 import {
   defaultTrackName,
   type EditorElement,

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
-import { BUILT_IN_LAYOUTS } from "#model/builtInLayouts.ts";
 import type { ClipRecord, ClipUserEdit, ExportOutcome } from "#model/clip.ts";
+import { BUILT_IN_LAYOUTS } from "#model/layouts/builtInLayouts.ts";
 import { plannedClip, segment } from "../testing/plannedClip.ts";
 import { clipNeedsExport } from "./exportFreshness.ts";
 import { createEditorState, toUserEdit } from "./savedEdit.ts";

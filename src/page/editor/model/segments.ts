@@ -1,7 +1,7 @@
 import type { ExportAspect } from "#model/clip.ts";
-import type { EditPlan, EditSegment } from "#model/editSegments.ts";
-import { CLIP_EXPORT_ASPECT_LABELS } from "#model/exportCanvas.ts";
-import { clampSpeed, EDIT_EPSILON, roundSeconds } from "#model/outputTime.ts";
+import type { EditPlan, EditSegment } from "#model/editing/editSegments.ts";
+import { clampSpeed, EDIT_EPSILON, roundSeconds } from "#model/editing/outputTime.ts";
+import { CLIP_EXPORT_ASPECT_LABELS } from "#model/exporting/exportCanvas.ts";
 import { type EditorState, type EditResult, NO_SELECTION } from "./document.ts";
 import { MIN_SEGMENT_SECONDS } from "./limits.ts";
 import { normalizeUserSegments, validatePlan } from "./plan.ts";

@@ -1,6 +1,11 @@
 import type { ClipMarker, PnlSample } from "#model/clip.ts";
-import type { ClipEditSegmentKind, EditSegment } from "#model/editSegments.ts";
-import { EDIT_EPSILON, mapSourceToOutput, roundSeconds, segmentOutputSeconds } from "#model/outputTime.ts";
+import type { ClipEditSegmentKind, EditSegment } from "#model/editing/editSegments.ts";
+import {
+  EDIT_EPSILON,
+  mapSourceToOutput,
+  roundSeconds,
+  segmentOutputSeconds,
+} from "#model/editing/outputTime.ts";
 import { EM_DASH, formatElapsed, formatShortTimecode } from "#model/textVariables.ts";
 import { clamp } from "../../logic/layoutGeometry.ts";
 import type { EditorState, ElementRange } from "./document.ts";

@@ -1,5 +1,5 @@
 import { afterEach, describe, expect, test, vi } from "vitest";
-import { proxyKeyFor } from "#model/segmentProxy.ts";
+import { proxyKeyFor } from "#model/editing/segmentProxy.ts";
 import { segment } from "../testing/plannedClip.ts";
 import { isRolling, type PlayerEvent, type PlayerSwapState, playerSwapReducer } from "./playerSwap.ts";
 import { crossedBoundary, type Proxies, previewSourceFor } from "./previewSource.ts";

@@ -1,6 +1,6 @@
 import type { ClipRecord } from "#model/clip.ts";
-import { EDIT_EPSILON, segmentOutputSeconds } from "#model/outputTime.ts";
-import { maximumPreviewPlaybackRate, needsProxy, proxyKeyFor } from "#model/segmentProxy.ts";
+import { EDIT_EPSILON, segmentOutputSeconds } from "#model/editing/outputTime.ts";
+import { maximumPreviewPlaybackRate, needsProxy, proxyKeyFor } from "#model/editing/segmentProxy.ts";
 import { clipMediaUrl } from "../../logic/mediaAddresses.ts";
 import { type PlayerCue, shownSeconds } from "../model/playhead.ts";
 

@@ -1,6 +1,6 @@
 import { createStore } from "zustand";
 import type { DesktopApi, DesktopEvent } from "#contract/desktopApi.ts";
-import { needsProxy, type ProxySegment, proxyKeyFor } from "#model/segmentProxy.ts";
+import { needsProxy, type ProxySegment, proxyKeyFor } from "#model/editing/segmentProxy.ts";
 import { clipMediaUrl } from "../../logic/mediaAddresses.ts";
 import type { PreviewSource, Proxies, ProxyEntry } from "./previewSource.ts";
 

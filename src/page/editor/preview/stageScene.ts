@@ -1,8 +1,13 @@
 import type { ClipRecord, ClipTemplate } from "#model/clip.ts";
-import { effectiveRegion, exportFramingFor, layoutCanvas, resolveExportCanvas } from "#model/exportCanvas.ts";
+import {
+  effectiveRegion,
+  exportFramingFor,
+  layoutCanvas,
+  resolveExportCanvas,
+} from "#model/exporting/exportCanvas.ts";
 import type { Rect, Size, WebcamPlacement } from "#model/geometry.ts";
-import type { ClipLayout } from "#model/layout.ts";
-import { composeLayoutForCamera } from "#model/layoutCamera.ts";
+import type { ClipLayout } from "#model/layouts/layout.ts";
+import { composeLayoutForCamera } from "#model/layouts/layoutCamera.ts";
 import { FULL_SOURCE, resolveWebcamPlacement } from "#model/webcamPlacement.ts";
 import type { EditorState, WebcamElement } from "../model/document.ts";
 import { describePreview } from "./previewSource.ts";

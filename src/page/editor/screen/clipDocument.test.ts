@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from "vitest";
 import type { ClipRecord, ClipUserEdit } from "#model/clip.ts";
 import { withClip } from "../../store/stateHelpers.ts";
-import { startStore, state, toastTitles } from "../../store/testStore.ts";
+import { startStore, state, toastTitles } from "../../store/testing/testStore.ts";
 import { addTextElement } from "../model/elements.ts";
 import { DEFAULT_TEXT_STYLE } from "../model/limits.ts";
 import { setAspect, splitSegmentAt } from "../model/segments.ts";

@@ -1,7 +1,7 @@
 import { createContext, useContext, useMemo } from "react";
 import { useStore } from "zustand";
 import type { ClipRecord } from "#model/clip.ts";
-import type { ClipLayout } from "#model/layout.ts";
+import type { ClipLayout } from "#model/layouts/layout.ts";
 import { hasTimeVaryingVariable, resolveTextTemplate } from "#model/textVariables.ts";
 import { useVelmoraStore } from "../../store/index.ts";
 import { cameraElement, type EditorElement, type EditorState } from "../model/document.ts";

@@ -1,5 +1,5 @@
 import type { ClipRecord } from "#model/clip.ts";
-import type { EditSegment } from "#model/editSegments.ts";
+import type { EditSegment } from "#model/editing/editSegments.ts";
 import { devClip } from "../../dev/clips.ts";
 
 export const segment = (start: number, end: number, speed = 1): EditSegment => ({

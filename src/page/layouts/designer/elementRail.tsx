@@ -16,7 +16,7 @@ import {
   Type,
 } from "lucide-react";
 import { createElement } from "react";
-import type { ClipLayout, LayoutElement, LayoutElementKind } from "#model/layout.ts";
+import type { ClipLayout, LayoutElement, LayoutElementKind } from "#model/layouts/layout.ts";
 import { sortedByZ } from "../../logic/layoutDocument.ts";
 import { LAYOUT_ELEMENT_LABELS, LAYOUT_PALETTE } from "../../logic/layoutTables.ts";
 import { IconButton } from "../../ui/index.ts";

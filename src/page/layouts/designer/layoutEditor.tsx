@@ -1,8 +1,8 @@
 import { ArrowLeft, Check, Copy, Redo2, Save, Star, Trash2, Undo2 } from "lucide-react";
 import { useEffect, useState } from "react";
 import type { ClipRecord } from "#model/clip.ts";
-import { type ClipLayout, LAYOUT_ASPECTS } from "#model/layout.ts";
-import { layoutForClip } from "#model/layoutCamera.ts";
+import { type ClipLayout, LAYOUT_ASPECTS } from "#model/layouts/layout.ts";
+import { layoutForClip } from "#model/layouts/layoutCamera.ts";
 import { canvasSize, retargetAspect } from "../../logic/layoutDocument.ts";
 import { LAYOUT_ASPECT_LABELS } from "../../logic/layoutTables.ts";
 import { useVelmoraStore } from "../../store/index.ts";

@@ -1,6 +1,6 @@
 import { Download } from "lucide-react";
 import type { ClipRecord } from "#model/clip.ts";
-import type { ClipLayout } from "#model/layout.ts";
+import type { ClipLayout } from "#model/layouts/layout.ts";
 import { formatDuration } from "../../logic/formats.ts";
 import { useVelmoraStore } from "../../store/index.ts";
 import { Button, rangeFillStyle } from "../../ui/index.ts";

@@ -1,7 +1,7 @@
 import { type PointerEvent, useRef, useState } from "react";
 import type { ClipRecord } from "#model/clip.ts";
 import type { Rect } from "#model/geometry.ts";
-import type { ClipLayout, LayoutElement } from "#model/layout.ts";
+import type { ClipLayout, LayoutElement } from "#model/layouts/layout.ts";
 import { canvasRatio, sortedByZ } from "../../logic/layoutDocument.ts";
 import {
   clampRect,

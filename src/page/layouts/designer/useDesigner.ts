@@ -1,5 +1,5 @@
 import { useState } from "react";
-import type { ClipLayout, LayoutElement, LayoutElementKind } from "#model/layout.ts";
+import type { ClipLayout, LayoutElement, LayoutElementKind } from "#model/layouts/layout.ts";
 import { canRedo, canUndo } from "../../logic/history.ts";
 import { createElement, reorderElement, touchLayout } from "../../logic/layoutDocument.ts";
 import { clampRect } from "../../logic/layoutGeometry.ts";

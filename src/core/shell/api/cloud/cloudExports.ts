@@ -16,8 +16,8 @@ import {
   exportResolutionOutcomeSchema,
   exportSettingsSchema,
   normalizeExportSettings,
-} from "#model/exportSettings.ts";
-import { sanitiseLayout } from "#model/sanitiseLayout.ts";
+} from "#model/exporting/exportSettings.ts";
+import { sanitiseLayout } from "#model/layouts/sanitiseLayout.ts";
 import { uploadExport } from "../automaticUploads.ts";
 import type { ExportRequest } from "../clipExporter.ts";
 import type { ClipMedia } from "../clipMedia.ts";

@@ -1,5 +1,5 @@
 import { cpus, totalmem } from "node:os";
-import { assessRenderRequirements } from "#model/renderRequirements.ts";
+import { assessRenderRequirements } from "#model/exporting/renderRequirements.ts";
 import type { Handlers } from "../answering.ts";
 import type { Services } from "../services.ts";
 import type { CloudExports } from "./cloudExports.ts";

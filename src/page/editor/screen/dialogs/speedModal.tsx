@@ -1,5 +1,5 @@
 import { useState } from "react";
-import { MAX_CUSTOM_SPEED, MIN_CUSTOM_SPEED, segmentOutputSeconds } from "#model/outputTime.ts";
+import { MAX_CUSTOM_SPEED, MIN_CUSTOM_SPEED, segmentOutputSeconds } from "#model/editing/outputTime.ts";
 import { Button, classes, Dialog, Input } from "../../../ui/index.ts";
 import { describeCustomSpeed } from "../../model/plan.ts";
 import { setSegmentSpeed } from "../../model/segments.ts";

@@ -1,7 +1,7 @@
 import { LayoutTemplate } from "lucide-react";
 import { EXPORT_ASPECTS, type ExportAspect } from "#model/clip.ts";
-import { CLIP_EXPORT_ASPECT_LABELS, CLIP_EXPORT_CANVAS } from "#model/exportCanvas.ts";
-import { MAX_CUSTOM_SPEED } from "#model/outputTime.ts";
+import { MAX_CUSTOM_SPEED } from "#model/editing/outputTime.ts";
+import { CLIP_EXPORT_ASPECT_LABELS, CLIP_EXPORT_CANVAS } from "#model/exporting/exportCanvas.ts";
 import { EM_DASH } from "#model/textVariables.ts";
 import { templateDetails } from "../../../logic/templates.ts";
 import { SliderField } from "../../../ui/index.ts";

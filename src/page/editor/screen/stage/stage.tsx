@@ -1,7 +1,7 @@
 import { Camera, Crop, TriangleAlert } from "lucide-react";
 import { type CSSProperties, type PointerEvent, useCallback, useState } from "react";
 import type { Rect } from "#model/geometry.ts";
-import type { ClipLayout, LayoutElement } from "#model/layout.ts";
+import type { ClipLayout, LayoutElement } from "#model/layouts/layout.ts";
 import { LayoutSurface } from "../../../layouts/layoutSurface.tsx";
 import { boxStyle } from "../../../logic/boxStyle.ts";
 import { EmptyState, Spinner, startDrag } from "../../../ui/index.ts";

@@ -1,5 +1,5 @@
 import { memo, type PointerEvent, useMemo } from "react";
-import { mapOutputToSource } from "#model/outputTime.ts";
+import { mapOutputToSource } from "#model/editing/outputTime.ts";
 import { startDrag } from "../../../ui/index.ts";
 import { type EditorElement, findElement, selectedElementId } from "../../model/document.ts";
 import { dragElementEdge, nudgeElement } from "../../model/elements.ts";

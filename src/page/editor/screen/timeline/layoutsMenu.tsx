@@ -1,5 +1,5 @@
 import { ChevronDown, LayoutTemplate, SquareDashed } from "lucide-react";
-import type { ClipLayout } from "#model/layout.ts";
+import type { ClipLayout } from "#model/layouts/layout.ts";
 import { LayoutSurface } from "../../../layouts/layoutSurface.tsx";
 import { canvasRatio } from "../../../logic/layoutDocument.ts";
 import { LAYOUT_ASPECT_LABELS } from "../../../logic/layoutTables.ts";

@@ -1,5 +1,5 @@
 import { memo, type PointerEvent } from "react";
-import { mapOutputToSource } from "#model/outputTime.ts";
+import { mapOutputToSource } from "#model/editing/outputTime.ts";
 import { selectedSegmentIndex } from "../../model/document.ts";
 import { playheadCue, selectSegment } from "../../model/playhead.ts";
 import { splitSegmentAt } from "../../model/segments.ts";

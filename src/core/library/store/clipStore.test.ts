@@ -1,0 +1,401 @@
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { basename, dirname, join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
+import { beforeEach, describe, expect, onTestFinished, test } from "vitest";
+import type { ClipRecord } from "#model/clip.ts";
+import { DEFAULT_SETTINGS } from "#model/settings.ts";
+import { silentLogger } from "../../common/index.ts";
+import { ClipStore, clipIdForSession } from "../index.ts";
+import { rawClip, temporaryFolder } from "../testing/clips.ts";
+
+let path: string;
+beforeEach(() => {
+  path = join(temporaryFolder(onTestFinished), "user-data", "velmora-state.json");
+});
+
+const openStore = (options = {}) =>
+  new ClipStore(path, { logger: silentLogger, retryDelayMilliseconds: 1, ...options });
+
+function put(content: unknown): void {
+  mkdirSync(dirname(path), { recursive: true });
+  writeFileSync(path, typeof content === "string" ? content : JSON.stringify(content));
+}
+
+async function load(content: unknown) {
+  put(content);
+  const store = openStore();
+  return { store, report: await store.load() };
+}
+
+const verified = { durationSeconds: 1, width: 2, height: 2, codec: "h264" };
+const onDisk = () => JSON.parse(readFileSync(path, "utf8"));
+const namesBeside = () => readdirSync(dirname(path)).filter((name) => name !== "velmora-state.json");
+
+/** A path that every attempt to read or replace finds occupied. */
+function occupy(): void {
+  mkdirSync(join(path, "occupied"), { recursive: true });
+}
+
+describe("reading", () => {
+  test("a first start has an empty library, and the first clip creates the file", async () => {
+    const store = openStore();
+    expect(await store.load()).toEqual({ status: "empty", clipCount: 0 });
+    await store.upsertClip(rawClip({ id: "a" }));
+    expect(readFileSync(path, "utf8")).toBe(
+      `${JSON.stringify(
+        { schemaVersion: 4, settings: DEFAULT_SETTINGS, clips: [rawClip({ id: "a" })], deletedClipIds: [] },
+        null,
+        2,
+      )}\n`,
+    );
+  });
+
+  test.each([
+    ["half a file", '{"schemaVersion": 4, "clips": [{"id"', "is not valid JSON"],
+    ["an empty file", "", "is not valid JSON"],
+    ["zeros after a power cut", "\0".repeat(64), "is not valid JSON"],
+    ["a list", "[]", "does not contain a Velmora state object."],
+    ["null", "null", "does not contain a Velmora state object."],
+  ])("%s is moved aside, never replaced", async (_, content, fault) => {
+    const { store, report } = await load(content);
+    expect(report).toMatchObject({ status: "recovered", clipCount: 0 });
+    expect(report.error).toContain(fault);
+    expect(report.error).toMatch(
+      ` The file was preserved at ${report.quarantinePath}; no clips were deleted.`,
+    );
+    await store.upsertClip(rawClip({ id: "new" }));
+    expect(readFileSync(report.quarantinePath!, "utf8")).toBe(content);
+  });
+
+  test("a file saved by an editor with a byte-order mark loads", async () => {
+    const { report } = await load(
+      `\uFEFF${JSON.stringify({ schemaVersion: 4, clips: [rawClip({ id: "a" })] })}`,
+    );
+    expect(report).toEqual({ status: "loaded", clipCount: 1 });
+  });
+
+  test("what a killed write left beside a whole file is cleared away, and nothing else", async () => {
+    put({ schemaVersion: 4, clips: [] });
+    const others = [`${path}.corrupt-2026.json`, `${path}.1.bak`, join(dirname(path), "notes.1.2.tmp")];
+    for (const file of [`${path}.4711.12.tmp`, ...others]) writeFileSync(file, "half");
+    await openStore().load();
+    expect(namesBeside().sort()).toEqual(others.map((file) => basename(file)).sort());
+  });
+
+  test("an unreadable record is preserved as it was stored and costs no other", async () => {
+    const broken = { symbol: "no id", note: "kept" };
+    const { store, report } = await load({ schemaVersion: 4, clips: [broken, rawClip({ id: "a" })] });
+    expect(report).toMatchObject({ status: "loaded", clipCount: 1, rejectedClipCount: 1 });
+    expect(report.error).toBe(
+      `Velmora could not read 1 stored clip record(s); they were preserved at ${report.rejectedClipPath}.`,
+    );
+    expect(JSON.parse(readFileSync(report.rejectedClipPath!, "utf8"))).toEqual([broken]);
+    expect(store.takeProblems()).toMatchObject([{ kind: "validation" }]);
+  });
+
+  test.each<[string, object, object]>([
+    ["an unknown key is dropped", { extra: 1 }, {}],
+    ["an unreadable merge is dropped alone", { merge: { parts: [] }, verified: undefined }, {}],
+    [
+      "an unreadable edit is dropped with what can be rebuilt",
+      {
+        layoutId: "kept",
+        userEdit: { segments: [{ start: 0, end: 1, speed: 1, kind: "sparkle" }] },
+        pnlTimeline: [],
+      },
+      { layoutId: "kept" },
+    ],
+    [
+      "footage of an earlier build is named",
+      { segments: undefined, segmentPaths: ["/old/1.mp4", "/old/2.mp4"] },
+      {
+        hasGaps: true,
+        status: "failed",
+        failureReason:
+          "Recorded by an earlier Velmora build whose segment index is not compatible with fragmented MP4 " +
+          "capture. The original files are still on disk: /old/1.mp4, /old/2.mp4",
+      },
+    ],
+    ["missing basics are filled in", { markers: null, template: "?", status: "?", hasGaps: undefined }, {}],
+  ])("a record loads: %s", async (_, stored, expected) => {
+    const { store } = await load({ schemaVersion: 4, clips: [{ ...rawClip({ id: "a" }), ...stored }] });
+    expect(store.getClip("a")).toEqual({ ...rawClip({ id: "a" }), ...expected });
+  });
+
+  test("settings are read field by field", async () => {
+    const stored = {
+      bufferSeconds: 5000,
+      captureFps: 25,
+      autoModeEnabled: false,
+      cameraDevice: null,
+      recordMode: "rolling",
+      defaultLayoutId: "  mine ",
+      captureRegion: { x: 0.5, y: 0, width: 0.6, height: 1 },
+      exportSettings: { resolution: 720, quality: "high", destinationDirectory: "" },
+      guides: {
+        welcomeCompleted: true,
+        tutorials: { " padded": {}, me: { home: { status: "?", step: "1" } } },
+      },
+    };
+    const { store } = await load({ schemaVersion: 4, settings: stored, clips: [] });
+    expect(store.getSettings()).toEqual({
+      ...DEFAULT_SETTINGS,
+      bufferSeconds: 5000,
+      recordMode: "rolling",
+      defaultLayoutId: "mine",
+      exportSettings: { ...DEFAULT_SETTINGS.exportSettings, quality: "high" },
+      guides: { welcomeCompleted: true, tutorials: { me: {} } },
+    });
+  });
+
+  test.each([
+    [undefined, 120, 30, 15, 5],
+    [1, 120, 20, 120, 20],
+    [2, 120, 30, 120, 30],
+  ])(
+    "version %s with pre-roll %i and post-roll %i",
+    async (schemaVersion, preRollSeconds, postRollSeconds, pre, post) => {
+      const { store } = await load({ schemaVersion, settings: { preRollSeconds, postRollSeconds } });
+      expect(store.getSettings()).toMatchObject({ preRollSeconds: pre, postRollSeconds: post });
+    },
+  );
+
+  test("half an open-trade snapshot is never used", async () => {
+    const snapshot = {
+      sessionId: "s",
+      clipId: "c",
+      symbol: "ES",
+      side: "long",
+      quantity: 1,
+      entryPrice: null,
+      openedAt: "2026-03-02T14:30:00.000Z",
+      markers: [],
+      updatedAt: "2026-03-02T14:30:00.000Z",
+    };
+    const whole = await load({ schemaVersion: 4, openTrade: snapshot });
+    expect(whole.store.getOpenTrade()).toEqual(snapshot);
+    const { entryPrice: _, ...half } = snapshot;
+    const { store } = await load({ schemaVersion: 4, openTrade: half });
+    expect(store.getOpenTrade()).toBeUndefined();
+    expect(store.takeProblems()).toMatchObject([{ kind: "validation" }]);
+  });
+
+  test("an export cut off by the last exit is ready again or failed, and written so", async () => {
+    const exportPath = join(dirname(dirname(path)), "export.mp4");
+    writeFileSync(exportPath, "12345678");
+    const rendering = { status: "rendering" as const, exportPath, failureReason: "old" };
+    const { store, report } = await load({
+      schemaVersion: 4,
+      clips: [
+        rawClip({ id: "usable", ...rendering, verified }),
+        rawClip({ id: "unverified", ...rendering }),
+        rawClip({ id: "gone", ...rendering, verified, exportPath: "/nowhere.mp4" }),
+      ],
+    });
+    expect(report.interruptedRenderCount).toBe(3);
+    expect(store.getClip("usable")).toEqual(rawClip({ id: "usable", status: "ready", exportPath, verified }));
+    expect(store.getClip("unverified")).toMatchObject({
+      status: "failed",
+      failureReason: expect.stringContaining("The export was interrupted when Velmora closed."),
+    });
+    expect(onDisk().clips.map(({ status }: ClipRecord) => status)).toEqual(["ready", "failed", "failed"]);
+  });
+});
+
+describe("ids of earlier builds", () => {
+  const legacyId = "clip-session-1700000000000-1";
+  const newId = "94792a7a-8688-576e-956a-be1455d57c79";
+
+  function legacyClip() {
+    const clips = join(dirname(dirname(path)), "Clips");
+    const directory = join(clips, legacyId);
+    const clip = rawClip({
+      id: legacyId,
+      rawPath: join(directory, "preview.mp4"),
+      webcamPath: "/elsewhere/camera.webm",
+      vault: { directory, adoptedAt: "2026-01-01", fileCount: 1, sourceBytes: 1, cameraCopied: false },
+    });
+    return { clip, directory, moved: join(clips, newId) };
+  }
+
+  test("a clip moves with its folder and paths", async () => {
+    const { clip, directory, moved } = legacyClip();
+    mkdirSync(directory, { recursive: true });
+    const { store, report } = await load({
+      schemaVersion: 3,
+      clips: [clip],
+      deletedClipIds: ["clip-session-2"],
+    });
+    expect(report).toMatchObject({
+      migratedFrom: 3,
+      clipIdMigration: { migrated: 1, directoriesRenamed: 1 },
+    });
+    expect(store.getClip(newId)).toEqual({
+      ...clip,
+      id: newId,
+      rawPath: join(moved, "preview.mp4"),
+      vault: { ...clip.vault, directory: moved },
+    });
+    expect(existsSync(moved)).toBe(true);
+    expect(store.isClipDeleted(clipIdForSession("session-2"))).toBe(true);
+    expect(onDisk()).toMatchObject({ schemaVersion: 4, clips: [{ id: newId }] });
+  });
+
+  test("a folder moved by a start that ended before it could write so is found", async () => {
+    const { clip, moved } = legacyClip();
+    mkdirSync(moved, { recursive: true });
+    const { store } = await load({ clips: [clip] });
+    expect(store.getClip(newId)?.vault?.directory).toBe(moved);
+  });
+
+  test("a folder that cannot be moved keeps its clip playing", async () => {
+    const { clip, directory, moved } = legacyClip();
+    mkdirSync(directory, { recursive: true });
+    mkdirSync(join(moved, "occupied"), { recursive: true });
+    const { store, report } = await load({ clips: [clip] });
+    expect(report.clipIdMigration?.directoryFailures).toEqual([expect.stringContaining(`${directory}: `)]);
+    expect(store.getClip(newId)).toEqual({ ...clip, id: newId });
+  });
+
+  test("of two records of one trade the first stays", async () => {
+    const { store, report } = await load({
+      clips: [rawClip({ id: newId, symbol: "first" }), rawClip({ id: legacyId, symbol: "second" })],
+    });
+    expect(report.clipIdMigration).toMatchObject({ migrated: 0, superseded: 1 });
+    expect(store.getClips()).toMatchObject([{ id: newId, symbol: "first" }]);
+  });
+});
+
+describe("changing", () => {
+  test("a change is seen at once, and every write holds all changes made before it", async () => {
+    const store = openStore();
+    const writes = [store.upsertClip(rawClip({ id: "a" })), store.upsertClip(rawClip({ id: "b" }))];
+    expect(store.getClip("b")).toBeDefined();
+    await Promise.all(writes);
+    await store.upsertClip(rawClip({ id: "a", symbol: "NQ" }));
+    expect(onDisk().clips).toMatchObject([{ id: "b" }, { id: "a", symbol: "NQ" }]);
+    expect(namesBeside()).toEqual([]);
+  });
+
+  test("changes made together are answered once they are on the disk", async () => {
+    const store = openStore();
+    const ids = Array.from({ length: 50 }, (_, index) => `clip-${index}`);
+    const idsOnDisk = () => (onDisk().clips as { id: string }[]).map(({ id }) => id);
+    await Promise.all(
+      ids.map(async (id) => {
+        await store.upsertClip(rawClip({ id }));
+        expect(idsOnDisk()).toContain(id);
+      }),
+    );
+  });
+
+  test("a deleted clip never comes back", async () => {
+    const store = openStore();
+    await store.upsertClip(rawClip({ id: "a" }));
+    expect(await store.removeClip("unknown")).toBe(false);
+    expect(await store.removeClip("a")).toBe(true);
+    await store.upsertClip(rawClip({ id: "a" }));
+    expect(store.getClips()).toEqual([]);
+    expect(onDisk()).toMatchObject({ clips: [], deletedClipIds: ["a"] });
+  });
+
+  test("callers hold copies only", async () => {
+    const store = openStore();
+    const clip = rawClip({ id: "a" });
+    await store.upsertClip(clip);
+    clip.symbol = "changed";
+    store.getClip("a")!.symbol = "changed";
+    store.getClips()[0]!.symbol = "changed";
+    expect(store.getClip("a")?.symbol).toBe("ES1!");
+  });
+
+  test("clips are listed newest first, a merged one by when it was made", async () => {
+    const store = openStore();
+    const merge = { mergedAt: "2026-03-05", parts: [], join: "copy" as const };
+    await store.upsertClip(rawClip({ id: "merged", closedAt: "2026-03-01", merge }));
+    await store.upsertClip(rawClip({ id: "older", closedAt: "2026-03-02" }));
+    await store.upsertClip(rawClip({ id: "newer", closedAt: "2026-03-03" }));
+    expect(store.getClips().map(({ id }) => id)).toEqual(["merged", "newer", "older"]);
+  });
+
+  test("settings that cannot be written are said to be unsaved, and a dismissed guide stays", async () => {
+    const store = openStore();
+    occupy();
+    const reason = `Velmora could not write ${path}: `;
+    await expect(
+      store.updateSettings({ cameraEnabled: true, guides: { welcomeCompleted: true } }),
+    ).rejects.toThrow(`Velmora could not save your settings: ${reason}`);
+    expect(store.getLastWriteError()).toContain(reason);
+    expect(store.getSettings()).toMatchObject({ cameraEnabled: true, guides: { welcomeCompleted: false } });
+    expect(namesBeside()).toEqual([]);
+
+    rmSync(path, { recursive: true });
+    await store.updateSettings({ exportSettings: { quality: "high" } });
+    expect(store.getLastWriteError()).toBeUndefined();
+    expect(onDisk().settings).toMatchObject({
+      cameraEnabled: true,
+      guides: { welcomeCompleted: true },
+      exportSettings: { quality: "high", resolution: 1080 },
+    });
+  });
+});
+
+test("what could not be written is tried once more when the application ends", async () => {
+  const store = openStore();
+  occupy();
+  await expect(store.upsertClip(rawClip({ id: "a" }))).rejects.toThrow("could not write");
+  rmSync(path, { recursive: true });
+  await store.close();
+  expect(onDisk().clips).toMatchObject([{ id: "a" }]);
+});
+
+describe("a library that cannot be read for a while", () => {
+  const stored = { schemaVersion: 4, clips: [rawClip({ id: "old", symbol: "edited" })] };
+
+  /** Reading a folder fails, whoever runs the test. */
+  async function startBlind() {
+    occupy();
+    const store = openStore();
+    const report = await store.load();
+    expect(report).toMatchObject({ status: "recovered", clipCount: 0 });
+    expect(report.error).toContain(`Velmora could not read ${path}: `);
+    return store;
+  }
+
+  test("is waited for at the start", async () => {
+    occupy();
+    const loading = new ClipStore(path, { readAttempts: 1000, retryDelayMilliseconds: 20 }).load();
+    await pause(100);
+    rmSync(path, { recursive: true });
+    put(stored);
+    expect(await loading).toMatchObject({ status: "loaded", clipCount: 1 });
+  });
+
+  test("stays as it is when it turns up later, and a change says that it was not saved", async () => {
+    const store = await startBlind();
+    rmSync(path, { recursive: true });
+    put(stored);
+    await expect(store.upsertClip(rawClip({ id: "old" }))).rejects.toThrow(
+      "Restart Velmora to get your clips back.",
+    );
+    expect(onDisk()).toEqual(stored);
+  });
+
+  test("is moved aside when it stays unreadable", async () => {
+    const store = await startBlind();
+    await store.upsertClip(rawClip({ id: "new" }));
+    expect(onDisk().clips).toMatchObject([{ id: "new" }]);
+    const [aside] = namesBeside();
+    expect(existsSync(join(dirname(path), aside!, "occupied"))).toBe(true);
+  });
+
+  test("is never written over when it cannot be moved either", async () => {
+    // Room for the name of a temporary file, and none for that of a preserved one.
+    path = join(dirname(path), `${"long".repeat(57)}.json`);
+    const { store, report } = await load("damaged");
+    expect(report.error).toContain(" The file could not be moved aside, so nothing was written over it.");
+    await expect(store.upsertClip(rawClip({ id: "new" }))).rejects.toThrow("nothing was written over it");
+    expect(store.getClip("new")).toBeDefined();
+    expect(readFileSync(path, "utf8")).toBe("damaged");
+  });
+});

@@ -1,0 +1,306 @@
+import { join } from "node:path";
+import { type ClipRecord, cameToBe, type OpenTradeSnapshot, openTradeSnapshotSchema } from "#model/clip.ts";
+import type { GuideSettings } from "#model/guides.ts";
+import { isRecord } from "#model/isRecord.ts";
+import type { AppSettings } from "#model/settings.ts";
+import { consoleLogger, describeError } from "../../common/index.ts";
+import { settleInterruptedExport } from "../interruptedExport.ts";
+import { copyJson } from "./copyJson.ts";
+import {
+  confirmClipIsGone,
+  type DiskListing,
+  looksGone,
+  pathsToVerify,
+  rootFolderName,
+} from "./diskListing.ts";
+import { type ClipIdMigration, migrateLegacyClipIds } from "./legacyClips.ts";
+import { CLIP_STORE_SCHEMA_VERSION, type LibraryState, StateWriter } from "./stateText.ts";
+import { normaliseClips, normaliseDeletedClipIds } from "./storedClips.ts";
+import {
+  freshSettings,
+  normaliseSettings,
+  patchSettings,
+  type StoreSettingsPatch,
+} from "./storedSettings.ts";
+import { StoreFile, type StoreFileOptions, type StoreProblem } from "./storeFile.ts";
+
+export interface ClipStoreLoadReport {
+  /** "recovered": the file could not be read; the store runs on defaults. */
+  status: "empty" | "loaded" | "recovered";
+  clipCount: number;
+  error?: string;
+  quarantinePath?: string;
+  migratedFrom?: number;
+  rejectedClipCount?: number;
+  rejectedClipPath?: string;
+  interruptedRenderCount?: number;
+  clipIdMigration?: ClipIdMigration;
+}
+
+export const defaultStatePath = (userDataFolder: string): string =>
+  join(userDataFolder, "velmora-state.json");
+
+/**
+ * The library: clips, settings, tombstones of deleted clips and the open trade. It lives in memory and writes
+ * itself whole after every change. Stored records are never changed, only replaced.
+ */
+export class ClipStore {
+  private readonly file: StoreFile;
+  private readonly writer = new StateWriter();
+  private state: LibraryState = { settings: freshSettings(), clips: [], deletedClipIds: [] };
+  private committedGuides: GuideSettings = this.state.settings.guides;
+  private loadReport: ClipStoreLoadReport = { status: "empty", clipCount: 0 };
+  private lastWriteError: string | undefined;
+
+  constructor(path: string, options: StoreFileOptions = {}) {
+    const logger = options.logger ?? consoleLogger("clips");
+    this.file = new StoreFile(path, { file: "state file", content: "clips" }, logger, options);
+  }
+
+  /** Reads the library once, before anything else uses it. */
+  async load(): Promise<ClipStoreLoadReport> {
+    this.loadReport = await this.readLibrary();
+    return this.getLoadReport();
+  }
+
+  /** The library lies in a file that could not be opened; this store knows nothing of it. */
+  get isUnread(): boolean {
+    return this.file.isUnread;
+  }
+
+  getLoadReport(): ClipStoreLoadReport {
+    return copyJson(this.loadReport);
+  }
+
+  /** Why the last write failed; nothing once one has succeeded since. */
+  getLastWriteError(): string | undefined {
+    return this.lastWriteError;
+  }
+
+  takeProblems(): StoreProblem[] {
+    return this.file.takeProblems();
+  }
+
+  /** The guides in it are those on disk: a dismissed guide is gone only when that is written. */
+  getSettings(): AppSettings {
+    return copyJson({ ...this.state.settings, guides: this.committedGuides });
+  }
+
+  /** Every write queued so far has ended; its own caller learns how. */
+  settled(): Promise<void> {
+    return this.file.settled();
+  }
+
+  /** The application ends: what could not be written so far, as on a full disk, is tried once more. */
+  async close(): Promise<void> {
+    await this.settled();
+    if (this.lastWriteError) await this.flush();
+  }
+
+  /** Newest first, by the time the clip came to be. */
+  getClips(): ClipRecord[] {
+    return copyJson(this.state.clips as ClipRecord[]).sort((a, b) => {
+      const [timeA, timeB] = [cameToBe(a), cameToBe(b)];
+      return timeA === timeB ? 0 : timeA < timeB ? 1 : -1;
+    });
+  }
+
+  getClipIds(): string[] {
+    return this.state.clips.map(({ id }) => id);
+  }
+
+  getClip(id: string): ClipRecord | undefined {
+    return copyJson(this.state.clips.find((clip) => clip.id === id));
+  }
+
+  isClipDeleted(id: string): boolean {
+    return this.state.deletedClipIds.includes(id);
+  }
+
+  /** The trade that was open when the application last ended without closing it. */
+  getOpenTrade(): OpenTradeSnapshot | undefined {
+    return copyJson(this.state.openTrade);
+  }
+
+  async setOpenTrade(snapshot: OpenTradeSnapshot): Promise<void> {
+    const openTrade = copyJson(snapshot);
+    this.state = { ...this.state, openTrade };
+    await this.flush();
+  }
+
+  async clearOpenTrade(): Promise<void> {
+    if (!this.state.openTrade) return;
+    const { openTrade: _closed, ...state } = this.state;
+    this.state = state;
+    await this.flush();
+  }
+
+  async updateSettings(patch: StoreSettingsPatch): Promise<AppSettings> {
+    this.state = { ...this.state, settings: patchSettings(this.state.settings, copyJson(patch)) };
+    try {
+      await this.flush();
+    } catch (error) {
+      throw new Error(`Velmora could not save your settings: ${describeError(error)}`, { cause: error });
+    }
+    return this.getSettings();
+  }
+
+  /** Stores the record, unless the user deleted that clip. */
+  async upsertClip(clip: ClipRecord): Promise<void> {
+    const record = copyJson(clip);
+    const { clips } = this.state;
+    const index = clips.findIndex(({ id }) => id === record.id);
+    if (this.isClipDeleted(record.id)) return;
+    this.state = { ...this.state, clips: index < 0 ? [record, ...clips] : clips.with(index, record) };
+    await this.flush();
+  }
+
+  deleteClip(id: string): Promise<boolean> {
+    return this.removeClip(id);
+  }
+
+  /** Removes the record for good: its id can never be stored again. */
+  async removeClip(id: string): Promise<boolean> {
+    if (!this.state.clips.some((clip) => clip.id === id)) return false;
+    this.dropClips([id]);
+    await this.flush();
+    return true;
+  }
+
+  /** The paths a reconciliation has to check besides listing the root. */
+  pathsToVerify(clipsRoot: string): string[] {
+    return this.state.clips.flatMap((clip) => pathsToVerify(clip, clipsRoot));
+  }
+
+  /** Names directly in the root that belong to a clip. */
+  vaultFolderNames(clipsRoot: string): Set<string> {
+    const names = this.state.clips.flatMap(
+      ({ vault }) => (vault && rootFolderName(vault.directory, clipsRoot)) ?? [],
+    );
+    return new Set(names);
+  }
+
+  /** Drops the clips whose media is gone: the listing proposes them, a fresh look at the disk decides. */
+  async reconcileWithDisk(listing: DiskListing): Promise<{ removedIds: string[] }> {
+    const gone: ClipRecord[] = [];
+    for (const clip of this.state.clips.filter((candidate) => looksGone(candidate, listing)))
+      if (await confirmClipIsGone(clip, listing)) gone.push(clip);
+    // A record replaced during the checks may name media by now.
+    const current = new Set(this.state.clips);
+    const removedIds = gone.filter((clip) => current.has(clip)).map(({ id }) => id);
+    if (removedIds.length === 0) return { removedIds };
+    this.dropClips(removedIds);
+    await this.flush();
+    return { removedIds };
+  }
+
+  /** Queues one write of the state as it is when its turn comes. */
+  async flush(): Promise<void> {
+    let written = this.state;
+    try {
+      await this.file.write(() => {
+        written = this.state;
+        return this.writer.write(written);
+      });
+      this.committedGuides = written.settings.guides;
+      this.lastWriteError = undefined;
+    } catch (error) {
+      this.lastWriteError = describeError(error);
+      throw error;
+    }
+  }
+
+  private dropClips(ids: readonly string[]): void {
+    const dropped = new Set(ids);
+    this.state = {
+      ...this.state,
+      clips: this.state.clips.filter(({ id }) => !dropped.has(id)),
+      deletedClipIds: [...new Set([...this.state.deletedClipIds, ...ids])],
+    };
+  }
+
+  private async readLibrary(): Promise<ClipStoreLoadReport> {
+    const reading = await this.file.read();
+    if (reading.type === "missing") return { status: "empty", clipCount: 0 };
+    if (reading.type === "failed") return recovered(reading);
+    const stored = reading.value;
+    if (!isRecord(stored))
+      return recovered(
+        await this.file.quarantine(`${this.file.path} does not contain a Velmora state object.`),
+      );
+
+    const version = typeof stored.schemaVersion === "number" ? stored.schemaVersion : 1;
+    const settings = normaliseSettings(stored.settings, version);
+    const { clips: readable, rejected } = normaliseClips(stored.clips);
+    const {
+      clips: moved,
+      deletedClipIds,
+      changed,
+      ...clipIdMigration
+    } = await migrateLegacyClipIds(readable, normaliseDeletedClipIds(stored.deletedClipIds));
+    const clips = await Promise.all(moved.map(settleInterruptedExport));
+    const interruptedRenderCount = moved.filter(({ status }) => status === "rendering").length;
+    const openTrade = this.readOpenTrade(stored.openTrade);
+    this.state = { settings, clips, deletedClipIds, ...(openTrade && { openTrade }) };
+    this.committedGuides = settings.guides;
+
+    const report: ClipStoreLoadReport = { status: "loaded", clipCount: clips.length };
+    if (interruptedRenderCount > 0) report.interruptedRenderCount = interruptedRenderCount;
+    if (changed) {
+      report.clipIdMigration = clipIdMigration;
+      for (const failure of clipIdMigration.directoryFailures)
+        this.file.report(
+          "migration",
+          `Velmora could not move a clip folder onto its new id (${failure}); the clip still plays from where it is.`,
+        );
+    }
+    if (version !== CLIP_STORE_SCHEMA_VERSION) report.migratedFrom = version;
+    // Before the write below replaces the only other copy of them.
+    const rejection = rejected.length > 0 ? await this.keepRejected(rejected) : {};
+    if (changed || interruptedRenderCount > 0)
+      await this.flush().catch((error) => {
+        report.error = describeError(error);
+      });
+    void this.writer.prepare(clips);
+    return { ...report, ...rejection };
+  }
+
+  private readOpenTrade(stored: unknown): OpenTradeSnapshot | undefined {
+    if (stored === undefined || stored === null) return undefined;
+    const snapshot = openTradeSnapshotSchema.safeParse(stored);
+    if (!snapshot.success)
+      this.file.report(
+        "validation",
+        `Velmora could not read the open-trade snapshot in ${this.file.path}; ` +
+          "a trade recovered from this run will be rebuilt from its capture manifest alone.",
+      );
+    return snapshot.data;
+  }
+
+  private async keepRejected(entries: readonly unknown[]): Promise<Partial<ClipStoreLoadReport>> {
+    const rejectedClipCount = entries.length;
+    const { path, failure } = await this.file.preserveRejected(entries);
+    if (failure !== undefined) {
+      this.state = { ...this.state, unreadableClips: entries };
+      const error = `Velmora could not preserve unreadable clip records: ${failure}`;
+      this.file.report("write", error, path);
+      return { rejectedClipCount, error };
+    }
+    const error = `Velmora could not read ${entries.length} stored clip record(s); they were preserved at ${path}.`;
+    this.file.report("validation", error);
+    return { rejectedClipCount, rejectedClipPath: path, error };
+  }
+}
+
+const recovered = ({
+  error,
+  quarantinePath,
+}: {
+  error: string;
+  quarantinePath?: string;
+}): ClipStoreLoadReport => ({
+  status: "recovered",
+  clipCount: 0,
+  error,
+  ...(quarantinePath && { quarantinePath }),
+});

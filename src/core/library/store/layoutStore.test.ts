@@ -1,0 +1,112 @@
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { beforeEach, expect, onTestFinished, test } from "vitest";
+import { silentLogger } from "../../common/index.ts";
+import { LayoutStore } from "../index.ts";
+import { temporaryFolder } from "../testing/clips.ts";
+
+const DESKTOP = "builtin-desktop-chart-focus";
+const MOBILE = "builtin-mobile-vertical";
+const SQUARE = "builtin-square-post";
+
+let path: string;
+beforeEach(() => {
+  path = join(temporaryFolder(onTestFinished), "velmora-layouts.json");
+});
+
+async function load(content?: unknown) {
+  if (content !== undefined)
+    writeFileSync(path, typeof content === "string" ? content : JSON.stringify(content));
+  const store = new LayoutStore(path, { logger: silentLogger, retryDelayMilliseconds: 1 });
+  return { store, report: await store.load() };
+}
+
+const mine = {
+  id: "mine",
+  name: "Mine",
+  aspect: "square",
+  background: "#fff",
+  elements: [],
+  createdAt: "2024-05-01",
+};
+const ids = (store: LayoutStore) => store.getLayouts().map(({ id }) => id);
+const onDisk = () => JSON.parse(readFileSync(path, "utf8"));
+
+test("a first start has the three starters and writes nothing", async () => {
+  const { store, report } = await load();
+  expect(report).toEqual({ status: "empty", layoutCount: 3 });
+  expect(ids(store)).toEqual([DESKTOP, MOBILE, SQUARE]);
+  expect(existsSync(path)).toBe(false);
+});
+
+test.each([
+  ["version 1 receives the square starter", { schemaVersion: 1, layouts: [mine] }, ["mine", SQUARE], 1],
+  ["a version written as text counts as 1", { schemaVersion: "2", layouts: [mine] }, ["mine", SQUARE], 1],
+  ["version 2 keeps deleted starters deleted", { schemaVersion: 2, layouts: [mine] }, ["mine"], undefined],
+  ["a bare list is version 2", [mine], ["mine"], undefined],
+  ["a later version is read by the same rules", { schemaVersion: 3, layouts: [mine] }, ["mine"], 3],
+])("%s", async (_, content, expected, migratedFrom) => {
+  const { store, report } = await load(content);
+  expect(ids(store)).toEqual(expected);
+  expect(report.migratedFrom).toBe(migratedFrom);
+  if (expected.length > 1)
+    expect(onDisk()).toMatchObject({ schemaVersion: 2, layouts: [{}, { id: SQUARE }] });
+});
+
+test.each([
+  ["{", "is not valid JSON"],
+  ["null", "does not contain a Velmora layout list."],
+  ['{"layouts": {}}', 'has no "layouts" array.'],
+])("a file holding %s is moved aside", async (content, fault) => {
+  const { store, report } = await load(content);
+  expect(report).toMatchObject({ status: "recovered", layoutCount: 3 });
+  expect(report.error).toContain(fault);
+  expect(report.error).toContain(
+    ` The file was preserved at ${report.quarantinePath}; no layouts were deleted.`,
+  );
+  await store.deleteLayout(SQUARE);
+  expect(readFileSync(report.quarantinePath!, "utf8")).toBe(content);
+});
+
+test("an unusable layout is preserved and costs no other", async () => {
+  const nameless = { id: "x", aspect: "wide" };
+  const { store, report } = await load({ schemaVersion: 2, layouts: [nameless, mine] });
+  expect(report).toMatchObject({ status: "loaded", layoutCount: 1, rejectedLayoutCount: 1 });
+  expect(JSON.parse(readFileSync(report.rejectedLayoutPath!, "utf8"))).toEqual([nameless]);
+  expect(ids(store)).toEqual(["mine"]);
+});
+
+test("unusable layouts that cannot be preserved stay in the file", async () => {
+  // Room for the name of a temporary file, and none for that of a file of rejected layouts.
+  path = join(dirname(path), `${"long".repeat(57)}.json`);
+  const nameless = { id: "x" };
+  const { store, report } = await load({ schemaVersion: 2, layouts: [nameless] });
+  expect(report.error).toContain("Velmora could not preserve unreadable layouts: ");
+  await store.saveLayout(mine);
+  expect(onDisk().layouts).toMatchObject([{ id: "mine" }, nameless]);
+});
+
+test("saving keeps a layout's place and first date, and a deleted one stays away", async () => {
+  const { store } = await load();
+  await store.saveLayout(mine);
+  await store.saveLayout({ ...mine, name: "Renamed", createdAt: "2025-01-01" });
+  await store.deleteLayout(DESKTOP);
+  await store.deleteLayout("unknown");
+  const [, , saved] = onDisk().layouts;
+  expect(saved).toMatchObject({ name: "Renamed", createdAt: "2024-05-01T00:00:00.000Z" });
+  const { store: next } = await load();
+  expect(ids(next)).toEqual([MOBILE, SQUARE, "mine"]);
+});
+
+test("what cannot be saved is refused in a sentence", async () => {
+  const { store } = await load();
+  await expect(store.saveLayout({ ...mine, aspect: "wide" })).rejects.toThrow(
+    "That layout could not be saved: it needs an id, a name and one of these aspects: desktop, mobile, square.",
+  );
+  mkdirSync(join(path, "occupied"), { recursive: true });
+  await expect(store.saveLayout(mine)).rejects.toThrow(
+    `Velmora could not save that layout: Velmora could not write ${path}: `,
+  );
+  expect(ids(store)).toContain("mine");
+  expect(readdirSync(dirname(path))).toHaveLength(1);
+});

@@ -1,0 +1,155 @@
+import { join } from "node:path";
+import { isRecord } from "#model/isRecord.ts";
+import { BUILT_IN_SINCE_SCHEMA, builtInLayouts } from "#model/layouts/builtInLayouts.ts";
+import { type ClipLayout, LAYOUT_ASPECTS } from "#model/layouts/layout.ts";
+import { normaliseLayouts, sanitiseLayout } from "#model/layouts/sanitiseLayout.ts";
+import { consoleLogger, describeError } from "../../common/index.ts";
+import { copyJson } from "./copyJson.ts";
+import { StoreFile, type StoreFileOptions } from "./storeFile.ts";
+
+export interface LayoutStoreLoadReport {
+  /** "recovered": the file could not be read; the store runs on the built-in layouts. */
+  status: "empty" | "loaded" | "recovered";
+  layoutCount: number;
+  error?: string;
+  quarantinePath?: string;
+  migratedFrom?: number;
+  addedBuiltInIds?: string[];
+  repairedLayoutCount?: number;
+  rejectedLayoutCount?: number;
+  rejectedLayoutPath?: string;
+}
+
+export const LAYOUT_STORE_SCHEMA_VERSION = 2;
+
+export const defaultLayoutPath = (userDataFolder: string): string =>
+  join(userDataFolder, "velmora-layouts.json");
+
+/** The user's layouts, in the order in which they were added. */
+export class LayoutStore {
+  private readonly file: StoreFile;
+  private layouts: readonly ClipLayout[] = builtInLayouts();
+  /** Stored layouts that could be neither read nor preserved elsewhere; they stay in the file. */
+  private unreadable: readonly unknown[] = [];
+
+  constructor(path: string, options: StoreFileOptions = {}) {
+    const logger = options.logger ?? consoleLogger("layouts");
+    this.file = new StoreFile(path, { file: "layout file", content: "layouts" }, logger, options);
+  }
+
+  async load(): Promise<LayoutStoreLoadReport> {
+    const reading = await this.file.read();
+    if (reading.type === "missing") return this.runOnBuiltIns({ status: "empty" });
+    if (reading.type === "failed") return this.runOnBuiltIns({ status: "recovered", ...reading });
+    // The first builds stored the bare list.
+    const stored = Array.isArray(reading.value)
+      ? { schemaVersion: LAYOUT_STORE_SCHEMA_VERSION, layouts: reading.value }
+      : reading.value;
+    if (!isRecord(stored)) return this.quarantine("does not contain a Velmora layout list.");
+    if (!Array.isArray(stored.layouts)) return this.quarantine('has no "layouts" array.');
+
+    const version = typeof stored.schemaVersion === "number" ? stored.schemaVersion : 1;
+    const { layouts, rejected, repaired } = normaliseLayouts(stored.layouts, new Date().toISOString());
+    const added = builtInLayouts().filter(
+      ({ id }) => BUILT_IN_SINCE_SCHEMA[id]! > version && !layouts.some((layout) => layout.id === id),
+    );
+    this.layouts = [...layouts, ...added];
+
+    const report: LayoutStoreLoadReport = { status: "loaded", layoutCount: this.layouts.length };
+    if (version !== LAYOUT_STORE_SCHEMA_VERSION) report.migratedFrom = version;
+    if (repaired > 0) report.repairedLayoutCount = repaired;
+    // Before the write below replaces the only other copy of them.
+    if (rejected.length > 0) Object.assign(report, await this.keepRejected(rejected));
+    if (added.length > 0) {
+      report.addedBuiltInIds = added.map(({ id }) => id);
+      await this.flush().catch(() => {});
+    }
+    return report;
+  }
+
+  getLayouts(): ClipLayout[] {
+    return copyJson(this.layouts as ClipLayout[]);
+  }
+
+  getLayout(id: string): ClipLayout | undefined {
+    return copyJson(this.layouts.find((layout) => layout.id === id));
+  }
+
+  /** Stores one layout and answers all. */
+  async saveLayout(layout: unknown): Promise<ClipLayout[]> {
+    const now = new Date().toISOString();
+    const read = sanitiseLayout(layout, now);
+    if (!read)
+      throw new TypeError(
+        "That layout could not be saved: it needs an id, a name and one of these aspects: " +
+          `${LAYOUT_ASPECTS.join(", ")}.`,
+      );
+    if (this.file.isOriginalAtRisk) await this.file.lookAgain(() => this.load());
+    const index = this.layouts.findIndex(({ id }) => id === read.layout.id);
+    const { createdAt } = this.layouts[index] ?? read.layout;
+    const saved = { ...read.layout, createdAt, updatedAt: now };
+    this.layouts = index < 0 ? [...this.layouts, saved] : this.layouts.with(index, saved);
+    await this.commit("save");
+    return this.getLayouts();
+  }
+
+  /** Removes one layout and answers the others; a deleted built-in stays deleted. */
+  async deleteLayout(id: string): Promise<ClipLayout[]> {
+    if (this.file.isOriginalAtRisk) await this.file.lookAgain(() => this.load());
+    if (this.layouts.some((layout) => layout.id === id)) {
+      this.layouts = this.layouts.filter((layout) => layout.id !== id);
+      await this.commit("delete");
+    }
+    return this.getLayouts();
+  }
+
+  /** Queues one write of the layouts as they are when its turn comes. */
+  flush(): Promise<void> {
+    return this.file.write(() => {
+      const layouts = [...this.layouts, ...this.unreadable];
+      return `${JSON.stringify({ schemaVersion: LAYOUT_STORE_SCHEMA_VERSION, layouts }, null, 2)}\n`;
+    });
+  }
+
+  private async commit(verb: "save" | "delete"): Promise<void> {
+    try {
+      await this.flush();
+    } catch (error) {
+      throw new Error(`Velmora could not ${verb} that layout: ${describeError(error)}`, { cause: error });
+    }
+  }
+
+  private async quarantine(fault: string): Promise<LayoutStoreLoadReport> {
+    const failure = await this.file.quarantine(`${this.file.path} ${fault}`);
+    return this.runOnBuiltIns({ status: "recovered", ...failure });
+  }
+
+  private runOnBuiltIns(outcome: {
+    status: "empty" | "recovered";
+    error?: string;
+    quarantinePath?: string;
+  }): LayoutStoreLoadReport {
+    this.layouts = builtInLayouts();
+    const { status, error, quarantinePath } = outcome;
+    return {
+      status,
+      layoutCount: this.layouts.length,
+      ...(error && { error }),
+      ...(quarantinePath && { quarantinePath }),
+    };
+  }
+
+  private async keepRejected(entries: readonly unknown[]): Promise<Partial<LayoutStoreLoadReport>> {
+    const rejectedLayoutCount = entries.length;
+    const { path, failure } = await this.file.preserveRejected(entries);
+    if (failure !== undefined) {
+      this.unreadable = entries;
+      const error = `Velmora could not preserve unreadable layouts: ${failure}`;
+      this.file.report("write", error, path);
+      return { rejectedLayoutCount, error };
+    }
+    const error = `Velmora could not read ${entries.length} stored layout(s); they were preserved at ${path}.`;
+    this.file.report("validation", error);
+    return { rejectedLayoutCount, rejectedLayoutPath: path, error };
+  }
+}

@@ -1,0 +1,231 @@
+import { readdir, rename, rm } from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
+import {
+  describeError,
+  isNodeError,
+  Lane,
+  type Logger,
+  readFileOrNull,
+  writeFileAtomic,
+} from "../../common/index.ts";
+
+export interface StoreProblem {
+  kind: "read" | "write" | "validation" | "migration";
+  /** A whole sentence. */
+  message: string;
+  path: string;
+}
+
+export interface StoreFileOptions {
+  readAttempts?: number;
+  writeAttempts?: number;
+  retryDelayMilliseconds?: number;
+  onError?: (problem: StoreProblem) => void;
+  logger?: Logger;
+}
+
+/** How the store's own sentences speak of the file. */
+interface Wording {
+  /** Such as "state file". */
+  file: string;
+  /** Such as "clips". */
+  content: string;
+}
+
+export type StoreReading =
+  | { type: "missing" }
+  | { type: "read"; value: unknown }
+  | { type: "failed"; error: string; quarantinePath?: string };
+
+const READ_ATTEMPTS = 3;
+/** What follows the file's own name in that of a write in progress: the process and the attempt. */
+const TEMPORARY_ENDING = /^\.\d+\.\d+\.tmp$/;
+
+/**
+ * The JSON file of a store that lives in memory and writes itself whole. Writes are atomic and never overlap,
+ * and none replaces a file that could neither be read nor moved aside.
+ */
+export class StoreFile {
+  /** The file could not be opened; it may well be whole. */
+  isUnread = false;
+  private readonly lane = new Lane();
+  private waitingWrite: Promise<void> | undefined;
+  private readonly attempts: number;
+  private readonly retryDelay: number;
+  private temporaryFiles = 0;
+  private originalAtRisk = false;
+  private problems: StoreProblem[] = [];
+  private secondLook: Promise<boolean> | undefined;
+  private isLookingAgain = false;
+
+  constructor(
+    readonly path: string,
+    private readonly wording: Wording,
+    private readonly logger: Logger,
+    private readonly options: StoreFileOptions,
+  ) {
+    this.attempts = Math.max(1, options.writeAttempts ?? 3);
+    this.retryDelay = Math.max(0, options.retryDelayMilliseconds ?? 120);
+  }
+
+  /** The disk holds a file whose content is not, or not yet, in memory. */
+  get isOriginalAtRisk(): boolean {
+    return this.originalAtRisk || this.isLookingAgain;
+  }
+
+  async read(): Promise<StoreReading> {
+    let bytes: Buffer | null;
+    try {
+      bytes = await this.withRetries(this.options.readAttempts ?? READ_ATTEMPTS, () =>
+        readFileOrNull(this.path),
+      );
+    } catch (error) {
+      this.originalAtRisk = this.isUnread = true;
+      const message = `Velmora could not read ${this.path}: ${describeError(error)}`;
+      this.report("read", message);
+      return { type: "failed", error: message };
+    }
+    this.originalAtRisk = this.isUnread = false;
+    if (!bytes) return { type: "missing" };
+    let value: unknown;
+    try {
+      // The decoder drops the byte-order mark that some editors put in front.
+      value = JSON.parse(new TextDecoder().decode(bytes));
+    } catch (error) {
+      return this.quarantine(`${this.path} is not valid JSON: ${describeError(error)}`);
+    }
+    await this.removeKilledWrites();
+    return { type: "read", value };
+  }
+
+  /**
+   * Before the first change is laid over a store whose file could not be read: reads it once more. True when the
+   * store holds its content now.
+   */
+  lookAgain(load: () => Promise<{ status: string }>): Promise<boolean> {
+    if (!this.secondLook) {
+      this.isLookingAgain = true;
+      this.secondLook = load().then(({ status }) => {
+        this.isLookingAgain = false;
+        return status === "loaded";
+      });
+    }
+    return this.secondLook;
+  }
+
+  /** Moves the damaged file aside, never deleting it. */
+  async quarantine(fault: string): Promise<StoreReading & { type: "failed" }> {
+    this.originalAtRisk = true;
+    const quarantinePath = await this.moveAside();
+    const error = quarantinePath
+      ? `${fault} The file was preserved at ${quarantinePath}; no ${this.wording.content} were deleted.`
+      : `${fault} The file could not be moved aside, so nothing was written over it.`;
+    this.report("read", error);
+    return { type: "failed", error, ...(quarantinePath && { quarantinePath }) };
+  }
+
+  /** Writes unreadable entries, as they were stored, into a file of their own: on disk before the next write. */
+  async preserveRejected(entries: readonly unknown[]): Promise<{ path: string; failure?: string }> {
+    const path = `${this.path}.rejected-${fileStamp()}.json`;
+    try {
+      await writeFileAtomic(path, `${JSON.stringify(entries, null, 2)}\n`);
+      return { path };
+    } catch (error) {
+      return { path, failure: describeError(error) };
+    }
+  }
+
+  /**
+   * Queues one write of what `serialise` gives when its turn comes. That is the whole store as it is then, so a
+   * write that has not begun yet answers everyone who asks for one meanwhile.
+   */
+  write(serialise: () => string | Uint8Array): Promise<void> {
+    this.waitingWrite ??= this.lane.run(async () => {
+      this.waitingWrite = undefined;
+      try {
+        await this.secureOriginal();
+        const content = serialise();
+        await this.withRetries(this.attempts, () => {
+          this.temporaryFiles += 1;
+          const temporary = `${this.path}.${process.pid}.${this.temporaryFiles}.tmp`;
+          return writeFileAtomic(this.path, content, undefined, temporary);
+        });
+      } catch (error) {
+        const message = `Velmora could not write ${this.path}: ${describeError(error)}`;
+        this.report("write", message);
+        throw new Error(message, { cause: error });
+      }
+    });
+    return this.waitingWrite;
+  }
+
+  /** Every write queued so far has ended, well or not. */
+  settled(): Promise<void> {
+    return this.lane.run(async () => {});
+  }
+
+  report(kind: StoreProblem["kind"], message: string, path = this.path): void {
+    const problem = { kind, message, path };
+    this.problems.push(problem);
+    this.logger.error("store_problem", { ...problem });
+    this.options.onError?.(problem);
+  }
+
+  takeProblems(): StoreProblem[] {
+    const taken = this.problems;
+    this.problems = [];
+    return taken;
+  }
+
+  private async secureOriginal(): Promise<void> {
+    if (!this.originalAtRisk) return;
+    if (this.isUnread && (await readFileOrNull(this.path).catch(() => null)))
+      throw new Error(
+        `it can be read again and stays as it is. Restart Velmora to get your ${this.wording.content} back.`,
+      );
+    const aside = await this.moveAside();
+    if (!aside)
+      throw new Error("the file there could be neither read nor moved aside, so nothing was written over it");
+    this.report("read", `Velmora could not read ${this.path}. The file was preserved at ${aside}.`);
+  }
+
+  private async moveAside(): Promise<string | undefined> {
+    const aside = `${this.path}.corrupt-${fileStamp()}.json`;
+    try {
+      await rename(this.path, aside);
+    } catch (error) {
+      if (!isNodeError(error, "ENOENT")) {
+        const { file } = this.wording;
+        this.report("read", `Velmora could not preserve the damaged ${file}: ${describeError(error)}`);
+        return undefined;
+      }
+    }
+    this.originalAtRisk = this.isUnread = false;
+    return aside;
+  }
+
+  /** A process that is killed while it writes leaves its temporary file; beside a whole file it is of no use. */
+  private async removeKilledWrites(): Promise<void> {
+    const [folder, name] = [dirname(this.path), basename(this.path)];
+    const names = await readdir(folder).catch(() => []);
+    const killed = names.filter(
+      (other) => other.startsWith(name) && TEMPORARY_ENDING.test(other.slice(name.length)),
+    );
+    await Promise.allSettled(killed.map((other) => rm(join(folder, other))));
+  }
+
+  private async withRetries<T>(attempts: number, action: () => Promise<T>): Promise<T> {
+    for (let attempt = 1; ; attempt += 1) {
+      try {
+        return await action();
+      } catch (error) {
+        if (attempt >= attempts) throw error;
+        if (this.retryDelay > 0) await pause(this.retryDelay);
+      }
+    }
+  }
+}
+
+/** The current UTC time in a form that every file system takes as part of a name. */
+const fileStamp = () => new Date().toISOString().replace(/[:.]/g, "-");

@@ -1,0 +1,91 @@
+import { type DesktopBootstrap, IPC } from "#contract/desktopApi.ts";
+import { buildAccountBootstrapSection } from "#core/account/layer/index.ts";
+import type { CloudRenderService } from "#core/cloud/index.ts";
+import { assertSafeExportDirectory } from "#core/render/index.ts";
+import type { Handlers } from "../answering.ts";
+import { mayUse } from "../cloudClips.ts";
+import type { PageEvents } from "../pageEvents.ts";
+import type { Services } from "../services.ts";
+import { mediaEnableNotice } from "./mediaNotice.ts";
+
+/** The page's first answer, and the settings. */
+export function applicationRequests(
+  services: Services,
+  events: PageEvents,
+  renders: CloudRenderService | undefined,
+  onPageListens: (() => void) | undefined,
+): Handlers<"bootstrap" | "updateSettings" | "listCameraDevices"> {
+  const { shell, mainWindow, store, vault, layouts, reconciler, backend, permissions, camera, controller } =
+    services;
+  const { platform, version, packaged } = shell.info;
+
+  /** Tells the user when the system keeps a camera or microphone shut that was just switched on. */
+  async function noticeMediaRefusal(kind: "camera" | "microphone"): Promise<void> {
+    const notice = mediaEnableNotice(kind, platform, {
+      granted: platform === "darwin" && (await shell.askForMediaAccess(kind).catch(() => false)),
+      windowsStatus: platform === "win32" ? shell.mediaAccessStatus(kind) : undefined,
+    });
+    if (notice) events.notify({ level: "warning", ...notice });
+  }
+
+  let { startupNotices } = services;
+  /** The page listens to events as soon as it has this answer. */
+  function tellStartupNotices(): void {
+    for (const payload of startupNotices) mainWindow.current?.send(IPC.event, { type: "notice", payload });
+    startupNotices = [];
+    onPageListens?.();
+  }
+
+  return {
+    async bootstrap() {
+      const account = await buildAccountBootstrapSection(services.account?.state);
+      const answer: DesktopBootstrap = {
+        platform,
+        version,
+        packaged,
+        permissions: await permissions.snapshot(),
+        nativeEngine: backend.getStatus(),
+        capture: controller.getStatus(),
+        settings: store.getSettings(),
+        clips: store.getClips().filter((clip) => mayUse(services.account, clip)),
+        layouts: layouts.getLayouts(),
+        account,
+        clipsFolder: vault.root(),
+        library: reconciler.lastReport(),
+      };
+      setImmediate(tellStartupNotices);
+      return answer;
+    },
+
+    async updateSettings(patch) {
+      if (patch.cloudRenderingEnabled !== undefined && services.account?.session.accountId)
+        await renders?.setEnabled(patch.cloudRenderingEnabled);
+      else if (patch.cloudRenderingEnabled) throw new Error("Sign in before enabling cloud rendering.");
+      if (patch.microphoneEnabled) await noticeMediaRefusal("microphone");
+      if (patch.cameraEnabled) await noticeMediaRefusal("camera");
+      const folder = patch.exportSettings?.destinationDirectory;
+      const checked = folder
+        ? {
+            ...patch,
+            exportSettings: {
+              ...patch.exportSettings,
+              destinationDirectory: assertSafeExportDirectory(folder, "Export folder"),
+            },
+          }
+        : patch;
+      const settings = await store.updateSettings(checked);
+      controller.setSettings(settings);
+      events.send({ type: "settings-changed", payload: settings });
+      if (patch.launchAtLogin !== undefined) shell.setLoginItem(patch.launchAtLogin);
+      return settings;
+    },
+
+    async listCameraDevices() {
+      if (!store.getSettings().cameraEnabled) throw new Error("Turn on Camera before choosing a source.");
+      const { phase } = controller.getStatus();
+      if (phase !== "idle" && phase !== "error")
+        throw new Error("Stop the current session before changing cameras.");
+      return camera.listCameraDevices();
+    },
+  };
+}

@@ -1,0 +1,49 @@
+import type { Handlers } from "../answering.ts";
+import type { Services } from "../services.ts";
+
+const DEFAULT_THUMBNAIL_WIDTH = 480;
+
+/** Sessions, what they record and the region they frame. */
+export function captureRequests({
+  shell,
+  mainWindow,
+  store,
+  controller,
+  panels,
+}: Services): Handlers<
+  | "listCaptureSources"
+  | "captureSourceThumbnail"
+  | "pickCaptureRegion"
+  | "startCapture"
+  | "stopCapture"
+  | "stopTradeRecording"
+> {
+  const windows = shell.info.platform === "win32";
+
+  return {
+    listCaptureSources: () => panels.listSources(),
+    captureSourceThumbnail: (id, maxWidth = DEFAULT_THUMBNAIL_WIDTH) => panels.thumbnail(id, maxWidth),
+
+    async pickCaptureRegion({ sourceId, initial }) {
+      const { sources } = await panels.listSources();
+      const source = sources.find(({ id }) => id === sourceId);
+      if (!source) {
+        const reason = windows
+          ? "That window is no longer available. Refresh the sources and try again."
+          : "That window is no longer in the macOS source list. Refresh the sources and try again.";
+        return { status: "unavailable", reason };
+      }
+      const focusOutcome = await panels.bringForward(source);
+      const { status, region, reason } = await mainWindow.hiddenDuring(() =>
+        panels.pickRegion(source, { initial, focusOutcome }),
+      );
+      if (status === "confirmed" && region)
+        controller.setSettings(await store.updateSettings({ captureRegion: region }));
+      return { status, region, reason };
+    },
+
+    startCapture: (input) => controller.start(input),
+    stopCapture: () => controller.stop(),
+    stopTradeRecording: () => controller.stopTradeRecording(),
+  };
+}

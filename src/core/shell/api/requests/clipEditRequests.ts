@@ -1,0 +1,101 @@
+import { readdir, rm } from "node:fs/promises";
+import { join } from "node:path";
+import { receiptAfterEdit } from "#core/cloud/index.ts";
+import { describeError } from "#core/common/index.ts";
+import { ProxyQueue } from "#core/render/index.ts";
+import type { ClipRecord } from "#model/clip.ts";
+import { validateEditSegments } from "#model/editing/editSegments.ts";
+import { needsProxy, PROXY_FOLDER, proxyKeyFor, proxyKeyFromFileName } from "#model/editing/segmentProxy.ts";
+import { classifyInstrument, toClipLevelsInstrument } from "#model/instruments.ts";
+import type { Handlers } from "../answering.ts";
+import { type ClipMedia, canRead } from "../clipMedia.ts";
+import type { ProjectStates } from "../cloud/projectStates.ts";
+import { clipFolderOf } from "../cloudClips.ts";
+import type { PageEvents } from "../pageEvents.ts";
+import type { Services } from "../services.ts";
+
+const CONCURRENT_PROXIES = 2;
+
+/** Through these the clip editor changes a clip and gets the media it plays. */
+export function clipEditRequests(
+  services: Services,
+  events: PageEvents,
+  media: ClipMedia,
+  projects: ProjectStates,
+): Handlers<"saveClipEdit" | "setClipSymbol" | "ensureClipPreview" | "ensureSegmentProxy"> {
+  const { clips, account, layouts, renderer, shell } = services;
+  const proxies = new ProxyQueue({
+    concurrency: CONCURRENT_PROXIES,
+    onChange: (counts) => events.send({ type: "proxy-queue", payload: counts }),
+  });
+
+  const proxyFolder = (clip: ClipRecord) => join(clipFolderOf(services, clip), PROXY_FOLDER);
+
+  /** Deletes the previews of segments that the saved edit no longer holds. */
+  async function sweepProxies(clip: ClipRecord): Promise<void> {
+    const segments = clip.userEdit?.segments ?? [];
+    const wanted = new Set(
+      segments.filter((segment) => needsProxy(segment, shell.info.platform)).map(proxyKeyFor),
+    );
+    const folder = proxyFolder(clip);
+    const names = await readdir(folder).catch(() => []);
+    const stale = names.filter((name) => {
+      const key = proxyKeyFromFileName(name);
+      return key !== undefined && !wanted.has(key);
+    });
+    await Promise.allSettled(stale.map((name) => rm(join(folder, name))));
+  }
+
+  return {
+    async saveClipEdit(id, userEdit) {
+      const clip = clips.current(id);
+      const layoutId = userEdit.selectedLayoutId;
+      if (layoutId && layoutId !== clip.userEdit?.selectedLayoutId && !layouts.getLayout(layoutId))
+        throw new Error("That layout no longer exists.");
+      validateEditSegments(userEdit.segments, userEdit.sourceDurationSeconds, "user");
+      // The edit first: copying the footage can take longer than a closing window leaves.
+      const stored = await clips.apply(id, (latest) => ({
+        userEdit,
+        cloudProject: receiptAfterEdit(latest, userEdit, account?.session.accountId),
+      }));
+      const edited = await media.adopt(stored);
+      await sweepProxies(edited);
+      projects.changed(id);
+      return edited;
+    },
+
+    async setClipSymbol(id, symbol) {
+      const clip = clips.current(id);
+      if (clip.symbol === symbol) return { clip, cloud: "not-synced" };
+      const renamed = await clips.apply(id, ({ levels }) => ({
+        symbol,
+        symbolEditedAt: new Date().toISOString(),
+        // Levels priced against the old contract must not keep its point value.
+        levels: levels && { ...levels, instrument: toClipLevelsInstrument(classifyInstrument(symbol)) },
+      }));
+      projects.changed(id);
+      const cloud = await account?.cloud.correctSymbol(renamed).catch((error) => {
+        console.warn(`[ipc] the cloud copy of ${id} kept its old ticker: ${describeError(error)}`);
+        return "failed" as const;
+      });
+      return { clip: renamed, cloud: cloud ?? "not-synced" };
+    },
+
+    ensureClipPreview: (id) => media.ensurePreview(clips.current(id)),
+
+    async ensureSegmentProxy(id, segment) {
+      const clip = clips.current(id);
+      const key = proxyKeyFor(segment);
+      const path = join(proxyFolder(clip), `${key}.mp4`);
+      if (await canRead(path)) return { path };
+      return proxies.enqueue(id, key, async () => {
+        const playable = await media.ensurePreview(clip);
+        await renderer.materializeSegmentProxy(playable, segment, path, ({ ratio }) =>
+          events.send({ type: "proxy-progress", payload: { clipId: id, key, ratio } }),
+        );
+        await clips.assertKept(id);
+        return { path };
+      });
+    },
+  };
+}

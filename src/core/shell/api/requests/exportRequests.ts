@@ -1,0 +1,88 @@
+import type { ExportSettingsPatch } from "#contract/desktopApi.ts";
+import { estimateExportCost } from "#model/exporting/exportEstimate.ts";
+import { normalizeExportSettings, qualityProfile } from "#model/exporting/exportSettings.ts";
+import type { Handlers } from "../answering.ts";
+import { assertHasFootage, type ClipExporter } from "../clipExporter.ts";
+import { planExport } from "../exportPlan.ts";
+import type { Services } from "../services.ts";
+
+/** Exports asked for on the page, and what they would produce. */
+export function exportRequests(
+  services: Services,
+  exporter: ClipExporter,
+): Handlers<"previewExportPlan" | "renderClip" | "renderClipWithLayout"> {
+  const { store, clips, layouts, controller, renderer } = services;
+
+  /** An export's choices are remembered for the next one; that another computer's clip goes to the cloud is none. */
+  async function remember(id: string, patch?: ExportSettingsPatch): Promise<ExportSettingsPatch | undefined> {
+    if (!patch) return undefined;
+    const choices = intoClipFolder(patch);
+    if (store.getClip(id)?.cloudSource) delete choices.exportMode;
+    controller.setSettings(await store.updateSettings({ exportSettings: choices }));
+    return choices;
+  }
+
+  return {
+    async previewExportPlan(id, patch, target) {
+      const clip = store.getClip(id);
+      if (!clip) throw new Error("The requested clip no longer exists.");
+      await assertHasFootage(clip);
+      const settings = normalizeExportSettings({
+        ...store.getSettings().exportSettings,
+        ...intoClipFolder(patch ?? {}),
+      });
+      const layout = exporter.chosenLayout(clip, target?.layoutId);
+      const plan = await planExport(services, clip, target?.template ?? clip.template, layout, settings);
+      const { resolution, destination, source, recordedSize } = plan;
+
+      await clips.apply(id, ({ recordedSize: known }) =>
+        known?.width === recordedSize.width && known.height === recordedSize.height
+          ? undefined
+          : { recordedSize },
+      );
+
+      const edit = clip.userEdit?.segments.length ? clip.userEdit : clip.autoEdit;
+      const outputDurationSeconds = edit?.estimatedDurationSeconds ?? clip.durationSeconds;
+      const cost = estimateExportCost({
+        quality: settings.quality,
+        canvas: resolution,
+        source,
+        sourceDurationSeconds: edit?.sourceDurationSeconds ?? clip.durationSeconds,
+        outputDurationSeconds,
+        frameRate: settings.frameRate,
+        pipeline: await renderer.exportPipeline(),
+      });
+      const warnings = resolution.note ? [resolution.note] : [];
+      if (settings.includeCameraAudio && !clip.webcamHasAudio)
+        warnings.push("This clip has no camera sound, so the export is silent either way.");
+      return {
+        clipId: id,
+        resolution,
+        quality: qualityProfile(settings.quality),
+        frameRate: settings.frameRate,
+        outputDurationSeconds,
+        destinationDirectory: destination.directory,
+        fileName: destination.fileName,
+        outputPath: destination.outputPath,
+        ...cost,
+        warnings,
+      };
+    },
+
+    async renderClip(id, template, patch) {
+      return exporter.export(id, { template, settings: await remember(id, patch) });
+    },
+
+    async renderClipWithLayout(id, layoutId, patch) {
+      const layout = layouts.getLayout(layoutId);
+      if (!layout) throw new Error("That layout no longer exists.");
+      return exporter.export(id, { layout, settings: await remember(id, patch) });
+    },
+  };
+}
+
+/** Exports always go to the clip's own folder. */
+function intoClipFolder(patch: ExportSettingsPatch): ExportSettingsPatch {
+  const { destinationDirectory: _, ...choices } = patch;
+  return choices;
+}

@@ -1,0 +1,53 @@
+import type { CloudRenderService } from "#core/cloud/index.ts";
+import { revealTargetFor } from "#core/library/index.ts";
+import type { Handlers } from "../answering.ts";
+import type { PageEvents } from "../pageEvents.ts";
+import type { Services } from "../services.ts";
+
+/** Clips and layouts as the user keeps them: show, delete, save. */
+export function libraryRequests(
+  { shell, store, vault, layouts, remote, account }: Services,
+  events: PageEvents,
+  renders?: CloudRenderService,
+): Handlers<"revealClip" | "deleteClip" | "listLayouts" | "saveLayout" | "deleteLayout"> {
+  return {
+    async revealClip(id) {
+      const clip = store.getClip(id);
+      const target = clip && revealTargetFor(clip);
+      if (!target) return false;
+      if (target.kind === "file") {
+        shell.revealInFolder(target.path);
+        return true;
+      }
+      return shell.openPath(target.path).then(
+        () => true,
+        () => false,
+      );
+    },
+
+    async deleteClip(id) {
+      const clip = store.getClip(id);
+      if (!clip) return false;
+      // On a full disk the library can be written only once the folder has made room.
+      const written = await store.removeClip(id).catch(() => false);
+      // A file that is open would go on being sent, and be posted.
+      account?.cloud.removeFromQueue(id).catch(() => {});
+      await renders?.abandon(id).catch(() => {});
+      const { directory, error } = await (clip.cloudSource && remote
+        ? remote.removeCache(clip)
+        : vault.remove(id));
+      if (error)
+        events.notify({
+          level: "warning",
+          title: "The clip was removed, but its folder was not",
+          message: `Velmora could not delete ${directory}: ${error}`,
+        });
+      if (!written) await store.flush();
+      return true;
+    },
+
+    listLayouts: () => layouts.getLayouts(),
+    saveLayout: (layout) => layouts.saveLayout(layout),
+    deleteLayout: (id) => layouts.deleteLayout(id),
+  };
+}

@@ -1,0 +1,32 @@
+import { ClipMergeMedia, ClipMergeService } from "#core/merge/index.ts";
+import { finishesWithin } from "../../shutdown.ts";
+import type { Handlers } from "../answering.ts";
+import type { ClipMedia } from "../clipMedia.ts";
+import { assertMayUse } from "../cloudClips.ts";
+import type { PageEvents } from "../pageEvents.ts";
+import type { Services } from "../services.ts";
+
+/** A finished merge does not wait for a still behind long exports. */
+const STILL_PATIENCE_MS = 5000;
+
+/** Joins several clips into one. */
+export function mergeRequests(
+  { shell, store, vault, renderer, account }: Services,
+  events: PageEvents,
+  media: ClipMedia,
+): Handlers<"mergeClips"> {
+  const merges = new ClipMergeService({
+    store,
+    clipVault: vault,
+    media: new ClipMergeMedia(renderer, shell.info.platform),
+    ensurePreview: (clip) => media.ensurePreview(clip),
+    async thumbnail(clip) {
+      const still = renderer.createClipThumbnail(clip);
+      return (await finishesWithin(STILL_PATIENCE_MS, still)) ? still : undefined;
+    },
+    sendEvent: (event) => events.send(event),
+    assertOwner: (clip) => assertMayUse(account, clip, "merge"),
+  });
+  if (store.getLoadReport().interruptedRenderCount) void merges.clearInterrupted();
+  return { mergeClips: (ids) => merges.merge(ids) };
+}

@@ -1,0 +1,35 @@
+import type { CaptureController } from "#core/capture/index.ts";
+import { describeError, type Logger } from "#core/common/index.ts";
+import type { Shell } from "#desktop/shell.ts";
+import type { MainWindow } from "../windows/mainWindow.ts";
+import { ApplicationTray } from "./applicationTray.ts";
+import { AppUpdates } from "./appUpdates.ts";
+import { UpdateDialogs } from "./updateDialogs.ts";
+
+/** Puts the application into the tray and keeps it up to date, where the desktop offers either. */
+export function startTrayAndUpdates(
+  shell: Shell,
+  mainWindow: MainWindow,
+  controller: CaptureController,
+  logger: Logger,
+  isShuttingDown: () => boolean,
+): AppUpdates {
+  const showMainWindow = () => mainWindow.show();
+  const dialogs = new UpdateDialogs({ shell, logger, showMainWindow, isShuttingDown });
+  const tray = new ApplicationTray(shell, logger, {
+    open: showMainWindow,
+    stopCapture: () => void controller.stop().catch(() => {}),
+    checkForUpdates: () => dialogs.check(updates),
+  });
+  const updates = new AppUpdates({
+    updater: shell.info.packaged ? shell.updater : undefined,
+    changed: (status) => tray.refresh(status),
+    requestQuit: () => shell.quit(),
+    log: (error) => console.warn("[updates]", describeError(error)),
+    promptAtLaunch: (version) => dialogs.promptAtLaunch(version),
+    launchInstallFailed: () => dialogs.launchInstallFailed(),
+  });
+  tray.create(updates);
+  updates.start();
+  return updates;
+}

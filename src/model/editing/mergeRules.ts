@@ -1,0 +1,89 @@
+import type { ClipRecord, MergePart } from "../clip.ts";
+import { formatShortTimecode } from "../textVariables.ts";
+
+/** What may be merged, and where a merged clip's footage came from. */
+
+export const MERGE_MIN_PARTS = 2;
+export const MERGE_MAX_PARTS = 12;
+/** The largest hole between two recorded stretches that still counts as one stretch. */
+export const MERGE_TIMELINE_COALESCE_SECONDS = 0.5;
+
+export type MergeEligibility = { ok: true } | { ok: false; reason: string };
+export type RecordedStretch = MergePart["timeline"][number];
+
+export function mergeEligibility(clip: ClipRecord): MergeEligibility {
+  if (clip.status === "rendering") return { ok: false, reason: "Wait for this clip to finish rendering" };
+  if (clip.cloudSource && (clip.cloudSource.downloadState !== "ready" || !clip.rawPath)) {
+    return { ok: false, reason: "Open this clip once to download its footage before merging" };
+  }
+  if (!clip.rawPath && clip.segments.length === 0) {
+    return { ok: false, reason: "This clip has no footage on disk" };
+  }
+  return { ok: true };
+}
+
+/** "4:05", or "1:00:00" from one hour on; an unknown length is none. */
+export const formatMergeDuration = (seconds: number): string =>
+  formatShortTimecode(Number.isFinite(seconds) ? seconds : 0);
+
+export function coalesceTimeline(
+  entries: readonly RecordedStretch[],
+  toleranceSeconds = MERGE_TIMELINE_COALESCE_SECONDS,
+): RecordedStretch[] {
+  const stretches: RecordedStretch[] = [];
+  for (const { startedAt, endedAt, durationSeconds } of entries.toSorted(
+    (a, b) => a.startedAt - b.startedAt,
+  )) {
+    const last = stretches.at(-1);
+    if (last && startedAt - last.endedAt <= toleranceSeconds) {
+      last.endedAt = Math.max(last.endedAt, endedAt);
+      last.durationSeconds += durationSeconds;
+    } else {
+      stretches.push({ startedAt, endedAt, durationSeconds });
+    }
+  }
+  return stretches;
+}
+
+export function partTimelineOf(clip: ClipRecord): RecordedStretch[] {
+  if (clip.segments.length > 0) return coalesceTimeline(clip.segments);
+  const startedAt = (Date.parse(clip.openedAt) || 0) / 1000;
+  return [{ startedAt, endedAt: startedAt + clip.durationSeconds, durationSeconds: clip.durationSeconds }];
+}
+
+/** The parts a clip brings into a merge: its own, or those of the merge it came from, so parts never nest. */
+export function mergePartsOf(clip: ClipRecord): MergePart[] {
+  if (clip.merge?.parts.length) return structuredCloneOf(clip.merge.parts);
+  const { symbol, side, quantity, openedAt, closedAt, durationSeconds } = clip;
+  const { pnl, pnlUnit, takeProfit, stopLoss, levels, detectedEntryPrice, detectedExitPrice } = clip;
+  return [
+    structuredCloneOf({
+      clipId: clip.id,
+      offsetSeconds: 0,
+      durationSeconds,
+      timeline: partTimelineOf(clip),
+      symbol,
+      side,
+      quantity,
+      openedAt,
+      closedAt,
+      ...withoutMissing({
+        pnl,
+        pnlUnit,
+        takeProfit,
+        stopLoss,
+        levels,
+        detectedEntryPrice,
+        detectedExitPrice,
+      }),
+    }),
+  ];
+}
+
+export const partCountOf = (clip: ClipRecord): number => clip.merge?.parts.length || 1;
+
+/** Clip records are JSON by definition, and `structuredClone` is not part of the language itself. */
+const structuredCloneOf = <T>(value: T): T => JSON.parse(JSON.stringify(value)) as T;
+
+const withoutMissing = <T extends object>(fields: T): T =>
+  Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined)) as T;

@@ -1,0 +1,102 @@
+import { parseCssColor, type RgbaColor, WHITE } from "../colors.ts";
+import {
+  type ClipFacts,
+  EM_DASH,
+  formatAmount,
+  formatElapsed,
+  formatQuantity,
+  unrealizedPnlAt,
+} from "../textVariables.ts";
+import type { LayoutElement } from "./layout.ts";
+
+/** What a layout's readouts and texts say and how they look, in an export and in every preview of one. */
+
+const EPSILON = 1e-9;
+
+/** The text at a second of the recording; none while the element has nothing to draw. */
+export function layoutTextAt(
+  element: LayoutElement,
+  clip: ClipFacts,
+  sourceSeconds: number,
+): string | undefined {
+  const value = layoutValueAt(element, clip, sourceSeconds);
+  if (value === undefined) return undefined;
+  if (element.label?.trim()) return `${element.label} ${value}`;
+  return value.trim() ? value : undefined;
+}
+
+/** The text without its label. A fact that was never read is the em dash. */
+export function layoutValueAt(
+  { kind, text }: LayoutElement,
+  clip: ClipFacts,
+  sourceSeconds: number,
+): string | undefined {
+  switch (kind) {
+    case "symbol":
+      return clip.symbol?.trim() ? clip.symbol : EM_DASH;
+    case "side":
+      return clip.side?.toUpperCase() ?? EM_DASH;
+    case "quantity":
+      return formatQuantity(clip.quantity);
+    case "finalPnl":
+      return formatAmount(clip.pnl, clip.pnlUnit, { signed: true });
+    case "takeProfit":
+      return formatAmount(clip.takeProfit?.value, clip.takeProfit?.unit);
+    case "stopLoss":
+      return formatAmount(clip.stopLoss?.value, clip.stopLoss?.unit);
+    case "unrealizedPnl": {
+      if (!clip.pnlTimeline?.length) return formatAmount(clip.pnl, clip.pnlUnit, { signed: true });
+      const sample = unrealizedPnlAt(clip, sourceSeconds);
+      return sample && formatAmount(sample.pnl, sample.unit ?? clip.pnlUnit, { signed: true });
+    }
+    case "elapsed": {
+      const entry = entrySeconds(clip);
+      if (entry === undefined) return EM_DASH;
+      const elapsed = sourceSeconds - entry + EPSILON;
+      return elapsed < 0 ? undefined : formatElapsed(elapsed);
+    }
+    case "text":
+      return text ?? "";
+    case "chart":
+    case "webcam":
+      return undefined;
+  }
+}
+
+export function entrySeconds({ markers }: ClipFacts): number | undefined {
+  const seconds = markers?.find(({ type }) => type === "entry")?.offsetSeconds;
+  return Number.isFinite(seconds) ? seconds : undefined;
+}
+
+export const LAYOUT_FONT = "Helvetica";
+/** Times the font's size, whichever face stands in for it. */
+export const LAYOUT_LINE_HEIGHT = 1.2;
+const DEFAULT_FONT_SIZE = 0.05;
+
+export interface LayoutTextLook {
+  /** Fraction of the canvas height. */
+  fontSize: number;
+  color: RgbaColor;
+  /** Fills a box that hugs the text. */
+  background?: RgbaColor;
+  bold: boolean;
+  /** Which side of the text lies at `x`; it is centred on `y`, and neither wrapped nor cut by the element's box. */
+  align: "left" | "center" | "right";
+  /** Fractions of the canvas. */
+  x: number;
+  y: number;
+}
+
+export function layoutTextLook(element: LayoutElement): LayoutTextLook {
+  const { rect, fontSize = 0, align = "center" } = element;
+  const within = (value: number) => Math.min(1, Math.max(0, value));
+  return {
+    fontSize: Number.isFinite(fontSize) && fontSize > 0 ? fontSize : DEFAULT_FONT_SIZE,
+    color: parseCssColor(element.color) ?? WHITE,
+    background: parseCssColor(element.background),
+    bold: element.bold === true,
+    align,
+    x: within(rect.x + rect.width * { left: 0, center: 0.5, right: 1 }[align]),
+    y: within(rect.y + rect.height / 2),
+  };
+}

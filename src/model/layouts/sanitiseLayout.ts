@@ -1,0 +1,166 @@
+import type { Rect } from "../geometry.ts";
+import { isRecord } from "../isRecord.ts";
+import { DEFAULT_LAYOUT_BACKGROUND } from "./builtInLayouts.ts";
+import {
+  type ClipLayout,
+  LAYOUT_ASPECTS,
+  LAYOUT_ELEMENT_KINDS,
+  type LayoutAspect,
+  type LayoutElement,
+  type LayoutElementKind,
+} from "./layout.ts";
+
+/**
+ * Makes stored or received layouts drawable: what can be repaired is, and `changed` says so; what cannot is left
+ * out.
+ */
+
+const MIN_RECT_SIZE = 0.005;
+const MIN_FONT_SIZE = 0.005;
+const MAX_FONT_SIZE = 0.5;
+const DEFAULT_FONT_SIZE = 0.03;
+const MAX_CORNER_RADIUS = 0.5;
+const WHOLE_CANVAS: Rect = { x: 0, y: 0, width: 1, height: 1 };
+
+const clamp = (value: number, minimum: number, maximum: number) =>
+  Math.max(minimum, Math.min(value, maximum));
+const finiteOr = (value: unknown, fallback: number) =>
+  Number.isFinite(value) ? (value as number) : fallback;
+const trimmed = (value: unknown) => (typeof value === "string" ? value.trim() : "");
+const isOneOf = <T>(list: readonly T[], value: unknown): value is T => list.includes(value as T);
+
+function isoOr<T>(value: unknown, fallback: T): string | T {
+  const time = typeof value === "string" ? Date.parse(value) : Number.NaN;
+  return Number.isNaN(time) ? fallback : new Date(time).toISOString();
+}
+
+/** Reads a stored list: layouts that cannot be used are answered unchanged as `rejected`. */
+export function normaliseLayouts(
+  stored: unknown,
+  now: string,
+): { layouts: ClipLayout[]; rejected: unknown[]; repaired: number } {
+  const layouts: ClipLayout[] = [];
+  const rejected: unknown[] = [];
+  const usedIds = new Set<string>();
+  let repaired = 0;
+  for (const entry of Array.isArray(stored) ? stored : []) {
+    const read = sanitiseLayout(entry, now);
+    if (!read) {
+      rejected.push(entry);
+      continue;
+    }
+    const id = uniqueId(read.layout.id, usedIds);
+    if (read.changed || id !== read.layout.id) repaired += 1;
+    usedIds.add(id);
+    layouts.push({ ...read.layout, id });
+  }
+  return { layouts, rejected, repaired };
+}
+
+/** The id, or the first of id-2, id-3… that is free. */
+export function uniqueId(base: string, used: ReadonlySet<string>): string {
+  let id = base;
+  for (let number = 2; used.has(id); number += 1) id = `${base}-${number}`;
+  return id;
+}
+
+export function sanitiseLayout(
+  value: unknown,
+  now: string,
+): { layout: ClipLayout; changed: boolean } | undefined {
+  if (!isRecord(value)) return undefined;
+  const [id, name] = [trimmed(value.id), trimmed(value.name)];
+  if (!id || !name || !isOneOf<LayoutAspect>(LAYOUT_ASPECTS, value.aspect)) return undefined;
+
+  const background = trimmed(value.background) || DEFAULT_LAYOUT_BACKGROUND;
+  const stored = Array.isArray(value.elements) ? value.elements : [];
+  const createdAt = isoOr(value.createdAt, undefined);
+  let changed = background !== value.background || stored !== value.elements || createdAt === undefined;
+
+  const elements: LayoutElement[] = [];
+  const usedIds = new Set<string>();
+  for (const entry of stored) {
+    const read = sanitiseElement(entry, usedIds);
+    changed ||= read?.changed ?? true;
+    if (!read) continue;
+    elements.push(read.element);
+    usedIds.add(read.element.id);
+  }
+  const layout: ClipLayout = {
+    id,
+    name,
+    aspect: value.aspect,
+    background,
+    elements,
+    createdAt: createdAt ?? now,
+    updatedAt: isoOr(value.updatedAt, createdAt ?? now),
+  };
+  return { layout, changed };
+}
+
+export function sanitiseElement(
+  value: unknown,
+  usedIds: ReadonlySet<string>,
+): { element: LayoutElement; changed: boolean } | undefined {
+  if (!isRecord(value) || !isOneOf<LayoutElementKind>(LAYOUT_ELEMENT_KINDS, value.kind)) return undefined;
+  const { kind } = value;
+  let changed = false;
+  const mark = <T>(result: T, isRepair: boolean): T => {
+    changed ||= isRepair;
+    return result;
+  };
+  const readRect = (stored: unknown) => {
+    const { rect, changed: repaired } = sanitiseRect(stored, WHOLE_CANVAS);
+    return mark(rect, repaired);
+  };
+  const readNumber = (stored: unknown, fallback: number, minimum: number, maximum: number) => {
+    const number = clamp(finiteOr(stored, fallback), minimum, maximum);
+    return mark(number, number !== stored);
+  };
+  /** An optional field: kept as `usable` gives it, dropped when that gives nothing. */
+  const keep = <K extends keyof LayoutElement>(
+    key: K,
+    usable: (stored: unknown) => LayoutElement[K] | undefined,
+  ): Partial<LayoutElement> => {
+    if (value[key] === undefined) return {};
+    const kept = usable(value[key]);
+    return kept === undefined ? mark({}, true) : { [key]: kept };
+  };
+  const anyText = (stored: unknown) => (typeof stored === "string" ? stored : undefined);
+  const color = (stored: unknown) => trimmed(stored) || undefined;
+  const oneOf =
+    <T>(...allowed: T[]) =>
+    (stored: unknown) =>
+      isOneOf(allowed, stored) ? stored : undefined;
+
+  const givenId = trimmed(value.id);
+  const id = uniqueId(givenId || `${kind}-${usedIds.size + 1}`, usedIds);
+  const element: LayoutElement = {
+    id: mark(id, id !== givenId),
+    kind,
+    rect: readRect(value.rect),
+    z: mark(finiteOr(value.z, 0), !Number.isFinite(value.z)),
+    ...(value.hidden === true && { hidden: true }),
+    ...keep("crop", readRect),
+    ...keep("fit", oneOf("cover", "contain")),
+    ...keep("cornerRadius", (stored) => readNumber(stored, 0, 0, MAX_CORNER_RADIUS)),
+    ...keep("label", anyText),
+    ...keep("text", anyText),
+    ...keep("fontSize", (stored) => readNumber(stored, DEFAULT_FONT_SIZE, MIN_FONT_SIZE, MAX_FONT_SIZE)),
+    ...keep("color", color),
+    ...keep("background", color),
+    ...keep("align", oneOf("left", "center", "right")),
+    ...(value.bold !== false && keep("bold", oneOf(true))),
+  };
+  return { element, changed };
+}
+
+export function sanitiseRect(value: unknown, fallback: Rect): { rect: Rect; changed: boolean } {
+  if (!isRecord(value)) return { rect: { ...fallback }, changed: true };
+  const x = clamp(finiteOr(value.x, fallback.x), 0, 1 - MIN_RECT_SIZE);
+  const y = clamp(finiteOr(value.y, fallback.y), 0, 1 - MIN_RECT_SIZE);
+  const width = clamp(finiteOr(value.width, fallback.width), MIN_RECT_SIZE, 1 - x);
+  const height = clamp(finiteOr(value.height, fallback.height), MIN_RECT_SIZE, 1 - y);
+  const changed = x !== value.x || y !== value.y || width !== value.width || height !== value.height;
+  return { rect: { x, y, width, height }, changed };
+}

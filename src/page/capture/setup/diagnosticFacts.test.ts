@@ -1,0 +1,48 @@
+import { expect, test } from "vitest";
+import type { CaptureStatus } from "#contract/capture.ts";
+import { createDesktopStub } from "../../dev/desktopStub.ts";
+import { diagnosticFacts, warningsOf } from "./diagnosticFacts.ts";
+
+const { boot, sources } = createDesktopStub();
+const factsOf = (changes: Partial<typeof boot>, live = sources[0]) =>
+  Object.fromEntries(
+    diagnosticFacts({ boot: { ...boot, ...changes }, live, listing: undefined, now: 0 })
+      .flatMap(({ facts }) => facts)
+      .map(({ label, value, tone }) => [label, [value, tone]]),
+  );
+const capture = (changes: Partial<CaptureStatus>) => ({ capture: { ...boot.capture, ...changes } });
+
+test("a rate far below the requested one is marked", () => {
+  const rate = "FPS (measured / requested)";
+  expect(factsOf(capture({ measuredFps: 30, fps: 60 }))[rate]).toEqual(["30.00 / 60", "warn"]);
+  expect(factsOf(capture({ measuredFps: 40, fps: 60 }))[rate]).toEqual(["40.00 / 60", undefined]);
+});
+
+test("an emptying buffer is marked only while it should fill", () => {
+  const rolling = { settings: { ...boot.settings, recordMode: "rolling" as const } };
+  const running = capture({ phase: "buffering", retainedSeconds: 50 });
+  expect(factsOf({ ...running, ...rolling }).Retained).toEqual(["50.0s of 180s configured", "warn"]);
+  expect(factsOf(running).Retained?.[1]).toBeUndefined();
+  expect(factsOf({ ...capture({ phase: "error" }), ...rolling }).Retained?.[1]).toBeUndefined();
+});
+
+test.each([
+  [-2, "short", 2],
+  [0, "flat", 0],
+  [undefined, undefined, undefined],
+])("a position of %s", (currentPosition, direction, quantity) => {
+  const facts = factsOf(capture({ chartWatcher: { phase: "watching", currentPosition } }));
+  expect([facts.Direction?.[0], facts.Quantity?.[0]]).toEqual([direction, quantity]);
+});
+
+test("on Windows the screen needs no grant, and nothing warns of one", () => {
+  const permissions = {
+    ...boot.permissions,
+    platform: "win32",
+    screen: "unknown",
+    notApplicable: ["screen"],
+  } as const;
+  const windows = { permissions: { ...permissions, notApplicable: [...permissions.notApplicable] } };
+  expect(factsOf(windows)["Screen Recording"]).toEqual(["Not applicable", undefined]);
+  expect(warningsOf({ ...boot, ...windows }, undefined)).toEqual([]);
+});

@@ -1,0 +1,299 @@
+import type { AccessState, CaptureSource, CaptureSourceList } from "#contract/capture.ts";
+import type { DesktopBootstrap, DesktopDiagnostics } from "#contract/desktopApi.ts";
+import { isCaptureActive } from "../../store/index.ts";
+import { clockTime, relativeAge } from "../sources/livePreviewModel.ts";
+
+/** The diagnostics panel's figures, block by block. */
+
+export interface Fact {
+  label: string;
+  /** Absent or empty: not reported. */
+  value: string | number | boolean | undefined;
+  tone?: "good" | "warn" | "bad";
+}
+
+export interface FactBlock {
+  title: string;
+  facts: Fact[];
+  /** What stands in the place of facts that there are none of. */
+  none?: string;
+}
+
+export interface DiagnosticInput {
+  boot: DesktopBootstrap;
+  live: CaptureSource | undefined;
+  listing: CaptureSourceList | undefined;
+  now: number;
+}
+
+export const diagnosticFacts = (input: DiagnosticInput): FactBlock[] => [
+  { title: "Permissions & the identity they describe", facts: permissionFacts(input) },
+  {
+    title: "Capture helper identity",
+    facts: identityFacts(input),
+    none: "The helper has not reported its process identity yet.",
+  },
+  { title: "Native engine", facts: engineFacts(input) },
+  { title: "Selected source", facts: sourceFacts(input) },
+  { title: "Capture health", facts: captureFacts(input) },
+  { title: "Rolling buffer", facts: bufferFacts(input) },
+  { title: "Chart watcher & inference", facts: watcherFacts(input) },
+  { title: "Inferred position", facts: positionFacts(input) },
+  { title: "Debounce counters", facts: debounceFacts(input) },
+];
+
+const fixed = (value: number | undefined, decimals: number) => value?.toFixed(decimals);
+const withUnit = (value: number | undefined, unit: string) =>
+  value === undefined ? undefined : `${value}${unit}`;
+const warnAbove0 = (value: number | undefined) => (value !== undefined && value > 0 ? "warn" : undefined);
+const age = (at: number | undefined, now: number) => (at === undefined ? undefined : relativeAge(at, now));
+
+export function cloudSyncFacts({
+  journalPath,
+  summary,
+  lastError,
+}: NonNullable<DesktopDiagnostics["cloudSync"]>): Fact[] {
+  const { queued, uploading, synced, paused, blocked, error, total } = summary;
+  return [
+    { label: "Queue file", value: journalPath },
+    { label: "Clips queued", value: `${queued} queued · ${uploading} uploading · ${synced} synced` },
+    {
+      label: "Waiting or stuck",
+      value: `${paused} paused · ${blocked} blocked · ${error} failed`,
+      tone: error > 0 ? "warn" : undefined,
+    },
+    { label: "Clips tracked", value: total },
+    { label: "Last error", value: lastError, tone: lastError ? "warn" : undefined },
+  ];
+}
+
+function permissionFacts({ boot: { permissions } }: DiagnosticInput): Fact[] {
+  const { notApplicable = [], screenAuthority, screenDetail } = permissions;
+  const access = (label: string, kind: "screen" | "accessibility" | "microphone" | "camera"): Fact => {
+    const state: AccessState = permissions[kind];
+    if ((notApplicable as string[]).includes(kind)) return { label, value: "Not applicable" };
+    if (state === "granted") return { label, value: state, tone: "good" };
+    return { label, value: state, tone: kind === "screen" ? "bad" : undefined };
+  };
+  const authorityTone = screenAuthority === "helper" ? "good" : "warn";
+  return [
+    access("Screen Recording", "screen"),
+    access("Accessibility", "accessibility"),
+    access("Microphone", "microphone"),
+    access("Camera", "camera"),
+    {
+      label: "screenAuthority",
+      value: screenAuthority,
+      tone: notApplicable.includes("screen") ? undefined : authorityTone,
+    },
+    { label: "screenDetail", value: screenDetail },
+  ];
+}
+
+function identityFacts({ boot, listing }: DiagnosticInput): Fact[] {
+  const identity = boot.nativeEngine.identity ?? listing?.helperIdentity;
+  if (!identity) return [];
+  const { notApplicable = [] } = boot.permissions;
+  return [
+    { label: "Bundle id", value: identity.bundleId },
+    { label: "Bundle path", value: identity.bundlePath },
+    { label: "Executable", value: identity.executablePath },
+    { label: "Process id", value: identity.processId },
+    { label: "Helper version", value: identity.version },
+    {
+      label: "Launch mode",
+      value: identity.launchMode,
+      tone: launchWarning(boot, listing) ? "warn" : "good",
+    },
+    { label: "Responsible process", value: identity.responsibleName },
+    { label: "Responsible bundle id", value: identity.responsibleBundleId },
+    { label: "Responsible pid", value: identity.responsibleProcessId },
+    ...(notApplicable.includes("screen")
+      ? []
+      : [
+          {
+            label: "Helper screen permission",
+            value: identity.screenPermission,
+            tone: identity.screenPermission ? ("good" as const) : ("bad" as const),
+          },
+        ]),
+    ...(notApplicable.includes("accessibility")
+      ? []
+      : [{ label: "Helper accessibility permission", value: identity.accessibilityPermission }]),
+  ];
+}
+
+function engineFacts({ boot: { nativeEngine: engine, capture } }: DiagnosticInput): Fact[] {
+  return [
+    { label: "Health", value: engine.health, tone: engine.health === "ready" ? "good" : "bad" },
+    { label: "Version", value: engine.version },
+    { label: "Protocol version", value: engine.protocolVersion },
+    { label: "Capture backend", value: capture.captureBackend },
+    { label: "Recording scope", value: capture.captureBackendDetail },
+    { label: "Backend selection", value: capture.captureBackendReason },
+    { label: "Video encoder", value: capture.encoder },
+    { label: "Binary path", value: engine.binaryPath },
+    { label: "Restarts", value: engine.restartCount },
+    { label: "Message", value: engine.message, tone: engine.message ? "warn" : undefined },
+    {
+      label: "Last exit reason",
+      value: engine.lastExitReason,
+      tone: engine.lastExitReason ? "bad" : undefined,
+    },
+  ];
+}
+
+function sourceFacts({ boot, live, listing }: DiagnosticInput): Fact[] {
+  const selected = live ?? boot.settings.selectedSource;
+  const discovery: Fact = {
+    label: "Listing discovery",
+    value: listing?.discovery,
+    tone: listing?.discovery === "coregraphics-fallback" ? "warn" : undefined,
+  };
+  if (!selected) return [{ label: "Source", value: "No capture source has been selected." }, discovery];
+  const listed = <Value>(value: Value | undefined) =>
+    live ? value : "not in the current live listing — refresh the source list";
+  const bounds = live?.bounds;
+  const whole = Math.round;
+  return [
+    { label: "Source id", value: selected.id },
+    { label: "Window / display id", value: selected.nativeWindowId },
+    { label: "App", value: selected.appName },
+    { label: "Title", value: selected.name },
+    { label: "Bundle id", value: selected.bundleId },
+    {
+      label: "Bounds",
+      value: listed(
+        bounds &&
+          `${whole(bounds.width)}×${whole(bounds.height)} at (${whole(bounds.x)}, ${whole(bounds.y)})`,
+      ),
+    },
+    { label: "Display id", value: listed(live?.displayId) },
+    {
+      label: "Capturable",
+      value: listed(live?.isCapturable),
+      tone: live?.isCapturable === false ? "bad" : undefined,
+    },
+    { label: "Discovery", value: listed(live?.discovery) },
+    discovery,
+  ];
+}
+
+function captureFacts({ boot: { capture }, now }: DiagnosticInput): Fact[] {
+  const { phase, fps, measuredFps, lastFrameAt, stalled } = capture;
+  const slow = measuredFps !== undefined && fps !== undefined && measuredFps < fps * 0.6;
+  return [
+    { label: "Phase", value: phase, tone: phase === "error" || phase === "stalled" ? "bad" : undefined },
+    {
+      label: "FPS (measured / requested)",
+      value: `${fixed(measuredFps, 2) ?? "—"} / ${fps ?? "—"}`,
+      tone: slow ? "warn" : undefined,
+    },
+    { label: "Frames captured", value: capture.framesCaptured },
+    { label: "Frames dropped", value: capture.framesDropped, tone: warnAbove0(capture.framesDropped) },
+    {
+      label: "Last frame",
+      value: lastFrameAt && `${relativeAge(lastFrameAt, now)} (${clockTime(lastFrameAt)})`,
+    },
+    { label: "Stalled", value: stalled, tone: stalled ? "bad" : undefined },
+    { label: "Stream restarts", value: capture.restartCount, tone: warnAbove0(capture.restartCount) },
+    { label: "Capture message", value: capture.message },
+  ];
+}
+
+function bufferFacts({ boot }: DiagnosticInput): Fact[] {
+  const { segmentCount, retainedSeconds, bufferSeconds, segmentSeconds, outputDirectory } = boot.capture;
+  const filling = isCaptureActive(boot) && retainedSeconds < bufferSeconds / 2;
+  return [
+    { label: "Segments on disk", value: segmentCount },
+    {
+      label: "Retained",
+      value: `${retainedSeconds.toFixed(1)}s of ${bufferSeconds}s configured`,
+      // Between trades "on-trade" keeps nothing on purpose.
+      tone: filling && boot.settings.recordMode === "rolling" ? "warn" : undefined,
+    },
+    { label: "Segment length", value: withUnit(segmentSeconds, "s") },
+    { label: "Output directory", value: outputDirectory },
+  ];
+}
+
+function watcherFacts({ boot: { capture }, now }: DiagnosticInput): Fact[] {
+  const { chartWatcher: watcher } = capture;
+  return [
+    { label: "Watcher phase", value: watcher?.phase },
+    { label: "Watcher message", value: watcher?.message },
+    { label: "Scan interval", value: withUnit(watcher?.scanIntervalMilliseconds, "ms") },
+    {
+      label: "Scans / positive",
+      value: `${watcher?.scansCompleted ?? "—"} / ${watcher?.positiveScans ?? "—"}`,
+    },
+    { label: "OCR errors", value: watcher?.ocrErrors, tone: warnAbove0(watcher?.ocrErrors) },
+    { label: "Last scan", value: age(watcher?.lastScanAt, now) },
+    { label: "Last match", value: age(watcher?.lastMatchAt, now) },
+    { label: "Last scan duration", value: withUnit(watcher?.lastScanDurationMilliseconds, "ms") },
+    { label: "Recognised text rows", value: watcher?.lastObservation?.recognizedTextCount },
+  ];
+}
+
+function positionFacts({ boot: { capture } }: DiagnosticInput): Fact[] {
+  const { chartWatcher: watcher } = capture;
+  const read = watcher?.lastObservation;
+  const position = watcher?.currentPosition ?? read?.position;
+  return [
+    { label: "Direction", value: directionOf(position) },
+    { label: "Quantity", value: position === undefined ? undefined : Math.abs(position) },
+    {
+      label: "P&L",
+      value: read?.pnl === undefined ? undefined : `${read.pnl} ${read.currency ?? ""}`.trim(),
+    },
+    { label: "Confidence", value: fixed(read?.confidence, 3) },
+    { label: "Position open", value: watcher?.positionOpen },
+  ];
+}
+
+function directionOf(position: number | undefined): string | undefined {
+  if (position === undefined || !Number.isFinite(position)) return;
+  if (position === 0) return "flat";
+  return position > 0 ? "long" : "short";
+}
+
+function debounceFacts({ boot: { capture } }: DiagnosticInput): Fact[] {
+  const counters = [
+    "consecutivePresent",
+    "consecutiveAbsent",
+    "openConfirmations",
+    "changeConfirmations",
+    "closeConfirmations",
+  ] as const;
+  return counters.map((label) => ({ label, value: capture.chartWatcher?.[label] }));
+}
+
+/** Whose permission is being read, where that is not the one that counts. */
+export function warningsOf(
+  boot: DesktopBootstrap,
+  listing: CaptureSourceList | undefined,
+): { title: string; body: string }[] {
+  const { platform, screenAuthority } = boot.permissions;
+  const launch = launchWarning(boot, listing);
+  const notes: [title: string, body: string | undefined][] = [
+    [
+      "Screen Recording authority",
+      platform !== "darwin" || screenAuthority === "helper"
+        ? undefined
+        : screenAuthority === "desktop-shell"
+          ? "The Screen Recording state above was read from the application, NOT from the capture helper. The helper performs the capture, so its own grant is the one that decides whether frames arrive."
+          : "The process that this Screen Recording state describes is unknown, so it may not be the identity that actually calls ScreenCaptureKit.",
+    ],
+    ["Helper launch mode", launch],
+    ["Source discovery warning", listing?.warning],
+  ];
+  return notes.flatMap(([title, body]) => (body ? [{ title, body }] : []));
+}
+
+function launchWarning(boot: DesktopBootstrap, listing: CaptureSourceList | undefined): string | undefined {
+  const identity = boot.nativeEngine.identity ?? listing?.helperIdentity;
+  if (boot.permissions.platform !== "darwin" || !identity || identity.launchMode === "launch-services")
+    return;
+  const responsible = identity.responsibleName ? ` (${identity.responsibleName})` : "";
+  return `The helper was started with launchMode "${identity.launchMode ?? "unknown"}". macOS then attributes its TCC decisions to the launching process${responsible}, so the Screen Recording grant being read is not the helper's own.`;
+}

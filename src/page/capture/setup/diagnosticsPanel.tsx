@@ -1,0 +1,273 @@
+import { Camera, ClipboardCopy, RefreshCw } from "lucide-react";
+import { type ReactNode, useEffect, useState } from "react";
+import type { CaptureSource, ChartObservation } from "#contract/capture.ts";
+import type { DesktopBootstrap, DesktopDiagnostics } from "#contract/desktopApi.ts";
+import { copyToClipboard, useStoreFields, useVelmoraStore } from "../../store/index.ts";
+import { Alert, Button, Card, useNow } from "../../ui/index.ts";
+import { LivePreview } from "../sources/livePreview.tsx";
+import { cloudSyncFacts, diagnosticFacts, type Fact, warningsOf } from "./diagnosticFacts.ts";
+import "./diagnostics.css";
+
+export interface DiagnosticsPanelProps {
+  boot: DesktopBootstrap;
+  live: CaptureSource | undefined;
+}
+
+/** Everything the core knows about capture, laid out without interpretation. */
+export function DiagnosticsPanel({ boot, live }: DiagnosticsPanelProps) {
+  const now = useNow();
+  const listing = useVelmoraStore((state) => state.sourceListing);
+  const hasFrame = useVelmoraStore((state) => state.previewFrame !== undefined);
+  const { library, cloudSync } = useCoreReport() ?? {};
+  const { capture, nativeEngine } = boot;
+  const observation = capture.chartWatcher?.lastObservation;
+  const blocks = diagnosticFacts({ boot, live, listing, now });
+  const warnings = warningsOf(boot, listing);
+
+  return (
+    <div className="diagnostics">
+      <Card
+        title="What the helper is actually reporting"
+        description="Every value below is read back from the capture helper. Nothing here is inferred by the renderer."
+      >
+        <DiagnosticActions />
+        {warnings.map(({ title, body }) => (
+          <Alert key={title} tone="warning" title={title}>
+            {body}
+          </Alert>
+        ))}
+      </Card>
+      <Card title="Latest captured frame & OCR boxes">
+        <LivePreview showOcrOverlay />
+        {hasFrame && !observation?.candidates?.length && (
+          <p className="vl-muted diagnostics-note">
+            No OCR candidates were reported for the latest observation, so no boxes are drawn.
+          </p>
+        )}
+      </Card>
+      <div className="diagnostics-blocks">
+        {blocks.map(({ title, facts, none }) => (
+          <Card key={title} title={title}>
+            {facts.length > 0 ? <Facts facts={facts} /> : <p className="vl-muted">{none}</p>}
+          </Card>
+        ))}
+        <Card title="Clip library vs the Clips folder">
+          <p className="vl-num">
+            {library
+              ? `Library folders: ${library.folders} · not library clips: ${library.orphanFolders} · removed on last check: ${library.removed}`
+              : "The library has not been checked against the Clips folder in this run."}
+          </p>
+        </Card>
+        <Card title="Cloud sync">
+          {cloudSync ? (
+            <Facts facts={cloudSyncFacts(cloudSync)} />
+          ) : (
+            <p>The account service did not start on this launch, so there is no upload queue to report.</p>
+          )}
+        </Card>
+        <Card title="Recent helper log">
+          {nativeEngine.recentLog.length > 0 ? (
+            <pre className="diagnostics-log vl-selectable">{nativeEngine.recentLog.join("\n")}</pre>
+          ) : (
+            <p className="vl-muted">The helper has not returned any recent log lines.</p>
+          )}
+        </Card>
+      </div>
+      <Candidates observation={observation} />
+    </div>
+  );
+}
+
+/** Asked once; a slow or refused answer leaves its place as it is. */
+function useCoreReport(): DesktopDiagnostics | undefined {
+  const [report, setReport] = useState<DesktopDiagnostics>();
+  useEffect(() => {
+    let wanted = true;
+    window.velmora?.getDiagnostics().then(
+      (answer) => wanted && setReport(answer),
+      () => {},
+    );
+    return () => {
+      wanted = false;
+    };
+  }, []);
+  return report;
+}
+
+function DiagnosticActions() {
+  const store = useStoreFields(
+    "diagnosticFramePath",
+    "diagnosticFrameError",
+    "diagnosticsCopyError",
+    "helperRestartError",
+    "diagnosticFrameSaving",
+    "saveDiagnosticFrame",
+    "diagnosticsCopying",
+    "copyDiagnostics",
+    "helperRestarting",
+    "restartNativeHelper",
+  );
+  const [copiedPath, setCopiedPath] = useState<string>();
+  const path = store.diagnosticFramePath;
+  const problems: [title: string, problem: string | undefined][] = [
+    ["Could not save a diagnostic frame", store.diagnosticFrameError],
+    ["Could not copy diagnostics", store.diagnosticsCopyError],
+    ["Native helper restart failed", store.helperRestartError],
+  ];
+  return (
+    <>
+      <div className="diagnostics-actions">
+        <Button
+          size="small"
+          icon={<Camera />}
+          busy={store.diagnosticFrameSaving}
+          onClick={store.saveDiagnosticFrame}
+        >
+          Save diagnostic frame
+        </Button>
+        <Button
+          size="small"
+          icon={<ClipboardCopy />}
+          busy={store.diagnosticsCopying}
+          onClick={store.copyDiagnostics}
+        >
+          Copy diagnostics
+        </Button>
+        <Button
+          size="small"
+          icon={<RefreshCw />}
+          busy={store.helperRestarting}
+          onClick={store.restartNativeHelper}
+        >
+          Restart native helper
+        </Button>
+      </div>
+      {path && (
+        <Alert
+          tone="success"
+          title="Frame written to disk"
+          action={
+            <Button
+              size="small"
+              variant="ghost"
+              onClick={() =>
+                copyToClipboard(path).then(
+                  () => setCopiedPath(path),
+                  () => setCopiedPath(undefined),
+                )
+              }
+            >
+              {copiedPath === path ? "Path copied" : "Copy path"}
+            </Button>
+          }
+        >
+          <code className="vl-selectable">{path}</code>
+        </Alert>
+      )}
+      {problems.map(
+        ([title, problem]) =>
+          problem && (
+            <Alert key={title} tone="error" title={title}>
+              {problem}
+            </Alert>
+          ),
+      )}
+    </>
+  );
+}
+
+const Facts = ({ facts }: { facts: Fact[] }) => (
+  <dl className="diagnostics-facts vl-num">
+    {facts.map(({ label, value, tone }) => (
+      <div key={label}>
+        <dt>{label}</dt>
+        <dd className={tone && `diagnostics--${tone}`}>
+          {value === undefined || value === "" ? (
+            <em className="vl-muted">not reported</em>
+          ) : (
+            <span className="vl-selectable">
+              {typeof value === "boolean" ? (value ? "yes" : "no") : value}
+            </span>
+          )}
+        </dd>
+      </div>
+    ))}
+  </dl>
+);
+
+/** What the latest scan read, and why each reading was taken or left. */
+function Candidates({ observation }: { observation: ChartObservation | undefined }) {
+  const candidates = observation?.candidates ?? [];
+  const rejected = candidates.filter((candidate) => candidate.rejectionReason).length;
+  const figures = (values: number[]) => values.map((value) => value.toFixed(3)).join(", ");
+  return (
+    <Card title={`OCR candidates (${candidates.length - rejected} accepted · ${rejected} rejected)`}>
+      {candidates.length > 0 ? (
+        <table className="diagnostics-table vl-num">
+          <thead>
+            <tr>
+              {["Text", "Conf.", "Role", "Qty hint", "Box (x, y, w, h)", "Verdict"].map((column) => (
+                <th key={column}>{column}</th>
+              ))}
+            </tr>
+          </thead>
+          <tbody>
+            {candidates.map((candidate) => (
+              <tr
+                key={`${candidate.x} ${candidate.y} ${candidate.text}`}
+                className={candidate.rejectionReason ? "diagnostics--bad" : "diagnostics--good"}
+              >
+                <td>
+                  <code>{candidate.text}</code>
+                </td>
+                <td>{candidate.confidence.toFixed(2)}</td>
+                <td>{candidate.visualRole ?? "—"}</td>
+                <td>{candidate.quantityHint ?? "—"}</td>
+                <td>{figures([candidate.x, candidate.y, candidate.width, candidate.height])}</td>
+                <td>{candidate.rejectionReason ? `rejected — ${candidate.rejectionReason}` : "selected"}</td>
+              </tr>
+            ))}
+          </tbody>
+        </table>
+      ) : (
+        <p className="vl-muted">The watcher has not reported any OCR candidates yet.</p>
+      )}
+      <p className="vl-muted diagnostics-note">
+        Boxes are normalised with a bottom-left origin as Vision reports them; the overlay above flips the y
+        axis for CSS.
+      </p>
+      <Lines
+        title="Selection log"
+        lines={observation?.selectionLog}
+        none="No selection log was reported for the latest observation."
+      />
+      <Lines title="Evidence" lines={observation?.evidence} none="No evidence lines were reported." />
+    </Card>
+  );
+}
+
+function Lines({
+  title,
+  lines,
+  none,
+}: {
+  title: string;
+  lines: string[] | undefined;
+  none: string;
+}): ReactNode {
+  return (
+    <>
+      <h3 className="diagnostics-heading">{title}</h3>
+      {lines?.length ? (
+        <ol className="diagnostics-lines vl-selectable">
+          {lines.map((line, index) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: a scan can say the same twice
+            <li key={index}>{line}</li>
+          ))}
+        </ol>
+      ) : (
+        <p className="vl-muted">{none}</p>
+      )}
+    </>
+  );
+}

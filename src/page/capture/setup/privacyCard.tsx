@@ -1,0 +1,129 @@
+import { Camera, Check, Mic, Monitor } from "lucide-react";
+import type { DesktopBootstrap } from "#contract/desktopApi.ts";
+import {
+  capturePlatformLabel,
+  permissionActionLabel,
+  permissionStateLabel,
+  useStoreFields,
+  useVelmoraStore,
+} from "../../store/index.ts";
+import { Alert, Badge, Button, Card } from "../../ui/index.ts";
+import type { ScreenAccess } from "../sources/sourceChoice.ts";
+
+const PERMISSIONS = [
+  {
+    kind: "screen",
+    title: "Screen Recording",
+    description: "Captures only the window or display you select.",
+    icon: <Monitor />,
+    wanted: () => true,
+  },
+  {
+    kind: "camera",
+    title: "Camera",
+    description: "Optional face-cam track, recorded separately.",
+    icon: <Camera />,
+    wanted: ({ settings }: DesktopBootstrap) => settings.cameraEnabled,
+  },
+  {
+    kind: "microphone",
+    title: "Microphone",
+    description: "Optional commentary track for future templates.",
+    icon: <Mic />,
+    wanted: ({ settings }: DesktopBootstrap) => settings.microphoneEnabled,
+  },
+] as const;
+
+interface PrivacyCardProps {
+  boot: DesktopBootstrap;
+  access: ScreenAccess;
+}
+
+/** The system's permissions that a session needs, with the way to each. */
+export function PrivacyCard({ boot, access }: PrivacyCardProps) {
+  const { permissionsError, screenPermissionError, screenPermissionMessage } = useStoreFields(
+    "permissionsError",
+    "screenPermissionError",
+    "screenPermissionMessage",
+  );
+  const { permissions } = boot;
+  const screenIsFree = permissions.notApplicable?.includes("screen") === true;
+  const rows = PERMISSIONS.filter((row) => row.wanted(boot) && !(row.kind === "screen" && screenIsFree));
+  const granted = rows.filter((row) => permissions[row.kind] === "granted").length;
+  return (
+    <Card
+      title={`${capturePlatformLabel(permissions.platform)} privacy`}
+      description={
+        screenIsFree
+          ? "Windows does not require a Screen Recording grant. Camera and microphone access use Windows privacy settings."
+          : "Screen Recording is the only required grant."
+      }
+      actions={
+        <Badge>
+          <span className="vl-num">
+            {granted}/{rows.length}
+          </span>
+        </Badge>
+      }
+    >
+      {permissionsError && (
+        <Alert tone="error" title="Could not refresh permissions">
+          {permissionsError}
+        </Alert>
+      )}
+      {screenPermissionError && (
+        <Alert tone="error" title="Screen Recording request failed">
+          {screenPermissionError}
+        </Alert>
+      )}
+      {screenPermissionMessage && (
+        <Alert tone={access === "ready" ? "success" : "info"} title="Screen Recording status">
+          {screenPermissionMessage}
+        </Alert>
+      )}
+      {rows.map((row) => (
+        <div key={row.kind} className="setup-permission">
+          {row.icon}
+          <div>
+            <strong>{row.title}</strong> {row.kind === "screen" && <Badge>Required</Badge>}
+            <p className="vl-muted">{row.description}</p>
+          </div>
+          <PermissionState boot={boot} access={access} kind={row.kind} title={row.title} />
+        </div>
+      ))}
+    </Card>
+  );
+}
+
+interface PermissionStateProps extends PrivacyCardProps {
+  kind: (typeof PERMISSIONS)[number]["kind"];
+  title: string;
+}
+
+function PermissionState({ boot: { permissions }, access, kind, title }: PermissionStateProps) {
+  const requesting = useVelmoraStore((state) => state.screenPermissionRequesting) && kind === "screen";
+  const { requestScreenPermission, openPermissionSettings } = useVelmoraStore.getState();
+  const state = permissions[kind];
+  if (state === "granted") {
+    if (kind === "screen" && access === "restart-pending")
+      return <Badge tone="warning">Restart required</Badge>;
+    return (
+      <Badge tone="success">
+        <Check size={12} /> Granted
+      </Badge>
+    );
+  }
+  const canRequest = kind === "screen" && access === "requestable";
+  const platform = capturePlatformLabel(permissions.platform);
+  return (
+    <span title={`${platform} reports ${title} as ${permissionStateLabel(state)}`}>
+      <Button
+        size="small"
+        busy={requesting}
+        onClick={() => (canRequest ? requestScreenPermission() : openPermissionSettings(kind))}
+      >
+        {requesting ? "Requesting…" : permissionActionLabel(state, canRequest)}
+      </Button>
+    </span>
+  );
+}

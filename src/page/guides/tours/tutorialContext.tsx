@@ -1,0 +1,30 @@
+import { CircleHelp } from "lucide-react";
+import { createContext, useContext } from "react";
+import { Button, Tooltip } from "../../ui/index.ts";
+
+export interface TutorialControls {
+  /** Restarts the tour of the screen in front of the user. */
+  replay: () => void;
+  /** The panel is showing. */
+  active: boolean;
+}
+
+export const TutorialContext = createContext<TutorialControls | undefined>(undefined);
+
+export function TutorialReplayButton({ className }: { className?: string }) {
+  const tutorial = useContext(TutorialContext);
+  if (!tutorial) return null;
+  return (
+    <Tooltip text="Replay this page’s guided tutorial">
+      <Button
+        variant="ghost"
+        className={className}
+        icon={<CircleHelp />}
+        aria-label="Replay page tutorial"
+        onClick={tutorial.replay}
+      >
+        Tutorial
+      </Button>
+    </Tooltip>
+  );
+}

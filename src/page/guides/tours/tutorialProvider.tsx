@@ -1,0 +1,105 @@
+import { type ReactNode, useEffect, useRef, useState } from "react";
+import type { TutorialId, TutorialProgress } from "#model/guides.ts";
+import { browserStorage } from "../../logic/browserStorage.ts";
+import { useVelmoraStore } from "../../store/index.ts";
+import { type AccountProgress, presentStep, progressToTakeOver, readTutorialProgress } from "./progress.ts";
+import { TutorialContext } from "./tutorialContext.tsx";
+import { TutorialPanel } from "./tutorialPanel.tsx";
+import { TUTORIALS } from "./tutorials.ts";
+import { useScreen } from "./useScreen.ts";
+
+export interface TutorialProviderProps {
+  /** Whose progress counts. */
+  accountId: string;
+  page: TutorialId;
+  captureActive?: boolean;
+  suspended?: boolean;
+  children: ReactNode;
+}
+
+const SAVE_FAILED = "Guide progress could not be saved. Please try again.";
+const NO_PROGRESS: AccountProgress = {};
+
+/** Shows the guided tour of each screen until it was finished or skipped. Another account starts afresh. */
+export function TutorialProvider(props: TutorialProviderProps) {
+  return <AccountTutorial key={props.accountId || "signed-out"} {...props} />;
+}
+
+function AccountTutorial({
+  accountId,
+  page,
+  captureActive = false,
+  suspended = false,
+  children,
+}: TutorialProviderProps) {
+  const [older] = useState(() =>
+    accountId ? readTutorialProgress(browserStorage(), accountId) : NO_PROGRESS,
+  );
+  const stored = useVelmoraStore((state) => state.boot?.settings.guides.tutorials[accountId] ?? NO_PROGRESS);
+  const screen = useScreen(page);
+  const [saving, setSaving] = useState(false);
+  const [problem, setProblem] = useState<string>();
+  const saveUnderWay = useRef(false);
+  const focusPanel = useRef(false);
+
+  useEffect(() => {
+    const missing = progressToTakeOver(
+      older,
+      useVelmoraStore.getState().boot?.settings.guides.tutorials[accountId] ?? {},
+    );
+    if (Object.keys(missing).length === 0) return;
+    useVelmoraStore
+      .getState()
+      .saveGuideSettings({ tutorials: { [accountId]: missing } })
+      .catch(() => setProblem(SAVE_FAILED));
+  }, [older, accountId]);
+
+  const tutorial = screen?.tutorial ?? page;
+  const saved = stored[tutorial] ?? older[tutorial];
+  const wanted = saved === undefined || saved.status === "active";
+  const free = accountId !== "" && !captureActive && !suspended && !screen?.otherModalOpen;
+  const target =
+    wanted && free && screen ? presentStep(TUTORIALS[tutorial], saved?.step, screen.targets) : undefined;
+
+  /** Answers whether the progress was stored. A save asked for while one is under way is dropped. */
+  const save = async (progress: TutorialProgress): Promise<boolean> => {
+    if (accountId === "" || saveUnderWay.current) return false;
+    saveUnderWay.current = true;
+    setSaving(true);
+    setProblem(undefined);
+    try {
+      await useVelmoraStore
+        .getState()
+        .saveGuideSettings({ tutorials: { [accountId]: { [tutorial]: progress } } });
+      return true;
+    } catch {
+      setProblem(SAVE_FAILED);
+      return false;
+    } finally {
+      saveUnderWay.current = false;
+      setSaving(false);
+    }
+  };
+
+  const replay = () => {
+    focusPanel.current = true;
+    void save({ status: "active", step: TUTORIALS[tutorial].steps[0]!.id });
+  };
+
+  return (
+    <TutorialContext value={{ active: target !== undefined, replay }}>
+      {children}
+      {screen && target && (
+        <TutorialPanel
+          tutorial={tutorial}
+          target={target}
+          screen={screen}
+          saving={saving}
+          problem={problem}
+          focusPanel={focusPanel}
+          save={save}
+        />
+      )}
+    </TutorialContext>
+  );
+}

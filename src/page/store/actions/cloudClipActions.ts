@@ -1,0 +1,105 @@
+import type { ClipRecord } from "#model/clip.ts";
+import { clipOwner, signedInAccountId } from "../clipOwner.ts";
+import { desktop } from "../desktop.ts";
+import { DOWNLOAD_FAILED } from "../remoteDownload.ts";
+import type { ActionGroup, AppFields } from "../state.ts";
+import { errorMessage, remoteClipNeedsDownload, withBoot } from "../stateHelpers.ts";
+import { pushToast } from "../toasts.ts";
+
+const NOT_READY = "The full recording is not ready yet. Retry the download to open the editor.";
+
+/** Fetches what a clip still has in the cloud: its recording, or newer edits saved on another device. */
+export const cloudClipActions: ActionGroup<"ensureCloudClipSource"> = (set, get) => {
+  /** Work in flight by owner and clip: a second request joins the first. */
+  const downloads = new Map<string, Promise<void>>();
+
+  /** Writes a record where the state still holds a clip that it may replace. */
+  const write = (clip: ClipRecord, replaces: (old: ClipRecord) => boolean) =>
+    set((state) => (state.deletedClipIds.includes(clip.id) ? {} : replaceWhere(state, clip, replaces)));
+
+  async function downloadRecording(clip: ClipRecord, owner: string): Promise<void> {
+    const same = (other: ClipRecord) => other.id === clip.id && other.cloudSource?.accountId === owner;
+    const source = clip.cloudSource!;
+    write({ ...clip, cloudSource: { ...source, downloadState: "downloading", error: undefined } }, same);
+    try {
+      const answer = await desktop().ensureCloudClipSource(clip.id);
+      if (!same(answer) || remoteClipNeedsDownload(answer)) throw new Error(NOT_READY);
+      write(answer, same);
+    } catch (error) {
+      const current = get().boot?.clips.find(same) ?? clip;
+      // Pushed updates may have brought the recording meanwhile.
+      if (!remoteClipNeedsDownload(current)) return write(current, same);
+      const cloudSource = {
+        ...(current.cloudSource ?? source),
+        downloadState: "failed" as const,
+        error: errorMessage(error, DOWNLOAD_FAILED),
+      };
+      write({ ...current, cloudSource }, same);
+    }
+  }
+
+  async function refreshSavedEdits(clip: ClipRecord, owner: string): Promise<void> {
+    const same = (other: ClipRecord) =>
+      other.id === clip.id && !other.cloudSource && (other.cloudProject?.accountId ?? owner) === owner;
+    const editorShowsIt = () => {
+      const { editorClip } = get();
+      return editorClip !== undefined && same(editorClip);
+    };
+    set({ cloudProjectLoadingId: clip.id });
+    try {
+      const answer = await desktop().ensureCloudClipSource(clip.id);
+      if (!same(answer)) throw new Error("The cloud returned a different saved clip.");
+      if (signedInAccountId() === owner) write(answer, same);
+    } catch (error) {
+      if (signedInAccountId() === owner && editorShowsIt()) {
+        const message = errorMessage(error, "Your local recording and edits are still available.");
+        set((state) => ({
+          toasts: pushToast(state, "warning", "Could not check the latest saved version", message),
+        }));
+      }
+    } finally {
+      if (get().cloudProjectLoadingId === clip.id && (!get().editorClip || editorShowsIt())) {
+        set({ cloudProjectLoadingId: undefined });
+      }
+    }
+  }
+
+  return {
+    async ensureCloudClipSource(clipId) {
+      const { boot, editorClip } = get();
+      const clip =
+        boot?.clips.find(({ id }) => id === clipId) ?? (editorClip?.id === clipId ? editorClip : undefined);
+      const owner = clip && clipOwner(clip);
+      if (!owner) return;
+
+      const key = `${owner}:${clipId}`;
+      const running = downloads.get(key);
+      const ownerIsSignedIn = signedInAccountId() === owner;
+      if (running) {
+        if (!clip.cloudSource && ownerIsSignedIn) set({ cloudProjectLoadingId: clipId });
+        return running;
+      }
+      if (!clip.cloudSource && !ownerIsSignedIn) return;
+
+      const work = clip.cloudSource ? downloadRecording(clip, owner) : refreshSavedEdits(clip, owner);
+      downloads.set(key, work);
+      try {
+        await work;
+      } finally {
+        downloads.delete(key);
+      }
+    },
+  };
+};
+
+function replaceWhere(
+  state: AppFields,
+  clip: ClipRecord,
+  replaces: (old: ClipRecord) => boolean,
+): Pick<AppFields, "boot" | "editorClip"> {
+  const clips = state.boot?.clips.map((old) => (replaces(old) ? clip : old));
+  return {
+    ...(clips && withBoot(state, { clips })),
+    ...(state.editorClip && replaces(state.editorClip) && { editorClip: clip }),
+  };
+}

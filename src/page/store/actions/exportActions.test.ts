@@ -1,0 +1,113 @@
+import { expect, test, vi } from "vitest";
+import { DEFAULT_EXPORT_SETTINGS } from "#model/exporting/exportSettings.ts";
+import { devClip } from "../../dev/clips.ts";
+import { createLayout } from "../../logic/layoutDocument.ts";
+import { useAccountStore } from "../account/accountStore.ts";
+import { deferred, remoteClip, startStore, state, toastTitles } from "../testing/testStore.ts";
+
+const layout = createLayout("mobile", "Mobile layout");
+const edited = devClip(0, { userEdit: { selectedLayoutId: layout.id } as never });
+
+test("a clip exports through the layout its edit chose, or not at all when that is gone", async () => {
+  await startStore({}, { clips: [edited], changes: { layouts: [layout] } });
+  state().renderClip(edited, "clean");
+  expect(state().exportDialog).toEqual({ clipId: edited.id, target: { kind: "layout", layout } });
+
+  await startStore({}, { clips: [edited] });
+  state().renderClip(edited, "clean");
+  expect(state().exportDialog).toBeUndefined();
+  expect(toastTitles()).toEqual(["Layout unavailable"]);
+});
+
+test("a clip still to be downloaded opens its download instead of the export dialog", async () => {
+  await startStore({}, { clips: [remoteClip] });
+  state().renderClip(remoteClip, "clean");
+  expect(state().exportDialog).toBeUndefined();
+  expect(state().editorClip?.id).toBe(remoteClip.id);
+});
+
+test("a clip of another device exports in the cloud, whatever was chosen", async () => {
+  const clip = {
+    ...remoteClip,
+    rawPath: "/clip.mp4",
+    cloudSource: { ...remoteClip.cloudSource!, downloadState: "ready" as const },
+  };
+  const renderClip = vi.fn(async () => clip);
+  await startStore({ renderClip }, { clips: [clip] });
+  state().openExportDialog(clip, { kind: "template", template: "vertical" });
+  await state().confirmExport({ ...DEFAULT_EXPORT_SETTINGS, exportMode: "local" });
+  expect(renderClip).toHaveBeenCalledWith(
+    clip.id,
+    "vertical",
+    expect.objectContaining({ exportMode: "cloud" }),
+  );
+  expect(state().exportDialog).toBeUndefined();
+  expect(state().lastExportSettings).not.toHaveProperty("exportMode");
+});
+
+test("a wish to post is not dropped in silence while a cloud export reconnects", async () => {
+  const clip = devClip(0);
+  await startStore({ renderClip: async () => ({ ...clip, status: "rendering" }) }, { clips: [clip] });
+  state().openExportDialog(clip, { kind: "template", template: "clean" });
+  await state().confirmExport({ ...DEFAULT_EXPORT_SETTINGS, exportMode: "cloud", postToProfile: true });
+  expect(toastTitles()).toEqual(["Not posted yet"]);
+});
+
+test("a new layout takes the first free name", async () => {
+  const second = { ...layout, id: "2", name: "Mobile layout 2" };
+  await startStore({}, { changes: { layouts: [layout, second] } });
+  state().newLayout("mobile");
+  expect(state().layoutDraft?.present.name).toBe("Mobile layout 3");
+});
+
+test("changes made while a layout is being saved are kept", async () => {
+  const answer = deferred<(typeof layout)[]>();
+  await startStore({ saveLayout: () => answer.promise });
+  state().editLayout(layout);
+  const save = state().saveLayoutDraft();
+  state().updateLayoutDraft(layout.id, {
+    type: "commit",
+    document: { ...layout, name: "Renamed meanwhile" },
+  });
+  answer.resolve([layout]);
+  await save;
+  expect(state()).toMatchObject({
+    layoutDraft: { present: { name: "Renamed meanwhile" } },
+    layoutDraftDirty: true,
+  });
+});
+
+test("undo after Duplicate never leads back into the original", async () => {
+  await startStore();
+  state().editLayout(layout);
+  state().updateLayoutDraft(layout.id, { type: "commit", document: { ...layout, name: "Edited" } });
+  state().duplicateLayoutDraft(state().layoutDraft!.present);
+  state().updateLayoutDraft(state().layoutDraft!.id, { type: "undo" });
+  expect(state().layoutDraft?.present.name).toBe("Edited copy");
+  expect(state().layoutDraft?.present.id).not.toBe(layout.id);
+});
+
+test.each([
+  ["is posted when asked", { asked: true, accepted: true, switched: 0 }, 1, []],
+  ["stays here otherwise", { asked: false, accepted: true, switched: 0 }, 0, []],
+  ["tells of a refusal", { asked: true, accepted: false, switched: 0 }, 1, ["Exported, but not posted"]],
+  [
+    "is not posted for the next account",
+    { asked: true, accepted: true, switched: 1 },
+    0,
+    ["Exported, but not posted"],
+  ],
+])("a finished export %s", async (_, { asked, accepted, switched }, uploads, toasts) => {
+  const clip = devClip(0);
+  const uploadClip = vi.fn(async () =>
+    accepted ? ({ ok: true } as const) : { ok: false as const, message: "No." },
+  );
+  await startStore({ renderClip: async () => clip }, { clips: [clip] });
+  useAccountStore.setState({ uploadClip });
+  state().renderClip(clip, "clean");
+  const exported = state().confirmExport({ ...DEFAULT_EXPORT_SETTINGS, postToProfile: asked });
+  useAccountStore.setState(({ epoch }) => ({ epoch: epoch + switched }));
+  await exported;
+  expect(uploadClip.mock.calls).toEqual(Array(uploads).fill([clip.id, "export", true]));
+  expect(toastTitles()).toEqual(toasts);
+});

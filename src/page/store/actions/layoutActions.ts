@@ -1,0 +1,132 @@
+import type { ClipLayout } from "#model/layouts/layout.ts";
+import { createHistory, historyReducer } from "../../logic/history.ts";
+import { copyElement, createLayout, duplicateLayout, touchLayout } from "../../logic/layoutDocument.ts";
+import { LAYOUT_ASPECT_LABELS } from "../../logic/layoutTables.ts";
+import { desktop } from "../desktop.ts";
+import type { ActionGroup } from "../state.ts";
+import { errorMessage, withBoot } from "../stateHelpers.ts";
+import { pushToast } from "../toasts.ts";
+
+const reduceDraft = historyReducer<ClipLayout>({ maxSteps: 50 });
+
+/** The saved layouts, and the one open in the layout designer. */
+export const layoutActions: ActionGroup<
+  | "refreshLayouts"
+  | "newLayout"
+  | "editLayout"
+  | "updateLayoutDraft"
+  | "closeLayoutEditor"
+  | "duplicateLayoutDraft"
+  | "saveLayoutDraft"
+  | "deleteLayout"
+  | "setDefaultLayout"
+  | "setPreviewClipId"
+> = (set, get) => {
+  const openDraft = (layout: ClipLayout, layoutDraftDirty: boolean) =>
+    set({ layoutDraft: createHistory(layout.id, layout), layoutDraftDirty, editorClip: undefined });
+  const freeName = (name: string) => firstFreeName(name, get().boot?.layouts ?? []);
+
+  return {
+    async refreshLayouts() {
+      if (!get().boot) return;
+      try {
+        const layouts = await desktop().listLayouts();
+        set((state) => withBoot(state, { layouts: layouts ?? [] }));
+      } catch (error) {
+        const message = errorMessage(error, "The desktop process did not return the saved layouts.");
+        set((state) => ({ toasts: pushToast(state, "error", "Layouts could not be loaded", message) }));
+      }
+    },
+
+    newLayout(aspect) {
+      const [shape] = LAYOUT_ASPECT_LABELS[aspect].split(" ");
+      openDraft(createLayout(aspect, freeName(`${shape} layout`)), true);
+    },
+
+    editLayout(layout) {
+      openDraft({ ...layout, elements: layout.elements.map(copyElement) }, false);
+    },
+
+    duplicateLayoutDraft(layout) {
+      openDraft(duplicateLayout(layout, freeName(`${layout.name} copy`)), true);
+    },
+
+    updateLayoutDraft(id, action) {
+      const before = get().layoutDraft;
+      if (!before) return;
+      const layoutDraft = reduceDraft(before, { ...action, id });
+      set({ layoutDraft, ...(layoutDraft.present !== before.present && { layoutDraftDirty: true }) });
+    },
+
+    closeLayoutEditor() {
+      set({ layoutDraft: undefined, layoutDraftDirty: false });
+    },
+
+    async saveLayoutDraft() {
+      const draft = get().layoutDraft?.present;
+      if (!draft || get().layoutSaving) return;
+      if (!draft.name.trim()) {
+        const message = "Give the layout a name before saving it.";
+        return set((state) => ({ toasts: pushToast(state, "warning", "Layout needs a name", message) }));
+      }
+      set({ layoutSaving: true });
+      const saved = touchLayout(draft);
+      try {
+        const layouts = await desktop().saveLayout(saved);
+        set((state) => ({
+          ...withBoot(state, { layouts: layouts ?? [] }),
+          layoutSaving: false,
+          // What was changed or opened while the save ran is not thrown away.
+          ...(state.layoutDraft?.present === draft && {
+            layoutDraft: reduceDraft(state.layoutDraft, { id: saved.id, type: "replace", document: saved }),
+            layoutDraftDirty: false,
+          }),
+          toasts: pushToast(
+            state,
+            "success",
+            "Layout saved",
+            `“${saved.name}” is ready to export clips through.`,
+          ),
+        }));
+      } catch (error) {
+        const message = errorMessage(error, "The desktop process did not save the layout.");
+        set((state) => ({
+          layoutSaving: false,
+          toasts: pushToast(state, "error", "Layout not saved", message),
+        }));
+      }
+    },
+
+    async deleteLayout({ id }) {
+      if (get().layoutBusy) return;
+      set({ layoutBusy: true });
+      try {
+        const layouts = await desktop().deleteLayout(id);
+        set((state) => ({
+          ...withBoot(state, { layouts: layouts ?? [] }),
+          layoutBusy: false,
+          ...(state.layoutDraft?.id === id && { layoutDraft: undefined, layoutDraftDirty: false }),
+        }));
+      } catch (error) {
+        const message = errorMessage(error, "The desktop process did not delete the layout.");
+        set((state) => ({
+          layoutBusy: false,
+          toasts: pushToast(state, "error", "Layout not deleted", message),
+        }));
+      }
+    },
+
+    setDefaultLayout: (defaultLayoutId) => get().updateSettings({ defaultLayoutId }),
+
+    setPreviewClipId(previewClipId) {
+      set({ previewClipId });
+    },
+  };
+};
+
+function firstFreeName(name: string, layouts: readonly ClipLayout[]): string {
+  const taken = new Set(layouts.map((layout) => layout.name));
+  let free = name;
+  for (let number = 2; taken.has(free); number++) free = `${name} ${number}`;
+  return free;
+}

@@ -1,0 +1,69 @@
+import type { ComponentProps, MouseEvent, ReactNode } from "react";
+import { classes } from "../classes.ts";
+import { Tooltip } from "../floating/tooltip.tsx";
+import { Spinner } from "../progress.tsx";
+import "./button.css";
+
+type ButtonBase = ComponentProps<"button"> & {
+  variant?: "primary" | "secondary" | "ghost" | "danger";
+  size?: "small" | "medium" | "large";
+  /** The tooltip. */
+  hint?: string;
+  /** Why it takes no presses now. It keeps its place in the Tab order and tells the reason as its tooltip. */
+  disabledReason?: string;
+};
+
+export type ButtonProps = ButtonBase & {
+  icon?: ReactNode;
+  /** Shows a spinner in the icon's place and takes no presses. */
+  busy?: boolean;
+};
+
+export function Button(props: ButtonProps) {
+  const { icon, busy = false, hint, disabled, children, ...rest } = props;
+  const button = (
+    <button type="button" disabled={disabled || busy} aria-busy={busy || undefined} {...attributes(rest)}>
+      {busy ? <Spinner /> : icon}
+      {children}
+    </button>
+  );
+  // A reason comes and goes; the button must stay the same element meanwhile, or it would lose the focus.
+  if (!("hint" in props || "disabledReason" in props)) return button;
+  return <Tooltip text={props.disabledReason ?? hint}>{button}</Tooltip>;
+}
+
+export type IconButtonProps = ButtonBase & {
+  /** The accessible name, and the tooltip unless there is a hint or a reason. */
+  label: string;
+  children: ReactNode;
+};
+
+export function IconButton({ label, hint, variant = "ghost", className, ...rest }: IconButtonProps) {
+  const text = rest.disabledReason ?? hint ?? label;
+  return (
+    <Tooltip text={text} names={text === label}>
+      <button
+        type="button"
+        aria-label={label}
+        {...attributes({ ...rest, variant, className: classes("vl-button--icon", className) })}
+      />
+    </Tooltip>
+  );
+}
+
+function attributes({
+  variant = "secondary",
+  size = "medium",
+  className,
+  disabledReason,
+  ...rest
+}: ButtonBase) {
+  return {
+    ...rest,
+    className: classes("vl-button", `vl-button--${variant}`, `vl-button--${size}`, className),
+    ...(disabledReason !== undefined && {
+      "aria-disabled": true,
+      onClick: (event: MouseEvent) => event.preventDefault(),
+    }),
+  };
+}

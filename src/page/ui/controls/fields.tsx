@@ -1,0 +1,183 @@
+import { Search } from "lucide-react";
+import {
+  type ComponentProps,
+  type CSSProperties,
+  createElement,
+  type ReactNode,
+  useId,
+  useState,
+} from "react";
+import { classes } from "../classes.ts";
+import "./fields.css";
+
+export interface FieldProps {
+  label: string;
+  hint?: ReactNode;
+  /** What is wrong with the value. */
+  error?: string;
+  /** The control, given the id that ties it to its label. */
+  children: (id: string) => ReactNode;
+}
+
+export function Field({ label, hint, error, children }: FieldProps) {
+  const id = useId();
+  return (
+    <div className="vl-field">
+      <label htmlFor={id}>{label}</label>
+      {children(id)}
+      {hint && <p className="vl-field-hint">{hint}</p>}
+      {error && (
+        <p id={`${id}-error`} className="vl-field-error" role="alert">
+          {error}
+        </p>
+      )}
+    </div>
+  );
+}
+
+/** What ties the control of a `Field` to its error. */
+export const errorProps = (id: string, error: string | undefined) =>
+  error ? { "aria-invalid": true, "aria-describedby": `${id}-error` } : {};
+
+export function Input({ className, ...rest }: ComponentProps<"input">) {
+  return <input className={classes("vl-input", className)} {...rest} />;
+}
+
+export interface SearchFieldProps {
+  label: string;
+  placeholder?: string;
+  value: string;
+  onChange: (value: string) => void;
+}
+
+export function SearchField({ label, placeholder = label, value, onChange }: SearchFieldProps) {
+  return (
+    <span className="vl-search">
+      <Search aria-hidden />
+      <Input
+        type="search"
+        aria-label={label}
+        placeholder={placeholder}
+        value={value}
+        onChange={(event) => onChange(event.target.value)}
+      />
+    </span>
+  );
+}
+
+export interface SelectOption<Value extends string> {
+  value: Value;
+  label: string;
+  disabled?: boolean;
+}
+
+export interface SelectProps<Value extends string>
+  extends Omit<ComponentProps<"select">, "value" | "onChange"> {
+  value: Value;
+  options: readonly SelectOption<Value>[];
+  onChange: (value: Value) => void;
+}
+
+export function Select<Value extends string>({
+  value,
+  options,
+  onChange,
+  className,
+  ...rest
+}: SelectProps<Value>) {
+  return (
+    <select
+      className={classes("vl-input", "vl-select", className)}
+      value={value}
+      onChange={(event) => onChange(event.target.value as Value)}
+      {...rest}
+    >
+      {/* The browser keeps a copy of the chosen option in it, which, unlike its own, can end in an ellipsis. */}
+      <button type="button">{createElement("selectedcontent")}</button>
+      {options.map((option) => (
+        <option key={option.value} value={option.value} disabled={option.disabled}>
+          {option.label}
+        </option>
+      ))}
+    </select>
+  );
+}
+
+export interface NumberFieldProps {
+  label: string;
+  /** A fraction, shown as a percentage. */
+  value: number;
+  min?: number;
+  max?: number;
+  disabled?: boolean;
+  onChange: (value: number) => void;
+}
+
+/** A percentage. It passes on what is typed and leaves the limits to whoever owns the value. */
+export function NumberField({ label, value, min = 0, max = 1, disabled, onChange }: NumberFieldProps) {
+  const [draft, setDraft] = useState<string>();
+  return (
+    <label className="vl-number">
+      <span>{label}</span>
+      <span className="vl-number-box">
+        <input
+          type="number"
+          className="vl-input vl-num"
+          step={0.5}
+          min={min * 100}
+          max={max * 100}
+          disabled={disabled}
+          value={draft ?? Math.round(value * 1000) / 10}
+          onChange={(event) => {
+            setDraft(event.target.value);
+            const typed = event.target.valueAsNumber;
+            if (Number.isFinite(typed)) onChange(typed / 100);
+          }}
+          onBlur={() => setDraft(undefined)}
+        />
+        <span aria-hidden>%</span>
+      </span>
+    </label>
+  );
+}
+
+export interface SliderFieldProps {
+  label: string;
+  value: number;
+  min: number;
+  max: number;
+  step: number;
+  format: (value: number) => string;
+  disabled?: boolean;
+  onChange: (value: number) => void;
+}
+
+export function SliderField({ label, value, min, max, step, format, disabled, onChange }: SliderFieldProps) {
+  return (
+    <label className="vl-slider">
+      <span className="vl-slider-head">
+        <span>{label}</span>
+        <output>{format(value)}</output>
+      </span>
+      <input
+        type="range"
+        className="vl-range"
+        aria-valuetext={format(value)}
+        style={rangeFillStyle(value, min, max)}
+        min={min}
+        max={max}
+        step={step}
+        disabled={disabled}
+        value={value}
+        onChange={(event) => onChange(event.target.valueAsNumber)}
+      />
+    </label>
+  );
+}
+
+/** The share of a slider's track that is drawn in the accent colour. */
+export function rangeFillStyle(value: number, min: number, max: number): CSSProperties {
+  const span = max - min;
+  const ratio = span > 0 ? (value - min) / span : 0;
+  return { "--vl-range-fill": `${Math.min(100, Math.max(0, ratio * 100))}%` } as CSSProperties;
+}

@@ -1,0 +1,143 @@
+import { execFileSync } from "node:child_process";
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, onTestFinished, test } from "vitest";
+import { skipGuides } from "../driver/guides.ts";
+import { watchChart } from "../driver/helperProcess.ts";
+import { startApplication, waitUntil } from "../driver/index.ts";
+import { CORNER_COLOUR, openRealChart } from "../driver/realChart.ts";
+import { ask } from "../driver/simulatedChart.ts";
+
+const PATIENCE_MS = 90_000;
+const SHORT = { size: -2, entry: 6004, takeProfit: 5982, stopLoss: 6018 };
+
+async function setUp() {
+  const home = mkdtempSync(join(tmpdir(), "velmora-real-"));
+  const chart = await openRealChart({ width: 900, height: 560 });
+  onTestFinished(async () => {
+    await chart.close();
+    rmSync(home, { recursive: true, force: true, maxRetries: 5 });
+  });
+  return { home, chart };
+}
+
+/** The share of the pixels that have this colour, in a frame from the video's middle. */
+function shareOfColour(video: string, seconds: number, colour: number[]): number {
+  const pixels = execFileSync(
+    "ffmpeg",
+    [
+      "-v",
+      "error",
+      "-ss",
+      `${seconds}`,
+      "-i",
+      video,
+      "-frames:v",
+      "1",
+      "-s",
+      "160x160",
+      "-f",
+      "rawvideo",
+      "-pix_fmt",
+      "rgb24",
+      "-",
+    ],
+    { timeout: 30_000 },
+  );
+  let count = 0;
+  for (let at = 0; at < pixels.length; at += 3)
+    if (colour.every((value, channel) => Math.abs(pixels[at + channel]! - value) < 30)) count++;
+  return count / (160 * 160);
+}
+
+test("a trade in a real browser window is read from its chart and becomes a video of that window", async () => {
+  const { home, chart } = await setUp();
+  const environment = { VELMORA_SIMULATED_CAPTURE: "darwin" };
+  const application = await startApplication({ home, display: chart.display, environment });
+  onTestFinished(async () => void (await application.quit()));
+  const page = await application.window("Velmora");
+  await skipGuides(page);
+  await ask(page, "updateSettings", { postRollSeconds: 1, captureFps: 30 });
+  await page.click("Continue without an account");
+  await page.click({ role: "button", name: "Start session" });
+  await page.click({ role: "button", name: /ES1! 6000/ });
+  // Whenever a window takes the focus the list is fetched again, and the button rests meanwhile.
+  const start = { role: "button", name: "Start rolling buffer" };
+  await waitUntil("the start", async () => !(await page.has(start)) || page.click(start, 1000), PATIENCE_MS);
+  await (await application.window("Velmora capture region")).click("Use this region");
+
+  const watcher = async () => (await ask(page, "bootstrap")).capture.chartWatcher;
+  const seen = (size: number, pnl: number) =>
+    waitUntil(
+      `a position of ${size} at ${pnl}`,
+      async () => {
+        const { currentPosition, lastObservation, consecutivePresent = 0 } = await watcher();
+        return currentPosition === size && lastObservation?.pnl === pnl && consecutivePresent >= 4;
+      },
+      PATIENCE_MS,
+    );
+  await waitUntil(
+    "the first scans",
+    async () => (await watcher()).lastObservation?.priceAxisReadable,
+    PATIENCE_MS,
+  );
+  await chart.show(6001.5, SHORT);
+  await seen(-2, 250);
+  await chart.show(5993.25, { ...SHORT, size: -3, entry: 6002 });
+  await seen(-3, 1312.5);
+  await chart.show(5993.25);
+
+  const clips = await waitUntil(
+    "the trade's video",
+    async () => {
+      const { clips } = await ask(page, "bootstrap");
+      return clips.some(({ status }) => status === "ready") && clips;
+    },
+    PATIENCE_MS,
+  );
+  expect(clips).toMatchObject([
+    {
+      symbol: "ES1!",
+      side: "short",
+      quantity: 3,
+      pnl: 1312.5,
+      pnlUnit: "USD",
+      detectedEntryPrice: 6004,
+      takeProfit: { value: 3000, unit: "USD" },
+      stopLoss: { value: -2400, unit: "USD" },
+      hasGaps: false,
+    },
+  ]);
+  const { markers, exportPath, durationSeconds } = clips[0]!;
+  expect(markers.map(({ type }) => type)).toEqual(["entry", "add", "exit"]);
+  expect(shareOfColour(exportPath!, durationSeconds / 2, CORNER_COLOUR)).toBeGreaterThan(0.002);
+}, 360_000);
+
+test("a window that is minimised or closed is a stall, and never the end of its trade", async () => {
+  const { home, chart } = await setUp();
+  const helper = await watchChart(chart.display, home, "on-trade");
+  onTestFinished(helper.stop);
+  const { latest } = helper;
+  const until = (what: string, holds: () => unknown) => waitUntil(what, holds, PATIENCE_MS);
+  const isRecorded = (seconds: number) =>
+    !latest["capture-status"]?.stalled && latest["capture-status"]!.retainedSeconds > seconds;
+  await chart.move(SHORT);
+  await until("the position", () => latest.position);
+  await helper.ask("markTrade", { sessionId: "one", occurredAt: Date.now(), preRollSeconds: 0 });
+  await until("footage", () => latest["capture-status"] && isRecorded(0));
+
+  await chart.setWindow("minimized");
+  await until("the stall", () => latest["capture-status"]?.message?.includes("minimised"));
+  expect(latest["capture-status"]).toMatchObject({ phase: "stalled", stalled: true });
+  const before = latest["capture-status"]!.retainedSeconds;
+  await chart.setWindow("normal");
+  await until("more footage", () => isRecorded(before + 2));
+  await chart.closeWindow();
+  await until("the second stall", () => latest["capture-status"]?.message?.includes("closed"));
+
+  await helper.ask("endTrade", { sessionId: "one", occurredAt: Date.now(), postRollSeconds: 0 });
+  await until("the trade's end", () => latest["trade-completed"]);
+  expect(latest["trade-completed"]).toMatchObject({ hasGaps: true });
+  expect(latest.position).toMatchObject({ symbol: "ES1!", position: -2 });
+});

@@ -1,0 +1,280 @@
+import { readdirSync, readFileSync } from "node:fs";
+import { basename, dirname, join } from "node:path";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import {
+  played,
+  recordCamera,
+  recordFootage,
+  sourceSecondAt,
+  TINY,
+  testClip,
+} from "#core/render/testing/testFootage.ts";
+import { MEDIA_DETOUR } from "#desktop/chromium/pageBridge.ts";
+import type { ClipRecord } from "#model/clip.ts";
+import { startService } from "#simulators/service/index.ts";
+import { endTrade, filmTrade, giveConsent, tradingDesk, untilState } from "../driver/cloud.ts";
+import { ffmpeg, openInEditor, pictureAt, storedClip, writeLibrary } from "../driver/editor.ts";
+import { skipGuides } from "../driver/guides.ts";
+import { accessibilityFaults, waitUntil } from "../driver/index.ts";
+import { OnlineComputer } from "../driver/onlineComputer.ts";
+import { startSecretStore } from "../driver/secretStore.ts";
+import { ask } from "../driver/simulatedChart.ts";
+
+vi.setConfig({ testTimeout: 300_000 });
+
+let secretStore: Awaited<ReturnType<typeof startSecretStore>>;
+beforeAll(async () => {
+  secretStore = await startSecretStore();
+});
+afterAll(() => secretStore?.stop());
+
+/** Two computers of one trader; neither has been started. */
+const testOn = test.extend<{ computers: [OnlineComputer, OnlineComputer] }>({
+  computers: async ({ task: _task }, use) => {
+    const service = await startService();
+    const computer = () => new OnlineComputer(service, secretStore.environment);
+    const [first, second] = [computer(), computer()];
+    await use([first, second]);
+    await Promise.all([first.remove(), second.remove()]);
+    await service.stop();
+  },
+});
+
+const SLOW_MS = 90_000;
+const button = (name: string | RegExp) => ({ role: "button", name });
+const decoded = (path: string) => ffmpeg("-i", path, "-f", "framemd5", "-").toString();
+
+async function signIn(computer: OnlineComputer, environment?: Record<string, string>) {
+  await computer.open(environment);
+  await computer.page.resize(1180, 780);
+  await skipGuides(computer.page, computer.service.trader);
+  await computer.signIn(computer.service.trader);
+}
+
+/** Signs in on a computer that has recorded a trade of 8 s, with a camera, and edited it. */
+async function withTrade(computer: OnlineComputer): Promise<ClipRecord> {
+  const folder = join(computer.home, "Videos/Velmora/Capture");
+  const footage = await recordFootage(folder);
+  const webcamPath = join(folder, "camera.webm");
+  await recordCamera(webcamPath, 8);
+  const overlays = [{ id: "t", text: "Long", startSeconds: 1, endSeconds: 2, position: "top" as const }];
+  const edit = { ...TINY, overlays, updatedAt: "2026-03-04T15:00:00.000Z" };
+  const camera = { webcamPath, webcamHasAudio: true, webcamOffsetSeconds: 0 };
+  const clip = testClip(footage, [played(1, 2), played(4, 6, 2)], camera, edit);
+  writeLibrary(computer.home, [clip]);
+  await signIn(computer);
+  return clip;
+}
+
+const exportIn = (exportMode: "cloud" | "local", { page }: OnlineComputer, { id }: ClipRecord) =>
+  ask(page, "renderClip", id, "clean", { exportMode });
+
+const notices = ({ page }: OnlineComputer): Promise<{ title: string; message: string }[]> =>
+  page.evaluate("heard.filter(({ type }) => type === 'notice').map(({ payload }) => payload)");
+
+const untilExported = (computer: OnlineComputer, clip: ClipRecord) =>
+  waitUntil(
+    "the export",
+    async () => {
+      const stored = await storedClip(computer.page, clip);
+      return stored.status === "ready" && stored;
+    },
+    SLOW_MS,
+  );
+
+// Alone: a camera that has not opened in 20 s is given up.
+testOn(
+  "a recorded trade is exported in the cloud by itself; its camera is not kept there without consent",
+  async ({ computers: [computer] }) => {
+    const { service } = computer;
+    await signIn(computer, tradingDesk(computer));
+    await filmTrade(computer);
+    await giveConsent(computer, { auto_upload: true });
+    await ask(computer.page, "updateSettings", { autoExportEnabled: true, cloudRenderingEnabled: true });
+    const clip = await endTrade(computer);
+    const { exportPath, webcamPath } = await untilExported(computer, clip);
+    expect([exportPath, webcamPath]).toEqual([expect.stringContaining("-cloud-"), expect.any(String)]);
+    expect(service.state.renders.all).toMatchObject([{ acknowledged: ["final"] }]);
+    await untilState(computer, clip.id, "synced");
+    const { objects } = service.state.clips.find(service.trader, clip.id)!;
+    expect(Object.keys(objects)).toEqual(["source", "thumbnail", "editable_source"]);
+  },
+);
+
+testOn.concurrent(
+  "killed after its submission, a cloud export ends as one video, the same as the local one",
+  async ({ computers: [computer] }) => {
+    const { faults, state, trader } = computer.service;
+    const clip = await withTrade(computer);
+    await giveConsent(computer, { media_tracks_enabled: true, auto_upload: true });
+    const release = state.renders.hold();
+    const polled = faults.hold("GET /v1/cloud-renders/:jobId");
+    void exportIn("cloud", computer, clip).catch(() => {});
+    await polled.reached;
+    await computer.close("kill");
+    polled.release();
+
+    await computer.open();
+    await computer.page.click(button(/^Cloud rendering/));
+    await computer.page.waitForText("Queued In Cloud · Priority Queue", SLOW_MS);
+    expect(await accessibilityFaults(computer.page)).toEqual([]);
+    release();
+    const { exportPath, cloudProject } = await untilExported(computer, clip);
+    await computer.page.waitForText("ES1! is ready locally and in your cloud library.");
+    expect(readdirSync(dirname(exportPath!))).toEqual([basename(exportPath!)]);
+    expect(state.renders.all).toMatchObject([{ acknowledged: ["final"] }]);
+
+    // The library knows of the copy that the job left, and sends no video for it.
+    await untilState(computer, clip.id, "synced");
+    const uploads = faults.requests("POST /v1/clips/:clipId/uploads").map(({ body }) => body);
+    expect(uploads).toMatchObject([{ object_kind: "thumbnail" }]);
+    expect(readFileSync(state.clips.find(trader, clip.id)!.objects.export!.path)).toEqual(
+      readFileSync(exportPath!),
+    );
+    expect(cloudProject ?? (await storedClip(computer.page, clip)).cloudProject).toMatchObject({
+      revision: 1,
+    });
+
+    const local = await exportIn("local", computer, clip);
+    expect(decoded(exportPath!)).toBe(decoded(local.exportPath!));
+    await computer.close();
+    expect(computer.leakedSecrets()).toEqual([]);
+  },
+);
+
+testOn.concurrent(
+  "a refused job is rendered here, a job can be cancelled, and a byte too many is refused",
+  async ({ computers: [computer] }) => {
+    const { faults, state, trader } = computer.service;
+    const clip = await withTrade(computer);
+    const { page } = computer;
+    await giveConsent(computer, { auto_upload: false });
+    await page.click(button(/^Cloud rendering/));
+    await page.click({ role: "switch", name: "Cloud Rendering" });
+    await waitUntil("the account's setting", () => trader.cloud_rendering_enabled);
+    await waitUntil(
+      "the setting here",
+      async () => (await ask(page, "bootstrap")).settings.cloudRenderingEnabled,
+    );
+
+    faults.fail("POST /v1/cloud-renders", { status: 503, code: "render_unavailable" });
+    const { exportPath } = await ask(page, "renderClip", clip.id, "clean");
+    expect(await sourceSecondAt(exportPath!, 0.5, 0.1, 0.5)).toBeCloseTo(1.5, 0);
+    expect(await notices(computer)).toContainEqual({
+      ...{ level: "warning", title: "Rendering on this PC" },
+      message: expect.stringMatching(/\. Exporting locally instead\.$/),
+    });
+
+    const release = state.renders.hold();
+    const cancelled = exportIn("cloud", computer, clip).catch(() => {});
+    await page.waitForText("Queued In Cloud · Priority Queue", SLOW_MS);
+    await page.click(button("Cancel"));
+    await cancelled;
+    await page.waitForText("Cancelled · Priority Queue");
+    expect(await storedClip(page, clip)).toMatchObject({
+      status: "failed",
+      failureReason: "Cloud export cancelled.",
+    });
+    release();
+
+    // Without a connection there is no job yet.
+    faults.fail("POST /v1/cloud-renders", { drop: true, times: 99 });
+    await exportIn("cloud", computer, clip);
+    await page.click(button(/^Clip library/));
+    await page.hover(button("Open the ES1! clip"));
+    await page.click(button("Cancel the cloud export"));
+    await page.locate(button("Retry export"));
+    expect(readFileSync(join(computer.home, "user-data/account/cloud-render-jobs.json"), "utf8")).toBe("[]");
+    faults.heal();
+
+    const { reached, release: answer } = faults.hold("POST /v1/cloud-renders/:jobId/download-url", "after");
+    const tooLong = exportIn("cloud", computer, clip).catch((error) => error.message);
+    await reached;
+    const body = "x".repeat(state.renders.all[0]!.files.final!.size + 1);
+    faults.fail("GET /storage/objects/:token", { status: 200, body, times: 99 });
+    answer();
+    expect(await tooLong).toContain("Cloud download exceeded its verified size.");
+    expect(readdirSync(dirname(exportPath!))).toEqual([basename(exportPath!)]);
+    // Nobody asked for this clip to be kept in the cloud.
+    expect(state.clips.of(trader)).toEqual([]);
+  },
+);
+
+testOn.concurrent(
+  "a second computer lists, downloads, edits, saves and exports the clip, and loses it at sign-out",
+  async ({ computers: [first, second] }) => {
+    const { state, trader } = first.service;
+    const clip = await withTrade(first);
+    await giveConsent(first, { media_tracks_enabled: true });
+    await first.send({
+      type: "account.cloud.upload",
+      clip_id: clip.id,
+      source: "raw",
+      include_media_tracks: true,
+    });
+    await untilState(first, clip.id, "synced");
+    await openInEditor(first.page, clip);
+
+    const editAndSave = async ({ page }: OnlineComputer, start: number) => {
+      const { userEdit } = await storedClip(page, clip);
+      const segments = [played(start, start + 1)];
+      await ask(page, "saveClipEdit", clip.id, { ...userEdit!, segments, estimatedDurationSeconds: 1 });
+      await page.click(button(/^Synced/));
+      await page.click(button("Save edited changes"));
+    };
+    const savedInCloud = () => state.clips.find(trader, clip.id)!.project!;
+
+    await signIn(second);
+    await giveConsent(second, { media_tracks_enabled: true });
+    await second.page.click(button(/^Clip library/));
+    await second.page.waitForText("Available in cloud");
+    await openInEditor(second.page, clip);
+    await pictureAt(second.page, 1);
+    await editAndSave(second, 6);
+    await waitUntil("the second computer's edit", () => savedInCloud().revision === 2);
+
+    await editAndSave(first, 3);
+    await first.page.waitForText("Newer cloud version");
+    expect(savedInCloud()).toMatchObject({
+      revision: 2,
+      recipe: { clip: { userEdit: { segments: [{ start: 6 }] } } },
+    });
+    await first.page.click(button("Replace cloud version"));
+    await waitUntil("the first computer's edit", () => savedInCloud().revision === 3);
+
+    // It exports its own edit from the cloud's recordings, and leaves the newer one there alone.
+    const exported = await exportIn("local", second, clip);
+    expect(await sourceSecondAt(exported.exportPath!, 0.5, 0.1, 0.5)).toBeCloseTo(6.5, 0);
+    expect(state.renders.all[0]!.sessions.size).toBe(0);
+    expect(savedInCloud().revision).toBe(3);
+    expect((await ask(second.page, "bootstrap")).settings.exportSettings?.exportMode).toBeUndefined();
+    const reopened = await ask(second.page, "ensureCloudClipSource", clip.id);
+    expect(reopened.userEdit?.segments).toMatchObject([{ start: 3 }]);
+
+    const plays = () =>
+      second.page.evaluate(
+        (path: string) =>
+          new Promise((resolve) => {
+            const video = document.createElement("video");
+            video.onloadedmetadata = () => resolve(true);
+            video.onerror = () => resolve(false);
+            video.src = `velmora-media://clip/?path=${encodeURIComponent(path)}&${Math.random()}`;
+          }),
+        reopened.rawPath!,
+      );
+    expect(await plays()).toBe(true);
+    await second.send({ type: "account.logout" });
+    await waitUntil("the clip to be gone", async () => !(await second.page.text()).includes("exports as"));
+    expect((await ask(second.page, "bootstrap")).clips).toEqual([]);
+    expect(await plays()).toBe(false);
+    const address =
+      MEDIA_DETOUR +
+      encodeURIComponent(`velmora-media://clip/?path=${encodeURIComponent(reopened.rawPath!)}`);
+    expect(await second.page.evaluate(async (url: string) => (await fetch(url)).text(), address)).toBe(
+      "Not found",
+    );
+    await expect(ask(second.page, "ensureClipPreview", clip.id)).rejects.toThrow(
+      "Sign in to the account that owns",
+    );
+  },
+);

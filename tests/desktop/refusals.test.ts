@@ -1,0 +1,116 @@
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, expect, test } from "vitest";
+import { type DrivenApplication, startApplication } from "../driver/index.ts";
+
+const running: DrivenApplication[] = [];
+async function start(home?: string): Promise<DrivenApplication> {
+  const application = await startApplication({ home });
+  running.push(application);
+  return application;
+}
+
+afterEach(async () => {
+  for (const application of running.splice(0).reverse()) await application.quit();
+});
+
+/** The message with which the core refuses a call of the page. */
+function refusal(call: string): string {
+  return `${call}.then(() => "answered", (error) => error.message)`;
+}
+
+test("a frame inside the page and an unknown channel are refused", async () => {
+  const window = await (await start()).window("Velmora");
+  expect(await window.evaluate("velmora.bootstrap().then(({ platform }) => platform)")).toBe(
+    process.platform,
+  );
+
+  const fromFrame = `new Promise((resolve) => {
+    const frame = document.body.appendChild(document.createElement("iframe"));
+    setTimeout(() => resolve(frame.contentWindow), 200);
+  }).then((inner) => inner.velmora.bootstrap())`;
+  expect(await window.evaluate(refusal(fromFrame))).toBe(
+    "This request did not come from the Velmora window and was refused.",
+  );
+  const methods = await window.evaluate<string[]>("Object.keys(velmora)");
+  expect(methods).toContain("bootstrap");
+  expect(methods).not.toContain("send");
+});
+
+test("media outside the application's folders stays out of the page's reach", async () => {
+  const application = await start();
+  const window = await application.window("Velmora");
+  const outside = join(application.home, "secret.svg");
+  writeFileSync(outside, `<svg xmlns="http://www.w3.org/2000/svg" width="5" height="5"/>`);
+  const shown = await window.evaluate((path: string) => {
+    const picture = new Image();
+    const settled = new Promise((resolve) => {
+      picture.onload = () => resolve("shown");
+      picture.onerror = () => resolve("refused");
+    });
+    picture.src = `velmora-media://clip/?path=${encodeURIComponent(path)}`;
+    return settled;
+  }, outside);
+  expect(shown).toBe("refused");
+});
+
+test("a second start hands over to the first and ends", async () => {
+  const first = await start();
+  const window = await first.window("Velmora");
+  const second = await startApplication({ home: first.home, environment: { VELMORA_APP_ENV: "production" } });
+  expect(await second.ended).toBe(0);
+  // The first tells that it runs for another environment: what the second handed over has arrived.
+  const told = await first.window("Velmora is already running");
+  await told.click({ role: "button", name: "OK" });
+  expect(await window.evaluate("document.title")).toBe("Velmora");
+});
+
+test("closing the main window ends the application, though its panels wait hidden", async () => {
+  const application = await start();
+  const window = await application.window("Velmora");
+  await application.window("Velmora Status");
+  await window.close();
+  expect(await application.ended).toBe(0);
+});
+
+test("when Chromium dies, the application says so and ends in order", async () => {
+  const application = await start();
+  await application.window("Velmora");
+  const children = readFileSync(`/proc/${application.pid}/task/${application.pid}/children`, "utf8");
+  const chromium = children
+    .trim()
+    .split(" ")
+    .find((pid) => readFileSync(`/proc/${pid}/cmdline`, "utf8").includes("--remote-debugging-pipe"));
+  process.kill(Number(chromium), "SIGKILL");
+  await application.ended;
+  expect(application.output).toContain("ended unexpectedly. Velmora saves its work and ends");
+  expect(application.output).not.toMatch(/^\s+at .+:\d+:\d+/m);
+});
+
+test("without Chromium the application says what is missing", async () => {
+  const application = await startApplication({ environment: { VELMORA_CHROMIUM: "/nowhere/chromium" } });
+  running.push(application);
+  expect(await application.ended).toBe(1);
+  expect(application.output.trim()).toBe(
+    "Velmora needs Chromium to show its windows, and none was found. Install the package chromium and start Velmora again.",
+  );
+});
+
+test("when Chromium finds no sandbox, the application says which package brings one", async () => {
+  const home = mkdtempSync(join(tmpdir(), "velmora-test-"));
+  const program = join(home, "chromium");
+  const complaint =
+    "[7:7:1226/063059.9:ERROR:zygote_host.cc:130] No usable sandbox! If this is a Debian system,";
+  writeFileSync(program, `#!/bin/sh\necho "${complaint}" >&2\nexit 1\n`, { mode: 0o700 });
+  const application = await startApplication({ home, environment: { VELMORA_CHROMIUM: program } });
+  expect(await application.ended).toBe(1);
+  expect(application.output).toContain("install the package chromium-sandbox and start Velmora again.");
+  rmSync(home, { recursive: true });
+});
+
+test("when the user's folder cannot be used, the application says so", async () => {
+  const application = await startApplication({ home: "/dev/null/home" });
+  expect(await application.ended).toBe(1);
+  expect(application.output).toMatch(/^Velmora cannot start\n.*\/dev\/null\/home.*\n$/);
+});

@@ -1,0 +1,98 @@
+import { spawn } from "node:child_process";
+import { mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { tmpdir } from "node:os";
+import { extname, join } from "node:path";
+import type { Readable, Writable } from "node:stream";
+import { commonArguments } from "#desktop/chromium/browser.ts";
+import { DevtoolsPipe } from "#desktop/chromium/devtoolsPipe.ts";
+import { findChromium } from "#desktop/chromium/findChromium.ts";
+import { startApplication, waitUntil } from "../driver/index.ts";
+
+const RUNS = 5;
+const PAGE_FOLDER = join(import.meta.dirname, "../../dist/page");
+const TYPES: Record<string, string> = { ".html": "text/html", ".js": "text/javascript", ".css": "text/css" };
+
+/** When the page first showed something, in milliseconds since the epoch. */
+const FIRST_PAINT = `(() => {
+  const [paint] = performance.getEntriesByName("first-contentful-paint");
+  return paint ? performance.timeOrigin + paint.startTime : 0;
+})()`;
+
+async function applicationStart(home: string): Promise<number> {
+  const started = Date.now();
+  const application = await startApplication({ home });
+  const window = await application.window("Velmora");
+  const painted = await waitUntil("the first paint", () => window.evaluate<number>(FIRST_PAINT));
+  await application.quit();
+  return painted - started;
+}
+
+/** The same page in a Chromium that does nothing else. */
+async function bareStart(profile: string, address: string): Promise<number> {
+  const started = Date.now();
+  const chromium = spawn(
+    findChromium() ?? "chromium",
+    [...commonArguments(profile), "--headless", "--remote-debugging-pipe", address],
+    { stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"] },
+  );
+  const ended = new Promise((resolve) => chromium.on("exit", resolve));
+  const [, , , output, input] = chromium.stdio;
+  const pipe = new DevtoolsPipe(output as Writable, input as Readable, () => {});
+  const page = await waitUntil("the page", async () => {
+    const { targetInfos } = await pipe.send<{ targetInfos: { targetId: string; url: string }[] }>(
+      "Target.getTargets",
+    );
+    return targetInfos.find(({ url }) => url.startsWith(address));
+  });
+  const attach = { targetId: page.targetId, flatten: true };
+  const { sessionId } = await pipe.send<{ sessionId: string }>("Target.attachToTarget", attach);
+  const painted = await waitUntil("the first paint", async () => {
+    const evaluate = { expression: FIRST_PAINT, returnByValue: true };
+    return (await pipe.send<{ result: { value: number } }>("Runtime.evaluate", evaluate, sessionId)).result
+      .value;
+  });
+  await pipe.send("Browser.close");
+  await ended;
+  return painted - started;
+}
+
+/** The first run of each fills a new profile and does not count. */
+async function typical(measure: () => Promise<number>): Promise<number> {
+  await measure();
+  const times: number[] = [];
+  for (let run = 0; run < RUNS; run++) times.push(await measure());
+  return times.sort((a, b) => a - b)[Math.floor(RUNS / 2)] ?? 0;
+}
+
+export const figures = {
+  /** From starting the built application to its first drawn page, against the page in a bare Chromium. */
+  async "start-up"() {
+    const home = mkdtempSync(join(tmpdir(), "velmora-bench-"));
+    const server = createServer(({ url = "/" }, response) => {
+      try {
+        const file = readFileSync(join(PAGE_FOLDER, new URL(url, "http://localhost").pathname));
+        response
+          .writeHead(200, { "content-type": TYPES[extname(url)] ?? "application/octet-stream" })
+          .end(file);
+      } catch {
+        response.writeHead(404).end();
+      }
+    });
+    await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+    const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}/index.html`;
+    try {
+      const value = await typical(() => applicationStart(home));
+      const baseline = await typical(() => bareStart(join(home, "bare"), address));
+      return { value, unit: "ms", baseline };
+    } finally {
+      server.close();
+      server.closeAllConnections();
+      await waitUntil("the folder to be removed", () => {
+        rmSync(home, { recursive: true, force: true });
+        return true;
+      });
+    }
+  },
+};

@@ -1,0 +1,154 @@
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, beforeAll, describe, expect, test } from "vitest";
+import { XDesktop } from "#desktop/x11/xDesktop.ts";
+import { startManagedDisplay, type VirtualDisplay } from "../driver/display.ts";
+import { editableClip, segment, writeLibrary } from "../driver/editor.ts";
+import { type DrivenApplication, type DrivenWindow, startApplication, waitUntil } from "../driver/index.ts";
+import { RealPointer } from "../driver/realPointer.ts";
+import { ask, CHART, simulatedChart } from "../driver/simulatedChart.ts";
+
+/** One application, on a display at 200 %, to which one thing after the other happens. */
+
+const BACK_BUTTON = 8;
+const F12 = 96;
+const END_SESSION = { role: "button", name: "End session" };
+
+const home = mkdtempSync(join(tmpdir(), "velmora-faults-"));
+/** Its export begins with a notice, and is over at once. */
+const damaged = editableClip(home, "OLD", 1, [segment(0, 1)], { recordedSize: { width: 160, height: 90 } });
+let display: VirtualDisplay;
+let application: DrivenApplication;
+let page: DrivenWindow;
+
+beforeAll(async () => {
+  display = await startManagedDisplay("2560x1600");
+  writeFileSync(damaged.rawPath!, "no film");
+  writeLibrary(home, [damaged]);
+  const mishap = join(home, "mishap.cjs");
+  writeFileSync(mishap, `process.on("SIGUSR2", () => { throw new Error("Out of the blue."); });`);
+  application = await startApplication({
+    home,
+    display: display.name,
+    environment: {
+      GDK_SCALE: "2",
+      NODE_OPTIONS: `--require ${mishap}`,
+      ...simulatedChart(home, "win32", { steps: [{ at: 1, do: "trade", quantity: 2 }] }),
+    },
+  });
+  page = await application.window("Velmora");
+});
+afterAll(async () => {
+  await application?.quit();
+  display?.stop();
+  rmSync(home, { recursive: true, force: true, maxRetries: 15, retryDelay: 100 });
+});
+
+test("a notice shows in the corner while the user has the window minimised", async () => {
+  const shows = async (title: string) =>
+    (await application.windows()).some((window) => window.title === title && window.visible);
+  await waitUntil("the window to count as visible", () => shows("Velmora"));
+  await page.setState("minimized");
+  await waitUntil("it to count as hidden", async () => !(await shows("Velmora")));
+  await ask(page, "renderClip", damaged.id, "clean").catch(() => {});
+  await waitUntil("the card", () => shows("Velmora notice"));
+  await page.setState("normal");
+  await waitUntil("the card to leave", async () => !(await shows("Velmora notice")));
+});
+
+test("neither the browser's menu nor its tools open", async () => {
+  const opened = await page.evaluate(() =>
+    [
+      new MouseEvent("contextmenu", { cancelable: true }),
+      new KeyboardEvent("keydown", { code: "F12", cancelable: true }),
+      new KeyboardEvent("keydown", { code: "KeyI", ctrlKey: true, shiftKey: true, cancelable: true }),
+      new KeyboardEvent("keydown", { code: "KeyC", ctrlKey: true, cancelable: true }),
+    ].map((event) => document.body.dispatchEvent(event)),
+  );
+  expect(opened).toEqual([false, false, false, true]);
+});
+
+test("tools that open over a window whose page cannot refuse them are closed", async () => {
+  const desktop = await XDesktop.open(display.name, () => 2);
+  const pointer = await RealPointer.open(display.name);
+  await page.evaluate("void (KeyboardEvent.prototype.preventDefault = () => {})");
+  await waitUntil("the window to have the keyboard", () => {
+    pointer.moveTo(1280, 200);
+    pointer.press();
+    pointer.release();
+    return page.evaluate("document.hasFocus()");
+  });
+  pointer.strike(F12);
+  await waitUntil("the log", () => application.output.includes("tools were opened"));
+  await waitUntil("their window to go", async () => (await desktop.findWindow("DevTools")) === undefined);
+});
+
+describe("during a trade", () => {
+  let pill: DrivenWindow;
+  beforeAll(async () => {
+    await ask(page, "startCapture", { source: CHART, settings: { postRollSeconds: 1, segmentSeconds: 2 } });
+    pill = await application.window("Velmora Status");
+    await pill.waitForText("2 long", 60_000);
+  }, 120_000);
+
+  test("the whole pill takes the pointer, and the mouse's Back button leaves it as it is", async () => {
+    expect(await pill.evaluate("devicePixelRatio")).toBe(2);
+    const pointer = await RealPointer.open(display.name);
+    await pill.evaluate(`addEventListener("pointerup", ({ button }) => { window.released = button; })`);
+    await waitUntil("the pill's last button to feel the pointer", async () => {
+      const { x, y } = await pill.locate(END_SESSION);
+      const [left = 0, top = 0] = await pill.evaluate<number[]>("[screenX, screenY]");
+      pointer.moveTo(2 * (left + x), 2 * (top + y));
+      pointer.press(BACK_BUTTON);
+      pointer.release(BACK_BUTTON);
+      return pill.evaluate("window.released === 3");
+    });
+    expect(await pill.evaluate("history.length")).toBe(1);
+    expect(await pill.has(END_SESSION)).toBe(true);
+  });
+
+  test("malformed messages of the page are dropped", async () => {
+    await page.evaluate(`{
+    const { stringify } = JSON;
+    for (const text of ["{", "null", '{"type":"send","channel":"x","args":5}']) {
+      JSON.stringify = () => text;
+      velmora.bootstrap();
+    }
+    JSON.stringify = stringify;
+  }`);
+    expect((await ask(page, "bootstrap")).capture.phase).toBe("in-trade");
+    await expect.poll(() => application.output.match(/message of the page was dropped/g)).toHaveLength(3);
+  });
+
+  test("pages whose processes die come back, and so does a pill that was closed", async () => {
+    for (const [window, name] of [
+      [page, "main"],
+      [pill, "pill"],
+    ] as const) {
+      window.crash();
+      await waitUntil("the log", () => application.output.includes(`page_crashed {"page":"${name}"`));
+    }
+    await page.waitFor("the page's bridge", "velmora.bootstrap()");
+    await pill.waitForText("2 long");
+
+    await pill.close();
+    await waitUntil("a new pill to show", async () =>
+      (await application.windows()).some((window) => window.id > pill.id && window.visible),
+    );
+    await (await application.window("Velmora Status")).waitForText("2 long");
+  });
+
+  test("an uncaught error saves the open trade before it is told", async () => {
+    process.kill(application.pid!, "SIGUSR2");
+    await waitUntil("the box", () => application.output.includes("Velmora has to close"), 60_000);
+    expect(readFileSync(join(home, "logs", "errors.log"), "utf8")).toContain("Error: Out of the blue.");
+    const { clips } = JSON.parse(readFileSync(join(home, "user-data", "velmora-state.json"), "utf8"));
+    expect(clips.filter(({ id }: { id: string }) => id !== damaged.id)).toMatchObject([
+      { status: "raw", vault: { directory: expect.stringContaining(home) } },
+    ]);
+    // Nobody is there to dismiss the box.
+    display.stop();
+    expect(await application.ended).toBe(1);
+  });
+});

@@ -1,0 +1,109 @@
+import { readFileSync } from "node:fs";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import type { ClipRecord } from "#model/clip.ts";
+import { type Service, startService } from "#simulators/service/index.ts";
+import { giveConsent } from "../driver/cloud.ts";
+import {
+  editableClip,
+  ffmpeg,
+  openInEditor,
+  savedEdit,
+  segment,
+  storedClip,
+  writeLibrary,
+} from "../driver/editor.ts";
+import { skipGuides } from "../driver/guides.ts";
+import { accessibilityFaults, type DrivenWindow } from "../driver/index.ts";
+import { OnlineComputer } from "../driver/onlineComputer.ts";
+
+let service: Service;
+let computer: OnlineComputer;
+let page: DrivenWindow;
+let clip: ClipRecord;
+
+beforeAll(async () => {
+  service = await startService();
+  computer = new OnlineComputer(service);
+  clip = editableClip(computer.home, "XYZ", 4, [segment(0, 1), segment(1.5, 2.5), segment(3, 4)], {
+    recordedSize: { width: 160, height: 90 },
+  });
+  ffmpeg("-f", "lavfi", "-i", "testsrc=s=160x90:r=30:d=4", "-pix_fmt", "yuv420p", clip.rawPath!);
+  writeLibrary(computer.home, [clip]);
+  await computer.open();
+  page = computer.page;
+  await page.resize(1180, 780);
+  await skipGuides(page, service.trader);
+  await computer.signIn(service.trader);
+  await giveConsent(computer);
+  await openInEditor(page, clip);
+});
+afterAll(async () => {
+  await computer?.remove();
+  await service?.stop();
+});
+
+const click = (name: string | RegExp, role = "button") => page.click({ role, name });
+const inCloud = () => service.state.clips.find(service.trader, clip.id);
+
+test("the ticker is chosen from the catalogue, by keys that leave the document alone", async () => {
+  service.faults.fail("GET /v1/tickers/search", { status: 400, times: 100 });
+  await click(/^Change ticker/);
+  await click("Futures", "tab");
+  await page.click({ role: "combobox" });
+  await page.insert("es");
+  await page.waitForText("Retry");
+  service.faults.heal();
+  await click("Retry");
+  await page.locate({ role: "option", name: /^ES1!/ });
+  expect(await accessibilityFaults(page)).toEqual([]);
+  await page.click({ role: "combobox" });
+  await page.press("Enter");
+  await page.locate({ role: "button", name: "Change ticker (currently ES1!)" });
+  const { symbol, userEdit } = await storedClip(page, clip);
+  expect([symbol, userEdit]).toEqual(["ES1!", undefined]);
+});
+
+/** Presses Post, and answers with the clip once the service publishes exactly its export. */
+async function post(): Promise<ClipRecord> {
+  await click("Post");
+  await page.locate({ role: "button", name: "Posted" }, 90_000);
+  const posted = await storedClip(page, clip);
+  expect(readFileSync(inCloud()!.post!.video.path).equals(readFileSync(posted.exportPath!))).toBe(true);
+  return posted;
+}
+
+async function removePost(): Promise<void> {
+  await click("Posted");
+  await click("Remove post", "menuitem");
+  await page.locate({ role: "button", name: "Post" });
+}
+
+test("a post whose upload is refused says so in the editor", async () => {
+  service.faults.fail("POST /v1/clips/:clipId/uploads", { status: 400, times: 100 });
+  await click("Post");
+  await page.waitForText("Upload failed", 90_000);
+  service.faults.heal();
+});
+
+test("Post publishes the cut on the stage, and exports again only after an edit", async () => {
+  const first = await post();
+  expect(first.verified!.durationSeconds).toBeCloseTo(3, 1);
+  await page.waitForText("0 views");
+  await removePost();
+  expect((await post()).exportPath).toBe(first.exportPath);
+  await removePost();
+
+  await page.press("Delete");
+  expect((await post()).verified!.durationSeconds).toBeCloseTo(2, 1);
+}, 300_000);
+
+test("an edit after the upload is shown as not synced until it is saved to the cloud", async () => {
+  await page.press("Delete");
+  await savedEdit(page, clip);
+  await click(/^Synced Edited changes not saved/);
+  await page.waitForText("Edited changes not synced");
+  expect(await accessibilityFaults(page)).toEqual([]);
+  await click("Save edited changes");
+  await page.locate({ role: "button", name: "Synced" }, 90_000);
+  expect(inCloud()!.project!.recipe).toMatchObject({ clip: { userEdit: { segments: [segment(3, 4)] } } });
+});

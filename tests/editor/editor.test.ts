@@ -1,0 +1,358 @@
+import {
+  copyFileSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import type { ClipRecord, ClipUserEdit } from "#model/clip.ts";
+import { segment } from "#page/editor/testing/plannedClip.ts";
+import {
+  clipFolder,
+  editableClip,
+  enterWorkspace,
+  ffmpeg,
+  openInEditor,
+  pictureAt,
+  pressAt,
+  savedEdit,
+  spotIn,
+  storedClip,
+  writeLibrary,
+} from "../driver/editor.ts";
+import {
+  accessibilityFaults,
+  type DrivenApplication,
+  type DrivenWindow,
+  startApplication,
+  waitUntil,
+} from "../driver/index.ts";
+
+const home = mkdtempSync(join(tmpdir(), "velmora-editor-"));
+const PLAN = [segment(0, 10), segment(20, 30, 2)];
+const played = editableClip(home, "NQ", 40, PLAN);
+const edited = editableClip(home, "ES", 40, PLAN);
+const fast = editableClip(home, "CL", 40, [segment(0, 1), segment(2, 38), segment(39, 40)]);
+const broken = editableClip(home, "GC", 40, PLAN);
+const VIDEO_LANE = ".ce-lane[data-kind=video]";
+
+let application: DrivenApplication;
+let page: DrivenWindow;
+
+async function start(): Promise<void> {
+  application = await startApplication({ home });
+  page = await enterWorkspace(application);
+}
+
+beforeAll(async () => {
+  const film = (path: string, options = "") =>
+    ffmpeg(...`-f lavfi -i testsrc=s=160x90:r=30:d=40 -pix_fmt yuv420p -g 30${options}`.split(" "), path);
+  // As heavy as real footage, which is not read in one piece.
+  film(played.rawPath!, " -b:v 8M -maxrate 8M -bufsize 8M -x264-params filler=1");
+  film(edited.rawPath!);
+  edited.webcamPath = join(clipFolder(home, edited.id), "camera.mp4");
+  for (const path of [edited.webcamPath, fast.rawPath!]) copyFileSync(edited.rawPath!, path);
+  writeFileSync(broken.rawPath!, "not a video");
+  writeLibrary(home, [played, edited, fast, broken]);
+  await start();
+});
+afterAll(async () => {
+  await application?.quit();
+  rmSync(home, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 });
+});
+
+const click = (name: string | RegExp, role = "button", nth = 0) => page.click({ role, name, nth });
+const keys = async (...strokes: string[]) => {
+  for (const stroke of strokes) await page.press(stroke);
+};
+const dragIn = async (from: string, at: [number, number], to: string, end: [number, number]) =>
+  page.drag(await spotIn(page, from, ...at), await spotIn(page, to, ...end));
+const chooseLast = async (menu: RegExp) => {
+  await click(menu);
+  await page.waitFor("the menu", () => document.activeElement?.ariaChecked === "true");
+  await keys("End", "Enter");
+};
+const setSpeed = async (label: string) => {
+  await click(/^SPEED/);
+  await click(label, "menuitemradio");
+};
+
+/** Presses Play, and tells what the visible video showed at each frame until it stopped by itself. */
+const playThrough = () =>
+  page.evaluate(async () => {
+    const frames: { proxy: boolean; seconds: number; rate: number }[] = [];
+    const button = document.querySelector<HTMLElement>(".ce-play")!;
+    button.click();
+    const giveUpAt = performance.now() + 90_000;
+    do {
+      await new Promise(requestAnimationFrame);
+      const video = document.querySelector<HTMLVideoElement>(".ce-video[data-active=true]")!;
+      frames.push({
+        proxy: video.src.includes("proxy"),
+        seconds: video.currentTime,
+        rate: video.playbackRate,
+      });
+    } while (button.ariaLabel === "Pause" && performance.now() < giveUpAt);
+    return frames;
+  });
+
+test("the cut plays at its speeds and never shows what was cut; Play at the end starts again", async () => {
+  await openInEditor(page, played);
+  await page.waitForText("2 segments · 0:20.0 kept, 0:20.0 cut out · exports as 0:15.0");
+  await keys("End", "ArrowLeft");
+  await pictureAt(page, 29.8);
+  await keys("End");
+  const frames = await playThrough();
+  expect(frames.filter(({ seconds }) => seconds > 11 && seconds < 19)).toEqual([]);
+  const shown = new Set(frames.map(({ seconds, rate }) => `${Math.floor(seconds / 5) * 5} at ${rate}x`));
+  expect([...shown]).toEqual(expect.arrayContaining(["0 at 1x", "5 at 1x", "20 at 2x", "25 at 2x"]));
+  await page.waitForText("0:15.0 / 0:15.0");
+  expect((await storedClip(page, played)).userEdit).toBeUndefined();
+});
+
+test("a caption reads the trade's facts on the stage, and is saved exactly once", async () => {
+  await openInEditor(page, edited);
+  await page.evaluate(`window.saves = 0; velmora.onEvent(({ type }) => type === "clip-updated" && saves++)`);
+  await click(/^Text/);
+  await click("OK");
+  await page.waitForText("Type the text before adding the element.");
+  await click("{symbol}");
+  await page.type(" {pnl}");
+  expect(await accessibilityFaults(page)).toEqual([]);
+  await click("OK");
+  expect(await page.evaluate(`document.querySelector(".ce-stage").innerText`)).toBe("ES +$12.50");
+  expect((await savedEdit(page, edited)).overlays).toMatchObject([{ text: "{symbol} {pnl}", endSeconds: 3 }]);
+  await new Promise((resolve) => setTimeout(resolve, 1600));
+  expect(await page.evaluate("saves")).toBe(1);
+  expect(await accessibilityFaults(page)).toEqual([]);
+});
+
+const cut = ({ segments }: ClipUserEdit) =>
+  segments.map(({ start, end, speed }) => `${Math.round(start)}-${Math.round(end)}@${speed}`).join(" ");
+const rounded = (...values: number[]) => values.map((value) => Math.round(value * 10) / 10);
+const captionRange = ({ overlays: [first] }: ClipUserEdit) =>
+  [first!.startSeconds, first!.endSeconds].map(Math.round);
+const rowsOf = ({ tracks, elements }: ClipUserEdit) =>
+  tracks!
+    .map(
+      ({ id, name }) =>
+        `${name}:${elements!.filter(({ trackId }) => trackId === id).map(({ kind }) => kind)}`,
+    )
+    .join(" ");
+const regionOf = ({ elements }: ClipUserEdit) =>
+  elements!.flatMap((element) => (element.kind === "region" ? rounded(...Object.values(element.frame)) : []));
+
+test.each<[string, () => Promise<unknown>, (edit: ClipUserEdit) => unknown, unknown]>([
+  ["S splits at the playhead", () => keys("Shift+ArrowRight", "s"), cut, "0-1@1 1-10@1 20-30@2"],
+  ["M merges", () => keys("Home", "m"), cut, "0-10@1 20-30@2"],
+  [
+    "the split tool",
+    () => keys("c").then(() => pressAt(page, VIDEO_LANE, 1 / 3)),
+    cut,
+    "0-5@1 5-10@1 20-30@2",
+  ],
+  [
+    "the merge button",
+    async () => {
+      await click(/^Cursor/);
+      await pressAt(page, VIDEO_LANE, 0.1);
+      await click(/^Merge/);
+    },
+    cut,
+    "0-10@1 20-30@2",
+  ],
+  ["a speed from the menu", () => setSpeed("2x"), cut, "0-10@2 20-30@2"],
+  [
+    "a typed speed; keys do not act behind its dialog",
+    async () => {
+      await chooseLast(/^SPEED/);
+      await page.type("0.5");
+      await keys("Tab", "Delete", "s", "Shift+Tab", "Enter");
+    },
+    cut,
+    "0-10@0.5 20-30@2",
+  ],
+  ["Delete takes the segment under the playhead", () => keys("Escape", "End", "Delete"), cut, "0-10@0.5"],
+  [
+    "a bar's edge",
+    () => dragIn(".ce-bar[data-kind=text] i:last-child", [0.9, 0.5], VIDEO_LANE, [0.4, 0.5]),
+    captionRange,
+    [0, 4],
+  ],
+  ["a new row", () => click("Row"), rowsOf, "Camera:webcam Video: Row 1:text Row 2:"],
+  [
+    "a bar to another time and row",
+    () => dragIn(".ce-bar[data-kind=text]", [0.5, 0.5], ".ce-lane:nth-child(4)", [0.5, 0.5]),
+    (edit) => [captionRange(edit), rowsOf(edit)],
+    [[3, 7], "Camera:webcam Video: Row 1: Row 2:text"],
+  ],
+  [
+    "a row moved up",
+    () => click("Move this row up", "button", 1),
+    rowsOf,
+    "Camera:webcam Video: Row 2:text Row 1:",
+  ],
+  [
+    "a caption on the stage",
+    () => pressAt(page, ".ce-rail").then(() => dragIn(".ce-caption", [0.5, 0.5], ".ce-stage", [0.7, 0.2])),
+    ({ overlays: [first] }) => rounded(first!.x!, first!.y!),
+    [0.7, 0.2],
+  ],
+  [
+    "a pinned region",
+    () => click(/^Region Pin/).then(() => dragIn(".ce-stage", [0.6, 0.6], ".ce-stage", [0.4, 0.4])),
+    regionOf,
+    [0.4, 0.4, 0.2, 0.2],
+  ],
+  [
+    "its corner",
+    () =>
+      pressAt(page, ".ce-region").then(() => dragIn(".ce-handle--se", [0.5, 0.5], ".ce-stage", [0.9, 0.8])),
+    regionOf,
+    [0.4, 0.4, 0.5, 0.4],
+  ],
+  [
+    "its body, held at the edge",
+    () => dragIn(".ce-region", [0.5, 0.5], ".ce-stage", [0.99, 0.6]),
+    regionOf,
+    [0.5, 0.4, 0.5, 0.4],
+  ],
+  ["Backspace takes the selected element", () => keys("Backspace"), regionOf, []],
+  [
+    "the camera on the stage",
+    () => dragIn(".ce-camera", [0.5, 0.5], ".ce-stage", [0.01, 0.99]),
+    ({ webcam }) => rounded(webcam!.placement!.frame.x, webcam!.placement!.frame.y),
+    [0, 0.8],
+  ],
+  ["the camera's lane removed", () => click("Remove the webcam lane"), ({ webcam }) => webcam, undefined],
+  ["and added", () => click(/^Webcam feed The/), ({ webcam }) => webcam, { startSeconds: 0, endSeconds: 40 }],
+  ["a shape", () => click("Settings", "tab").then(() => click(/^Portrait/)), ({ aspect }) => aspect, "4:5"],
+  [
+    "a layout",
+    () => chooseLast(/^Layouts/),
+    ({ selectedLayoutId }) => selectedLayoutId,
+    "builtin-square-post",
+  ],
+])("%s is one step, undone and redone", async (_, act, read, expected) => {
+  const stored = async () => {
+    await keys("Control+s");
+    return { ...(await savedEdit(page, edited)), updatedAt: "" };
+  };
+  const before = await stored();
+  await act();
+  const after = await stored();
+  expect(read(after)).toEqual(expected);
+  await keys("Control+z");
+  expect(await stored()).toEqual(before);
+  await keys("Control+Shift+z");
+  expect(await stored()).toEqual(after);
+});
+
+test("Auto Edit is offered for reverting until the next edit", async () => {
+  await openInEditor(page, played);
+  const runAutoEdit = async () => {
+    await click("Auto Edit");
+    await click(/^Custom/);
+    await keys("Delete");
+    await page.fill({ role: "spinbutton", name: "Seconds" }, "5");
+    await click("Auto Edit", "button", 1);
+    await page.waitForText("The shortest Auto Edit can make is 10 seconds.");
+    await page.fill({ role: "spinbutton", name: "Seconds" }, "10");
+    await click("Auto Edit", "button", 1);
+    await page.waitForText("Auto Edit · 0:40 → 0:10");
+  };
+  await runAutoEdit();
+  expect((await savedEdit(page, played)).estimatedDurationSeconds).toBeCloseTo(10, 0);
+  await keys("Shift+ArrowRight");
+  await click("Revert");
+  expect((await savedEdit(page, played)).segments).toEqual(PLAN);
+
+  await runAutoEdit();
+  await keys("Delete");
+  expect(await page.has("Revert")).toBe(false);
+  await click("Go back to the automatic plan");
+  expect((await savedEdit(page, played)).segments).toEqual(PLAN);
+});
+
+test("a 24x segment plays from its proxy, also after saves have deleted that twice", async () => {
+  const proxies = () =>
+    readdirSync(join(clipFolder(home, fast.id), "proxy")).filter((name) => !name.startsWith("."));
+  const pillReads = (text: string) =>
+    page.waitFor(
+      text,
+      (wanted: string) => document.querySelector(".ce-speed-pill")!.textContent === wanted,
+      text,
+    );
+  await openInEditor(page, fast);
+  await keys("Shift+ArrowRight");
+  await pressAt(page, VIDEO_LANE, 0.04);
+  await setSpeed("24x");
+  await pillReads("24x");
+  for (const _ of [1, 2]) {
+    await savedEdit(page, fast);
+    await keys("Control+z", "Control+s");
+    await waitUntil("the proxy to be deleted", () => proxies().length === 0);
+    await savedEdit(page, fast);
+    await keys("Control+Shift+z");
+    await pillReads("24x");
+  }
+  await keys("Home");
+  await page.waitFor(
+    "the recording",
+    `!document.querySelector(".ce-video[data-active=true]").src.includes("proxy")`,
+  );
+  const frames = await playThrough();
+  const files = frames.map(({ proxy, seconds }) => (proxy ? "proxy" : seconds < 20 ? "start" : "end"));
+  expect([...new Set(files)]).toEqual(["start", "proxy", "end"]);
+  await page.waitForText("0:03.5 / 0:03.5");
+});
+
+test("a broken recording and a save that fails say so, and the edit stays", async () => {
+  await openInEditor(page, broken);
+  await page.waitForText("That file will not play");
+  const userData = join(home, "user-data/velmora-state.json");
+  renameSync(userData, `${userData}.kept`);
+  mkdirSync(join(userData, "in-the-way"), { recursive: true });
+  await keys("Delete");
+  await page.waitForText("Not saved");
+  await click("Export");
+  expect(await page.has({ role: "dialog" })).toBe(false);
+  await click("Clip library");
+  await page.waitForText("Edit not saved");
+
+  rmSync(userData, { recursive: true });
+  renameSync(`${userData}.kept`, userData);
+  await openInEditor(page, broken);
+  await page.waitForText("1 segment · 0:10.0 kept");
+  expect(cut(await savedEdit(page, broken))).toBe("20-30@2");
+});
+
+test("leaving, closing the window and quitting save first; after a restart every document is the same", async () => {
+  const cutOf = async (clip: ClipRecord) => cut((await storedClip(page, clip)).userEdit!);
+  const kept = (await storedClip(page, edited)).userEdit;
+  await openInEditor(page, played);
+  await keys("Delete", "Space");
+  await openInEditor(page, fast);
+  expect(await cutOf(played)).toBe("20-30@2");
+  await keys("Delete");
+  await page.close();
+  await application.ended;
+
+  await start();
+  expect(await cutOf(fast)).toBe("2-38@24 39-40@1");
+  await openInEditor(page, edited);
+  await keys("Control+s");
+  expect({ ...(await savedEdit(page, edited)), updatedAt: "" }).toEqual({ ...kept, updatedAt: "" });
+
+  await openInEditor(page, fast);
+  await keys("Delete");
+  await application.quit();
+  const { clips } = JSON.parse(readFileSync(join(home, "user-data/velmora-state.json"), "utf8"));
+  expect(cut(clips.find(({ id }: ClipRecord) => id === fast.id).userEdit)).toBe("39-40@1");
+}, 300_000);

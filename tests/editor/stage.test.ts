@@ -1,0 +1,192 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { createCanvas, loadImage } from "@napi-rs/canvas";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import type { ClipRecord, ClipTemplate, ExportAspect } from "#model/clip.ts";
+import type { Rect, Size } from "#model/geometry.ts";
+import { placeWebcam } from "#page/editor/model/camera.ts";
+import type { EditOperation } from "#page/editor/model/document.ts";
+import {
+  addRegionElement,
+  addTextElement,
+  setElementPosition,
+  setRegionFrame,
+} from "#page/editor/model/elements.ts";
+import { DEFAULT_TEXT_STYLE } from "#page/editor/model/limits.ts";
+import { createEditorState, toUserEdit } from "#page/editor/model/savedEdit.ts";
+import { segment } from "#page/editor/testing/plannedClip.ts";
+import {
+  boxOf,
+  clipFolder,
+  editableClip,
+  enterWorkspace,
+  ffmpeg,
+  openInEditor,
+  writeLibrary,
+} from "../driver/editor.ts";
+import { type DrivenApplication, type DrivenWindow, startApplication, waitUntil } from "../driver/index.ts";
+import { ask } from "../driver/simulatedChart.ts";
+
+/**
+ * The recording and the camera are made of a few pure colours, and each has a bar whose place tells its moment. The
+ * stage and the exported frame must have every colour within 1 % of the frame of where the other has it.
+ */
+
+vi.setConfig({ testTimeout: 300_000 });
+
+const home = mkdtempSync(join(tmpdir(), "velmora-stage-"));
+const clip = editableClip(home, "ES", 12, [segment(1, 1.1), segment(5.8, 6.6, 4), segment(9, 9.1, 0.5)], {
+  region: { x: 0.1, y: 0, width: 0.9, height: 0.8 },
+  recordedSize: { width: 640, height: 400 },
+  webcamOffsetSeconds: -2,
+  pnlTimeline: [0, 5.5, 9].map((atSeconds) => ({ atSeconds, pnl: atSeconds * 10, unit: "USD" })),
+});
+/** Output seconds, each with a frame of its own in the export. */
+const MOMENTS = [0.2, 0.4];
+
+let application: DrivenApplication;
+let page: DrivenWindow;
+
+/** Every tenth of a second the bar jumps by a tenth of the height; each second it takes another width. */
+function film(path: string, size: string, ground: string, patch: string): void {
+  const picture = `color=${ground}:s=${size}:r=10:d=14,drawbox=x=iw*0.55:y=ih*0.3:w=iw*0.3:h=ih*0.2:c=${patch}:t=fill`;
+  const bar = "color=yellow:s=320x16:r=10:d=14";
+  const place = "x='W*(0.2+0.05*floor((n-1)/10))':y='H*0.07*mod(n-1,10)'";
+  const tagged = ["-colorspace", "smpte170m", "-color_primaries", "bt709", "-color_trc", "iec61966-2-1"];
+  ffmpeg(
+    "-filter_complex",
+    `${picture}[a];${bar}[b];[a][b]overlay=${place}`,
+    ...tagged,
+    "-crf",
+    "8",
+    "-pix_fmt",
+    "yuv420p",
+    path,
+  );
+}
+
+function richEdit(edited: ClipRecord) {
+  const caption = (content: string, x: number, y: number): EditOperation[] => [
+    (state) => {
+      const style = { ...DEFAULT_TEXT_STYLE, backgroundColor: "#ff0000" };
+      return addTextElement(state, { content, startSeconds: 4, endSeconds: 12, style });
+    },
+    (state) =>
+      setElementPosition(
+        state,
+        state.elements.find((each) => "content" in each && each.content === content)!.id,
+        x,
+        y,
+      ),
+  ];
+  const frame = { x: 0.05, y: 0.1, width: 0.35, height: 0.25 };
+  const operations: EditOperation[] = [
+    (state) => placeWebcam(state, { frame }, { source: { x: 0.3, y: 0, width: 0.7, height: 0.9 } }),
+    (state) => addRegionElement(state, { x: 0.25, y: 0.25, width: 0.5, height: 0.25 }),
+    (state) =>
+      setRegionFrame(state, state.elements.find(({ kind }) => kind === "region")!.id, {
+        x: 0.1,
+        y: 0.62,
+        width: 0.6,
+        height: 0.2,
+      }),
+    ...caption("{symbol} {pnl}", 0.95, 0.9),
+    ...caption("{upnl}", 0.7, 0.08),
+  ];
+  return toUserEdit(
+    operations.reduce((state, operation) => operation(state).state, createEditorState(edited)),
+  )!;
+}
+
+beforeAll(async () => {
+  clip.webcamPath = join(clipFolder(home, clip.id), "camera.mp4");
+  film(clip.rawPath!, "640x400", "blue", "0x00ff00");
+  film(clip.webcamPath, "320x240", "magenta", "white");
+  writeLibrary(home, [clip]);
+  application = await startApplication({ home });
+  page = await enterWorkspace(application);
+  await page.resize(1680, 1050);
+});
+afterAll(async () => {
+  await application?.quit();
+  rmSync(home, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 });
+});
+
+/** Where two edges meet at a sharp angle, the tip runs far for a shift of one pixel. */
+const SLIVER_PIXELS = 30;
+const COLORS = ["black", "blue", "green", "cyan", "red", "magenta", "yellow", "white"];
+
+/** Each pixel as the index of the nearest of the eight colours. */
+async function colorsOf(png: Buffer, { width, height }: Size, part?: Rect): Promise<Uint8Array> {
+  const image = await loadImage(png);
+  const from = part ?? { x: 0, y: 0, width: image.width, height: image.height };
+  const context = createCanvas(width, height).getContext("2d");
+  context.drawImage(image, from.x, from.y, from.width, from.height, 0, 0, width, height);
+  const { data } = context.getImageData(0, 0, width, height);
+  const lit = (at: number) => data[at]! >> 7;
+  return Uint8Array.from(
+    { length: width * height },
+    (_, at) => lit(at * 4) * 4 + lit(at * 4 + 1) * 2 + lit(at * 4 + 2),
+  );
+}
+
+/** The colours that fill a spot of one picture and are nowhere near it in the other. Edges blend, and do not count. */
+function misplaced(one: Uint8Array, other: Uint8Array, { width, height }: Size): string[] {
+  const [reachX, reachY] = [Math.round(width / 100), Math.round(height / 100)];
+  const found = new Map<number, { pixels: number; near: string }>();
+  for (let y = reachY; y < height - reachY; y++)
+    for (let x = reachX; x < width - reachX; x++) {
+      const at = y * width + x;
+      const color = one[at]!;
+      let fine = other[at] === color || [-1, 1, -width, width].some((beside) => one[at + beside] !== color);
+      for (let dy = -reachY; dy <= reachY && !fine; dy++)
+        fine = other.subarray(at + dy * width - reachX, at + dy * width + reachX + 1).includes(color);
+      if (fine) continue;
+      const near = `${COLORS[color]} at ${(x / width).toFixed(2)}, ${(y / height).toFixed(2)}`;
+      found.set(color, { pixels: (found.get(color)?.pixels ?? 0) + 1, near });
+    }
+  return [...found.values()].filter(({ pixels }) => pixels > SLIVER_PIXELS).map(({ near }) => near);
+}
+
+test.each<[ExportAspect, ClipTemplate, string?]>([
+  ["original", "clean"],
+  ["9:16", "clean"],
+  ["9:16", "story"],
+  ["4:5", "square"],
+  ["1:1", "vertical"],
+  ["16:9", "clean"],
+  ["original", "clean", "builtin-mobile-vertical"],
+])("the stage shows what the file holds: %s, %s, %s", async (aspect, template, selectedLayoutId) => {
+  await ask(page, "saveClipEdit", clip.id, { ...richEdit(clip), aspect, selectedLayoutId });
+  const settings = { quality: "fast", frameRate: 30, revealWhenDone: false } as const;
+  const { exportPath, verified } = await ask(page, "renderClip", clip.id, template, settings);
+  await openInEditor(page, clip);
+  await page.evaluate(`document.querySelector(".toasts")?.style.setProperty("display", "none")`);
+
+  for (const seconds of MOMENTS) {
+    await page.press("Home");
+    for (let step = 0; step < Math.round(seconds * 10); step++) await page.press("ArrowRight");
+    const stage = await boxOf(page, ".ce-stage");
+    expect(stage.width / stage.height).toBeCloseTo(verified!.width / verified!.height, 2);
+    const size = { width: Math.round(stage.width), height: Math.round(stage.height) };
+    const frame = ffmpeg(
+      "-i",
+      exportPath!,
+      "-vf",
+      `select='eq(n,${Math.round(seconds * 30)})'`,
+      "-frames:v",
+      "1",
+      "-f",
+      "apng",
+      "-",
+    );
+    const exported = await colorsOf(frame, size);
+    await waitUntil(`the stage to match at ${seconds} s`, async () => {
+      const shown = await colorsOf(await page.screenshot(), size, stage);
+      const faults = { stage: misplaced(shown, exported, size), file: misplaced(exported, shown, size) };
+      if (faults.stage.length + faults.file.length > 0) throw new Error(JSON.stringify(faults));
+      return true;
+    });
+  }
+});

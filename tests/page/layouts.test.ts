@@ -1,0 +1,216 @@
+import { execFileSync } from "node:child_process";
+import { copyFileSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { basename, join } from "node:path";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import type { ClipRecord, ExportAspect } from "#model/clip.ts";
+import type { Rect } from "#model/geometry.ts";
+import type { ClipLayout, LayoutElement } from "#model/layouts/layout.ts";
+import { skipGuides } from "../driver/guides.ts";
+import { type DrivenApplication, type DrivenWindow, startApplication, waitUntil } from "../driver/index.ts";
+import { ask } from "../driver/simulatedChart.ts";
+
+const home = mkdtempSync(join(tmpdir(), "velmora-layouts-"));
+const TIME = "2026-01-02T10:00:00.000Z";
+const SECONDS = 0.4;
+/** Neither of its sides comes to an even number of pixels. */
+const REGION = { x: 0.1, y: 0.2, width: 0.703, height: 0.617 };
+
+let application: DrivenApplication;
+let page: DrivenWindow;
+const button = (name: string | RegExp) => ({ role: "button", name });
+
+const SHAPES: Partial<Pick<ClipRecord, "template"> & { aspect: ExportAspect; layout: string }>[] = [
+  { template: "clean" },
+  { template: "vertical" },
+  { template: "story" },
+  { template: "square" },
+  { aspect: "4:5" },
+  { aspect: "original" },
+  { layout: "builtin-desktop-chart-focus" },
+  { layout: "builtin-mobile-vertical" },
+  { layout: "builtin-square-post", aspect: "original" },
+];
+const CASES = SHAPES.flatMap((shape) => [
+  { ...shape, region: undefined },
+  { ...shape, region: REGION },
+]).map((shape, index) => ({ ...shape, symbol: `T${index}X` }));
+
+function record(
+  { symbol, template = "clean", aspect, layout, region }: (typeof CASES)[number],
+  index: number,
+): ClipRecord {
+  const id = `0b8f2a34-5a0e-4c8e-9d2b-${String(index).padStart(12, "0")}`;
+  const directory = join(home, "Videos/Velmora/Clips", id);
+  const rawPath = join(directory, "preview.mp4");
+  mkdirSync(directory, { recursive: true });
+  copyFileSync(join(home, "recording.mp4"), rawPath);
+  const segments = [{ start: 0, end: SECONDS, speed: 1, kind: "context" as const }];
+  const plan = { segments, sourceDurationSeconds: SECONDS, estimatedDurationSeconds: SECONDS };
+  return {
+    ...{ id, symbol, template, region, rawPath, side: "short", quantity: 2, pnl: 120.5, pnlUnit: "USD" },
+    ...{
+      openedAt: TIME,
+      closedAt: TIME,
+      durationSeconds: SECONDS,
+      segments: [],
+      hasGaps: false,
+      status: "raw",
+    },
+    recordedSize: { width: 320, height: 180 },
+    markers: [{ id: "in", type: "entry", offsetSeconds: 0, label: "Entry" }],
+    vault: { directory, adoptedAt: TIME, fileCount: 1, sourceBytes: 1, cameraCopied: false },
+    userEdit: { ...plan, overlays: [], updatedAt: TIME, aspect, selectedLayoutId: layout },
+  };
+}
+
+const element = (
+  kind: LayoutElement["kind"],
+  [x, y, width, height]: number[],
+  look: Partial<LayoutElement> = {},
+) => ({ id: kind, kind, rect: { x, y, width, height }, z: 1, ...look }) as LayoutElement;
+
+const DESIGN: ClipLayout = {
+  ...{
+    id: "design",
+    name: "Design",
+    aspect: "desktop",
+    background: "#203040",
+    createdAt: TIME,
+    updatedAt: TIME,
+  },
+  elements: [
+    element("chart", [0.05, 0.3, 0.4, 0.6], { z: 0, crop: { x: 0.2, y: 0.1, width: 0.7, height: 0.9 } }),
+    element("finalPnl", [0.05, 0.05, 0.1, 0.2], { fontSize: 0.14, bold: true, align: "left" }),
+    element("side", [0.5, 0.3, 0.45, 0.2], { fontSize: 0.1, label: "Side", color: "tomato", align: "right" }),
+    element("elapsed", [0.5, 0.52, 0.45, 0.1], { fontSize: 0.1, color: "#ffd000" }),
+    element("text", [0.5, 0.7, 0.45, 0.2], {
+      fontSize: 0.07,
+      text: "My trade\n\nof the  \nday",
+      background: "#0050ff",
+    }),
+  ],
+};
+
+beforeAll(async () => {
+  const picture = ["-f", "lavfi", "-i", `smptebars=s=320x180:r=5:d=${SECONDS}`, "-pix_fmt", "yuv420p"];
+  execFileSync("ffmpeg", ["-v", "error", ...picture, "-colorspace", "bt709", join(home, "recording.mp4")]);
+  mkdirSync(join(home, "user-data"));
+  const state = { schemaVersion: 4, clips: CASES.map(record) };
+  writeFileSync(join(home, "user-data/velmora-state.json"), JSON.stringify(state));
+  application = await startApplication({ home });
+  page = await application.window("Velmora");
+  await page.resize(1180, 780);
+  await ask(page, "updateSettings", { exportSettings: { quality: "fast" } });
+  await ask(page, "saveLayout", DESIGN);
+  await skipGuides(page);
+  await page.evaluate("window.stale = true; location.reload()");
+  await page.waitFor("the page to read the layouts again", "!window.stale");
+  await page.click("Continue without an account");
+  await page.click(button(/^Clip library/));
+});
+afterAll(async () => {
+  await application?.quit();
+  rmSync(home, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 });
+});
+
+/** Confirms the open export dialog, and answers the size and the name that it promised. */
+async function confirmExport() {
+  await page.waitFor("the core's plan", () => document.querySelector(".export-folder code") !== null);
+  return page.evaluate(() => {
+    const told = [".export-frame strong", ".export-file code"].map(
+      (part) => document.querySelector(part)?.textContent,
+    );
+    document.querySelector<HTMLElement>(".export-dialog footer .vl-button--primary")!.click();
+    return told;
+  });
+}
+
+/** The clip's export, once there is one whose name holds this text. */
+const exportOf = (symbol: string, text = "") =>
+  waitUntil(
+    `the export of ${symbol}`,
+    () =>
+      page.evaluate<string | undefined>(
+        `velmora.bootstrap().then(({ clips }) => clips.find((clip) => clip.symbol === "${symbol}" && clip.exportPath?.includes("${text}"))?.exportPath)`,
+      ),
+    60_000,
+  );
+
+test("the dialog tells the size and name of the file, for every shape", async () => {
+  const promises = [];
+  // The next dialog is opened while the export before it runs.
+  for (const { symbol } of CASES) {
+    await page.waitFor("the export button", pressExport, symbol);
+    promises.push(await confirmExport());
+  }
+  for (const [index, shape] of CASES.entries()) {
+    const path = await exportOf(shape.symbol);
+    const sides = ["-select_streams", "v", "-show_entries", "stream=width,height", "-of", "csv=p=0"];
+    const size = execFileSync("ffprobe", ["-v", "error", ...sides, path], { encoding: "utf8" }).match(
+      /\d+/g,
+    )!;
+    expect.soft(promises[index], JSON.stringify(shape)).toEqual([size.join(" × "), basename(path)]);
+  }
+}, 300_000);
+
+/** In the page. A card has its buttons once the focus has reached it. */
+function pressExport(symbol: string): boolean {
+  const still = document.querySelector<HTMLElement>(`[aria-label="Open the ${symbol} clip"]`);
+  still?.scrollIntoView({ block: "center" });
+  still?.focus();
+  const button = still?.closest("article")?.querySelector<HTMLElement>('[aria-label="Export clip"]');
+  button?.click();
+  return Boolean(button);
+}
+
+test("the designer shows an exported clip as its next export will look", async () => {
+  const { symbol } = CASES.find(({ layout, region }) => layout && region)!;
+  await page.click(button("Layouts"));
+  await page.click({ role: "combobox", name: "Preview layouts with" });
+  await page.click({ role: "option", name: new RegExp(`^${symbol}`) });
+  await page.click(button("Edit the Design layout"));
+  await page.waitFor("the recording", () => document.querySelector("video")!.readyState >= 2);
+  await page.press("Escape");
+  await page.click(button("Export this clip"));
+  await confirmExport();
+  const path = await exportOf(symbol, DESIGN.name);
+
+  const canvas = await page.evaluate(() => {
+    for (const part of document.querySelectorAll<HTMLElement>(".designer-box, .toasts")) part.hidden = true;
+    return document.querySelector(".designer-canvas")!.getBoundingClientRect().toJSON() as Rect;
+  });
+  const designed = coarsely(await page.screenshot(), canvas);
+  await page.evaluate(() => {
+    for (const part of document.querySelectorAll<HTMLElement>(".designer-box")) part.hidden = false;
+  });
+  const frame = execFileSync("ffmpeg", ["-v", "error", "-i", path, "-frames:v", "1", "-f", "apng", "-"]);
+  const exported = coarsely(frame, { x: 0, y: 0, width: 1920, height: 1080 });
+  const differences = designed.map((value, index) => Math.abs(value - exported[index]!));
+  // Window and export may choose different cuts of the face; a text in another place or colour differs by far more.
+  expect(Math.max(...differences)).toBeLessThan(45);
+});
+
+/** The colours of a part of a picture, averaged in 16 × 9 cells. */
+function coarsely(picture: Buffer, { x, y, width, height }: Rect): number[] {
+  const filter = `crop=${width}:${height}:${x}:${y},scale=16:9:flags=area`;
+  const raw = ["-vf", filter, "-pix_fmt", "rgb24", "-f", "rawvideo", "-"];
+  return [...execFileSync("ffmpeg", ["-v", "error", "-i", "-", ...raw], { input: picture })];
+}
+
+test("remove, nudge three times, undo four times, and the layout is what it was", async () => {
+  const saveAndRead = async () => {
+    await page.click(button("Save layout"));
+    await page.waitFor("the save", () => !document.body.textContent.includes("Unsaved changes"));
+    return (await ask(page, "listLayouts")).find(({ id }) => id === DESIGN.id)!.elements;
+  };
+  const before = (await ask(page, "listLayouts")).find(({ id }) => id === DESIGN.id)!.elements;
+  await page.click(button("Side element"));
+  for (const key of ["Backspace", "ArrowLeft", "ArrowLeft", "Shift+ArrowUp"]) await page.press(key);
+  const edited = await saveAndRead();
+  expect(edited.map(({ kind }) => kind)).toEqual(["chart", "finalPnl", "elapsed", "text"]);
+  expect(edited.at(-1)!.rect).toMatchObject({ x: 0.492, y: 0.68 });
+
+  for (let step = 0; step < 4; step++) await page.click(button("Undo"));
+  expect(await saveAndRead()).toEqual(before);
+});

@@ -1,0 +1,346 @@
+import type { Page } from "playwright-core";
+import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
+import {
+  closeAndListViolations,
+  type OpenOptions,
+  StubbedPages,
+  type StubbedWindow,
+  skipTour,
+} from "../driver/stubbedPage.ts";
+
+declare const window: StubbedWindow;
+
+let pages: StubbedPages;
+beforeAll(async () => {
+  pages = await StubbedPages.start();
+});
+afterAll(() => pages?.close());
+
+let page: Page;
+afterEach(async () => expect(await closeAndListViolations(page)).toEqual([]));
+
+const button = (name: string | RegExp) => page.getByRole("button", { name, exact: true });
+
+async function openView(name: string, options: OpenOptions = {}) {
+  page = await pages.open({ ...options, inWorkspace: true });
+  await page.getByRole("navigation").getByRole("button", { name }).click();
+  await skipTour(page);
+}
+
+test("the library is searched, walked by keyboard and picked from for a merge", async () => {
+  await openView("Clip library");
+  const search = page.getByLabel("Search clips by ticker");
+  await search.fill(" no such ticker ");
+  await page.getByText("No clip matches “no such ticker”").waitFor();
+  await button("Clear search").click();
+
+  await search.focus();
+  const reached = new Set<string>();
+  for (let press = 0; press < 8; press++) {
+    await page.keyboard.press("Tab");
+    reached.add(await page.evaluate(() => document.activeElement?.ariaLabel ?? ""));
+  }
+  expect([...reached]).toEqual(
+    expect.arrayContaining(["Rows view", expect.stringMatching(/^Open the/), "Export with layout"]),
+  );
+
+  const cards = page.locator(".clip-card");
+  await cards
+    .nth(1)
+    .locator(".clip-thumbnail")
+    .click({ modifiers: ["Control"] });
+  await cards.nth(0).getByRole("checkbox").check({ force: true });
+  const order = page.locator(".merge-part strong");
+  const [first, second] = await order.allTextContents();
+  const from = (await order.nth(0).boundingBox())!;
+  const to = (await order.nth(1).boundingBox())!;
+  await page.mouse.move(from.x, from.y);
+  await page.mouse.down();
+  await page.mouse.move(to.x + to.width + 60, to.y, { steps: 5 });
+  await page.mouse.up();
+  expect(await order.allTextContents()).toEqual([second, first]);
+});
+
+test("a long library draws only what is near, down to its last clip", async () => {
+  await openView("Clip library", {
+    prepare: (stub) => {
+      const [clip] = stub.boot.clips;
+      stub.boot.clips = Array.from({ length: 5000 }, (_, index) => ({
+        ...clip!,
+        id: `clip-${index}`,
+        symbol: `T${index}`,
+      }));
+    },
+  });
+  const view = page.locator(".app-view");
+  const reached = await view.evaluate(async (element) => {
+    for (let frame = 0; frame < 50; frame++) {
+      element.scrollTop += 100;
+      await new Promise(requestAnimationFrame);
+    }
+    return element.scrollTop;
+  });
+  expect(reached).toBe(5000);
+  await view.evaluate((element) => element.scrollTo(0, element.scrollHeight));
+  await button("Open the T4999 clip").waitFor();
+  expect(await page.locator(".clip-card").count()).toBeLessThan(40);
+});
+
+test("the export plan is asked for once the choices rest, and the confirmed choices are sent", async () => {
+  await openView("Clip library", {
+    prepare: (stub) => {
+      const plan = stub.previewExportPlan;
+      const render = stub.renderClip;
+      Object.assign(window, { plans: [], renders: [] });
+      stub.previewExportPlan = (...asked) => {
+        (window as unknown as { plans: unknown[] }).plans.push(asked[1]?.quality);
+        return plan(...asked);
+      };
+      stub.renderClip = (...asked) => {
+        (window as unknown as { renders: unknown[] }).renders.push(asked.slice(1));
+        return render(...asked);
+      };
+      stub.boot.clips[0] = { ...stub.boot.clips[0]!, status: "raw" };
+    },
+  });
+  await page.locator(".clip-card").first().hover();
+  await button("Export clip").click();
+  const dialog = page.getByRole("dialog", { name: "Export clip" });
+  await dialog.getByText("about 20 seconds").waitFor();
+  await page.evaluate(() => {
+    for (const label of document.querySelectorAll<HTMLElement>(".export-radios label")) label.click();
+  });
+  await dialog.getByText("about 20 seconds").waitFor();
+  await dialog.getByText("Show in Finder when it finishes").click();
+  await dialog.getByRole("button", { name: "Export clip" }).click();
+  await dialog.waitFor({ state: "detached" });
+
+  const { plans, renders } = await page.evaluate(() => {
+    const { plans, renders } = window as unknown as Record<"plans" | "renders", unknown[]>;
+    return { plans, renders };
+  });
+  expect(plans).toEqual(["balanced", "high"]);
+  expect(renders).toEqual([
+    ["clean", expect.objectContaining({ quality: "high", exportMode: "local", revealWhenDone: true })],
+  ]);
+});
+
+test("dragging an element across the canvas is one step back", async () => {
+  await openView("Layouts");
+  await button("Edit the Desktop recap layout").click();
+  await skipTour(page);
+  const symbol = page.getByRole("button", { name: "Symbol element" });
+  const start = (await symbol.boundingBox())!;
+  const drag = async (distance: number) => {
+    await page.mouse.move(start.x + 20, start.y + 8);
+    await page.mouse.down();
+    await page.mouse.move(start.x + 20 + distance, start.y + 8 + distance, { steps: 6 });
+    await page.mouse.up();
+  };
+  await drag(0);
+  expect(await button("Undo").isDisabled()).toBe(true);
+  await drag(90);
+  expect((await symbol.boundingBox())!.x).toBeGreaterThan(start.x + 60);
+  await page.keyboard.press("Control+z");
+  expect(await symbol.boundingBox()).toEqual(start);
+  expect(await button("Undo").isDisabled()).toBe(true);
+});
+
+async function openDesigner() {
+  await openView("Layouts");
+  await page.getByLabel("Preview layouts with").selectOption({ index: 1 });
+  await button("Edit the Desktop recap layout").click();
+  await skipTour(page);
+}
+
+test("a key goes to the open list, else to the dialog, and only then to the designer", async () => {
+  await openDesigner();
+  const boxes = page.locator(".designer-box");
+  const count = await boxes.count();
+  await button("Export this clip").click();
+  const dialog = page.getByRole("dialog", { name: "Export clip" });
+  await dialog.getByLabel("Saved layout").click();
+  await page.keyboard.press("Escape");
+  await dialog.getByRole("button", { name: "Cancel" }).press("Backspace");
+  await page.keyboard.press("Escape");
+  await dialog.waitFor({ state: "detached" });
+  expect(await boxes.count()).toBe(count);
+  await page.keyboard.press("Backspace");
+  expect(await boxes.count()).toBe(count - 1);
+});
+
+test("the inspector's fields hold what is typed, and only for their own element", async () => {
+  await openDesigner();
+  await button("Symbol element").click();
+  await page.getByLabel("Width").fill("41");
+  await button("Side element").click();
+  expect(await page.getByLabel("Width").inputValue()).toBe("13");
+
+  await page.keyboard.press("Escape");
+  const background = page.getByLabel("Background text");
+  await background.clear();
+  await background.pressSequentially("#ffffff");
+  await background.blur();
+  expect(await background.inputValue()).toBe("#ffffff");
+});
+
+test("a double click on a bin deletes one clip", async () => {
+  await openView("Clip library");
+  await page.locator(".clip-card").first().hover();
+  const bin = page.locator(".clip-delete").first();
+  await bin.click();
+  await page.getByText("23 of 23 clips").waitFor();
+  await page.locator(".clip-card").first().hover();
+  await bin.hover();
+  await page.mouse.down({ clickCount: 2 });
+  await page.mouse.up({ clickCount: 2 });
+  expect(await page.evaluate(() => window.stub.boot.clips.length)).toBe(23);
+});
+
+test("the journal's month is stepped through by keyboard", async () => {
+  page = await pages.open({ inWorkspace: true });
+  const month = page.getByLabel("Go to month and year");
+  await month.fill("2025-03");
+  await month.focus();
+  for (let step = 0; step < 2; step++) await page.keyboard.press("ArrowUp");
+  await page.getByRole("group", { name: "May 2025" }).waitFor();
+});
+
+test("toasts keep off a dialog, an error first, and none runs out unseen", async () => {
+  await openDesigner();
+  await button("Export this clip").click();
+  const dialog = page.getByRole("dialog", { name: "Export clip" });
+  await dialog.waitFor();
+  await page.clock.install({ time: "2026-01-05T10:00:00Z" });
+  await page.clock.pauseAt("2026-01-05T11:00:00Z");
+  await page.evaluate(() => {
+    for (const level of ["info", "error", "success"] as const)
+      window.stub.push({
+        type: "notice",
+        payload: { level, title: level, message: "Long words. ".repeat(40) },
+      });
+  });
+  const toast = page.locator(".toast");
+  const titles = () => toast.locator("strong").allTextContents();
+  await expect.poll(titles).toEqual(["error"]);
+  const { y, height } = (await toast.boundingBox())!;
+  expect(y + height).toBeLessThanOrEqual((await dialog.boundingBox())!.y);
+
+  await page.clock.runFor(6_100);
+  await expect.poll(titles).toEqual(["success"]);
+  await page.keyboard.press("Escape");
+  await expect.poll(titles).toEqual(["info", "success"]);
+});
+
+test("toasts keep off the merge tray", async () => {
+  await openView("Clip library");
+  await page
+    .locator(".clip-thumbnail")
+    .first()
+    .click({ modifiers: ["Control"] });
+  await page.evaluate(() =>
+    window.stub.push({
+      type: "notice",
+      payload: { level: "error", title: "Merge failed", message: "No room." },
+    }),
+  );
+  const { y, height } = (await page.locator(".toast").boundingBox())!;
+  expect(y + height).toBeLessThanOrEqual((await page.locator(".merge-tray").boundingBox())!.y);
+});
+
+test("the double click that opens a dialog does not close it again", async () => {
+  await openView("Layouts");
+  const bin = button("Delete the Desktop recap layout");
+  await bin.click();
+  const question = page.getByRole("alertdialog");
+  await question.waitFor();
+  await page.mouse.move(5, 400);
+  await page.mouse.down({ clickCount: 2 });
+  await page.mouse.up({ clickCount: 2 });
+  expect(await question.isVisible()).toBe(true);
+  await page.mouse.click(5, 400);
+  await question.waitFor({ state: "detached" });
+});
+
+test("a new layout is chosen by keyboard", async () => {
+  await openView("Layouts");
+  const focused = () => page.evaluate(() => document.activeElement?.textContent);
+  const open = async () => {
+    await button("New layout").press("ArrowDown");
+    await expect.poll(focused).toMatch(/^Desktop/);
+  };
+  await open();
+  await page.keyboard.press("Tab");
+  await page.getByRole("menu").waitFor({ state: "hidden" });
+  await open();
+  await page.keyboard.press("ArrowUp");
+  await page.keyboard.press("Enter");
+  expect(await page.getByLabel("Layout name").inputValue()).toBe("Square layout");
+});
+
+test("the designer draws the camera where the clip's own edit puts it, and says so", async () => {
+  await openView("Layouts", {
+    prepare: ({ boot: { clips } }) => {
+      const placement = { frame: { x: 0.5, y: 0, width: 0.5, height: 0.5 } };
+      Object.assign(clips[0]!, { webcamPath: "/camera.mp4", userEdit: { webcam: { placement } } });
+    },
+  });
+  await page.getByLabel("Preview layouts with").selectOption({ index: 1 });
+  await button("Edit the Desktop recap layout").click();
+  await page.getByText("This clip's own edit places its camera").waitFor();
+  const camera = page.locator(".designer-canvas .layout-element").last();
+  expect(await camera.evaluate(({ style }) => [style.left, style.top])).toEqual(["50%", "0%"]);
+});
+
+test("the cloud renders page shows a slow PC, exports on their way, jobs, and a cancel that fails", async () => {
+  await openView("Cloud rendering", {
+    prepare: (stub) => {
+      stub.boot.platform = "win32";
+      stub.cancelCloudRender = () => Promise.reject(new Error("No connection."));
+      const reasons = ["Fewer than 8 logical CPU cores"];
+      const job = { queue: "priority", created_at: "2026-03-04T15:00:00.000Z" };
+      stub.cloudRenderStatus = async () => ({
+        requirements: { platform: "win32", logicalCores: 4, memoryGiB: 16, status: "slow", reasons },
+        jobs: [
+          { ...job, id: "a", status: "running", progress: 0.5, sync_to_cloud: true },
+          { ...job, id: "b", status: "failed", error: { message: "Out of memory." } },
+        ],
+      });
+    },
+  });
+  await page.getByText("4 CPU threads · 16 GB RAM. Fewer than 8 logical CPU cores. Enable").waitFor();
+  await page.evaluate(() => {
+    const clipId = window.stub.boot.clips[0]!.id;
+    window.stub.push({ type: "render-progress", payload: { clipId, ratio: 0.42, stage: "preparing" } });
+  });
+  const bar = (name: string) => page.getByRole("progressbar", { name }).getAttribute("value");
+  expect([await bar("Preparing footage 42%"), await bar("Cloud export progress")]).toEqual(["0.42", "0.5"]);
+  await page.getByText("Out of memory.").waitFor();
+  await button("Cancel").last().click();
+  await page.getByRole("alert").getByText("No connection.").waitFor();
+});
+
+test("the boxes of a scan lie on the frame, whatever its shape", async () => {
+  await openView("Capture setup");
+  await page.getByRole("tab", { name: "Diagnostics" }).click();
+  await page.evaluate(async () => {
+    const { stub } = window;
+    const status = await stub.startCapture({ source: { id: "window:1", name: "Chart", kind: "window" } });
+    const candidates = [{ text: "+$20.00", confidence: 1, x: 0.1, y: 0.2, width: 0.3, height: 0.1 }];
+    const chartWatcher = { ...status.chartWatcher!, lastObservation: { detected: true, candidates } };
+    stub.push({ type: "capture-status", payload: { ...status, chartWatcher } });
+    const size = { width: 200, height: 400 };
+    const dataUrl = Object.assign(document.createElement("canvas"), size).toDataURL();
+    const frame = { ...size, dataUrl, sourceId: "window:1", capturedAt: Date.now(), frameIndex: 1 };
+    stub.push({ type: "capture-preview", payload: frame });
+  });
+  const box = (await page.locator(".live-box").boundingBox())!;
+  const frame = (await page.locator(".diagnostics .live-frame img").boundingBox())!;
+  const shares = [
+    frame.width / frame.height,
+    (box.x - frame.x) / frame.width,
+    (box.y - frame.y) / frame.height,
+    box.width / frame.width,
+  ];
+  expect(shares).toEqual([0.5, 0.1, 0.7, 0.3].map((share) => expect.closeTo(share)));
+});
