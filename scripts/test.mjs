@@ -1,4 +1,4 @@
-/** `npm test`: types, lint, unit tests and application tests, after setting up what is missing. */
+/** `npm test`: types, lint, unused code, unit tests and application tests, after setting up what is missing. */
 import { spawn } from "node:child_process";
 import { join } from "node:path";
 import { build } from "./build.mjs";
@@ -10,6 +10,7 @@ const bin = (name) => join(root, "node_modules", name);
 const CHECKS = {
   types: [bin("typescript/bin/tsc"), "-b"],
   lint: [bin("@biomejs/biome/bin/biome"), "ci", "--reporter=summary", "."],
+  unused: [bin("knip/bin/knip.js"), "--no-progress"],
   unit: [bin("vitest/vitest.mjs"), "run", "--project", "unit"],
   application: [bin("vitest/vitest.mjs"), "run", "--project", "app"],
 };
@@ -30,7 +31,7 @@ function check(name) {
   });
 }
 
-const [types, lint] = await Promise.all([check("types"), check("lint"), build()]);
+const [types, lint, unused] = await Promise.all([check("types"), check("lint"), check("unused"), build()]);
 const unit = await check("unit");
 const application = await check("application");
-process.exit(types && lint && unit && application ? 0 : 1);
+process.exit(types && lint && unused && unit && application ? 0 : 1);

@@ -77,7 +77,7 @@ export interface DesktopNotice {
   topic?: string;
 }
 
-export const CLOUD_RENDER_STAGES = [
+const CLOUD_RENDER_STAGES = [
   "checking",
   "preparing",
   "connecting",
@@ -223,7 +223,7 @@ export interface ExportPreview {
   warnings: string[];
 }
 
-export interface PickedImage {
+interface PickedImage {
   dataUrl: string;
   name: string;
   bytes: number;

@@ -31,14 +31,6 @@ export interface NativeRequest {
   payload: JsonObject;
 }
 
-export interface NativeResponse {
-  type: "response";
-  id: string;
-  ok: boolean;
-  result?: JsonObject;
-  error?: string;
-}
-
 /** `result` is untrusted: read it through the readings' own checks. */
 export interface NativeEvent {
   type: "event";

@@ -27,7 +27,7 @@ const fraction = z.number().min(0).max(1);
 const positiveFraction = z.number().positive().max(1);
 const seconds = z.number().min(0);
 
-export const regionSchema = z.object({
+const regionSchema = z.object({
   x: fraction,
   y: fraction,
   width: z.number().min(0.01).max(1),
@@ -37,7 +37,7 @@ export const regionSchema = z.object({
 const sourceId = z.string().regex(/^(window|screen):\d+$/, "Source ID must come from the native catalog.");
 
 /** The page sends the whole record of its listing; only these fields pass. */
-export const captureSourceInputSchema = (platform: string) =>
+const captureSourceInputSchema = (platform: string) =>
   z
     .object({
       id: sourceId,
@@ -65,14 +65,14 @@ const settingsFields = {
   microphoneEnabled: z.boolean(),
 };
 
-export const startCaptureSchema = (platform: string) =>
+const startCaptureSchema = (platform: string) =>
   z.object({
     source: captureSourceInputSchema(platform),
     settings: z.strictObject(settingsFields).omit({ recordMode: true }).partial().optional(),
     region: regionSchema.optional(),
   });
 
-export const exportSettingsPatchSchema = z
+const exportSettingsPatchSchema = z
   .strictObject({
     exportMode: exportModeSchema,
     resolution: z.literal(EXPORT_RESOLUTIONS),
@@ -88,7 +88,7 @@ export const exportSettingsPatchSchema = z
 
 const deviceText = z.string().min(1).max(512);
 
-export const settingsPatchSchema = z
+const settingsPatchSchema = z
   .strictObject({
     ...settingsFields,
     cameraEnabled: z.boolean(),
@@ -112,7 +112,7 @@ const exportTargetSchema = z.strictObject({
   layoutId: nonEmpty.optional(),
 });
 
-export const segmentProxySchema = (platform: string) =>
+const segmentProxySchema = (platform: string) =>
   z
     .strictObject({ start: seconds, end: z.number().positive(), speed: z.number() })
     .refine(({ start, end }) => end > start, "A preview proxy needs a segment that ends after it starts.")
@@ -121,7 +121,7 @@ export const segmentProxySchema = (platform: string) =>
       `Only a segment faster than ${maximumPreviewPlaybackRate(platform)}x needs a rendered preview; the player shows anything slower by itself.`,
     );
 
-export const autoEditOptionsSchema = z.strictObject({
+const autoEditOptionsSchema = z.strictObject({
   targetSeconds: z.number().min(AUTO_EDIT_MIN_SECONDS).max(AUTO_EDIT_MAX_SECONDS),
   slowNearLevels: z.boolean(),
   keepEventsRealTime: z.boolean(),

@@ -7,7 +7,7 @@ import type {
 } from "#contract/helperProtocol.ts";
 import type { Connection } from "./connection.ts";
 import type { Desktop } from "./desktop.ts";
-import { toJpeg } from "./picture.ts";
+import { toJpeg } from "./jpeg.ts";
 import { ffmpegPath } from "./runtime.ts";
 import { Session } from "./session.ts";
 

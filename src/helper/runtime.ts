@@ -3,7 +3,6 @@ import { createRequire } from "node:module";
 import { dirname, join } from "node:path";
 import { Worker } from "node:worker_threads";
 import { gunzipSync } from "node:zlib";
-import type { TesseractEngine } from "./reader/text/tesseract.ts";
 
 /** Everything that the helper loads or runs from outside its own code is found here. */
 
@@ -17,6 +16,18 @@ export function ffmpegPath(): string {
 
 /** A native addon. */
 export const loadScreenshots = (): typeof import("node-screenshots") => require("node-screenshots");
+
+/** The little that is used of the engine. */
+interface TesseractEngine {
+  FS: { writeFile(path: string, data: Uint8Array): void; unlink(path: string): void };
+  TessBaseAPI: new () => {
+    Init(folder: null, language: string, engine: number): number;
+    SetVariable(name: string, value: string): void;
+    SetImageFile(orientation: number, angle: number): number;
+    GetUTF8Text(): string;
+    MeanTextConf(): number;
+  };
+}
 
 /** The script holds its WebAssembly. */
 export async function loadTextRecognition(): Promise<{ engine: TesseractEngine; english: Uint8Array }> {

@@ -2,7 +2,7 @@ import type { StartCapturePayload } from "#contract/helperProtocol.ts";
 import type { Connection } from "./connection.ts";
 import type { Source } from "./desktop.ts";
 import { Feed } from "./feed.ts";
-import { toJpeg } from "./picture.ts";
+import { toJpeg } from "./jpeg.ts";
 import { CODEC } from "./recording/encoder.ts";
 import { Recorder } from "./recording/recorder.ts";
 

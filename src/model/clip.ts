@@ -24,7 +24,7 @@ export type PnlUnit = z.infer<typeof pnlUnitSchema>;
 export const sideSchema = z.enum(["long", "short"]);
 export type Side = z.infer<typeof sideSchema>;
 
-export const protectiveLevelSchema = z.object({
+const protectiveLevelSchema = z.object({
   value: z.number(),
   unit: pnlUnitSchema,
   /** The label as the chart shows it. */
@@ -32,7 +32,7 @@ export const protectiveLevelSchema = z.object({
 });
 export type ProtectiveLevel = z.infer<typeof protectiveLevelSchema>;
 
-export const storedInstrumentSchema = z.object({
+const storedInstrumentSchema = z.object({
   kind: z.enum(["futures", "futures-unknown", "crypto", "forex", "stock"]),
   root: z.string().optional(),
   label: z.string(),
@@ -42,7 +42,7 @@ export const storedInstrumentSchema = z.object({
 });
 export type StoredInstrument = z.infer<typeof storedInstrumentSchema>;
 
-export const levelsSchema = z.object({
+const levelsSchema = z.object({
   source: z.enum(["chart", "manual"]),
   entryPrice: z.number().optional(),
   takeProfitPrice: z.number().optional(),
@@ -51,7 +51,7 @@ export const levelsSchema = z.object({
 });
 export type TradeLevels = z.infer<typeof levelsSchema>;
 
-export const segmentRefSchema = z.object({
+const segmentRefSchema = z.object({
   path: nonEmpty,
   /** The fragmented-MP4 initialisation segment that must be placed before `path`. */
   initializationPath: nonEmpty,
@@ -62,7 +62,7 @@ export const segmentRefSchema = z.object({
 });
 export type SegmentRef = z.infer<typeof segmentRefSchema>;
 
-export const markerSchema = z.object({
+const markerSchema = z.object({
   id: nonEmpty,
   type: z.enum(["setup", "entry", "add", "partial", "danger", "reversal", "exit"]),
   /** Seconds from the clip's first frame. */
@@ -71,25 +71,25 @@ export const markerSchema = z.object({
 });
 export type ClipMarker = z.infer<typeof markerSchema>;
 
-export const pnlSampleSchema = z.object({ atSeconds: z.number(), pnl: z.number(), unit: pnlUnitSchema });
+const pnlSampleSchema = z.object({ atSeconds: z.number(), pnl: z.number(), unit: pnlUnitSchema });
 export type PnlSample = z.infer<typeof pnlSampleSchema>;
 
-export const levelSampleSchema = z.object({
+const levelSampleSchema = z.object({
   atSeconds: z.number(),
   takeProfit: protectiveLevelSchema.optional(),
   stopLoss: protectiveLevelSchema.optional(),
 });
 export type LevelSample = z.infer<typeof levelSampleSchema>;
 
-export const CLIP_TEMPLATES = ["clean", "vertical", "story", "square"] as const;
+const CLIP_TEMPLATES = ["clean", "vertical", "story", "square"] as const;
 export const templateSchema = z.enum(CLIP_TEMPLATES);
 export type ClipTemplate = z.infer<typeof templateSchema>;
 
 export const EXPORT_ASPECTS = ["9:16", "4:5", "1:1", "16:9", "original"] as const;
-export const exportAspectSchema = z.enum(EXPORT_ASPECTS);
+const exportAspectSchema = z.enum(EXPORT_ASPECTS);
 export type ExportAspect = z.infer<typeof exportAspectSchema>;
 
-export const exportOutcomeSchema = z.object({
+const exportOutcomeSchema = z.object({
   settings: exportSettingsSchema,
   resolution: exportResolutionOutcomeSchema,
   frameRate: exportFrameRateSchema,
@@ -105,7 +105,7 @@ export const exportOutcomeSchema = z.object({
 });
 export type ExportOutcome = z.infer<typeof exportOutcomeSchema>;
 
-export const textOverlaySchema = z.object({
+const textOverlaySchema = z.object({
   id: nonEmpty,
   text: z.string(),
   startSeconds: z.number(),
@@ -123,7 +123,7 @@ export type TextOverlay = z.infer<typeof textOverlaySchema>;
 
 const elementBase = { id: nonEmpty, trackId: nonEmpty, startSeconds: z.number(), endSeconds: z.number() };
 
-export const storedElementSchema = z.discriminatedUnion("kind", [
+const storedElementSchema = z.discriminatedUnion("kind", [
   z.object({
     kind: z.literal("text"),
     ...elementBase,
@@ -177,7 +177,7 @@ export const userEditSchema = z.object({
 });
 export type ClipUserEdit = z.infer<typeof userEditSchema>;
 
-export const vaultSchema = z.object({
+const vaultSchema = z.object({
   directory: nonEmpty,
   adoptedAt: time,
   fileCount: z.number(),
@@ -187,7 +187,7 @@ export const vaultSchema = z.object({
 });
 export type ClipVaultInfo = z.infer<typeof vaultSchema>;
 
-export const mergePartSchema = z.object({
+const mergePartSchema = z.object({
   clipId: nonEmpty,
   offsetSeconds: z.number(),
   durationSeconds: z.number(),
@@ -207,7 +207,7 @@ export const mergePartSchema = z.object({
 });
 export type MergePart = z.infer<typeof mergePartSchema>;
 
-export const mergeInfoSchema = z.object({
+const mergeInfoSchema = z.object({
   mergedAt: time,
   parts: z.array(mergePartSchema).min(1),
   join: z.enum(["copy", "normalized"]),
@@ -317,7 +317,6 @@ export const clipSchema = z.object({
   failureReason: z.string().optional(),
 });
 export type ClipRecord = z.infer<typeof clipSchema>;
-export type ClipStatus = ClipRecord["status"];
 
 /** The time by which the library is ordered. */
 export const cameToBe = ({ merge, closedAt }: ClipRecord): string => merge?.mergedAt ?? closedAt;

@@ -24,7 +24,7 @@ export const webcamPlacementSchema = z.object({
 export type WebcamPlacement = z.infer<typeof webcamPlacementSchema>;
 
 /** Of two whole numbers; 1 when both are 0. */
-export function greatestCommonDivisor(a: number, b: number): number {
+function greatestCommonDivisor(a: number, b: number): number {
   let [larger, smaller] = [Math.abs(a), Math.abs(b)];
   while (smaller > 0) [larger, smaller] = [smaller, larger % smaller];
   return larger || 1;

@@ -46,7 +46,7 @@ const stableIdentifier = (maximum: number) =>
       "Expected a nonempty stable identifier",
     );
 
-export const accountKeySchema = stableIdentifier(256).refine(
+const accountKeySchema = stableIdentifier(256).refine(
   (key) => !["__proto__", "prototype", "constructor"].includes(key),
   "Reserved account identifier",
 );
@@ -77,7 +77,6 @@ export const guideSettingsPatchSchema = z.strictObject({
     )
     .optional(),
 });
-export type GuideSettingsPatch = Partial<GuideSettings>;
 
 /** Reads stored guides of any shape: what cannot be read is dropped, the rest kept. */
 export function normaliseGuideSettings(raw: unknown): GuideSettings {

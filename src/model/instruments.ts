@@ -1,13 +1,6 @@
 import type { Side, StoredInstrument } from "./clip.ts";
 import { type FuturesContract, findFuturesContract, pointValue } from "./futuresContracts.ts";
 
-export {
-  FUTURES_CONTRACTS,
-  type FuturesContract,
-  findFuturesContract,
-  pointValue,
-} from "./futuresContracts.ts";
-
 /** What a ticker symbol stands for, and what a price distance in it is worth. */
 
 export type InstrumentCurrency = "USD" | "EUR" | "GBP";
@@ -31,10 +24,10 @@ export type ClipLevelsInstrument = StoredInstrument;
 
 const EXCHANGE_PREFIX = /^[A-Z0-9_]+:/;
 /** A continuous contract ("ES1!") or a dated one ("ESZ4", "ESZ2024"). */
-export const FUTURES_SHAPE = /^([A-Z0-9]{1,4}?)(?:\d!|[FGHJKMNQUVXZ]\d{1,4})$/;
-export const CRYPTO_SHAPE = /^([A-Z]{2,6})(?:USDT|USDC|BUSD|USDP|TUSD|DAI|PERP|USD)(?:\.P)?$/;
+const FUTURES_SHAPE = /^([A-Z0-9]{1,4}?)(?:\d!|[FGHJKMNQUVXZ]\d{1,4})$/;
+const CRYPTO_SHAPE = /^([A-Z]{2,6})(?:USDT|USDC|BUSD|USDP|TUSD|DAI|PERP|USD)(?:\.P)?$/;
 
-export const FIAT: ReadonlySet<string> = new Set(
+const FIAT: ReadonlySet<string> = new Set(
   "USD EUR GBP JPY AUD CAD CHF NZD MXN SEK NOK ZAR HKD SGD CNH".split(" "),
 );
 const CURRENCY_SYMBOL: Record<InstrumentCurrency, string> = { USD: "$", EUR: "€", GBP: "£" };
@@ -130,9 +123,9 @@ export function moneyAtTarget({
 }
 
 /** To the cent, never a negative zero. */
-export const round2 = (value: number): number => Math.round(value * 100) / 100 + 0;
+const round2 = (value: number): number => Math.round(value * 100) / 100 + 0;
 
-export const formatTickSize = (tickSize: number): string =>
+const formatTickSize = (tickSize: number): string =>
   Number.isInteger(tickSize) ? String(tickSize) : tickSize.toFixed(10).replace(/0+$/, "");
 
-export const formatTickValue = (tickValue: number): string => tickValue.toFixed(4).replace(/0{1,2}$/, "");
+const formatTickValue = (tickValue: number): string => tickValue.toFixed(4).replace(/0{1,2}$/, "");

@@ -6,7 +6,7 @@ import { roundSeconds } from "./editing/outputTime.ts";
 /** Stands for every value that is unknown. */
 export const EM_DASH = "—";
 
-export const TEXT_VARIABLES = ["symbol", "upnl", "side", "quantity", "pnl", "tp", "sl", "elapsed"] as const;
+const TEXT_VARIABLES = ["symbol", "upnl", "side", "quantity", "pnl", "tp", "sl", "elapsed"] as const;
 export type TextVariable = (typeof TEXT_VARIABLES)[number];
 export const TIME_VARYING_TEXT_VARIABLES: ReadonlySet<string> = new Set(["upnl", "elapsed"]);
 
@@ -23,7 +23,7 @@ const SAMPLE_EPSILON = 1e-6;
 export const isTextVariable = (name: string): boolean =>
   (TEXT_VARIABLES as readonly string[]).includes(name.toLowerCase());
 
-export function listTextVariables(content: unknown): TextVariable[] {
+function listTextVariables(content: unknown): TextVariable[] {
   if (typeof content !== "string") return [];
   const names = [...content.matchAll(VARIABLE_PATTERN)].map((match) => match[1]!.toLowerCase());
   return [...new Set(names.filter(isTextVariable))] as TextVariable[];
@@ -82,7 +82,7 @@ export function unrealizedPnlAt(clip: ClipFacts, sourceSeconds: number): PnlSamp
   return inForce;
 }
 
-export function elapsedAt(
+function elapsedAt(
   clip: ClipFacts,
   sourceSeconds: number,
 ): { seconds: number; basis: "entry" | "recording-start" } | undefined {
@@ -122,7 +122,7 @@ export function textChangeInstants(
   ];
 }
 
-export function formatNumberPlain(value: number | undefined): string {
+function formatNumberPlain(value: number | undefined): string {
   return Number.isFinite(value) ? String(Math.round(value! * 1e4) / 1e4 + 0) : EM_DASH;
 }
 

@@ -5,13 +5,13 @@ import type { Rect, WebcamPlacement } from "./geometry.ts";
 export const FULL_SOURCE: Readonly<Rect> = { x: 0, y: 0, width: 1, height: 1 };
 
 /** A circle in the upper left corner; its height is a fraction of the canvas height. */
-export const DEFAULT_WEBCAM_INSET = { x: 0.045, y: 0.045, height: 0.22, cornerRadius: 0.5 } as const;
+const DEFAULT_WEBCAM_INSET = { x: 0.045, y: 0.045, height: 0.22, cornerRadius: 0.5 } as const;
 
 const MINIMUM_FRAME = 0.02;
 const MINIMUM_SOURCE = 0.05;
 
 /** The default frame, square on a canvas of this width-to-height ratio. */
-export function defaultWebcamFrame(canvasAspectRatio: number): Rect {
+function defaultWebcamFrame(canvasAspectRatio: number): Rect {
   const ratio = Number.isFinite(canvasAspectRatio) && canvasAspectRatio > 0 ? canvasAspectRatio : 16 / 9;
   const { x, y, height } = DEFAULT_WEBCAM_INSET;
   return { x, y, width: height / ratio, height };

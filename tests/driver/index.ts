@@ -7,7 +7,7 @@ import { DrivenWindow } from "./drivenWindow.ts";
 import { waitUntil } from "./waiting.ts";
 
 export { accessibilityFaults } from "./accessibility.ts";
-export { DrivenWindow, type Spot, type Target } from "./drivenWindow.ts";
+export { DrivenWindow, type Spot } from "./drivenWindow.ts";
 export { waitUntil } from "./waiting.ts";
 
 /** Electron's program, where the demonstration runs in it. */

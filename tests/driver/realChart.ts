@@ -101,5 +101,3 @@ export async function openRealChart(size: { width: number; height: number }) {
     },
   };
 }
-
-export type RealChart = Awaited<ReturnType<typeof openRealChart>>;

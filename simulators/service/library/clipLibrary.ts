@@ -4,6 +4,7 @@ import type {
   CloudClipRecord,
   CreateClipRequest,
   ObjectKind,
+  ProjectObject,
   PublicClip,
 } from "#contract/service/clips.ts";
 import { type Account, avatarUrl } from "../accounts.ts";
@@ -27,7 +28,7 @@ export interface CloudClip {
   updated_at: string;
 }
 
-export interface ClipUpload {
+interface ClipUpload {
   id: string;
   /** The idempotency key that it was opened under. */
   key: string;
@@ -162,4 +163,14 @@ export function publicClipOf(
     thumbnail_url: post!.poster?.url ?? null,
     posted_at: post!.posted_at,
   };
+}
+
+export function projectObject(
+  clip: CloudClip,
+  object_kind: ProjectObject["object_kind"],
+  sha256: string,
+): ProjectObject {
+  const file = clip.objects[object_kind];
+  if (file?.checksum_sha256 !== sha256) throw new Refusal(409, "conflict", "That recording has not arrived.");
+  return { object_kind, bytes: file.size, sha256, content_type: file.content_type };
 }

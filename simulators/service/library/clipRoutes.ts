@@ -1,85 +1,21 @@
 import type { FastifyRequest } from "fastify";
 import { z } from "zod";
-import {
-  type CloudClipProject,
-  OBJECT_KINDS,
-  type Page,
-  type ProjectObject,
-  type UploadSession,
-} from "#contract/service/clips.ts";
+import type { CloudClipProject, Page, UploadSession } from "#contract/service/clips.ts";
 import { randomId } from "../accounts.ts";
 import { parse, Refusal } from "../refusal.ts";
 import type { Servers } from "../server.ts";
 import type { ServiceState } from "../state.ts";
-import { type CloudClip, recordOf } from "./clipLibrary.ts";
-
-const time = z.iso.datetime({ offset: true });
-const sha256 = z.string().regex(/^[0-9a-f]{64}$/);
-const tradeFacts = z.strictObject({
-  symbol: z.string().min(1).max(32).nullable(),
-  direction: z.enum(["long", "short", "unknown"]),
-  opened_at: time.nullable(),
-  closed_at: time.nullable(),
-  pnl: z.strictObject({
-    amount: z.number().nullable(),
-    unit: z.enum(["currency", "ticks", "points", "percent", "unknown"]),
-    currency: z.string().length(3).nullable(),
-    proven: z.boolean(),
-  }),
-});
-export const createClipSchema = tradeFacts.extend({
-  id: z.string().min(1).max(100),
-  origin: z.string(),
-  origin_version: z.string(),
-  captured_at: time,
-  duration_ms: z.int().min(0).nullable(),
-  width: z.int().nullable(),
-  height: z.int().nullable(),
-  codec: z.string().nullable(),
-  tags: z.array(z.string()),
-  edit_spec_version: z.null(),
-});
-const updateSchema = tradeFacts.extend({ if_updated_at: z.string() }).partial();
-const uploadSchema = z.strictObject({
-  object_kind: z.enum(OBJECT_KINDS),
-  content_type: z.string().regex(/^(video|image)\//),
-  size: z.int().positive(),
-  export_profile: z.literal("desktop_custom").optional(),
-});
-const finalizeSchema = z.strictObject({ size: z.int(), checksum_sha256: sha256, content_type: z.string() });
-const downloadSchema = z.strictObject({
-  object_kind: z.enum(OBJECT_KINDS),
-  disposition: z.literal("attachment"),
-});
-export const inputsSchema = z
-  .array(
-    z.strictObject({
-      id: z.string().regex(/^[\w-]{1,80}$/),
-      role: z.string(),
-      bytes: z.int(),
-      sha256,
-      content_type: z.string(),
-    }),
-  )
-  .min(1)
-  .max(500);
-const projectSchema = z.strictObject({
-  recipe_version: z.literal(1),
-  recipe: z.looseObject({ clip: z.looseObject({}) }),
-  inputs: inputsSchema,
-  source_checksum_sha256: sha256,
-  camera_checksum_sha256: sha256.optional(),
-  expected_revision: z.int().min(0),
-});
-const metadataSchema = z.strictObject({
-  observed: z.looseObject({}),
-  events: z.array(z.looseObject({ label: z.string().max(120), at_seconds: z.number().min(0) })).max(500),
-  captured_with: z.string(),
-});
-const pageSchema = z.object({
-  limit: z.coerce.number().min(1).max(100).default(24),
-  cursor: z.coerce.number().optional(),
-});
+import { type CloudClip, projectObject, recordOf } from "./clipLibrary.ts";
+import {
+  createClipSchema,
+  downloadSchema,
+  finalizeSchema,
+  metadataSchema,
+  pageSchema,
+  projectSchema,
+  updateSchema,
+  uploadSchema,
+} from "./clipSchemas.ts";
 
 /** An account's cloud library: records, their objects, editable projects and metadata. */
 export function clipRoutes({ api, state }: Servers): void {
@@ -209,14 +145,4 @@ export function pageOf<Item>(
   const rest = clips.filter((clip) => numberOf(clip) < cursor);
   const next_cursor = rest.length > limit ? String(numberOf(rest[limit - 1]!)) : null;
   return { items: rest.slice(0, limit).map(itemOf), next_cursor };
-}
-
-export function projectObject(
-  clip: CloudClip,
-  object_kind: ProjectObject["object_kind"],
-  sha256: string,
-): ProjectObject {
-  const file = clip.objects[object_kind];
-  if (file?.checksum_sha256 !== sha256) throw new Refusal(409, "conflict", "That recording has not arrived.");
-  return { object_kind, bytes: file.size, sha256, content_type: file.content_type };
 }

@@ -1,8 +1,8 @@
 import { z } from "zod";
+import { assertActive } from "../records.ts";
 import { parse, Refusal } from "../refusal.ts";
 import type { Servers } from "../server.ts";
 import type { Installation } from "../sessions.ts";
-import { assertActive } from "../state.ts";
 
 const MAX_WRONG_PASSWORDS = 5;
 const ATTEMPT_WINDOW_MS = 60_000;

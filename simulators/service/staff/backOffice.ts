@@ -1,5 +1,5 @@
 import { ACTIVITY_TYPES } from "#contract/service/account.ts";
-import type { ServiceState } from "../state.ts";
+import type { Records } from "../records.ts";
 import { seedBroadcasts } from "./broadcasts.ts";
 import { LiveFeed } from "./liveFeed.ts";
 import { CUSTOMERS, seedCustomers } from "./world/customers.ts";
@@ -15,7 +15,7 @@ export class BackOffice {
   readonly live: LiveFeed;
   private seeded?: { world: World; catchUp: () => void };
 
-  constructor(private readonly state: ServiceState) {
+  constructor(private readonly state: Records) {
     this.live = new LiveFeed(state.clock);
   }
 

@@ -25,7 +25,7 @@ const broadcastUrl = z
 const CONTROL_CHARACTERS = /[\u0000-\u0008\u000a-\u001f\u007f]/;
 
 /** A stretch of text with one style. */
-export const inlineRunSchema = z.object({
+const inlineRunSchema = z.object({
   text: z
     .string()
     .max(BROADCAST_LIMITS.blockChars)
@@ -38,7 +38,7 @@ export type InlineRun = z.infer<typeof inlineRunSchema>;
 
 const runs = z.array(inlineRunSchema).min(1).max(200);
 
-export const broadcastBlockSchema = z.discriminatedUnion("type", [
+const broadcastBlockSchema = z.discriminatedUnion("type", [
   z.object({ type: z.literal("paragraph"), runs }),
   z.object({ type: z.literal("heading"), text: z.string().min(1).max(BROADCAST_LIMITS.sectionHeading) }),
   z.object({ type: z.literal("bullets"), items: z.array(runs).min(1).max(BROADCAST_LIMITS.bullets) }),
@@ -52,7 +52,7 @@ export const broadcastBlockSchema = z.discriminatedUnion("type", [
 ]);
 export type BroadcastBlock = z.infer<typeof broadcastBlockSchema>;
 
-export const broadcastSectionSchema = z.object({
+const broadcastSectionSchema = z.object({
   heading: z.string().max(BROADCAST_LIMITS.sectionHeading).optional(),
   blocks: z.array(broadcastBlockSchema).min(1).max(BROADCAST_LIMITS.blocks),
 });

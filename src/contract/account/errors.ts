@@ -36,7 +36,7 @@ export const ERROR_CODES = [
 ] as const;
 export type ErrorCode = (typeof ERROR_CODES)[number];
 
-export const DESKTOP_ACCOUNT_ERROR_CODES = [
+const DESKTOP_ACCOUNT_ERROR_CODES = [
   ...ERROR_CODES,
   "network_error",
   "aborted",

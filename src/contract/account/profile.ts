@@ -35,11 +35,8 @@ export const profileLinkSchema = z.object({
   title: z.string().min(1).max(PROFILE_LIMITS.linkTitle),
   url: z.string().max(PROFILE_LIMITS.linkUrl).startsWith("https://"),
 });
-export const profileSocialsSchema = z.partialRecord(
-  z.enum(SOCIAL_PLATFORMS),
-  z.string().max(PROFILE_LIMITS.handle),
-);
-export const profileThemeSchema = z.object({ accent: z.string().max(9) });
+const profileSocialsSchema = z.partialRecord(z.enum(SOCIAL_PLATFORMS), z.string().max(PROFILE_LIMITS.handle));
+const profileThemeSchema = z.object({ accent: z.string().max(9) });
 
 export const profileViewSchema = z.object({
   /** Without one there is no public page and no clip can be posted. */

@@ -8,14 +8,7 @@ import { tickerSearchResultsSchema } from "./tickers.ts";
 
 /** What the core answers to account commands and what it pushes: the contract its builders keep. */
 
-export const signInPollStatusSchema = z.enum([
-  "idle",
-  "pending",
-  "approved",
-  "expired",
-  "denied",
-  "cancelled",
-]);
+const signInPollStatusSchema = z.enum(["idle", "pending", "approved", "expired", "denied", "cancelled"]);
 export type SignInPollStatus = z.infer<typeof signInPollStatusSchema>;
 
 const result = <T extends string, F extends z.ZodRawShape>(type: T, fields: F) =>
@@ -54,7 +47,7 @@ export type AccountResult = z.infer<typeof accountResultSchema>;
 const event = <T extends string, P extends z.ZodType>(type: T, payload: P) =>
   z.object({ type: z.literal(type), payload });
 
-export const accountEventSchema = z.discriminatedUnion("type", [
+const accountEventSchema = z.discriminatedUnion("type", [
   event("account-state", account),
   event("cloud-clip", cloudClipSyncViewSchema),
   event(

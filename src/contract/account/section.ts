@@ -33,9 +33,9 @@ export const safeProfileSchema = z.object({
 });
 export type SafeProfile = z.infer<typeof safeProfileSchema>;
 
-export const ACCOUNT_STATUSES = ["signed_out", "pending", "active", "expired"] as const;
+const ACCOUNT_STATUSES = ["signed_out", "pending", "active", "expired"] as const;
 
-export const accountViewSchema = z.object({
+const accountViewSchema = z.object({
   /** "pending" also covers an account that is signed in but not usable yet. */
   status: z.enum(ACCOUNT_STATUSES),
   safe_profile: safeProfileSchema.nullable(),
@@ -54,7 +54,7 @@ export const signInPromptSchema = z.object({
 });
 export type SignInPrompt = z.infer<typeof signInPromptSchema>;
 
-export const sessionViewSchema = z.object({
+const sessionViewSchema = z.object({
   client_type: z.literal("desktop"),
   state: z.enum(["none", "pending", "active", "expired"]),
   expires_at: nullableTimestamp,
@@ -88,7 +88,7 @@ export const CLOUD_SYNC_STATES = [
 export type CloudSyncState = (typeof CLOUD_SYNC_STATES)[number];
 
 /** How many clips are in each state. */
-export const cloudSyncSummarySchema = z.object({
+const cloudSyncSummarySchema = z.object({
   local_only: count,
   queued: count,
   uploading: count,
@@ -112,7 +112,7 @@ export const cloudConsentSchema = z.object({
 });
 export type CloudConsent = z.infer<typeof cloudConsentSchema>;
 
-export const cloudViewSchema = z.object({
+const cloudViewSchema = z.object({
   available: z.boolean(),
   /** True exactly when `blocked_reason` is null. */
   sync_enabled: z.boolean(),

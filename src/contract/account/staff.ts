@@ -12,7 +12,7 @@ export function staffAccountId(section: AccountSection | null): string | null {
 export const NOT_STAFF_MESSAGE = "Developer tools are not enabled on this account.";
 
 export const developerText = z.string().max(200);
-export const developerList = <T extends z.ZodType>(item: T) => z.array(item).max(50);
+const developerList = <T extends z.ZodType>(item: T) => z.array(item).max(50);
 const texts = developerList(developerText);
 const amount = z.int().min(0);
 const cursor = z.string().max(512);
@@ -21,7 +21,7 @@ const pageSize = z.int().min(1).max(200);
 /** The granularity of an overview's charts. */
 export const developerBucket = z.enum(["hour", "day", "week", "month"]);
 
-export const developerFilterSchema = z
+const developerFilterSchema = z
   .object({
     cursor,
     limit: pageSize,

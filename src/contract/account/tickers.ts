@@ -7,7 +7,7 @@ export type TickerAssetClass = z.infer<typeof tickerAssetClassSchema>;
 
 const short = z.string().max(64);
 
-export const tickerSchema = z.object({
+const tickerSchema = z.object({
   ticker: short,
   symbol: z.string().max(200),
   /** Empty for some futures contracts. */

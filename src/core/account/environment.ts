@@ -12,9 +12,9 @@ interface EnvironmentInput {
 }
 
 export const DEFAULT_API_ORIGIN = DEPLOYMENT.apiOrigin;
-export const DEV_API_ORIGIN = "http://localhost:8080";
-export const DEFAULT_SITE_ORIGIN = DEPLOYMENT.siteOrigin;
-export const DEV_SITE_ORIGIN = "http://localhost:3000";
+const DEV_API_ORIGIN = "http://localhost:8080";
+const DEFAULT_SITE_ORIGIN = DEPLOYMENT.siteOrigin;
+const DEV_SITE_ORIGIN = "http://localhost:3000";
 /** As sentences name them. */
 export const SITE_HOST = new URL(DEFAULT_SITE_ORIGIN).host;
 export const STATUS_HOST = `status.${SITE_HOST}`;
@@ -41,7 +41,7 @@ function originFor(input: EnvironmentInput, variable: string, production: string
 }
 
 /** The candidate's origin; fails, naming the variable it came from, unless it is a bare and safe one. */
-export function developmentOrigin(candidate: string, variable: string): string {
+function developmentOrigin(candidate: string, variable: string): string {
   if (!URL.canParse(candidate)) throw new Error(`${variable} must be a valid HTTP(S) origin.`);
   const url = new URL(candidate);
   const safeScheme = url.protocol === "https:" || (url.protocol === "http:" && isLocal(url));

@@ -1,12 +1,10 @@
 export type { ExportTrigger } from "./activity/activityFacts.ts";
 export { AccountApiClient } from "./api/accountApi.ts";
 export { type ApiClient, checkAnswer } from "./api/apiClient.ts";
-export { parseRetryAfter } from "./api/apiError.ts";
+
 export type { CallOptions } from "./api/transport.ts";
 export * from "./environment.ts";
-export { COPY } from "./errors/customerTexts.ts";
+
 export * from "./errors/desktopApiError.ts";
-export type { SessionManager } from "./session/sessionManager.ts";
+
 export { publicClipPageUrl } from "./sitePages.ts";
-export type { AccountState } from "./state/accountState.ts";
-export { toPostedClipView } from "./state/views.ts";

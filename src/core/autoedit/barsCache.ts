@@ -39,10 +39,10 @@ const symbolSlug = (symbol: string): string =>
     .toUpperCase()
     .replace(/[^A-Z0-9._-]+/g, "_") || "SYMBOL";
 
-export const barsFileName = ({ symbol, timespan, from, to }: BarsQuery): string =>
+const barsFileName = ({ symbol, timespan, from, to }: BarsQuery): string =>
   `${symbolSlug(symbol)}-${timespan}-${from.getTime()}-${to.getTime()}.json`;
 
-export function looksLikeBars(value: unknown): value is MarketBars {
+function looksLikeBars(value: unknown): value is MarketBars {
   if (typeof value !== "object" || value === null) return false;
   const { symbol, ticker, timespan, kind, bars } = value as Record<string, unknown>;
   return (

@@ -133,7 +133,7 @@ function kindOf(signal: AutoEditSignal, cell: number): ClipEditSegmentKind {
 const isAlike = (a: PlanRun, b: PlanRun) => a.tier === b.tier && a.kind === b.kind && a.slow === b.slow;
 
 /** Folds runs too short to follow into the neighbour that matters about as much. */
-export function mergeStubs(allRuns: readonly PlanRun[], duration: number): PlanRun[] {
+function mergeStubs(allRuns: readonly PlanRun[], duration: number): PlanRun[] {
   const runs = allRuns.map((run) => ({ ...run }));
   const isStub = (run: PlanRun) => runSourceSeconds(run, duration) < MIN_SEGMENT_SOURCE_SECONDS - EPSILON;
   while (runs.length > 1) {

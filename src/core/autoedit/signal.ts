@@ -70,7 +70,7 @@ interface PriceSeries {
   ok: boolean;
 }
 
-export const clamp01 = (value: number): number => Math.min(1, Math.max(0, value));
+const clamp01 = (value: number): number => Math.min(1, Math.max(0, value));
 
 export const gridLength = (durationSeconds: number): number =>
   Number.isFinite(durationSeconds) && durationSeconds > 0
@@ -137,7 +137,7 @@ function measure(input: SignalInput, cells: number, duration: number) {
 }
 
 /** The wall-clock instant of a media second; the end of a fragment before a gap is the next one's start. */
-export function epochForMediaSecond(
+function epochForMediaSecond(
   { entries }: Pick<MediaTimeline, "entries">,
   second: number,
 ): number | undefined {
@@ -163,7 +163,7 @@ const emptySeries = (cells: number): PriceSeries => ({
   ok: false,
 });
 
-export function seriesFromBars(
+function seriesFromBars(
   bars: readonly MarketBar[],
   timeline: Pick<MediaTimeline, "entries">,
   cells: number,
@@ -204,10 +204,7 @@ export function seriesFromBars(
   return { ...series, range: finiteRange(highest, lowest), ok: true };
 }
 
-export function seriesFromPnl(
-  samples: readonly Pick<PnlSample, "atSeconds" | "pnl">[],
-  cells: number,
-): PriceSeries {
+function seriesFromPnl(samples: readonly Pick<PnlSample, "atSeconds" | "pnl">[], cells: number): PriceSeries {
   const usable = samples
     .filter(({ atSeconds, pnl }) => Number.isFinite(atSeconds) && Number.isFinite(pnl))
     .sort((a, b) => a.atSeconds - b.atSeconds);
@@ -262,7 +259,7 @@ function gradeMotion(signal: AutoEditSignal, { close, high, low, range }: PriceS
 }
 
 /** How much of the way from the entry to a level the value has come. */
-export function coveredFraction(value: number, entry: number, level: number): number | undefined {
+function coveredFraction(value: number, entry: number, level: number): number | undefined {
   const way = level - entry;
   return Number.isFinite(way) && Math.abs(way) >= EPSILON ? (value - entry) / way : undefined;
 }

@@ -236,7 +236,7 @@ export function solveWithCuts(
 }
 
 /** Keeps the end of a run, which leads up to what comes next; nothing when no part of it would fit. */
-export function trimToBudget(
+function trimToBudget(
   run: PlanRun,
   outputSeconds: number,
   durationSeconds: number,

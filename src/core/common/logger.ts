@@ -4,7 +4,7 @@ export interface Logger {
   warn(event: string, fields?: LogFields): void;
   error(event: string, fields?: LogFields): void;
 }
-export type LogFields = Record<string, unknown>;
+type LogFields = Record<string, unknown>;
 
 /** One console line per event: the area in square brackets, the event's name and its fields as compact JSON. */
 export function consoleLogger(area: string): Logger {

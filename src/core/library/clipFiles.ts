@@ -47,7 +47,7 @@ async function flushToDisk(path: string): Promise<number> {
 }
 
 /** Shares the file's blocks where the file system can, so that a copy costs no space until one side changes. */
-export async function cloneOrCopy(source: string, destination: string): Promise<void> {
+async function cloneOrCopy(source: string, destination: string): Promise<void> {
   if (await sameFile(source, destination)) return;
   await rm(destination, { force: true });
   if (process.platform === "darwin") {
@@ -124,7 +124,7 @@ export function isInside(candidate: string, directory: string): boolean {
   return absolute === directory || absolute.startsWith(directory.endsWith(sep) ? directory : directory + sep);
 }
 
-export async function sameFile(a: string, b: string): Promise<boolean> {
+async function sameFile(a: string, b: string): Promise<boolean> {
   try {
     const [first, second] = await Promise.all([stat(a), stat(b)]);
     return first.dev === second.dev && first.ino === second.ino;

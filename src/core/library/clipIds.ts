@@ -11,9 +11,9 @@ export function clipIdForSession(sessionId: string): string {
   return formatUuid(bytes);
 }
 
-export const uuidBytes = (uuid: string): Buffer => Buffer.from(uuid.replaceAll("-", ""), "hex");
+const uuidBytes = (uuid: string): Buffer => Buffer.from(uuid.replaceAll("-", ""), "hex");
 
-export function formatUuid(bytes: Uint8Array): string {
+function formatUuid(bytes: Uint8Array): string {
   const digits = Buffer.from(bytes.subarray(0, 16)).toString("hex");
   return [
     digits.slice(0, 8),

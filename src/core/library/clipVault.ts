@@ -31,13 +31,13 @@ import { noteFolders } from "./diskPresence.ts";
 import { settleInterruptedExport } from "./interruptedExport.ts";
 import { normaliseClips } from "./store/storedClips.ts";
 
-export const EXPORTS_FOLDER = "exports";
-export const CLIP_SIDECAR_VERSION = 1;
+const EXPORTS_FOLDER = "exports";
+const CLIP_SIDECAR_VERSION = 1;
 const READABLE_BY_ALL = 0o644;
 const SIDECAR_NAME = "clip.json";
 
 /** The folder's own description of its clip ("clip.json"). Only a library that has lost the record reads it back. */
-export interface ClipSidecar {
+interface ClipSidecar {
   schemaVersion: typeof CLIP_SIDECAR_VERSION;
   writtenAt: string;
   clip: ClipRecord;

@@ -149,7 +149,7 @@ function laidEndToEnd(lengths: { part: MergePart; duration: number }[]): MergePa
 }
 
 /** Shares each recording's measured length among the parts it carries, and holds the joined one to the sum. */
-export function measuredParts(sources: MergePlanInput["parts"], joinedDuration: number): MergePart[] {
+function measuredParts(sources: MergePlanInput["parts"], joinedDuration: number): MergePart[] {
   if (sources.length === 0) throw new MergeFailure(NEEDS_PARTS, "validate");
   const parts = laidEndToEnd(
     sources.flatMap(({ clip, probe }) => {
@@ -198,7 +198,7 @@ function place({ start, duration }: Unit, from: number, to: number): Placed | un
   return placed.end - placed.start > EPSILON ? placed : undefined;
 }
 
-export function concatenatePlans(
+function concatenatePlans(
   units: readonly Unit[],
   planOf: (clip: ClipRecord) => Pick<EditPlan, "segments"> | undefined,
   joinedDuration: number,
@@ -224,7 +224,7 @@ export function concatenatePlans(
 }
 
 /** Texts and regions that the user placed on the source clips; cameras are joined into a track of their own. */
-export function carryEdits(units: readonly Unit[]): Pick<ClipUserEdit, "tracks" | "elements" | "overlays"> {
+function carryEdits(units: readonly Unit[]): Pick<ClipUserEdit, "tracks" | "elements" | "overlays"> {
   const tracks: NonNullable<ClipUserEdit["tracks"]> = [];
   const elements: StoredElement[] = [];
   for (const [index, unit] of units.entries()) {
@@ -250,7 +250,7 @@ export function carryEdits(units: readonly Unit[]): Pick<ClipUserEdit, "tracks" 
 }
 
 /** Writes a trade's own facts into its texts; what changes over time is resolved later, on the merged clip. */
-export function bakeStaticVariables(content: string, part: MergePart): string {
+function bakeStaticVariables(content: string, part: MergePart): string {
   return content.replace(VARIABLE_PATTERN, (match, name: string) => {
     const variable = name.toLowerCase();
     const isStatic = isTextVariable(variable) && !TIME_VARYING_TEXT_VARIABLES.has(variable);

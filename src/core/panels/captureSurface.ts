@@ -14,7 +14,7 @@ type Placed = Pick<CaptureSource, "kind" | "bounds" | "displayId">;
 const isUsable = ({ x, y, width, height }: Bounds): boolean =>
   [x, y, width, height].every(Number.isFinite) && width > 0 && height > 0;
 
-export function surfaceForSource(source: Placed, displays: ScreenDisplay[]): CaptureSurface | undefined {
+function surfaceForSource(source: Placed, displays: ScreenDisplay[]): CaptureSurface | undefined {
   const matched = displays.find(({ id }) => id === source.displayId);
   const whole = (display: ScreenDisplay): CaptureSurface => ({
     bounds: { ...display.bounds },

@@ -22,7 +22,7 @@ export function currentPlatformFacts(platform: string, systemVersion?: string): 
 }
 
 /** From "10.0.22621", "10.0.22621.1702" or the bare build number. */
-export function parseWindowsBuild(version: unknown): number | undefined {
+function parseWindowsBuild(version: unknown): number | undefined {
   if (typeof version !== "string") return undefined;
   const [, third, bare] = /^\d+\.\d+\.(\d+)|^(\d{4,6})$/.exec(version.trim()) ?? [];
   return Number(third ?? bare) || undefined;

@@ -1,1 +1,1 @@
-export { type ChromiumShellOptions, createChromiumShell } from "./chromiumShell.ts";
+export { createChromiumShell } from "./chromiumShell.ts";

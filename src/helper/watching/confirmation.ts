@@ -6,7 +6,7 @@ export const CONFIRMATIONS = { open: 2, change: 2, close: 4 };
 const NO_SYMBOL = "UNKNOWN";
 
 /** The "position" event. */
-export interface PositionReading
+interface PositionReading
   extends Pick<
     ChartObservation,
     "entryPriceTolerance" | "pnl" | "currency" | "confidence" | "takeProfit" | "stopLoss"

@@ -76,7 +76,7 @@ export function createEditPlan(input: EditPlanInput): EditPlan & { markers: Plan
   return { sourceDurationSeconds, estimatedDurationSeconds, segments, markers };
 }
 
-export function markerLabel(event: PlanEvent): string {
+function markerLabel(event: PlanEvent): string {
   if (event.type === "reversal") return reversalMarkerLabel(event);
   const action = { entry: "Entry", add: "Add", partial: "Partial", close: "Exit" }[event.type];
   return `${event.symbol} · ${action} ${event.quantity} · ${directionLabel(event)}`;

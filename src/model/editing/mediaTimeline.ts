@@ -7,7 +7,7 @@ export interface MediaFragment {
   durationSeconds?: number;
 }
 
-export interface MediaTimelineEntry {
+interface MediaTimelineEntry {
   startedAt: number;
   endedAt: number;
   durationSeconds: number;
@@ -15,7 +15,7 @@ export interface MediaTimelineEntry {
   mediaOffsetSeconds: number;
 }
 
-export interface MediaGap {
+interface MediaGap {
   startedAt: number;
   endedAt: number;
   missingSeconds: number;
@@ -35,7 +35,7 @@ export interface MediaTimeline {
 }
 
 /** The largest hole between two fragments that still counts as one recording. */
-export const DEFAULT_GAP_TOLERANCE_SECONDS = 0.08;
+const DEFAULT_GAP_TOLERANCE_SECONDS = 0.08;
 
 export function buildMediaTimeline(
   fragments: readonly MediaFragment[],

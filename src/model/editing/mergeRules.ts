@@ -6,7 +6,7 @@ import { formatShortTimecode } from "../textVariables.ts";
 export const MERGE_MIN_PARTS = 2;
 export const MERGE_MAX_PARTS = 12;
 /** The largest hole between two recorded stretches that still counts as one stretch. */
-export const MERGE_TIMELINE_COALESCE_SECONDS = 0.5;
+const MERGE_TIMELINE_COALESCE_SECONDS = 0.5;
 
 export type MergeEligibility = { ok: true } | { ok: false; reason: string };
 export type RecordedStretch = MergePart["timeline"][number];
@@ -45,7 +45,7 @@ export function coalesceTimeline(
   return stretches;
 }
 
-export function partTimelineOf(clip: ClipRecord): RecordedStretch[] {
+function partTimelineOf(clip: ClipRecord): RecordedStretch[] {
   if (clip.segments.length > 0) return coalesceTimeline(clip.segments);
   const startedAt = (Date.parse(clip.openedAt) || 0) / 1000;
   return [{ startedAt, endedAt: startedAt + clip.durationSeconds, durationSeconds: clip.durationSeconds }];

@@ -2,8 +2,8 @@ import type { EditSegment } from "./editSegments.ts";
 
 /** Segments too fast for the page's player are played from a small file that already runs at their speed. */
 
-export const MAXIMUM_PREVIEW_PLAYBACK_RATE = 16;
-export const WINDOWS_MAXIMUM_PREVIEW_PLAYBACK_RATE = 1;
+const MAXIMUM_PREVIEW_PLAYBACK_RATE = 16;
+const WINDOWS_MAXIMUM_PREVIEW_PLAYBACK_RATE = 1;
 
 /** The fastest rate at which the page's player plays a recording by itself. */
 export const maximumPreviewPlaybackRate = (platform: string): number =>

@@ -56,7 +56,7 @@ export function layoutCanvas(aspect: LayoutAspect): Size {
 }
 
 /** H.264 with subsampled colour needs even sides. */
-export function evenPixels(value: number): number {
+function evenPixels(value: number): number {
   if (!Number.isFinite(value)) throw new RangeError("A canvas dimension must be a finite number");
   const rounded = Math.round(value);
   return Math.max(2, rounded + Math.abs(rounded % 2));
@@ -65,7 +65,7 @@ export function evenPixels(value: number): number {
 /** The same for a side that can be cut but not filled. */
 export const evenDown = (pixels: number): number => Math.max(2, Math.floor(pixels / 2) * 2);
 
-export function scaleCanvasToResolution(base: Size, resolution: ExportResolution): Size {
+function scaleCanvasToResolution(base: Size, resolution: ExportResolution): Size {
   const shortSide = Math.min(base.width, base.height);
   if (!(Number.isFinite(shortSide) && shortSide > 0))
     throw new RangeError("Base canvas must have positive, finite dimensions");
@@ -75,7 +75,7 @@ export function scaleCanvasToResolution(base: Size, resolution: ExportResolution
 }
 
 /** At 1 or more the footage fills the canvas without being enlarged. */
-export function sourceFillFactor(canvas: Size, source: Size, framing: ExportFraming): number {
+function sourceFillFactor(canvas: Size, source: Size, framing: ExportFraming): number {
   if (![source.width, source.height].every((side) => Number.isFinite(side) && side > 0))
     throw new RangeError("Source geometry must have positive, finite dimensions");
   if (framing === "fit") return Math.min(source.width / canvas.width, source.height / canvas.height);

@@ -2,7 +2,7 @@ import type { ClipLayout, LayoutAspect, LayoutElement, LayoutElementKind } from 
 
 /** The starter layouts: the chart fills the canvas, everything else floats on it, the camera in a circle. */
 
-export const BUILT_IN_TIMESTAMP = "2026-01-01T00:00:00.000Z";
+const BUILT_IN_TIMESTAMP = "2026-01-01T00:00:00.000Z";
 export const DEFAULT_LAYOUT_BACKGROUND = "#0a0b0d";
 
 const LIGHT = "#f5f7fa";

@@ -58,7 +58,7 @@ export function normaliseLayouts(
 }
 
 /** The id, or the first of id-2, id-3… that is free. */
-export function uniqueId(base: string, used: ReadonlySet<string>): string {
+function uniqueId(base: string, used: ReadonlySet<string>): string {
   let id = base;
   for (let number = 2; used.has(id); number += 1) id = `${base}-${number}`;
   return id;
@@ -155,7 +155,7 @@ export function sanitiseElement(
   return { element, changed };
 }
 
-export function sanitiseRect(value: unknown, fallback: Rect): { rect: Rect; changed: boolean } {
+function sanitiseRect(value: unknown, fallback: Rect): { rect: Rect; changed: boolean } {
   if (!isRecord(value)) return { rect: { ...fallback }, changed: true };
   const x = clamp(finiteOr(value.x, fallback.x), 0, 1 - MIN_RECT_SIZE);
   const y = clamp(finiteOr(value.y, fallback.y), 0, 1 - MIN_RECT_SIZE);

@@ -1,7 +1,8 @@
 import { expect, test } from "vitest";
 import type { AccountErrorRecord, AccountSection, CloudClipView } from "#contract/account/section.ts";
 import { cloudChip } from "../logic/cloudChip.ts";
-import { accountBanners, appGate } from "./index.ts";
+import { appGate } from "./appGate.ts";
+import { accountBanners } from "./banners.ts";
 
 const section = (account: Partial<AccountSection["account"]>, cloud = {}) =>
   ({

@@ -15,7 +15,7 @@ export interface AccountBanner {
   action?: { label: string; kind: BannerActionKind };
 }
 
-export const LOCAL_SAFE = "Recording, the clip library, standard editing and local exports keep working.";
+const LOCAL_SAFE = "Recording, the clip library, standard editing and local exports keep working.";
 
 export interface BannerInput extends Pick<AccountStoreState, "section" | "online" | "lastError"> {
   unavailableReason: string | null;

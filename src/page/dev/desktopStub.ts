@@ -248,7 +248,7 @@ const devSources: CaptureSource[] = [
 ];
 
 /** A candle chart as a data address, drawn by the browser itself. */
-export function drawChart(seed: number, width: number, height: number): string {
+function drawChart(seed: number, width: number, height: number): string {
   const canvas = document.createElement("canvas");
   canvas.width = width;
   canvas.height = height;

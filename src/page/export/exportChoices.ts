@@ -1,6 +1,7 @@
 import {
+  EXPORT_QUALITIES,
+  EXPORT_RESOLUTION_LABELS,
   type ExportFrameRate,
-  type ExportQuality,
   type ExportResolution,
   qualityProfile,
 } from "#model/exporting/exportSettings.ts";
@@ -10,23 +11,22 @@ import {
 export const RESOLUTION_OPTIONS: readonly { value: ExportResolution; label: string; detail: string }[] = [
   {
     value: 1080,
-    label: "1080p",
+    label: EXPORT_RESOLUTION_LABELS[1080],
     detail: "A smaller frame that usually renders faster and takes less storage.",
   },
   {
     value: 1440,
-    label: "1440p",
+    label: EXPORT_RESOLUTION_LABELS[1440],
     detail: "More detail when the recording supports it, with a larger file than 1080p.",
   },
   {
     value: 2160,
-    label: "2160p (4K)",
+    label: EXPORT_RESOLUTION_LABELS[2160],
     detail:
       "The largest preset. Extra detail depends on the recording; larger frames take more time and storage.",
   },
 ];
 
-const EXPORT_QUALITIES: readonly ExportQuality[] = ["fast", "balanced", "high"];
 export const QUALITY_OPTIONS = EXPORT_QUALITIES.map(qualityProfile).map(
   ({ id, label, description, x264Preset, crf }) => ({
     value: id,

@@ -79,7 +79,7 @@ function footageOf(clip: ClipRecord, preview: ExportPreview | undefined): Size |
   return width > 0 && height > 0 ? { width, height } : undefined;
 }
 
-export interface ExportShape {
+interface ExportShape {
   aspect: ExportAspect;
   label: string;
   /** Who set the shape, in a few words and as a sentence. */

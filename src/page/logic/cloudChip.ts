@@ -52,7 +52,7 @@ export const HARD_BLOCKS: readonly CloudBlockedReason[] = ["deletion_pending", "
 export const blockedLabel = (reason: CloudBlockedReason): string =>
   `Not uploaded — ${BLOCKED_REASONS[reason]}`;
 
-export const uploadingLabel = (percent: number): string => `Uploading · ${wholePercent(percent)}%`;
+const uploadingLabel = (percent: number): string => `Uploading · ${wholePercent(percent)}%`;
 
 export const wholePercent = (percent: number): number => Math.min(100, Math.max(0, Math.round(percent)));
 

@@ -29,7 +29,7 @@ export const clamp = (value: number, low: number, high: number): number =>
 
 export const round4 = (value: number): number => Math.round(value * 10_000) / 10_000;
 
-export const roundRect = ({ x, y, width, height }: Rect): Rect => ({
+const roundRect = ({ x, y, width, height }: Rect): Rect => ({
   x: round4(x),
   y: round4(y),
   width: round4(width),
@@ -65,7 +65,7 @@ function moveEdge(rect: Rect, edge: Edge, shift: number): Rect {
 }
 
 /** Start, centre and end of the canvas and of every other box. */
-export function edgeTargets(others: readonly Rect[], axis: Axis): number[] {
+function edgeTargets(others: readonly Rect[], axis: Axis): number[] {
   return [0, 0.5, 1, ...others.flatMap((rect) => lines(rect, axis))];
 }
 
@@ -78,7 +78,7 @@ function lines(rect: Rect, axis: Axis): [start: number, centre: number, end: num
 const ROUNDING_NOISE = 1e-9;
 
 /** The nearest target within the tolerance; the first pair tried wins a tie. */
-export function bestSnap(
+function bestSnap(
   candidates: readonly number[],
   targets: readonly number[],
   tolerance: number,

@@ -3,7 +3,7 @@ import type { CloudRenderStage } from "#contract/desktopApi.ts";
 type RenderStage = CloudRenderStage | "merging";
 
 /** How an export under way is worded, wherever it is shown. */
-export const CLOUD_STAGES: Record<RenderStage, { label: string; detail: string }> = {
+const CLOUD_STAGES: Record<RenderStage, { label: string; detail: string }> = {
   checking: { label: "Checking cloud access", detail: "Checking cloud rendering availability." },
   preparing: {
     label: "Preparing cloud render",

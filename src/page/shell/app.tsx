@@ -1,6 +1,6 @@
 import { useState } from "react";
 import { useShallow } from "zustand/react/shallow";
-import { appGate } from "../account/index.ts";
+import { appGate } from "../account/appGate.ts";
 import { AuthScreen } from "../account/signIn/authScreen.tsx";
 import { hasCompletedWelcome } from "../guides/welcome/completion.ts";
 import { useAccountStore, useVelmoraStore } from "../store/index.ts";

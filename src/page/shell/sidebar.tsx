@@ -16,7 +16,7 @@ import { type AppView, isCaptureActive, useAccountStore, useVelmoraStore } from 
 import { Badge, Tooltip } from "../ui/index.ts";
 import "./sidebar.css";
 
-export const navItems: { id: AppView; label: string; icon: LucideIcon }[] = [
+const navItems: { id: AppView; label: string; icon: LucideIcon }[] = [
   { id: "home", label: "Overview", icon: LayoutDashboard },
   { id: "library", label: "Clip library", icon: Library },
   { id: "cloud-rendering", label: "Cloud rendering", icon: Cloud },

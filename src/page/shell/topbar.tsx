@@ -57,9 +57,6 @@ export function Topbar() {
   );
 }
 
-export function engineLabel(
-  { health, message }: Pick<NativeEngineStatus, "health" | "message">,
-  platform: string,
-) {
+function engineLabel({ health, message }: Pick<NativeEngineStatus, "health" | "message">, platform: string) {
   return health === "ready" || !message ? `${platform} engine ${health}` : message;
 }

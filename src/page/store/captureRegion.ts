@@ -5,8 +5,7 @@ import { formatRegionRatio, type Rect, type Size } from "#model/geometry.ts";
 
 const ROUNDING_SLACK = 0.0001;
 
-export const isFraction = (value: unknown): value is number =>
-  typeof value === "number" && value >= 0 && value <= 1;
+const isFraction = (value: unknown): value is number => typeof value === "number" && value >= 0 && value <= 1;
 
 export function parseCaptureRegion(value: unknown): Rect | undefined {
   if (typeof value !== "object" || value === null) return;
@@ -23,7 +22,7 @@ export function readCaptureRegion(carrier: unknown, field = "captureRegion"): Re
 }
 
 /** In the units of the source's bounds; none without usable bounds. */
-export function captureRegionSize(region: Rect, bounds: Size | undefined): Size | undefined {
+function captureRegionSize(region: Rect, bounds: Size | undefined): Size | undefined {
   const usable = (side: number | undefined) => side !== undefined && Number.isFinite(side) && side > 0;
   if (!bounds || !usable(bounds.width) || !usable(bounds.height)) return;
   return {
@@ -34,7 +33,7 @@ export function captureRegionSize(region: Rect, bounds: Size | undefined): Size 
 
 const percent = (fraction: number) => `${Math.round(fraction * 100)}%`;
 
-export const formatCaptureRegionPercent = ({ width, height }: Rect): string =>
+const formatCaptureRegionPercent = ({ width, height }: Rect): string =>
   `${percent(width)} × ${percent(height)} of the source`;
 
 export interface CaptureRegionSummary {

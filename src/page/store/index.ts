@@ -1,6 +1,6 @@
 /** The page's shared state: read with `useVelmoraStore(selector)`, changed through its actions. */
 export { connectAccountEvents, useAccountStore } from "./account/accountStore.ts";
-export type { SignInFailure, SignInState } from "./account/signIn.ts";
+export type { SignInFailure, SignInState } from "./account/state.ts";
 export {
   type AccountStoreState,
   activeAccountId,
@@ -14,7 +14,6 @@ export type {
   AppStoreState,
   AppView,
   ExportTarget,
-  PermissionKind,
   RenderStage,
   ToastLevel,
   ToastRecord,

@@ -108,10 +108,10 @@ export interface AppFields {
   lastExportSettings?: ExportSettings;
 }
 
-export type ExportForUploadOutcome = { ok: true } | { ok: false; message: string };
+type ExportForUploadOutcome = { ok: true } | { ok: false; message: string };
 
 /** No action lets a failure escape, except `saveGuideSettings` and `setClipSymbol`. */
-export interface AppActions {
+interface AppActions {
   /** Answers the operation that ends the event subscription. */
   initialize(): Promise<() => void>;
   setView(view: AppView): void;
@@ -167,7 +167,7 @@ export interface AppActions {
   setPreviewClipId(clipId?: string): void;
 }
 
-export type PermissionKind = "screen" | "accessibility" | "microphone" | "camera";
+type PermissionKind = "screen" | "accessibility" | "microphone" | "camera";
 
 export const initialFields = (): AppFields => ({
   view: "home",
@@ -203,8 +203,8 @@ export const initialFields = (): AppFields => ({
 });
 
 type Change = Partial<AppStoreState>;
-export type SetState = (change: Change | ((state: AppStoreState) => Change)) => void;
-export type GetState = () => AppStoreState;
+type SetState = (change: Change | ((state: AppStoreState) => Change)) => void;
+type GetState = () => AppStoreState;
 
 /** One group of actions, given the road to the state. */
 export type ActionGroup<Name extends keyof AppActions> = (

@@ -8,8 +8,7 @@ import { remoteClipNeedsDownload } from "./stateHelpers.ts";
 
 /** How the states of clips, capture, engine and permissions are worded and marked. */
 
-export type BadgeClass =
-  "vl-badge--info" | "vl-badge--success" | "vl-badge--warning" | "vl-badge--destructive";
+type BadgeClass = "vl-badge--info" | "vl-badge--success" | "vl-badge--warning" | "vl-badge--destructive";
 
 export interface ClipStatusText {
   label: string;
@@ -107,11 +106,7 @@ export function autoWatcherGuidance(boot: DesktopBootstrap): string {
   }
 }
 
-export function autoWatcherUnavailableReason({
-  permissions,
-  nativeEngine,
-  capture,
-}: DesktopBootstrap): string {
+function autoWatcherUnavailableReason({ permissions, nativeEngine, capture }: DesktopBootstrap): string {
   const { screen } = permissions;
   if (screen === "denied" || screen === "restricted") {
     return `Screen Recording is ${screen}; Velmora cannot inspect the selected window.`;

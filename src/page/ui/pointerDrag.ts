@@ -1,6 +1,6 @@
 import type { PointerEvent as PressEvent } from "react";
 
-export interface DragMove {
+interface DragMove {
   /** Pixels travelled since the press. */
   dx: number;
   dy: number;

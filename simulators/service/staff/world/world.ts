@@ -14,7 +14,7 @@ import type {
   TicketRow,
 } from "#contract/account/staffAnswers.ts";
 import type { Account } from "../../accounts.ts";
-import type { ServiceState } from "../../state.ts";
+import type { Records } from "../../records.ts";
 import { Dice } from "./dice.ts";
 
 export const DAY_MS = 86_400_000;
@@ -67,7 +67,7 @@ export class World {
   readonly broadcasts: StoredBroadcast[] = [];
 
   constructor(
-    readonly state: ServiceState,
+    readonly state: Records,
     private readonly publish: (frame: Omit<DeveloperLiveEvent, "type">) => void,
   ) {}
 

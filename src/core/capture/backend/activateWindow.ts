@@ -1,5 +1,7 @@
+import type { ChildProcess, SpawnOptions } from "node:child_process";
 import type { JsonObject } from "#contract/helperProtocol.ts";
-import type { SpawnProcess } from "./windowsBackend.ts";
+
+export type SpawnProcess = (program: string, args: string[], options: SpawnOptions) => ChildProcess;
 
 const TIME_LIMIT_MS = 5_000;
 const MAX_OUTPUT = 16_000;

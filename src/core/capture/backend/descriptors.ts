@@ -27,7 +27,7 @@ export const WINDOWS_BACKEND_DESCRIPTOR: CaptureBackendDescriptor = {
   reportsPermissions: false,
 };
 
-export const UNSUPPORTED_BACKEND_ID = "unsupported";
+const UNSUPPORTED_BACKEND_ID = "unsupported";
 
 export const describeMissingBackend = (platform: string): BackendUnavailable => ({
   reason: "no-backend-for-platform",

@@ -1,3 +1,3 @@
 export { createCaptureBackend } from "./createBackend.ts";
-export { CaptureBackendUnavailableError, describeMissingBackend, platformLabel } from "./descriptors.ts";
+export { describeMissingBackend, platformLabel } from "./descriptors.ts";
 export * from "./types.ts";

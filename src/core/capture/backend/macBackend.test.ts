@@ -7,8 +7,8 @@ import { dirname, join } from "node:path";
 import { createInterface } from "node:readline";
 import { afterEach, expect, test, vi } from "vitest";
 import type { NativeEvent } from "#contract/helperProtocol.ts";
-import { brokenLine } from "./brokenLines.ts";
 import { type MacBackendOptions, MacCaptureBackend } from "./macBackend.ts";
+import { brokenLine } from "./testing/brokenLines.ts";
 
 interface Launch {
   socketPath: string;

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
-import { brokenLine } from "./brokenLines.ts";
 import { JsonLineFramer } from "./framer.ts";
 import { readStrictly } from "./messages.ts";
+import { brokenLine } from "./testing/brokenLines.ts";
 
 test("lines are trimmed, blank ones dropped, split ones joined", () => {
   const framer = new JsonLineFramer();

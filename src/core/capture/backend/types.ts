@@ -2,24 +2,14 @@ import type { CaptureBackendDescriptor, HelperIdentity, NativeEngineStatus } fro
 import type { HelperCommand, JsonObject, NativeEvent } from "#contract/helperProtocol.ts";
 
 export type {
-  CaptureManifest,
-  EndTradePayload,
-  HelperCommand,
-  HelperEventName,
   JsonObject,
-  ManifestSegment,
-  MarkTradePayload,
   NativeEvent,
-  NativeHello,
-  NativeRequest,
-  NativeResponse,
   StartCapturePayload,
 } from "#contract/helperProtocol.ts";
-export { CAPTURE_PROTOCOL_VERSION } from "#contract/helperProtocol.ts";
 
 export const REQUEST_TIMEOUT_MS = 20_000;
 
-export interface CaptureBackendEvents {
+interface CaptureBackendEvents {
   /** After every change of the stored status. */
   status: (status: NativeEngineStatus) => void;
   /** Every helper event except the hello. */

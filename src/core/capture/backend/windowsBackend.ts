@@ -1,11 +1,11 @@
-import { type ChildProcess, type SpawnOptions, spawn } from "node:child_process";
+import { type ChildProcess, spawn } from "node:child_process";
 import { randomUUID } from "node:crypto";
 import { mkdir } from "node:fs/promises";
 import { join } from "node:path";
 import { CAPTURE_PROTOCOL_VERSION, type HelperCommand, type JsonObject } from "#contract/helperProtocol.ts";
 import { describeError } from "#core/common/index.ts";
 import { type BinaryResolution, isFile } from "../media/binaries.ts";
-import { activateWindow } from "./activateWindow.ts";
+import { activateWindow, type SpawnProcess } from "./activateWindow.ts";
 import { unsupportedBackendDescriptor, WINDOWS_BACKEND_DESCRIPTOR } from "./descriptors.ts";
 import { HelperBackend } from "./helperBackend.ts";
 import { type HelperMessage, isProcessId, readStrictly, textOrNone, versionMismatch } from "./messages.ts";
@@ -16,8 +16,6 @@ const SHUTDOWN_TIMEOUT_MS = 15_000;
 const MAX_LOG_LINE_LENGTH = 4_000;
 /** A process that ends closes its output too; how it ended says more. */
 const EXIT_GRACE_MS = 200;
-
-export type SpawnProcess = (program: string, args: string[], options: SpawnOptions) => ChildProcess;
 
 export interface WindowsBackendOptions {
   platform?: string;

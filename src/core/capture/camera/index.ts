@@ -1,2 +1,2 @@
 export { describeWindowsMediaPermission } from "./mediaPermission.ts";
-export { WebcamRecorder, type WebcamState } from "./webcamRecorder.ts";
+export { WebcamRecorder } from "./webcamRecorder.ts";

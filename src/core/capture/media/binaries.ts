@@ -5,7 +5,7 @@ import { join } from "node:path";
 export type MediaProgram = "ffmpeg" | "ffprobe";
 
 /** How a program is looked for; each operation can be replaced. */
-export interface BinaryProbe {
+interface BinaryProbe {
   /** The path of a file inside a development package, when both exist. */
   resolvePackageFile(file: string): string | undefined;
   /** The program path that a development package exports. */
@@ -52,7 +52,7 @@ export function isFile(path: string): boolean {
 }
 
 const require = createRequire(import.meta.url);
-export const defaultProbe: BinaryProbe = {
+const defaultProbe: BinaryProbe = {
   resolvePackageFile(file) {
     try {
       return require.resolve(file);
@@ -73,7 +73,7 @@ export const defaultProbe: BinaryProbe = {
   join,
 };
 
-export const executableName = (name: MediaProgram, platform: string): string =>
+const executableName = (name: MediaProgram, platform: string): string =>
   platform === "win32" ? `${name}.exe` : name;
 
 /** Both media programs: an installed build must carry them, a development run takes what it finds. */

@@ -1,7 +1,2 @@
-export {
-  type BinaryResolution,
-  type MediaBinaries,
-  resolveBinary,
-  resolveMediaBinaries,
-} from "./binaries.ts";
+export { resolveMediaBinaries } from "./binaries.ts";
 export { PermissionService } from "./permissions.ts";

@@ -144,7 +144,7 @@ export function readCandidates(value: unknown): ChartTextCandidate[] | undefined
   return candidates.length > 0 ? candidates : undefined;
 }
 
-export function readProtectiveLevel(value: unknown): ProtectiveLevel | undefined {
+function readProtectiveLevel(value: unknown): ProtectiveLevel | undefined {
   const raw = recordValue(value);
   const amount = finiteNumber(raw?.value);
   const unit = pnlUnit(raw?.unit);

@@ -9,7 +9,7 @@ import { ClipChanges, ClipStore, ClipVault, LayoutStore } from "#core/library/in
 import { rawClip, temporaryFolder } from "#core/library/testing/clips.ts";
 import { testLayout } from "#core/render/testing/testFootage.ts";
 import type { ClipRecord } from "#model/clip.ts";
-import { projectObject } from "#simulators/service/library/clipRoutes.ts";
+import { projectObject } from "#simulators/service/library/clipLibrary.ts";
 import { toCreateClipRequest } from "../facts/clipRequests.ts";
 import { portableClipMetadata, portableSettings } from "../project/recipe.ts";
 import { RemoteClipLibrary } from "./remoteClipLibrary.ts";

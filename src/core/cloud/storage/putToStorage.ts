@@ -1,7 +1,7 @@
 import { request as plainRequest } from "node:http";
 import { request as secureRequest } from "node:https";
 
-export interface StorageRequest {
+interface StorageRequest {
   headers: Record<string, string>;
   body?: Uint8Array;
   signal: AbortSignal;

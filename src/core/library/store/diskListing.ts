@@ -20,7 +20,7 @@ export function rootFolderName(directory: string, clipsRoot: string): string | u
 }
 
 /** The files by which a clip without a folder of its own is judged. */
-export function unvaultedMediaPaths(clip: ClipRecord): string[] {
+function unvaultedMediaPaths(clip: ClipRecord): string[] {
   const paths = [
     clip.rawPath,
     clip.exportPath,

@@ -20,7 +20,7 @@ export interface LayoutStoreLoadReport {
   rejectedLayoutPath?: string;
 }
 
-export const LAYOUT_STORE_SCHEMA_VERSION = 2;
+const LAYOUT_STORE_SCHEMA_VERSION = 2;
 
 export const defaultLayoutPath = (userDataFolder: string): string =>
   join(userDataFolder, "velmora-layouts.json");

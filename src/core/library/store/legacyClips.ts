@@ -91,16 +91,16 @@ async function moveClip(
   return repointRecord(clip, id, from, to);
 }
 
-export const siblingDirectory = (directory: string, id: string): string =>
+const siblingDirectory = (directory: string, id: string): string =>
   join(dirname(directory), folderNameFor(id));
 
 /** The path after its folder moved. */
-export function repoint<P extends string | undefined>(path: P, from: string, to: string): P | string {
+function repoint<P extends string | undefined>(path: P, from: string, to: string): P | string {
   return path === from || path?.startsWith(from + sep) ? to + path.slice(from.length) : path;
 }
 
 /** The record under its new id, with its folder and every path inside it moved. */
-export function repointRecord(clip: ClipRecord, id: string, from: string, to: string): ClipRecord {
+function repointRecord(clip: ClipRecord, id: string, from: string, to: string): ClipRecord {
   const moved: ClipRecord = {
     ...clip,
     id,

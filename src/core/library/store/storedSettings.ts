@@ -65,7 +65,7 @@ export function normaliseSettings(stored: unknown, schemaVersion: number): AppSe
 }
 
 /** Keeps each stored export choice that passes its own check. */
-export function readStoredExportSettings(stored: unknown): ExportSettingsPatch {
+function readStoredExportSettings(stored: unknown): ExportSettingsPatch {
   if (!isRecord(stored)) return {};
   const fields = Object.entries(exportSettingsSchema.shape).flatMap(([key, schema]) => {
     const read = schema.safeParse(stored[key]);
@@ -74,10 +74,7 @@ export function readStoredExportSettings(stored: unknown): ExportSettingsPatch {
   return Object.fromEntries(fields);
 }
 
-export function mergeExportSettings(
-  base: Partial<ExportSettings>,
-  patch?: ExportSettingsPatch,
-): ExportSettings {
+function mergeExportSettings(base: Partial<ExportSettings>, patch?: ExportSettingsPatch): ExportSettings {
   const merged: ExportSettings = { ...DEFAULT_EXPORT_SETTINGS, ...base };
   if (!patch) return merged;
   merged.resolution = patch.resolution ?? merged.resolution;

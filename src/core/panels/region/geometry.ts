@@ -16,8 +16,8 @@ export interface ShapeOptions {
   aspect?: number;
 }
 
-export const CAPTURE_REGION_MIN_POINTS = 64;
-export const EMPTY_RECT: Rect = { x: 0, y: 0, width: 0, height: 0 };
+const CAPTURE_REGION_MIN_POINTS = 64;
+const EMPTY_RECT: Rect = { x: 0, y: 0, width: 0, height: 0 };
 
 const PRESETS: Record<CaptureRegionPreset, { label: string; aspect?: number }> = {
   full: { label: "Full window" },
@@ -28,11 +28,11 @@ const PRESETS: Record<CaptureRegionPreset, { label: string; aspect?: number }> =
 export const PRESET_CHIPS = CAPTURE_REGION_PRESETS.map((id) => ({ id, label: PRESETS[id].label }));
 export const presetAspect = (preset: CaptureRegionPreset): number | undefined => PRESETS[preset].aspect;
 
-export const clampNumber = (value: number, low: number, high: number): number =>
+const clampNumber = (value: number, low: number, high: number): number =>
   Number.isFinite(value) ? Math.max(low, Math.min(value, high)) : low;
 
 const isPositive = (value: number): boolean => Number.isFinite(value) && value > 0;
-export const isPositiveSize = ({ width, height }: Size): boolean => isPositive(width) && isPositive(height);
+const isPositiveSize = ({ width, height }: Size): boolean => isPositive(width) && isPositive(height);
 const isValidRegionRect = (rect: Rect): boolean =>
   isPositiveSize(rect) && Number.isFinite(rect.x) && Number.isFinite(rect.y);
 const isAspect = (aspect: number | undefined): aspect is number => isPositive(aspect ?? 0);
@@ -43,7 +43,7 @@ const clampPointToSize = ({ x, y }: Point, size: Size): Point => {
 };
 
 /** Slides the rectangle back in; it shrinks only when it is larger than the source. */
-export function clampRectToSize(rect: Rect, size: Size): Rect {
+function clampRectToSize(rect: Rect, size: Size): Rect {
   if (!isPositiveSize(size)) return EMPTY_RECT;
   const width = clampNumber(rect.width, 0, size.width);
   const height = clampNumber(rect.height, 0, size.height);
@@ -58,7 +58,7 @@ export function clampRectToSize(rect: Rect, size: Size): Rect {
 const wholeOf = ({ width, height }: Size): Rect => ({ x: 0, y: 0, width, height });
 
 /** The largest centred rectangle of this shape. */
-export function fitAspectRect(size: Size, aspect: number): Rect {
+function fitAspectRect(size: Size, aspect: number): Rect {
   if (!isPositiveSize(size) || !isAspect(aspect)) return EMPTY_RECT;
   const width = Math.min(size.width, size.height * aspect);
   const height = Math.min(size.height, size.width / aspect);

@@ -22,7 +22,7 @@ const DEFAULT_FONT_SIZE = 0.05;
 const DEFAULT_FONT_NAME = "Helvetica";
 const POSITION_Y = { top: 0.12, center: 0.5, bottom: 0.86 } as const;
 
-export function sanitizeFontFamily(value: unknown): string | undefined {
+function sanitizeFontFamily(value: unknown): string | undefined {
   if (typeof value !== "string") return undefined;
   const clean = value.replace(/[^A-Za-z0-9 _-]/g, "").trim();
   return clean.slice(0, 64) || undefined;
@@ -31,7 +31,7 @@ export function sanitizeFontFamily(value: unknown): string | undefined {
 const clampFraction = (value: number | undefined, fallback: number) =>
   value !== undefined && Number.isFinite(value) ? Math.min(1, Math.max(0, value)) : fallback;
 
-export interface OverlayLook {
+interface OverlayLook {
   /** The font's size. */
   pixels: number;
   color: RgbaColor;
@@ -43,7 +43,7 @@ export interface OverlayLook {
   fy: number;
 }
 
-export function overlayLook(overlay: TextOverlay, canvasHeight: number): OverlayLook {
+function overlayLook(overlay: TextOverlay, canvasHeight: number): OverlayLook {
   const size = clampFraction(overlay.fontSize, DEFAULT_FONT_SIZE) || DEFAULT_FONT_SIZE;
   const placed = Number.isFinite(overlay.x) && Number.isFinite(overlay.y);
   return {

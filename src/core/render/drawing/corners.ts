@@ -52,7 +52,7 @@ const innerCorner = (size: Size, radius: number, pixels: number) =>
   Math.max(0, radius * Math.min(size.width, size.height) - pixels);
 
 /** How much of the pixel at x, y lies inside the rounded box, 0 to 1: edges are soft. */
-export function coverage({ width, height }: Size, radius: number, x: number, y: number): number {
+function coverage({ width, height }: Size, radius: number, x: number, y: number): number {
   const [halfWidth, halfHeight] = [width / 2, height / 2];
   const [fromMiddleX, fromMiddleY] = [Math.abs(x + 0.5 - halfWidth), Math.abs(y + 0.5 - halfHeight)];
   if (fromMiddleX > halfWidth || fromMiddleY > halfHeight) return 0;

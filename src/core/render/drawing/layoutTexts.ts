@@ -56,7 +56,7 @@ export function buildLayoutTexts(
   });
 }
 
-export function elementCues(element: LayoutElement, context: LayoutTextContext): SubtitleCue[] {
+function elementCues(element: LayoutElement, context: LayoutTextContext): SubtitleCue[] {
   if (element.kind === "unrealizedPnl") return unrealizedPnlCues(element, context);
   if (element.kind === "elapsed") return elapsedCues(element, context);
   const text = layoutTextAt(element, context.clip, 0);

@@ -89,7 +89,7 @@ function cueLines(text: SubtitleText, cue: SubtitleCue, index: number): string[]
 /** Subtitle colours count transparency, and go from blue to red. */
 const toAssColor = ({ r, g, b, a }: RgbaColor): string => `&H${[255 - a, b, g, r].map(hexByte).join("")}&`;
 
-export function formatAssTime(seconds: number): string {
+function formatAssTime(seconds: number): string {
   const total = Math.round(Math.max(0, seconds * 100));
   const twoDigits = (value: number) => String(value).padStart(2, "0");
   const [hours, minutes] = [Math.floor(total / 360_000), Math.floor(total / 6_000) % 60];
@@ -100,7 +100,7 @@ export function formatAssTime(seconds: number): string {
  * Nothing a user types is a command. A backslash has no escape of its own: an invisible character behind it keeps
  * "\N" from breaking the line.
  */
-export const escapeAssText = (text: string): string =>
+const escapeAssText = (text: string): string =>
   text
     .replaceAll("\\", "\\\u2060")
     .replace(/[{}]/g, "\\$&")

@@ -14,16 +14,17 @@ import {
 } from "#model/exporting/exportSettings.ts";
 import type { Size } from "#model/geometry.ts";
 import type { Video } from "../playing/media.ts";
-import { type Piece, placeOnOutput } from "../playing/pieces.ts";
+import { placeOnOutput } from "../playing/pieces.ts";
 import { WorkFiles } from "../programs/filterGraph.ts";
 import type { MediaProbe } from "../programs/mediaProbe.ts";
 import type { ProgressListener } from "../programs/mediaTools.ts";
 import { inWorkingFolder, placeWhenComplete, type RenderRuntime } from "../programs/runtime.ts";
-import { type CameraRecording, openCameraRecording } from "../recording/cameraRecording.ts";
+import { openCameraRecording } from "../recording/cameraRecording.ts";
 import { openRecording } from "../recording/recordingJoin.ts";
 import { writeThumbnail } from "../recording/stills.ts";
 import { RenderFailure } from "../renderFailure.ts";
 import { type ExportPicture, runExport, runWithFallback } from "./exportRun.ts";
+import type { ExportScene } from "./exportScene.ts";
 import type { CameraSound } from "./exportSound.ts";
 import { prepareExport } from "./prepareExport.ts";
 import { verifyExport } from "./verifyExport.ts";
@@ -62,19 +63,6 @@ export interface ExportDesign {
 export interface ExportComposition {
   picture: ExportPicture;
   sound?: CameraSound;
-}
-
-export interface ExportScene {
-  clip: ClipRecord;
-  recording: Video;
-  /** All frames of the export. */
-  edit: Piece;
-  canvas: Size;
-  camera?: CameraRecording;
-  includeCameraAudio: boolean;
-  /** What the graph reads beside the footage. */
-  files: WorkFiles;
-  warnings: string[];
 }
 
 export async function exportClip(

@@ -7,7 +7,7 @@ import { aacArguments } from "../programs/encodeArguments.ts";
 import { FilterGraph, type WorkFiles } from "../programs/filterGraph.ts";
 import { filterNumber } from "../programs/filterText.ts";
 import type { MediaTools } from "../programs/mediaTools.ts";
-import type { ExportScene } from "./exportClip.ts";
+import type { ExportScene } from "./exportScene.ts";
 
 /** The camera's sound, the only sound of an export. */
 export interface CameraSound {

@@ -21,13 +21,8 @@ import { isCutOut } from "../playing/pieces.ts";
 import { playVideo } from "../playing/playback.ts";
 import type { RenderRuntime } from "../programs/runtime.ts";
 import type { CameraRecording } from "../recording/cameraRecording.ts";
-import {
-  type ExportComposition,
-  type ExportRequest,
-  type ExportScene,
-  exportClip,
-  type RenderResult,
-} from "./exportClip.ts";
+import { type ExportComposition, type ExportRequest, exportClip, type RenderResult } from "./exportClip.ts";
+import type { ExportScene } from "./exportScene.ts";
 import { cameraSound } from "./exportSound.ts";
 
 /** Exports a clip through one of the user's own designs. */

@@ -14,13 +14,8 @@ import { drawRegions } from "../drawing/regionElements.ts";
 import { isCutOut } from "../playing/pieces.ts";
 import { playVideo } from "../playing/playback.ts";
 import type { RenderRuntime } from "../programs/runtime.ts";
-import {
-  type ExportComposition,
-  type ExportRequest,
-  type ExportScene,
-  exportClip,
-  type RenderResult,
-} from "./exportClip.ts";
+import { type ExportComposition, type ExportRequest, exportClip, type RenderResult } from "./exportClip.ts";
+import type { ExportScene } from "./exportScene.ts";
 import { cameraSound } from "./exportSound.ts";
 
 /** Exports a clip in one of the built-in shapes: the chart, the camera's inset, magnified regions, captions. */

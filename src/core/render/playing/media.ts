@@ -41,7 +41,7 @@ export interface PictureColors {
 }
 
 /** Time stamps: a frame is decoded before it is shown, and behind a still picture long before. */
-export interface KeyFrame {
+interface KeyFrame {
   shown: number;
   decoded: number;
 }

@@ -11,7 +11,7 @@ import {
   windowsHardwareEncoderCandidates,
 } from "./windowsEncoder.ts";
 
-export interface RenderProgress {
+interface RenderProgress {
   /** Output seconds done. */
   seconds: number;
   totalSeconds: number;
@@ -176,7 +176,7 @@ export class MediaTools {
 }
 
 /** The latest elapsed time in ffmpeg's progress lines. */
-export function parseFfmpegProgress(output: string): number | undefined {
+function parseFfmpegProgress(output: string): number | undefined {
   const last = [...output.matchAll(/time=(\d+):(\d{2}):(\d{2}(?:\.\d+)?)/g)].at(-1);
   return last && Number(last[1]) * 3600 + Number(last[2]) * 60 + Number(last[3]);
 }

@@ -6,7 +6,7 @@ import { EXPORT_QUALITY_PROFILES, type ExportQuality } from "#model/exporting/ex
  * that works is there.
  */
 
-export const HARDWARE_ENCODERS = ["h264_nvenc", "h264_qsv", "h264_amf"] as const;
+const HARDWARE_ENCODERS = ["h264_nvenc", "h264_qsv", "h264_amf"] as const;
 export type HardwareEncoder = (typeof HARDWARE_ENCODERS)[number];
 
 /** The hardware encoders that ffmpeg's listing names, best first. */
@@ -21,7 +21,7 @@ const PRESETS: Record<HardwareEncoder, Record<ExportQuality, string>> = {
   h264_amf: { fast: "speed", balanced: "balanced", high: "quality" },
 };
 
-export function windowsHardwareVideoArguments(encoder: HardwareEncoder, quality: ExportQuality): string[] {
+function windowsHardwareVideoArguments(encoder: HardwareEncoder, quality: ExportQuality): string[] {
   const q = String(EXPORT_QUALITY_PROFILES[quality].crf);
   const preset = PRESETS[encoder][quality];
   switch (encoder) {
@@ -43,7 +43,7 @@ const PIXEL_FORMAT_OPTION = /^-pix_fmt(:v(:0)?)?$/;
 const THREAD_OPTION = /^-threads(:\S+)?$|^-filter_threads$|^-filter_complex_threads$/;
 
 /** The quality whose rate factor an argument list asks for. */
-export function qualityFromArguments(args: readonly string[], outputStart: number): ExportQuality {
+function qualityFromArguments(args: readonly string[], outputStart: number): ExportQuality {
   let crf = EXPORT_QUALITY_PROFILES.balanced.crf;
   for (let index = outputStart; index < args.length - 1; index++) {
     const value = args[index + 1]!;

@@ -1,32 +1,20 @@
 import { randomUUID } from "node:crypto";
 import { mkdir, stat } from "node:fs/promises";
 import { cpus, totalmem } from "node:os";
-import type { DesktopEvent, DesktopNotice, ExportSettingsPatch } from "#contract/desktopApi.ts";
-import type { ExportTrigger } from "#core/account/index.ts";
+import type { DesktopEvent, DesktopNotice } from "#contract/desktopApi.ts";
 import { CloudRenderFallback, CloudRenderPending, type RenderOrder } from "#core/cloud/index.ts";
 import { describeError } from "#core/common/index.ts";
-import type { ClipRecord, ClipTemplate } from "#model/clip.ts";
+import type { ClipRecord } from "#model/clip.ts";
 import { type ExportResolutionOutcome, normalizeExportSettings } from "#model/exporting/exportSettings.ts";
 import { assessRenderRequirements } from "#model/exporting/renderRequirements.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
 import { uploadExport } from "./automaticUploads.ts";
 import type { ClipMedia } from "./clipMedia.ts";
 import type { CloudExport, CloudExports } from "./cloud/cloudExports.ts";
-import { planExport } from "./exportPlan.ts";
+import { type ExportRequest, planExport } from "./exportPlan.ts";
 import { asExported, exportedFields } from "./exportResult.ts";
 import type { PageEvents } from "./pageEvents.ts";
 import type { Services } from "./services.ts";
-
-export interface ExportRequest {
-  /** Absent: the clip's own. */
-  template?: ClipTemplate;
-  /** Absent: the one that the saved edit names, if any. */
-  layout?: ClipLayout;
-  /** Laid over the stored export settings for this export alone. */
-  settings?: ExportSettingsPatch;
-  /** Absent: "manual". */
-  trigger?: ExportTrigger;
-}
 
 const MIB = 1024 * 1024;
 

@@ -1,5 +1,7 @@
 import { lstat } from "node:fs/promises";
 import { join } from "node:path";
+import type { ExportSettingsPatch } from "#contract/desktopApi.ts";
+import type { ExportTrigger } from "#core/account/index.ts";
 import { isNodeError } from "#core/common/index.ts";
 import { type ExportDestination, resolveExportOutputPath } from "#core/render/index.ts";
 import type { ClipRecord, ClipTemplate, ExportAspect } from "#model/clip.ts";
@@ -8,6 +10,17 @@ import type { ExportResolutionOutcome, ExportSettings } from "#model/exporting/e
 import type { Size } from "#model/geometry.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
 import type { Services } from "./services.ts";
+
+export interface ExportRequest {
+  /** Absent: the clip's own. */
+  template?: ClipTemplate;
+  /** Absent: the one that the saved edit names, if any. */
+  layout?: ClipLayout;
+  /** Laid over the stored export settings for this export alone. */
+  settings?: ExportSettingsPatch;
+  /** Absent: "manual". */
+  trigger?: ExportTrigger;
+}
 
 /** What an export will be, decided before anything is rendered. */
 export interface ExportPlan {

@@ -4,18 +4,6 @@ import type { Recognize } from "./textReader.ts";
 const NEURAL_ENGINE = 1;
 const RAW_LINE = "13";
 
-/** The little that is used of the engine. */
-export interface TesseractEngine {
-  FS: { writeFile(path: string, data: Uint8Array): void; unlink(path: string): void };
-  TessBaseAPI: new () => {
-    Init(folder: null, language: string, engine: number): number;
-    SetVariable(name: string, value: string): void;
-    SetImageFile(orientation: number, angle: number): number;
-    GetUTF8Text(): string;
-    MeanTextConf(): number;
-  };
-}
-
 /** Text recognition that runs in the calling thread, and needs no network. */
 export async function startTesseract(): Promise<Recognize> {
   const { engine, english } = await loadTextRecognition();

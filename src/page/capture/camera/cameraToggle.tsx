@@ -1,13 +1,13 @@
 import type { SettingsPatch } from "#contract/desktopApi.ts";
 import { ToggleSetting } from "../../ui/index.ts";
 
-export const CAMERA_TOGGLE_LABEL = "Camera";
-export const CAMERA_OFF_DESCRIPTION = "The camera is not opened, so another app can use it.";
-export const CAMERA_ON_DESCRIPTION = "Your camera records to its own file in the Velmora webcam folder.";
-export const CAMERA_SESSION_DESCRIPTION =
+const CAMERA_TOGGLE_LABEL = "Camera";
+const CAMERA_OFF_DESCRIPTION = "The camera is not opened, so another app can use it.";
+const CAMERA_ON_DESCRIPTION = "Your camera records to its own file in the Velmora webcam folder.";
+const CAMERA_SESSION_DESCRIPTION =
   "This cannot change while a session is running. Stop the session to set it for the next one.";
 
-export const cameraSettingsPatch = (cameraEnabled: boolean): SettingsPatch => ({ cameraEnabled });
+const cameraSettingsPatch = (cameraEnabled: boolean): SettingsPatch => ({ cameraEnabled });
 
 export interface CameraToggleProps {
   enabled: boolean;

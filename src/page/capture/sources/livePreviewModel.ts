@@ -75,7 +75,7 @@ export function clockTime(timestamp: number | undefined): string {
   return `${time}.${String(date.getMilliseconds()).padStart(3, "0")}`;
 }
 
-export const megabytes = (bytes: number): string => `${(bytes / 1_048_576).toFixed(1)} MB`;
+const megabytes = (bytes: number): string => `${(bytes / 1_048_576).toFixed(1)} MB`;
 
 export interface CameraMeta {
   label: string;

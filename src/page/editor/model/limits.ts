@@ -11,7 +11,7 @@ export const MIN_ELEMENT_SECONDS = 0.2;
 export const MIN_FONT_SIZE = 0.02;
 export const MAX_FONT_SIZE = 0.4;
 export const MIN_REGION_FRACTION = 0.01;
-export const MIN_WEBCAM_CROP_FRACTION = 0.05;
+const MIN_WEBCAM_CROP_FRACTION = 0.05;
 
 export const DEFAULT_TEXT_STYLE: TextStyle = {
   color: "#ffffff",

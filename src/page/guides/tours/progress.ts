@@ -4,7 +4,7 @@ import type { Tutorial } from "./tutorials.ts";
 /** How far one account has come in each tour. */
 export type AccountProgress = GuideSettings["tutorials"][string];
 
-export const tutorialStorageKey = (accountKey: string): string =>
+const tutorialStorageKey = (accountKey: string): string =>
   `velmora.tutorials.v1.${encodeURIComponent(accountKey)}`;
 
 /** The progress that older versions kept in the page's storage; what cannot be read counts as none. */

@@ -2,7 +2,7 @@ import type { TutorialId } from "#model/guides.ts";
 
 export type TutorialPlacement = "top" | "bottom";
 
-export interface TutorialStep {
+interface TutorialStep {
   /** Unique across all tours: it is what progress records. */
   id: string;
   /** The selector of the element that the step explains. */
@@ -18,7 +18,7 @@ export interface Tutorial {
   steps: TutorialStep[];
 }
 
-export function step(id: string, title: string, body: string, placement?: TutorialPlacement): TutorialStep {
+function step(id: string, title: string, body: string, placement?: TutorialPlacement): TutorialStep {
   return { id, target: `[data-tour="${id}"]`, title, body, ...(placement && { placement }) };
 }
 

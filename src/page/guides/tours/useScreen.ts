@@ -102,7 +102,7 @@ function readScreen(page: TutorialId): Screen {
 const firstVisible = (selector: string): HTMLElement | undefined =>
   [...document.querySelectorAll<HTMLElement>(selector)].find(visible);
 
-export function visible(element: Element): boolean {
+function visible(element: Element): boolean {
   if (element.closest("[hidden], [aria-hidden='true'], [inert]")) return false;
   const { display, visibility } = getComputedStyle(element);
   return display !== "none" && visibility !== "hidden" && element.getClientRects().length > 0;

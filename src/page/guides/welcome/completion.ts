@@ -1,7 +1,7 @@
 import { browserStorage } from "../../logic/browserStorage.ts";
 
 /** Older versions kept the completion only here; the settings are what counts now. */
-export const WELCOME_COMPLETED_KEY = "velmora.welcome.v1.completed";
+const WELCOME_COMPLETED_KEY = "velmora.welcome.v1.completed";
 
 export function hasCompletedWelcome(storage = browserStorage()): boolean {
   try {

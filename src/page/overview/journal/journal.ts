@@ -4,7 +4,7 @@ import { journalDateFromKey, journalDateKey, WEEKDAYS } from "./journalDates.ts"
 /** The library as trading statistics: trades in one unit, by the local date on which they closed. */
 
 /** The order of the choice, and who wins a tie. */
-export const JOURNAL_UNITS: readonly PnlUnit[] = ["USD", "EUR", "GBP", "POINTS", "TICKS", "PIPS", "PERCENT"];
+const JOURNAL_UNITS: readonly PnlUnit[] = ["USD", "EUR", "GBP", "POINTS", "TICKS", "PIPS", "PERCENT"];
 
 export interface JournalTrade {
   clip: ClipRecord;

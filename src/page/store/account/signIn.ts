@@ -1,15 +1,6 @@
 import type { DesktopAccountErrorCode } from "#contract/account/errors.ts";
 import type { SignInPollStatus } from "#contract/account/results.ts";
-import type { AccountActions } from "./state.ts";
-
-export type SignInFailure =
-  "credentials" | "unverified" | "incomplete" | "network" | "error" | "expired" | "denied" | "cancelled";
-
-/** Where the page is in the conversation; the core does the signing in. */
-export type SignInState =
-  | { phase: "idle" | "starting" | "submitting" | "approved" }
-  | { phase: "waiting"; userCode: string; verificationUri: string; intervalSeconds: number }
-  | { phase: "failed"; reason: SignInFailure; message: string };
+import type { AccountActions, SignInFailure, SignInState } from "./state.ts";
 
 export const IDLE: SignInState = { phase: "idle" };
 

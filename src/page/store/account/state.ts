@@ -6,7 +6,15 @@ import type { AccountErrorRecord, AccountSection, CloudClipView } from "#contrac
 import type { Ticker } from "#contract/account/tickers.ts";
 import type { AccountBootstrapSection } from "#contract/desktopApi.ts";
 import type { ClipTemplate } from "#model/clip.ts";
-import type { SignInState } from "./signIn.ts";
+
+export type SignInFailure =
+  "credentials" | "unverified" | "incomplete" | "network" | "error" | "expired" | "denied" | "cancelled";
+
+/** Where the page is in the conversation; the core does the signing in. */
+export type SignInState =
+  | { phase: "idle" | "starting" | "submitting" | "approved" }
+  | { phase: "waiting"; userCode: string; verificationUri: string; intervalSeconds: number }
+  | { phase: "failed"; reason: SignInFailure; message: string };
 
 /** For the screen that asked: it may be the only one in sight. */
 export type Outcome = { ok: true } | { ok: false; message: string };

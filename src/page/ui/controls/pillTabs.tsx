@@ -1,7 +1,7 @@
 import type { KeyboardEvent } from "react";
 import "./pillTabs.css";
 
-export interface PillTab<Id extends string = string> {
+interface PillTab<Id extends string = string> {
   id: Id;
   label: string;
   count?: number;

@@ -2,7 +2,7 @@ import type { ReactNode } from "react";
 import { Tooltip } from "../floating/tooltip.tsx";
 import "./pillTabs.css";
 
-export interface SegmentedOption<Value> {
+interface SegmentedOption<Value> {
   value: Value;
   label: string;
   /** Shown in place of the label, which becomes the tooltip. */

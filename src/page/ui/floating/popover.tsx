@@ -3,7 +3,7 @@ import { classes } from "../classes.ts";
 import "./popover.css";
 
 /** What the trigger, a `Button` or `IconButton`, must carry to open its popover. */
-export interface PopoverTrigger {
+interface PopoverTrigger {
   popoverTarget: string;
   "aria-haspopup": "dialog" | "menu";
   "aria-expanded": boolean;

@@ -24,7 +24,7 @@ export interface PlayedTrade {
   events: { at: number; event: HelperEvent }[];
 }
 
-export const TRADES = 500;
+const TRADES = 500;
 const DAY_SECONDS = 8 * 3600;
 const CYCLE_SECONDS = DAY_SECONDS / TRADES;
 const SCAN_SECONDS = 0.75;

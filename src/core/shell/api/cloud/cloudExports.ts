@@ -19,9 +19,9 @@ import {
 } from "#model/exporting/exportSettings.ts";
 import { sanitiseLayout } from "#model/layouts/sanitiseLayout.ts";
 import { uploadExport } from "../automaticUploads.ts";
-import type { ExportRequest } from "../clipExporter.ts";
 import type { ClipMedia } from "../clipMedia.ts";
 import { clipFolderOf } from "../cloudClips.ts";
+import type { ExportRequest } from "../exportPlan.ts";
 import { asExported, type ExportResult, exportedFields } from "../exportResult.ts";
 import type { PageEvents } from "../pageEvents.ts";
 import type { Services } from "../services.ts";

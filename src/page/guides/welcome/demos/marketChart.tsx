@@ -2,7 +2,7 @@ import type { CSSProperties } from "react";
 import { classes } from "../../../ui/index.ts";
 
 /** Vertical positions in a drawing box of 460 × 190; smaller is higher. */
-export const CANDLES = [112, 126, 120, 99, 108, 92, 110, 84, 74, 83, 69, 54, 73, 61, 44, 34, 47, 29];
+const CANDLES = [112, 126, 120, 99, 108, 92, 110, 84, 74, 83, 69, 54, 73, 61, 44, 34, 47, 29];
 
 const ROWS = [35, 75, 115, 155];
 const COLUMNS = [55, 130, 205, 280, 355, 430];

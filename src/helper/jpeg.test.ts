@@ -1,6 +1,6 @@
 import { createCanvas, loadImage } from "@napi-rs/canvas";
 import { expect, test } from "vitest";
-import { toJpeg } from "./picture.ts";
+import { toJpeg } from "./jpeg.ts";
 import { generateChart } from "./reader/testing/generatedChart.ts";
 
 const noise = (width: number, height: number) => ({

@@ -1,0 +1,20 @@
+import type { ClipRecord } from "#model/clip.ts";
+import type { Size } from "#model/geometry.ts";
+import type { Video } from "../playing/media.ts";
+import type { Piece } from "../playing/pieces.ts";
+import type { WorkFiles } from "../programs/filterGraph.ts";
+import type { CameraRecording } from "../recording/cameraRecording.ts";
+
+/** What the picture and the sound of an export are made from. */
+export interface ExportScene {
+  clip: ClipRecord;
+  recording: Video;
+  /** All frames of the export. */
+  edit: Piece;
+  canvas: Size;
+  camera?: CameraRecording;
+  includeCameraAudio: boolean;
+  /** What the graph reads beside the footage. */
+  files: WorkFiles;
+  warnings: string[];
+}
