@@ -28,16 +28,16 @@ export function renderRoutes({ api, state }: Servers): void {
     }));
     return { job: recordOf(job), uploads };
   });
-  api.get("/v1/cloud-renders/:jobId", (request) => recordOf(jobOf(request)));
+  api.get("/v1/cloud-renders/:jobId", (request) => ({ job: recordOf(jobOf(request)) }));
   api.post("/v1/cloud-renders/:jobId/submit", async (request) => {
     const job = jobOf(request);
     await renders.submit(job);
-    return recordOf(job);
+    return { job: recordOf(job) };
   });
   api.post("/v1/cloud-renders/:jobId/cancel", (request) => {
     const job = jobOf(request);
     renders.cancel(job);
-    return recordOf(job);
+    return { job: recordOf(job) };
   });
   api.post("/v1/cloud-renders/:jobId/download-url", (request) => {
     const { files, tickets } = jobOf(request);

@@ -174,14 +174,14 @@ test.each<[string, Fault, new (message: string) => Error, string, number]>([
   [UPLOAD, { status: 503, times: 99 }, CloudRenderPending, "connection was interrupted", 1],
   [
     READ,
-    { status: 200, body: { id: "j", state: "failed", error: { message: "No." } } },
+    { status: 200, body: { job: { id: "j", state: "failed", error: { message: "No." } } } },
     CloudRenderFallback,
     "No. Exporting",
     0,
   ],
   [
     READ,
-    { status: 200, body: { id: "j", status: "cancelled" } },
+    { status: 200, body: { job: { id: "j", status: "cancelled" } } },
     CloudRenderTerminal,
     "Cloud rendering cancelled.",
     0,

@@ -13,7 +13,8 @@ const QUICK: CallOptions = { totalTimeoutMs: 30_000 };
 /** The service opens, or checks, one upload for each of up to 500 files. */
 const PATIENT: CallOptions = { timeoutMs: 120_000, totalTimeoutMs: 120_000 };
 
-const createdSchema = z.object({ job: cloudRenderJobSchema, uploads: inputUploadsSchema.default([]) });
+const jobSchema = z.object({ job: cloudRenderJobSchema });
+const createdSchema = jobSchema.extend({ uploads: inputUploadsSchema.default([]) });
 
 export type RenderApi = ReturnType<typeof renderApi>;
 
@@ -34,7 +35,7 @@ export function renderApi(api: CloudAccount["api"]) {
     submit: (jobId: string, signal: AbortSignal) =>
       request(unread, `/${jobId}/submit`, {}, { ...PATIENT, signal }),
     read: (jobId: string, signal: AbortSignal) =>
-      request(cloudRenderJobSchema, `/${jobId}`, undefined, { ...QUICK, signal }),
+      request(jobSchema, `/${jobId}`, undefined, { ...QUICK, signal }).then(({ job }) => job),
     cancel: (jobId: string) => request(unread, `/${jobId}/cancel`, {}, QUICK),
     ticket: (jobId: string, kind: DownloadKind) => request(unread, `/${jobId}/download-url`, { kind }, QUICK),
     acknowledge: (jobId: string, kind: DownloadKind) =>
