@@ -118,6 +118,7 @@ export async function buildAccountGraph(input: AccountGraphInput) {
     logger,
   });
   state.attachCloud(cloudQueues);
+  api.on("answered", () => cloudQueues.current.retryOverdue());
   const keychainKnown = Promise.resolve(input.keychainReady).then(() => {
     const { reason } = credentials.persistence();
     if (reason) problems.push(reason);

@@ -1,5 +1,5 @@
 import type { PnlReading } from "#contract/service/clips.ts";
-import type { ClipRecord, PnlUnit } from "#model/clip.ts";
+import { type ClipRecord, PNL_UNITS, type PnlUnit } from "#model/clip.ts";
 
 export const SERVICE_UNITS: Record<PnlUnit, PnlReading["unit"]> = {
   USD: "currency",
@@ -19,6 +19,13 @@ export function toPnlReading(amount: number | null, local: PnlUnit | undefined, 
 
 export const toPnl = (clip: ClipRecord): PnlReading =>
   toPnlReading(finiteOrNull(clip.pnl), clip.pnlUnit, wasReadFromChart(clip));
+
+/** Nothing for an amount of no known unit, which would pass for dollars. */
+export function fromPnlReading(reading: PnlReading | undefined): Pick<ClipRecord, "pnl" | "pnlUnit"> {
+  const named = reading?.unit === "currency" ? reading.currency : reading?.unit;
+  const pnlUnit = PNL_UNITS.find((unit) => unit === named?.toUpperCase());
+  return pnlUnit ? { pnl: reading?.amount ?? undefined, pnlUnit } : {};
+}
 
 export const wasReadFromChart = (clip: ClipRecord) => clip.detection?.source === "tradingview-position-label";
 

@@ -1,6 +1,11 @@
 import { z } from "zod";
 import type { CloudClipProject } from "#contract/service/clips.ts";
-import { type AccountApiClient, type CallOptions, checkAnswer } from "#core/account/index.ts";
+import {
+  type AccountApiClient,
+  type CallOptions,
+  checkAnswer,
+  toDesktopApiError,
+} from "#core/account/index.ts";
 
 export const PROJECT_DEADLINE_MS = 30_000;
 
@@ -26,4 +31,12 @@ export const readCloudProject = (
 ): Promise<CloudClipProject> =>
   api.call(async (client) =>
     checkedProject(await client.getClipProject(clipId, { totalTimeoutMs: PROJECT_DEADLINE_MS, ...options })),
+  );
+
+/** Null when the clip has none. */
+export const findCloudProject = (
+  ...asked: Parameters<typeof readCloudProject>
+): Promise<CloudClipProject | null> =>
+  readCloudProject(...asked).catch((thrown) =>
+    toDesktopApiError(thrown).status === 404 ? null : Promise.reject(thrown),
   );

@@ -53,6 +53,8 @@ export class Hydration {
   private async hydrate(): Promise<ClipRecord> {
     const { owned, id, signal } = this;
     const saved = await readSavedEdit(owned, id, signal);
+    if (!saved)
+      throw new Error("This clip was deleted from your cloud library, so it can no longer be opened here.");
     const { project } = saved;
     const before = this.current();
     if (project.revision < (this.revisionOf(before) ?? 0)) throw new Error(OLDER_VERSION);

@@ -1,5 +1,6 @@
 import type { CloudClipRecord } from "#contract/service/clips.ts";
 import { type ClipRecord, clipSchema } from "#model/clip.ts";
+import { fromPnlReading } from "../facts/pnlReading.ts";
 import { type AccountClips, CLOUD_CLIP_ID } from "./accountClips.ts";
 import { editsPending } from "./savedEdit.ts";
 
@@ -57,7 +58,7 @@ const placeholder = (cloud: CloudClipRecord, accountId: string): ClipRecord | un
     symbol: cloud.symbol || cloud.canonical_symbol || "Trade",
     side: cloud.direction === "short" ? "short" : "long",
     quantity: 0,
-    pnl: cloud.pnl?.amount ?? undefined,
+    ...fromPnlReading(cloud.pnl),
     openedAt: cloud.opened_at ?? cloud.captured_at,
     closedAt: cloud.closed_at ?? cloud.captured_at,
     durationSeconds: Math.max(1, (cloud.duration_ms ?? 0) / 1000),

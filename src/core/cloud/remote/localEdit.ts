@@ -1,5 +1,4 @@
 import type { ClipRecord } from "#model/clip.ts";
-import { apiFailure } from "../project/failures.ts";
 import type { AccountClips } from "./accountClips.ts";
 import { editsPending, fieldsOfSavedEdit, importLayout, OLDER_VERSION, readSavedEdit } from "./savedEdit.ts";
 
@@ -19,9 +18,7 @@ export async function refreshLocalEdit(
     return { clip, revision: clip.cloudProject.revision ?? 0, pending: editsPending(clip, accountId) };
   };
 
-  const saved = await readSavedEdit(owned, id, signal).catch((error) =>
-    apiFailure(error).status === 404 ? undefined : Promise.reject(error),
-  );
+  const saved = await readSavedEdit(owned, id, signal);
   const before = current();
   // The cloud copy was deleted: the clip is no longer synced.
   if (!saved) return owned.change(id, { cloudProject: undefined });

@@ -11,6 +11,7 @@ import { testLayout } from "#core/render/testing/testFootage.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { projectObject } from "#simulators/service/library/clipLibrary.ts";
 import { toCreateClipRequest } from "../facts/clipRequests.ts";
+import { toPnlReading } from "../facts/pnlReading.ts";
 import { portableClipMetadata, portableSettings } from "../project/recipe.ts";
 import { RemoteClipLibrary } from "./remoteClipLibrary.ts";
 
@@ -84,6 +85,18 @@ test("a listing brings the clip with its still, at most twice a minute, and neve
   await remote.refresh();
   expect(faults.requests("GET /v1/clips")).toHaveLength(2);
   expect([store.getClips(), existsSync(remote.directoryFor(clip))]).toEqual([[], false]);
+});
+
+test.each([
+  ["EUR", { pnl: 40, pnlUnit: "EUR" }],
+  ["TICKS", { pnl: 40, pnlUnit: "TICKS" }],
+  ["PIPS", {}],
+] as const)("a listed P&L in %s never passes for dollars", async (unit, listed) => {
+  const { remote, cloud, stored } = await setUp();
+  cloud.facts.pnl = toPnlReading(40, unit, true);
+  await remote.refresh();
+  const { pnl, pnlUnit } = stored();
+  expect({ pnl, pnlUnit }).toEqual(listed);
 });
 
 test("a listing never replaces a clip that was recorded here", async () => {
@@ -169,6 +182,7 @@ test.each<[string, (computer: Computer) => unknown]>([
     "invalid verification details",
     ({ cloud }) => Object.assign(cloud.project!.source, { sha256: "../../elsewhere" }),
   ],
+  ["deleted from your cloud library", ({ state, cloud }) => state.clips.remove(cloud)],
   ["invalid editable project details", ({ saveInCloud }) => saveInCloud({ markers: ["no marker"] })],
   [
     "missing its editable camera recording",

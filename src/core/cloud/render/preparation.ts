@@ -4,13 +4,13 @@ import type { ClipRecord, ClipTemplate } from "#model/clip.ts";
 import type { ExportSettings } from "#model/exporting/exportSettings.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
 import type { CloudAccount } from "../cloudAccount.ts";
-import { abortable, apiFailure, CloudRenderTerminal } from "../project/failures.ts";
+import { abortable, CloudRenderTerminal } from "../project/failures.ts";
 import {
   type PreparedInputs,
   prepareCloudRenderInputs,
   prepareRemoteCloudRenderInputs,
 } from "../project/prepareInputs.ts";
-import { readCloudProject } from "../project/savedProject.ts";
+import { findCloudProject, readCloudProject } from "../project/savedProject.ts";
 import { sourceFingerprint } from "../sync/steps/projectRules.ts";
 
 /** From the wish to export a clip to what the service is told of it. */
@@ -88,14 +88,9 @@ async function fromThisComputer(
   const lookup = { signal, totalTimeoutMs: REUSE_LOOKUP_MS };
   const isSynced = hooks.isSynced(clip.id);
   const wasSaved = clip.cloudProject?.accountId === account.session.accountId && !!clip.cloudProject.revision;
-  let unanswered = false;
+  // Undefined when the service did not say.
   const project =
-    isSynced || wasSaved
-      ? await readCloudProject(account.api, clip.id, lookup).catch((error) => {
-          unanswered = apiFailure(error).status !== 404;
-          return undefined;
-        })
-      : undefined;
+    isSynced || wasSaved ? await findCloudProject(account.api, clip.id, lookup).catch(() => undefined) : null;
   const inLibrary =
     isSynced &&
     project?.clip_id === clip.id &&
@@ -107,12 +102,12 @@ async function fromThisComputer(
     ...prepared,
     sourceClipId: inLibrary ? clip.id : undefined,
     localPreview,
-    isBehindCloud: (wasSaved && unanswered) || isBehind(clip, project),
+    isBehindCloud: project ? isBehind(clip, project) : wasSaved && project === undefined,
   };
 }
 
-const isBehind = ({ cloudProject }: ClipRecord, project?: CloudClipProject): boolean =>
-  project !== undefined && project.revision > (cloudProject?.revision ?? project.revision);
+const isBehind = ({ cloudProject }: ClipRecord, project: CloudClipProject): boolean =>
+  project.revision > (cloudProject?.revision ?? project.revision);
 
 async function previewOf(clip: ClipRecord, hooks: PreparationHooks): Promise<string | undefined> {
   const { rawPath, exportPath, segments } = clip;

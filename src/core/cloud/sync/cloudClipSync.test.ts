@@ -8,7 +8,7 @@ import {
   writeFileSync,
 } from "node:fs";
 import { join } from "node:path";
-import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from "vitest";
+import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { seededRandom } from "#core/common/testing/seededRandom.ts";
 import { ffmpeg, greyAt, recordCamera, recordFootage, testFolder } from "#core/render/testing/testFootage.ts";
 import type { ClipRecord, ClipUserEdit } from "#model/clip.ts";
@@ -160,16 +160,28 @@ describe("an upload", () => {
     }
   });
 
-  test("that failed goes on when its wait is over, without being asked", async () => {
-    vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
-    onTestFinished(() => void vi.useRealTimers());
-    service.faults.fail(STORAGE, { status: 503, times: 5 });
+  test.each([
+    ["storage is down", STORAGE, { status: 503, times: 5 }, "error"],
+    ["its token could not be renewed", UPLOADS, { status: 401 }, "blocked"],
+  ])("that failed because %s goes on at the first answer after its wait", async (_, route, fault, state) => {
+    service.faults.fail(route, fault);
     const clip = await upload(rig.addClip());
-    expect(view(clip).error?.code).toBe("upload_retryable");
-    rig.now += 30_000;
-    vi.advanceTimersByTime(30_000);
-    await rig.cloud.idle();
-    expect(view(clip).state).toBe("synced");
+    for (const [milliseconds, expected] of [
+      [29_999, state],
+      [1, "synced"],
+    ] as const) {
+      rig.now += milliseconds;
+      rig.cloud.retryOverdue();
+      await rig.cloud.idle();
+      expect(view(clip).state).toBe(expected);
+    }
+  });
+
+  test.each<[string, Partial<ClipRecord>]>([
+    ["One of this clip's files is missing on this computer.", { rawPath: "/gone/preview.mp4" }],
+    ["This clip's ticker reads like a file path", { symbol: "/ES" }],
+  ])("that fails here does not blame the service: %s", async (sentence, fields) => {
+    expect(view(await upload(rig.addClip(1, fields))).error?.message).toContain(sentence);
   });
 
   test("sends nothing to a session outside the object store, and does not try again", async () => {
@@ -354,6 +366,18 @@ describe("a project", () => {
     expect([savedEnd(clip), count(UPLOADS)]).toEqual([20, 3]);
   });
 
+  test("that another device has saved since stays, and the export is synced and posted all the same", async () => {
+    const clip = await upload(rig.addClip());
+    inCloud(clip)!.project!.revision = 2;
+    editTo(clip, 10);
+    const projectSnapshot = rig.change(clip.id, { exportPath: rig.file(500, ".mp4") });
+    await upload(clip, { source: "export", projectSnapshot, postWhenSynced: true });
+    await rig.later();
+    expect(same(inCloud(clip)?.post?.video, projectSnapshot.exportPath)).toBe(true);
+    expect([view(clip).state, savedEnd(clip), count(SAVE)]).toEqual(["synced", undefined, 1]);
+    expect(rig.clips.get(clip.id)?.cloudProject).toMatchObject({ revision: 1, localEditsPending: true });
+  });
+
   test("of a clip that came from the cloud keeps the recordings there, for their owner alone", async () => {
     const original = await upload(rig.addClip());
     const sourceSha256 = inCloud(original)!.project!.source.sha256;
@@ -373,6 +397,17 @@ describe("a project", () => {
     await upload(clip, { source: "export" });
     expect([savedEnd(clip), inCloud(clip)?.project?.source.sha256]).toEqual([10, sourceSha256]);
     expect(rig.clips.get(clip.id)?.cloudSource?.projectRevision).toBe(2);
+
+    // Behind another device's edit it is refused, until it has been reopened.
+    inCloud(clip)!.project!.revision = 3;
+    const projectSnapshot = rig.change(clip.id, { userEdit: edit(20) });
+    await upload(clip, { source: "export", projectSnapshot });
+    expect(view(clip).error?.message).toContain("Reopen it before syncing");
+    rig.change(clip.id, { userEdit: edit(10), cloudSource: { ...cloudSource, projectRevision: 3 } });
+    await rig.cloud.retry(clip.id);
+    await rig.cloud.idle();
+    expect([view(clip).state, savedEnd(clip)]).toEqual(["synced", 10]);
+
     rig.signIn = signIn(service.staff);
     await expect(rig.cloud.saveProjectEdits(clip.id, { replaceLatest: true })).rejects.toThrow(
       "account that owns",

@@ -151,6 +151,14 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
     if (!this.use.gate.blockedReason()) this.worker.kick();
   }
 
+  /**
+   * To be called whenever the service has answered, which it does at least once a minute while it can be reached. A
+   * timer in its place would use up every attempt during an afternoon without a connection.
+   */
+  retryOverdue(): void {
+    this.worker.retryOverdue();
+  }
+
   async post(clipId: string): Promise<{ clip: PublicClip; view: CloudClipView }> {
     return { clip: await post(this.use, clipId), view: this.view(clipId) };
   }

@@ -1,7 +1,9 @@
 import type { DesktopAccountErrorCode } from "#contract/account/errors.ts";
 import { accountError, isAutoRetryableCode, toDesktopApiError } from "#core/account/index.ts";
+import { describeError, isNodeError } from "#core/common/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { cloudFingerprint } from "../facts/clipRequests.ts";
+import { LocalDetailError } from "../facts/localPathGuard.ts";
 import { UploadError } from "../storage/uploadError.ts";
 import { type EntryPatch, isRunning, type JournalEntry, OUT_OF_QUEUE, VIDEO_OWED } from "./entry.ts";
 import { exportRevision, hasPendingEdits, projectRevision } from "./revisions.ts";
@@ -156,6 +158,9 @@ export function retriedJob(entry: JournalEntry): Job | null {
 }
 
 function upkeep(entry: JournalEntry, getClip: (clipId: string) => ClipRecord | undefined): Job | null {
+  // Refused for a token that could not be renewed just then; its sign-in has lasted.
+  if (entry.state === "blocked" && entry.blocked_reason === "not_signed_in")
+    return entry.attempts < MAX_AUTO_RETRIES ? "upload" : null;
   if (entry.state !== "synced") return null;
   if (FOLLOW_UP_ORDER.some((step) => isDue(step, entry))) return "follow-up";
   const clip = getClip(entry.clip_id);
@@ -201,14 +206,30 @@ const ACCOUNT_REFUSALS: Partial<Record<DesktopAccountErrorCode, BlockedReason>> 
 };
 
 export function failed(thrown: unknown, lastRequestId: string | null): EntryPatch {
+  if (thrown instanceof LocalDetailError) {
+    const message =
+      "This clip's ticker reads like a file path, and those are never sent. Change it in the editor.";
+    return { state: "error", error: accountError("upload_invalid", { message }) };
+  }
   if (thrown instanceof UploadError) {
     const passing = thrown.kind === "transient" || thrown.kind === "session_expired";
     const facts = { message: thrown.message, request_id: lastRequestId };
     return { state: "error", error: accountError(passing ? "upload_retryable" : "upload_invalid", facts) };
   }
   const error = toDesktopApiError(thrown);
+  if (error.code === "internal" && error.status === 0)
+    return { state: "error", error: accountError("upload_retryable", { message: localReason(thrown) }) };
   const blocked_reason = ACCOUNT_REFUSALS[error.code];
   return blocked_reason
     ? { state: "blocked", blocked_reason }
     : { state: "error", error: error.toAccountError() };
+}
+
+/** The service had no part in the failure. The error's own words may name a path, which the page is never told. */
+function localReason(thrown: unknown): string {
+  if (/ENOSPC|No space left/.test(describeError(thrown)))
+    return "This computer's disk is too full to prepare the upload.";
+  return isNodeError(thrown, "ENOENT")
+    ? "One of this clip's files is missing on this computer."
+    : "The upload could not be prepared on this computer.";
 }

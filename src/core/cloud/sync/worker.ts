@@ -32,9 +32,6 @@ const FOLLOW_UP_STEPS: Record<
   post: publishIfAsked,
 };
 
-/** Longer waits end at the next kick, or an afternoon without a connection would use up every attempt. */
-const LONGEST_ALARM_MS = 120_000;
-
 interface InFlight {
   clipId: string;
   abort: AbortController;
@@ -52,7 +49,6 @@ export class Worker {
   private readonly retryAfter = new Map<string, number>();
   /** Deletions that run beside the drain. */
   private readonly deleting = new Set<string>();
-  private alarm: NodeJS.Timeout | undefined;
   private disposed = false;
 
   constructor(
@@ -62,6 +58,10 @@ export class Worker {
 
   kick(): void {
     this.draining ??= Promise.resolve().then(() => this.drain());
+  }
+
+  retryOverdue(): void {
+    if (Math.min(...this.retryAfter.values()) <= this.use.clock.now()) this.kick();
   }
 
   forgetBackoff(clipId: string): void {
@@ -128,7 +128,6 @@ export class Worker {
 
   dispose(): void {
     this.disposed = true;
-    clearTimeout(this.alarm);
     if (this.inFlight) void this.stop(this.inFlight.clipId, "restart");
   }
 
@@ -144,15 +143,7 @@ export class Worker {
     } finally {
       this.inFlight = undefined;
       this.draining = undefined;
-      this.setAlarm();
     }
-  }
-
-  /** The page promises that a failed upload goes on by itself. */
-  private setAlarm(): void {
-    clearTimeout(this.alarm);
-    const wait = Math.min(...this.retryAfter.values()) - this.use.clock.now();
-    if (!this.disposed && wait <= LONGEST_ALARM_MS) this.alarm = setTimeout(() => this.kick(), wait).unref();
   }
 
   private pick() {
@@ -203,8 +194,8 @@ export class Worker {
       if (outcome.error) {
         const { code, request_id } = outcome.error;
         logger.warn("upload_failed", { clip_id, code, request_id, reason: describeError(thrown) });
-        this.backOff(clip_id, journal.of(clip_id).attempts);
       }
+      if (!intent) this.backOff(clip_id, journal.of(clip_id).attempts);
       await journal.update(clip_id, outcome);
       return false;
     }

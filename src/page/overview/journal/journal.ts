@@ -124,6 +124,8 @@ function measure(clip: ClipRecord): JournalTrade | undefined {
   const { pnl, pnlUnit: unit } = clip;
   if (Number.isNaN(closedAt) || typeof pnl !== "number" || !Number.isFinite(pnl)) return;
   if (!unit || !JOURNAL_UNITS.includes(unit)) return;
+  // Only listed by the cloud: it may be a merge of trades that are counted already.
+  if (clip.cloudSource && !clip.rawPath) return;
   return { clip, closedAt, day: journalDateKey(new Date(closedAt)), pnl, unit };
 }
 

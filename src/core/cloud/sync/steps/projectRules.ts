@@ -58,15 +58,10 @@ export function planSave(
   const { revision } = existing;
   const basedOn = explicit?.expectedRevision ?? reuse?.expectedRevision ?? knownRevision ?? revision;
   const expectedRevision = explicit?.replaceLatest ? revision : basedOn;
-  if (expectedRevision !== revision && explicit)
+  if (expectedRevision !== revision)
     throw new ProjectConflict(
       "This project was edited on another device. Review the newer cloud version before replacing it.",
       revision,
-    );
-  if (expectedRevision !== revision && reuse)
-    throw new UploadError(
-      "rejected",
-      "This project was edited on another device. Reopen it before syncing these edits.",
     );
   return { type: "save", expectedRevision, recordingsOf: same };
 }

@@ -4,7 +4,12 @@ import type { CloudClipProject, PutProjectRequest } from "#contract/service/clip
 import { toDesktopApiError } from "#core/account/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { CloudRenderFallback } from "../../project/failures.ts";
-import { checkedProject, PROJECT_DEADLINE_MS, readCloudProject } from "../../project/savedProject.ts";
+import {
+  checkedProject,
+  findCloudProject,
+  PROJECT_DEADLINE_MS,
+  readCloudProject,
+} from "../../project/savedProject.ts";
 import type { PreparedCloudProject, UploadRequest } from "../../sources/uploadSource.ts";
 import { throwIfAborted, UploadError } from "../../storage/uploadError.ts";
 import type { Collaborators } from "../collaborators.ts";
@@ -32,9 +37,7 @@ export async function sendProject(
   const prepared = await sources.project(clip, request, signal);
   throwIfAborted(signal);
   prepared.assertOwner();
-  const existing = await readCloudProject(api, clip.id, { signal }).catch((thrown) =>
-    toDesktopApiError(thrown).status === 404 ? null : Promise.reject(thrown),
-  );
+  const existing = await findCloudProject(api, clip.id, { signal });
   prepared.assertOwner();
   // The receipt of a snapshot may be older than this computer's last save.
   const known = Math.max(clip.cloudProject?.revision ?? 0, journal.of(clip.id).project_revision ?? 0);

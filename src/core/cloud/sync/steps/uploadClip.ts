@@ -1,13 +1,14 @@
 import { describeError } from "#core/common/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { CloudRenderFallback, SourceChanged } from "../../project/failures.ts";
-import type { UploadRequest, UploadSource } from "../../sources/uploadSource.ts";
+import { refusal, type UploadRequest, type UploadSource } from "../../sources/uploadSource.ts";
 import { throwIfAborted, UploadError } from "../../storage/uploadError.ts";
 import type { Collaborators } from "../collaborators.ts";
 import type { JournalEntry } from "../entry.ts";
 import { isProjectOwed } from "../queueRules.ts";
 import { exportRevision, projectRevision } from "../revisions.ts";
 import { sendFacts } from "./cloudRecord.ts";
+import { ProjectConflict } from "./projectRules.ts";
 import { sendProject } from "./projectSave.ts";
 import { transfer } from "./transfer.ts";
 
@@ -118,17 +119,31 @@ async function sendOwedProject(
   const clip = snapshot ?? live;
   const project_fingerprint = projectRevision(clip, request.includeMediaTracks);
   let saved = snapshot ? entry.project_fingerprint !== project_fingerprint : isProjectOwed(entry, live);
+  // A snapshot that arrived meanwhile waits for the next run.
+  const dropSnapshot = async () => {
+    if (snapshot && journal.of(clip.id).project_snapshot === snapshot)
+      await journal.update(clip.id, { project_snapshot: null });
+  };
   try {
     if (saved) await sendProject(use, clip, request, signal);
   } catch (error) {
-    if (!(error instanceof CloudRenderFallback) || error instanceof SourceChanged) throw error;
-    // Too long or too large to be edited elsewhere; its video is in the cloud all the same.
-    logger.info("cloud_clip_project_skipped", { clip_id: clip.id, reason: error.reason });
-    await journal.update(clip.id, { project_fingerprint, project_revision: null });
+    // Which of two computers' edits stays is the trader's to say, in the editor.
+    const contested = error instanceof ProjectConflict;
+    if (contested && clip.cloudSource) {
+      await dropSnapshot();
+      throw refusal("This project was edited on another device. Reopen it before syncing these edits.");
+    }
+    // Too long or too large to be edited elsewhere.
+    const unfit = error instanceof CloudRenderFallback && !(error instanceof SourceChanged);
+    if (!contested && !unfit) throw error;
+    // Its video is in the cloud all the same.
+    logger.info("cloud_clip_project_skipped", {
+      clip_id: clip.id,
+      reason: unfit ? error.reason : "conflict",
+    });
+    await journal.update(clip.id, { project_fingerprint, ...(unfit && { project_revision: null }) });
     saved = false;
   }
-  // A snapshot that arrived meanwhile waits for the next run.
-  if (snapshot && journal.of(clip.id).project_snapshot === snapshot)
-    await journal.update(clip.id, { project_snapshot: null });
+  await dropSnapshot();
   return saved;
 }
