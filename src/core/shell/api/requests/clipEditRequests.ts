@@ -58,10 +58,9 @@ export function clipEditRequests(
         userEdit,
         cloudProject: receiptAfterEdit(latest, userEdit, account?.session.accountId),
       }));
-      const edited = await media.adopt(stored);
-      await sweepProxies(edited);
+      await sweepProxies(await media.adopt(stored));
       projects.changed(id);
-      return edited;
+      return clips.current(id);
     },
 
     async setClipSymbol(id, symbol) {
@@ -78,7 +77,8 @@ export function clipEditRequests(
         console.warn(`[ipc] the cloud copy of ${id} kept its old ticker: ${describeError(error)}`);
         return "failed" as const;
       });
-      return { clip: renamed, cloud: cloud ?? "not-synced" };
+      // The page puts the answer in place of its record, and may have saved an edit while the service took its time.
+      return { clip: clips.current(id), cloud: cloud ?? "not-synced" };
     },
 
     ensureClipPreview: (id) => media.ensurePreview(clips.current(id)),
