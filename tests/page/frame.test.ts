@@ -129,7 +129,10 @@ describe("a guided tour", () => {
 
     await button("Replay page tutorial").click();
     await panel().getByText("1 / 3").waitFor();
-    expect(await page.evaluate(() => document.activeElement?.id)).toBe("velmora-tutorial-panel");
+    const focusedId = () => page.evaluate(() => document.activeElement?.id);
+    await expect.poll(focusedId).toBe("velmora-tutorial-panel");
+    await button("Replay page tutorial").click();
+    await expect.poll(focusedId).toBe("velmora-tutorial-panel");
   });
 
   test("of the source picker is skipped by Escape, which leaves the picker open", async () => {

@@ -7,6 +7,8 @@ export function useCaptureShortcut(enabled: boolean): void {
     if (!enabled || !(event.metaKey || event.ctrlKey) || !event.shiftKey || event.key.toLowerCase() !== "r")
       return;
     event.preventDefault();
+    // Held a moment too long, it would end the session and open the picker for the next.
+    if (event.repeat) return;
     const { boot, stopCapture, setSourcePickerOpen } = useVelmoraStore.getState();
     if (isCaptureActive(boot)) void stopCapture();
     else setSourcePickerOpen(true);

@@ -45,7 +45,11 @@ export function TutorialPanel({
   const broughtIntoView = useRef("");
   const stepKey = `${tutorial}/${step.id}`;
   useLayoutEffect(() => {
-    if (broughtIntoView.current !== stepKey && needsScrolling(target, viewport)) {
+    // Measured now: while no tour is open, nobody follows its targets as the page scrolls.
+    if (
+      broughtIntoView.current !== stepKey &&
+      needsScrolling(target.element.getBoundingClientRect(), viewport)
+    ) {
       target.element.scrollIntoView({ block: "center", inline: "nearest", behavior: "instant" });
     }
     broughtIntoView.current = stepKey;

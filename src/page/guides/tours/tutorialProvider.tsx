@@ -41,6 +41,7 @@ function AccountTutorial({
   const [problem, setProblem] = useState<string>();
   const saveUnderWay = useRef(false);
   const focusPanel = useRef(false);
+  const [replays, setReplays] = useState(0);
 
   useEffect(() => {
     const missing = progressToTakeOver(
@@ -81,9 +82,11 @@ function AccountTutorial({
     }
   };
 
-  const replay = () => {
+  const replay = async () => {
+    await save({ status: "active", step: TUTORIALS[tutorial].steps[0]!.id });
+    // A new panel comes into view and takes the focus, also where the tour stood at its first step already.
     focusPanel.current = true;
-    void save({ status: "active", step: TUTORIALS[tutorial].steps[0]!.id });
+    setReplays((count) => count + 1);
   };
 
   return (
@@ -91,6 +94,7 @@ function AccountTutorial({
       {children}
       {screen && target && (
         <TutorialPanel
+          key={replays}
           tutorial={tutorial}
           target={target}
           screen={screen}
