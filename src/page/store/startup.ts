@@ -58,7 +58,6 @@ export const startupActions: ActionGroup<"initialize" | "setView" | "dismissToas
         editorClip: undefined,
         layoutPickerClipId: undefined,
         exportDialog: undefined,
-        savingClipEdit: false,
         ...(view === "library" && { unseenClipIds: [] }),
       });
     },

@@ -90,7 +90,6 @@ export interface AppFields {
   editorClip?: ClipRecord;
   /** The clip whose saved cloud edits are being fetched. */
   cloudProjectLoadingId?: string;
-  savingClipEdit: boolean;
   clipEditError?: string;
   /** In merge order. */
   mergeSelection: string[];
@@ -194,7 +193,6 @@ export const initialFields = (): AppFields => ({
   diagnosticFrameSaving: false,
   diagnosticsCopying: false,
   helperRestarting: false,
-  savingClipEdit: false,
   mergeSelection: [],
   mergeInFlight: false,
   layoutDraftDirty: false,

@@ -63,10 +63,11 @@ test("an undo while the save is under way is saved too, also when the editor is 
 const PROVISIONAL = {
   durationSeconds: 50,
   rawPath: undefined,
+  segments: [],
   autoEdit: { sourceDurationSeconds: 50, estimatedDurationSeconds: 50, segments: [segment(0, 50)] },
 };
-const { durationSeconds, autoEdit } = plannedClip();
-const FINISHED = { durationSeconds, autoEdit, webcamPath: "/camera.webm", webcamOffsetSeconds: 1 };
+const { durationSeconds, autoEdit, rawPath } = plannedClip();
+const FINISHED = { durationSeconds, autoEdit, rawPath, webcamPath: "/camera.webm", webcamOffsetSeconds: 1 };
 
 test("a clip opened before its footage arrived takes the finished record, and saves nothing", async () => {
   const { document, core, update } = await open(PROVISIONAL);
@@ -92,6 +93,21 @@ test("what was edited before the footage arrived stays, on the finished plan, an
   });
   document.undo();
   expect(document.state).toMatchObject({ sourceDurationSeconds: 40, elements: [{ kind: "webcam" }] });
+});
+
+test("also when the editor was left before the footage arrived", async () => {
+  const { document, core, update } = await open(PROVISIONAL);
+  document.run((state) => setAspect(state, "9:16"));
+  void document.close();
+  await pass(5000);
+  update(FINISHED);
+  await pass(1000);
+  expect(core.clip.userEdit).toMatchObject({
+    aspect: "9:16",
+    segments: autoEdit!.segments,
+    webcam: { endSeconds: 40 },
+  });
+  expect(ClipDocument.of(core.clip)).not.toBe(document);
 });
 
 test("another edit in the record does not replace one that is being worked on", async () => {
@@ -133,6 +149,15 @@ test("a failed save that is undone is saved over, for the core may hold it", asy
   await pass(10_000);
   expect(core.saves.map(({ segments }) => segments.length)).toEqual([3, 2]);
   expect(document.store.getState().saveError).toBeUndefined();
+});
+
+test("a failure that comes after the editor was left is told in a toast", async () => {
+  const { document } = await open();
+  document.reportFailure("Not posted", "Refused.");
+  expect([document.store.getState().notice, toastTitles()]).toEqual(["Refused.", []]);
+  await document.close();
+  document.reportFailure("Not posted", "Refused.");
+  expect(toastTitles()).toEqual(["Not posted"]);
 });
 
 test("before an export the edit is stored, also that of a clip never edited, and only once", async () => {

@@ -1,7 +1,7 @@
 import { createStore } from "zustand";
 import type { ClipRecord } from "#model/clip.ts";
 import { canRedo, canUndo, createHistory, type HistoryAction } from "../../logic/history.ts";
-import { useVelmoraStore } from "../../store/index.ts";
+import { hasMedia, useVelmoraStore } from "../../store/index.ts";
 import { pushToast } from "../../store/toasts.ts";
 import type { EditOperation, EditorState } from "../model/document.ts";
 import { documentsEqual } from "../model/equality.ts";
@@ -28,7 +28,7 @@ export interface DocumentState {
 export const isDirty = ({ history, stored }: DocumentState): boolean =>
   !documentsEqual(history.present, stored);
 
-/** The documents on screen, and those that were left before their edit could be saved. */
+/** The documents on screen, and those that were left before their edit could be saved for good. */
 const held = new Map<string, ClipDocument>();
 
 /** One clip's edit with its history. Every change goes through here, and is saved soon after. */
@@ -83,8 +83,14 @@ export class ClipDocument {
     this.scheduleSave();
     const { saveError } = this.store.getState();
     if (!saveError || this.onScreen || !held.has(this.clip.id)) return;
-    const message = `${saveError} Your edit is kept while Velmora stays open, and is saved as soon as it can be.`;
-    useVelmoraStore.setState((state) => ({ toasts: pushToast(state, "error", "Edit not saved", message) }));
+    const kept = "Your edit is kept while Velmora stays open, and is saved as soon as it can be.";
+    this.reportFailure("Edit not saved", `${saveError} ${kept}`);
+  }
+
+  /** For work that can outlast the screen: the notice while there is one to read it, else a toast. */
+  reportFailure(title: string, message: string): void {
+    if (this.onScreen) this.notify(message);
+    else useVelmoraStore.setState((state) => ({ toasts: pushToast(state, "error", title, message) }));
   }
 
   /** One undo step when the operation is accepted; its refusal becomes the notice. */
@@ -160,12 +166,18 @@ export class ClipDocument {
 
   private scheduleSave(): void {
     clearTimeout(this.timer);
-    if (this.store.getState().saving || !held.has(this.clip.id)) return;
+    const { clip, saving, saveError } = this.store.getState();
+    if (saving || !held.has(clip.id)) return;
     if (this.dirty && toUserEdit(this.state)) {
-      this.timer = setTimeout(() => void this.write(), this.onScreen ? AUTOSAVE_MS : RETRY_UNSEEN_MS);
+      this.timer = setTimeout(
+        () => void this.write(),
+        saveError && !this.onScreen ? RETRY_UNSEEN_MS : AUTOSAVE_MS,
+      );
       return;
     }
-    if (!this.onScreen) this.letGo();
+    // An edit of the provisional plan has yet to be carried over to the footage.
+    const provisional = clip.userEdit && !hasMedia(clip);
+    if (!this.onScreen && !provisional) this.letGo();
   }
 
   private async write(): Promise<void> {

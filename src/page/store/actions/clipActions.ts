@@ -38,15 +38,12 @@ export const clipActions: ActionGroup<
   },
 
   async saveClipEdit(clipId, edit) {
-    set({ savingClipEdit: true, clipEditError: undefined });
+    set({ clipEditError: undefined });
     try {
       const clip = await desktop().saveClipEdit(clipId, edit);
-      set((state) => ({ ...withClip(state, clip), savingClipEdit: false }));
+      set((state) => withClip(state, clip));
     } catch (error) {
-      set({
-        savingClipEdit: false,
-        clipEditError: errorMessage(error, "Velmora could not save that edit."),
-      });
+      set({ clipEditError: errorMessage(error, "Velmora could not save that edit.") });
     }
   },
 

@@ -52,7 +52,7 @@ export function PostControls() {
   };
   const removePost = async () => {
     const outcome = await unpostClip(publicId ?? clipId);
-    if (!outcome.ok) return editor.document.notify(outcome.message);
+    if (!outcome.ok) return editor.document.reportFailure("Post not removed", outcome.message);
     setRemoved(true);
     checkAgain();
   };
@@ -121,8 +121,8 @@ async function exportAndUpload(editor: Editor, setPhase: (phase: PostPhase) => v
   const { template } = screen.getState();
   const { boot, exportForUpload } = useVelmoraStore.getState();
   const layout = boot?.layouts.find(({ id }) => id === clip.userEdit?.selectedLayoutId);
-  const succeeded = (outcome: { ok: boolean; message?: string }) => {
-    document.notify(outcome.message);
+  const succeeded = (outcome: { ok: true } | { ok: false; message: string }) => {
+    if (!outcome.ok) document.reportFailure(`${clip.symbol} was not posted`, outcome.message);
     return outcome.ok;
   };
   if (clipNeedsExport(clip, template, layout)) {
