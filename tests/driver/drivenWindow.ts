@@ -151,6 +151,11 @@ export class DrivenWindow {
     await this.stroke(keyStroke(keys));
   }
 
+  /** Keeps a key down until it has come so many times. */
+  async hold(keys: string, times: number): Promise<void> {
+    await this.stroke(keyStroke(keys), times);
+  }
+
   /** A PNG of what the page shows, also written to `path` when one is given. */
   async screenshot(path?: string): Promise<Buffer> {
     const { data } = await this.command<{ data: string }>("Page.captureScreenshot", { format: "png" });
@@ -239,8 +244,10 @@ export class DrivenWindow {
     await this.command("Input.dispatchMouseEvent", { type, ...spot, ...button });
   }
 
-  private async stroke(stroke: KeyStroke): Promise<void> {
-    await this.command("Input.dispatchKeyEvent", { type: stroke.text ? "keyDown" : "rawKeyDown", ...stroke });
+  private async stroke(stroke: KeyStroke, times = 1): Promise<void> {
+    const type = stroke.text ? "keyDown" : "rawKeyDown";
+    for (let time = 0; time < times; time++)
+      await this.command("Input.dispatchKeyEvent", { type, ...stroke, autoRepeat: time > 0 });
     await this.command("Input.dispatchKeyEvent", { type: "keyUp", ...stroke, text: undefined });
   }
 }

@@ -82,7 +82,7 @@ export async function openInEditor(page: DrivenWindow, { symbol }: ClipRecord): 
   await page.waitForText("exports as");
 }
 
-export const storedClip = async (page: DrivenWindow, { id }: ClipRecord): Promise<ClipRecord> =>
+export const storedClip = async (page: DrivenWindow, { id }: Pick<ClipRecord, "id">): Promise<ClipRecord> =>
   (await ask(page, "bootstrap")).clips.find((clip) => clip.id === id)!;
 
 export const boxOf = (page: DrivenWindow, selector: string): Promise<Rect> =>

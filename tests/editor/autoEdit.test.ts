@@ -1,57 +1,41 @@
-import { execFileSync } from "node:child_process";
-import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
+import { mkdtempSync, readdirSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { ClipRecord } from "#model/clip.ts";
+import { clipFolder, editableClip, ffmpeg, storedClip, writeLibrary } from "../driver/editor.ts";
 import { type DrivenApplication, type DrivenWindow, startApplication, waitUntil } from "../driver/index.ts";
 import { ask } from "../driver/simulatedChart.ts";
 
 const home = mkdtempSync(join(tmpdir(), "velmora-autoedit-"));
-const clipsRoot = join(home, "Videos/Velmora/Clips");
-const [MINUTE, WIDE_MINUTE, TWO_SECONDS, THREE_SECONDS] = [1, 2, 3, 4].map(
-  (number) => `0b8f2a34-5a0e-4c8e-9d2b-00000000000${number}`,
-) as [string, string, string, string];
 
 let application: DrivenApplication;
 let page: DrivenWindow;
 
-const clipOf = async (id: string) => (await ask(page, "bootstrap")).clips.find((clip) => clip.id === id)!;
+const clipOf = (id: string) => storedClip(page, { id });
 
 /** A trade from the first sixth of its recording to the last. */
-function record(id: string, seconds: number, width: number): ClipRecord {
-  const directory = join(clipsRoot, id);
-  const rawPath = join(directory, "preview.mp4");
-  mkdirSync(directory, { recursive: true });
-  const picture = ["-f", "lavfi", "-i", `testsrc=s=${width}x90:r=30:d=${seconds}`, "-pix_fmt", "yuv420p"];
-  execFileSync("ffmpeg", ["-v", "error", ...picture, "-preset", "ultrafast", rawPath]);
-  return {
-    id,
-    symbol: "ES1!",
-    side: "long",
-    quantity: 1,
-    openedAt: "2026-01-02T10:00:10.000Z",
-    closedAt: "2026-01-02T10:00:50.000Z",
-    durationSeconds: seconds,
-    segments: [],
-    hasGaps: false,
-    rawPath,
+function record(seconds: number, width: number): ClipRecord {
+  const clip = editableClip(home, "ES1!", seconds, [], {
     recordedSize: { width, height: 90 },
-    vault: {
-      directory,
-      adoptedAt: "2026-01-02T10:01:00.000Z",
-      fileCount: 1,
-      sourceBytes: 1,
-      cameraCopied: false,
-    },
-    template: "clean",
+    autoEdit: undefined,
     markers: [
       { id: "in", type: "entry", offsetSeconds: seconds / 6, label: "Entry" },
       { id: "out", type: "exit", offsetSeconds: (seconds / 6) * 5, label: "Exit" },
     ],
-    status: "raw",
-  };
+  });
+  const picture = ["-f", "lavfi", "-i", `testsrc=s=${width}x90:r=30:d=${seconds}`, "-pix_fmt", "yuv420p"];
+  ffmpeg(...picture, "-preset", "ultrafast", clip.rawPath!);
+  return clip;
 }
+
+const clips = [record(60, 160), record(60, 320), record(2, 160), record(3, 160)];
+const [MINUTE, WIDE_MINUTE, TWO_SECONDS, THREE_SECONDS] = clips.map(({ id }) => id) as [
+  string,
+  string,
+  string,
+  string,
+];
 
 async function start(): Promise<void> {
   application = await startApplication({ home });
@@ -59,14 +43,7 @@ async function start(): Promise<void> {
 }
 
 beforeAll(async () => {
-  const clips = [
-    record(MINUTE, 60, 160),
-    record(WIDE_MINUTE, 60, 320),
-    record(TWO_SECONDS, 2, 160),
-    record(THREE_SECONDS, 3, 160),
-  ];
-  mkdirSync(join(home, "user-data"));
-  writeFileSync(join(home, "user-data/velmora-state.json"), JSON.stringify({ schemaVersion: 4, clips }));
+  writeLibrary(home, clips);
   await start();
 });
 afterAll(async () => {
@@ -97,7 +74,7 @@ test("a merged clip is exported like any other", async () => {
 
 test("a merge cut off by the end of the application leaves nothing half-made", async () => {
   const { clipId } = await ask(page, "mergeClips", [MINUTE, WIDE_MINUTE]);
-  const folder = join(clipsRoot, clipId);
+  const folder = clipFolder(home, clipId);
   await waitUntil("the merge to write", () => readdirSync(folder).length > 0, 30_000);
   process.kill(application.pid!, "SIGKILL");
   await application.ended;

@@ -10,7 +10,7 @@ import {
 } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import type { ClipRecord, ClipUserEdit } from "#model/clip.ts";
 import { segment } from "#page/editor/testing/plannedClip.ts";
 import {
@@ -40,6 +40,7 @@ const played = editableClip(home, "NQ", 40, PLAN);
 const edited = editableClip(home, "ES", 40, PLAN);
 const fast = editableClip(home, "CL", 40, [segment(0, 1), segment(2, 38), segment(39, 40)]);
 const broken = editableClip(home, "GC", 40, PLAN);
+const keyed = editableClip(home, "YM", 40, PLAN);
 const VIDEO_LANE = ".ce-lane[data-kind=video]";
 
 let application: DrivenApplication;
@@ -57,9 +58,10 @@ beforeAll(async () => {
   film(played.rawPath!, " -b:v 8M -maxrate 8M -bufsize 8M -x264-params filler=1");
   film(edited.rawPath!);
   edited.webcamPath = join(clipFolder(home, edited.id), "camera.mp4");
-  for (const path of [edited.webcamPath, fast.rawPath!]) copyFileSync(edited.rawPath!, path);
+  keyed.webcamPath = edited.webcamPath;
+  for (const path of [edited.webcamPath, fast.rawPath!, keyed.rawPath!]) copyFileSync(edited.rawPath!, path);
   writeFileSync(broken.rawPath!, "not a video");
-  writeLibrary(home, [played, edited, fast, broken]);
+  writeLibrary(home, [played, edited, fast, broken, keyed]);
   await start();
 });
 afterAll(async () => {
@@ -148,7 +150,31 @@ const rowsOf = ({ tracks, elements }: ClipUserEdit) =>
 const regionOf = ({ elements }: ClipUserEdit) =>
   elements!.flatMap((element) => (element.kind === "region" ? rounded(...Object.values(element.frame)) : []));
 
-test.each<[string, () => Promise<unknown>, (edit: ClipUserEdit) => unknown, unknown]>([
+type Step = [
+  name: string,
+  act: () => Promise<unknown>,
+  read: (edit: ClipUserEdit) => unknown,
+  expected: unknown,
+];
+
+const isOneStep =
+  (clip: ClipRecord) =>
+  async (...[, act, read, expected]: Step) => {
+    const stored = async () => {
+      await keys("Control+s");
+      return { ...(await savedEdit(page, clip)), updatedAt: "" };
+    };
+    const before = await stored();
+    await act();
+    const after = await stored();
+    expect(read(after)).toEqual(expected);
+    await keys("Control+z");
+    expect(await stored()).toEqual(before);
+    await keys("Control+Shift+z");
+    expect(await stored()).toEqual(after);
+  };
+
+test.each<Step>([
   ["S splits at the playhead", () => keys("Shift+ArrowRight", "s"), cut, "0-1@1 1-10@1 20-30@2"],
   ["M merges", () => keys("Home", "m"), cut, "0-10@1 20-30@2"],
   [
@@ -239,19 +265,116 @@ test.each<[string, () => Promise<unknown>, (edit: ClipUserEdit) => unknown, unkn
     ({ selectedLayoutId }) => selectedLayoutId,
     "builtin-square-post",
   ],
-])("%s is one step, undone and redone", async (_, act, read, expected) => {
-  const stored = async () => {
-    await keys("Control+s");
-    return { ...(await savedEdit(page, edited)), updatedAt: "" };
-  };
-  const before = await stored();
-  await act();
-  const after = await stored();
-  expect(read(after)).toEqual(expected);
-  await keys("Control+z");
-  expect(await stored()).toEqual(before);
-  await keys("Control+Shift+z");
-  expect(await stored()).toEqual(after);
+])("%s is one step, undone and redone", isOneStep(edited));
+
+/** Goes to a control by the Tab key, and presses these keys there. */
+async function keysAt(selector: string, ...strokes: string[]): Promise<void> {
+  const reached = () => page.evaluate((wanted: string) => document.activeElement!.matches(wanted), selector);
+  await waitUntil(`the Tab key to reach ${selector}`, async () => {
+    for (let stop = 0; stop < 30 && !(await reached()); stop++) await keys("Tab");
+    return reached();
+  });
+  await keys(...strokes);
+}
+const labelled = (label: string) => `[aria-label="${label}"]`;
+const choice = (position: number) => `.ce-section:first-child > .ce-choice:nth-of-type(${position})`;
+const holdAt = (selector: string, stroke: string, times: number) =>
+  keysAt(selector).then(() => page.hold(stroke, times));
+const chooseNext = async (menu: string) => {
+  await keysAt(menu, "Enter");
+  await page.waitFor("the menu", () => document.activeElement?.ariaChecked === "true");
+  await keys("ArrowDown", "Enter");
+};
+
+describe("by the keyboard alone", () => {
+  beforeAll(() => openInEditor(page, keyed));
+
+  test.each<Step>([
+    [
+      "a speed",
+      () => keysAt(".ce-segment", "Enter").then(() => chooseNext(".ce-speed")),
+      cut,
+      "0-10@1.5 20-30@2",
+    ],
+    [
+      "a caption",
+      async () => {
+        await keysAt(choice(1), "Enter");
+        await page.type("Hi");
+        await keysAt(".vl-dialog .vl-button--primary", "Enter");
+      },
+      captionRange,
+      [0, 3],
+    ],
+    [
+      "its place",
+      () => holdAt(".ce-caption", "Alt+ArrowUp", 20),
+      ({ overlays: [first] }) => rounded(first!.x!, first!.y!),
+      [0.5, 0.7],
+    ],
+    ["its end", () => holdAt(".ce-bar[data-kind=text]", "Alt+Shift+ArrowRight", 12), captionRange, [0, 5]],
+    ["its time", () => holdAt(".ce-bar[data-kind=text]", "Alt+ArrowRight", 12), captionRange, [2, 7]],
+    [
+      "a pinned region",
+      async () => {
+        await keysAt(choice(2), "Enter");
+        await page.hold("Alt+ArrowLeft", 10);
+        await page.hold("Alt+Shift+ArrowDown", 10);
+        expect(await accessibilityFaults(page)).toEqual([]);
+        await keys("Enter");
+        expect(await page.evaluate("document.activeElement.ariaLabel")).toBe("Region");
+      },
+      regionOf,
+      [0.3, 0.4, 0.2, 0.3],
+    ],
+    ["its size", () => holdAt(".ce-region", "Alt+Shift+ArrowRight", 20), regionOf, [0.3, 0.4, 0.4, 0.3]],
+    [
+      "a row",
+      () => keysAt(".ce-rows--foot button", "Enter"),
+      rowsOf,
+      "Camera:webcam Video: Row 1:region,text Row 2:",
+    ],
+    [
+      "a bar to it",
+      async () => {
+        await keysAt(".ce-bar[data-kind=region]", "Alt+ArrowDown");
+        expect(await page.evaluate("document.activeElement.dataset.kind")).toBe("region");
+      },
+      rowsOf,
+      "Camera:webcam Video: Row 1:text Row 2:region",
+    ],
+    [
+      "a row removed",
+      () => keysAt(labelled("Remove this row"), "Enter"),
+      rowsOf,
+      "Camera:webcam Video: Row 2:region",
+    ],
+    [
+      "the camera's place",
+      () => holdAt(".ce-camera", "Alt+ArrowRight", 16),
+      ({ webcam }) => rounded(webcam!.placement!.frame.x),
+      [0.2],
+    ],
+    [
+      "its lane removed",
+      () => keysAt(".ce-bar[data-kind=webcam]", "Enter", "Delete"),
+      ({ webcam }) => webcam,
+      undefined,
+    ],
+    ["and added", () => keysAt(choice(3), "Enter"), ({ webcam }) => webcam?.endSeconds, 40],
+    [
+      "a shape",
+      () => keysAt("#ce-tab-elements", "ArrowRight").then(() => keysAt(choice(1), "Enter")),
+      ({ aspect }) => aspect,
+      "9:16",
+    ],
+    [
+      "a layout",
+      () => chooseNext("[data-tour=editor-layouts]"),
+      ({ selectedLayoutId }) => selectedLayoutId,
+      expect.stringMatching(/^builtin/),
+    ],
+  ])("%s is one step, undone and redone", isOneStep(keyed));
 });
 
 test("Auto Edit is offered for reverting until the next edit", async () => {

@@ -8,6 +8,8 @@ import type { Editor } from "./editor.ts";
 
 const STEP_SECONDS = 0.1;
 const LARGE_STEP_SECONDS = 1;
+/** Escape also closes what else is open, and with Ctrl a C copies the message that is selected. */
+const KEYS_PASSED_ON = ["escape", "c", "v"];
 
 /** Undo, redo and save: they act on the document also from inside a field or one of the editor's dialogs. */
 export function onCommandKey({ document }: Editor, event: KeyboardEvent): void {
@@ -24,10 +26,10 @@ export function onScreenKey(editor: Editor, event: KeyboardEvent): void {
   if (editor.screen.getState().autoEditRun) return;
   onCommandKey(editor, event);
   if (event.defaultPrevented || isTyping(event)) return;
-  const act = singleKeys(editor, event.shiftKey)[event.key.toLowerCase()];
+  const key = event.key.toLowerCase();
+  const act = singleKeys(editor, event.shiftKey)[key];
   if (!act) return;
-  // Escape also closes what else is open, such as a guided tour.
-  if (event.key !== "Escape") event.preventDefault();
+  if (!KEYS_PASSED_ON.includes(key)) event.preventDefault();
   act();
 }
 

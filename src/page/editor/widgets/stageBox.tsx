@@ -1,8 +1,9 @@
-import type { PointerEvent, ReactNode } from "react";
+import type { KeyboardEvent, PointerEvent, ReactNode } from "react";
 import type { Rect } from "#model/geometry.ts";
 import { boxStyle } from "../../logic/boxStyle.ts";
 import { clamp } from "../../logic/layoutGeometry.ts";
 import { classes, startDrag } from "../../ui/index.ts";
+import { keyDrag, steppedRect } from "./keyDrag.ts";
 
 interface Point {
   x: number;
@@ -55,11 +56,7 @@ export function StageBox(props: StageBoxProps) {
     });
   };
   const move = (press: PointerEvent) =>
-    drag(press, (_, travel) => ({
-      ...frame,
-      x: clamp(frame.x + travel.x, 0, 1 - frame.width),
-      y: clamp(frame.y + travel.y, 0, 1 - frame.height),
-    }));
+    drag(press, (_, travel) => steppedRect(frame, { ...travel, resizes: false }));
   const resize = (press: PointerEvent, corner: (typeof CORNERS)[number]) => {
     const anchor = {
       x: frame.x + (corner.includes("w") ? frame.width : 0),
@@ -67,6 +64,8 @@ export function StageBox(props: StageBoxProps) {
     };
     drag(press, (pointer) => rectBetween(anchor, pointer));
   };
+  const moveByKey = (event: KeyboardEvent) =>
+    keyDrag(event, (step) => onFrame(steppedRect(frame, step)), onCommit);
 
   return (
     <button
@@ -76,6 +75,7 @@ export function StageBox(props: StageBoxProps) {
       aria-pressed={selected}
       style={boxStyle(frame, cornerRadius)}
       onPointerDown={move}
+      onKeyDown={moveByKey}
       onClick={onSelect}
     >
       {children}

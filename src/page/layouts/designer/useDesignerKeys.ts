@@ -1,13 +1,6 @@
 import { clampRect, NUDGE_STEP, NUDGE_STEP_LARGE } from "../../logic/layoutGeometry.ts";
-import { isTyping, useKeys } from "../../ui/index.ts";
+import { ARROWS, isTyping, useKeys } from "../../ui/index.ts";
 import type { Designer } from "./useDesigner.ts";
-
-const ARROWS: Record<string, [x: number, y: number]> = {
-  ArrowLeft: [-1, 0],
-  ArrowRight: [1, 0],
-  ArrowUp: [0, -1],
-  ArrowDown: [0, 1],
-};
 
 /** The designer's shortcuts, from anywhere in the window but its fields. */
 export function useDesignerKeys(designer: Designer): void {

@@ -1,6 +1,6 @@
 import { Camera, ChevronDown, Crop, Pencil, Plus, Type, X } from "lucide-react";
 import { memo, useMemo } from "react";
-import { Button, IconButton, Menu } from "../../../ui/index.ts";
+import { Button, IconButton, keyWords, Menu } from "../../../ui/index.ts";
 import { addWebcamElement, placeWebcam } from "../../model/camera.ts";
 import { cameraElement, type EditorElement, elementRows, selectedElementId } from "../../model/document.ts";
 import { removeElement } from "../../model/elements.ts";
@@ -75,13 +75,20 @@ function ElementList() {
   return (
     <Section title="Elements" aside={elements.length}>
       {elements.length > 0 ? (
-        <ul className="ce-elements">
-          {elements.map((element, index) => (
-            <NearbyItem key={element.id} index={index}>
-              <ElementItem element={element} />
-            </NearbyItem>
-          ))}
-        </ul>
+        <>
+          <ul className="ce-elements">
+            {elements.map((element, index) => (
+              <NearbyItem key={element.id} index={index}>
+                <ElementItem element={element} />
+              </NearbyItem>
+            ))}
+          </ul>
+          <p className="ce-note">
+            {keyWords(
+              "On the player and in the timeline, ⌥ and the arrows move the element that has the focus; with ⇧ they resize it.",
+            )}
+          </p>
+        </>
       ) : (
         <p className="ce-note">
           Nothing is on the frame yet. Add text or the webcam above — each one gets its own row in the

@@ -1,19 +1,21 @@
 import { Camera, Crop, TriangleAlert } from "lucide-react";
-import { type CSSProperties, type PointerEvent, useCallback, useState } from "react";
+import { type CSSProperties, useCallback } from "react";
+import type { CaptureStatus } from "#contract/capture.ts";
+import type { ClipRecord } from "#model/clip.ts";
 import type { Rect } from "#model/geometry.ts";
 import type { ClipLayout, LayoutElement } from "#model/layouts/layout.ts";
 import { LayoutSurface } from "../../../layouts/layoutSurface.tsx";
 import { boxStyle } from "../../../logic/boxStyle.ts";
-import { EmptyState, Spinner, startDrag } from "../../../ui/index.ts";
+import { renderProgressPresentation } from "../../../logic/renderProgress.ts";
+import { hasMedia, isCaptureActive, phaseLabel, useVelmoraStore } from "../../../store/index.ts";
+import { EmptyState, keyWords, Spinner } from "../../../ui/index.ts";
 import { cameraElement } from "../../model/document.ts";
-import { addRegionElement } from "../../model/elements.ts";
-import { MIN_REGION_FRACTION } from "../../model/limits.ts";
 import { playheadCue, showsAtPlayhead } from "../../model/playhead.ts";
 import { describePreview } from "../../preview/previewSource.ts";
 import type { Sample } from "../../preview/stageScene.ts";
 import { ChartCanvas, WebcamPicture } from "../../widgets/pictures.tsx";
-import { fractionOf, rectBetween, stageOf } from "../../widgets/stageBox.tsx";
 import { useClip, useEdit, useEditor, usePlayable, useScreen, useStageScene } from "../context.ts";
+import { RegionPicker } from "./regionPicker.tsx";
 import { StageElements } from "./stageElements.tsx";
 import "./stage.css";
 
@@ -38,6 +40,7 @@ export function Stage() {
       {picking && (
         <p className="ce-pick-hint" role="status">
           <Crop /> Drag a box over the part of the video to pin <kbd>Esc</kbd>
+          <small>{keyWords("Or place it with ⌥ and the arrows, size it with ⇧ too, and press Enter")}</small>
         </p>
       )}
     </div>
@@ -58,10 +61,32 @@ function Player({ chart: { source, destination } }: { chart: Sample }) {
   );
 }
 
+const STILL_RECORDING = {
+  label: phaseLabel("post-roll"),
+  detail:
+    "The moments after the exit are still being recorded. The footage will appear here when it is ready.",
+};
+
+/** A trade is in the library from its exit on, and gets its footage only after the post-roll. */
+const awaitsFootage = (clip: ClipRecord, { startedAt = "" }: CaptureStatus): boolean =>
+  clip.status === "raw" && !hasMedia(clip) && Date.parse(clip.closedAt) >= Date.parse(startedAt);
+
 function NothingToPlay() {
   const clip = useClip();
   const { src, title, detail } = describePreview(clip);
   const joining = !src && clip.segments.length > 0;
+  const merging = useVelmoraStore(({ renderStages }) => renderStages[clip.id] === "merging");
+  const recording = useVelmoraStore(
+    ({ boot }) => isCaptureActive(boot) && awaitsFootage(clip, boot!.capture),
+  );
+  if (merging || recording) {
+    const awaited = merging ? renderProgressPresentation("merging", undefined) : STILL_RECORDING;
+    return (
+      <EmptyState icon={<Spinner />} title={awaited.label}>
+        {awaited.detail}
+      </EmptyState>
+    );
+  }
   return (
     <EmptyState
       icon={joining ? <Spinner /> : <TriangleAlert />}
@@ -100,34 +125,5 @@ function EditorLayoutPreview({ layout, region }: { layout: ClipLayout; region: R
       atSeconds={atSeconds}
       renderMedia={renderMedia}
     />
-  );
-}
-
-/** Lies over the stage while a region is being pinned, and takes the drag that draws it. */
-function RegionPicker() {
-  const { document, screen } = useEditor();
-  const [marquee, setMarquee] = useState<Rect>();
-  const pick = (press: PointerEvent) => {
-    const stage = stageOf(press);
-    const from = fractionOf(press, stage);
-    let rect = rectBetween(from, from);
-    startDrag(press, {
-      onMove: ({ event }) => {
-        rect = rectBetween(from, fractionOf(event, stage));
-        setMarquee(rect);
-      },
-      onEnd: () => {
-        if (!screen.getState().picking) return;
-        screen.setState({ picking: false });
-        if (Math.min(rect.width, rect.height) < MIN_REGION_FRACTION)
-          document.notify("Drag a box over the part of the video you want to pin.");
-        else document.run((state) => addRegionElement(state, rect));
-      },
-    });
-  };
-  return (
-    <div className="ce-picker" aria-hidden onPointerDown={pick}>
-      {marquee && <div className="ce-marquee" style={boxStyle(marquee)} />}
-    </div>
   );
 }

@@ -8,6 +8,7 @@ import { setElementPosition, setRegionFrame } from "../../model/elements.ts";
 import { selectElement, showsAtPlayhead } from "../../model/playhead.ts";
 import type { StageScene } from "../../preview/stageScene.ts";
 import { captionLook } from "../../widgets/captionLook.ts";
+import { keyDrag } from "../../widgets/keyDrag.ts";
 import { RegionCanvas, WebcamPicture } from "../../widgets/pictures.tsx";
 import { StageBox, stageOf } from "../../widgets/stageBox.tsx";
 import { useCaptionText, useEdit, useEditor } from "../context.ts";
@@ -103,15 +104,14 @@ const Caption = memo(function Caption({ caption }: { caption: TextElement }) {
   const text = useCaptionText(caption) ?? "";
   const { box, ink } = useMemo(() => captionLook(text, caption), [text, caption]);
 
+  const moveBy = ({ x, y }: TextElement["position"]) =>
+    editor.document.live((state) => setElementPosition(state, id, position.x + x, position.y + y));
   const move = (press: PointerEvent) => {
     const stage = stageOf(press);
     onSelect();
     startDrag(press, {
       thresholdPx: 1,
-      onMove: ({ dx, dy }) =>
-        editor.document.live((state) =>
-          setElementPosition(state, id, position.x + dx / stage.width, position.y + dy / stage.height),
-        ),
+      onMove: ({ dx, dy }) => moveBy({ x: dx / stage.width, y: dy / stage.height }),
       onEnd: onCommit,
     });
   };
@@ -127,6 +127,7 @@ const Caption = memo(function Caption({ caption }: { caption: TextElement }) {
         translate: `${heldInside(position.x, "cqw")} ${heldInside(position.y, "cqh")}`,
       }}
       onPointerDown={move}
+      onKeyDown={(event) => keyDrag(event, moveBy, onCommit)}
       onClick={onSelect}
       onDoubleClick={() => editor.editCaption(caption)}
     >

@@ -1,11 +1,14 @@
 import { memo, type PointerEvent, useMemo } from "react";
+import { flushSync } from "react-dom";
 import { mapOutputToSource } from "#model/editing/outputTime.ts";
 import { startDrag } from "../../../ui/index.ts";
 import { type EditorElement, findElement, selectedElementId } from "../../model/document.ts";
 import { dragElementEdge, nudgeElement } from "../../model/elements.ts";
+import { outputDurationSeconds, rangeOutputWindows } from "../../model/plan.ts";
 import { selectElement, showsAtPlayhead } from "../../model/playhead.ts";
 import { moveElementToTrack } from "../../model/rows.ts";
 import { elementView } from "../../model/view.ts";
+import { type KeyStep, keyDrag } from "../../widgets/keyDrag.ts";
 import type { ClipDocument } from "../clipDocument.ts";
 import { useCaptionText, useEdit, useEditor } from "../context.ts";
 import { outputAxis } from "../scrub.ts";
@@ -49,6 +52,13 @@ export const ElementBar = memo(function ElementBar({ element }: { element: Edito
         zIndex: 101 - Math.round(width),
       }}
       onPointerDown={drag("body")}
+      onKeyDown={(event) =>
+        keyDrag(
+          event,
+          (step) => stepElement(event.currentTarget, editor.document, element, step),
+          () => editor.document.settle(),
+        )
+      }
       onClick={() => editor.document.look((state) => selectElement(state, element.id))}
       onDoubleClick={() => element.kind === "text" && editor.editCaption(element)}
     >
@@ -101,4 +111,28 @@ function dragElement(
     },
     onEnd: () => document.settle(),
   });
+}
+
+/** Sideways the bar moves in time, or its end alone; up and down it changes its row. */
+function stepElement(bar: Element, document: ClipDocument, element: EditorElement, step: KeyStep): void {
+  const { id, trackId } = element;
+  const { segments, tracks } = document.state;
+  const lanes = bar.closest(".ce-lanes")!;
+  const windows = rangeOutputWindows(segments, element);
+  const from = step.resizes ? windows.at(-1)!.endSeconds : windows[0]!.startSeconds;
+  const sourceAt = (outputSeconds: number) => mapOutputToSource(segments, outputSeconds)!.sourceSeconds;
+  const to = sourceAt(from + step.x * outputDurationSeconds(segments));
+  const row = tracks[tracks.findIndex((track) => track.id === trackId) + Math.sign(step.y)];
+
+  flushSync(() => {
+    document.look((state) => selectElement(state, id));
+    document.live((state) => {
+      if (step.y !== 0) return moveElementToTrack(state, id, row?.id ?? trackId);
+      return step.resizes
+        ? dragElementEdge(state, id, "end", to)
+        : nudgeElement(state, id, to - sourceAt(from));
+    });
+  });
+  // On another row the bar is another button.
+  lanes.querySelector<HTMLElement>(".ce-bar[aria-pressed=true]")?.focus();
 }
