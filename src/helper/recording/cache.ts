@@ -20,6 +20,11 @@ export class Cache {
 
   constructor(private readonly folder: string) {
     this.manifests = join(folder, "manifests");
+    this.makeFolders();
+  }
+
+  /** The user, or a program that clears the disk, may delete them at any time. */
+  makeFolders(): void {
     mkdirSync(this.manifests, { recursive: true });
   }
 
@@ -29,10 +34,11 @@ export class Cache {
   }
 
   manifestPath(sessionId: string): string {
-    return join(this.manifests, `${sessionId.replace(/[^\w.-]/g, "_")}-${this.stamp}.json`);
+    return join(this.manifests, `${manifestPrefix(sessionId)}${this.stamp}.json`);
   }
 
   write(manifest: CaptureManifest): void {
+    this.makeFolders();
     writeWhole(this.manifestPath(manifest.sessionId), manifest);
   }
 
@@ -55,8 +61,10 @@ export class Cache {
     for (const turn of [0, 1]) rmSync(this.unfinishedPath(sessionId, turn), { force: true });
   }
 
+  /** Every recorder that has kept a part of the trade has left manifests of its own. */
   forget(sessionId: string): void {
-    rmSync(this.manifestPath(sessionId), { force: true });
+    for (const name of readdirSync(this.manifests))
+      if (name.startsWith(manifestPrefix(sessionId))) rmSync(join(this.manifests, name), { force: true });
   }
 
   /** Deletes the trades that there is no room for, and all footage that is neither a trade's nor in use. */
@@ -93,6 +101,8 @@ export class Cache {
       .sort((a, b) => b.writtenAt - a.writtenAt);
   }
 }
+
+const manifestPrefix = (sessionId: string): string => `${sessionId.replace(/[^\w.-]/g, "_")}-`;
 
 function writeWhole(path: string, manifest: CaptureManifest): void {
   writeFileSync(`${path}.new`, JSON.stringify(manifest));

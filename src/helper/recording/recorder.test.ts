@@ -1,5 +1,6 @@
 import { execFileSync } from "node:child_process";
 import {
+  appendFileSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
@@ -15,6 +16,8 @@ import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { CaptureManifest, StartCapturePayload } from "#contract/helperProtocol.ts";
 import { Recorder } from "./recorder.ts";
+
+vi.mock("node:fs", { spy: true });
 
 const FPS = 30;
 const SIZE = { width: 65, height: 36 };
@@ -35,6 +38,7 @@ beforeEach(() => {
 });
 afterEach(async () => {
   await recorder.stop();
+  vi.resetAllMocks();
   rmSync(folder, { recursive: true, force: true });
 });
 
@@ -237,4 +241,43 @@ test("an encoder that cannot run is told once, and the trade still ends", async 
   film(1, 2);
   expect((await completion()).segments).toEqual([]);
   expect(failures).toHaveLength(1);
+});
+
+test("a disk that runs full costs a trade only the seconds that found no room", async () => {
+  start("on-trade", { segmentSeconds: 30 });
+  mark("one", 0);
+  film(0, 3.5);
+  await until(() => expect(recorder.retainedSeconds).toBeGreaterThanOrEqual(3));
+  const { writeFileSync: write } = await vi.importActual<typeof import("node:fs")>("node:fs");
+  const noRoom = () => {
+    throw new Error("ENOSPC");
+  };
+  vi.mocked(writeFileSync).mockImplementation(noRoom);
+  vi.mocked(appendFileSync).mockImplementation((path) => {
+    write(path, "half a fragment", { flag: "a" });
+    noRoom();
+  });
+  film(3.5, 6);
+  await recorder.stop();
+  const manifest = await completion();
+  expect(manifest.segments).toMatchObject([{ durationSeconds: 3 }]);
+  expect(statSync(manifest.segments[0]!.path).size).toBe(manifest.segments[0]!.byteCount);
+  expect(worstDrift(manifest)).toBeLessThan(0.5);
+});
+
+test("a cache that is deleted during a session is made again, and no trade names what went with it", async () => {
+  start("rolling");
+  film(0, 3.5);
+  await until(() => expect(recorder.retainedSeconds).toBeGreaterThanOrEqual(3));
+  rmSync(folder, { recursive: true });
+  film(3.5, 5);
+  await until(() => expect(recorder.failure).toContain("its files were deleted"));
+  // The next take begins once the clock has moved on.
+  zero = Date.now();
+  mark("one", 5, 100);
+  film(5, 8);
+  await recorder.stop();
+  const manifest = await completion();
+  expect(manifest.segments[0]!.startedAt).toBeCloseTo(zero / 1000 + 5);
+  expect(worstDrift(manifest)).toBeLessThan(0.5);
 });

@@ -1,4 +1,4 @@
-import { rmSync } from "node:fs";
+import { existsSync, rmSync } from "node:fs";
 import type {
   CaptureManifest,
   EndTradePayload,
@@ -180,6 +180,7 @@ export class Recorder {
     if (!isBound && !follows && !sameSize(size, this.video))
       this.video = { ...size, since: frame.takenAt / 1000 };
 
+    this.onDisk(() => this.cache.makeFolders());
     const stem = this.cache.newStem();
     const take: Take = new Take(frame, {
       ffmpegPath: this.settings.ffmpegPath,
@@ -213,7 +214,7 @@ export class Recorder {
 
   private secure(segment: Segment): void {
     const trades = [...this.trades.values()].filter(({ keepFrom }) => segment.endedAt > keepFrom);
-    this.cache.writeUnfinished(trades.map((trade) => this.describe({ ...trade, segments: [segment] })));
+    this.cache.writeUnfinished(trades.map((trade) => this.describe(trade, [segment])));
   }
 
   private keep(segment: Segment): void {
@@ -244,20 +245,29 @@ export class Recorder {
     trade.exitOccurredAt ??= Date.now() / 1000;
     // The exit is told late, when its footage and more has long been recorded.
     trade.segments = trade.segments.filter(({ startedAt }) => startedAt < trade.retainThrough);
-    this.listener.completed(this.writeManifest(trade));
-    this.onDisk(() => this.cache.dropUnfinished(trade.sessionId));
+    const manifest = this.describe(trade);
+    this.onDisk(() => {
+      this.cache.write(manifest);
+      // Until then they alone keep the last segment from being tidied away.
+      this.cache.dropUnfinished(trade.sessionId);
+    });
+    this.listener.completed(manifest);
     this.listener.wantsFrames(this.wantsFrames);
     if (!this.wantsFrames) this.endTake();
     this.tidy();
   }
 
-  private writeManifest(trade: Trade): CaptureManifest {
-    const manifest = this.describe(trade);
-    this.onDisk(() => this.cache.write(manifest));
-    return manifest;
+  private writeManifest(trade: Trade): void {
+    this.onDisk(() => this.cache.write(this.describe(trade)));
   }
 
-  private describe({ sessionId, segments, occurredAt, exitOccurredAt }: Trade): CaptureManifest {
+  /** One deleted file among its segments would make the whole trade unplayable. */
+  private describe(
+    { sessionId, occurredAt, exitOccurredAt, ...trade }: Trade,
+    segments = trade.segments.filter(
+      ({ path, initializationPath }) => existsSync(path) && existsSync(initializationPath),
+    ),
+  ): CaptureManifest {
     const secondsBeforeEntry = ({ startedAt, durationSeconds }: Segment) =>
       Math.min(durationSeconds, Math.max(0, occurredAt - startedAt));
     return {

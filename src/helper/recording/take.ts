@@ -1,4 +1,4 @@
-import { appendFileSync, writeFileSync } from "node:fs";
+import { appendFileSync, existsSync, truncateSync, writeFileSync } from "node:fs";
 import type { ManifestSegment } from "#contract/helperProtocol.ts";
 import type { Frame } from "../feed.ts";
 import { type Size, sameSize } from "../picture.ts";
@@ -80,6 +80,8 @@ export class Take {
   }
 
   private append({ data, start, duration }: Fragment): void {
+    // Without it nothing more of this take could be played.
+    if (!existsSync(this.initializationPath)) throw new Error("its files were deleted");
     const startedAt = this.startedAt / 1000 + start;
     const segment = this.open ?? {
       path: `${this.options.stem}-${String(++this.segments).padStart(5, "0")}.m4s`,
@@ -96,9 +98,17 @@ export class Take {
       endedAt: startedAt + duration,
     };
     this.options.beforeGrowth(grown);
-    // A file that a full disk has cut off in the middle of a fragment is handed to nobody.
     this.open = undefined;
-    appendFileSync(segment.path, data);
+    try {
+      appendFileSync(segment.path, data);
+    } catch (error) {
+      // A full disk cuts the file off in the middle of a fragment; the seconds before it are whole.
+      if (segment.byteCount > 0) {
+        truncateSync(segment.path, segment.byteCount);
+        this.open = segment;
+      }
+      throw error;
+    }
     this.open = grown;
     if (this.options.isFull(grown)) this.close();
   }
