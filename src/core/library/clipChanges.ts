@@ -29,19 +29,21 @@ export class ClipChanges extends EventEmitter<{ changed: [ClipRecord] }> {
   async apply(
     id: string,
     change: (latest: ClipRecord) => Partial<ClipRecord> | undefined,
-    { quietly = false } = {},
   ): Promise<ClipRecord> {
     if (this.store.isClipDeleted(id)) await this.assertKept(id);
     const latest = this.current(id);
     const fields = change(latest);
     if (!fields) return latest;
-    await this.store.upsertClip({ ...latest, ...fields });
-    const stored = this.store.getClip(id);
-    if (stored && !stored.cloudSource) await this.vault.writeSidecar(stored);
-    await this.assertKept(id);
-    const clip = this.current(id);
-    if (!quietly) this.emit("changed", clip);
-    return clip;
+    try {
+      await this.store.upsertClip({ ...latest, ...fields });
+    } finally {
+      // The library holds the change even when it cannot write it down, so everyone is told either way.
+      const stored = this.store.getClip(id);
+      if (stored && !stored.cloudSource) await this.vault.writeSidecar(stored);
+      await this.assertKept(id);
+      this.emit("changed", this.current(id));
+    }
+    return this.current(id);
   }
 
   /** Work that ends after its clip was deleted must not bring the clip's folder back. */

@@ -104,7 +104,7 @@ async function setUp() {
     exporter.followCapture({ type: "clip-updated", payload: clip });
   };
   const notices = () => told.flatMap((event) => (event.type === "notice" ? event.payload.title : []));
-  return { store, vault, exporter, renders, capture, notices };
+  return { store, clips: services.clips, vault, exporter, renders, capture, notices };
 }
 const started = (renders: unknown[], count: number) =>
   vi.waitFor(() => expect(renders).toHaveLength(count), { timeout: 5000 });
@@ -153,6 +153,21 @@ test("a clip is exported once at a time, and a failed export says why", async ()
   await renders[0]!.fail();
   await expect(exporting).rejects.toThrow("ffmpeg gave up");
   expect(store.getClip(clip.id)).toMatchObject({ status: "failed", failureReason: "ffmpeg gave up" });
+});
+
+test("an export that fails on a full disk does not stay rendering, and keeps its own reason", async () => {
+  const { store, clips, exporter, renders } = await setUp();
+  const clip = trade(await footage(1));
+  await store.upsertClip(clip);
+  const exporting = exporter.export(clip.id, {});
+  exporting.catch(() => {});
+  await started(renders, 1);
+  const told = vi.fn();
+  clips.on("changed", told);
+  vi.spyOn(store, "flush").mockRejectedValue(new Error("No room for the library."));
+  await renders[0]!.fail();
+  await expect(exporting).rejects.toThrow("ffmpeg gave up");
+  expect(told.mock.calls).toMatchObject([[{ status: "failed", failureReason: "ffmpeg gave up" }]]);
 });
 
 test("what is saved while the footage is copied and rendered survives the export", async () => {

@@ -109,11 +109,11 @@ export class ClipExporter {
         this.events.notify({ level: "info", title: "Reconnecting to cloud", message: error.message });
         return this.services.clips.current(clip.id);
       }
-      await this.services.clips.apply(clip.id, (latest) =>
-        latest.renderRevision === renderRevision
-          ? { status: "failed", failureReason: describeError(error) }
-          : undefined,
-      );
+      const failed = { status: "failed", failureReason: describeError(error) } as const;
+      await this.services.clips
+        .apply(clip.id, (latest) => (latest.renderRevision === renderRevision ? failed : undefined))
+        // That the clip is gone is the better reason; that a full disk cannot note the failure is not.
+        .catch(() => this.services.clips.current(clip.id));
       throw error;
     }
   }
