@@ -7,9 +7,8 @@ import type { ShellWindow } from "#desktop/shell.ts";
 import type { CameraDevice } from "#model/settings.ts";
 import { cameraFileName } from "./cameraFiles.ts";
 import { recordingPage } from "./cameraPages.ts";
-import { type CameraShell, openHiddenPage } from "./hiddenPage.ts";
+import { type CameraShell, loadAndAwait, openHiddenPage } from "./hiddenPage.ts";
 
-export const READY_TIMEOUT_MS = 20_000;
 const STOP_TIMEOUT_MS = 8_000;
 const CHUNK_INTERVAL_MS = 1_000;
 
@@ -79,10 +78,10 @@ export class CameraRecording {
       chunkIntervalMs: CHUNK_INTERVAL_MS,
       prefersVp8: this.shell.info.platform === "win32",
     });
-    window.loadDocument(page).catch((error: Error) => this.fail(error.message));
-    const report = await withTimeLimit(
+    const report = await loadAndAwait(
+      window,
+      page,
       this.started.promise,
-      READY_TIMEOUT_MS,
       "The camera did not produce video within 20 seconds.",
     );
     if (this.file?.pending) await once(this.file, "open");

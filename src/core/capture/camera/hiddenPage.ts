@@ -1,3 +1,4 @@
+import { withTimeLimit } from "#core/common/index.ts";
 import type { BridgeDefinition, Shell, ShellWindow } from "#desktop/shell.ts";
 
 export type CameraShell = Pick<
@@ -7,6 +8,9 @@ export type CameraShell = Pick<
 
 /** Camera ids are remembered by page session, so every camera page uses this one. */
 export const WEBCAM_PARTITION = "persist:velmora-webcam";
+
+const LOAD_TIMEOUT_MS = 60_000;
+const READY_TIMEOUT_MS = 20_000;
 
 /** A page that nobody sees, allowed to use camera and microphone and nothing else. */
 export function openHiddenPage(shell: CameraShell, bridge: BridgeDefinition): ShellWindow {
@@ -29,4 +33,15 @@ export function openHiddenPage(shell: CameraShell, bridge: BridgeDefinition): Sh
     // The page is hidden anyway.
   }
   return window;
+}
+
+/** The camera's time runs from the moment its page is there: a desktop may first have to start a browser for it. */
+export async function loadAndAwait<T>(
+  window: ShellWindow,
+  page: string,
+  answer: Promise<T>,
+  lateMessage: string,
+): Promise<T> {
+  await withTimeLimit(Promise.race([window.loadDocument(page), answer]), LOAD_TIMEOUT_MS, lateMessage);
+  return withTimeLimit(answer, READY_TIMEOUT_MS, lateMessage);
 }

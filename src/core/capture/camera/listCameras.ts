@@ -1,9 +1,7 @@
 import { randomUUID } from "node:crypto";
-import { withTimeLimit } from "#core/common/index.ts";
 import type { CameraDevice } from "#model/settings.ts";
 import { cameraListPage } from "./cameraPages.ts";
-import { READY_TIMEOUT_MS } from "./cameraRecording.ts";
-import { type CameraShell, openHiddenPage } from "./hiddenPage.ts";
+import { type CameraShell, loadAndAwait, openHiddenPage } from "./hiddenPage.ts";
 
 const MAX_TEXT = 512;
 const isText = (value: unknown): value is string =>
@@ -20,9 +18,13 @@ export async function listCameras(shell: CameraShell): Promise<CameraDevice[]> {
         if (error) reject(new Error(String(error)));
         else resolve(devices);
       });
-      window.loadDocument(cameraListPage()).catch(reject);
     });
-    const devices = await withTimeLimit(answer, READY_TIMEOUT_MS, "Timed out while looking for cameras.");
+    const devices = await loadAndAwait(
+      window,
+      cameraListPage(),
+      answer,
+      "Timed out while looking for cameras.",
+    );
     return (Array.isArray(devices) ? devices : [])
       .filter((device) => isText(device?.id) && isText(device?.label))
       .map(({ id, label }) => ({ id, label }));

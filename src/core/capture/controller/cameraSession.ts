@@ -2,7 +2,7 @@ import type { WebcamStatus } from "#contract/capture.ts";
 import type { MediaTimeline } from "#model/editing/mediaTimeline.ts";
 import type { AppSettings } from "#model/settings.ts";
 import { findCameraRecording } from "../camera/cameraFiles.ts";
-import type { CameraFacts, WebcamCapture } from "../camera/types.ts";
+import type { CameraFacts, CameraState, WebcamCapture } from "../camera/types.ts";
 import { present } from "../trades/fieldChecks.ts";
 import type { Announcer } from "./announcer.ts";
 import type { CaptureLibrary } from "./collaborators.ts";
@@ -13,6 +13,8 @@ const NO_CAMERA = "Recording without your camera";
 export class CameraSession {
   /** A clip needs the recording, so it must outlive the session. */
   private isClaimed = false;
+  /** How the camera was when the user last heard of it. */
+  private told?: CameraState;
 
   constructor(
     private readonly camera: WebcamCapture | undefined,
@@ -34,6 +36,7 @@ export class CameraSession {
     // The helper was restarted, the camera was not: its recording goes on for the trade that goes on.
     if (!camera || (settings.cameraEnabled && camera.getState().status === "recording")) return;
     this.isClaimed = false;
+    this.told = undefined;
     try {
       const state = await camera.start({
         enabled: settings.cameraEnabled,
@@ -42,24 +45,17 @@ export class CameraSession {
         outputDirectory: this.folder,
         isFileInUse: (path) => this.library.getClips().some(({ webcamPath }) => webcamPath === path),
       });
-      if (state.status === "recording" && state.audio !== "recording" && state.audio !== "disabled")
-        announcer.notice(
-          "warning",
-          "Recording your camera without sound",
-          state.audioMessage ??
-            "Velmora could not open your microphone, so your camera is recorded without sound.",
-        );
-      if (state.status === "denied" || state.status === "failed" || state.status === "unavailable") {
-        announcer.recordError(state.message ?? `Camera unavailable (${state.status}).`);
-        announcer.notice(
-          "warning",
-          NO_CAMERA,
-          state.message ?? "Velmora could not open your camera, so this session records the chart only.",
-        );
-      }
+      this.tell(state);
     } catch (error) {
       announcer.warn(NO_CAMERA, error);
     }
+  }
+
+  /** The main window is away during a session: nobody would see that camera or microphone have stopped. */
+  tellLosses(): void {
+    const { told, camera } = this;
+    const state = camera?.getState();
+    if (state && told && (state.status !== told.status || state.audio !== told.audio)) this.tell(state);
   }
 
   /** The recording of these moments, this session's or an interrupted run's, once its file holds them all. */
@@ -69,7 +65,8 @@ export class CameraSession {
     wallClockSeconds,
   }: MediaTimeline): Promise<CameraFacts | undefined> {
     const [fromMs, untilMs] = [firstStartedAt * 1000, lastEndedAt * 1000];
-    const facts = this.camera?.describeForClip(fromMs);
+    // A camera that has stopped may have done so before the trade; its file tells.
+    const facts = this.status?.status === "recording" ? this.camera?.describeForClip(fromMs) : undefined;
     if (!facts || facts.webcamOffsetSeconds >= wallClockSeconds)
       return findCameraRecording(this.folder, fromMs, untilMs).catch(() => undefined);
     this.isClaimed = true;
@@ -85,5 +82,24 @@ export class CameraSession {
       this.announcer.warn("Camera stopped with a warning", error);
     }
     this.isClaimed = false;
+  }
+
+  private tell(state: CameraState): void {
+    const { status, audio, message, audioMessage } = state;
+    this.told = state;
+    if (status === "recording" && audio !== "recording" && audio !== "disabled")
+      this.announcer.notice(
+        "warning",
+        "Recording your camera without sound",
+        audioMessage ?? "Velmora could not open your microphone, so your camera is recorded without sound.",
+      );
+    if (status === "denied" || status === "failed" || status === "unavailable") {
+      this.announcer.recordError(message ?? `Camera unavailable (${status}).`);
+      this.announcer.notice(
+        "warning",
+        NO_CAMERA,
+        message ?? "Velmora could not open your camera, so this session records the chart only.",
+      );
+    }
   }
 }

@@ -357,6 +357,44 @@ describe("a session", () => {
     expect(rig.controller.getOverlayState().mode).toBe("in-trade");
   });
 
+  test("tells once that its camera has stopped, and gives later trades none", async () => {
+    let state: CameraState = { status: "recording", audio: "recording", bytesWritten: 1 };
+    const facts = { webcamPath: "/camera.webm", webcamOffsetSeconds: -60, webcamHasAudio: true };
+    const rig = createRig(
+      {},
+      {
+        ...camera(async () => {}),
+        start: async () => state,
+        getState: () => state,
+        describeForClip: () => facts,
+      },
+    );
+    await rig.controller.start(SOURCE);
+    const unplugged = { audio: "failed", audioMessage: "No microphone." } as const;
+    for (const loss of [unplugged, {}, { status: "failed", message: "No camera." } as const, {}]) {
+      state = { ...state, ...loss };
+      rig.helper.see("capture-status", { phase: "buffering" });
+      await rig.handled();
+    }
+    expect(rig.notices.map(({ message }) => message)).toEqual(["No microphone.", "No camera."]);
+    await rig.at(0).position(1);
+    await close(rig, 10);
+    await saved(rig);
+    expect(storedClips(rig)[0]).not.toHaveProperty("webcamPath");
+  });
+
+  test("looks at the chart only while auto mode is on", async () => {
+    const rig = await startedRig();
+    expect(await rig.controller.setAutoMode(false)).toMatchObject({
+      message: "Rolling buffer active; auto detection is off.",
+      chartWatcher: { phase: "stopped" },
+    });
+    expect(await rig.controller.setAutoMode(true)).toMatchObject({ chartWatcher: { phase: "watching" } });
+    expect([rig.commands("stopChartWatcher").length, rig.commands("startChartWatcher").length]).toEqual([
+      1, 2,
+    ]);
+  });
+
   test("stopped while it starts never records", async () => {
     let stopped: Promise<unknown> = Promise.resolve();
     const rig = createRig(
