@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readdirSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { stat } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { basename, join } from "node:path";
@@ -8,7 +8,7 @@ import type { AccountApi, DesktopApi, RequestKey, StartCaptureInput } from "#con
 import { clipSchema } from "#model/clip.ts";
 import type { ScenarioStep } from "#simulators/capture-helper/scenario.ts";
 import { type DrivenApplication, type DrivenWindow, startApplication, waitUntil } from "./driver/index.ts";
-import { ask, CHART, simulatedChart } from "./driver/simulatedChart.ts";
+import { ask, CHART, cachedFootage, playStep, simulatedChart } from "./driver/simulatedChart.ts";
 
 const SESSION: StartCaptureInput = {
   source: CHART,
@@ -178,22 +178,28 @@ describe.concurrent("beside a chart", { timeout: 300_000 }, () => {
     };
     return { ...(await open()), openAgain: open };
   }
-  const untilInTrade = (page: DrivenWindow) =>
+  const untilRecorded = ({ home }: DrivenApplication, seconds: number) =>
     waitUntil(
-      "the trade to be seen",
-      async () => (await ask(page, "getDiagnostics")).capture.phase === "in-trade",
-      60_000,
+      `${seconds} s of the trade`,
+      () =>
+        cachedFootage(home).some(({ occurredAt, segments }) =>
+          segments.some(({ endedAt }) => endedAt >= occurredAt! + seconds),
+        ),
+      100_000,
     );
 
   test("a trade becomes an exported video without a click, told in the corner of the screen", async (context) => {
-    const steps: ScenarioStep[] = [
-      { at: 1, do: "trade", quantity: 2, takeProfit: 1600, stopLoss: -600 },
-      { at: 5, do: "trade", quantity: 0 },
-    ];
-    const { application, page } = await openBesideChart(steps, context);
+    const { application, page } = await openBesideChart([{ at: 1, do: "trade", quantity: 2 }], context);
     await ask(page, "startCapture", SESSION);
-    const card = await application.window("Velmora notice", 100_000);
-    await card.waitForText("Rendering on this PC");
+    await untilRecorded(application, 1);
+    playStep(application.home, { do: "trade", quantity: 0 });
+    // Each card takes the place of the one before and leaves by itself, however slowly the test gets to look.
+    const cardText = async () => (await application.window("Velmora notice", 0)).text();
+    await waitUntil(
+      "a card about the export",
+      async () => /Rendering on this PC|Clip saved/.test(await cardText()),
+      200_000,
+    );
     const clip = await waitUntil(
       "the exported clip",
       async () => (await ask(page, "bootstrap")).clips.find(({ status }) => status === "ready"),
@@ -206,11 +212,10 @@ describe.concurrent("beside a chart", { timeout: 300_000 }, () => {
   });
 
   test("a recorded clip is edited, previewed, exported through a layout and deleted", async (context) => {
-    const { page } = await openBesideChart([{ at: 1, do: "trade", quantity: 2 }], context);
+    const { application, page } = await openBesideChart([{ at: 1, do: "trade", quantity: 2 }], context);
     await ask(page, "updateSettings", { autoExportEnabled: false });
     await ask(page, "startCapture", SESSION);
-    await untilInTrade(page);
-    await new Promise((resolve) => setTimeout(resolve, 2500));
+    await untilRecorded(application, 2.5);
     expect(await ask(page, "stopTradeRecording")).toBe(true);
     const { id } = await waitUntil(
       "the recorded clip",
@@ -259,17 +264,22 @@ describe.concurrent("beside a chart", { timeout: 300_000 }, () => {
     // What the schema does not know is lost at the next start.
     expect(clipSchema.parse(exported)).toEqual(exported);
 
+    await ask(page, "stopCapture");
     expect(await ask(page, "deleteClip", id)).toBe(true);
     expect((await ask(page, "bootstrap")).clips).toEqual([]);
     await expect(stat(exported.vault!.directory)).rejects.toThrow("ENOENT");
+    const cache = join(application.home, "Videos", "Velmora", "CaptureCache");
+    await waitUntil(
+      "the helper's copy to go",
+      () => readdirSync(cache, { recursive: true }).join() === "manifests",
+    );
   });
 
   test("quitting during a trade loses nothing", async (context) => {
     const steps: ScenarioStep[] = [{ at: 1, do: "trade", quantity: 1 }];
     const { application, page, openAgain } = await openBesideChart(steps, context);
     await ask(page, "startCapture", SESSION);
-    await untilInTrade(page);
-    await new Promise((resolve) => setTimeout(resolve, 2000));
+    await untilRecorded(application, 2);
     expect(await application.quit()).toBe(0);
 
     const [clip] = (await ask((await openAgain()).page, "bootstrap")).clips;
@@ -279,9 +289,9 @@ describe.concurrent("beside a chart", { timeout: 300_000 }, () => {
   });
 
   test("a helper that hangs does not keep the application from ending", async (context) => {
-    const { application, page } = await openBesideChart([{ at: 1, do: "hang" }], context);
+    const { application, page } = await openBesideChart([], context);
     await ask(page, "startCapture", SESSION);
-    await new Promise((resolve) => setTimeout(resolve, 4000));
+    process.kill((await ask(page, "bootstrap")).nativeEngine.identity!.processId, "SIGSTOP");
     process.kill(application.pid!, "SIGTERM");
     await waitUntil("the page to be refused", () =>
       ask(page, "bootstrap").then(

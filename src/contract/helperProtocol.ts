@@ -91,6 +91,12 @@ export interface EndTradePayload {
   postRollSeconds: number;
 }
 
+export interface ReleaseTradePayload {
+  sessionId: string;
+  /** The capture cache; a helper that is not recording does not know it. */
+  outputDirectory: string;
+}
+
 /** One recorded fragment in a manifest. Times are epoch seconds. */
 export interface ManifestSegment {
   path: string;

@@ -3,11 +3,13 @@ import type {
   HelperCommand,
   JsonObject,
   MarkTradePayload,
+  ReleaseTradePayload,
   StartCapturePayload,
 } from "#contract/helperProtocol.ts";
 import type { Connection } from "./connection.ts";
 import type { Desktop } from "./desktop.ts";
 import { toJpeg } from "./jpeg.ts";
+import { Cache } from "./recording/cache.ts";
 import { ffmpegPath } from "./runtime.ts";
 import { Session } from "./session.ts";
 
@@ -29,6 +31,7 @@ export interface Detector {
 export class CaptureHelper {
   private session: Session | undefined;
   private watcher: Watcher | undefined;
+  private stopping: Promise<void> | undefined;
 
   constructor(
     private readonly connection: Connection,
@@ -66,7 +69,7 @@ export class CaptureHelper {
         this.running().recorder.end(payload as unknown as EndTradePayload);
         return {};
       case "releaseTrade":
-        this.session?.recorder.release(String(payload.sessionId));
+        await this.release(payload as unknown as ReleaseTradePayload);
         return {};
       case "chartWatcherDiagnostics":
         return { ...this.detector.description, status: this.watcher?.status() ?? { phase: "stopped" } };
@@ -87,7 +90,17 @@ export class CaptureHelper {
     this.stopWatcher();
     const { session } = this;
     this.session = undefined;
-    await session?.stop();
+    if (session) this.stopping = session.stop();
+    await this.stopping;
+  }
+
+  private async release({ sessionId, outputDirectory }: ReleaseTradePayload): Promise<void> {
+    // A recorder that is just finishing still uses files that no manifest names.
+    await this.stopping;
+    if (this.session) return this.session.recorder.release(sessionId);
+    const cache = new Cache(outputDirectory);
+    cache.forget(sessionId);
+    cache.tidy(() => false);
   }
 
   private running(): Session {

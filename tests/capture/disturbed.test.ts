@@ -1,5 +1,5 @@
 import { execFile } from "node:child_process";
-import { mkdirSync, readdirSync, readFileSync, renameSync, symlinkSync, writeFileSync } from "node:fs";
+import { mkdirSync, readdirSync, renameSync, symlinkSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { promisify } from "node:util";
@@ -11,7 +11,7 @@ import type { AppSettings } from "#model/settings.ts";
 import { readClockMark } from "#simulators/capture-helper/clockMark.ts";
 import { type Computer, testOn } from "../driver/computer.ts";
 import { type DrivenWindow, waitUntil } from "../driver/index.ts";
-import { ask, playStep, startSession } from "../driver/simulatedChart.ts";
+import { ask, cachedFootage, playStep, startSession } from "../driver/simulatedChart.ts";
 
 const PATIENCE_MS = 120_000;
 const LOOKS_PER_SECOND = 10;
@@ -130,10 +130,7 @@ class Trader {
 
   /** Epoch milliseconds. */
   private writtenUntil(): number {
-    const folder = join(this.computer.home, "Videos", "Velmora", "CaptureCache", "manifests");
-    const segments = readdirSync(folder)
-      .filter((name) => name.endsWith(".json"))
-      .flatMap((name) => JSON.parse(readFileSync(join(folder, name), "utf8")).segments);
+    const segments = cachedFootage(this.computer.home).flatMap((manifest) => manifest.segments);
     return Math.max(...segments.map(({ endedAt }) => endedAt * 1000));
   }
 }

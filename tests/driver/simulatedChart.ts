@@ -1,6 +1,7 @@
-import { readFileSync, renameSync, writeFileSync } from "node:fs";
+import { readdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { DesktopApi, RequestKey, StartCaptureInput } from "#contract/desktopApi.ts";
+import type { CaptureManifest } from "#contract/helperProtocol.ts";
 import { findChromium } from "#desktop/chromium/findChromium.ts";
 import type { Scenario, ScenarioStep } from "#simulators/capture-helper/scenario.ts";
 import type { DrivenWindow } from "./drivenWindow.ts";
@@ -37,6 +38,14 @@ type Untimed<Step> = Step extends unknown ? Omit<Step, "at"> : never;
 export function playStep(home: string, step: Untimed<ScenarioStep>): void {
   const scenario: Scenario = JSON.parse(readFileSync(scenarioPath(home), "utf8"));
   writeScenario(home, { ...scenario, steps: [...scenario.steps, { ...step, at: 0 }] });
+}
+
+/** What the helper has written of its trades so far. */
+export function cachedFootage(home: string): CaptureManifest[] {
+  const folder = join(home, "Videos", "Velmora", "CaptureCache", "manifests");
+  return readdirSync(folder)
+    .filter((name) => name.endsWith(".json"))
+    .map((name) => JSON.parse(readFileSync(join(folder, name), "utf8")));
 }
 
 const scenarioPath = (home: string): string => join(home, "scenario.json");

@@ -176,9 +176,10 @@ export class CaptureController extends EventEmitter<CaptureControllerEvents> {
     return this.session.readings.run(() => this.trades.stop()).finally(() => this.tellState());
   }
 
-  /** Lets the helper reuse the footage it kept for a finished trade. */
-  releaseTrade(sessionId: string): Promise<void> {
-    return this.native.releaseTrade(sessionId);
+  /** Lets the helper give up its own copy of a deleted clip's footage. Never fails: the cache makes room by itself. */
+  async releaseClip(clipId: string): Promise<void> {
+    const sessionId = await this.landing.findTrade(clipId).catch(() => undefined);
+    if (sessionId) await this.native.releaseTrade(sessionId).catch(() => {});
   }
 
   setManualLevels(levels: ManualLevels): ManualLevelsAnswer {
@@ -233,6 +234,7 @@ export class CaptureController extends EventEmitter<CaptureControllerEvents> {
       }
       case "capture-status":
         session.report = readHelperReport(session.report, result);
+        this.camera.tellLosses();
     }
   }
 

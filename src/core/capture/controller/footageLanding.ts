@@ -1,10 +1,11 @@
 import { Lane } from "#core/common/index.ts";
+import { clipIdForSession } from "#core/library/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import type { Delivery } from "../trades/footage.ts";
 import type { Trade } from "../trades/trade.ts";
 import type { Announcer } from "./announcer.ts";
 import type { OpenTradeSnapshots } from "./openTradeSnapshots.ts";
-import { findOrphanedFootage } from "./orphanedManifests.ts";
+import { findOrphanedFootage, readManifests } from "./orphanedManifests.ts";
 import type { SessionSettings } from "./sessionSettings.ts";
 import type { TradeClips } from "./tradeClips.ts";
 
@@ -76,6 +77,13 @@ export class FootageLanding {
       if (failures.length > 0) throw failures[0];
       return found.length;
     });
+  }
+
+  /** The trade whose footage the capture cache holds for this clip; the clip's id does not tell. */
+  async findTrade(clipId: string): Promise<string | undefined> {
+    for await (const { delivery } of readManifests(this.manifestFolder))
+      if (clipIdForSession(delivery.sessionId) === clipId) return delivery.sessionId;
+    return undefined;
   }
 
   /** The session ends: what was delivered lands, and a trade that is left looks for its manifests. */

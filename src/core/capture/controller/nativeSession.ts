@@ -1,5 +1,6 @@
 import { mkdir } from "node:fs/promises";
 import type { ChartWatcherStatus, HelperIdentity } from "#contract/capture.ts";
+import type { ReleaseTradePayload } from "#contract/helperProtocol.ts";
 import { describeError } from "#core/common/index.ts";
 import type { TradeSession } from "#model/trade.ts";
 import type { CaptureBackend, StartCapturePayload } from "../backend/types.ts";
@@ -95,10 +96,9 @@ export class NativeSession {
       .catch((error) => announcer.warn(failureTitle, error));
   }
 
-  /** Only frees space early; the helper's ring gets there by itself. */
   async releaseTrade(sessionId: string): Promise<void> {
-    if (this.isReady)
-      await this.backend.request("releaseTrade", { sessionId }, RELEASE_TIMEOUT_MS).catch(() => {});
+    const payload: ReleaseTradePayload = { sessionId, outputDirectory: this.cacheFolder };
+    if (this.isReady) await this.backend.request("releaseTrade", payload, RELEASE_TIMEOUT_MS);
   }
 
   /** Why a session did not start, with the way out where the system refused screen recording. */

@@ -1,6 +1,6 @@
 import { readdir, readFile, stat } from "node:fs/promises";
 import { join } from "node:path";
-import { isNodeError } from "#core/common/index.ts";
+import { isNodeError, parseJson } from "#core/common/index.ts";
 import { finiteNumber, type JsonRecord, recordValue } from "../trades/fieldChecks.ts";
 import { type Delivery, mergeSegmentRefs, readManifest } from "../trades/footage.ts";
 
@@ -13,16 +13,24 @@ export async function findOrphanedFootage(
   isWanted: (delivery: Delivery) => boolean,
 ): Promise<Delivery[]> {
   const found = new Map<string, Delivery>();
-  for (const name of await manifestNames(folder)) {
-    const manifestPath = join(folder, name);
-    const manifest = await readJson(manifestPath);
-    if (!manifest) continue;
-    const delivery = { ...readManifest(manifest), manifestPath, isOrphan: true };
-    if (!delivery.sessionId || !isWanted(delivery) || !(await isMediaIntact(manifest, delivery))) continue;
+  for await (const { manifest, delivery } of readManifests(folder)) {
+    if (!isWanted(delivery) || !(await isMediaIntact(manifest, delivery))) continue;
     const other = found.get(delivery.sessionId);
     found.set(delivery.sessionId, other ? together(other, delivery) : delivery);
   }
   return [...found.values()];
+}
+
+/** Those that can be read and name a trade. */
+export async function* readManifests(
+  folder: string,
+): AsyncGenerator<{ manifest: JsonRecord; delivery: Delivery }> {
+  for (const name of await manifestNames(folder)) {
+    const manifestPath = join(folder, name);
+    const manifest = recordValue(parseJson(await readFile(manifestPath).catch(() => ""))) ?? {};
+    const delivery = { ...readManifest(manifest), manifestPath, isOrphan: true };
+    if (delivery.sessionId) yield { manifest, delivery };
+  }
 }
 
 /** Only the helper that recorded last can know of the exit. */
@@ -38,14 +46,6 @@ async function manifestNames(folder: string): Promise<string[]> {
   } catch (error) {
     if (isNodeError(error, "ENOENT")) return [];
     throw error;
-  }
-}
-
-async function readJson(path: string): Promise<JsonRecord | undefined> {
-  try {
-    return recordValue(JSON.parse(await readFile(path, "utf8")));
-  } catch {
-    return undefined;
   }
 }
 

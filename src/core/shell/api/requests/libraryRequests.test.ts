@@ -17,7 +17,8 @@ test("a clip can be deleted when only its folder leaves room to write the librar
   rmSync(folder);
   mkdirSync(join(folder, "source"), { recursive: true });
 
-  const { deleteClip } = libraryRequests({ store, vault } as Services, {} as PageEvents);
+  const controller = { async releaseClip(_id: string) {} };
+  const { deleteClip } = libraryRequests({ store, vault, controller } as Services, {} as PageEvents);
   expect(await deleteClip("a")).toBe(true);
   expect(JSON.parse(readFileSync(folder, "utf8"))).toMatchObject({ clips: [], deletedClipIds: ["a"] });
 });

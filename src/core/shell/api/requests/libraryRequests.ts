@@ -6,7 +6,7 @@ import type { Services } from "../services.ts";
 
 /** Clips and layouts as the user keeps them: show, delete, save. */
 export function libraryRequests(
-  { shell, store, vault, layouts, remote, account }: Services,
+  { shell, store, vault, layouts, remote, account, controller }: Services,
   events: PageEvents,
   renders?: CloudRenderService,
 ): Handlers<"revealClip" | "deleteClip" | "listLayouts" | "saveLayout" | "deleteLayout"> {
@@ -32,6 +32,7 @@ export function libraryRequests(
       const written = await store.removeClip(id).catch(() => false);
       // A file that is open would go on being sent, and be posted.
       account?.cloud.removeFromQueue(id).catch(() => {});
+      void controller.releaseClip(id);
       await renders?.abandon(id).catch(() => {});
       const { directory, error } = await (clip.cloudSource && remote
         ? remote.removeCache(clip)
