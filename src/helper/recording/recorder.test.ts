@@ -275,7 +275,10 @@ test("a cache that is deleted during a session is made again, and no trade names
   // The next take begins once the clock has moved on.
   zero = Date.now();
   mark("one", 5, 100);
-  film(5, 8);
+  film(5, 6.5);
+  await until(() => expect(recorder.retainedSeconds).toBe(4));
+  film(6.5, 8);
+  expect(recorder.failure, "it is over with the first second that is written").toBeUndefined();
   await recorder.stop();
   const manifest = await completion();
   expect(manifest.segments[0]!.startedAt).toBeCloseTo(zero / 1000 + 5);

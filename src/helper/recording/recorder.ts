@@ -109,6 +109,7 @@ export class Recorder {
 
   record(frame: Frame): void {
     if (!this.wantsFrames) return;
+    if (this.take?.open) this.failure = undefined;
     const { picture, takenAt } = frame;
     if (!sameSize(picture, this.source)) this.source = { ...sizeOf(picture), since: takenAt };
     const pause = takenAt - (this.take?.last.takenAt ?? takenAt);
@@ -218,7 +219,6 @@ export class Recorder {
   }
 
   private keep(segment: Segment): void {
-    if (this.take) this.failure = undefined;
     this.ring.push(segment);
     for (const trade of this.trades.values()) this.pin(trade, [segment]);
     this.completeThrough(segment.endedAt);
