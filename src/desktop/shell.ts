@@ -259,7 +259,6 @@ export interface ShellWindow {
   isVisible(): boolean;
   isMinimized(): boolean;
   isDestroyed(): boolean;
-  isFocused(): boolean;
 
   bounds(): Bounds;
   setBounds(bounds: Bounds): void;

@@ -322,9 +322,7 @@ export class ChromiumShell implements Shell {
       browser: canWait ? Promise.all([browser, this.afterFirstPage]).then(([started]) => started) : browser,
       display: () => this.display,
       mediaSchemes: this.mediaSchemes,
-      pageAddress: (file) => this.files.address(file),
-      documentAddress: (html) => this.files.keepDocument(html),
-      forgetDocument: (address) => this.files.forgetDocument(address),
+      files: this.files,
       settled: this.firstPageSettled,
       focused: (focused) => this.events.emit("window-focus", focused),
       closed: (closed) => {

@@ -1,13 +1,6 @@
-import { Listeners } from "../common/listeners.ts";
-import type {
-  Bounds,
-  RequestHandler,
-  RoundedBounds,
-  ShellWindow,
-  Unsubscribe,
-  WindowEvents,
-  WindowOptions,
-} from "../shell.ts";
+import type { PageFiles } from "../common/pageFiles.ts";
+import { PageWindow } from "../common/pageWindow.ts";
+import type { Bounds, RoundedBounds, ShellWindow, Unsubscribe, WindowOptions } from "../shell.ts";
 import type { XDesktop } from "../x11/xDesktop.ts";
 import { type Browser, isBlank } from "./browser.ts";
 import type { DevtoolsEvent } from "./devtoolsPipe.ts";
@@ -31,9 +24,7 @@ export interface WindowHost {
   /** The display that shows the windows, when there is one that can be asked. */
   display(): XDesktop | undefined;
   mediaSchemes: string[];
-  pageAddress(file: string): string;
-  documentAddress(html: string): string;
-  forgetDocument(address: string): void;
+  files: PageFiles;
   /** The page has loaded and fallen quiet. */
   settled(): void;
   focused(window: ChromiumWindow): void;
@@ -42,12 +33,9 @@ export interface WindowHost {
 
 let lastWindowId = 0;
 
-export class ChromiumWindow implements ShellWindow {
+export class ChromiumWindow extends PageWindow implements ShellWindow {
   readonly id = ++lastWindowId;
-  private readonly events = new Listeners<WindowEvents>();
   private readonly frames = new Frames();
-  private readonly handlers = new Map<string, RequestHandler>();
-  private readonly receivers = new Listeners<Record<string, (...args: unknown[]) => void>>();
   /** Every command to the page waits until it exists. */
   private readonly page: Promise<{ browser: Browser; sessionId: string; targetId: string }>;
   private browser?: Browser;
@@ -57,10 +45,6 @@ export class ChromiumWindow implements ShellWindow {
   private interruptLoad: (reason: Error) => void = () => {};
   /** Navigations that the application itself has ordered and Chromium has not answered yet. */
   private navigating = 0;
-  /** The address of the document in memory that this window shows or showed. */
-  private document = "";
-  private decide: (address: string) => "allow" | "deny" = () => "deny";
-  private openRequested: (address: string) => void = () => {};
   private readonly surface: Surface;
   private readyToShow = false;
   private focusedNow = false;
@@ -70,6 +54,7 @@ export class ChromiumWindow implements ShellWindow {
     private readonly host: WindowHost,
     private readonly options: WindowOptions,
   ) {
+    super(host.files);
     this.surface = new Surface(options);
     this.page = this.open();
     this.page.catch((error: Error) => {
@@ -183,9 +168,8 @@ export class ChromiumWindow implements ShellWindow {
   private async answer(request: Extract<PageMessage, { type: "request" }>, contextId: number): Promise<void> {
     let outcome: [ok: boolean, value: unknown];
     try {
-      const handler = this.handlers.get(request.channel);
-      if (!handler) throw new Error(`No handler registered for "${request.channel}".`);
-      const result = await handler(this.frames.sender(contextId), unpack(request.args) as unknown[]);
+      const args = unpack(request.args) as unknown[];
+      const result = await this.answerRequest(request.channel, this.frames.sender(contextId), args);
       outcome = [true, pack(result)];
     } catch (error) {
       outcome = [false, error instanceof Error ? error.message : String(error)];
@@ -201,10 +185,6 @@ export class ChromiumWindow implements ShellWindow {
     this.focusedNow = focused;
     this.events.emit(focused ? "focus" : "blur");
     if (focused) this.host.focused(this);
-  }
-
-  on<E extends keyof WindowEvents>(event: E, listener: WindowEvents[E]): Unsubscribe {
-    return this.events.on(event, listener);
   }
 
   async loadUrl(url: string): Promise<void> {
@@ -256,37 +236,8 @@ export class ChromiumWindow implements ShellWindow {
     }
   }
 
-  loadPage(file: string): Promise<void> {
-    return this.loadUrl(this.host.pageAddress(file));
-  }
-
-  async loadDocument(html: string): Promise<void> {
-    this.host.forgetDocument(this.document);
-    this.document = this.host.documentAddress(html);
-    await this.loadUrl(this.document);
-  }
-
   url(): string {
     return this.frames.url;
-  }
-
-  onNavigate(decide: (address: string) => "allow" | "deny"): void {
-    this.decide = decide;
-  }
-
-  onOpenRequest(listener: (address: string) => void): void {
-    this.openRequested = listener;
-  }
-
-  handle(channel: string, handler: RequestHandler): Unsubscribe {
-    this.handlers.set(channel, handler);
-    return () => {
-      if (this.handlers.get(channel) === handler) this.handlers.delete(channel);
-    };
-  }
-
-  receive(channel: string, listener: (...args: unknown[]) => void): Unsubscribe {
-    return this.receivers.on(channel, listener);
   }
 
   send(channel: string, payload: unknown): void {
@@ -353,7 +304,6 @@ export class ChromiumWindow implements ShellWindow {
     if (this.destroyed) return;
     this.destroyed = true;
     this.stopFollowing();
-    this.host.forgetDocument(this.document);
     this.host.closed(this);
     this.events.emit("closed");
   }
@@ -367,10 +317,6 @@ export class ChromiumWindow implements ShellWindow {
   isDestroyed(): boolean {
     return this.destroyed;
   }
-  isFocused(): boolean {
-    return this.focusedNow;
-  }
-
   bounds(): Bounds {
     return { ...this.surface.bounds };
   }

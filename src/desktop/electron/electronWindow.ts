@@ -1,36 +1,24 @@
 import { app, type BrowserWindow } from "electron";
-import { Listeners } from "../common/listeners.ts";
 import type { PageFiles } from "../common/pageFiles.ts";
-import type {
-  Bounds,
-  RequestHandler,
-  ShellWindow,
-  Unsubscribe,
-  WindowEvents,
-  WindowOptions,
-} from "../shell.ts";
+import { PageWindow } from "../common/pageWindow.ts";
+import type { Bounds, ShellWindow, Unsubscribe, WindowOptions } from "../shell.ts";
 import { outcomeOf, PUSH, REQUEST, SEND, withoutAbsentFields } from "./bridgeMessages.ts";
 
 /** A load that another one replaced, or a navigation that was denied. */
 const ABORTED = -3;
 
 /** Has no `setShape`: its windows are transparent, and the pill would take a shape for the end of click-through. */
-export class ElectronWindow implements ShellWindow {
+export class ElectronWindow extends PageWindow implements ShellWindow {
   readonly id: number;
-  private readonly events = new Listeners<WindowEvents>();
-  private readonly receivers = new Listeners<Record<string, (...args: unknown[]) => void>>();
-  private readonly handlers = new Map<string, RequestHandler>();
-  private decide: (address: string) => "allow" | "deny" = () => "deny";
-  private openRequested: (address: string) => void = () => {};
-  private document = "";
   /** As last ordered: at a scale such as 150 % Windows would add a rounding error to the size with every move. */
   private placed: Bounds;
 
   constructor(
     private readonly window: BrowserWindow,
     private readonly options: WindowOptions,
-    private readonly files: PageFiles,
+    files: PageFiles,
   ) {
+    super(files);
     this.id = window.id;
     this.placed = { ...window.getContentBounds(), width: options.width, height: options.height };
     // Windows makes a new window no larger than the work area, and measures it at the primary display's scale.
@@ -57,10 +45,7 @@ export class ElectronWindow implements ShellWindow {
     window.on("focus", () => events.emit("focus"));
     window.on("blur", () => events.emit("blur"));
     window.on("move", () => events.emit("moved"));
-    window.on("closed", () => {
-      this.files.forgetDocument(this.document);
-      events.emit("closed");
-    });
+    window.on("closed", () => events.emit("closed"));
     // At the end of a log-on Windows asks the windows and never the application. It waits until that has ended.
     window.on("query-session-end", (event) => {
       event.preventDefault();
@@ -94,10 +79,8 @@ export class ElectronWindow implements ShellWindow {
     const { ipc } = this.page;
     ipc.handle(REQUEST, ({ senderFrame }, channel: string, ...args: unknown[]) =>
       outcomeOf(() => {
-        const handler = this.handlers.get(channel);
-        if (!handler) throw new Error(`No handler registered for "${channel}".`);
         const frame = senderFrame ? { url: senderFrame.url, topLevel: !senderFrame.parent } : undefined;
-        return handler(frame, args.map(withoutAbsentFields));
+        return this.answerRequest(channel, frame, args.map(withoutAbsentFields));
       }),
     );
     ipc.on(SEND, async (_, channel: string, ...args: unknown[]) => {
@@ -106,41 +89,13 @@ export class ElectronWindow implements ShellWindow {
     });
   }
 
-  on<E extends keyof WindowEvents>(event: E, listener: WindowEvents[E]): Unsubscribe {
-    return this.events.on(event, listener);
-  }
-
   async loadUrl(url: string): Promise<void> {
     await this.native?.loadURL(url).catch((error) => {
       if (this.native) throw error;
     });
   }
-  loadPage(file: string): Promise<void> {
-    return this.loadUrl(this.files.address(file));
-  }
-  loadDocument(html: string): Promise<void> {
-    this.files.forgetDocument(this.document);
-    this.document = this.files.keepDocument(html);
-    return this.loadUrl(this.document);
-  }
   url = () => this.native?.webContents.getURL() ?? "";
 
-  onNavigate(decide: (address: string) => "allow" | "deny"): void {
-    this.decide = decide;
-  }
-  onOpenRequest(listener: (address: string) => void): void {
-    this.openRequested = listener;
-  }
-
-  handle(channel: string, handler: RequestHandler): Unsubscribe {
-    this.handlers.set(channel, handler);
-    return () => {
-      if (this.handlers.get(channel) === handler) this.handlers.delete(channel);
-    };
-  }
-  receive(channel: string, listener: (...args: unknown[]) => void): Unsubscribe {
-    return this.receivers.on(channel, listener);
-  }
   send(channel: string, payload: unknown): void {
     const page = this.native?.webContents;
     if (page && !page.isDestroyed() && !page.isCrashed())
@@ -179,7 +134,6 @@ export class ElectronWindow implements ShellWindow {
   isVisible = () => this.native?.isVisible() === true && !this.isMinimized();
   isMinimized = () => this.native?.isMinimized() ?? false;
   isDestroyed = () => !this.native;
-  isFocused = () => this.native?.isFocused() ?? false;
 
   bounds = () => this.native?.getContentBounds() ?? this.placed;
   setBounds({ x, y, width, height }: Bounds): void {
