@@ -1,7 +1,7 @@
 import { randomBytes } from "node:crypto";
-import { mkdir, open, readFile, rename, rm } from "node:fs/promises";
-import { dirname } from "node:path";
-import { type Clock, isoNow } from "./clock.ts";
+import { mkdir, open, readFile, rename, rm, stat } from "node:fs/promises";
+import { dirname, resolve, sep } from "node:path";
+import { type Clock, isoNow, systemClock } from "./clock.ts";
 import { isNodeError } from "./errors.ts";
 
 /** The file's bytes, or null when there is no such file. */
@@ -12,6 +12,18 @@ export async function readFileOrNull(path: string): Promise<Buffer | null> {
     if (isNodeError(error, "ENOENT")) return null;
     throw error;
   }
+}
+
+export const exists = (path: string): Promise<boolean> =>
+  stat(path).then(
+    () => true,
+    () => false,
+  );
+
+/** By the paths alone; `directory` is absolute, and counts as inside itself. */
+export function isInside(candidate: string, directory: string): boolean {
+  const absolute = resolve(candidate);
+  return absolute === directory || absolute.startsWith(directory.endsWith(sep) ? directory : directory + sep);
 }
 
 const OWNER_ONLY = 0o600;
@@ -42,10 +54,12 @@ export async function writeFileAtomic(
   }
 }
 
+/** The current UTC time in a form that every file system takes as part of a name. */
+export const fileStamp = (clock = systemClock): string => isoNow(clock).replace(/[:.]/g, "-");
+
 /** Moves an unreadable file aside, never deleting it; null when it could not be moved. */
 export async function quarantineFile(path: string, clock: Clock): Promise<string | null> {
-  const stamp = isoNow(clock).replace(/[:.]/g, "-");
-  const aside = `${path}.corrupt-${stamp}-${randomBytes(3).toString("hex")}`;
+  const aside = `${path}.corrupt-${fileStamp(clock)}-${randomBytes(3).toString("hex")}`;
   try {
     await rename(path, aside);
     return aside;

@@ -1,6 +1,5 @@
 import type { ClipVaultInfo } from "#model/clip.ts";
-import { describeError } from "../common/index.ts";
-import { exists, isMissing } from "./clipFiles.ts";
+import { describeError, exists, isNodeError } from "../common/index.ts";
 
 /** What bringing a clip's footage into its folder tells the user. */
 
@@ -28,7 +27,7 @@ export function describeAdoption(vault: ClipVaultInfo, fragments: number, counts
 }
 
 export function describeUnreadableSource(path: string, error: unknown): string {
-  return isMissing(error)
+  return isNodeError(error, "ENOENT")
     ? `Velmora could not find ${path}, so nothing was copied and the clip still points at that path: ${describeError(error)}`
     : `Velmora could not read ${path}, so that file was left where it is: ${describeError(error)}`;
 }

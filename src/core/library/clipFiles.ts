@@ -11,9 +11,9 @@ import {
   rm,
   stat,
 } from "node:fs/promises";
-import { basename, extname, join, resolve, sep } from "node:path";
+import { basename, extname, join } from "node:path";
 import { promisify } from "node:util";
-import { isNodeError } from "../common/index.ts";
+import { isInside } from "../common/index.ts";
 
 /** Copying a clip's files so that the copy is either whole or not there. */
 
@@ -119,11 +119,6 @@ export async function resolvesInside(path: string, realDirectory: string): Promi
   }
 }
 
-export function isInside(candidate: string, directory: string): boolean {
-  const absolute = resolve(candidate);
-  return absolute === directory || absolute.startsWith(directory.endsWith(sep) ? directory : directory + sep);
-}
-
 async function sameFile(a: string, b: string): Promise<boolean> {
   try {
     const [first, second] = await Promise.all([stat(a), stat(b)]);
@@ -132,11 +127,3 @@ async function sameFile(a: string, b: string): Promise<boolean> {
     return false;
   }
 }
-
-export const exists = (path: string): Promise<boolean> =>
-  stat(path).then(
-    () => true,
-    () => false,
-  );
-
-export const isMissing = (error: unknown): boolean => isNodeError(error, "ENOENT");

@@ -1,11 +1,15 @@
 import { mkdir, readdir, realpath, rm, stat } from "node:fs/promises";
 import { basename, join, resolve } from "node:path";
 import type { ClipRecord, ClipVaultInfo, SegmentRef } from "#model/clip.ts";
+import { isRecord } from "#model/isRecord.ts";
 import {
   consoleLogger,
   describeError,
+  exists,
+  isInside,
   Lane,
   type Logger,
+  parseJson,
   quarantineFile,
   readFileOrNull,
   systemClock,
@@ -17,15 +21,7 @@ import {
   describeCopyFailure,
   describeUnreadableSource,
 } from "./adoptionReport.ts";
-import {
-  copyWhole,
-  directoryBytes,
-  exists,
-  findCopy,
-  isInside,
-  resolvesInside,
-  uniqueName,
-} from "./clipFiles.ts";
+import { copyWhole, directoryBytes, findCopy, resolvesInside, uniqueName } from "./clipFiles.ts";
 import { folderNameFor } from "./clipFolder.ts";
 import { noteFolders } from "./diskPresence.ts";
 import { settleInterruptedExport } from "./interruptedExport.ts";
@@ -295,11 +291,8 @@ export class ClipVault {
 }
 
 function parseSidecar(bytes: Buffer): ClipRecord | undefined {
-  try {
-    return normaliseClips([JSON.parse(bytes.toString()).clip]).clips[0];
-  } catch {
-    return undefined;
-  }
+  const sidecar = parseJson(bytes);
+  return isRecord(sidecar) ? normaliseClips([sidecar.clip]).clips[0] : undefined;
 }
 
 export interface RevealTarget {

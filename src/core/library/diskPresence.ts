@@ -1,7 +1,6 @@
-import { appendFile, lstat, readFile, stat } from "node:fs/promises";
+import { appendFile, lstat, readFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
-import { isNodeError } from "../common/index.ts";
-import { isInside } from "./clipFiles.ts";
+import { exists, isInside, isNodeError } from "../common/index.ts";
 
 /**
  * Tells a deleted path from one on a drive that is not there. Velmora makes its folders wherever they are missing,
@@ -30,9 +29,9 @@ export async function isDeletedFromDisk(
   if (!(await isNotFound(path))) return false;
   const parent = dirname(path);
   if (parent === clipsRoot)
-    return onceHere.has(basename(path)) && ((await canBeReached(parent)) || isNotFound(parent));
+    return onceHere.has(basename(path)) && ((await exists(parent)) || isNotFound(parent));
   if (isInside(path, dirname(clipsRoot)) && onceHere.size === 0) return false;
-  return canBeReached(parent);
+  return exists(parent);
 }
 
 /** A link is there even when the drive it leads to is not. */
@@ -40,10 +39,4 @@ const isNotFound = (path: string): Promise<boolean> =>
   lstat(path).then(
     () => false,
     (error) => isNodeError(error, "ENOENT"),
-  );
-
-const canBeReached = (folder: string): Promise<boolean> =>
-  stat(folder).then(
-    () => true,
-    () => false,
   );

@@ -1,7 +1,8 @@
 import type { Stats } from "node:fs";
 import { open, realpath, stat } from "node:fs/promises";
-import { join, resolve, sep } from "node:path";
+import { join, resolve } from "node:path";
 import { Readable } from "node:stream";
+import { isInside } from "#core/common/index.ts";
 import type { MediaRequest, MediaResponse, Shell } from "#desktop/shell.ts";
 
 /**
@@ -104,8 +105,7 @@ async function resolveMediaPath(asked: string, roots: string[]): Promise<string 
   return liesUnder(real!, realRoots) ? real : undefined;
 }
 
-const liesUnder = (path: string, roots: string[]) =>
-  roots.some((root) => path === root || path.startsWith(root.endsWith(sep) ? root : root + sep));
+const liesUnder = (path: string, roots: string[]) => roots.some((root) => isInside(path, root));
 
 const realOrSelf = (path: string) => realpath(path).catch(() => path);
 

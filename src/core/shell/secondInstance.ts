@@ -1,15 +1,14 @@
 import type { RuntimeEnvironment } from "#core/account/index.ts";
 import { describeError, type Logger } from "#core/common/index.ts";
 import type { Shell } from "#desktop/shell.ts";
+import { isRecord } from "#model/isRecord.ts";
 
 /** What another start of the program wants of the one that runs. */
 export type SecondInstanceIntent =
   { kind: "focus" } | { kind: "environment-conflict"; requested: RuntimeEnvironment };
 
 export function secondInstanceIntent(running: RuntimeEnvironment, handedOver: unknown): SecondInstanceIntent {
-  if (typeof handedOver !== "object" || handedOver === null || Array.isArray(handedOver))
-    return { kind: "focus" };
-  const { environment: requested } = handedOver as { environment?: unknown };
+  const requested = isRecord(handedOver) ? handedOver.environment : undefined;
   if ((requested !== "development" && requested !== "production") || requested === running)
     return { kind: "focus" };
   return { kind: "environment-conflict", requested };

@@ -1,4 +1,5 @@
 import { CAPTURE_PROTOCOL_VERSION, type JsonObject, type NativeEvent } from "#contract/helperProtocol.ts";
+import { isRecord } from "#model/isRecord.ts";
 import type { Answer } from "./pendingRequests.ts";
 
 export type HelperMessage =
@@ -6,9 +7,7 @@ export type HelperMessage =
   | { type: "event"; event: NativeEvent }
   | { type: "answer"; answer: Answer };
 
-const isObject = (value: unknown): value is JsonObject =>
-  typeof value === "object" && value !== null && !Array.isArray(value);
-const objectOrNone = (value: unknown): JsonObject | undefined => (isObject(value) ? value : undefined);
+const objectOrNone = (value: unknown): JsonObject | undefined => (isRecord(value) ? value : undefined);
 export const textOrNone = (value: unknown): string | undefined =>
   typeof value === "string" ? value : undefined;
 export const isProcessId = (value: unknown): value is number =>
@@ -34,7 +33,7 @@ const readAnswer = (line: JsonObject, id: string): HelperMessage => ({
 /** Takes what it can understand and answers null for the rest; throws only for text that is no JSON. */
 export function readLeniently(text: string, isPending: (id: unknown) => id is string): HelperMessage | null {
   const line: unknown = JSON.parse(text);
-  if (!isObject(line)) return null;
+  if (!isRecord(line)) return null;
   const isEvent = line.type === "event" && typeof line.event === "string" && line.event !== "";
   if (isEvent && line.event === "hello") return readEvent(line);
   if (isPending(line.id)) return readAnswer(line, line.id);
@@ -44,7 +43,7 @@ export function readLeniently(text: string, isPending: (id: unknown) => id is st
 /** Throws the fault for which the helper is ended when the line is anything but a well-formed message. */
 export function readStrictly(text: string): HelperMessage {
   const line: unknown = JSON.parse(text);
-  if (isObject(line)) {
+  if (isRecord(line)) {
     if (line.type === "event" && typeof line.event === "string") return readEvent(line);
     if (line.type === "response" && typeof line.id === "string" && typeof line.ok === "boolean")
       return readAnswer(line, line.id);

@@ -1,4 +1,5 @@
 import { PNL_UNITS, type PnlUnit } from "#model/clip.ts";
+import { isRecord } from "#model/isRecord.ts";
 
 /** Each answers the field's value, or nothing when the helper sent something else; never a plausible stand-in. */
 
@@ -9,8 +10,7 @@ const LAST_TIME_MS = 8.64e15;
 
 export type JsonRecord = Record<string, unknown>;
 
-export const recordValue = (value: unknown): JsonRecord | undefined =>
-  typeof value === "object" && value !== null && !Array.isArray(value) ? (value as JsonRecord) : undefined;
+export const recordValue = (value: unknown): JsonRecord | undefined => (isRecord(value) ? value : undefined);
 
 export const finiteNumber = (value: unknown): number | undefined =>
   typeof value === "number" && Number.isFinite(value) ? value : undefined;

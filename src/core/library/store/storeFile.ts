@@ -3,6 +3,7 @@ import { basename, dirname, join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import {
   describeError,
+  fileStamp,
   isNodeError,
   Lane,
   type Logger,
@@ -226,6 +227,3 @@ export class StoreFile {
     }
   }
 }
-
-/** The current UTC time in a form that every file system takes as part of a name. */
-const fileStamp = () => new Date().toISOString().replace(/[:.]/g, "-");

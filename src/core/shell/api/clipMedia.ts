@@ -1,6 +1,5 @@
-import { access } from "node:fs/promises";
 import { join } from "node:path";
-import { describeError } from "#core/common/index.ts";
+import { describeError, exists } from "#core/common/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import type { PageEvents } from "./pageEvents.ts";
 import type { Services } from "./services.ts";
@@ -62,7 +61,7 @@ export class ClipMedia {
     const { clips, vault, renderer, remote } = this.services;
     const clip = clips.current(id);
     const isWhole = (clip.cloudSource?.downloadState ?? "ready") === "ready";
-    if (isWhole && clip.rawPath && (await canRead(clip.rawPath))) return clip;
+    if (isWhole && clip.rawPath && (await exists(clip.rawPath))) return clip;
     if (clip.cloudSource) {
       if (!remote) throw new Error("Sign in to download this cloud recording.");
       return remote.ensure(id);
@@ -82,9 +81,3 @@ export class ClipMedia {
 
 const hasSameFragments = (one: ClipRecord, other: ClipRecord): boolean =>
   one.segments.length === other.segments.length;
-
-export const canRead = (path: string): Promise<boolean> =>
-  access(path).then(
-    () => true,
-    () => false,
-  );

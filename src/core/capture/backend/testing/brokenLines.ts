@@ -1,3 +1,5 @@
+import { seededRandom } from "#core/common/testing/seededRandom.ts";
+
 /** A repeatable stream of lines that no helper should send; tests only. */
 const PIECES = [
   ...'{}[]",:\\0-9etrufalsn \t\u0000é漢🂡'.split(""),
@@ -26,19 +28,8 @@ const ENVELOPES = [
   '{"type":"request","id":"1","command":"shutdown"}',
 ];
 
-/** mulberry32 */
-function chances(seed: number): () => number {
-  let state = seed;
-  return () => {
-    state = (state + 0x6d2b79f5) | 0;
-    let mixed = Math.imul(state ^ (state >>> 15), 1 | state);
-    mixed = (mixed + Math.imul(mixed ^ (mixed >>> 7), 61 | mixed)) ^ mixed;
-    return ((mixed ^ (mixed >>> 14)) >>> 0) / 2 ** 32;
-  };
-}
-
 export function brokenLine(seed: number): string {
-  const next = chances(seed);
+  const next = seededRandom(seed);
   const pick = (from: string[]) => from[Math.floor(next() * from.length)]!;
   if (next() < 0.3) return pick(ENVELOPES);
   let line = next() < 0.5 ? '{"type":"event","event":"position",' : "";

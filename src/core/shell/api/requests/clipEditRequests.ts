@@ -1,14 +1,14 @@
 import { readdir, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { receiptAfterEdit } from "#core/cloud/index.ts";
-import { describeError } from "#core/common/index.ts";
+import { describeError, exists } from "#core/common/index.ts";
 import { ProxyQueue } from "#core/render/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { validateEditSegments } from "#model/editing/editSegments.ts";
 import { needsProxy, PROXY_FOLDER, proxyKeyFor, proxyKeyFromFileName } from "#model/editing/segmentProxy.ts";
 import { classifyInstrument, toClipLevelsInstrument } from "#model/instruments.ts";
 import type { Handlers } from "../answering.ts";
-import { type ClipMedia, canRead } from "../clipMedia.ts";
+import type { ClipMedia } from "../clipMedia.ts";
 import type { ProjectStates } from "../cloud/projectStates.ts";
 import { clipFolderOf } from "../cloudClips.ts";
 import type { PageEvents } from "../pageEvents.ts";
@@ -87,7 +87,7 @@ export function clipEditRequests(
       const clip = clips.current(id);
       const key = proxyKeyFor(segment);
       const path = join(proxyFolder(clip), `${key}.mp4`);
-      if (await canRead(path)) return { path };
+      if (await exists(path)) return { path };
       return proxies.enqueue(id, key, async () => {
         const playable = await media.ensurePreview(clip);
         await renderer.materializeSegmentProxy(playable, segment, path, ({ ratio }) =>

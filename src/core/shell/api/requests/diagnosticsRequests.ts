@@ -1,6 +1,7 @@
 import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { readChartWatcherStatus } from "#core/capture/index.ts";
+import { fileStamp } from "#core/common/index.ts";
 import type { Handlers } from "../answering.ts";
 import type { PageEvents } from "../pageEvents.ts";
 import type { Services } from "../services.ts";
@@ -60,7 +61,7 @@ export function diagnosticsRequests(
       const picture = Buffer.from(typeof jpegBase64 === "string" ? jpegBase64 : "", "base64");
       if (picture.length === 0) throw new Error("The capture helper has not decoded a frame yet.");
       const folder = join(shell.folder("pictures"), "Velmora", "Diagnostics");
-      const path = join(folder, `frame-${new Date().toISOString().replace(/[:.]/g, "-")}.jpg`);
+      const path = join(folder, `frame-${fileStamp()}.jpg`);
       await mkdir(folder, { recursive: true });
       await writeFile(path, picture);
       return path;
