@@ -97,10 +97,8 @@ export class CaptureHelper {
   private async release({ sessionId, outputDirectory }: ReleaseTradePayload): Promise<void> {
     // A recorder that is just finishing still uses files that no manifest names.
     await this.stopping;
-    if (this.session) return this.session.recorder.release(sessionId);
-    const cache = new Cache(outputDirectory);
-    cache.forget(sessionId);
-    cache.tidy(() => false);
+    if (this.session) this.session.recorder.release(sessionId);
+    else new Cache(outputDirectory).forget(sessionId);
   }
 
   private running(): Session {

@@ -61,24 +61,30 @@ export class Cache {
     for (const turn of [0, 1]) rmSync(this.unfinishedPath(sessionId, turn), { force: true });
   }
 
-  /** Every recorder that has kept a part of the trade has left manifests of its own. */
-  forget(sessionId: string): void {
+  /** Deletes this trade and no other. Every recorder that has kept a part of it has left manifests of its own. */
+  forget(sessionId: string, isInUse: (path: string) => boolean = () => false): void {
     for (const name of readdirSync(this.manifests))
       if (name.startsWith(manifestPrefix(sessionId))) rmSync(join(this.manifests, name), { force: true });
+    this.deleteUnnamed(isInUse);
   }
 
-  /** Deletes the trades that there is no room for, and all footage that is neither a trade's nor in use. */
+  /** Deletes the trades that there is no room for. */
   tidy(isInUse: (path: string) => boolean): void {
-    const named = new Set<string>();
     let bytes = 0;
     for (const [index, { path, writtenAt, segments }] of this.newestFirst().entries()) {
       for (const { byteCount = 0 } of segments) bytes += byteCount;
       const hasRoom = bytes <= MAX_KEPT_BYTES && index < MAX_KEPT_TRADES;
       if (!hasRoom && Date.now() - writtenAt > COPY_GRACE_MS) rmSync(path, { force: true });
-      else
-        for (const segment of segments)
-          named.add(basename(segment.path)).add(basename(segment.initializationPath));
     }
+    this.deleteUnnamed(isInUse);
+  }
+
+  /** All footage that is neither a trade's nor in use. */
+  private deleteUnnamed(isInUse: (path: string) => boolean): void {
+    const segments = this.newestFirst().flatMap((manifest) => manifest.segments);
+    const named = new Set(
+      segments.flatMap(({ path, initializationPath }) => [basename(path), basename(initializationPath)]),
+    );
     for (const name of readdirSync(this.folder)) {
       const path = join(this.folder, name);
       if (name.startsWith(PREFIX) && !named.has(name) && !isInUse(path)) rmSync(path, { force: true });

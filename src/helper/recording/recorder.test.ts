@@ -210,6 +210,22 @@ test("the ring keeps its length and a trade's footage, and only that outlives th
   expect(footage().map((name) => join(folder, name))).toEqual(segments.map(({ path }) => path));
 });
 
+test("a released trade leaves the cache, but for the footage that it shares with another", async () => {
+  start("on-trade");
+  mark("one", 0);
+  mark("one2", 2.5);
+  end("one", 2.5);
+  end("one2", 4.5);
+  film(0, 7);
+  const { segments, manifestPath } = await completion(1);
+  await recorder.stop();
+  start("on-trade");
+  recorder.release("one");
+  const files = readdirSync(folder, { recursive: true, encoding: "utf8" }).map((name) => join(folder, name));
+  const kept = [...segments.map(({ path }) => path), segments[0]!.initializationPath, manifestPath];
+  expect(files.sort()).toEqual([...kept, join(folder, "manifests")].sort());
+});
+
 test("a full cache gives up its oldest trades, but none that may still be on its way to the library", () => {
   mkdirSync(join(folder, "manifests"));
   const trades = [

@@ -168,9 +168,7 @@ export class Recorder {
   }
 
   release(sessionId: string): void {
-    if (this.trades.has(sessionId)) return;
-    this.cache.forget(sessionId);
-    this.tidy();
+    if (!this.trades.has(sessionId)) this.onDisk(() => this.cache.forget(sessionId, this.filesInUse()));
   }
 
   private beginTake(frame: Frame): void {
@@ -284,12 +282,14 @@ export class Recorder {
   }
 
   private tidy(): void {
+    this.onDisk(() => this.cache.tidy(this.filesInUse()));
+  }
+
+  private filesInUse(): (path: string) => boolean {
     const held = [...this.ring, ...[...this.trades.values()].flatMap(({ segments }) => segments)];
     const paths = new Set(held.flatMap(({ path, initializationPath }) => [path, initializationPath]));
     const stems = [...this.unfinished];
-    this.onDisk(() =>
-      this.cache.tidy((path) => paths.has(path) || stems.some((stem) => path.startsWith(`${stem}-`))),
-    );
+    return (path) => paths.has(path) || stems.some((stem) => path.startsWith(`${stem}-`));
   }
 
   /** A disk that fails is told of, and ends nothing that could go on. */
