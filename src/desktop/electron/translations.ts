@@ -74,6 +74,10 @@ export function permissionsAskedFor(name: string, mediaKinds: string[] = []): Pa
   return mediaKinds.map((kind) => MEDIA_PERMISSIONS[kind] ?? "other");
 }
 
+/** A check that names no device is about both. */
+export const mediaKindsChecked = (kind = "unknown"): string[] =>
+  kind === "unknown" ? ["video", "audio"] : [kind];
+
 export function withHeaders(
   headers: Record<string, string[]>,
   laidOver: Record<string, string>,
