@@ -6,6 +6,8 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 import type { Fault } from "#simulators/service/faults.ts";
 import { type Service, startService } from "#simulators/service/index.ts";
 import { command, signIn } from "../driver/account.ts";
+import { clipOfSize, giveConsent, STORAGE } from "../driver/cloud.ts";
+import { writeLibrary } from "../driver/editor.ts";
 import { skipGuides } from "../driver/guides.ts";
 import {
   accessibilityFaults,
@@ -18,6 +20,7 @@ import { systemBrowser } from "../driver/systemBrowser.ts";
 
 const home = mkdtempSync(join(tmpdir(), "velmora-test-"));
 const browser = systemBrowser(home);
+const clips = [1, 2, 3].map(() => clipOfSize(home, 1000));
 let service: Service;
 let application: DrivenApplication;
 let page: DrivenWindow;
@@ -25,6 +28,7 @@ let page: DrivenWindow;
 beforeAll(async () => {
   service = await startService();
   service.state.deviceCodes.intervalSeconds = 1;
+  writeLibrary(home, clips);
   application = await startApplication({
     home,
     environment: { ...service.environment, ...browser.environment },
@@ -172,9 +176,11 @@ test("an account that could not be read is signed out to the form, or is read wh
 
   await typeSignIn();
   await page.waitForText(TROUBLE);
+  await page.click(button("Profile"));
+  await page.waitForText("Loading your page…");
   service.faults.heal();
   await command(page, { type: "tickers.search", asset_class: "future" });
-  await page.waitForText(service.trader.first_name!);
+  await page.waitForText("@trader");
   await seeNoBanner();
   await signOut();
 });
@@ -257,4 +263,29 @@ test("the profile is edited, with a picture cut square, and stands on the public
   for (const said of ["Scalping the open.", "#30a46c", "Journal", "discord: opening_bell"])
     expect(published).toContain(said);
   expect(published).not.toContain("twitch");
+});
+
+test("a post shows when its upload ends, and a double click posts one clip", async () => {
+  const posts = () => service.state.clips.postedBy(service.trader).length;
+  const upload = (index: number, post_when_synced = false) =>
+    command(page, {
+      type: "account.cloud.upload",
+      clip_id: clips[index]!.id,
+      source: "raw",
+      post_when_synced,
+    });
+  await giveConsent({ send: (asked) => command(page, asked) });
+  await upload(0);
+  await upload(1);
+  await page.waitForText("2 synced");
+  const { release } = service.faults.hold(STORAGE);
+  await upload(2, true);
+  await page.waitForText("Nothing is public yet.");
+  release();
+  await page.waitForText("1 clip · 0 views");
+  await page.locate(button(/^More for/));
+
+  await page.doubleClick(button("Post"), () => page.waitForText("2 clips"));
+  await seeNoBanner();
+  expect(posts()).toBe(2);
 });

@@ -166,6 +166,9 @@ test("a broadcast is written, previewed, tried, sent and found in the history", 
   await fill("Ticket id", " T-7 ");
   await press("Send it");
   await page.waitForText("1 recipient, 1 skipped.");
+  expect(await page.evaluate("document.querySelector('[aria-label=Sent] ul').textContent")).toBe(
+    "nobody@example.com No account matches this entry.",
+  );
 
   const runs = [
     { text: "It cuts  to " },

@@ -53,7 +53,7 @@ export async function endTrade({ page }: OnlineComputer): Promise<ClipRecord> {
 
 /** To the chart alone, and to no upload that is not asked for, unless the choices say more. */
 export const giveConsent = (
-  computer: OnlineComputer,
+  computer: Pick<OnlineComputer, "send">,
   choices: { media_tracks_enabled?: boolean; auto_upload?: boolean; upload_existing?: boolean } = {},
 ) =>
   computer.send({

@@ -90,9 +90,11 @@ export class DrivenWindow {
     await this.mouse("mouseReleased", spot);
   }
 
-  async doubleClick(target: Target): Promise<void> {
+  /** `between` is awaited after the first press, for what the page may do before the second. */
+  async doubleClick(target: Target, between?: () => Promise<unknown>): Promise<void> {
     const spot = await this.locate(target);
     for (const clickCount of [1, 2]) {
+      if (clickCount === 2) await between?.();
       await this.mouse("mousePressed", spot, clickCount);
       await this.mouse("mouseReleased", spot, clickCount);
     }

@@ -1,4 +1,4 @@
-import type { CloudView } from "#contract/account/section.ts";
+import type { AccountSection } from "#contract/account/section.ts";
 import { useAccountStore } from "../store/index.ts";
 import { Button, Card, ToggleSetting } from "../ui/index.ts";
 import { AUTO_UPLOAD_LABEL, MEDIA_TRACKS_LABEL } from "./cloudConsent.tsx";
@@ -25,20 +25,26 @@ export function AccountSettings() {
           </dd>
         </dl>
       </Card>
-      <CloudSync cloud={section.cloud} />
+      <CloudSync {...section} />
     </>
   );
 }
 
-function CloudSync({ cloud }: { cloud: CloudView }) {
+function CloudSync({ account, cloud }: AccountSection) {
   const busy = useAccountStore((state) => state.busy);
-  const { openCloudConsent, updateCloudPreferences, send } = useAccountStore.getState();
+  const { openCloudConsent, updateCloudPreferences, exitLocalOnly, send } = useAccountStore.getState();
   if (!cloud.sync_enabled) {
     return (
       <Card title="Cloud sync" description="Off — finished clips are not added to your cloud library.">
-        <Button variant="primary" disabled={busy} onClick={() => openCloudConsent()}>
-          Turn on cloud sync
-        </Button>
+        {account.status === "active" ? (
+          <Button variant="primary" disabled={busy} onClick={() => openCloudConsent()}>
+            Turn on cloud sync
+          </Button>
+        ) : (
+          <Button variant="primary" onClick={exitLocalOnly}>
+            Sign in to turn on cloud sync
+          </Button>
+        )}
       </Card>
     );
   }

@@ -6,7 +6,7 @@ import { errorMessage, useAccountStore } from "../store/index.ts";
 import { Alert, Button, Dialog, PillTabs, tabPanelProps } from "../ui/index.ts";
 import { accentStyle } from "./accent.ts";
 import { resizeToAvatar } from "./avatarPicture.ts";
-import { draftFromProfile, type ProfileDraft, validateDraft } from "./draft.ts";
+import { type DraftErrors, draftFromProfile, type ProfileDraft, validateDraft } from "./draft.ts";
 import { LinkFields, PageFields, SocialFields } from "./draftFields.tsx";
 
 const TABS = [
@@ -48,8 +48,8 @@ export function ProfileEditDialog({ profile, notice, onClose, ...picture }: Prof
       title="Edit profile"
       description="This is the page people see when you share a clip. Nothing changes for them until you save."
       className="profile-edit"
-      busy={saving}
-      onClose={onClose}
+      // A stray press beside the dialog must not cost what was typed.
+      onKey={({ key }) => key === "Escape" && !saving && onClose()}
       footer={
         <>
           {notice && <Alert tone="warning">{notice}</Alert>}
@@ -60,7 +60,7 @@ export function ProfileEditDialog({ profile, notice, onClose, ...picture }: Prof
             variant="primary"
             icon={<Check />}
             busy={saving}
-            disabled={!patch}
+            disabledReason={firstError(errors)}
             onClick={() => save(patch!)}
           >
             Save
@@ -84,6 +84,10 @@ export function ProfileEditDialog({ profile, notice, onClose, ...picture }: Prof
     </Dialog>
   );
 }
+
+/** It may stand on a tab that is not shown. */
+const firstError = ({ displayName, bio, accent, links, socials }: DraftErrors): string | undefined =>
+  displayName ?? bio ?? accent ?? Object.values({ ...links, ...socials })[0];
 
 /** No part of the draft: it takes effect at once. */
 function Picture({ avatar, onAvatarPreview, onNotice }: PictureProps) {

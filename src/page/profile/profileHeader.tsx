@@ -56,8 +56,9 @@ export function ProfileHeader({ profile, avatar, copied, onEdit, onCopy }: Profi
       </div>
       {bio && <p className="profile-bio vl-selectable">{bio}</p>}
       <ul className="profile-links">
-        {links.map(({ title, url }) => (
-          <li key={title + url} className="profile-link">
+        {links.map(({ title, url }, position) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: a link may stand twice
+          <li key={position} className="profile-link">
             {title}
             <span className="vl-muted">{linkHostLabel(url)}</span>
           </li>

@@ -1,22 +1,22 @@
-import { Upload, UserRound } from "lucide-react";
+import { UserRound } from "lucide-react";
 import { useEffect, useState } from "react";
 import type { PostedClipView } from "#contract/account/profile.ts";
 import { useCopied } from "../account/useCopied.ts";
-import { captureTime } from "../logic/clipFacts.ts";
-import { formatPnl } from "../logic/formats.ts";
-import { activeAccountId, useAccountStore, useVelmoraStore } from "../store/index.ts";
-import { Alert, Button, Card, classes, Dialog, EmptyState, Page, Spinner } from "../ui/index.ts";
+import { type AccountStoreState, activeAccountId, useAccountStore } from "../store/index.ts";
+import { Alert, Button, Dialog, EmptyState, Page, Spinner } from "../ui/index.ts";
 import { accentStyle } from "./accent.ts";
-import { clipSymbolLabel, pnlClass } from "./labels.ts";
+import { clipSymbolLabel } from "./labels.ts";
 import { ProfileClipCard } from "./profileClipCard.tsx";
 import { ProfileEditDialog } from "./profileEditDialog.tsx";
 import { ProfileHeader } from "./profileHeader.tsx";
+import { ReadyToPost } from "./readyToPost.tsx";
 import "./profile.css";
 
 /** The signed-in account's public page, and what could be posted on it. */
 export function ProfileView() {
+  const signedIn = useAccountStore((state) => state.section?.account.status === "active");
   const accountId = useAccountStore((state) => activeAccountId(state.section));
-  return accountId ? <ProfilePage key={accountId} /> : <SignedOutPrompt />;
+  return signedIn ? <ProfilePage key={accountId} /> : <SignedOutPrompt />;
 }
 
 function SignedOutPrompt() {
@@ -44,7 +44,7 @@ function ProfilePage() {
   const profile = useAccountStore((state) => state.profile);
   const error = useAccountStore((state) => state.profileError);
   const postedClips = useAccountStore((state) => state.postedClips);
-  const { loadProfile, loadPostedClips, unpostClip } = useAccountStore.getState();
+  const { unpostClip } = useAccountStore.getState();
   const [editing, setEditing] = useState(false);
   const [notice, setNotice] = useState<string>();
   const [avatarPreview, setAvatarPreview] = useState<string>();
@@ -52,10 +52,7 @@ function ProfilePage() {
   const [copied, copy] = useCopied();
   const avatar = avatarPreview ?? profile?.avatar_url;
 
-  useEffect(() => {
-    void loadProfile();
-    void loadPostedClips();
-  }, [loadProfile, loadPostedClips]);
+  useEffect(keepPageCurrent, []);
 
   const copyLink = async (link: string) =>
     setNotice((await copy(link)) ? undefined : "Velmora could not reach the clipboard.");
@@ -63,7 +60,7 @@ function ProfilePage() {
   async function takeDown({ id }: PostedClipView) {
     setTakingDown(undefined);
     const outcome = await unpostClip(id);
-    if (!outcome.ok) setNotice(outcome.message);
+    setNotice(outcome.ok ? undefined : outcome.message);
   }
 
   return (
@@ -97,7 +94,7 @@ function ProfilePage() {
       {notice && notice !== error && <Alert>{notice}</Alert>}
 
       <section className="profile-posted" aria-label="Posted clips" data-tour="profile-posted">
-        {postedClips.length === 0 && (
+        {postedClips.length === 0 && profile?.posted_count === 0 && (
           <p className="profile-hint">Nothing is public yet. Post a synced clip below and it appears here.</p>
         )}
         {postedClips.map((clip) => (
@@ -149,63 +146,21 @@ function ProfilePage() {
   );
 }
 
-function ReadyToPost() {
-  const clips = useVelmoraStore((state) => state.boot?.clips) ?? [];
-  const cloud = useAccountStore((state) => state.cloudClips);
-  const posted = useAccountStore((state) => state.postedClips);
-  const posting = useAccountStore((state) => state.postingClipId);
-  const syncing = useAccountStore((state) => state.section?.cloud.sync_enabled === true);
-  const { postClip, openUploadPrompt } = useAccountStore.getState();
-  const [newest] = clips;
-  const ready = clips
-    .filter(
-      ({ id }) =>
-        cloud[id]?.state === "synced" && !cloud[id].posted && !posted.some((post) => post.id === id),
-    )
-    .sort((a, b) => b.closedAt.localeCompare(a.closedAt));
-
-  return (
-    <Card
-      title="Ready to post"
-      description={`Posting publishes the export already in your cloud library, so only synced clips are here.${syncing ? "" : " Cloud sync is off, so nothing can be posted yet."}`}
-      data-tour="profile-ready"
-    >
-      {ready.length === 0 ? (
-        <div className="profile-hint">
-          <p>
-            No synced clips are waiting. Upload a clip to the cloud from the library and it turns up here.
-          </p>
-          {newest && syncing && (
-            <Button icon={<Upload />} onClick={() => openUploadPrompt(newest.id)}>
-              Upload your newest clip
-            </Button>
-          )}
-        </div>
-      ) : (
-        <ul className="profile-ready">
-          {ready.map((clip) => (
-            <li key={clip.id}>
-              <strong>{clipSymbolLabel(clip.symbol)}</strong>
-              <span className={classes("vl-num", pnlClass(clip.pnl))}>
-                {formatPnl(clip.pnl, clip.pnlUnit)}
-              </span>
-              <span className="vl-muted">
-                {captureTime(clip)}
-                {cloud[clip.id]?.unedited && " · Raw footage, without your edits or crop"}
-              </span>
-              <Button
-                size="small"
-                icon={<Upload />}
-                busy={posting === clip.id}
-                disabled={posting !== null || !syncing}
-                onClick={() => postClip(clip.id)}
-              >
-                Post
-              </Button>
-            </li>
-          ))}
-        </ul>
-      )}
-    </Card>
-  );
+/** Reads the page now, when the connection returns, and when an upload has ended in a post. */
+function keepPageCurrent(): () => void {
+  const { loadProfile, loadPostedClips } = useAccountStore.getState();
+  const read = () => void Promise.all([loadProfile(), loadPostedClips()]);
+  read();
+  window.addEventListener("online", read);
+  const unsubscribe = useAccountStore.subscribe((now, before) => {
+    // A post made here is counted when its answer comes; a read before that would count it twice.
+    if (!now.postingClipId && countPosts(now) !== countPosts(before)) read();
+  });
+  return () => {
+    window.removeEventListener("online", read);
+    unsubscribe();
+  };
 }
+
+const countPosts = ({ cloudClips }: AccountStoreState) =>
+  Object.values(cloudClips).filter((view) => view.posted).length;

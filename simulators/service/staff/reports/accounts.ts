@@ -7,32 +7,18 @@ export const isRunning = (subscription?: StoredSubscription): subscription is St
   subscription?.stripe_status === "active" || subscription?.stripe_status === "past_due";
 
 export function accountRow(world: World, account: Account): DeveloperAccountRow {
-  const {
-    id,
-    email,
-    username,
-    first_name,
-    last_name,
-    status,
-    developer,
-    email_verified,
-    created_at,
-    last_login_at,
-  } = account;
   const subscription = world.subscriptionOf(account);
   return {
-    ...{
-      id,
-      email,
-      username,
-      first_name,
-      last_name,
-      status,
-      developer,
-      email_verified,
-      created_at,
-      last_login_at,
-    },
+    id: account.id,
+    email: account.email,
+    username: account.username,
+    first_name: account.first_name,
+    last_name: account.last_name,
+    status: account.status,
+    developer: account.developer,
+    email_verified: account.email_verified,
+    created_at: account.created_at,
+    last_login_at: account.last_login_at,
     plan: isRunning(subscription) ? subscription.plan_key : "none",
     dunning_state: subscription?.dunning?.state ?? "none",
   };

@@ -26,9 +26,9 @@ test.each([
 ])("%s reads as %s", (entry, kind) => expect(classifyEntry(entry)).toBe(kind));
 
 test.each([
-  [{ status: "locked" }, true, "This account is not active."],
-  [{ email_verified: false }, true, "This address has never been verified."],
-  [{}, false, "This account has turned marketing email off."],
+  [{ status: "locked" }, true, "not_active"],
+  [{ email_verified: false }, true, "email_unverified"],
+  [{}, false, "marketing_opt_out"],
   [{}, true, undefined],
   [{ marketing_email: true }, false, undefined],
 ])("an account with %j, service notice %s", (facts, essential, reason) => {

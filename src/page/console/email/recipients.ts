@@ -1,5 +1,5 @@
 import type { RecipientResolution, ResolvedRecipient, Unchecked } from "#contract/account/staffAnswers.ts";
-import { formatCount, listOf } from "../formats.ts";
+import { formatCount, listOf, type Maybe } from "../formats.ts";
 
 export const RECIPIENT_LIMIT = 2000;
 const ENTRY_MAX = 320;
@@ -36,13 +36,25 @@ export function classifyEntry(entry: string): string {
   return /^[^@]+@[^@]+\.[^@]+$/.test(entry) ? "email" : "unclear";
 }
 
+const SKIP_SENTENCES = new Map<Maybe<string>, string>([
+  ["unknown", "No account matches this entry."],
+  ["not_active", "This account is not active."],
+  ["email_unverified", "This address has never been verified."],
+  ["marketing_opt_out", "This account has turned marketing email off."],
+  ["duplicate", "This account is already on the list."],
+  ["enqueue_failed", "The message could not be queued for this account."],
+]);
+
+export const describeSkip = (reason: Maybe<string>): string =>
+  SKIP_SENTENCES.get(reason) ?? "This entry was skipped.";
+
 type Recipient = Unchecked<ResolvedRecipient>;
 
 /** Why the service will not write to an account. A service notice passes only the marketing preference. */
 export function skipReasonFor(recipient: Recipient, essential: boolean): string | undefined {
-  if (recipient.status !== "active") return "This account is not active.";
-  if (!recipient.email_verified) return "This address has never been verified.";
-  if (!essential && !recipient.marketing_email) return "This account has turned marketing email off.";
+  if (recipient.status !== "active") return "not_active";
+  if (!recipient.email_verified) return "email_unverified";
+  if (!essential && !recipient.marketing_email) return "marketing_opt_out";
   return undefined;
 }
 

@@ -7,6 +7,7 @@ import { Failure } from "../widgets/panelStates.tsx";
 import {
   classifyEntry,
   describeOverflow,
+  describeSkip,
   RECIPIENT_LIMIT,
   type RecipientEntries,
   type SortedRecipients,
@@ -96,19 +97,18 @@ const Outcome = memo(
         <People
           muted
           title="Skipped"
-          rows={skipped.map((recipient) => [recipient.email, skipReasonFor(recipient, essential)])}
+          rows={skipped.map((recipient) => [
+            recipient.email,
+            describeSkip(skipReasonFor(recipient, essential)),
+          ])}
         />
-        <People
-          muted
-          title="Not found"
-          rows={unknown.map((entry) => [entry, "No account matches this entry."])}
-        />
+        <People muted title="Not found" rows={unknown.map((entry) => [entry, describeSkip("unknown")])} />
       </>
     );
   },
 );
 
-function People({ title, rows, muted }: { title: string; rows: Maybe<string>[][]; muted?: boolean }) {
+export function People({ title, rows, muted }: { title: string; rows: Maybe<string>[][]; muted?: boolean }) {
   if (rows.length === 0) return null;
   return (
     <div className={classes("email-people", muted && "vl-muted")}>

@@ -7,7 +7,8 @@ import { type AuditFields, auditTrail, REASON_LIMITS } from "../auditTrail.ts";
 import { formatCount, listOf } from "../formats.ts";
 import { LineField, LinesField } from "../widgets/formFields.tsx";
 import { Failure } from "../widgets/panelStates.tsx";
-import { describeOverflow, type RecipientEntries } from "./recipients.ts";
+import { describeOverflow, describeSkip, type RecipientEntries } from "./recipients.ts";
+import { People } from "./recipientsPanel.tsx";
 import type { useRequest } from "./useRequest.ts";
 
 const NO_REASON: AuditFields = { reason: "", ticketId: "" };
@@ -149,13 +150,18 @@ function SentNotice({
   result: Unchecked<BroadcastRow>;
 }) {
   return (
-    <section aria-label="Sent">
+    <section className="console-stack" aria-label="Sent">
       <Alert tone="success" title={test_only ? "Test sent" : "Sent"}>
         {formatCount(recipient_count)} {recipient_count === 1 ? "recipient" : "recipients"},{" "}
         {formatCount(listOf(skipped).length)} skipped. Delivery so far: {formatCount(delivery?.queued ?? 0)}{" "}
         queued, {formatCount(delivery?.sent ?? 0)} sent, {formatCount(delivery?.dead_letter ?? 0)}{" "}
         undeliverable.
       </Alert>
+      <People
+        muted
+        title="Skipped entries"
+        rows={listOf(skipped).map(({ entry, reason }) => [entry, describeSkip(reason)])}
+      />
     </section>
   );
 }

@@ -69,6 +69,16 @@ test("reads of the profile are joined, and one that a save overtook does not und
   expect(state()).toMatchObject({ profile: { display_name: "New" }, busy: false });
 });
 
+test("a list of posts that a post overtook does not undo it", async () => {
+  const listed = state().loadPostedClips();
+  const posted = state().postClip("a");
+  answer[1]!({ type: "posted-clip", clip: post, cloud: cloud("a", "synced") });
+  await posted;
+  answer[0]!({ type: "profile-clips", clips: [], next_cursor: null });
+  await listed;
+  expect(state().postedClips).toEqual([post]);
+});
+
 test("a clip that finishes while the list is on its way stays finished", async () => {
   useAccountStore.setState({ cloudClips: { gone: cloud("gone", "queued") } });
   const listed = state().refreshCloudList();

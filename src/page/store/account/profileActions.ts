@@ -23,8 +23,10 @@ export const profileActions: AccountActions<
   | "openProfilePage"
   | "openPostedClip"
 > = (set, get) => {
-  /** The read under way. A write forgets it at its start and its end, so that it cannot undo the write. */
+  /** The read under way. A write or a post forgets it, so that it cannot undo them. */
   let reading: { epoch: number; done: Promise<void> } | undefined;
+  /** Rises with every listing, post and take-down: a list that was asked for before would undo them. */
+  let postsRevision = 0;
 
   async function writeProfile(command: AccountCommand): Promise<Outcome> {
     const { section, profileSaving, epoch } = get();
@@ -59,6 +61,8 @@ export const profileActions: AccountActions<
   function filePost(publicId: string, cloud: CloudClipView, post?: PostedClipView) {
     const { postedClips, profile } = get();
     const others = postedClips.filter(({ id }) => id !== publicId);
+    postsRevision++;
+    if (profile) reading = undefined;
     set({
       ...withCloudClip(get(), cloud),
       postedClips: post ? [post, ...others] : others,
@@ -94,8 +98,10 @@ export const profileActions: AccountActions<
     clearAvatar: () => writeProfile({ type: "account.profile.avatar.clear" }),
 
     async loadPostedClips() {
+      if (!activeAccountId(get().section)) return;
+      const revision = ++postsRevision;
       const result = await sendAndFileError({ type: "account.profile.clips" });
-      if (result?.type === "profile-clips") set({ postedClips: result.clips });
+      if (result?.type === "profile-clips" && revision === postsRevision) set({ postedClips: result.clips });
     },
 
     postClip: (clipId) => changePost("account.profile.post", clipId),

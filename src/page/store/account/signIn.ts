@@ -31,7 +31,7 @@ const FAILURES: Partial<Record<DesktopAccountErrorCode, SignInFailure>> = {
 };
 
 export const signInActions: AccountActions<
-  "signInWithPassword" | "startSignIn" | "pollSignIn" | "cancelSignIn" | "resetSignIn"
+  "signInWithPassword" | "startSignIn" | "pollSignIn" | "cancelSignIn"
 > = (set, get) => {
   const become = (signIn: SignInState) => set({ signIn });
   const fail = (reason: SignInFailure, message: string) => become(failed(reason, message));
@@ -77,7 +77,5 @@ export const signInActions: AccountActions<
       await get().send({ type: "account.sign-in.cancel" });
       become(CANCELLED);
     },
-
-    resetSignIn: () => become(IDLE),
   };
 };

@@ -80,7 +80,6 @@ export interface AccountStoreState extends OwnedFields {
   startSignIn(): Promise<void>;
   pollSignIn(): Promise<void>;
   cancelSignIn(): Promise<void>;
-  resetSignIn(): void;
 
   /** Fails with a sentence for the picker, and leaves the store alone. */
   searchTickers(query: FieldsOf<"tickers.search">): Promise<Ticker[]>;
