@@ -1,4 +1,5 @@
 import type { FastifyReply } from "fastify";
+import { escapeHtml } from "#core/common/index.ts";
 
 class Markup {
   constructor(readonly text: string) {}
@@ -12,11 +13,8 @@ function place(value: unknown): string {
   if (value instanceof Markup) return value.text;
   if (Array.isArray(value)) return value.map(place).join("");
   if (value === undefined || value === null || value === false) return "";
-  return escaped(String(value));
+  return escapeHtml(String(value));
 }
-
-export const escaped = (text: string): string =>
-  text.replace(/[&<>"']/g, (character) => `&#${character.charCodeAt(0)};`);
 
 const STYLE = html`
   :root { color-scheme: dark; font: 15px/1.5 Inter, system-ui, sans-serif; background: #0d0e11; color: #f2f3f5 }

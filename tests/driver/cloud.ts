@@ -1,7 +1,8 @@
-import { createHash, randomBytes } from "node:crypto";
+import { randomBytes } from "node:crypto";
 import { appendFileSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { CloudClipView } from "#contract/account/section.ts";
+import { sha256Of } from "#core/common/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { editableClip, segment } from "./editor.ts";
 import type { OnlineComputer } from "./onlineComputer.ts";
@@ -82,7 +83,7 @@ export const untilState = (
 
 /** The trader's journal as it stands on disk, by clip id. */
 export function journalOf({ home, service }: OnlineComputer): Record<string, Record<string, unknown>> {
-  const folder = createHash("sha256").update(service.trader.id).digest("hex");
+  const folder = sha256Of(service.trader.id);
   const path = join(home, "user-data/account/cloud-sync", folder, "cloud-sync-journal.json");
   return JSON.parse(readFileSync(path, "utf8")).clips;
 }

@@ -1,8 +1,8 @@
 import { type ChildProcess, spawn } from "node:child_process";
-import { createHash } from "node:crypto";
 import { linkSync, mkdirSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { z } from "zod";
+import { sha256Of } from "#core/common/index.ts";
 import { RenderService } from "#core/render/index.ts";
 import { type ClipRecord, clipSchema, templateSchema } from "#model/clip.ts";
 import { exportSettingsSchema } from "#model/exporting/exportSettings.ts";
@@ -70,7 +70,7 @@ export class RenderFarm {
 
   private keep(path: string): StoredFile {
     const bytes = readFileSync(path);
-    const checksum_sha256 = createHash("sha256").update(bytes).digest("hex");
+    const checksum_sha256 = sha256Of(bytes);
     const content_type = path.endsWith(".webm") ? "video/webm" : "video/mp4";
     return this.storage.copy({ path, size: bytes.length, checksum_sha256, content_type });
   }

@@ -1,7 +1,7 @@
 import type { BroadcastBlock, BroadcastDocument, InlineRun } from "#contract/account/broadcast.ts";
 import type { BroadcastPreview } from "#contract/account/staffAnswers.ts";
+import { escapeHtml } from "#core/common/index.ts";
 import type { Account } from "../accounts.ts";
-import { escaped } from "../sitePage.ts";
 
 /** A broadcast as its HTML part and its plain-text part. */
 export function renderBroadcast(document: BroadcastDocument, reader: Account): BroadcastPreview {
@@ -18,14 +18,14 @@ export function renderBroadcast(document: BroadcastDocument, reader: Account): B
     preheader,
     text: [greeting, ...blocks.map(plainText), `--\n${footer}`].join("\n\n"),
     html: `<!doctype html>
-<html><head><meta charset="utf-8"><title>${escaped(subject)}</title><style>body { margin: 0 }</style></head><body>
+<html><head><meta charset="utf-8"><title>${escapeHtml(subject)}</title><style>body { margin: 0 }</style></head><body>
 <table style="width: 100%; background-color: #f3f3f5; padding: 24px 12px; font-family: Helvetica, Arial, sans-serif"><tr><td align="center">
 <div style="max-width: 560px; padding: 28px; border-radius: 10px; background-color: #ffffff; color: #1c1d21; font-size: 15px; line-height: 1.55; text-align: left">
 <p style="margin: 0 0 20px; color: #c9342b; font-size: 18px; font-weight: 700">Velmora</p>
-<p>${escaped(greeting)}</p>
+<p>${escapeHtml(greeting)}</p>
 ${blocks.map(markup).join("\n")}
 </div>
-<p style="color: #62666e; font-size: 12px">${escaped(footer)}</p>
+<p style="color: #62666e; font-size: 12px">${escapeHtml(footer)}</p>
 </td></tr></table></body></html>`,
   };
 }
@@ -33,7 +33,7 @@ ${blocks.map(markup).join("\n")}
 function markup(block: BroadcastBlock): string {
   switch (block.type) {
     case "heading":
-      return `<h2 style="margin: 24px 0 8px; font-size: 19px">${escaped(block.text)}</h2>`;
+      return `<h2 style="margin: 24px 0 8px; font-size: 19px">${escapeHtml(block.text)}</h2>`;
     case "paragraph":
       return `<p>${runsMarkup(block.runs)}</p>`;
     case "bullets":
@@ -43,16 +43,16 @@ function markup(block: BroadcastBlock): string {
     case "notice":
       return `<p style="padding: 12px 14px; border-radius: 6px; background-color: #fff4de">${runsMarkup(block.runs)}</p>`;
     case "button":
-      return `<p style="margin: 28px 0"><a href="${escaped(block.url)}" style="padding: 11px 18px; border-radius: 6px; background-color: #c9342b; color: #ffffff; font-weight: 700; text-decoration: none">${escaped(block.label)}</a></p>`;
+      return `<p style="margin: 28px 0"><a href="${escapeHtml(block.url)}" style="padding: 11px 18px; border-radius: 6px; background-color: #c9342b; color: #ffffff; font-weight: 700; text-decoration: none">${escapeHtml(block.label)}</a></p>`;
   }
 }
 
 function runsMarkup(runs: InlineRun[]): string {
   const styled = runs.map(({ text, bold, italic, link }) => {
-    let html = escaped(text);
+    let html = escapeHtml(text);
     if (bold) html = `<strong>${html}</strong>`;
     if (italic) html = `<em>${html}</em>`;
-    return link ? `<a href="${escaped(link)}">${html}</a>` : html;
+    return link ? `<a href="${escapeHtml(link)}">${html}</a>` : html;
   });
   return styled.join("");
 }

@@ -6,4 +6,5 @@ export * from "./files.ts";
 export * from "./lane.ts";
 export * from "./logger.ts";
 export * from "./parseJson.ts";
+export * from "./sha256.ts";
 export * from "./timeLimit.ts";

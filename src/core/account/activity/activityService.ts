@@ -1,7 +1,7 @@
-import { createHash, randomUUID } from "node:crypto";
+import { randomUUID } from "node:crypto";
 import type { ActivityEvent } from "#contract/service/account.ts";
 import type { LevelChange } from "#core/capture/index.ts";
-import type { Logger } from "#core/common/index.ts";
+import { type Logger, sha256Of } from "#core/common/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import type { TradeSession } from "#model/trade.ts";
 import { AccountApiClient } from "../api/accountApi.ts";
@@ -57,7 +57,7 @@ export class ActivityService {
     const signedIn = this.parts.accountId();
     const started = type === "trade_started";
     const happening = {
-      event_id: createHash("sha256").update(`${this.parts.installationId}:${type}:${clip.id}`).digest("hex"),
+      event_id: sha256Of(`${this.parts.installationId}:${type}:${clip.id}`),
       type,
       clip_id: clip.id,
       occurred_at: isoTime(started ? session.openedAt : (session.closedAt ?? session.openedAt)),

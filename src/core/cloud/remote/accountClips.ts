@@ -1,7 +1,7 @@
-import { createHash } from "node:crypto";
 import { join } from "node:path";
 import type { DesktopEvent } from "#contract/desktopApi.ts";
 import type { ObjectKind } from "#contract/service/clips.ts";
+import { sha256Of } from "#core/common/index.ts";
 import type { ClipChanges, ClipStore, LayoutStore } from "#core/library/index.ts";
 import type { RenderService } from "#core/render/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
@@ -39,7 +39,7 @@ export class AccountClips {
     readonly use: RemoteLibraryOptions,
     private readonly emit: (event: DesktopEvent) => void,
   ) {
-    const folder = createHash("sha256").update(accountId).digest("hex");
+    const folder = sha256Of(accountId);
     this.cacheRoot = join(use.account.directory, "editable-clips", folder);
   }
 

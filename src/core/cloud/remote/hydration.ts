@@ -5,12 +5,11 @@ import { describeError, withTimeLimit } from "#core/common/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { abortable } from "../project/failures.ts";
 import { MAX_PROJECT_BYTES } from "../project/inputs.ts";
-import { hasRecordingsOf } from "../sources/receipt.ts";
+import { editsPending, hasRecordingsOf } from "../sources/receipt.ts";
 import { holdsFile, SHA256_ANY_CASE } from "../storage/verifiedDownload.ts";
 import type { AccountClips, CloudClip } from "./accountClips.ts";
 import { ensureClipThumbnail } from "./clipThumbnail.ts";
 import {
-  editsPending,
   fieldsOfSavedEdit,
   importLayout,
   OLDER_VERSION,

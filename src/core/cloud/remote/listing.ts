@@ -1,8 +1,8 @@
 import type { CloudClipRecord } from "#contract/service/clips.ts";
 import { type ClipRecord, clipSchema } from "#model/clip.ts";
 import { fromPnlReading } from "../facts/pnlReading.ts";
+import { editsPending } from "../sources/receipt.ts";
 import { type AccountClips, CLOUD_CLIP_ID } from "./accountClips.ts";
-import { editsPending } from "./savedEdit.ts";
 
 const PAGE_SIZE = 100;
 const LISTING_DEADLINE_MS = 30_000;

@@ -1,6 +1,7 @@
 import type { ClipRecord } from "#model/clip.ts";
+import { editsPending } from "../sources/receipt.ts";
 import type { AccountClips } from "./accountClips.ts";
-import { editsPending, fieldsOfSavedEdit, importLayout, OLDER_VERSION, readSavedEdit } from "./savedEdit.ts";
+import { fieldsOfSavedEdit, importLayout, OLDER_VERSION, readSavedEdit } from "./savedEdit.ts";
 
 const SAME_LENGTH_SECONDS = 0.25;
 

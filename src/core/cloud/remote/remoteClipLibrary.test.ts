@@ -1,10 +1,11 @@
-import { createHash, randomBytes, randomUUID } from "node:crypto";
+import { randomBytes, randomUUID } from "node:crypto";
 import { existsSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import type { DesktopEvent } from "#contract/desktopApi.ts";
 import type { ObjectKind } from "#contract/service/clips.ts";
 import { accountRig } from "#core/account/testing/accountRig.ts";
+import { sha256Of } from "#core/common/index.ts";
 import { ClipChanges, ClipStore, ClipVault, LayoutStore } from "#core/library/index.ts";
 import { rawClip, temporaryFolder } from "#core/library/testing/clips.ts";
 import { testLayout } from "#core/render/testing/testFootage.ts";
@@ -40,7 +41,7 @@ async function setUp() {
   const upload = (kind: ObjectKind, content_type = "video/mp4") => {
     const [path, bytes] = [rig.state.storage.newPath(), randomBytes(2000)];
     writeFileSync(path, bytes);
-    const checksum_sha256 = createHash("sha256").update(bytes).digest("hex");
+    const checksum_sha256 = sha256Of(bytes);
     rig.state.clips.store(cloud, kind, { path, size: bytes.length, content_type, checksum_sha256 });
     return bytes;
   };

@@ -40,13 +40,6 @@ export async function readSavedEdit(
   return { project, recipe, clip };
 }
 
-/** Whether the clip holds an edit that the account's cloud library lacks. */
-export function editsPending(clip: ClipRecord, accountId: string): boolean {
-  if (clip.cloudProject?.accountId !== accountId) return false;
-  const { localEditsPending, savedEditFingerprint: saved } = clip.cloudProject;
-  return localEditsPending || (saved !== undefined && saved !== cloudEditFingerprint(clip));
-}
-
 /** Saves the edit's layout, if it has one, among the user's; answers its id there. */
 export async function importLayout(owned: AccountClips, saved: SavedEdit): Promise<string | undefined> {
   if (!saved.recipe.layout) return undefined;

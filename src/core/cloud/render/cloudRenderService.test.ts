@@ -1,9 +1,10 @@
-import { createHash, randomBytes, randomUUID } from "node:crypto";
+import { randomBytes, randomUUID } from "node:crypto";
 import { existsSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout } from "node:timers/promises";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { accountRig } from "#core/account/testing/accountRig.ts";
+import { sha256Of } from "#core/common/index.ts";
 import { temporaryFolder } from "#core/library/testing/clips.ts";
 import { played, sourceSecondAt, TINY, testClip } from "#core/render/testing/testFootage.ts";
 import { testRecording } from "#core/render/testing/testRecording.ts";
@@ -30,7 +31,7 @@ function renderNoise(storage: ObjectStore): void {
   const render = vi.spyOn(RenderFarm.prototype, "render").mockImplementation(async () => {
     const [path, bytes] = [storage.newPath(), randomBytes(100_000)];
     writeFileSync(path, bytes);
-    const checksum_sha256 = createHash("sha256").update(bytes).digest("hex");
+    const checksum_sha256 = sha256Of(bytes);
     return { final: { path, size: bytes.length, content_type: "video/mp4", checksum_sha256 } } as never;
   });
   onTestFinished(() => render.mockRestore());

@@ -3,7 +3,7 @@ import type { Sleep } from "#core/common/index.ts";
 import type { CloudRenderInput } from "../project/inputs.ts";
 import { ResumableUpload } from "../storage/resumableUpload.ts";
 import type { SessionAddressCheck } from "../storage/sessionAddress.ts";
-import { UploadError } from "../storage/uploadError.ts";
+import { refusal, UploadError } from "../storage/uploadError.ts";
 
 const UPLOAD_CONCURRENCY = 8;
 
@@ -29,8 +29,7 @@ export async function uploadInputs(
 
   async function upload({ id, localPath, bytes, sha256, content_type }: CloudRenderInput): Promise<void> {
     const sessionUri = uploads.find(({ input_id }) => input_id === id)?.session_uri;
-    if (!sessionUri)
-      throw new UploadError("rejected", "The cloud did not return an upload session for this source.");
+    if (!sessionUri) throw refusal("The cloud did not return an upload session for this source.");
     checkSessionAddress(sessionUri);
     const file = { filePath: localPath, size: bytes, contentType: content_type };
     let counted = 0;

@@ -11,13 +11,13 @@ import {
   portableSettings,
   recordedMediaOf,
 } from "../project/recipe.ts";
+import { refusal } from "../storage/uploadError.ts";
 import { posterOf } from "./poster.ts";
 import { hasRecordingsOf, receiptAfterSave } from "./receipt.ts";
 import { Staging } from "./staging.ts";
 import {
   CAMERA_NOT_CONSENTED,
   type PreparedCloudProject,
-  refusal,
   type UploadRequest,
   type UploadSource,
   type UploadSourceProvider,

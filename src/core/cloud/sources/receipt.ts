@@ -39,3 +39,10 @@ export function receiptAfterEdit(
   const receipt = before.cloudProject?.accountId === accountId ? before.cloudProject : undefined;
   return { ...receipt, accountId, localEditsPending: fingerprint !== receipt?.savedEditFingerprint };
 }
+
+/** Whether the clip holds an edit that the account's cloud library lacks; that of its receipt, unless one is named. */
+export function editsPending(clip: ClipRecord, accountId = clip.cloudProject?.accountId): boolean {
+  if (!clip.cloudProject || clip.cloudProject.accountId !== accountId) return false;
+  const { localEditsPending, savedEditFingerprint: saved } = clip.cloudProject;
+  return localEditsPending || (saved !== undefined && saved !== cloudEditFingerprint(clip));
+}

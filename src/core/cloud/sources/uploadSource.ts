@@ -2,13 +2,9 @@ import type { CloudClipProject } from "#contract/service/clips.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import type { InputDescription } from "../project/inputs.ts";
 import type { CloudRenderRecipe } from "../project/recipeSchema.ts";
-import { UploadError } from "../storage/uploadError.ts";
 
 export const CAMERA_NOT_CONSENTED =
   "This export includes your camera track, and cloud sync consent covers the chart only. Upload the raw footage, or turn on media tracks under Settings → Account → Cloud sync.";
-
-/** Its sentence reaches the trader, and the upload is not repeated by itself. */
-export const refusal = (sentence: string) => new UploadError("rejected", sentence);
 
 export interface UploadRequest {
   /** Whether the camera's picture and sound may go. */

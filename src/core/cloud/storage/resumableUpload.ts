@@ -11,7 +11,7 @@ import {
 } from "#core/common/index.ts";
 import { HashedFile } from "./hashedFile.ts";
 import { putToStorage, type StorageAnswer, type StoragePut } from "./putToStorage.ts";
-import { throwIfAborted, UploadError, uploadPaused } from "./uploadError.ts";
+import { refusal, throwIfAborted, UploadError, uploadPaused } from "./uploadError.ts";
 
 const RESUMABLE_CHUNK_UNIT = 256 * 1024;
 const DEFAULT_CHUNK_SIZE = 8 * 1024 * 1024;
@@ -93,8 +93,7 @@ export class ResumableUpload {
     };
     const answer = await this.send(headers, chunk, signal);
     const next = this.offsetAfter(answer, `chunk ${start}-${end - 1}`);
-    if (answer.status === 308 && next > end)
-      throw new UploadError("rejected", "Storage acknowledged more bytes than were sent.");
+    if (answer.status === 308 && next > end) throw refusal("Storage acknowledged more bytes than were sent.");
     return next;
   }
 

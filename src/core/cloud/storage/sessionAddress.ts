@@ -1,5 +1,5 @@
 import { DEPLOYMENT } from "#core/common/index.ts";
-import { UploadError } from "./uploadError.ts";
+import { refusal } from "./uploadError.ts";
 
 /** The only place that footage is sent to, or fetched from. */
 export function isInObjectStore(address: string, orAtOrigin?: string): boolean {
@@ -15,6 +15,5 @@ export type SessionAddressCheck = (address: string) => void;
 export const sessionAddressCheck =
   (developmentApiOrigin?: string): SessionAddressCheck =>
   (address) => {
-    if (!isInObjectStore(address, developmentApiOrigin))
-      throw new UploadError("rejected", "The upload destination is invalid.");
+    if (!isInObjectStore(address, developmentApiOrigin)) throw refusal("The upload destination is invalid.");
   };

@@ -22,6 +22,9 @@ export class UploadError extends Error {
   }
 }
 
+/** Its sentence reaches the trader, and the upload is not repeated by itself. */
+export const refusal = (sentence: string) => new UploadError("rejected", sentence);
+
 export const uploadPaused = (cause?: unknown) =>
   new UploadError("aborted", "The upload was paused.", { cause });
 

@@ -1,8 +1,8 @@
-import { createHash } from "node:crypto";
 import { EventEmitter } from "node:events";
 import { join } from "node:path";
 import type { CloudSyncSummary } from "#contract/account/section.ts";
 import { DesktopApiError } from "#core/account/index.ts";
+import { sha256Of } from "#core/common/index.ts";
 import type { SecretBox } from "../storage/secretBox.ts";
 import { CloudClipSync, type QueueEvents, type QueueOptions } from "./cloudClipSync.ts";
 import { CloudSyncJournal } from "./journal.ts";
@@ -51,7 +51,7 @@ export class AccountQueues extends EventEmitter<QueueEvents> {
     const { directory, secretBox, accountId, api, gate, ...shared } = this.options;
     const isCurrent = () => accountId() === owner;
     const isSignedIn = () => owner !== null && isCurrent();
-    const folder = owner ? createHash("sha256").update(owner).digest("hex") : "signed-out";
+    const folder = owner ? sha256Of(owner) : "signed-out";
     const queue = new CloudClipSync({
       ...shared,
       journal: new CloudSyncJournal({

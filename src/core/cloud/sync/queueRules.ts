@@ -4,9 +4,10 @@ import { describeError, isNodeError } from "#core/common/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { cloudFingerprint } from "../facts/clipRequests.ts";
 import { LocalDetailError } from "../facts/localPathGuard.ts";
+import { editsPending } from "../sources/receipt.ts";
 import { UploadError } from "../storage/uploadError.ts";
 import { type EntryPatch, isRunning, type JournalEntry, OUT_OF_QUEUE, VIDEO_OWED } from "./entry.ts";
-import { exportRevision, hasPendingEdits, projectRevision } from "./revisions.ts";
+import { exportRevision, projectRevision } from "./revisions.ts";
 
 /** What the upload queue decides, as functions of a journal entry. */
 
@@ -170,7 +171,7 @@ function upkeep(entry: JournalEntry, getClip: (clipId: string) => ClipRecord | u
 /** Once a project is saved, pending edits wait for the trader to save them. */
 export const isProjectOwed = (entry: JournalEntry, clip: ClipRecord): boolean =>
   entry.project_fingerprint !== projectRevision(clip, entry.media_tracks_included) &&
-  (entry.project_fingerprint === null || !hasPendingEdits(clip));
+  (entry.project_fingerprint === null || !editsPending(clip));
 
 /** The entry as a run begins. Camera and microphone go only while the consent still covers them. */
 export function started(entry: JournalEntry, clip: ClipRecord, mediaTracksConsented: boolean): EntryPatch {

@@ -4,7 +4,7 @@ import { canonicalJson } from "../../project/canonicalJson.ts";
 import { originalSourceFingerprint } from "../../project/inputs.ts";
 import type { RecordedMedia } from "../../project/recipe.ts";
 import type { PreparedCloudProject } from "../../sources/uploadSource.ts";
-import { UploadError } from "../../storage/uploadError.ts";
+import { refusal } from "../../storage/uploadError.ts";
 
 /** A save that the trader asked for. */
 export interface ExplicitSave {
@@ -47,8 +47,7 @@ export function planSave(
   if (reuse && !reusable)
     throw explicit
       ? new Error("The original cloud recording changed. Reopen it before saving edits.")
-      : new UploadError(
-          "rejected",
+      : refusal(
           "The cloud recording changed. Reopen it before syncing these edits; its originals will not be uploaded again.",
         );
   // What this computer remembers of a copy that was deleted since counts for nothing.

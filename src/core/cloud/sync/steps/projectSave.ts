@@ -1,7 +1,7 @@
-import { createHash } from "node:crypto";
 import { cloudEditFingerprint } from "#contract/editFingerprint.ts";
 import type { CloudClipProject, PutProjectRequest } from "#contract/service/clips.ts";
 import { toDesktopApiError } from "#core/account/index.ts";
+import { sha256Of } from "#core/common/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { CloudRenderFallback } from "../../project/failures.ts";
 import {
@@ -11,7 +11,7 @@ import {
   readCloudProject,
 } from "../../project/savedProject.ts";
 import type { PreparedCloudProject, UploadRequest } from "../../sources/uploadSource.ts";
-import { throwIfAborted, UploadError } from "../../storage/uploadError.ts";
+import { refusal, throwIfAborted } from "../../storage/uploadError.ts";
 import type { Collaborators } from "../collaborators.ts";
 import type { JournalEntry } from "../entry.ts";
 import { projectRevision } from "../revisions.ts";
@@ -111,7 +111,7 @@ async function sendRecordings(
   signal: AbortSignal,
 ): Promise<{ source: { sha256: string }; camera?: { sha256: string } }> {
   const { journal } = use;
-  const project_source_fingerprint = createHash("sha256").update(sourceFingerprint(prepared)).digest("hex");
+  const project_source_fingerprint = sha256Of(sourceFingerprint(prepared));
   if (journal.of(clipId).project_source_fingerprint !== project_source_fingerprint)
     await journal.update(clipId, {
       project_source_fingerprint,
@@ -122,17 +122,13 @@ async function sendRecordings(
   if (project_source_sha256 === null) {
     const file = await prepared.source();
     if (file.media_tracks_included && !includeMediaTracks)
-      throw new UploadError(
-        "rejected",
-        "The editable source contains camera or microphone tracks without consent.",
-      );
+      throw refusal("The editable source contains camera or microphone tracks without consent.");
     project_source_sha256 = await transfer(use, clipId, "editable_source", file, signal);
     await journal.update(clipId, { project_source_sha256 });
   }
   const source = { sha256: project_source_sha256 };
   if (!prepared.camera) return { source };
-  if (!includeMediaTracks)
-    throw new UploadError("rejected", "Camera tracks were not enabled for this cloud project.");
+  if (!includeMediaTracks) throw refusal("Camera tracks were not enabled for this cloud project.");
   project_camera_sha256 ??= await transfer(use, clipId, "editable_camera", prepared.camera, signal);
   await journal.update(clipId, { project_camera_sha256 });
   return { source, camera: { sha256: project_camera_sha256 } };

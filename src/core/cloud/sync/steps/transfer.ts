@@ -5,7 +5,7 @@ import { parseTime } from "#core/common/index.ts";
 import type { UploadSource } from "../../sources/uploadSource.ts";
 import { checksumOfFile } from "../../storage/checksums.ts";
 import { ResumableUpload, type UploadProgress } from "../../storage/resumableUpload.ts";
-import { throwIfAborted, UploadError } from "../../storage/uploadError.ts";
+import { refusal, throwIfAborted, UploadError } from "../../storage/uploadError.ts";
 import type { Collaborators } from "../collaborators.ts";
 import { isRunning, type StoredUpload } from "../entry.ts";
 
@@ -46,7 +46,7 @@ export async function transfer(
     const upload = new ResumableUpload({ sessionUri, ...file, sleep, clock, logger });
     const sent = await upload.run(signal, isVideo ? report : undefined);
     if (sent.checksumSha256 !== stored.checksum_sha256)
-      throw new UploadError("rejected", "The clip changed during upload. Retry with the finished export.");
+      throw refusal("The clip changed during upload. Retry with the finished export.");
     await journal.update(clipId, { state: stage("verifying") });
     throwIfAborted(signal);
     const answer = await api.call((client) => client.finalizeClipUpload(clipId, upload_id, stored));

@@ -1,8 +1,8 @@
 import { describeError } from "#core/common/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { CloudRenderFallback, SourceChanged } from "../../project/failures.ts";
-import { refusal, type UploadRequest, type UploadSource } from "../../sources/uploadSource.ts";
-import { throwIfAborted, UploadError } from "../../storage/uploadError.ts";
+import type { UploadRequest, UploadSource } from "../../sources/uploadSource.ts";
+import { refusal, throwIfAborted } from "../../storage/uploadError.ts";
 import type { Collaborators } from "../collaborators.ts";
 import type { JournalEntry } from "../entry.ts";
 import { isProjectOwed } from "../queueRules.ts";
@@ -81,10 +81,7 @@ async function sendVideo(
 ): Promise<UploadSource> {
   const file = await use.sources.source(clip, request);
   if (file.media_tracks_included && !request.includeMediaTracks)
-    throw new UploadError(
-      "rejected",
-      "The upload source contains camera or microphone tracks without consent.",
-    );
+    throw refusal("The upload source contains camera or microphone tracks without consent.");
   const isExport = file.path === clip.exportPath;
   const source_checksum = await transfer(use, clip.id, isExport ? "export" : "source", file, signal);
   await use.journal.update(clip.id, {
@@ -101,8 +98,7 @@ async function sendVideo(
 /** False when the clip has none. */
 async function sendPoster(use: Collaborators, clip: ClipRecord, request: UploadRequest, signal: AbortSignal) {
   const poster = await use.sources.thumbnail(clip, request);
-  if (poster?.media_tracks_included)
-    throw new UploadError("rejected", "A thumbnail cannot carry media tracks.");
+  if (poster?.media_tracks_included) throw refusal("A thumbnail cannot carry media tracks.");
   if (poster) await transfer(use, clip.id, "thumbnail", poster, signal);
   return poster !== undefined;
 }
