@@ -1,3 +1,5 @@
+import type { DesktopNotice } from "#contract/desktopApi.ts";
+import { SITE_HOST } from "#core/account/index.ts";
 import type { CloudRenderService } from "#core/cloud/index.ts";
 import { revealTargetFor } from "#core/library/index.ts";
 import type { Handlers } from "../answering.ts";
@@ -44,6 +46,8 @@ export function libraryRequests(
           message: `Velmora could not delete ${directory}: ${error}`,
         });
       if (!written) await store.flush();
+      const { synced_at, posted } = account?.cloud.view(id) ?? {};
+      if (synced_at || posted || clip.cloudSource) events.notify(cloudCopyStays(clip.symbol, posted));
       return true;
     },
 
@@ -52,3 +56,13 @@ export function libraryRequests(
     deleteLayout: (id) => layouts.deleteLayout(id),
   };
 }
+
+/** Whoever deletes a clip must not believe that it has left the cloud, or the public eye. */
+const cloudCopyStays = (symbol: string, posted = false): DesktopNotice => ({
+  level: posted ? "warning" : "info",
+  title: posted ? "Deleted here, but still posted" : "Deleted from this computer only",
+  message: posted
+    ? `${symbol} stays in your cloud library and on your public page. Open Profile to take it down.`
+    : `${symbol} stays in your cloud library. You can delete it there from your dashboard at ${SITE_HOST}.`,
+  topic: posted ? undefined : "cloud-copy-stays",
+});
