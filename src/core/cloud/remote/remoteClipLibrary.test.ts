@@ -88,6 +88,18 @@ test("a listing brings the clip with its still, at most twice a minute, and neve
   expect([store.getClips(), existsSync(remote.directoryFor(clip))]).toEqual([[], false]);
 });
 
+test("a listing tells the page only what is new", async () => {
+  const { remote, events, pass, saveInCloud } = await setUp();
+  for (const change of [() => {}, () => {}, saveInCloud]) {
+    change();
+    pass(31);
+    await remote.refresh();
+  }
+  expect(events).toMatchObject(
+    [1, 2].map((latestProjectRevision) => ({ payload: { cloudSource: { latestProjectRevision } } })),
+  );
+});
+
 test.each([
   ["EUR", { pnl: 40, pnlUnit: "EUR" }],
   ["TICKS", { pnl: 40, pnlUnit: "TICKS" }],
