@@ -89,7 +89,11 @@ async function setUp() {
     store,
     clips: new ClipChanges(store, vault),
     vault,
-    renderer: { renderClip, probeClipSource: async () => ({ width: 1920, height: 1080 }) },
+    renderer: {
+      renderClip,
+      createClipThumbnail: async () => "still.jpg",
+      probeClipSource: async () => ({ width: 1920, height: 1080 }),
+    },
     layouts: { getLayout: () => undefined },
     shell: { info: { platform: "linux" }, revealInFolder() {} },
   } as unknown as Services;
@@ -108,6 +112,18 @@ async function setUp() {
 }
 const started = (renders: unknown[], count: number) =>
   vi.waitFor(() => expect(renders).toHaveLength(count), { timeout: 5000 });
+
+test("with automatic export off a recorded trade is not exported, and gets its still all the same", async () => {
+  const { store, renders, capture } = await setUp();
+  await store.updateSettings({ autoExportEnabled: false });
+  const clip = trade(await footage(1));
+  await capture(clip);
+  await vi.waitFor(() =>
+    expect(store.getClip(clip.id)).toMatchObject({ status: "raw", thumbnailPath: "still.jpg" }),
+  );
+  await store.flush();
+  expect(renders).toEqual([]);
+});
 
 test("footage that lands during an automatic export is exported too", async () => {
   const { store, renders, capture } = await setUp();

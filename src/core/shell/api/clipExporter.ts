@@ -38,9 +38,9 @@ export class ClipExporter {
   readonly followCapture = (event: DesktopEvent): void => {
     if (event.type !== "clip-updated") return;
     const clip = event.payload;
-    const { autoExportEnabled } = this.services.store.getSettings();
-    if (!autoExportEnabled || clip.status !== "raw" || clip.segments.length === 0) return;
-    if (this.running.has(clip.id)) this.grown.add(clip.id);
+    if (clip.status !== "raw" || clip.segments.length === 0) return;
+    if (!this.services.store.getSettings().autoExportEnabled) void this.media.illustrate(clip);
+    else if (this.running.has(clip.id)) this.grown.add(clip.id);
     else void this.exportByItself(clip);
   };
 
