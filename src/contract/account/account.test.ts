@@ -14,6 +14,7 @@ test.each([
   [{ type: "account.cloud.preferences", auto_upload: false }, "passes"],
   [{ type: "account.profile.update", settings: {} }, "Name at least one profile field to change."],
   [{ type: "account.profile.update", settings: { bio: "" } }, "passes"],
+  [{ type: "account.profile.update", settings: { socials: { x: "me", unknown: "me" } } }, "passes"],
   [{ type: "developer.accounts.list", filter: { status: ["active", "locked"], min_views: 0 } }, "passes"],
   [
     { type: "developer.accounts.action", account_id: "a", request: { action: "lock", reason: "spam" } },

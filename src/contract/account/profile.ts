@@ -35,7 +35,13 @@ export const profileLinkSchema = z.object({
   title: z.string().min(1).max(PROFILE_LIMITS.linkTitle),
   url: z.string().max(PROFILE_LIMITS.linkUrl).startsWith("https://"),
 });
-const profileSocialsSchema = z.partialRecord(z.enum(SOCIAL_PLATFORMS), z.string().max(PROFILE_LIMITS.handle));
+const socialHandle = z.string().max(PROFILE_LIMITS.handle).optional();
+const profileSocialsSchema = z.object(
+  Object.fromEntries(SOCIAL_PLATFORMS.map((platform) => [platform, socialHandle])) as Record<
+    SocialPlatform,
+    typeof socialHandle
+  >,
+);
 const profileThemeSchema = z.object({ accent: z.string().max(9) });
 
 export const profileViewSchema = z.object({
