@@ -1,17 +1,27 @@
-import { type ReactNode, useState } from "react";
+import { startTransition, useOptimistic, useState } from "react";
 import type { SettingsPatch } from "#contract/desktopApi.ts";
 import type { AppSettings } from "#model/settings.ts";
 import { AccountSettings } from "../account/accountSettings.tsx";
 import { CloudRenderingSettings } from "../cloudRendering/cloudRenderingSettings.tsx";
 import { useCloudRenderStatus } from "../cloudRendering/useCloudRenderStatus.ts";
 import { useVelmoraStore } from "../store/index.ts";
-import { Card, Page, PillTabs, Segmented, SliderField, ToggleSetting, tabPanelProps } from "../ui/index.ts";
+import {
+  Card,
+  Page,
+  PillTabs,
+  Segmented,
+  type SegmentedProps,
+  SliderField,
+  type SliderFieldProps,
+  ToggleSetting,
+  tabPanelProps,
+} from "../ui/index.ts";
 import { currentSettingsTab, openSettingsTab, SETTINGS_TABS, type SettingsTabId } from "./settingsTabs.ts";
 import "./settings.css";
 
 interface SectionProps {
   settings: AppSettings;
-  change: (patch: SettingsPatch) => void;
+  change: (patch: SettingsPatch) => Promise<void>;
 }
 
 /** Every change is sent at once; the page shows what the core then holds. */
@@ -82,13 +92,13 @@ function Timing({ settings, change }: SectionProps) {
         }
         value={recordMode}
         options={[
-          ["on-trade", "On trade"],
-          ["rolling", "Rolling buffer"],
+          { value: "on-trade", label: "On trade" },
+          { value: "rolling", label: "Rolling buffer" },
         ]}
         onChange={(mode) => change({ recordMode: mode })}
       />
       <div className="settings-sliders">
-        <SliderField
+        <RangeSetting
           label="Rolling buffer"
           value={bufferSeconds}
           min={60}
@@ -97,8 +107,9 @@ function Timing({ settings, change }: SectionProps) {
           format={minutes}
           onChange={(value) => change({ bufferSeconds: value })}
         />
-        <SliderField
-          label="Pre-roll before entry · Default 15s"
+        <RangeSetting
+          label="Pre-roll before entry"
+          hint="Default 15s"
           value={preRollSeconds}
           min={5}
           max={120}
@@ -106,8 +117,9 @@ function Timing({ settings, change }: SectionProps) {
           format={seconds}
           onChange={(value) => change({ preRollSeconds: value })}
         />
-        <SliderField
-          label="Post-roll after exit · Default 5s"
+        <RangeSetting
+          label="Post-roll after exit"
+          hint="Default 5s"
           value={postRollSeconds}
           min={5}
           max={60}
@@ -115,7 +127,7 @@ function Timing({ settings, change }: SectionProps) {
           format={seconds}
           onChange={(value) => change({ postRollSeconds: value })}
         />
-        <SliderField
+        <RangeSetting
           label="Segment length"
           value={segmentSeconds}
           min={2}
@@ -139,8 +151,8 @@ const Quality = ({ settings, change }: SectionProps) => (
       description="Requested capture rate while recording"
       value={settings.captureFps}
       options={[
-        [30, "30 fps"],
-        [60, "60 fps"],
+        { value: 30, label: "30 fps" },
+        { value: 60, label: "60 fps" },
       ]}
       onChange={(captureFps) => change({ captureFps })}
     />
@@ -176,28 +188,26 @@ const WhileYouTrade = ({ settings, change }: SectionProps) => (
   </Card>
 );
 
-interface ChoiceProps<Value extends string | number> {
-  label: string;
-  description: ReactNode;
-  value: Value;
-  options: [value: Value, label: string][];
-  onChange: (value: Value) => void;
-}
+const Choice = <Value extends string | number>({
+  description,
+  ...choice
+}: SegmentedProps<Value> & { description: string }) => (
+  <div className="vl-setting">
+    <span className="vl-setting-text">
+      <strong>{choice.label}</strong>
+      <span>{description}</span>
+    </span>
+    <Segmented {...choice} />
+  </div>
+);
 
-function Choice<Value extends string | number>(props: ChoiceProps<Value>) {
-  const { label, description, value, options, onChange } = props;
-  return (
-    <div className="settings-choice">
-      <div>
-        <strong>{label}</strong>
-        <p className="vl-muted">{description}</p>
-      </div>
-      <Segmented
-        label={label}
-        value={value}
-        options={options.map(([option, text]) => ({ value: option, label: text }))}
-        onChange={onChange}
-      />
-    </div>
-  );
+/** The knob stays where it was put while the core stores that, and then shows what is stored. */
+function RangeSetting({ value, onChange, ...slider }: SliderFieldProps) {
+  const [shown, show] = useOptimistic(value);
+  const move = (next: number) =>
+    startTransition(async () => {
+      show(next);
+      await onChange(next);
+    });
+  return <SliderField {...slider} value={shown} onChange={move} />;
 }

@@ -13,8 +13,12 @@ export interface ProgressProps {
   /** From 0 to 1; without it the bar moves without end. */
   ratio?: number;
   label: string;
+  /** Read out in place of the percentage. */
+  detail?: string;
 }
 
-export function Progress({ ratio, label }: ProgressProps) {
-  return <progress className="vl-progress" aria-label={label} max={1} value={ratio} />;
+export function Progress({ ratio, label, detail }: ProgressProps) {
+  return (
+    <progress className="vl-progress" aria-label={label} aria-valuetext={detail} max={1} value={ratio} />
+  );
 }

@@ -143,6 +143,7 @@ export function NumberField({ label, value, min = 0, max = 1, disabled, onChange
 
 export interface SliderFieldProps {
   label: string;
+  hint?: string;
   value: number;
   min: number;
   max: number;
@@ -152,12 +153,16 @@ export interface SliderFieldProps {
   onChange: (value: number) => void;
 }
 
-export function SliderField({ label, value, min, max, step, format, disabled, onChange }: SliderFieldProps) {
+export function SliderField(props: SliderFieldProps) {
+  const { label, hint, value, min, max, step, format, disabled, onChange } = props;
   return (
     <label className="vl-slider">
       <span className="vl-slider-head">
         <span>{label}</span>
-        <output>{format(value)}</output>
+        {hint && <em>{hint}</em>}
+        <span className="vl-slider-value" aria-hidden>
+          {format(value)}
+        </span>
       </span>
       <input
         type="range"
