@@ -59,12 +59,11 @@ function ExportForm({ clip, target }: { clip: ClipRecord; target: ExportTarget }
       onClose={closeExportDialog}
       footer={
         <>
-          <span className="export-promise vl-muted">
+          <span className="vl-dialog-note">
             <Info aria-hidden />
             The raw recording is never changed, and Velmora stays usable while this renders.
           </span>
           <Button onClick={closeExportDialog}>Cancel</Button>
-
           <Button
             variant="primary"
             icon={<Download />}
@@ -99,7 +98,7 @@ function ExportForm({ clip, target }: { clip: ClipRecord; target: ExportTarget }
         </Group>
 
         <Group
-          title="Export mode"
+          title="Export Mode"
           hint={modeHint(cloudOnly, mode)}
           warning={mode === "local" && <SlowComputer />}
         >

@@ -20,26 +20,18 @@ export function useExportPreview(
   settings: ExportSettings,
 ): PlannedExport {
   const [planned, setPlanned] = useState<PlannedExport>({ loading: true });
-  const { exportMode: _mode, revealWhenDone: _reveal, postToProfile: _post, ...shaping } = settings;
-  const question = JSON.stringify({
-    clipId,
-    target: target.kind === "layout" ? { layoutId: target.layout.id } : { template: target.template },
-    shaping,
-  });
+  const { resolution, quality, frameRate, allowUpscale, includeCameraAudio } = settings;
 
   useEffect(() => {
     let wanted = true;
     const answer = (plan: Omit<PlannedExport, "loading">) =>
       wanted && setPlanned({ ...plan, loading: false });
+    const choices = { resolution, quality, frameRate, allowUpscale, includeCameraAudio };
+    const through = target.kind === "layout" ? { layoutId: target.layout.id } : { template: target.template };
     setPlanned({ loading: true });
     const timer = setTimeout(() => {
-      const asked = JSON.parse(question) as {
-        clipId: string;
-        target: { layoutId?: string };
-        shaping: Omit<ExportSettings, "revealWhenDone" | "postToProfile">;
-      };
       desktop()
-        .previewExportPlan(asked.clipId, asked.shaping, asked.target)
+        .previewExportPlan(clipId, choices, through)
         .then(
           (preview) => answer({ preview }),
           (error) =>
@@ -50,6 +42,6 @@ export function useExportPreview(
       wanted = false;
       clearTimeout(timer);
     };
-  }, [question]);
+  }, [clipId, target, resolution, quality, frameRate, allowUpscale, includeCameraAudio]);
   return planned;
 }

@@ -4,7 +4,7 @@ import { clipLine } from "../logic/clipLine.ts";
 import { layoutSummary } from "../logic/layoutDocument.ts";
 import { LAYOUT_ASPECT_LABELS } from "../logic/layoutTables.ts";
 import { hasMedia, useVelmoraStore } from "../store/index.ts";
-import { Button, Dialog, EmptyState } from "../ui/index.ts";
+import { Badge, Button, Dialog, EmptyState } from "../ui/index.ts";
 import { LayoutSurface } from "./layoutSurface.tsx";
 import { useRecording } from "./useRecording.ts";
 import "./layoutPicker.css";
@@ -30,7 +30,7 @@ export function LayoutPicker() {
       onClose={closeLayoutPicker}
       footer={
         <>
-          <span className="vl-muted layout-picker-note">
+          <span className="vl-dialog-note">
             {exportable
               ? "The raw recording is never changed - the layout is applied at render time."
               : "No media was retained for this clip, so there is nothing to render."}
@@ -63,10 +63,9 @@ export function LayoutPicker() {
               <span className="layout-card-name">
                 <strong className="vl-truncate">{layout.name}</strong>
                 {layout === selected && (
-                  <span>
-                    <Check aria-hidden />
-                    Selected
-                  </span>
+                  <Badge tone="info">
+                    <Check size={12} aria-hidden /> Selected
+                  </Badge>
                 )}
               </span>
               <small className="vl-muted">

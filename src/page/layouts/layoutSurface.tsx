@@ -7,7 +7,7 @@ import type { Rect } from "#model/geometry.ts";
 import type { ClipLayout, LayoutElement } from "#model/layouts/layout.ts";
 import { layoutForClip } from "#model/layouts/layoutCamera.ts";
 import { LAYOUT_FONT, LAYOUT_LINE_HEIGHT, layoutTextAt, layoutTextLook } from "#model/layouts/layoutText.ts";
-import { boxStyle } from "../logic/boxStyle.ts";
+import { boxStyle, percent } from "../logic/boxStyle.ts";
 import { canvasRatio, FULL_CROP, sortedByZ } from "../logic/layoutDocument.ts";
 import { isMediaKind, LAYOUT_ELEMENT_LABELS } from "../logic/layoutTables.ts";
 import { clipMediaUrl, clipThumbnailUrl, clipWebcamUrl } from "../logic/mediaAddresses.ts";
@@ -38,7 +38,7 @@ export function LayoutSurface(props: LayoutSurfaceProps) {
     <div
       className={classes("layout-surface", className)}
       data-aspect={layout.aspect}
-      style={{ background, aspectRatio: canvasRatio(layout.aspect), ...style }}
+      style={{ background, "--ratio": canvasRatio(layout.aspect), ...style } as CSSProperties}
     >
       {sortedByZ(elements)
         .filter((element) => !element.hidden)
@@ -57,8 +57,6 @@ export function LayoutSurface(props: LayoutSurfaceProps) {
     </div>
   );
 }
-
-const percent = (fraction: number) => `${fraction * 100}%`;
 
 const placed = ({ rect, z, cornerRadius }: LayoutElement) => ({ ...boxStyle(rect, cornerRadius), zIndex: z });
 

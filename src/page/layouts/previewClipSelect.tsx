@@ -1,7 +1,7 @@
 import type { ClipRecord } from "#model/clip.ts";
 import { formatDuration } from "../logic/formats.ts";
 import { useVelmoraStore } from "../store/index.ts";
-import { Select } from "../ui/index.ts";
+import { Field, Select } from "../ui/index.ts";
 
 export interface PreviewClipSelectProps {
   label: string;
@@ -19,18 +19,23 @@ export function PreviewClipSelect({ label, none, clips, clip }: PreviewClipSelec
   const setPreviewClipId = useVelmoraStore((state) => state.setPreviewClipId);
   const offered = clips.slice(0, MAX_CHOICES);
   if (clip && !offered.includes(clip)) offered.push(clip);
+  const options = [
+    { value: "", label: none },
+    ...offered.map(({ id, symbol, side, durationSeconds }) => ({
+      value: id,
+      label: `${symbol} · ${side === "long" ? "Long" : "Short"} · ${formatDuration(durationSeconds)}`,
+    })),
+  ];
   return (
-    <Select
-      aria-label={label}
-      value={clip?.id ?? ""}
-      options={[
-        { value: "", label: none },
-        ...offered.map(({ id, symbol, side, durationSeconds }) => ({
-          value: id,
-          label: `${symbol} · ${side === "long" ? "Long" : "Short"} · ${formatDuration(durationSeconds)}`,
-        })),
-      ]}
-      onChange={(id) => setPreviewClipId(id || undefined)}
-    />
+    <Field label={label}>
+      {(field) => (
+        <Select
+          id={field}
+          value={clip?.id ?? ""}
+          options={options}
+          onChange={(id) => setPreviewClipId(id || undefined)}
+        />
+      )}
+    </Field>
   );
 }

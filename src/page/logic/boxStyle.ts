@@ -1,6 +1,6 @@
 import type { Rect } from "#model/geometry.ts";
 
-const percent = (fraction: number) => `${fraction * 100}%`;
+export const percent = (fraction: number) => `${fraction * 100}%`;
 
 /**
  * Places a box on a canvas that is a size container. Its corners are rounded as the export rounds them: by a share

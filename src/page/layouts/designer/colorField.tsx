@@ -1,6 +1,7 @@
 import { X } from "lucide-react";
 import { useState } from "react";
 import { IconButton, Input } from "../../ui/index.ts";
+import { Labelled } from "./labelled.tsx";
 
 export interface ColorFieldProps {
   label: string;
@@ -15,33 +16,30 @@ export function ColorField({ label, value, fallback, clearable = false, onChange
   /** The owner may answer an emptied field with its default, which must not appear under the typing. */
   const [typed, setTyped] = useState<string>();
   return (
-    <fieldset className="designer-color" aria-label={label}>
-      <span>{label}</span>
-      <div>
-        <input
-          type="color"
-          aria-label={`${label} picker`}
-          value={toHex(value) ?? fallback}
-          onChange={(event) => onChange(event.target.value)}
-        />
-        <Input
-          aria-label={`${label} text`}
-          value={typed ?? value ?? ""}
-          placeholder={clearable ? "None" : fallback}
-          onChange={({ target }) => {
-            const text = target.value.trim();
-            setTyped(text);
-            onChange(text || undefined);
-          }}
-          onBlur={() => setTyped(undefined)}
-        />
-        {clearable && value && (
-          <IconButton size="small" label="Remove this colour" onClick={() => onChange(undefined)}>
-            <X />
-          </IconButton>
-        )}
-      </div>
-    </fieldset>
+    <Labelled label={label}>
+      <input
+        type="color"
+        aria-label={`${label} picker`}
+        value={toHex(value) ?? fallback}
+        onChange={(event) => onChange(event.target.value)}
+      />
+      <Input
+        aria-label={`${label} text`}
+        value={typed ?? value ?? ""}
+        placeholder={clearable ? "None" : fallback}
+        onChange={({ target }) => {
+          const text = target.value.trim();
+          setTyped(text);
+          onChange(text || undefined);
+        }}
+        onBlur={() => setTyped(undefined)}
+      />
+      {clearable && value && (
+        <IconButton size="small" label="Remove this colour" onClick={() => onChange(undefined)}>
+          <X />
+        </IconButton>
+      )}
+    </Labelled>
   );
 }
 

@@ -20,6 +20,7 @@ import {
   ToggleSetting,
 } from "../../ui/index.ts";
 import { ColorField } from "./colorField.tsx";
+import { Labelled } from "./labelled.tsx";
 import type { Designer, ElementPatch, Recording, Restack } from "./useDesigner.ts";
 
 export function CanvasInspector({ layout, designer }: { layout: ClipLayout; designer: Designer }) {
@@ -27,9 +28,11 @@ export function CanvasInspector({ layout, designer }: { layout: ClipLayout; desi
   return (
     <>
       <h2>Canvas</h2>
-      <p className="vl-muted vl-num">
-        {LAYOUT_ASPECT_LABELS[layout.aspect]} · {width}×{height}
-      </p>
+      <Labelled label="Aspect">
+        <span className="vl-num">
+          {LAYOUT_ASPECT_LABELS[layout.aspect]} · {width}×{height}
+        </span>
+      </Labelled>
       <ColorField
         label="Background"
         value={layout.background}
@@ -237,12 +240,14 @@ function TypeFields({ element, layout, change }: FieldsProps & { layout: ClipLay
         format={(value) => `${Math.round(value * height)}px of ${height}`}
         onChange={(value) => change({ fontSize: value }, "replace")}
       />
-      <Segmented
-        label="Alignment"
-        value={align}
-        options={ALIGNMENTS}
-        onChange={(side) => change({ align: side })}
-      />
+      <Labelled label="Alignment">
+        <Segmented
+          label="Alignment"
+          value={align}
+          options={ALIGNMENTS}
+          onChange={(side) => change({ align: side })}
+        />
+      </Labelled>
       <ToggleSetting
         label="Bold"
         checked={bold}

@@ -2,6 +2,7 @@ import { type PointerEvent, useRef, useState } from "react";
 import type { ClipRecord } from "#model/clip.ts";
 import type { Rect } from "#model/geometry.ts";
 import type { ClipLayout, LayoutElement } from "#model/layouts/layout.ts";
+import { boxStyle, percent } from "../../logic/boxStyle.ts";
 import { canvasRatio, sortedByZ } from "../../logic/layoutDocument.ts";
 import {
   clampRect,
@@ -31,7 +32,6 @@ interface StageProps {
 export function Stage({ layout, clip, atSeconds, designer }: StageProps) {
   const { canvas, guides, grab } = useDrag(layout, designer);
   const ratio = canvasRatio(layout.aspect);
-  const percent = (fraction: number) => `${fraction * 100}%`;
   return (
     <div
       className="designer-stage"
@@ -45,7 +45,6 @@ export function Stage({ layout, clip, atSeconds, designer }: StageProps) {
       >
         <LayoutSurface layout={layout} clip={clip} atSeconds={atSeconds} />
         {sortedByZ(layout.elements).map((element) => {
-          const { x, y, width, height } = element.rect;
           const selected = element.id === designer.selected?.id;
           return (
             <button
@@ -55,13 +54,7 @@ export function Stage({ layout, clip, atSeconds, designer }: StageProps) {
               aria-label={`${LAYOUT_ELEMENT_LABELS[element.kind]} element`}
               aria-pressed={selected}
               className={classes("designer-box", element.hidden && "designer-box--hidden")}
-              style={{
-                left: percent(x),
-                top: percent(y),
-                width: percent(width),
-                height: percent(height),
-                zIndex: element.z,
-              }}
+              style={{ ...boxStyle(element.rect), zIndex: element.z }}
               onPointerDown={(event) => grab(event, element)}
             >
               <span className="designer-tag">{LAYOUT_ELEMENT_LABELS[element.kind]}</span>

@@ -18,10 +18,8 @@ export function useDesigner(draft: ClipLayout) {
   const undoable = useVelmoraStore(({ layoutDraft }) => !!layoutDraft && canUndo(layoutDraft));
   const redoable = useVelmoraStore(({ layoutDraft }) => !!layoutDraft && canRedo(layoutDraft));
   const [selectedId, select] = useState(draft.elements[0]?.id);
-  const selected =
-    selectedId === undefined
-      ? undefined
-      : (draft.elements.find(({ id }) => id === selectedId) ?? draft.elements.at(-1));
+  const selected = draft.elements.find(({ id }) => id === selectedId);
+  if (selectedId !== undefined && !selected) select(draft.elements.at(-1)?.id);
 
   /** Between two events the draft may have moved on; edits start from what it is now. */
   const current = () => useVelmoraStore.getState().layoutDraft?.present ?? draft;
