@@ -111,7 +111,7 @@ function autoWatcherUnavailableReason({ permissions, nativeEngine, capture }: De
   if (screen === "denied" || screen === "restricted") {
     return `Screen Recording is ${screen}; Velmora cannot inspect the selected window.`;
   }
-  if (!screenCapturePermissionReady(permissions)) {
+  if (nativeEngine.backend.supportsCapture && !screenCapturePermissionReady(permissions)) {
     return "Screen Recording access is required before Velmora can inspect a window.";
   }
   if (nativeEngine.health !== "ready") {

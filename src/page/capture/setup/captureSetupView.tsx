@@ -5,7 +5,7 @@ import { isCaptureActive, useStoreFields, useVelmoraStore } from "../../store/in
 import { Button, Card, Page, PillTabs, tabPanelProps } from "../../ui/index.ts";
 import { CameraSourcePicker, CameraToggle } from "../camera/index.ts";
 import { LivePreview } from "../sources/livePreview.tsx";
-import { screenAccess } from "../sources/sourceChoice.ts";
+import { useScreenAccess } from "../sources/useScreenAccess.ts";
 import { DiagnosticsPanel } from "./diagnosticsPanel.tsx";
 import { PrivacyCard } from "./privacyCard.tsx";
 import { RegionCard } from "./regionCard.tsx";
@@ -33,8 +33,6 @@ function CaptureSetup({ boot }: { boot: DesktopBootstrap }) {
     "sources",
     "permissionsRefreshing",
     "sourcesLoading",
-    "screenPermissionRequiresRestart",
-    "screenPermissionMessage",
     "screenPermissionRequesting",
     "loadSources",
     "refreshPermissions",
@@ -45,22 +43,18 @@ function CaptureSetup({ boot }: { boot: DesktopBootstrap }) {
     lastCaptureTab = id;
     setTab(id);
   };
-  const { settings, permissions } = boot;
+  const { settings } = boot;
   const active = isCaptureActive(boot);
   const live = store.sources.find((source) => source.id === settings.selectedSource?.id);
   const checking = store.permissionsRefreshing || store.sourcesLoading;
-  const access = screenAccess(
-    permissions,
-    store.screenPermissionRequiresRestart,
-    store.screenPermissionMessage !== undefined,
-  );
+  const access = useScreenAccess(boot);
 
   return (
     <Page
       title="Capture setup"
       actions={
         <Button
-          icon={<RefreshCw className={checking ? "setup-spin" : undefined} />}
+          icon={<RefreshCw className={checking ? "vl-spinning" : undefined} />}
           disabled={checking || store.screenPermissionRequesting}
           onClick={() => {
             void store.loadSources();
@@ -102,8 +96,10 @@ function CaptureSetup({ boot }: { boot: DesktopBootstrap }) {
         </Card>
         <PrivacyCard boot={boot} access={access} />
       </div>
-      <div {...tabPanelProps("capture", "preview", tab)} className="setup-preview">
-        <LivePreview />
+      <div {...tabPanelProps("capture", "preview", tab)}>
+        <Card className="setup-preview">
+          <LivePreview />
+        </Card>
       </div>
       <div {...tabPanelProps("capture", "diagnostics", tab)}>
         <DiagnosticsPanel boot={boot} live={live} />

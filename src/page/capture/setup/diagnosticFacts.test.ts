@@ -1,12 +1,16 @@
 import { expect, test } from "vitest";
 import type { CaptureStatus } from "#contract/capture.ts";
 import { createDesktopStub } from "../../dev/desktopStub.ts";
-import { diagnosticFacts, warningsOf } from "./diagnosticFacts.ts";
+import { diagnosticFacts } from "./diagnosticFacts.ts";
 
 const { boot, sources } = createDesktopStub();
-const factsOf = (changes: Partial<typeof boot>, live = sources[0]) =>
+const blocksOf = (changes: Partial<typeof boot>) =>
+  diagnosticFacts({ boot: { ...boot, ...changes }, live: sources[0], listing: undefined, now: 0 });
+const warningsOf = (changes: Partial<typeof boot>) =>
+  blocksOf(changes).flatMap(({ title, warning }) => (warning?.body ? [[title, warning.title]] : []));
+const factsOf = (changes: Partial<typeof boot>) =>
   Object.fromEntries(
-    diagnosticFacts({ boot: { ...boot, ...changes }, live, listing: undefined, now: 0 })
+    blocksOf(changes)
       .flatMap(({ facts }) => facts)
       .map(({ label, value, tone }) => [label, [value, tone]]),
   );
@@ -44,5 +48,11 @@ test("on Windows the screen needs no grant, and nothing warns of one", () => {
   } as const;
   const windows = { permissions: { ...permissions, notApplicable: [...permissions.notApplicable] } };
   expect(factsOf(windows)["Screen Recording"]).toEqual(["Not applicable", undefined]);
-  expect(warningsOf({ ...boot, ...windows }, undefined)).toEqual([]);
+  expect(warningsOf(windows)).toEqual([]);
+});
+
+test("a grant that is not the helper's own is warned of below the state that it is about", () => {
+  expect(warningsOf({ permissions: { ...boot.permissions, screenAuthority: "desktop-shell" } })).toEqual([
+    ["Permissions & the identity they describe", "Screen Recording authority"],
+  ]);
 });

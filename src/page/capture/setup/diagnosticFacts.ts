@@ -10,6 +10,8 @@ export interface Fact {
   /** Absent or empty: not reported. */
   value: string | number | boolean | undefined;
   tone?: "good" | "warn" | "bad";
+  /** A path or an id. */
+  code?: true;
 }
 
 export interface FactBlock {
@@ -17,6 +19,8 @@ export interface FactBlock {
   facts: Fact[];
   /** What stands in the place of facts that there are none of. */
   none?: string;
+  /** Shown when it has a body. */
+  warning?: { title: string; body: string | undefined };
 }
 
 export interface DiagnosticInput {
@@ -27,14 +31,23 @@ export interface DiagnosticInput {
 }
 
 export const diagnosticFacts = (input: DiagnosticInput): FactBlock[] => [
-  { title: "Permissions & the identity they describe", facts: permissionFacts(input) },
+  {
+    title: "Permissions & the identity they describe",
+    facts: permissionFacts(input),
+    warning: { title: "Screen Recording authority", body: authorityWarning(input) },
+  },
   {
     title: "Capture helper identity",
     facts: identityFacts(input),
     none: "The helper has not reported its process identity yet.",
+    warning: { title: "Helper launch mode", body: launchWarning(input) },
   },
   { title: "Native engine", facts: engineFacts(input) },
-  { title: "Selected source", facts: sourceFacts(input) },
+  {
+    title: "Selected source",
+    facts: sourceFacts(input),
+    warning: { title: "Source discovery warning", body: input.listing?.warning },
+  },
   { title: "Capture health", facts: captureFacts(input) },
   { title: "Rolling buffer", facts: bufferFacts(input) },
   { title: "Chart watcher & inference", facts: watcherFacts(input) },
@@ -55,7 +68,7 @@ export function cloudSyncFacts({
 }: NonNullable<DesktopDiagnostics["cloudSync"]>): Fact[] {
   const { queued, uploading, synced, paused, blocked, error, total } = summary;
   return [
-    { label: "Queue file", value: journalPath },
+    { label: "Queue file", value: journalPath, code: true },
     { label: "Clips queued", value: `${queued} queued · ${uploading} uploading · ${synced} synced` },
     {
       label: "Waiting or stuck",
@@ -90,20 +103,23 @@ function permissionFacts({ boot: { permissions } }: DiagnosticInput): Fact[] {
   ];
 }
 
-function identityFacts({ boot, listing }: DiagnosticInput): Fact[] {
-  const identity = boot.nativeEngine.identity ?? listing?.helperIdentity;
+const identityOf = ({ boot, listing }: DiagnosticInput) =>
+  boot.nativeEngine.identity ?? listing?.helperIdentity;
+
+function identityFacts(input: DiagnosticInput): Fact[] {
+  const identity = identityOf(input);
   if (!identity) return [];
-  const { notApplicable = [] } = boot.permissions;
+  const { notApplicable = [] } = input.boot.permissions;
   return [
     { label: "Bundle id", value: identity.bundleId },
-    { label: "Bundle path", value: identity.bundlePath },
-    { label: "Executable", value: identity.executablePath },
+    { label: "Bundle path", value: identity.bundlePath, code: true },
+    { label: "Executable", value: identity.executablePath, code: true },
     { label: "Process id", value: identity.processId },
     { label: "Helper version", value: identity.version },
     {
       label: "Launch mode",
       value: identity.launchMode,
-      tone: launchWarning(boot, listing) ? "warn" : "good",
+      tone: launchWarning(input) ? "warn" : "good",
     },
     { label: "Responsible process", value: identity.responsibleName },
     { label: "Responsible bundle id", value: identity.responsibleBundleId },
@@ -132,7 +148,7 @@ function engineFacts({ boot: { nativeEngine: engine, capture } }: DiagnosticInpu
     { label: "Recording scope", value: capture.captureBackendDetail },
     { label: "Backend selection", value: capture.captureBackendReason },
     { label: "Video encoder", value: capture.encoder },
-    { label: "Binary path", value: engine.binaryPath },
+    { label: "Binary path", value: engine.binaryPath, code: true },
     { label: "Restarts", value: engine.restartCount },
     { label: "Message", value: engine.message, tone: engine.message ? "warn" : undefined },
     {
@@ -156,11 +172,11 @@ function sourceFacts({ boot, live, listing }: DiagnosticInput): Fact[] {
   const bounds = live?.bounds;
   const whole = Math.round;
   return [
-    { label: "Source id", value: selected.id },
+    { label: "Source id", value: selected.id, code: true },
     { label: "Window / display id", value: selected.nativeWindowId },
     { label: "App", value: selected.appName },
     { label: "Title", value: selected.name },
-    { label: "Bundle id", value: selected.bundleId },
+    { label: "Bundle id", value: selected.bundleId, code: true },
     {
       label: "Bounds",
       value: listed(
@@ -213,7 +229,7 @@ function bufferFacts({ boot }: DiagnosticInput): Fact[] {
       tone: filling && boot.settings.recordMode === "rolling" ? "warn" : undefined,
     },
     { label: "Segment length", value: withUnit(segmentSeconds, "s") },
-    { label: "Output directory", value: outputDirectory },
+    { label: "Output directory", value: outputDirectory, code: true },
   ];
 }
 
@@ -269,30 +285,16 @@ function debounceFacts({ boot: { capture } }: DiagnosticInput): Fact[] {
 }
 
 /** Whose permission is being read, where that is not the one that counts. */
-export function warningsOf(
-  boot: DesktopBootstrap,
-  listing: CaptureSourceList | undefined,
-): { title: string; body: string }[] {
-  const { platform, screenAuthority } = boot.permissions;
-  const launch = launchWarning(boot, listing);
-  const notes: [title: string, body: string | undefined][] = [
-    [
-      "Screen Recording authority",
-      platform !== "darwin" || screenAuthority === "helper"
-        ? undefined
-        : screenAuthority === "desktop-shell"
-          ? "The Screen Recording state above was read from the application, NOT from the capture helper. The helper performs the capture, so its own grant is the one that decides whether frames arrive."
-          : "The process that this Screen Recording state describes is unknown, so it may not be the identity that actually calls ScreenCaptureKit.",
-    ],
-    ["Helper launch mode", launch],
-    ["Source discovery warning", listing?.warning],
-  ];
-  return notes.flatMap(([title, body]) => (body ? [{ title, body }] : []));
+function authorityWarning({ boot: { permissions } }: DiagnosticInput): string | undefined {
+  if (permissions.platform !== "darwin" || permissions.screenAuthority === "helper") return;
+  return permissions.screenAuthority === "desktop-shell"
+    ? "The Screen Recording state above was read from the application, NOT from the capture helper. The helper performs the capture, so its own grant is the one that decides whether frames arrive."
+    : "The process that this Screen Recording state describes is unknown, so it may not be the identity that actually calls ScreenCaptureKit.";
 }
 
-function launchWarning(boot: DesktopBootstrap, listing: CaptureSourceList | undefined): string | undefined {
-  const identity = boot.nativeEngine.identity ?? listing?.helperIdentity;
-  if (boot.permissions.platform !== "darwin" || !identity || identity.launchMode === "launch-services")
+function launchWarning(input: DiagnosticInput): string | undefined {
+  const identity = identityOf(input);
+  if (input.boot.permissions.platform !== "darwin" || !identity || identity.launchMode === "launch-services")
     return;
   const responsible = identity.responsibleName ? ` (${identity.responsibleName})` : "";
   return `The helper was started with launchMode "${identity.launchMode ?? "unknown"}". macOS then attributes its TCC decisions to the launching process${responsible}, so the Screen Recording grant being read is not the helper's own.`;

@@ -1,11 +1,12 @@
-import { Camera, ClipboardCopy, RefreshCw } from "lucide-react";
-import { type ReactNode, useEffect, useState } from "react";
+import { Camera, ClipboardCopy, RefreshCw, Stethoscope } from "lucide-react";
+import { useEffect, useState } from "react";
 import type { CaptureSource, ChartObservation } from "#contract/capture.ts";
 import type { DesktopBootstrap, DesktopDiagnostics } from "#contract/desktopApi.ts";
+import { desktop } from "../../store/desktop.ts";
 import { copyToClipboard, useStoreFields, useVelmoraStore } from "../../store/index.ts";
-import { Alert, Button, Card, useNow } from "../../ui/index.ts";
+import { Alert, Button, Card, classes, useNow } from "../../ui/index.ts";
 import { LivePreview } from "../sources/livePreview.tsx";
-import { cloudSyncFacts, diagnosticFacts, type Fact, warningsOf } from "./diagnosticFacts.ts";
+import { cloudSyncFacts, diagnosticFacts, type Fact } from "./diagnosticFacts.ts";
 import "./diagnostics.css";
 
 export interface DiagnosticsPanelProps {
@@ -22,20 +23,15 @@ export function DiagnosticsPanel({ boot, live }: DiagnosticsPanelProps) {
   const { capture, nativeEngine } = boot;
   const observation = capture.chartWatcher?.lastObservation;
   const blocks = diagnosticFacts({ boot, live, listing, now });
-  const warnings = warningsOf(boot, listing);
 
   return (
     <div className="diagnostics">
       <Card
+        icon={<Stethoscope />}
         title="What the helper is actually reporting"
         description="Every value below is read back from the capture helper. Nothing here is inferred by the renderer."
       >
         <DiagnosticActions />
-        {warnings.map(({ title, body }) => (
-          <Alert key={title} tone="warning" title={title}>
-            {body}
-          </Alert>
-        ))}
       </Card>
       <Card title="Latest captured frame & OCR boxes">
         <LivePreview showOcrOverlay />
@@ -46,9 +42,14 @@ export function DiagnosticsPanel({ boot, live }: DiagnosticsPanelProps) {
         )}
       </Card>
       <div className="diagnostics-blocks">
-        {blocks.map(({ title, facts, none }) => (
+        {blocks.map(({ title, facts, none, warning }) => (
           <Card key={title} title={title}>
             {facts.length > 0 ? <Facts facts={facts} /> : <p className="vl-muted">{none}</p>}
+            {warning?.body && (
+              <Alert tone="warning" title={warning.title}>
+                {warning.body}
+              </Alert>
+            )}
           </Card>
         ))}
         <Card title="Clip library vs the Clips folder">
@@ -83,10 +84,12 @@ function useCoreReport(): DesktopDiagnostics | undefined {
   const [report, setReport] = useState<DesktopDiagnostics>();
   useEffect(() => {
     let wanted = true;
-    window.velmora?.getDiagnostics().then(
-      (answer) => wanted && setReport(answer),
-      () => {},
-    );
+    desktop()
+      .getDiagnostics()
+      .then(
+        (answer) => wanted && setReport(answer),
+        () => {},
+      );
     return () => {
       wanted = false;
     };
@@ -178,14 +181,14 @@ function DiagnosticActions() {
 
 const Facts = ({ facts }: { facts: Fact[] }) => (
   <dl className="diagnostics-facts vl-num">
-    {facts.map(({ label, value, tone }) => (
+    {facts.map(({ label, value, tone, code }) => (
       <div key={label}>
         <dt>{label}</dt>
         <dd className={tone && `diagnostics--${tone}`}>
           {value === undefined || value === "" ? (
             <em className="vl-muted">not reported</em>
           ) : (
-            <span className="vl-selectable">
+            <span className={classes("vl-selectable", code && "diagnostics-code")}>
               {typeof value === "boolean" ? (value ? "yes" : "no") : value}
             </span>
           )}
@@ -237,34 +240,39 @@ function Candidates({ observation }: { observation: ChartObservation | undefined
         axis for CSS.
       </p>
       <Lines
+        List="ol"
         title="Selection log"
         lines={observation?.selectionLog}
         none="No selection log was reported for the latest observation."
       />
-      <Lines title="Evidence" lines={observation?.evidence} none="No evidence lines were reported." />
+      <Lines
+        List="ul"
+        title="Evidence"
+        lines={observation?.evidence}
+        none="No evidence lines were reported."
+      />
     </Card>
   );
 }
 
-function Lines({
-  title,
-  lines,
-  none,
-}: {
+interface LinesProps {
+  List: "ol" | "ul";
   title: string;
   lines: string[] | undefined;
   none: string;
-}): ReactNode {
+}
+
+function Lines({ List, title, lines, none }: LinesProps) {
   return (
     <>
       <h3 className="diagnostics-heading">{title}</h3>
       {lines?.length ? (
-        <ol className="diagnostics-lines vl-selectable">
+        <List className="diagnostics-lines vl-selectable">
           {lines.map((line, index) => (
             // biome-ignore lint/suspicious/noArrayIndexKey: a scan can say the same twice
             <li key={index}>{line}</li>
           ))}
-        </ol>
+        </List>
       ) : (
         <p className="vl-muted">{none}</p>
       )}

@@ -82,7 +82,7 @@ export function PrivacyCard({ boot, access }: PrivacyCardProps) {
         </Alert>
       )}
       {rows.map((row) => (
-        <div key={row.kind} className="setup-permission">
+        <div key={row.kind} className="vl-setting setup-permission">
           {row.icon}
           <div>
             <strong>{row.title}</strong> {row.kind === "screen" && <Badge>Required</Badge>}
@@ -104,6 +104,7 @@ function PermissionState({ boot: { permissions }, access, kind, title }: Permiss
   const requesting = useVelmoraStore((state) => state.screenPermissionRequesting) && kind === "screen";
   const { requestScreenPermission, openPermissionSettings } = useVelmoraStore.getState();
   const state = permissions[kind];
+  if (kind === "screen" && access === "unsupported") return <Badge>Not available</Badge>;
   if (state === "granted") {
     if (kind === "screen" && access === "restart-pending")
       return <Badge tone="warning">Restart required</Badge>;

@@ -1,5 +1,6 @@
 import { Crop } from "lucide-react";
 import type { CaptureSource } from "#contract/capture.ts";
+import { boxStyle } from "../../logic/boxStyle.ts";
 import { describeCaptureRegion, useStoreFields } from "../../store/index.ts";
 import { Alert, Button, Card, classes } from "../../ui/index.ts";
 
@@ -18,7 +19,6 @@ export function RegionCard({ source, captureActive }: RegionCardProps) {
   } = useStoreFields("captureRegion", "regionPickerOpen", "regionPickerNotice", "pickCaptureRegion");
   const { title, detail, cropped } = describeCaptureRegion(region, source?.bounds);
   const { width = 0, height = 0 } = source?.bounds ?? {};
-  const percent = (fraction: number) => `${fraction * 100}%`;
   return (
     <Card
       title="Capture region"
@@ -32,14 +32,7 @@ export function RegionCard({ source, captureActive }: RegionCardProps) {
         >
           <span
             className={classes("setup-region-frame", !region && "setup-region-frame--whole")}
-            style={
-              region && {
-                left: percent(region.x),
-                top: percent(region.y),
-                width: percent(region.width),
-                height: percent(region.height),
-              }
-            }
+            style={region && boxStyle(region)}
           />
         </div>
         <div className="setup-region-text">

@@ -13,8 +13,9 @@ import {
 } from "../camera/index.ts";
 import { LivePreview } from "./livePreview.tsx";
 import { SourceAlerts } from "./sourceAlerts.tsx";
-import { noSourcesText, type ScreenAccess, screenAccess, sortSources } from "./sourceChoice.ts";
+import { noSourcesText, type ScreenAccess, sortSources } from "./sourceChoice.ts";
 import { SourceTile } from "./sourceTile.tsx";
+import { useScreenAccess } from "./useScreenAccess.ts";
 import "./sourcePicker.css";
 
 type Kind = CaptureSource["kind"];
@@ -33,8 +34,6 @@ function Picker({ boot }: { boot: DesktopBootstrap }) {
     "thumbnailsLoading",
     "updateSettings",
     "startCapture",
-    "screenPermissionRequiresRestart",
-    "screenPermissionMessage",
     "setSourcePickerOpen",
     "regionPickerOpen",
     "loadSources",
@@ -53,11 +52,7 @@ function Picker({ boot }: { boot: DesktopBootstrap }) {
   const touring = useContext(TutorialContext)?.active;
   const sessionActive = isCaptureActive(boot);
   const cameraEnabled = cameraWrite.wanted ?? settings.cameraEnabled;
-  const access = screenAccess(
-    permissions,
-    store.screenPermissionRequiresRestart,
-    store.screenPermissionMessage !== undefined,
-  );
+  const access = useScreenAccess(boot);
   const obstacle = cameraWrite.pending
     ? "Saving the camera setting before this session starts"
     : findingCameras
@@ -79,7 +74,7 @@ function Picker({ boot }: { boot: DesktopBootstrap }) {
       onClose={() => store.setSourcePickerOpen(false)}
       footer={
         <>
-          <span className="source-promise vl-muted">
+          <span className="vl-dialog-note">
             <ShieldCheck aria-hidden />
             Capture segments are written only on this {localDeviceNoun(permissions.platform)}.
           </span>
@@ -116,14 +111,14 @@ function Picker({ boot }: { boot: DesktopBootstrap }) {
         />
         <Button
           aria-label="Refresh live capture sources"
-          icon={<RefreshCw className={sourcesLoading || thumbnailsLoading ? "source-spin" : undefined} />}
+          icon={<RefreshCw className={sourcesLoading || thumbnailsLoading ? "vl-spinning" : undefined} />}
           disabled={sourcesLoading || captureStarting}
           onClick={() => store.loadSources().then(() => store.refreshThumbnails())}
         >
           Refresh
         </Button>
       </div>
-      <SourceAlerts access={access} />
+      {access !== "unsupported" && <SourceAlerts access={access} />}
       <div {...tabPanelProps("sources", kind, kind)} aria-busy={sourcesLoading} className="source-panel">
         <SourceGrid kind={kind} access={access} selected={selected} onSelect={setSelected} />
       </div>
@@ -165,6 +160,7 @@ const countOf = (sources: readonly CaptureSource[], kind: Kind) =>
   sources.filter((source) => source.kind === kind).length;
 
 function startObstacle(access: ScreenAccess, selected: CaptureSource | undefined): string | undefined {
+  if (access === "unsupported") return;
   if (access === "restart-pending") return "Quit and reopen Velmora before starting capture";
   if (access !== "ready") return "Grant Screen Recording before starting capture";
   if (selected && !selected.isCapturable) return "The capture helper reported this source as not capturable";
@@ -227,7 +223,7 @@ function NoSources({ kind, access }: { kind: Kind; access: ScreenAccess }) {
     listed: sources.length,
     permissions: boot!.permissions,
     access,
-    error: sourcesError,
+    error: access === "unsupported" ? boot!.nativeEngine.message : sourcesError,
   });
   const settingsHelp =
     access === "blocked" ||

@@ -43,10 +43,9 @@ export function SourceTile({ source, access, selected, onSelect }: SourceTilePro
       <span className="source-title">
         <strong className="vl-truncate">{source.appName ?? "Unknown app"}</strong>
         {selected && (
-          <span className="source-selected">
-            <Check aria-hidden />
-            Selected
-          </span>
+          <Badge tone="info">
+            <Check size={12} aria-hidden /> Selected
+          </Badge>
         )}
       </span>
       <span className="vl-truncate" title={source.name}>
