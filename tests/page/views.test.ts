@@ -184,6 +184,46 @@ test("the inspector's fields hold what is typed, and only for their own element"
   expect(await background.inputValue()).toBe("#ffffff");
 });
 
+test("the element that takes over the selection keeps it when it is restacked", async () => {
+  await openDesigner();
+  await button("Symbol element").click();
+  for (const key of ["Delete", "[", "["]) await page.keyboard.press(key);
+  expect(await page.locator(".designer-row [aria-current]").textContent()).toBe("Elapsedz2");
+});
+
+test("a slider keeps every step that is taken while the core is still storing the last", async () => {
+  await openView("Settings", {
+    prepare: (stub) => {
+      const store = stub.updateSettings;
+      const stored = new Promise((finishStoring) => Object.assign(window, { finishStoring }));
+      stub.updateSettings = (patch) =>
+        patch.preRollSeconds ? stored.then(() => store(patch)) : store(patch);
+    },
+  });
+  await page.getByRole("tab", { name: "Recording" }).click();
+  for (let step = 0; step < 3; step++)
+    await page.getByRole("slider", { name: "Pre-roll before entry" }).press("ArrowRight");
+  await page.evaluate("finishStoring()");
+  expect(await page.evaluate(() => window.stub.boot.settings.preRollSeconds)).toBe(30);
+});
+
+test("where Velmora cannot record it says so, and asks for no permission", async () => {
+  page = await pages.open({
+    inWorkspace: true,
+    prepare: (stub) => {
+      stub.sources = [];
+      stub.boot.permissions.screen = "unknown";
+      stub.boot.nativeEngine.backend.supportsCapture = false;
+      Object.assign(stub.boot.nativeEngine, { health: "unavailable", message: "No helper for this system." });
+    },
+  });
+  await page.locator(".capture-card").getByText("No helper for this system.").waitFor();
+  await button("Start session").click();
+  const picker = page.getByRole("dialog", { name: "What should Velmora record?" });
+  await picker.getByText("No helper for this system.").waitFor();
+  expect(await picker.textContent()).not.toMatch(/macOS|Screen Recording/);
+});
+
 test("a double click on a bin deletes one clip", async () => {
   await openView("Clip library");
   await page.locator(".clip-card").first().hover();

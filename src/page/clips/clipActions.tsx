@@ -13,9 +13,11 @@ import {
 import type { ReactNode } from "react";
 import type { ClipRecord } from "#model/clip.ts";
 import { renderProgressPresentation } from "../logic/renderProgress.ts";
+import { desktop } from "../store/desktop.ts";
 import { hasMedia, remoteClipNeedsDownload, useVelmoraStore } from "../store/index.ts";
 import { Button, IconButton } from "../ui/index.ts";
 import { CloudCopyMenu } from "./cloudCopyMenu.tsx";
+import { useRunningExport } from "./useRunningExport.ts";
 
 /** A clip's next steps, by its state. */
 export function ClipActions({ clip }: { clip: ClipRecord }) {
@@ -38,8 +40,7 @@ export function ClipActions({ clip }: { clip: ClipRecord }) {
 }
 
 function NextSteps({ clip }: { clip: ClipRecord }) {
-  const stage = useVelmoraStore((state) => state.renderStages[clip.id]);
-  const ratio = useVelmoraStore((state) => state.renderProgress[clip.id]);
+  const { stage, ratio } = useRunningExport(clip.id);
   const { openEditor, renderClip, openLayoutPicker, cancelCloudExport } = useVelmoraStore.getState();
   const open = () => openEditor(clip);
   const noMedia = (purpose: string) =>
@@ -90,7 +91,7 @@ function NextSteps({ clip }: { clip: ClipRecord }) {
         <IconStep
           icon={<FolderOpen />}
           label="Open this clip's folder"
-          onClick={() => window.velmora?.revealClip(clip.id)}
+          onClick={() => desktop().revealClip(clip.id)}
         />
       </>
     );

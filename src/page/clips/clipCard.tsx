@@ -3,10 +3,11 @@ import type { ClipRecord } from "#model/clip.ts";
 import { CloudChip } from "../account/cloudChip.tsx";
 import { captureTime, mergeIdentity } from "../logic/clipFacts.ts";
 import { formatDuration, formatPnl, tone } from "../logic/formats.ts";
-import { clipStatus, signedQuantity, useVelmoraStore } from "../store/index.ts";
+import { clipStatus, signedQuantity } from "../store/index.ts";
 import { Badge, Progress } from "../ui/index.ts";
 import { ClipActions } from "./clipActions.tsx";
 import { ClipSelectControl, ClipThumbnail } from "./clipThumbnail.tsx";
+import { useRunningExport } from "./useRunningExport.ts";
 import "./clips.css";
 
 interface ClipProps {
@@ -25,21 +26,14 @@ function useReached() {
   return { reached, reach: { onPointerMove: reach, onFocus: reach } };
 }
 
-/** The clip's running export, if any. */
-function useRendering({ id }: ClipRecord) {
-  const stage = useVelmoraStore((state) => state.renderStages[id]);
-  const ratio = useVelmoraStore((state) => state.renderProgress[id]);
-  return { stage, ratio };
-}
-
-interface RenderingProps extends ReturnType<typeof useRendering> {
+interface RenderingProps extends ReturnType<typeof useRunningExport> {
   clip: ClipRecord;
 }
 
 /** A clip as a tile. */
 export const ClipCard = memo(({ clip, mergeable = false }: ClipProps) => {
   const { reached, reach } = useReached();
-  const rendering = useRendering(clip);
+  const rendering = useRunningExport(clip.id);
   return (
     <article className="clip-card" {...reach}>
       <div className="clip-picture">
@@ -75,7 +69,7 @@ export const ClipCard = memo(({ clip, mergeable = false }: ClipProps) => {
 /** A clip as a dense line. */
 export const ClipRow = memo(({ clip, mergeable = false }: ClipProps) => {
   const { reached, reach } = useReached();
-  const rendering = useRendering(clip);
+  const rendering = useRunningExport(clip.id);
   return (
     <article className="clip-row" {...reach}>
       <span>{mergeable && <ClipSelectControl clip={clip} reached={reached} />}</span>
@@ -94,9 +88,14 @@ export const ClipRow = memo(({ clip, mergeable = false }: ClipProps) => {
   );
 });
 
-const ClipName = ({ clip }: { clip: ClipRecord }) => (
-  <strong className="clip-name vl-truncate">{mergeIdentity(clip).label}</strong>
-);
+function ClipName({ clip }: { clip: ClipRecord }) {
+  const { label } = mergeIdentity(clip);
+  return (
+    <strong className="clip-name vl-truncate" title={label}>
+      {label}
+    </strong>
+  );
+}
 
 function ClipTrade({ clip }: { clip: ClipRecord }) {
   if (clip.merge)
@@ -120,15 +119,16 @@ const ClipResult = ({ clip }: { clip: ClipRecord }) => (
 function ClipStatusBadge({ clip, stage, ratio }: RenderingProps) {
   const { label, detail, badge } = clipStatus(clip, stage, ratio);
   return (
-    <span className={`vl-badge ${badge}`} title={detail}>
-      {label}
+    <span className={`clip-status vl-badge ${badge}`} title={detail}>
+      <span className="vl-truncate">{label}</span>
     </span>
   );
 }
 
 function ClipProgress({ clip, stage, ratio }: RenderingProps) {
   if (!stage && clip.status !== "rendering") return null;
-  return <Progress label={clipStatus(clip, stage, ratio).label} ratio={ratio ?? 0} />;
+  const { label, detail } = clipStatus(clip, stage, ratio);
+  return <Progress label={label} detail={detail} ratio={ratio ?? 0} />;
 }
 
 /** What went wrong with the footage or its export. */

@@ -2,8 +2,8 @@ import { Check, Cloud } from "lucide-react";
 import { type MouseEvent, memo } from "react";
 import type { ClipRecord } from "#model/clip.ts";
 import { mergeEligibility } from "#model/editing/mergeRules.ts";
-import { clipThumbnailUrl } from "../logic/mediaAddresses.ts";
 import { recordingIsCloudOnly, useVelmoraStore } from "../store/index.ts";
+import { useStill } from "./useStill.ts";
 
 interface ThumbnailProps {
   clip: ClipRecord;
@@ -16,7 +16,7 @@ const NO_STILL = "No thumbnail was written for this clip";
 /** The clip's still. A press opens the clip; with Command or Control held it picks the clip for a merge. */
 export const ClipThumbnail = memo(({ clip, mergeable }: ThumbnailProps) => {
   const { openEditor, toggleMergeSelection } = useVelmoraStore.getState();
-  const still = clipThumbnailUrl(clip);
+  const still = useStill(clip);
   const onClick = (event: MouseEvent) => {
     if ((event.metaKey || event.ctrlKey) && mergeable && mergeEligibility(clip).ok)
       toggleMergeSelection(clip.id);
@@ -31,7 +31,7 @@ export const ClipThumbnail = memo(({ clip, mergeable }: ThumbnailProps) => {
       onClick={onClick}
     >
       {still ? (
-        <img src={still} alt={`Frame from the ${clip.symbol} clip`} decoding="async" draggable={false} />
+        <img {...still} alt={`Frame from the ${clip.symbol} clip`} decoding="async" draggable={false} />
       ) : (
         <span className="clip-no-still">
           <img src="brand/velmora-mark-64.png" alt="" />

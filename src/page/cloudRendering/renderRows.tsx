@@ -2,20 +2,16 @@ import { Check, Cloud, X } from "lucide-react";
 import type { ReactNode } from "react";
 import { type CloudRenderJob, isJobDone, isJobLive, jobErrorText } from "#contract/service/renders.ts";
 import type { ClipRecord } from "#model/clip.ts";
+import { useRunningExport } from "../clips/useRunningExport.ts";
 import { renderProgressPresentation } from "../logic/renderProgress.ts";
 import { type RenderStage, useVelmoraStore } from "../store/index.ts";
 import { Button, Progress } from "../ui/index.ts";
 
 const STAGES_WITHOUT_MEASURE: (RenderStage | undefined)[] = ["checking", "connecting", "reconnecting"];
 
-const useExportOf = (clipId: string) => ({
-  stage: useVelmoraStore((state) => state.renderStages[clipId]),
-  ratio: useVelmoraStore((state) => state.renderProgress[clipId]),
-});
-
 /** An export that the service does not list as under way yet. */
 export function WaitingRow({ clip }: { clip: ClipRecord }) {
-  const { stage, ratio } = useExportOf(clip.id);
+  const { stage, ratio } = useRunningExport(clip.id);
   const { label, detail } = renderProgressPresentation(stage, ratio);
   const cancel = () => useVelmoraStore.getState().cancelCloudExport(clip.id);
   return (
@@ -33,7 +29,7 @@ export function WaitingRow({ clip }: { clip: ClipRecord }) {
 
 export function JobRow({ job, onCancel }: { job: CloudRenderJob; onCancel: () => void }) {
   const symbol = useVelmoraStore((state) => state.boot?.clips.find(({ id }) => id === job.clip_id)?.symbol);
-  const { stage, ratio } = useExportOf(job.clip_id ?? "");
+  const { stage, ratio } = useRunningExport(job.clip_id ?? "");
   const live = isJobLive(job);
   const error = jobErrorText(job);
   const status = isJobDone(job) ? "Complete" : job.status.replaceAll("_", " ");

@@ -2,7 +2,7 @@ import { ChevronLeft, ChevronRight, Merge, X } from "lucide-react";
 import { type PointerEvent, useRef, useState } from "react";
 import type { ClipRecord } from "#model/clip.ts";
 import { formatMergeDuration } from "#model/editing/mergeRules.ts";
-import { clipThumbnailUrl } from "../logic/mediaAddresses.ts";
+import { useStill } from "../clips/useStill.ts";
 import { useVelmoraStore } from "../store/index.ts";
 import { Button, classes, IconButton, startDrag } from "../ui/index.ts";
 import { dropIndexFor, type TrayItem, trayItems, traySummary } from "./mergeTrayModel.ts";
@@ -70,7 +70,7 @@ interface PartProps {
 
 function Part({ item: { clip, label, eligibility }, index, last, dragged, onPointerDown }: PartProps) {
   const { moveMergeSelection, removeFromMergeSelection } = useVelmoraStore.getState();
-  const still = clipThumbnailUrl(clip);
+  const still = useStill(clip);
   return (
     <li
       className={classes(
@@ -82,7 +82,7 @@ function Part({ item: { clip, label, eligibility }, index, last, dragged, onPoin
       onPointerDown={onPointerDown}
     >
       <span className="merge-position vl-num">{index + 1}</span>
-      <img src={still ?? "brand/velmora-mark-64.png"} alt="" draggable={false} />
+      <img {...(still ?? { src: "brand/velmora-mark-64.png" })} alt="" draggable={false} />
       <span className="merge-name">
         <strong className="vl-truncate">{label}</strong>
         <span className="vl-muted vl-num">{formatMergeDuration(clip.durationSeconds)}</span>

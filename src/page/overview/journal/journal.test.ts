@@ -109,7 +109,9 @@ test("years below 100 are taken as written", () => {
 
 test.each([
   [-99.8, 19_165, [0, 5000, 10_000, 15_000]],
-  [-2.4, 3.7, [-2, 0, 2]],
+  [-2.4, 3.7, [-2, -1, 0, 1, 2, 3]],
+  [-997, 1373, [-500, 0, 500, 1000]],
+  [0, 0.12, [0, 0.1]],
   [0, 0, [0]],
 ])("an axis from %f to %f is marked at round figures", (low, high, ticks) => {
   expect(roundTicks(low, high)).toEqual(ticks);

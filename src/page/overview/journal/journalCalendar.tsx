@@ -42,7 +42,7 @@ export function JournalCalendar({ journal }: { journal: TradingJournal }) {
         <span className="vl-num">
           <b className={`journal--${journalTone(total)}`}>{formatPnl(total, journal.unit)}</b>{" "}
           <span className="vl-muted">
-            {countLabel(traded.reduce((count, day) => count + day.trades.length, 0))}
+            · {countLabel(traded.reduce((count, day) => count + day.trades.length, 0))}
           </span>
         </span>
       </div>

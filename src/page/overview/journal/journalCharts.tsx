@@ -44,7 +44,7 @@ const boundsOf = (values: number[]): [low: number, high: number] => [
 
 /** What all three charts share. */
 const frame = (unit: PnlUnit, values: number[], cumulative = false) => [
-  <CartesianGrid key="grid" vertical={false} stroke="var(--vl-border)" strokeDasharray="3 4" />,
+  <CartesianGrid key="grid" vertical={false} syncWithTicks stroke="var(--vl-border)" strokeDasharray="3 4" />,
   <YAxis
     key="y"
     width={55}

@@ -31,12 +31,12 @@ export const dateLabel = (key: string, long = false): string =>
   (long ? longDate : shortDate).format(journalDateFromKey(key));
 
 const compact = new Intl.NumberFormat(undefined, { notation: "compact", maximumFractionDigits: 1 });
-export const formatAxis = (value: number): string => compact.format(value);
+export const formatAxis = (value: number): string => compact.format(value).replace("-", "−");
 
 /** Round figures across the plot, 0 among them. */
 export function roundTicks(low: number, high: number): number[] {
-  const rough = (high - low) / 4;
-  if (rough <= 0) return [0];
+  // The axis writes one decimal.
+  const rough = Math.max(0.1, (high - low) / 7);
   const magnitude = 10 ** Math.floor(Math.log10(rough));
   const step = [1, 2, 5, 10].map((factor) => factor * magnitude).find((size) => size >= rough)!;
   const first = Math.ceil(low / step);

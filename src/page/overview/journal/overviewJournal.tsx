@@ -25,7 +25,7 @@ export const OverviewJournal = memo(({ clips }: { clips: readonly ClipRecord[] }
     journal.trades.length > 0 ? (
       <div className="journal-chart">{drawn}</div>
     ) : (
-      <div className="journal-chart journal-chart--empty">
+      <div className="journal-empty">
         <ChartColumn aria-hidden />
         Completed clips with a recorded P&L will appear here.
       </div>
@@ -102,7 +102,10 @@ export const OverviewJournal = memo(({ clips }: { clips: readonly ClipRecord[] }
               ))}
             </ul>
           ) : (
-            <p className="vl-muted">Your recorded trades will appear here, ready to open and review.</p>
+            <div className="journal-empty">
+              <List aria-hidden />
+              Your recorded trades will appear here, ready to open and review.
+            </div>
           )}
         </JournalCard>
         <JournalCard

@@ -30,7 +30,7 @@ export function TradeRow({ trade: { clip, closedAt, pnl, unit }, compact = false
           {long ? <ArrowUpRight /> : <ArrowDownRight />}
         </span>
         <span className="journal-trade-text">
-          <span>
+          <span className="vl-truncate">
             <strong>{clip.symbol || "Unknown ticker"}</strong> <small>{clip.side}</small>
           </span>
           <small className="vl-num">{(compact ? timeOnly : dateAndTime).format(closedAt)}</small>
