@@ -48,5 +48,5 @@ export function drawCameraPicture(
   const frames = framesShowing(piece, shown);
   if (!frames) return below;
   const playing = playVideo(graph, video, frames, { startSeconds, shape: scaleToFit(box, look) });
-  return layOver(graph, below, finishFit(graph, playing, box, look), box, "eof_action=pass");
+  return layOver(graph, below, finishFit(graph, playing, box, look), box);
 }

@@ -48,11 +48,13 @@ export function finishFit(
   return roundCorners(graph, filled, box, cornerRadius, fit);
 }
 
-/** The format is named: left to choose, ffmpeg may take the whole picture through RGB and change its colours. */
+/**
+ * The format is named: left to choose, ffmpeg may take the whole picture through RGB and change its colours. Were the
+ * upper picture to stay behind its end, every frame of the lower one would be copied into newly claimed memory.
+ */
 export const layOver = (
   graph: FilterGraph,
   below: string,
   above: string,
   { x, y }: { x: number | string; y: number },
-  ...options: string[]
-): string => graph.chain([below, above], [[`overlay=x=${x}:y=${y}:format=yuv420`, ...options].join(":")]);
+): string => graph.chain([below, above], [`overlay=x=${x}:y=${y}:format=yuv420:eof_action=pass`]);

@@ -2,7 +2,7 @@ import { availableParallelism } from "node:os";
 import type { ExportPipeline } from "#model/exporting/exportEstimate.ts";
 import type { ExportQuality } from "#model/exporting/exportSettings.ts";
 import type { PictureColors } from "../playing/media.ts";
-import { cutIntoChunks, type Piece, pieceSeconds } from "../playing/pieces.ts";
+import { cutIntoChunks, type Piece, pieceSeconds, waitsForReading } from "../playing/pieces.ts";
 import { buildConcatManifest, CONCAT_INPUT_ARGUMENTS, type ConcatEntry } from "../programs/concatList.ts";
 import { exportEncoder, pictureArguments } from "../programs/encodeArguments.ts";
 import { FilterGraph, type WorkFiles } from "../programs/filterGraph.ts";
@@ -129,6 +129,17 @@ async function whenAllEnded<T extends readonly unknown[] | []>(work: T) {
 /** Several processes with few threads each use a machine better than one with many; each holds 300 MB at 1080p. */
 const chunkConcurrency = (): number => Math.min(4, Math.max(2, Math.round(availableParallelism() / 3)));
 
+/**
+ * Left alone, every decoder and encoder starts threads for the whole machine, and their memory costs more time than they
+ * save. An encoder's threads wait for each other's frames, so with no more than its share of the cores some stand idle;
+ * in fast motion the same holds for the decoder.
+ */
+function threadsFor(chunk: Piece): { decoder: number; encoder: number } {
+  const cores = availableParallelism() / chunkConcurrency();
+  const encoder = Math.ceil(cores) + 1;
+  return { encoder, decoder: waitsForReading(chunk) ? encoder : Math.max(1, Math.floor(cores)) };
+}
+
 /** Encodes the chunks, several at a time in their order. After a failure no further one starts. */
 async function renderChunks(
   tools: MediaTools,
@@ -144,21 +155,20 @@ async function renderChunks(
   }));
   const totalSeconds = pieceSeconds(edit);
   const done = entries.map(() => 0);
-  // Left alone, every decoder, filter and encoder starts threads for the whole machine, and their memory costs more time than
-  // they save.
-  const threads = Math.ceil(availableParallelism() / concurrency);
 
   const render = async (index: number) => {
     const { path, durationSeconds } = entries[index]!;
-    const graph = new FilterGraph(files, threads);
-    const picture = drawAndEncode(graph, run, chunks[index]!, encoder);
+    const chunk = chunks[index]!;
+    const threads = threadsFor(chunk);
+    const graph = new FilterGraph(files, threads.decoder);
+    const picture = drawAndEncode(graph, run, chunk, encoder);
     const args = [
       "-filter_complex_threads",
       "1",
       ...(await graph.arguments()),
       ...picture,
       "-threads",
-      String(threads),
+      String(threads.encoder),
       path,
     ];
     await tools.runFfmpeg(args, "chunk", durationSeconds, ({ seconds }) => {

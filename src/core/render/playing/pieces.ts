@@ -96,6 +96,10 @@ const MIN_CHUNK_WORK = 40;
 /** An encoder that gets fewer orders its frames in another way, and such chunks do not join. */
 const MIN_CHUNK_FRAMES = 8;
 
+/** Whether a part of it plays so fast that reading is more work than drawing and encoding. */
+export const waitsForReading = (piece: Piece): boolean =>
+  shotsOf(piece).some(({ step }) => step * piece.frameRate > OUTPUT_SECOND_WORK);
+
 /** Enough chunks for the processes and no more than pay off; a long export has two for each, as none is foreseen exactly. */
 function chunkCount(work: number, processes: number): number {
   const worthwhile = Math.max(1, Math.round(work / MIN_CHUNK_WORK));
