@@ -1,3 +1,4 @@
+import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import { z } from "zod";
 import { cloudConsentSchema, safeProfileSchema } from "#contract/account/section.ts";
@@ -51,12 +52,19 @@ export class AccountCache {
     return this.loaded;
   }
 
-  /** The facts hold at once; a failed write is only logged. */
+  /** The facts hold at once. Never fails. */
   replace(facts: AccountFacts): Promise<void> {
+    const consentChanged = facts.consent !== this.facts.consent;
     this.facts = facts;
-    return this.lane
-      .run(() => writeFileAtomic(this.path, `${JSON.stringify(this.facts, null, 2)}\n`))
-      .catch((error) => this.logger.warn("account_state_write_failed", { error: describeError(error) }));
+    return this.lane.run(async () => {
+      try {
+        await writeFileAtomic(this.path, `${JSON.stringify(this.facts, null, 2)}\n`);
+      } catch (error) {
+        this.logger.warn("account_state_write_failed", { error: describeError(error) });
+        // Better to ask again than to bring back, at the next start, what was withdrawn.
+        if (consentChanged) await rm(this.path).catch(() => {});
+      }
+    });
   }
 
   private async read(): Promise<void> {

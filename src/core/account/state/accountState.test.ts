@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { expect, test, vi } from "vitest";
 import { accountRig } from "../testing/accountRig.ts";
 import { NO_CLOUD_CLIPS } from "./views.ts";
@@ -60,6 +60,17 @@ test("a withdrawn consent does not come back from the file", async () => {
   expect(await send({ type: "account.cloud.preferences", auto_upload: true })).toMatchObject({
     type: "error",
   });
+});
+
+test("a withdrawal that cannot be written is not undone by a restart; any other failed write costs no consent", async () => {
+  const { rig, state } = await consented();
+  const consentAtNextStart = async () => (await rig.launch()).state.section().cloud.consent;
+  // Stands where the file is written first.
+  mkdirSync(rig.file(`account-state.json.${process.pid}.${Date.now().toString(36)}.tmp`));
+  await state.refresh();
+  expect(await consentAtNextStart()).toMatchObject(CHOICES);
+  await state.updateCloudConsent({ media_tracks_enabled: false });
+  expect(await consentAtNextStart()).toBeNull();
 });
 
 test("no consent is recorded that the service did not acknowledge", async () => {

@@ -366,6 +366,19 @@ describe("a project", () => {
     expect([savedEnd(clip), count(UPLOADS)]).toEqual([20, 3]);
   });
 
+  test("takes edits after the consent was widened to the camera, and says why not after it was narrowed", async () => {
+    const filmed = () => rig.addClip(1000, { webcamPath: rig.file(500, ".webm") });
+    const without = await upload(filmed());
+    rig.consent.mediaTracks = true;
+    const withCamera = await upload(filmed());
+    const save = (clip: ClipRecord) =>
+      rig.cloud.saveProjectEdits(editTo(clip, 10).id, { expectedRevision: 1 });
+    await save(without);
+    expect([savedEnd(without), inCloud(without)?.project?.camera]).toEqual([10, undefined]);
+    rig.consent.mediaTracks = false;
+    await expect(save(withCamera)).rejects.toThrow(CAMERA_NOT_CONSENTED);
+  });
+
   test("that another device has saved since stays, and the export is synced and posted all the same", async () => {
     const clip = await upload(rig.addClip());
     inCloud(clip)!.project!.revision = 2;

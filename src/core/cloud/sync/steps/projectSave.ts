@@ -10,7 +10,11 @@ import {
   PROJECT_DEADLINE_MS,
   readCloudProject,
 } from "../../project/savedProject.ts";
-import type { PreparedCloudProject, UploadRequest } from "../../sources/uploadSource.ts";
+import {
+  CAMERA_NOT_CONSENTED,
+  type PreparedCloudProject,
+  type UploadRequest,
+} from "../../sources/uploadSource.ts";
 import { refusal, throwIfAborted } from "../../storage/uploadError.ts";
 import type { Collaborators } from "../collaborators.ts";
 import type { JournalEntry } from "../entry.ts";
@@ -81,7 +85,8 @@ export async function saveProjectEdits(
     throw new Error("Wait for this clip's current cloud upload to finish before saving edits.");
   const clip = structuredClone(clips.getClip(clipId));
   if (!clip) throw new Error("That clip is no longer in the library.");
-  const request = { includeMediaTracks: gate.mediaTracksConsented(), source: "export" } as const;
+  const includeMediaTracks = await keepsCamera(use, clip, gate.mediaTracksConsented());
+  const request = { includeMediaTracks, source: "export" } as const;
   const saved = await sendProject(use, clip, request, new AbortController().signal, save).catch((error) => {
     if (!(error instanceof CloudRenderFallback)) throw error;
     throw new Error(`This clip does not have an editable cloud project yet. ${error.reason}`);
@@ -89,6 +94,14 @@ export async function saveProjectEdits(
   // An older edit that waits for its upload must not follow this one.
   await journal.update(clipId, { project_snapshot: null });
   return saved;
+}
+
+/** The consent may have changed since the recordings went; an edit is saved over those that are there. */
+async function keepsCamera({ api }: ProjectTools, clip: ClipRecord, consented: boolean): Promise<boolean> {
+  if (!clip.webcamPath) return consented;
+  const isInCloud = Boolean((await findCloudProject(api, clip.id))?.camera);
+  if (isInCloud && !consented) throw refusal(CAMERA_NOT_CONSENTED);
+  return isInCloud;
 }
 
 /** The receipt of a clip that carries none, from what the journal knows. */
