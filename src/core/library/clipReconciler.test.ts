@@ -56,6 +56,13 @@ describe("what is dropped", () => {
     expect(ids()).toEqual(["cloud", "kept", "recording"]);
   });
 
+  test("a clip that was made and lost its folder between two passes", async () => {
+    await reconciler.run();
+    await addClipIn(join(clipsRoot, "a"), "a");
+    rmSync(join(clipsRoot, "a"), { recursive: true });
+    expect(await reconciler.run()).toEqual({ removedIds: ["a"] });
+  });
+
   test("every clip of a Clips folder that the user deleted", async () => {
     await addClipIn(join(clipsRoot, "a"), "a");
     rmSync(clipsRoot, { recursive: true });

@@ -86,7 +86,8 @@ export class ClipReconciler extends EventEmitter<{ removed: [ids: string[]] }> {
     const paths = this.store.pathsToVerify(this.clipsRoot);
     const gone = await Promise.all(paths.map((path) => this.isGone(path)));
     const present = paths.filter((_, index) => !gone[index]);
-    const signature = JSON.stringify([names.toSorted(), present.toSorted()]);
+    // A folder that came and went since the last pass shows only in the list of those that have been here.
+    const signature = JSON.stringify([names.toSorted(), present.toSorted(), this.onceHere.size]);
     if (signature === this.judgedSignature) return { removedIds: [] };
 
     const { removedIds } = await this.store.reconcileWithDisk({

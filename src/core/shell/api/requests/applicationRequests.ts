@@ -29,10 +29,13 @@ export function applicationRequests(
   }
 
   let { startupNotices } = services;
+  /** The window's first focus may start another pass before the page has asked what this one dropped. */
+  let startupReport = reconciler.lastReport();
   /** The page listens to events as soon as it has this answer. */
   function tellStartupNotices(): void {
     for (const payload of startupNotices) mainWindow.current?.send(IPC.event, { type: "notice", payload });
     startupNotices = [];
+    startupReport = undefined;
     onPageListens?.();
   }
 
@@ -51,7 +54,7 @@ export function applicationRequests(
         layouts: layouts.getLayouts(),
         account,
         clipsFolder: vault.root(),
-        library: reconciler.lastReport(),
+        library: startupReport ?? reconciler.lastReport(),
       };
       setImmediate(tellStartupNotices);
       return answer;
