@@ -262,8 +262,11 @@ export class ChromiumWindow extends PageWindow implements ShellWindow {
   }
 
   show(): void {
+    const wasHidden = !this.surface.isVisible();
     this.surface.show();
     this.focus();
+    // A page that had the keyboard notices neither that it left the display nor that it is back.
+    if (wasHidden && this.focusedNow) this.host.focused(this);
   }
   showInactive(): void {
     this.surface.show();
