@@ -39,8 +39,8 @@ export function ProfileEditDialog({ profile, notice, onClose, ...picture }: Prof
   async function save(valid: ProfileSettingsPatch) {
     picture.onNotice(undefined);
     const outcome = await useAccountStore.getState().saveProfile(valid);
-    picture.onNotice(outcome.ok ? "Profile saved." : outcome.message);
     if (outcome.ok) onClose();
+    picture.onNotice(outcome.ok ? "Profile saved." : outcome.message);
   }
 
   return (

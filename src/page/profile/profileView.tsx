@@ -57,10 +57,16 @@ function ProfilePage() {
   const copyLink = async (link: string) =>
     setNotice((await copy(link)) ? undefined : "Velmora could not reach the clipboard.");
 
+  function edit(open: boolean) {
+    setNotice(undefined);
+    setEditing(open);
+  }
+
   async function takeDown({ id }: PostedClipView) {
     setTakingDown(undefined);
     const outcome = await unpostClip(id);
-    setNotice(outcome.ok ? undefined : outcome.message);
+    // What the service refused is the page's error already, and ends with it.
+    setNotice(outcome.ok || useAccountStore.getState().profileError ? undefined : outcome.message);
   }
 
   return (
@@ -71,10 +77,7 @@ function ProfilePage() {
           avatar={avatar}
           copied={copied === profile.public_url}
           onCopy={copyLink}
-          onEdit={() => {
-            setNotice(undefined);
-            setEditing(true);
-          }}
+          onEdit={() => edit(true)}
         />
       ) : (
         !error && (
@@ -116,7 +119,7 @@ function ProfilePage() {
           notice={notice}
           onAvatarPreview={setAvatarPreview}
           onNotice={setNotice}
-          onClose={() => setEditing(false)}
+          onClose={() => edit(false)}
         />
       )}
       {takingDown && (

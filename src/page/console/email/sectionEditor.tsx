@@ -31,7 +31,13 @@ export function SectionEditor({ section, index, count, onChange, onMove, onRemov
           <Button size="small" variant="ghost" disabled={index === count - 1} onClick={() => onMove(1)}>
             Move down
           </Button>
-          <Button size="small" variant="danger" disabled={count === 1} onClick={onRemove}>
+          <Button
+            size="small"
+            variant="danger"
+            disabled={count === 1}
+            // The second press of a double click would take the section that has moved up.
+            onClick={({ detail }) => detail < 2 && onRemove()}
+          >
             Remove
           </Button>
         </>

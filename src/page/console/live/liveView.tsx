@@ -1,12 +1,13 @@
 import { Pause, Play, RotateCw } from "lucide-react";
 import { memo, useEffect, useLayoutEffect, useRef, useState } from "react";
 import type { DeveloperLiveEvent, DeveloperLiveStatus } from "#contract/account/staff.ts";
-import { Alert, Button, Field, Input, Select, useNow, Windowed } from "../../ui/index.ts";
+import { Alert, Button, Field, Select, useNow, Windowed } from "../../ui/index.ts";
 import { showRecord } from "../developerStore.ts";
 import { formatCount, frameClock, humanLabel } from "../formats.ts";
 import { DEVELOPER_LIVE_TAB_STREAMS, type LiveTab } from "../tabList.ts";
 import { Chip, type ChipTone } from "../widgets/chip.tsx";
 import { labelledOptions } from "../widgets/filterFields.tsx";
+import { LineField } from "../widgets/formFields.tsx";
 import { eventsPerMinute, filterLiveEvents } from "./frames.ts";
 import { useLiveStore } from "./liveStore.ts";
 import "./live.css";
@@ -84,16 +85,12 @@ export function LiveView({ tab }: { tab: LiveTab }) {
             />
           )}
         </Field>
-        <Field label="Contains">
-          {(id) => (
-            <Input
-              id={id}
-              placeholder="Summary, kind or account"
-              value={filter.text}
-              onChange={(event) => setLiveFilter({ text: event.target.value })}
-            />
-          )}
-        </Field>
+        <LineField
+          label="Contains"
+          placeholder="Summary, kind or account"
+          value={filter.text}
+          onChange={(text) => setLiveFilter({ text })}
+        />
       </div>
       <FrameList events={events} />
       {events.length > LIVE_VISIBLE_ROWS && (
