@@ -27,6 +27,10 @@ export class OnlineComputer {
     return this.application?.pid;
   }
 
+  window(title: string): Promise<DrivenWindow> {
+    return this.application!.window(title);
+  }
+
   async open(environment: Record<string, string> = {}): Promise<void> {
     this.application = await startApplication({
       home: this.home,
