@@ -51,6 +51,7 @@ describe("an export shows the right moments", () => {
     expect(result).toMatchObject({ pipeline, verified: { frameCount: 14 * 30 } });
     const aroundTheSeam = { 6.9: 1.725, 7.1: 1.775 };
     await expectMoments(result.outputPath, { 1: 0.25, 6: 1.5, ...aroundTheSeam, 8.1: 5.05, 12: 7 });
+    expect(await sourceSecondAt(result.thumbnailPath!, 0)).toBeCloseTo(1.75, CLOSE);
   });
 
   test("of a merged clip, whose recording is one file and stays untouched", async () => {

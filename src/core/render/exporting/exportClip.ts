@@ -21,7 +21,7 @@ import type { ProgressListener } from "../programs/mediaTools.ts";
 import { inWorkingFolder, placeWhenComplete, type RenderRuntime } from "../programs/runtime.ts";
 import { openCameraRecording } from "../recording/cameraRecording.ts";
 import { openRecording } from "../recording/recordingJoin.ts";
-import { writeThumbnail } from "../recording/stills.ts";
+import { keepThumbnail } from "../recording/stills.ts";
 import { RenderFailure } from "../renderFailure.ts";
 import { type ExportPicture, runExport, runWithFallback } from "./exportRun.ts";
 import type { ExportScene } from "./exportScene.ts";
@@ -96,17 +96,22 @@ export async function exportClip(
       const composition = await design.compose(scene);
       const { colors } = picture;
       const run = { ...composition, edit, colors, quality, files, outputPath: staging, onProgress };
-      await runExport(runtime, run, pipeline);
-      return verifyExport(runtime, staging, { ...canvas, requirement }, plan.estimatedDurationSeconds);
+      const still = await runExport(runtime, run, pipeline);
+      const expected = { ...canvas, requirement };
+      return {
+        still,
+        verified: await verifyExport(runtime, staging, expected, plan.estimatedDurationSeconds),
+      };
     };
-    const { pipeline, value: verified } = await runWithFallback(
+    const { pipeline, value } = await runWithFallback(
       runtime,
       (mode) => placeWhenComplete(resolvedOutputPath, (staging) => compose(mode, staging)),
       warnings,
     );
 
-    const still = writeThumbnail(runtime, resolvedOutputPath, verified.durationSeconds);
-    const thumbnailPath = await still.catch(() => undefined);
+    const { still, verified } = value;
+    const thumbnailPath =
+      still && (await keepThumbnail(runtime, still, resolvedOutputPath).catch(() => undefined));
     return {
       outputPath: resolvedOutputPath,
       estimatedDurationSeconds: plan.estimatedDurationSeconds,

@@ -8,7 +8,7 @@ import { exportEncoder, pictureArguments } from "../programs/encodeArguments.ts"
 import { FilterGraph, type WorkFiles } from "../programs/filterGraph.ts";
 import type { MediaTools, ProgressListener } from "../programs/mediaTools.ts";
 import type { RenderRuntime } from "../programs/runtime.ts";
-import { stillSecond } from "../recording/stills.ts";
+import { stillSecond, writeStillAt } from "../recording/stills.ts";
 import { type CameraSound, renderSound } from "./exportSound.ts";
 
 /**
@@ -61,17 +61,29 @@ export async function runWithFallback<T>(
   }
 }
 
+/** Answers the path of the video's still among the work files, if one could be taken. */
 export async function runExport(
-  { tools }: RenderRuntime,
+  runtime: RenderRuntime,
   run: ExportRun,
   pipeline: ExportPipeline,
-): Promise<void> {
+): Promise<string | undefined> {
+  const { tools } = runtime;
   const { edit, quality } = run;
   const hardware = pipeline === "chunked" && tools.options.platform === "darwin" && process.arch === "arm64";
   const encoder = exportEncoder(quality, { hardware });
   const chunks = pipeline === "chunked" ? cutIntoChunks(edit, chunkConcurrency()) : [edit];
-  if (chunks.length === 1) await renderInOnePass(tools, run, encoder);
-  else await renderChunked(tools, run, chunks, encoder);
+  if (chunks.length > 1) return renderChunked(runtime, run, chunks, encoder);
+  await renderInOnePass(tools, run, encoder);
+  return takeStill(runtime, run, edit, run.outputPath);
+}
+
+/** Counted from the piece's first frame; it may lie outside the piece. */
+const stillFrame = ({ edit }: ExportRun, piece: Piece): number =>
+  Math.floor(stillSecond(pieceSeconds(edit)) * piece.frameRate) - piece.firstFrame;
+
+function takeStill(runtime: RenderRuntime, run: ExportRun, piece: Piece, path: string) {
+  const second = stillFrame(run, piece) / piece.frameRate;
+  return writeStillAt(runtime, path, second, run.files.pathOf("still.jpg")).catch(() => undefined);
 }
 
 async function renderInOnePass(tools: MediaTools, run: ExportRun, encoder: string[]): Promise<void> {
@@ -90,8 +102,7 @@ function drawAndEncode(graph: FilterGraph, run: ExportRun, piece: Piece, encoder
     [`trim=end_frame=${piece.frames}`, "setpts=PTS-STARTPTS"],
   );
   // With a key frame there, the export's still is found without decoding seconds of it.
-  const still = Math.floor(stillSecond(pieceSeconds(run.edit)) * piece.frameRate) - piece.firstFrame;
-  const keyFrame = ["-force_key_frames", `expr:eq(n,${still})`];
+  const keyFrame = ["-force_key_frames", `expr:eq(n,${stillFrame(run, piece)})`];
   return pictureArguments(drawn, [...encoder, ...keyFrame], piece.frameRate, run.colors);
 }
 
@@ -99,11 +110,12 @@ function drawAndEncode(graph: FilterGraph, run: ExportRun, piece: Piece, encoder
 const CHUNK_PROGRESS_SHARE = 0.7;
 
 async function renderChunked(
-  tools: MediaTools,
+  runtime: RenderRuntime,
   run: ExportRun,
   chunks: readonly Piece[],
   encoder: string[],
-): Promise<void> {
+): Promise<string | undefined> {
+  const { tools } = runtime;
   const { edit, files, outputPath, onProgress } = run;
   const [entries, soundPath] = await whenAllEnded([
     renderChunks(tools, run, chunks, encoder),
@@ -115,9 +127,15 @@ async function renderChunked(
     ...[...CONCAT_INPUT_ARGUMENTS, "-i", manifest, ...(soundPath ? ["-i", soundPath] : [])],
     ...["-c", "copy", "-movflags", "+faststart", outputPath],
   ];
-  await tools.runFfmpeg(args, "assemble", pieceSeconds(edit), ({ ratio, ...progress }) =>
+  const joining = tools.runFfmpeg(args, "assemble", pieceSeconds(edit), ({ ratio, ...progress }) =>
     onProgress?.({ ...progress, ratio: CHUNK_PROGRESS_SHARE + (1 - CHUNK_PROGRESS_SHARE) * ratio }),
   );
+  const withStill = chunks.findLastIndex((chunk) => stillFrame(run, chunk) >= 0);
+  const [still] = await whenAllEnded([
+    takeStill(runtime, run, chunks[withStill]!, entries[withStill]!.path),
+    joining,
+  ]);
+  return still;
 }
 
 /** Fails only when nothing runs any more that could write into the working folder. */

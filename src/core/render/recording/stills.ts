@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import { stat } from "node:fs/promises";
+import { copyFile, stat } from "node:fs/promises";
 import { basename, extname, join } from "node:path";
 import type { ClipRecord } from "#model/clip.ts";
 import { effectiveRegion } from "#model/exporting/exportCanvas.ts";
@@ -8,7 +8,7 @@ import { hasPicture, measureMedia } from "../playing/media.ts";
 import { placeOnOutput } from "../playing/pieces.ts";
 import { playVideo } from "../playing/playback.ts";
 import { FilterGraph, WorkFiles } from "../programs/filterGraph.ts";
-import { fractionalCrop } from "../programs/filterText.ts";
+import { filterNumber, fractionalCrop } from "../programs/filterText.ts";
 import { assertSafeAbsolutePath } from "../programs/mediaPaths.ts";
 import { inWorkingFolder, placeWhenComplete, type RenderRuntime } from "../programs/runtime.ts";
 import { RenderFailure } from "../renderFailure.ts";
@@ -28,16 +28,28 @@ const TO_JPEG = "scale=640:-2:out_color_matrix=bt601";
 export const stillSecond = (durationSeconds: number): number =>
   Math.max(0, Math.min(durationSeconds / 2, durationSeconds - END_MARGIN_SECONDS));
 
-/** The still of a finished export; none when ffmpeg finds no frame. */
-export function writeThumbnail(
+/** The still of a video that has a frame at every moment, as an export does; none when ffmpeg finds no frame. */
+export function writeStillAt(
   runtime: RenderRuntime,
   videoPath: string,
-  durationSeconds: number,
-  destinationPath = join(runtime.thumbnailRoot, `${basename(videoPath).replace(/\.mp4$/i, "")}.jpg`),
+  second: number,
+  destinationPath: string,
 ): Promise<string | undefined> {
   // More threads would only decode frames behind the one that is wanted.
-  const input = ["-threads", "1", "-ss", stillSecond(durationSeconds).toFixed(3), "-i", videoPath];
+  const input = ["-threads", "1", "-ss", filterNumber(second), "-i", videoPath];
   return writeStill(runtime, [...input, "-vf", TO_JPEG], destinationPath);
+}
+
+/** Makes a still the thumbnail of a finished export. */
+export async function keepThumbnail(
+  { thumbnailRoot }: RenderRuntime,
+  stillPath: string,
+  exportPath: string,
+): Promise<string> {
+  const path = join(thumbnailRoot, `${basename(exportPath).replace(/\.mp4$/i, "")}.jpg`);
+  assertJpegPath(path);
+  await placeWhenComplete(path, (staging) => copyFile(stillPath, staging));
+  return path;
 }
 
 /** A recorder may have written no frame at that second, and a plain seek would find the next one. */
@@ -104,7 +116,7 @@ export async function createClipThumbnail(
     (rawPath &&
       (await writeRecordedStill(runtime, { path: rawPath, second, region }, destinationPath).catch(none))) ||
     // An export already carries the crop.
-    (exportPath && (await writeThumbnail(runtime, exportPath, durationSeconds, destinationPath).catch(none)));
+    (exportPath && (await writeStillAt(runtime, exportPath, second, destinationPath).catch(none)));
   if (still) return still;
   if (!clip.segments?.length) return undefined;
   return inWorkingFolder(runtime, "thumbnail", async (folder) => {
