@@ -176,14 +176,26 @@ function hideBrowser(): void {
 
 /** Runs in every document. */
 function fetchMediaByDetour(schemes: string[], detour: string): void {
+  const isMedia = (address: string) => schemes.some((scheme) => address.startsWith(`${scheme}:`));
+  const byDetour = (address: string) => detour + encodeURIComponent(address);
   const plainFetch = fetch;
   globalThis.fetch = (input, init) => {
     const request = input instanceof Request ? input : undefined;
     const address = request?.url ?? String(input);
-    if (!schemes.some((scheme) => address.startsWith(`${scheme}:`))) return plainFetch(input, init);
+    if (!isMedia(address)) return plainFetch(input, init);
     const options = { headers: request?.headers, signal: request?.signal, ...init };
-    return plainFetch(detour + encodeURIComponent(address), options);
+    return plainFetch(byDetour(address), options);
   };
+
+  // A video that is redirected there counts as foreign, and a script could not take a part of its picture.
+  const media = (globalThis as unknown as { HTMLMediaElement: { prototype: object } }).HTMLMediaElement;
+  const { set } = Object.getOwnPropertyDescriptor(media.prototype, "src")!;
+  Object.defineProperty(media.prototype, "src", {
+    set(address: string) {
+      const isServed = (globalThis as { origin?: string }).origin?.startsWith("http");
+      set!.call(this, isServed && isMedia(String(address)) ? byDetour(address) : address);
+    },
+  });
 }
 
 /** The script that gives a page its bridge. */

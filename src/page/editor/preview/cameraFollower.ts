@@ -1,5 +1,5 @@
 import { clamp } from "../../logic/layoutGeometry.ts";
-import { createVideo, releaseVideo, SEEK_LEAD_SECONDS } from "./previewPlayer.ts";
+import { createVideo, openFile, releaseVideo, SEEK_LEAD_SECONDS, start, stop } from "./videoElement.ts";
 
 /** A playing camera runs freely and is only corrected for drift; a paused one is exact to the frame. */
 const PLAYING_TOLERANCE_SECONDS = 0.25;
@@ -38,7 +38,7 @@ export class CameraFollower {
     if (!cue && this.cue) releaseVideo(video);
     this.cue = cue;
     if (!cue) return;
-    if (video.getAttribute("src") !== cue.src) video.src = cue.src;
+    openFile(video, cue.src);
     if (video.readyState < video.HAVE_METADATA) return;
 
     const rate = clamp(cue.speed, 0.1, 16);
@@ -46,7 +46,7 @@ export class CameraFollower {
     const tolerance = cue.playing ? PLAYING_TOLERANCE_SECONDS * Math.max(1, rate) : PAUSED_TOLERANCE_SECONDS;
     if (!video.seeking && Math.abs(video.currentTime - target) > tolerance) video.currentTime = target;
     if (video.playbackRate !== rate) video.playbackRate = rate;
-    if (!cue.playing || !this.picture) video.pause();
-    else if (video.paused && !video.ended) video.play().catch(() => {});
+    if (cue.playing && this.picture) start(video);
+    else stop(video);
   }
 }

@@ -15,8 +15,12 @@ import {
   type PreviewSource,
   previewSourceFor,
   runsOn,
+  runUpDue,
 } from "./previewSource.ts";
 import type { SegmentProxies } from "./segmentProxies.ts";
+
+/** However slow the picture, the times and captions follow a scrubbing hand this often. */
+const HAND_PATIENCE_MS = 100;
 
 export interface PlaybackState {
   playing: boolean;
@@ -24,6 +28,8 @@ export interface PlaybackState {
   failedFile?: string;
   /** Measured on the previewed file. */
   naturalSize?: Size;
+  /** The output second that a scrubbing hand has reached, while the picture is on its way to an earlier one. */
+  hand?: number;
 }
 
 /** The document that is played. */
@@ -54,6 +60,7 @@ export class Playback {
   private followed: PreviewSource | undefined;
   private clockIsMoving = false;
   private frame = 0;
+  private caughtUpAt = 0;
 
   constructor(
     private readonly host: PlaybackHost,
@@ -88,6 +95,21 @@ export class Playback {
       host.seek(0);
     if (playing) this.readClock();
     this.setPlaying(!playing);
+  }
+
+  /** A hand moves in every frame. The playhead's marks go with it; the rest of the screen goes with the picture. */
+  scrubTo(hand: number): void {
+    this.store.setState({ hand });
+    if (!this.player.video.seeking || performance.now() - this.caughtUpAt > HAND_PATIENCE_MS) this.catchUp();
+  }
+
+  /** Takes the playhead to where the hand is. */
+  catchUp(): void {
+    const { hand } = this.store.getState();
+    if (hand === undefined) return;
+    this.caughtUpAt = performance.now();
+    this.host.seek(hand);
+    this.store.setState({ hand: undefined });
   }
 
   /** Calls back whenever the chart or the camera may show something new. */
@@ -126,6 +148,7 @@ export class Playback {
       this.store.setState({ naturalSize: { width, height } });
     this.readClock();
     this.announcePicture();
+    if (!this.player.video.seeking) this.catchUp();
   }
 
   private readClock(): void {
@@ -150,8 +173,9 @@ export class Playback {
       const { start, speed } = cue.segment;
       const played = source.proxyKey ? currentTime : Math.max(0, currentTime - start) / speed;
       this.moveClock(views[cue.segmentIndex]!.outputStart + played);
-      if (next && !runsOn(source, next) && lookaheadDue(currentTime, source))
-        player.dispatch({ kind: "preload", source: next });
+      if (!next || runsOn(source, next)) return;
+      if (lookaheadDue(currentTime, source)) player.dispatch({ kind: "preload", source: next });
+      if (runUpDue(currentTime, source)) player.runUp();
     } else if (next) {
       this.moveClock(after.outputStart);
       player.dispatch({ kind: runsOn(source, next) ? "run-on" : "want", source: next });

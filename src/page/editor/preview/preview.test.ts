@@ -30,7 +30,7 @@ describe("what plays three seconds into a 4x segment", () => {
   });
 });
 
-test("a fast segment is left a frame of the display before its end, not a frame of the recording", () => {
+test("a fast segment is left two frames of the display before its end, not two of the recording", () => {
   const source = { src: "file", seek: 0, end: 10 };
   expect(crossedBoundary(9.8, { ...source, rate: 16 })).toBe(true);
   expect(crossedBoundary(9.8, { ...source, rate: 1 })).toBe(false);

@@ -7,12 +7,11 @@ import {
   playerSwapReducer,
   type Slot,
 } from "./playerSwap.ts";
-import type { PreviewSource } from "./previewSource.ts";
+import { type PreviewSource, RUN_UP_SECONDS } from "./previewSource.ts";
+import { createVideo, openFile, releaseVideo, SEEK_LEAD_SECONDS, start, stop } from "./videoElement.ts";
 
 /** A slot that never becomes ready is shown after this long all the same. */
 const SWAP_DEADLINE_MS = 4000;
-/** A seek lands on the frame that starts at or before it; rounding must not make that the one before. */
-export const SEEK_LEAD_SECONDS = 0.0005;
 
 export interface PlayerListener {
   /** The visible element has a new picture, or its clock has moved. */
@@ -20,27 +19,6 @@ export interface PlayerListener {
   /** Something outside the editor, such as a media key, stopped the visible element. */
   onStopped(): void;
   onSourceError(source: PreviewSource): void;
-}
-
-/** `onPicture` tells of each new picture, also while it is paused: "seeked" can come before its frame can be drawn. */
-export function createVideo(onPicture: () => void): HTMLVideoElement {
-  const video = document.createElement("video");
-  let watch = 0;
-  const onFrame = () => {
-    onPicture();
-    watch = video.requestVideoFrameCallback(onFrame);
-  };
-  video.addEventListener("loadstart", () => {
-    video.cancelVideoFrameCallback(watch);
-    watch = video.requestVideoFrameCallback(onFrame);
-  });
-  return Object.assign(video, { muted: true, playsInline: true, preload: "auto", ariaHidden: "true" });
-}
-
-/** Lets go of the file and of its decoder. */
-export function releaseVideo(video: HTMLVideoElement): void {
-  video.removeAttribute("src");
-  video.load();
 }
 
 /** The two stacked video elements of the stage, steered by `playerSwapReducer`. */
@@ -82,6 +60,17 @@ export class PreviewPlayer {
     this.listener.onProgress();
   }
 
+  /** For each frame just before a cut. The waiting video starts unseen, and never gets far should the cut be late. */
+  runUp(): void {
+    const { active, standby } = this.state;
+    if (standby?.phase !== "ready") return;
+    const video = this.videos[otherSlot(active)];
+    const { seek, end, rate } = standby.source;
+    const step = RUN_UP_SECONDS * rate;
+    if (video.currentTime > seek + step || end - seek < 4 * step) stop(video);
+    else start(video);
+  }
+
   release(): void {
     this.state = { active: this.state.active, playing: false };
     this.watchDeadline();
@@ -103,7 +92,7 @@ export class PreviewPlayer {
     });
     video.addEventListener("error", () => {
       const source = isActive() ? this.state.showing : this.state.standby?.source;
-      video.removeAttribute("src");
+      releaseVideo(video);
       if (!source) return;
       this.dispatch({ kind: "failed", slot });
       this.listener.onSourceError(source);
@@ -113,8 +102,7 @@ export class PreviewPlayer {
 
   private obey({ type, slot, source }: PlayerCommand): void {
     const video = this.videos[slot];
-    const isNewFile = video.getAttribute("src") !== source.src;
-    if (isNewFile) video.src = source.src;
+    const isNewFile = openFile(video, source.src);
     video.playbackRate = source.rate;
     if (type === "retime") return;
     // A file opens at its start; to seek there would decode its first pictures twice.
@@ -144,11 +132,9 @@ export class PreviewPlayer {
   }
 
   private roll(): void {
-    this.videos[otherSlot(this.state.active)].pause();
-    const { video } = this;
-    if (!isRolling(this.state)) video.pause();
-    // An element at its file's end would start over. A start is only refused for a pause or a failure, which tell.
-    else if (video.paused && !video.ended && this.isRunning) video.play().catch(() => {});
+    stop(this.videos[otherSlot(this.state.active)]);
+    if (!isRolling(this.state)) stop(this.video);
+    else if (this.isRunning) start(this.video);
   }
 
   private watchDeadline(): void {

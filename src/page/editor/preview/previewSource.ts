@@ -48,11 +48,20 @@ export const runsOn = (current: PreviewSource, next: PreviewSource): boolean =>
   Math.abs(next.seek - current.end) <= EDIT_EPSILON &&
   (current.rate === next.rate || current.rate <= GENTLE_RATE);
 
-/** A little more than a frame of the display, so that the next look at the clock is never past the cut. */
-const BOUNDARY_MARGIN_SECONDS = 0.02;
+/**
+ * A little more than two frames of the display: one until the next look at the clock, and one in which the video
+ * plays on before the swap is on the screen. With less, the first frame that was cut out shows.
+ */
+const BOUNDARY_MARGIN_SECONDS = 0.04;
 
 export const crossedBoundary = (currentTime: number, { end, rate }: PreviewSource): boolean =>
   (end - currentTime) / rate <= BOUNDARY_MARGIN_SECONDS;
+
+/** A video takes this long to get going, and would stand still for it after its cut. */
+export const RUN_UP_SECONDS = 0.03;
+
+export const runUpDue = (currentTime: number, { end, rate }: PreviewSource): boolean =>
+  (end - currentTime) / rate <= BOUNDARY_MARGIN_SECONDS + RUN_UP_SECONDS;
 
 /** A video that has stood still for a quarter of a minute is put to sleep, and would wake only at its cut. */
 const PRELOAD_LEAD_SECONDS = 5;

@@ -7,6 +7,7 @@ import { useVelmoraStore } from "../../store/index.ts";
 import { cameraElement, type EditorElement, type EditorState } from "../model/document.ts";
 import { outputDurationSeconds } from "../model/plan.ts";
 import { playheadCue, showsAtPlayhead } from "../model/playhead.ts";
+import { percentOf } from "../model/view.ts";
 import type { PlaybackState } from "../preview/playback.ts";
 import { describePreview } from "../preview/previewSource.ts";
 import { type StageScene, stageScene } from "../preview/stageScene.ts";
@@ -34,6 +35,12 @@ export const usePlayback = <Value>(select: (state: PlaybackState) => Value): Val
 export const useClip = (): ClipRecord => useDocument(({ clip }) => clip);
 
 export const useOutputSeconds = (): number => outputDurationSeconds(useEdit(({ segments }) => segments));
+
+/** Where the playhead is drawn, which under a scrubbing hand is ahead of the document's. */
+export function usePlayheadPercent(): number {
+  const playhead = useEdit((state) => state.playheadOutputSeconds);
+  return percentOf(usePlayback(({ hand }) => hand) ?? playhead, useOutputSeconds());
+}
 
 export function usePlayable(): boolean {
   const { src } = describePreview(useClip());

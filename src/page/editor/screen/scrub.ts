@@ -3,6 +3,7 @@ import { startDrag } from "../../ui/index.ts";
 import { outputDurationSeconds } from "../model/plan.ts";
 import { fractionOf } from "../widgets/stageBox.tsx";
 import type { ClipDocument } from "./clipDocument.ts";
+import type { Editor } from "./editor.ts";
 
 type Pointer = { clientX: number; clientY: number };
 
@@ -13,9 +14,12 @@ export function outputAxis(press: PointerEvent, document: ClipDocument): (pointe
 }
 
 /** The playhead goes to the press and follows the pointer from there. */
-export function scrub(press: PointerEvent, document: ClipDocument): void {
+export function scrub(press: PointerEvent, { document, playback }: Editor): void {
   if (press.button !== 0) return;
   const outputAt = outputAxis(press, document);
   document.seek(outputAt(press));
-  startDrag(press, { onMove: ({ event }) => document.seek(outputAt(event)) });
+  startDrag(press, {
+    onMove: ({ event }) => playback.scrubTo(outputAt(event)),
+    onEnd: () => playback.catchUp(),
+  });
 }

@@ -1,8 +1,10 @@
 import { useEffect, useEffectEvent, useRef } from "react";
 import type { Rect, Size } from "#model/geometry.ts";
 import { FULL_SOURCE } from "#model/webcamPlacement.ts";
+import { clamp } from "../../logic/layoutGeometry.ts";
 import type { Playback } from "../preview/playback.ts";
 import { fitPicture, rectWithin, type Sample } from "../preview/stageScene.ts";
+import { rectBetween } from "./stageBox.tsx";
 
 export interface VideoCanvasProps {
   playback: Playback;
@@ -61,7 +63,47 @@ export function drawSample(
   // The better smoothing first shrinks the whole frame several times, and only shows below half the size.
   const scale = (context.getTransform().a * to.width) / from.width;
   context.imageSmoothingQuality = scale < 0.5 ? "medium" : "low";
-  context.drawImage(video, from.x, from.y, from.width, from.height, to.x, to.y, to.width, to.height);
+  const seen = landsOnCanvas(context, from, to);
+  const part = cutOut(video, seen);
+  const [x, y] = part ? [from.x - seen.x, from.y - seen.y] : [from.x, from.y];
+  context.drawImage(part ?? video, x, y, from.width, from.height, to.x, to.y, to.width, to.height);
+  part?.close();
+}
+
+/** The pixels of the video that the canvas shows, with a rim to smooth by, and even, as colours are stored in pairs. */
+function landsOnCanvas(context: CanvasRenderingContext2D, from: Rect, to: Rect): Rect {
+  const toUser = context.getTransform().inverse();
+  const pixelAt = (corner: DOMPointInit, rim: number) => {
+    const { x, y } = toUser.transformPoint(corner);
+    const even = (fraction: number, start: number, length: number) =>
+      Math.max(0, 2 * Math.round((start + clamp(fraction, 0, 1) * length + rim) / 2));
+    return {
+      x: even((x - to.x) / to.width, from.x, from.width),
+      y: even((y - to.y) / to.height, from.y, from.height),
+    };
+  };
+  const { width, height } = context.canvas;
+  return rectBetween(pixelAt({ x: 0, y: 0 }, -4), pixelAt({ x: width, y: height }, 4));
+}
+
+/**
+ * Without a graphics card, drawing any part of a video converts the colours of its whole picture, which takes most of
+ * a frame of the display. So a small part is cut out first, where the page may do that.
+ */
+function cutOut(video: HTMLVideoElement, { x, y, width, height }: Rect): VideoFrame | undefined {
+  const { videoWidth, videoHeight } = video;
+  if (width * height > (videoWidth * videoHeight) / 3) return undefined;
+  let whole: VideoFrame | undefined;
+  try {
+    whole = new VideoFrame(video);
+    if (whole.visibleRect?.width !== videoWidth || whole.visibleRect.height !== videoHeight) return undefined;
+    const size = { width: Math.min(width, videoWidth - x), height: Math.min(height, videoHeight - y) };
+    return new VideoFrame(whole, { visibleRect: { x, y, ...size } });
+  } catch {
+    return undefined;
+  } finally {
+    whole?.close();
+  }
 }
 
 /** Crops first and fits then, as the export does. */

@@ -3,14 +3,22 @@ import { useStore } from "zustand";
 import { EM_DASH } from "#model/textVariables.ts";
 import { IconButton } from "../../../ui/index.ts";
 import { playheadCue } from "../../model/playhead.ts";
-import { describePlan, formatTimecode, percentOf, segmentViews } from "../../model/view.ts";
+import { describePlan, formatTimecode, segmentViews } from "../../model/view.ts";
 import { describePreview } from "../../preview/previewSource.ts";
 import { describeProxyWait } from "../../preview/segmentProxies.ts";
-import { useClip, useEdit, useEditor, useOutputSeconds, usePlayable, usePlayback } from "../context.ts";
+import {
+  useClip,
+  useEdit,
+  useEditor,
+  useOutputSeconds,
+  usePlayable,
+  usePlayback,
+  usePlayheadPercent,
+} from "../context.ts";
 import { scrub } from "../scrub.ts";
 
 export function Transport() {
-  const { document, playback } = useEditor();
+  const editor = useEditor();
   const segments = useEdit((state) => state.segments);
   const sourceDurationSeconds = useEdit((state) => state.sourceDurationSeconds);
   const playing = usePlayback((state) => state.playing);
@@ -20,8 +28,8 @@ export function Transport() {
   const boundaries = segmentViews(segments).slice(1);
   return (
     <div className="ce-transport">
-      <div className="ce-rail" data-axis onPointerDown={(press) => scrub(press, document)}>
-        <RailFill total={total} />
+      <div className="ce-rail" data-axis onPointerDown={(press) => scrub(press, editor)}>
+        <RailFill />
         <svg viewBox="0 0 100 1" preserveAspectRatio="none" aria-hidden="true">
           <path d={boundaries.map(({ startPercent }) => `M${startPercent} 0v1`).join("")} />
         </svg>
@@ -32,7 +40,7 @@ export function Transport() {
           variant="secondary"
           className="ce-play"
           disabledReason={playable ? undefined : detail}
-          onClick={() => playback.toggle()}
+          onClick={() => editor.playback.toggle()}
         >
           {playing ? <Pause /> : <Play />}
         </IconButton>
@@ -47,8 +55,8 @@ export function Transport() {
   );
 }
 
-function RailFill({ total }: { total: number }) {
-  const percent = useEdit((state) => percentOf(state.playheadOutputSeconds, total));
+function RailFill() {
+  const percent = usePlayheadPercent();
   return (
     <>
       <span className="ce-rail-fill" style={{ scale: `${percent / 100} 1` }} />

@@ -42,7 +42,8 @@ const SegmentBlock = memo(function SegmentBlock(props: {
   active: boolean;
 }) {
   const { view, selected, active } = props;
-  const { document, screen } = useEditor();
+  const editor = useEditor();
+  const { document, screen } = editor;
   const { start, end, speed, kind } = view.segment;
   const title = `${SEGMENT_KIND_LABELS[kind]} · ${speed}x · source ${formatTimecode(start)}–${formatTimecode(end)}`;
   const select = () => document.look((state) => selectSegment(state, view.index));
@@ -52,7 +53,7 @@ const SegmentBlock = memo(function SegmentBlock(props: {
     if (press.button !== 0) return;
     if (screen.getState().tool === "cursor") {
       select();
-      scrub(press, document);
+      scrub(press, editor);
       return;
     }
     const point = mapOutputToSource(document.state.segments, outputAxis(press, document)(press))!;

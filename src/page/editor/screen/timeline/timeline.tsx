@@ -5,8 +5,8 @@ import { Badge, Button, IconButton } from "../../../ui/index.ts";
 import { type EditorTrack, elementRows } from "../../model/document.ts";
 import { clearSelection } from "../../model/playhead.ts";
 import { addTrack, moveTrack, removeTrack } from "../../model/rows.ts";
-import { buildTicks, formatTimecode, percentOf } from "../../model/view.ts";
-import { useEdit, useEditor, useOutputSeconds, useScreen } from "../context.ts";
+import { buildTicks, formatTimecode } from "../../model/view.ts";
+import { useEdit, useEditor, useOutputSeconds, usePlayheadPercent, useScreen } from "../context.ts";
 import { scrub } from "../scrub.ts";
 import { PlayheadTime } from "../stage/transport.tsx";
 import { ElementBar } from "./elementBar.tsx";
@@ -20,7 +20,8 @@ const TRACK_HEIGHT_UNITS = { webcam: 0.42, video: 1, element: 0.55 };
 const rowHeight = ({ kind }: EditorTrack) => ({ height: ROW_UNIT_PX * TRACK_HEIGHT_UNITS[kind] });
 
 export function Timeline() {
-  const { document } = useEditor();
+  const editor = useEditor();
+  const { document } = editor;
   const tracks = useEdit((state) => state.tracks);
   const tool = useScreen((state) => state.tool);
   const showSource = useScreen((state) => state.showSource);
@@ -29,7 +30,7 @@ export function Timeline() {
   const pressEmptySpace = (press: PointerEvent) => {
     if (tool !== "cursor") return;
     document.look(clearSelection);
-    scrub(press, document);
+    scrub(press, editor);
   };
   return (
     <section className="ce-timeline" aria-label="Timeline" data-tool={tool}>
@@ -60,14 +61,14 @@ export function Timeline() {
               {track.kind === "video" ? <SegmentBlocks /> : <ElementBars trackId={track.id} />}
             </div>
           ))}
-          <Playhead total={total} />
+          <Playhead />
         </div>
       </div>
       <div className="ce-rows ce-rows--foot">
         <Button size="small" variant="ghost" icon={<Plus />} onClick={() => document.run(addTrack)}>
           Row
         </Button>
-        <div className="ce-ruler" data-axis onPointerDown={(press) => scrub(press, document)}>
+        <div className="ce-ruler" data-axis onPointerDown={(press) => scrub(press, editor)}>
           {buildTicks(total).map(({ percent, label }) => (
             <span
               key={label}
@@ -79,15 +80,15 @@ export function Timeline() {
             </span>
           ))}
           <RulerMarkers />
-          <Playhead total={total} />
+          <Playhead />
         </div>
       </div>
     </section>
   );
 }
 
-function Playhead({ total }: { total: number }) {
-  const percent = useEdit((state) => percentOf(state.playheadOutputSeconds, total));
+function Playhead() {
+  const percent = usePlayheadPercent();
   return <div className="ce-playhead" style={{ translate: `${percent}%` }} />;
 }
 
