@@ -39,6 +39,9 @@ export const ClipCard = memo(({ clip, mergeable = false }: ClipProps) => {
       <div className="clip-picture">
         <ClipThumbnail clip={clip} mergeable={mergeable} />
         {mergeable && <ClipSelectControl clip={clip} reached={reached} />}
+        <span className="clip-sync">
+          <CloudChip clipId={clip.id} />
+        </span>
         <div className="clip-overlay">
           <span className="clip-length vl-num">{formatDuration(clip.durationSeconds)}</span>
           <ClipNotice clip={clip} {...rendering} />
@@ -51,10 +54,7 @@ export const ClipCard = memo(({ clip, mergeable = false }: ClipProps) => {
       </div>
       <div className="clip-facts">
         <ClipTrade clip={clip} />
-        <span className="clip-states">
-          <CloudChip clipId={clip.id} />
-          <ClipStatusBadge clip={clip} {...rendering} />
-        </span>
+        <ClipStatusBadge clip={clip} {...rendering} />
       </div>
       <div className="clip-foot">
         <span className="clip-when vl-num vl-truncate">
