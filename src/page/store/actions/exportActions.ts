@@ -88,6 +88,7 @@ export const exportActions: ActionGroup<
             "The cloud export is still in progress and will reconnect automatically. Post the finished video from the editor once it is ready.",
           );
       } catch (error) {
+        if (get().deletedClipIds.includes(clip.id)) return;
         const message = errorMessage(error, EXPORT_FAILED);
         set((state) => ({ toasts: pushToast(state, "error", "Export failed", message) }));
       }
