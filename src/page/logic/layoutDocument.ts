@@ -19,7 +19,7 @@ export const canvasSize = (aspect: LayoutAspect): Size => LAYOUT_CANVAS[aspect];
 export const canvasRatio = (aspect: LayoutAspect): number =>
   LAYOUT_CANVAS[aspect].width / LAYOUT_CANVAS[aspect].height;
 
-const createId = (prefix: string): string => `${prefix}-${crypto.randomUUID()}`;
+export const createId = (prefix: string): string => `${prefix}-${crypto.randomUUID()}`;
 
 export function createLayout(aspect: LayoutAspect, name: string): ClipLayout {
   const now = new Date().toISOString();
@@ -117,7 +117,7 @@ export function retargetAspect(layout: ClipLayout, aspect: LayoutAspect): ClipLa
 export const sortedByZ = (elements: readonly LayoutElement[]): LayoutElement[] =>
   elements.toSorted((a, b) => a.z - b.z);
 
-const topZ = (elements: readonly LayoutElement[]): number =>
+export const topZ = (elements: readonly LayoutElement[]): number =>
   Math.max(0, ...elements.map((element) => element.z));
 
 export function reorderElement(

@@ -1,7 +1,7 @@
 import { useState } from "react";
 import type { ClipLayout, LayoutElement, LayoutElementKind } from "#model/layouts/layout.ts";
 import { canRedo, canUndo } from "../../logic/history.ts";
-import { createElement, reorderElement, touchLayout } from "../../logic/layoutDocument.ts";
+import { createElement, createId, reorderElement, topZ, touchLayout } from "../../logic/layoutDocument.ts";
 import { clampRect } from "../../logic/layoutGeometry.ts";
 import { useVelmoraStore } from "../../store/index.ts";
 
@@ -54,17 +54,15 @@ export function useDesigner(draft: ClipLayout) {
       add(createElement(kind, aspect, elements));
     },
     duplicateElement(id: string) {
-      const { aspect, elements } = current();
+      const { elements } = current();
       const source = elements.find((element) => element.id === id);
       if (!source) return;
-      const { id: copyId, z } = createElement(source.kind, aspect, elements);
       const { x, y } = source.rect;
       add({
         ...source,
-        id: copyId,
-        z,
+        id: createId("element"),
+        z: topZ(elements) + 1,
         rect: clampRect({ ...source.rect, x: x + DUPLICATE_OFFSET, y: y + DUPLICATE_OFFSET }),
-        ...(source.crop && { crop: { ...source.crop } }),
       });
     },
     removeElement: (id: string) => applyElements(current().elements.filter((element) => element.id !== id)),

@@ -155,6 +155,7 @@ function Cell({ cell, day, journal: { unit }, isToday, selected, onSelect }: Cel
       {shown && (
         <>
           <b className="vl-num vl-truncate">{result}</b>
+          <span className="vl-visually-hidden">, </span>
           <small>{count}</small>
         </>
       )}
