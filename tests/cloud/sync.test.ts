@@ -220,6 +220,10 @@ testOn.concurrent(
     await waitUntil("the new metadata", () =>
       JSON.stringify(inCloud(computer, id)?.metadata).includes("MNQ"),
     );
+
+    await ask(computer.page, "deleteClip", id);
+    await computer.page.waitForText("MNQ1! stays in your cloud library.");
+    expect(inCloud(computer, id)).toBeDefined();
   },
 );
 

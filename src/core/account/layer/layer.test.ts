@@ -156,3 +156,11 @@ test.each<AccountCommand>([
     expect(await send(command)).toMatchObject({ error: { code: "invalid_response" } });
   }
 });
+
+test("every answer of the service lets the uploads go on whose wait is over", async () => {
+  const { signIn, send, cloudQueues } = await (await accountRig()).launch();
+  await signIn();
+  const retryOverdue = vi.spyOn(cloudQueues.current, "retryOverdue");
+  await send({ type: "account.profile.get" });
+  expect(retryOverdue).toHaveBeenCalled();
+});
