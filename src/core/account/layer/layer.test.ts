@@ -94,7 +94,7 @@ test("a profile is edited, and the web site shows it with its picture", async ()
   expect(Buffer.from(await (await fetch(answer.profile.avatar_url!)).arrayBuffer())).toEqual(PNG);
 
   await send({ type: "account.profile.open", target: "profile" });
-  expect(await (await fetch(rig.opened[0]!)).text()).toContain("&#60;b&#62;NQ");
+  expect(await (await fetch(rig.opened[0]!)).text()).toContain("&lt;b&gt;NQ");
   expect(await send({ type: "account.profile.avatar.clear" })).toMatchObject({
     profile: { avatar_url: null },
   });
