@@ -100,8 +100,7 @@ function installPrograms(needs) {
   const missing = needs.filter((need) => !need.present());
   if (missing.length === 0) return;
   const isRoot = process.getuid?.() === 0;
-  const maySudo = !isRoot && onPath("sudo") && run("sudo", ["-n", "true"], { stdio: "ignore" }) === 0;
-  if (onPath("apt-get") && (isRoot || maySudo)) {
+  if (onPath("apt-get") && (isRoot || maySudo(missing))) {
     console.log(`Installing ${namesOf(missing)}…`);
     const [program, ...before] = [
       ...(isRoot ? [] : ["sudo"]),
@@ -124,9 +123,19 @@ function installPrograms(needs) {
   }
   const still = needs.filter((need) => !need.present());
   if (still.length === 0) return;
-  const how = onPath("apt-get") ? ` with "apt-get install ${packagesOf(still).join(" ")}"` : "";
+  const how = onPath("apt-get") ? ` as root with "apt-get install ${packagesOf(still).join(" ")}"` : "";
   fail(
     `Velmora needs ${namesOf(still)}: install ${still.length > 1 ? "them" : "it"}${how} and run the same command again.`,
+  );
+}
+
+/** In a terminal, sudo may ask for the password. */
+function maySudo(missing) {
+  if (!onPath("sudo")) return false;
+  if (run("sudo", ["-n", "true"], { stdio: "ignore" }) === 0) return true;
+  return (
+    process.stdin.isTTY &&
+    run("sudo", ["-p", `Your password, to install ${namesOf(missing)}: `, "true"]) === 0
   );
 }
 

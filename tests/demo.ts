@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import type { ChartWatcherStatus } from "#contract/capture.ts";
 import { describeAccounts, startService } from "#simulators/service/index.ts";
+import { skipGuides } from "./driver/guides.ts";
 import { startApplication, waitUntil } from "./driver/index.ts";
 import { ask, CHART, playStep, simulatedChart } from "./driver/simulatedChart.ts";
 
@@ -16,12 +17,6 @@ const STEP_PATIENCE_MS = 300_000;
 /** Each part of the trade lasts so many scans, however long they take on this computer. */
 const SCANS_PER_STEP = 8;
 
-const SKIPPED = { status: "skipped", step: "demo" } as const;
-const EVERYTHING_EXPLAINED = {
-  welcomeCompleted: true,
-  tutorials: { "local-device": { home: SKIPPED, library: SKIPPED } },
-};
-
 const home = mkdtempSync(join(tmpdir(), "velmora-demo-"));
 const display = process.env.DISPLAY;
 const alone = process.argv.includes("--once") || (process.platform === "linux" && !display);
@@ -32,8 +27,8 @@ const application = await startApplication({
   environment: {
     ...service.environment,
     ...simulatedChart(home, "win32", {
-      width: 1280,
-      height: 720,
+      width: 1920,
+      height: 1080,
       readings: "read",
       ...(alone && { steps: [] }),
     }),
@@ -55,7 +50,7 @@ await service.stop();
 async function tradeOnce(): Promise<void> {
   try {
     const page = await application.window("Velmora");
-    await ask(page, "updateSettings", { guides: EVERYTHING_EXPLAINED });
+    await skipGuides(page);
     await page.click("Continue without an account");
     await ask(page, "startCapture", { source: CHART });
     const seen = (what: string, holds: (watcher: ChartWatcherStatus) => boolean) =>
