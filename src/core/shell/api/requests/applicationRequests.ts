@@ -76,11 +76,15 @@ export function applicationRequests(
             },
           }
         : patch;
-      const settings = await store.updateSettings(checked);
-      controller.setSettings(settings);
-      events.send({ type: "settings-changed", payload: settings });
-      if (patch.launchAtLogin !== undefined) shell.setLoginItem(patch.launchAtLogin);
-      return settings;
+      try {
+        return await store.updateSettings(checked);
+      } finally {
+        // What could not be written holds all the same, so the page must not go on showing the old value.
+        const settings = store.getSettings();
+        controller.setSettings(settings);
+        events.send({ type: "settings-changed", payload: settings });
+        if (patch.launchAtLogin !== undefined) shell.setLoginItem(patch.launchAtLogin);
+      }
     },
 
     async listCameraDevices() {
