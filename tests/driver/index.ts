@@ -100,11 +100,14 @@ export class DrivenApplication {
   async window(title: string | RegExp, patienceMs = WINDOW_PATIENCE_MS): Promise<DrivenWindow> {
     const hasTitle = (text: string) => (typeof title === "string" ? text === title : title.test(text));
     const isLoaded = (url: string) => url !== "" && !url.startsWith("data:");
+    // The region picker shows once its buttons have found their places; a click aimed earlier hits another one.
+    const isReady = ({ url, title, visible }: DrivenWindowInfo) =>
+      isLoaded(url) && (visible || title !== "Velmora capture region");
     const found = await waitUntil(
       `the window ${title}`,
       async () => {
         if (!this.process.connected) return "ended";
-        return (await this.windows()).find((window) => isLoaded(window.url) && hasTitle(window.title));
+        return (await this.windows()).find((window) => isReady(window) && hasTitle(window.title));
       },
       patienceMs,
     );
