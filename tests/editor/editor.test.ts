@@ -12,6 +12,8 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import type { ClipRecord, ClipUserEdit } from "#model/clip.ts";
+import { DEFAULT_TEXT_STYLE } from "#page/editor/model/limits.ts";
+import { createEditorState, toUserEdit } from "#page/editor/model/savedEdit.ts";
 import { segment } from "#page/editor/testing/plannedClip.ts";
 import {
   clipFolder,
@@ -41,6 +43,7 @@ const edited = editableClip(home, "ES", 40, PLAN);
 const fast = editableClip(home, "CL", 40, [segment(0, 1), segment(2, 38), segment(39, 40)]);
 const broken = editableClip(home, "GC", 40, PLAN);
 const keyed = editableClip(home, "YM", 40, PLAN);
+const crowded = editableClip(home, "SI", 40, PLAN);
 const VIDEO_LANE = ".ce-lane[data-kind=video]";
 
 let application: DrivenApplication;
@@ -61,7 +64,20 @@ beforeAll(async () => {
   keyed.webcamPath = edited.webcamPath;
   for (const path of [edited.webcamPath, fast.rawPath!, keyed.rawPath!]) copyFileSync(edited.rawPath!, path);
   writeFileSync(broken.rawPath!, "not a video");
-  writeLibrary(home, [played, edited, fast, broken, keyed]);
+  copyFileSync(edited.rawPath!, crowded.rawPath!);
+  const elements = Array.from({ length: 50 }, (_, index) => ({
+    kind: "text" as const,
+    id: `caption-${index}`,
+    trackId: "row",
+    startSeconds: index / 10,
+    endSeconds: 6,
+    content: `Caption ${index + 1}`,
+    style: DEFAULT_TEXT_STYLE,
+    position: { x: 0.5, y: 0.5 },
+  }));
+  const tracks = [{ id: "row", kind: "element" as const, name: "Row 1" }];
+  crowded.userEdit = toUserEdit({ ...createEditorState(crowded), tracks, elements });
+  writeLibrary(home, [crowded, played, edited, fast, broken, keyed]);
   await start();
 });
 afterAll(async () => {
@@ -117,6 +133,30 @@ test("the cut plays at its speeds and never shows what was cut; Play at the end 
   await page.waitForText("0:15.0 / 0:15.0");
   expect((await storedClip(page, played)).userEdit).toBeUndefined();
 });
+
+test("a list of 50 elements, of which only those in sight are drawn, scrolls and is tabbed through", async () => {
+  await openInEditor(page, crowded);
+  const listed = (text: string) =>
+    page.waitFor(text, `document.querySelector(".ce-elements").innerText.includes("${text}\\n")`);
+  await page.evaluate(`document.querySelector(".ce-panel-body").scrollTo(0, 1e6)`);
+  await listed("Caption 50");
+  await page.evaluate(`document.querySelector(".ce-panel-body").scrollTo(0, 0)`);
+  await listed("Caption 1");
+
+  await page.evaluate(`document.querySelector(".ce-elements button").focus()`);
+  const visited = new Set<string | undefined>();
+  // Each has three buttons.
+  for (let stop = 0; stop < 150; stop++) {
+    visited.add(
+      await page.evaluate(async () => {
+        for (const _ of [1, 2]) await new Promise(requestAnimationFrame);
+        return document.activeElement!.closest("li")?.querySelector("strong")?.textContent;
+      }),
+    );
+    await keys("Tab");
+  }
+  expect([...visited]).toEqual(Array.from({ length: 50 }, (_, index) => `Caption ${index + 1}`));
+}, 60_000);
 
 test("a caption reads the trade's facts on the stage, and is saved exactly once", async () => {
   await openInEditor(page, edited);

@@ -4,7 +4,7 @@ import type { Size } from "#model/geometry.ts";
 import { clipWebcamUrl } from "../../logic/mediaAddresses.ts";
 import { cameraElement, type EditorState } from "../model/document.ts";
 import { outputDurationSeconds } from "../model/plan.ts";
-import { type PlayerCue, playheadCue, shownSeconds } from "../model/playhead.ts";
+import { type PlayerCue, playheadCue, setPlayheadOutput, shownSeconds } from "../model/playhead.ts";
 import { segmentViews } from "../model/view.ts";
 import { CameraFollower } from "./cameraFollower.ts";
 import { PreviewPlayer } from "./previewPlayer.ts";
@@ -19,8 +19,8 @@ import {
 } from "./previewSource.ts";
 import type { SegmentProxies } from "./segmentProxies.ts";
 
-/** However slow the picture, the times and captions follow a scrubbing hand this often. */
-const HAND_PATIENCE_MS = 100;
+/** Nobody reads times and captions faster, and to set them anew takes half a frame of the display. */
+const CATCH_UP_MS = 70;
 
 export interface PlaybackState {
   playing: boolean;
@@ -28,7 +28,7 @@ export interface PlaybackState {
   failedFile?: string;
   /** Measured on the previewed file. */
   naturalSize?: Size;
-  /** The output second that a scrubbing hand has reached, while the picture is on its way to an earlier one. */
+  /** The output second that a scrubbing hand has reached, until the document has caught up with it. */
   hand?: number;
 }
 
@@ -60,7 +60,7 @@ export class Playback {
   private followed: PreviewSource | undefined;
   private clockIsMoving = false;
   private frame = 0;
-  private caughtUpAt = 0;
+  private catchUpTimer: number | undefined;
 
   constructor(
     private readonly host: PlaybackHost,
@@ -72,7 +72,7 @@ export class Playback {
   get source(): PreviewSource | undefined {
     const { src } = describePreview(this.host.clip);
     if (!src || src === this.store.getState().failedFile) return undefined;
-    const cue = playheadCue(this.host.state);
+    const { cue } = this;
     return cue ? this.sourceFor(cue, src) : { src, rate: 1, seek: 0, end: Number.POSITIVE_INFINITY };
   }
 
@@ -97,17 +97,19 @@ export class Playback {
     this.setPlaying(!playing);
   }
 
-  /** A hand moves in every frame. The playhead's marks go with it; the rest of the screen goes with the picture. */
+  /** The picture and the playhead's marks follow a hand at once; the document, and with it every text, a moment later. */
   scrubTo(hand: number): void {
     this.store.setState({ hand });
-    if (!this.player.video.seeking || performance.now() - this.caughtUpAt > HAND_PATIENCE_MS) this.catchUp();
+    this.follow();
+    this.catchUpTimer ??= window.setTimeout(() => this.catchUp(), CATCH_UP_MS);
   }
 
-  /** Takes the playhead to where the hand is. */
+  /** Takes the document's playhead to where the hand is. */
   catchUp(): void {
     const { hand } = this.store.getState();
+    clearTimeout(this.catchUpTimer);
+    this.catchUpTimer = undefined;
     if (hand === undefined) return;
-    this.caughtUpAt = performance.now();
     this.host.seek(hand);
     this.store.setState({ hand: undefined });
   }
@@ -119,10 +121,16 @@ export class Playback {
   }
 
   release(): void {
+    clearTimeout(this.catchUpTimer);
     this.setPlaying(false);
     this.followed = undefined;
     this.player.release();
     this.camera.follow(undefined);
+  }
+
+  private get cue(): PlayerCue | undefined {
+    const { hand } = this.store.getState();
+    return playheadCue(hand === undefined ? this.host.state : setPlayheadOutput(this.host.state, hand));
   }
 
   private sourceFor(cue: PlayerCue, src: string): PreviewSource {
@@ -148,12 +156,11 @@ export class Playback {
       this.store.setState({ naturalSize: { width, height } });
     this.readClock();
     this.announcePicture();
-    if (!this.player.video.seeking) this.catchUp();
   }
 
   private readClock(): void {
     const { host, player, source } = this;
-    if (!player.isRunning || !source) return;
+    if (!player.isRunning || !source || this.store.getState().hand !== undefined) return;
     const { currentTime, ended } = player.video;
     const cue = playheadCue(host.state);
     if (!cue) {
@@ -195,7 +202,7 @@ export class Playback {
   private followWithCamera(): void {
     const { clip, state } = this.host;
     const src = clipWebcamUrl(clip);
-    const cue = playheadCue(state);
+    const { cue } = this;
     if (!src || !cue || !(cameraElement(state) || state.selectedLayoutId)) {
       this.camera.follow(undefined);
       return;
