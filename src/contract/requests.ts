@@ -3,12 +3,7 @@ import { EXPORT_ASPECTS, templateSchema } from "#model/clip.ts";
 import { CLIP_EDIT_SEGMENT_KINDS } from "#model/editing/editSegments.ts";
 import { MERGE_MAX_PARTS, MERGE_MIN_PARTS } from "#model/editing/mergeRules.ts";
 import { maximumPreviewPlaybackRate, needsProxy } from "#model/editing/segmentProxy.ts";
-import {
-  EXPORT_RESOLUTIONS,
-  exportFrameRateSchema,
-  exportModeSchema,
-  exportQualitySchema,
-} from "#model/exporting/exportSettings.ts";
+import { destinationSchema, exportChoicesSchema } from "#model/exporting/exportSettings.ts";
 import { webcamPlacementSchema } from "#model/geometry.ts";
 import { guideSettingsPatchSchema } from "#model/guides.ts";
 import type { RequestKey } from "./desktopApi.ts";
@@ -72,18 +67,8 @@ const startCaptureSchema = (platform: string) =>
     region: regionSchema.optional(),
   });
 
-const exportSettingsPatchSchema = z
-  .strictObject({
-    exportMode: exportModeSchema,
-    resolution: z.literal(EXPORT_RESOLUTIONS),
-    quality: exportQualitySchema,
-    frameRate: exportFrameRateSchema,
-    includeCameraAudio: z.boolean(),
-    allowUpscale: z.boolean(),
-    revealWhenDone: z.boolean(),
-    postToProfile: z.boolean(),
-    destinationDirectory: z.string().min(1).max(4096).nullable(),
-  })
+const exportSettingsPatchSchema = exportChoicesSchema
+  .extend({ destinationDirectory: destinationSchema.nullable() })
   .partial();
 
 const deviceText = z.string().min(1).max(512);

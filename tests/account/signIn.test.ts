@@ -1,7 +1,7 @@
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { chromium } from "playwright-core";
-import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { expect, vi } from "vitest";
 import { findChromium } from "#desktop/chromium/findChromium.ts";
 import type { ScenarioStep } from "#simulators/capture-helper/scenario.ts";
 import { startService } from "#simulators/service/index.ts";
@@ -9,7 +9,7 @@ import { sectionAfter, signIn } from "../driver/account.ts";
 import { skipGuides } from "../driver/guides.ts";
 import { waitUntil } from "../driver/index.ts";
 import { OnlineComputer } from "../driver/onlineComputer.ts";
-import { lockedSecretStore, startSecretStore } from "../driver/secretStore.ts";
+import { lockedSecretStore, testWithKeychain } from "../driver/secretStore.ts";
 import { ask, CHART, simulatedChart } from "../driver/simulatedChart.ts";
 
 const POLL = "POST /v1/auth/device/token";
@@ -18,16 +18,10 @@ const OFFLINE = { drop: true, times: Infinity };
 // Each test starts the application several times.
 vi.setConfig({ testTimeout: 240_000 });
 
-let secretStore: Awaited<ReturnType<typeof startSecretStore>>;
-beforeAll(async () => {
-  secretStore = await startSecretStore();
-});
-afterAll(() => secretStore?.stop());
-
 /** Whatever a test does, no secret may be left anywhere afterwards. */
-const testOn = test.extend<{ computer: OnlineComputer }>({
-  computer: async ({ task: _task }, use) => {
-    const computer = new OnlineComputer(await startService(), secretStore.environment);
+const testOn = testWithKeychain.extend<{ computer: OnlineComputer }>({
+  computer: async ({ keychain }, use) => {
+    const computer = new OnlineComputer(await startService(), keychain);
     await use(computer);
     await computer.close().finally(computer.service.stop);
     // A browser that is just ending may still take files away.

@@ -1,6 +1,6 @@
 import { readdirSync, readFileSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
-import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { expect, vi } from "vitest";
 import {
   played,
   recordCamera,
@@ -17,22 +17,16 @@ import { ffmpeg, openInEditor, pictureAt, storedClip, writeLibrary } from "../dr
 import { skipGuides } from "../driver/guides.ts";
 import { accessibilityFaults, waitUntil } from "../driver/index.ts";
 import { OnlineComputer } from "../driver/onlineComputer.ts";
-import { startSecretStore } from "../driver/secretStore.ts";
+import { testWithKeychain } from "../driver/secretStore.ts";
 import { ask } from "../driver/simulatedChart.ts";
 
 vi.setConfig({ testTimeout: 300_000 });
 
-let secretStore: Awaited<ReturnType<typeof startSecretStore>>;
-beforeAll(async () => {
-  secretStore = await startSecretStore();
-});
-afterAll(() => secretStore?.stop());
-
 /** Two computers of one trader; neither has been started. */
-const testOn = test.extend<{ computers: [OnlineComputer, OnlineComputer] }>({
-  computers: async ({ task: _task }, use) => {
+const testOn = testWithKeychain.extend<{ computers: [OnlineComputer, OnlineComputer] }>({
+  computers: async ({ keychain }, use) => {
     const service = await startService();
-    const computer = () => new OnlineComputer(service, secretStore.environment);
+    const computer = () => new OnlineComputer(service, keychain);
     const [first, second] = [computer(), computer()];
     await use([first, second]);
     await Promise.all([first.remove(), second.remove()]);

@@ -1,7 +1,7 @@
 import { execFileSync } from "node:child_process";
 import { createHash } from "node:crypto";
 import { existsSync, readFileSync } from "node:fs";
-import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { expect, vi } from "vitest";
 import { seededRandom } from "#core/common/testing/seededRandom.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { startService } from "#simulators/service/index.ts";
@@ -23,21 +23,15 @@ import { editableClip, ffmpeg, segment, writeLibrary } from "../driver/editor.ts
 import { skipGuides } from "../driver/guides.ts";
 import { waitUntil } from "../driver/index.ts";
 import { OnlineComputer } from "../driver/onlineComputer.ts";
-import { startSecretStore } from "../driver/secretStore.ts";
+import { testWithKeychain } from "../driver/secretStore.ts";
 import { ask } from "../driver/simulatedChart.ts";
 
 vi.setConfig({ testTimeout: 300_000, maxConcurrency: 3 });
 
-let secretStore: Awaited<ReturnType<typeof startSecretStore>>;
-beforeAll(async () => {
-  secretStore = await startSecretStore();
-});
-afterAll(() => secretStore?.stop());
-
-const testOn = test.extend<{ computer: OnlineComputer }>({
-  computer: async ({ task: _task }, use) => {
+const testOn = testWithKeychain.extend<{ computer: OnlineComputer }>({
+  computer: async ({ keychain }, use) => {
     const service = await startService();
-    const computer = new OnlineComputer(service, secretStore.environment);
+    const computer = new OnlineComputer(service, keychain);
     await use(computer);
     await computer.remove();
     await service.stop();

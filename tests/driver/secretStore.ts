@@ -5,6 +5,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { delimiter, join } from "node:path";
 import { promisify } from "node:util";
+import { test } from "vitest";
 import { waitUntil } from "./waiting.ts";
 
 /** A bus that starts no program by itself. */
@@ -18,7 +19,7 @@ const busConfiguration = (address: string) => `<busconfig>
  * A real, unlocked secret store on a message bus of its own. An application that is started with its `environment`
  * has a keychain, and so is still signed in after a restart.
  */
-export async function startSecretStore(): Promise<{
+async function startSecretStore(): Promise<{
   environment: Record<string, string>;
   stop(): Promise<void>;
 }> {
@@ -77,3 +78,11 @@ PATH="${process.env.PATH}" exec secret-tool "$@"
     open: () => writeFileSync(opened, ""),
   };
 }
+
+/** `keychain` is the environment of one secret store for all tests of a file. */
+// biome-ignore lint/correctness/noEmptyPattern: the runner reads what a fixture needs from this pattern
+export const testWithKeychain = test.extend("keychain", { scope: "file" }, async ({}, { onCleanup }) => {
+  const { environment, stop } = await startSecretStore();
+  onCleanup(stop);
+  return environment;
+});

@@ -72,18 +72,20 @@ export function qualityProfile(quality: ExportQuality): ExportQualityProfile {
 export const exportFrameRateSchema = z.union([z.literal(30), z.literal(60), z.literal("source")]);
 export type ExportFrameRate = z.infer<typeof exportFrameRateSchema>;
 
-export const exportModeSchema = z.enum(["cloud", "local"]);
-
-export interface ExportSettings {
+export const exportChoicesSchema = z.strictObject({
   /** Absent: no explicit choice; the cloud-rendering setting decides. */
-  exportMode?: "cloud" | "local";
-  resolution: ExportResolution;
-  quality: ExportQuality;
-  frameRate: ExportFrameRate;
-  includeCameraAudio: boolean;
-  allowUpscale: boolean;
-  revealWhenDone: boolean;
-  postToProfile: boolean;
+  exportMode: z.enum(["cloud", "local"]).optional(),
+  resolution: z.literal(EXPORT_RESOLUTIONS),
+  quality: exportQualitySchema,
+  frameRate: exportFrameRateSchema,
+  includeCameraAudio: z.boolean(),
+  allowUpscale: z.boolean(),
+  revealWhenDone: z.boolean(),
+  postToProfile: z.boolean(),
+});
+export const destinationSchema = z.string().min(1).max(4096);
+
+export interface ExportSettings extends z.infer<typeof exportChoicesSchema> {
   /** A remembered folder; exports are written to the clip's own folder all the same. */
   destinationDirectory?: string;
 }
@@ -99,17 +101,9 @@ export const DEFAULT_EXPORT_SETTINGS: Readonly<ExportSettings> = {
 };
 
 /** Export settings as they are stored: every choice may be missing. */
-export const exportSettingsSchema = z.object({
-  exportMode: exportModeSchema.optional(),
-  resolution: z.literal(EXPORT_RESOLUTIONS).optional(),
-  quality: exportQualitySchema.optional(),
-  frameRate: exportFrameRateSchema.optional(),
-  includeCameraAudio: z.boolean().optional(),
-  allowUpscale: z.boolean().optional(),
-  revealWhenDone: z.boolean().optional(),
-  postToProfile: z.boolean().optional(),
-  destinationDirectory: z.string().min(1).max(4096).optional(),
-});
+export const exportSettingsSchema = z
+  .object({ ...exportChoicesSchema.shape, destinationDirectory: destinationSchema })
+  .partial();
 
 /** Complete settings from anything: each choice that is missing or unknown takes its default. */
 export function normalizeExportSettings(settings: unknown): ExportSettings {
@@ -124,10 +118,10 @@ export function normalizeExportSettings(settings: unknown): ExportSettings {
       value.success && value.data !== undefined ? value.data : DEFAULT_EXPORT_SETTINGS[key]
     ) as NonNullable<ExportSettings[Key]>;
   };
-  const mode = exportModeSchema.safeParse(given.exportMode);
+  const exportMode = choices.exportMode.safeParse(given.exportMode).data;
   const directory = given.destinationDirectory;
   return {
-    ...(mode.success ? { exportMode: mode.data } : {}),
+    ...(exportMode && { exportMode }),
     resolution: take("resolution"),
     quality: take("quality"),
     frameRate: take("frameRate"),

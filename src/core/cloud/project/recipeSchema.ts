@@ -1,12 +1,7 @@
 import { z } from "zod";
 import { pnlUnitSchema, sideSchema, templateSchema } from "#model/clip.ts";
 import { CLIP_EDIT_SEGMENT_KINDS } from "#model/editing/editSegments.ts";
-import {
-  EXPORT_RESOLUTIONS,
-  exportFrameRateSchema,
-  exportModeSchema,
-  exportQualitySchema,
-} from "#model/exporting/exportSettings.ts";
+import { exportChoicesSchema } from "#model/exporting/exportSettings.ts";
 import { LAYOUT_ASPECTS, LAYOUT_ELEMENT_KINDS } from "#model/layouts/layout.ts";
 
 /** One export, described without anything of this computer: media is named by "input:<id>". Other builds read it. */
@@ -135,15 +130,6 @@ export const recipeSchema = z.strictObject({
       updatedAt: shortText,
     })
     .optional(),
-  settings: z.strictObject({
-    exportMode: exportModeSchema.optional(),
-    resolution: z.literal(EXPORT_RESOLUTIONS),
-    quality: exportQualitySchema,
-    frameRate: exportFrameRateSchema,
-    includeCameraAudio: z.boolean(),
-    allowUpscale: z.boolean(),
-    revealWhenDone: z.boolean(),
-    postToProfile: z.boolean(),
-  }),
+  settings: exportChoicesSchema,
 });
 export type CloudRenderRecipe = z.infer<typeof recipeSchema>;
