@@ -162,14 +162,18 @@ async function workPerFrame(page: DrivenWindow, dragged: string): Promise<number
   return ((await page.workMs()) - before) / FRAMES;
 }
 
-/** A picture is new when the visible video presents a frame, and when the other video becomes the visible one. */
+/**
+ * A picture is new when the visible video presents a frame, and when the other video becomes the visible one. Times
+ * are those on the display: the page hears of a frame now before it is shown, now after.
+ */
 async function longestStillAtCuts(wantedCuts: number): Promise<number> {
   const NEAR_MS = 200;
+  const DISPLAY_FRAME_MS = 1000 / 60;
   const pictures: number[] = [];
   const cuts: number[] = [];
   for (const video of document.querySelectorAll<HTMLVideoElement>(".ce-video")) {
-    const onFrame = (now: number) => {
-      if (video.dataset.active === "true") pictures.push(now);
+    const onFrame: VideoFrameRequestCallback = (_, { expectedDisplayTime }) => {
+      if (video.dataset.active === "true") pictures.push(expectedDisplayTime);
       video.requestVideoFrameCallback(onFrame);
     };
     video.requestVideoFrameCallback(onFrame);
@@ -179,11 +183,11 @@ async function longestStillAtCuts(wantedCuts: number): Promise<number> {
   let shown = visible();
   document.querySelector<HTMLElement>(".ce-play")!.click();
   while (cuts.length <= wantedCuts && performance.now() < end) {
-    const now = await new Promise(requestAnimationFrame);
+    const displayed = (await new Promise(requestAnimationFrame)) + DISPLAY_FRAME_MS;
     if (visible() === shown) continue;
     shown = visible();
-    cuts.push(now);
-    pictures.push(now);
+    cuts.push(displayed);
+    pictures.push(displayed);
   }
   if (cuts.length <= wantedCuts) throw new Error("The edit did not play across its cuts.");
   pictures.sort((a, b) => a - b);
