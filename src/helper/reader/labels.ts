@@ -17,20 +17,42 @@ export interface Label {
   words: { meaning: Meaning; cell: number }[];
 }
 
+/** What else a row may show. */
+export interface Chart {
+  symbol?: string;
+  /** Whether it is the price of the row's line. */
+  isPrice?: (value: number) => boolean;
+}
+
 type Meaning =
-  "long" | "short" | "buy" | "sell" | "position" | "takeProfit" | "stopLoss" | "limit" | "stop" | "filler";
+  | "long"
+  | "short"
+  | "buy"
+  | "sell"
+  | "position"
+  | "profit"
+  | "takeProfit"
+  | "stopLoss"
+  | "limit"
+  | "stop"
+  | "price"
+  | "filler";
 
 const WORDS: [Meaning, RegExp][] = [
   ["takeProfit", /\b(take ?profit|profit ?target|target|t[ /]?p)(?![a-z])/gi],
   ["stopLoss", /\b(stop ?loss|trailing ?stop|s[ /]?l)(?![a-z])/gi],
   ["limit", /\b(limit|lmt)\b/gi],
   ["stop", /\b(stop|stp)\b/gi],
-  ["long", /\blong(?![a-z])/gi],
-  ["short", /\bshort(?![a-z])/gi],
-  ["buy", /\bbuy(?![a-z])/gi],
-  ["sell", /\bsell(?![a-z])/gi],
-  ["position", /\b(position|pos|u?p ?[&/n] ?l|u?pl)(?![a-z])/gi],
-  ["filler", /(?<![a-z])(qty|size|lots?|contracts?|shares?|units?|open|unreali[sz]ed|close|reverse)\b/gi],
+  ["long", /(?<![a-z])long(?![a-z])/gi],
+  ["short", /(?<![a-z])short(?![a-z])/gi],
+  ["buy", /(?<![a-z])buy(?![a-z])/gi],
+  ["sell", /(?<![a-z])sell(?![a-z])/gi],
+  ["position", /\b(position|pos)(?![a-z])/gi],
+  ["profit", /\b(u?p ?[&/nIJ1]{1,2} ?l|u?pl)(?![a-z])/gi],
+  [
+    "filler",
+    /(?<![a-z])(qty|quantity|size|profit|loss|avg|entry|net|cts?|lots?|contracts?|shares?|units?|open|unreali[sz]ed|close|reverse)\b/gi,
+  ],
 ];
 
 const UNITS: [PnlUnit | undefined, string][] = [
@@ -48,14 +70,17 @@ const NUMBER = "\\d+(?:[.,']\\d+)*";
 /** Blanks group digits only behind a sign: without one, the first group may be the size. */
 const SPACED = "\\d{1,3}(?: \\d{3})+(?:[.,]\\d+)?";
 const AMOUNTS = [
-  `(?<open>\\()?(?<sign>[+-])? ?(?<unit>US\\$|[$€£¥]) ?(?<inner>[+-])?(?<number>${NUMBER})\\)?(?: ?(?:USD|EUR|GBP))?`,
-  `(?<sign>[+-]) ?(?<number>${SPACED}|${NUMBER}) ?(?<unit>${UNIT})(?![a-z])`,
-  `(?<![\\d.,])(?<number>${NUMBER}) ?(?<unit>${UNIT})(?![a-z])`,
+  `(?<open>\\()?(?<sign>[+-])? ?(?<!\\d)(?<unit>US\\$|[$€£¥]) ?(?<inner>[+-])?(?<number>${SPACED}(?= *$| [^\\d])|${NUMBER})\\)?(?: ?(?:USD|EUR|GBP))?`,
+  `(?<sign>[+-]) ?(?<number>${SPACED}|${NUMBER}) ?(?<unit>${UNIT})(?![a-z\\d])`,
+  `(?<![\\d.,])(?<number>${NUMBER}) ?(?<unit>${UNIT})(?![a-z\\d])`,
   `(?<sign>[+-]) ?(?<unit>USD|EUR|GBP) ?(?<number>${NUMBER})`,
 ].map((pattern) => new RegExp(pattern, "i"));
 const SIZE = new RegExp(`^([+-]?) ?(${SPACED}|${NUMBER}) ?([KM]?)$`);
+const LONG_NUMBER = /(?<![\d.,+-])\d[\d.,]{3,}/g;
 const UNIT_ALONE = new RegExp(`^(?:${UNIT})(?: x)?$`, "i");
 const PRICE = new RegExp(`(?:@|\\bat\\b) ?${NUMBER}`, "i");
+/** A row may name the chart's instrument in its broker's way: "MNQH6" for "MNQ1!". */
+const TICKER = /(?<![\w.,])[A-Z]{2}[A-Z\d/]*!?/g;
 const SECOND_AMOUNT = new RegExp(`\\( ?[+-]?${NUMBER} ?(?:${UNIT}) ?\\)`, "i");
 
 /** Either of "." and "," may group thousands or begin the decimals; only "1,000" and "1.000" are told by the sign. */
@@ -77,32 +102,41 @@ export function parseNumber(text: string): number | undefined {
 }
 
 /** A row's cells, left to right; a sentence says why they are no label of a position or an order. */
-export function parseLabel(cells: string[], symbol?: string): Label | string {
+export function parseLabel(cells: string[], { symbol, isPrice }: Chart = {}): Label | string {
   const label: Label = { words: [] };
   for (const [cell, own] of cells.entries()) {
     if (UNIT_ALONE.test(own)) continue;
     const next = cells[cell + 1] ?? "";
-    const text = UNIT_ALONE.test(next) ? `${own} ${next}` : own;
-    let rest = (symbol ? text.replace(symbol, " ") : text).replace(PRICE, " ");
+    const text = UNIT_ALONE.test(next) && /[+-]|\d[.,]\d/.test(own) ? `${own} ${next}` : own;
+    let rest = text.replace(TICKER, (word) =>
+      symbol?.includes(word.slice(0, 2)) && !isWord(word) ? " " : word,
+    );
+    rest = (symbol ? rest.replace(symbol, " ") : rest).replace(PRICE, () => {
+      label.words.push({ meaning: "price", cell });
+      return " ";
+    });
     for (const [meaning, pattern] of WORDS)
       rest = rest.replace(pattern, () => {
         label.words.push({ meaning, cell });
         return " ";
       });
-    const amount = findAmount(rest);
+    const amount = findAmount(rest.replace(SECOND_AMOUNT, " ")) ?? findAmount(rest);
     if (amount) {
       if (label.amount && label.amount.unit === amount.unit) return "it holds two amounts";
       label.amount ??= { ...amount, cell };
       rest = rest.replace(amount.text, " ").replace(SECOND_AMOUNT, " ");
     }
     rest = rest
-      .replace(/[|!:;·•]|,(?!\d)/g, " ")
+      .replace(LONG_NUMBER, (number) => (isPrice?.(parseNumber(number) ?? 0) ? " " : number))
+      .replace(/[|!:;·•@]|,(?!\d)/g, " ")
       .trim()
       .replace(/ +/g, " ")
-      .replace(/ ?[x×]$/i, "");
+      .replace(/^[x×] ?| ?[x×]$/gi, "");
     const size = SIZE.exec(rest);
     const magnitude = size && parseNumber(size[2]!);
     if (magnitude) {
+      if (!amount && label.words.some((word) => word.meaning === "profit" && word.cell === cell))
+        return "its P&L has no unit";
       if (label.size) return "it holds two numbers that could be the size";
       const value = Number((magnitude * ({ K: 1e3, M: 1e6 }[size[3]!] ?? 1)).toPrecision(12));
       label.size = { value: size[1] === "-" ? -value : value, cell };
@@ -111,6 +145,9 @@ export function parseLabel(cells: string[], symbol?: string): Label | string {
   }
   return label;
 }
+
+const isWord = (word: string): boolean =>
+  new RegExp(`^(?:${UNIT})`, "i").test(word) || WORDS.some(([, pattern]) => word.search(pattern) === 0);
 
 function findAmount(text: string): Amount | undefined {
   for (const pattern of AMOUNTS) {

@@ -9,6 +9,7 @@ import {
   middleOf,
   type Surface,
 } from "./surface.ts";
+import type { Phrase } from "./text/phrases.ts";
 
 /** Grid lines stay below this. */
 const LINE_CONTRAST = 44;
@@ -20,25 +21,72 @@ export interface Line {
   /** What it is drawn on. */
   ground: Colour;
   isSolid: boolean;
+  left: number;
   length: number;
 }
 
-/** The line that a row of labels stands on, or just above. */
-export function lineOfRow(surface: Surface, row: Box): Line | undefined {
+/** The line that a text stands on or beside. Of several, one in a colour of its label. */
+export function lineOfRow(surface: Surface, row: Phrase): Line | undefined {
   const size = heightOf(row);
-  const beside = (y: number) => [
-    trace(surface, y, row.left - size * 30, row.left - 2, size),
-    trace(surface, y, row.right + 2, row.right + size * 30, size),
-  ];
+  const beside = (middle: number, reach: number) =>
+    rowsAround(middle, reach).flatMap((y) =>
+      [
+        trace(surface, y, row.left - size * 30, row.left - 2, size),
+        trace(surface, y, row.right + 2, row.right + size * 30, size),
+      ].filter((line) => line !== undefined),
+    );
   // A few strokes in a row may be a text's.
-  const level = rowsAround(middleOf(row), size * 0.42)
-    .flatMap(beside)
-    .filter((line) => line && (line.isSolid || line.length >= size * 6));
-  const through = longest(level, size * 2.5);
-  if (through) return through;
-  const below = longest(rowsAround(row.bottom + size * 0.4, size * 0.45).flatMap(beside), size * 12);
+  const level = beside(middleOf(row), size * 0.42).filter((line) => line.isSolid || line.length >= size * 6);
+  const colours = rowsAround(middleOf(row), size * 1.2)
+    .map((y) => surface.at((row.left + row.right) >> 1, y))
+    .filter((colour) => hueOf(colour) !== undefined);
+  const isOwn = (line: Line) => colours.some((colour) => alike(colour, line.colour));
+  const isCentred = (line: Line) => Math.abs(line.y - middleOf(row)) < size * 0.25;
+  const own =
+    longest(level.filter(isOwn).filter(isCentred), size * 6) ?? longest(level.filter(isOwn), size * 2.5);
+  if (own) return own;
+  // Labels that crowd each other at the axis are pushed off their lines.
+  const near = hueOf(row.ground) === undefined ? [] : beside(middleOf(row), size * 2.2);
+  const found =
+    longest(
+      near.filter(({ colour }) => contrast(colour, row.ground) < 12),
+      size * 20,
+    ) ?? longest(level, size * 2.5);
+  if (found) return found;
+  const below = longest(beside(row.bottom + size * 0.4, size * 0.45), size * 12);
   // The grey line below a text is a table's, and a label's own border goes no further than the label.
   return below && hueOf(below.colour) !== undefined ? below : undefined;
+}
+
+/** The long lines between two heights, the plainest first. */
+export function findLines(
+  surface: Surface,
+  { top, bottom }: Pick<Box, "top" | "bottom">,
+  size: number,
+): Line[] {
+  const { colours, width } = surface;
+  const lines: Line[] = [];
+  for (let y = top + 4; y < bottom - 4; y++) {
+    let [count, last] = [0, 0];
+    for (let at = y * width; at < (y + 1) * width; at += 5) {
+      const colour = colours[at]!;
+      if (colour === colours[at - 4 * width] || colour === colours[at + 4 * width]) continue;
+      if (colour === last && contrast(colour, colours[at - 4 * width]!) > LINE_CONTRAST) count++;
+      last = colour;
+    }
+    const line = count > size ? trace(surface, y, 0, width, size) : undefined;
+    if (line && line.length >= size * 12) lines.push(line);
+  }
+  const merged = lines.map(
+    ({ y, colour }) =>
+      longest(
+        lines.filter((other) => Math.abs(other.y - y) <= 2 && alike(other.colour, colour)),
+        0,
+      )!,
+  );
+  return merged
+    .filter((line, index) => line.y !== merged[index - 1]?.y)
+    .sort((a, b) => weight(b) - weight(a));
 }
 
 /** Whether a line like this one still crosses the picture near `y`. */
@@ -54,9 +102,10 @@ function rowsAround(middle: number, reach: number): number[] {
   return Array.from({ length: Math.ceil(middle + reach) - first }, (_, index) => first + index);
 }
 
-function longest(found: (Line | undefined)[], least: number): Line | undefined {
-  const lines = found.filter((line): line is Line => line !== undefined && line.length >= least);
-  const weight = (line: Line) => line.length * contrast(line.colour, line.ground) * (line.isSolid ? 3 : 1);
+const weight = (line: Line) => line.length * contrast(line.colour, line.ground) * (line.isSolid ? 3 : 1);
+
+function longest(found: Line[], least: number): Line | undefined {
+  const lines = found.filter(({ length }) => length >= least);
   const best = lines.sort((a, b) => weight(b) - weight(a))[0];
   if (!best) return undefined;
   const rows = lines.filter(
@@ -118,6 +167,6 @@ function trace(
   ).length;
   const isOpen = inked + bare >= length * 0.8 || exact >= size * 5;
   return isOpen && inked >= bare * 0.2
-    ? { y: y + 0.5, colour, ground, isSolid: bare < inked * 0.12, length }
+    ? { y: y + 0.5, colour, ground, isSolid: bare < inked * 0.12, left: start, length }
     : undefined;
 }

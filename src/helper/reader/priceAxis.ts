@@ -1,12 +1,12 @@
 import { parseNumber } from "./labels.ts";
-import type { Row } from "./rows.ts";
+import type { Line } from "./lines.ts";
 import { alike, type Box, contrast, heightOf, median, middleOf, type Surface, widthOf } from "./surface.ts";
 import { isTouched, type Phrase } from "./text/phrases.ts";
 import type { Text, TextReader } from "./text/textReader.ts";
 
 const MIN_LABELS = 3;
 const MAX_LABELS = 24;
-const MAX_COLUMNS = 4;
+const MAX_COLUMNS = 6;
 /** How far a label, or a line, may stand from its price's true place, in heights of the labels' text. */
 const PLAY = 0.17;
 
@@ -81,7 +81,7 @@ export function priceOfLine(
   phrases: Phrase[],
   reader: TextReader,
   axis: PriceAxis,
-  { line: { y, colour }, cells }: Row,
+  { line: { y, colour }, cells }: { line: Line; cells: (Phrase & { isFilled: boolean })[] },
 ): number | undefined {
   const estimate = axis.priceAt(y);
   const tolerance = axis.toleranceAt(y);

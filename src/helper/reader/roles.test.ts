@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { parseLabel } from "./labels.ts";
 import { assignRoles } from "./roles.ts";
-import type { Row } from "./rows.ts";
+import type { Row } from "./rowReader.ts";
 
 const [BLUE, GREEN, ORANGE, RED] = [0xff6229, 0x819908, 0x0098ff, 0x4536f2];
 const BOX = { left: 0, top: 0, right: 0, bottom: 0 };
@@ -13,7 +13,7 @@ function row(y: number, colour: number, style: "solid" | "dashed", ...written: s
     const text = cell.replace(/[[\]]/g, "");
     return { ...BOX, text, isFilled, ground: isFilled ? colour : 0, confidence: 1, isSure: true, middle: y };
   });
-  const line = { y, colour, ground: 0, isSolid: style === "solid", length: 500 };
+  const line = { y, colour, ground: 0, isSolid: style === "solid", left: 0, length: 500 };
   return { ...BOX, line, cells, label: parseLabel(cells.map(({ text }) => text)) };
 }
 

@@ -1,7 +1,7 @@
 import type { Amount, Label } from "./labels.ts";
 import type { Line } from "./lines.ts";
 import type { PriceAxis } from "./priceAxis.ts";
-import type { Row } from "./rows.ts";
+import type { Row } from "./rowReader.ts";
 import { alike, contrast, hueOf } from "./surface.ts";
 
 /**
@@ -60,10 +60,15 @@ export function assignRoles(rows: Row[], earlier: Sighting[], axis?: PriceAxis):
   const log = [`${rows.length} rows stand on lines; ${candidates.length} of them could be a position.`];
   const [best, second] = ranked;
   if (!best) return { entries, log };
+  // A chart that names one level names both.
+  const isAloneUnnamed =
+    !second &&
+    orders === "" &&
+    rivals.some(({ named, label }) => named && label.amount.unit === best.entry.label.amount.unit);
   const doubt =
     second?.weight === best.weight
       ? "Two rows look alike, and neither amount has moved yet."
-      : isBracketed(best.entry, rivals)
+      : isBracketed(best.entry, rivals) || isAloneUnnamed
         ? undefined
         : doubtAbout(best.entry, candidates, rows);
   const position = best.entry;
@@ -82,6 +87,8 @@ export function assignRoles(rows: Row[], earlier: Sighting[], axis?: PriceAxis):
 
 const says = ({ words }: Label, ...meanings: Label["words"][number]["meaning"][]): boolean =>
   words.some(({ meaning }) => meanings.includes(meaning));
+
+const namesPosition = (label: Label): boolean => says(label, "position", "profit", "long", "short");
 
 const isOrder = ({ label }: Row): boolean =>
   typeof label !== "string" && !label.amount && says(label, "limit", "stop", "buy", "sell");
@@ -140,10 +147,12 @@ function isProfit({ label, line, role, isLive }: Entry, axis?: PriceAxis): boole
   const isNear = (price: number, reach: number) =>
     [1, 1000, 0.001].some((factor) => Math.abs(value * factor - price) <= reach);
   if (axis && isNear(axis.priceAt(line.y), axis.toleranceAt(line.y) * 4)) return false;
-  if (isLive || role === "position" || says(label, "position", "long", "short")) return true;
+  if (isLive || role === "position" || namesPosition(label) || label.size!.value < 0) return true;
+  if (unit === "TICKS" || unit === "PIPS" || unit === "POINTS") return true;
   const isMoney = unit === "USD" || unit === "EUR" || unit === "GBP";
   return (
     isMoney &&
+    value === Number(value.toFixed(2)) &&
     axis !== undefined &&
     !isNear(axis.priceAt(line.y), axis.priceAt(axis.top) - axis.priceAt(axis.bottom))
   );
@@ -175,9 +184,10 @@ function weigh(entry: Entry, entries: Entry[]): number {
   const signs: [boolean, number][] = [
     [entry.isLive, 8],
     [entry.role === "position", 4],
-    [says(entry.label, "position", "long", "short"), 4],
+    [namesPosition(entry.label), 4],
     [isBracketed(entry, entries), 3],
     [hasFilledSize(entry), 1],
+    [says(entry.label, "price"), 1],
     [entry.line.isSolid, 1],
     [!hasLevelColour(entry), 1],
     [isBlue(entry), 1],
@@ -187,11 +197,13 @@ function weigh(entry: Entry, entries: Entry[]): number {
 
 /** Orders that wait for their entry have levels too, and a position out of sight leaves its levels in view. */
 function doubtAbout(entry: Entry, candidates: Entry[], rows: Row[]): string | undefined {
-  if (entry.isLive || entry.role === "position" || says(entry.label, "position", "long", "short"))
-    return undefined;
+  if (entry.isLive || entry.role === "position" || namesPosition(entry.label)) return undefined;
   const orders = rows.filter(isOrder);
   const isDrawnAlike = (other: Entry) =>
-    other.line.isSolid === entry.line.isSolid && hasFilledSize(other) === hasFilledSize(entry);
+    other.size === entry.size &&
+    says(other.label, "price") === says(entry.label, "price") &&
+    other.line.isSolid === entry.line.isSolid &&
+    hasFilledSize(other) === hasFilledSize(entry);
   const pair =
     candidates.length === 2 &&
     candidates.find((other) => other.amount * entry.amount < 0 && isDrawnAlike(other));
@@ -211,12 +223,12 @@ function doubtAbout(entry: Entry, candidates: Entry[], rows: Row[]): string | un
 
 function isAttached(level: Entry, position: Entry): boolean {
   if (level.label.amount.unit === undefined || level.isLive) return false;
-  return (
-    level.named !== undefined ||
-    (level.size !== undefined &&
-      Math.abs(level.size) <= Math.abs(position.size!) &&
-      level.label.amount.isSigned)
-  );
+  if (level.size === undefined) return level.named !== undefined;
+  const isPart = Math.abs(level.size) <= Math.abs(position.size!);
+  const isSameUnit = level.label.amount.unit === position.label.amount.unit;
+  return level.named
+    ? isSameUnit || Math.abs(level.size) === Math.abs(position.size!)
+    : isPart && level.label.amount.isSigned;
 }
 
 /** Of several targets the nearest counts. A stop may have been moved into profit. */

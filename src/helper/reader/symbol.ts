@@ -1,4 +1,5 @@
 import { heightOf, median, type Surface, widthOf } from "./surface.ts";
+import { wholeText } from "./text/bareText.ts";
 import type { Phrase } from "./text/phrases.ts";
 import type { Text, TextReader } from "./text/textReader.ts";
 
@@ -7,7 +8,7 @@ const TICKER = /^(?:[A-Z_]+:)?((?=[^ ,]*[A-Z])[A-Z0-9][A-Z0-9./]{0,14}(?:-[A-Z]{
 const NO_TICKER =
   /^(DEMO|LIVE|PAPER|SIM\d*|REAL|PRO|MT[45]|TWS|USD|EUR|GBP|UTC|BUY|SELL|TP|SL|\d+[SMHDW]|[MHDW]\d+|[OHLC]\d[\d.]*|[SEW]?MA\d*|VWAP|RSI|MACD|ATR|VOL|BB)$/;
 /** A name has no grammar that would show a misreading. */
-const MIN_CONFIDENCE = 0.6;
+const MIN_CONFIDENCE = 0.5;
 const LEGEND_PHRASES = 6;
 
 /** "NQ1! 21,450.25 ▲ +0.4%", "Chart - ES 03-26", "1234: Demo - EURUSD,H1" */
@@ -30,11 +31,19 @@ export function symbolInLegend(
     .filter((phrase) => widthOf(phrase) > heightOf(phrase) * 1.3)
     .sort((a, b) => a.left + a.top * 2 - (b.left + b.top * 2));
   for (const phrase of corner.slice(0, LEGEND_PHRASES)) {
-    const read = reader.read(surface, firstWord(surface, phrase), 3);
+    // A grid line may have cut the phrase short; a candle that touches the word may hide its end.
+    const word = firstWord(surface, {
+      ...phrase,
+      right: Math.max(phrase.right, wholeText(surface, phrase, 0)?.right ?? 0),
+    });
+    const isCut = [0, 1].some(
+      (step) => surface.covered(word.right - 1 + step, word.top, word.bottom, word.ground, 60) > 0.3,
+    );
+    const read = isCut ? undefined : reader.read(surface, word, 2);
     // The "1" of a continuous future has no twin among letters there.
     const symbol =
       read?.isSure && read.confidence >= MIN_CONFIDENCE
-        ? leadingTicker(read.text.replace(/[1IlLT]+ ?!/, "1!"))
+        ? leadingTicker(read.text.replace(/(?:[Il]?1[Il]?|[IlLT]) ?!/, "1!"))
         : undefined;
     if (read && symbol && symbol.length > 1) return { ...phrase, ...read, text: symbol };
   }

@@ -1,13 +1,16 @@
 import { heightOf, widthOf } from "../surface.ts";
+import { align } from "./align.ts";
 import { type Glyph, isSign, type Shapes } from "./glyphs.ts";
 
-/** In heights of a digit: a glyph that is wider may be several that touch. */
-const WIDEST_DIGIT = 0.92;
+/** In heights of a digit. */
 const NARROWEST_DIGIT = 0.33;
 const SIGNS = /[.,-]/g;
 /** Where a sign means something: between digits, or before a number. */
 const STRAY_SIGNS = /(?<!\d)[.,]|\.(?! ?\d)|,(?! ?[\d+-])|-(?! ?(US)?[\d$€£¥])/g;
-const SHORT_GROUP = /\d[.,]\d{1,2}[.,]\d/;
+/** Between two parts of a label, where it is no sign. */
+const DASH = / - ?(?=[+(-]|[a-z]{1,2}[^$])/gi;
+/** A group of digits that is too short, or a plus that has fallen apart. */
+const MISFIT = /\d[.,]\d{1,2}[.,]\d|\+ ?-|-\+/;
 
 /**
  * Holds a recognised text against the shapes of its ink, as they fall at several thresholds. Answers it with the
@@ -18,11 +21,14 @@ export function fitText(read: string, segmentations: Shapes[]): string | undefin
     .replace(/[−–—~=«]/g, "-")
     .replace(/^['‘“"_]|['’”"_]$/g, "")
     .replace(/(?<=[+-] ?)(?:[%S]\$|\$S|S(?=\d))/, "$")
+    .replace(/§|\$[%S$]|[%S]\$(?= |$)|(?<=[.,]\d\d ?)S$/g, "$")
+    .replace(/®/g, "@")
+    .replace(/(?<=\d)['’"°]+(?=\d{3})/g, "")
     .replace(STRAY_SIGNS, "")
     .trim();
   const fitting = segmentations
-    .flatMap((shapes) => fitTo(text, shapes) ?? [])
-    .filter((fitted) => fitted.search(STRAY_SIGNS) < 0 && !SHORT_GROUP.test(fitted));
+    .flatMap((shapes) => fitTo(text, shapes)?.replace(DASH, " | ") ?? [])
+    .filter((fitted) => fitted.search(STRAY_SIGNS) < 0 && !MISFIT.test(fitted));
   // A faint point, a comma's tail or a dollar's stem shows at one threshold only and must not be lost to another.
   const weight = (fitted: string) => signsOf(fitted).size * 10 + fitted.split(/,|\$(?=[\d.,]+$)/).length;
   const [best] = fitting.sort((a, b) => weight(b) - weight(a));
@@ -44,33 +50,18 @@ function keepsSigns(read: string, fitted: string): boolean {
   return [...signs].every(([place, sign]) => (mustAgree ? shown.get(place) === sign : shown.has(place)));
 }
 
-function fitTo(text: string, { glyphs, top, baseline, isThinned }: Shapes): string | undefined {
+function fitTo(text: string, shapes: Shapes): string | undefined {
+  const { glyphs, top, baseline } = shapes;
   const size = baseline - top;
-  const isWide = (glyph: Glyph) => widthOf(glyph) >= size * WIDEST_DIGIT;
-  const letters = (glyph: Glyph) => {
-    if (glyph.kind === "bar") return "([|1Il!/\\[\\]]?)";
-    if (!isWide(glyph)) return "([^.,-])";
-    const width = widthOf(glyph) / size;
-    const more = `{${Math.max(1, Math.ceil(width / 1.45) - 1)},${Math.floor(width / 0.4) - 1}}`;
-    return `(${width < 1.05 ? "[^.,-]|" : width < 1.7 ? "[^\\d.,-]|" : ""}[^.,](?:[.,]?[^.,-])${more})`;
-  };
-  // A sign that was not read has a sure place only where no glyphs touch before it, and it is no digit's tip.
-  const firstWide = glyphs.findIndex(isWide);
-  const isTip = (index: number) =>
-    isThinned &&
-    [index, index + 1].some((at) => glyphs[at] && glyphs[at - 1] && glyphs[at].left < glyphs[at - 1]!.right);
-  const sign = (index: number) =>
-    (firstWide < 0 || index < firstWide) && !isTip(index) ? "([.,-]?)" : "([.,-])";
-  const pattern = glyphs.map((glyph, index) => (isSign(glyph) ? sign(index) : letters(glyph))).join("");
-  const found = new RegExp(`^${pattern}$`).exec(text.replace(/\s/g, ""));
-  if (!found) return undefined;
+  const parts = align(text, shapes);
+  if (!parts) return undefined;
 
   const words = text.replace(SIGNS, "").split(/\s+/);
   const blanksAfter = new Set(words.map((_, index) => words.slice(0, index + 1).join("").length));
   let count = 0;
   let fitted = "";
   for (const [index, glyph] of glyphs.entries()) {
-    const read = isSign(glyph) ? glyph.kind : corrected(found[index + 1]!, glyph);
+    const read = isSign(glyph) ? glyph.kind : corrected(parts[index]!, glyph);
     // A 6 or a 9 that hardly leans to one side may be a zero with a slash; "6.01" for "0.01" would be a grave mistake.
     const mayBeLeadingZero = !/[\d,]$/.test(fitted) && glyphs[index + 1]?.kind === ".";
     if (/^[69]$/.test(read) && glyph.asymmetry < (mayBeLeadingZero ? 0.3 : 0.2)) return undefined;
@@ -97,7 +88,7 @@ function fitTo(text: string, { glyphs, top, baseline, isThinned }: Shapes): stri
       fitted += character;
     }
   }
-  return fitted;
+  return fitted.trim();
 }
 
 /** A plus is taken for a 4, a dollar for a 5, and a zero with a dot or a slash for any round digit. */
@@ -107,6 +98,7 @@ function corrected(read: string, glyph: Glyph): string {
   if (kind === "plus" && /^[^t+]$/.test(read)) return "+";
   if (kind === "bang" && /^[tlI|1]$/.test(read)) return "!";
   if (kind === "tee" && read === "I") return "T";
+  if (read === "%" && widthOf(glyph) < heightOf(glyph) * 0.74) return "$";
   if (kind === "tall" && /^[S58]$/.test(read)) return "$";
   return kind === "oval" && /^[689@]$/.test(read) && widthOf(glyph) < heightOf(glyph) * 0.85 ? "0" : read;
 }

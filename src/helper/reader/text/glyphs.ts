@@ -3,7 +3,7 @@ import type { Ink } from "./ink.ts";
 
 /** Text recognition drops and confuses the small signs; their shapes tell them surely. */
 export interface Glyph extends Box {
-  kind: "letter" | "." | "," | "-" | "plus" | "cross" | "oval" | "tall" | "bang" | "tee" | "bar";
+  kind: "letter" | "." | "," | "-" | "dot" | "plus" | "cross" | "oval" | "tall" | "bang" | "tee" | "bar";
   /** How much it differs from itself upside down, from 0 to 2. */
   asymmetry: number;
   /** A stroke along its top, which a 7 has and a 1 has not. */
@@ -32,6 +32,12 @@ export function findGlyphs(ink: Ink, threshold: number): Shapes {
   const merged: Box[] = [];
   const isLow = (box: Box) => box.top > baseline - size * 0.36;
   for (const blot of blots.sort((a, b) => a.left - b.left)) {
+    // Neither what lies below the text nor an apostrophe between thousands says anything.
+    const isApostrophe =
+      blot.top < top + size * 0.1 &&
+      blot.bottom < top + size * 0.45 &&
+      widthOf(blot) < Math.min(size * 0.25, heightOf(blot) * 0.8);
+    if (blot.top > baseline + size * 0.12 || isApostrophe) continue;
     const last = merged.at(-1);
     const shared = last ? Math.min(last.right, blot.right) - blot.left : 0;
     const needed = last && isLow(blot) && !isLow(last) ? 0.95 : 0.45;
@@ -41,6 +47,11 @@ export function findGlyphs(ink: Ink, threshold: number): Shapes {
   const kindOf = (box: Box): Glyph["kind"] => {
     if (isLow(box) && widthOf(box) < size * 0.45) return box.bottom > baseline + size * 0.06 ? "," : ".";
     const isMidway = Math.abs(middleOf(box) - (top + size * 0.55)) < size * 0.25;
+    const isAlone = merged.every(
+      (other) => other === box || Math.max(other.left - box.right, box.left - other.right) > size * 0.4,
+    );
+    if (isMidway && heightOf(box) < size * 0.42 && widthOf(box) < heightOf(box) * 1.3 && isAlone)
+      return "dot";
     if (isMidway && heightOf(box) < size * 0.32 && widthOf(box) > heightOf(box)) return "-";
     if (widthOf(box) < size * 0.24 && box.top < top + size * 0.1 && box.bottom > baseline + size * 0.13)
       return "bar";
@@ -61,6 +72,16 @@ export function findGlyphs(ink: Ink, threshold: number): Shapes {
 }
 
 export const isSign = ({ kind }: Glyph): boolean => kind === "." || kind === "," || kind === "-";
+
+/** Two arrows, up and down, which reverse a position and are read as "11": each is the other one upside down. */
+export function isPairOfArrows(ink: Ink, { glyphs }: Shapes): boolean {
+  if (glyphs.length > 2) return false;
+  const both = { ...glyphs[0]! };
+  grow(both, glyphs.at(-1)!);
+  const half = { ...both, right: (both.left + both.right) >> 1 };
+  const isSquare = widthOf(both) > heightOf(both) * 0.7;
+  return isSquare && asymmetryOf(ink, both) < Math.min(0.6, asymmetryOf(ink, half) * 0.7);
+}
 
 /** At a place given in shares of the box. */
 const isInked = ({ width, values }: Ink, box: Box, threshold: number, x: number, y: number): boolean =>

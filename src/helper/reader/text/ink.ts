@@ -31,12 +31,25 @@ export function inkOf(surface: Surface, phrase: Phrase): Ink {
     for (let x = 0; x < width; x++) peaks[x] = Math.max(peaks[x]!, row[x]!);
   }
   const values = new Uint8Array(width * height);
-  for (let x = 0; x < width; x++) {
-    const peak = Math.max(120, ...peaks.subarray(Math.max(0, x - height), x + height));
+  for (const [x, peak] of peaksOfWords(peaks, height).entries())
     for (let at = x; at < values.length; at += width)
       values[at] = (Math.max(0, distances[at]! / peak - FAINTEST) / (1 - FAINTEST)) * 255;
-  }
   return { width, height, values };
+}
+
+/** For each column the strongest ink nearby. That of the next word counts less: it may have a brighter colour. */
+function peaksOfWords(peaks: Float32Array, height: number): Float32Array {
+  return peaks.map((own, x) => {
+    let peak = Math.max(120, own);
+    for (const direction of [-1, 1])
+      for (let step = 1, blank = 0, weight = 1; step <= height; step++) {
+        const other = peaks[x + step * direction] ?? 0;
+        blank = other < peak * 0.3 ? blank + 1 : 0;
+        if (blank > height * 0.3) weight = 0.55;
+        peak = Math.max(peak, other * weight);
+      }
+    return peak;
+  });
 }
 
 /** The rows that a comma's tail may reach into, short of a border. */

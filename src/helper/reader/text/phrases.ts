@@ -15,6 +15,8 @@ export const MIN_LETTER_HEIGHT = 7;
 /** In heights of the text: the blank of a face with fixed widths is the widest. */
 export const MAX_GAP = 1.4;
 const WALL_CONTRAST = 26;
+/** Even a strong grid stays below this, and a crosshair does not. */
+const GRID_CONTRAST = 60;
 
 /** What may be a line of text on one ground. */
 export interface Phrase extends Box {
@@ -67,27 +69,42 @@ export function isTouched(surface: Surface, phrase: Phrase): boolean {
   });
 }
 
+/** More than a thin stroke stands so near to a bare text that a digit or the sign may be lost in it. */
+export function isCrowded(
+  surface: Surface,
+  { left, top, right, bottom, ground }: Phrase,
+  text: string,
+): boolean {
+  const size = bottom - top;
+  const sides = [
+    /^([a-z]{3}|\+)/i.test(text) ? [] : [left - 1 - size],
+    /[\d.,]$/.test(text) ? [right] : [],
+  ].flat();
+  return sides.some((from) => {
+    const columns = Array.from({ length: size }, (_, step) =>
+      surface.covered(from + step, top, bottom, ground, GRID_CONTRAST),
+    );
+    return columns.filter((share) => share > 0.34).length > size * 0.2;
+  });
+}
+
 /** A thin upright line runs over the text, or over the place of its sign, and on above and below the label. */
-export function isCrossed(surface: Surface, phrase: Phrase): boolean {
+export function isCrossed(surface: Surface, phrase: Phrase, text: string): boolean {
   const size = heightOf(phrase);
   const strokeAt = (x: number, from: number, rows: number) =>
     Array.from({ length: rows }, (_, row) => from + row)
       .filter((y) =>
-        [-3, 3].every((side) => contrast(surface.at(x, y), surface.at(x + side, y)) > EDGE_CONTRAST),
+        [-3, 3].every((side) => contrast(surface.at(x, y), surface.at(x + side, y)) > GRID_CONTRAST),
       )
       .map((y) => surface.at(x, y));
-  for (let x = phrase.left - size; x < phrase.right + size / 2; x++) {
-    if (hasWall(surface, phrase, x + 3, phrase.left - 1) || hasWall(surface, phrase, phrase.right, x - 2))
-      continue;
+  const before = /^[+\-a-z]/i.test(text) ? 2 : size;
+  for (let x = phrase.left - before; x < phrase.right + (/\d$/.test(text) ? size * 1.5 : 0); x++) {
+    if (hasWall(surface, phrase, x + 3, phrase.left - 1)) continue;
     const outside = [phrase.top - size * 9, phrase.bottom + size].map((from) => strokeAt(x, from, size * 8));
     const colour = commonest(outside.flat());
     const count = (colours: Colour[]) => colours.filter((each) => contrast(each, colour ?? 0) < 24).length;
-    if (
-      outside.every((colours) => count(colours) > size * 2) &&
-      count(strokeAt(x, phrase.top - 3, size + 6)) > 0 &&
-      [-3, 3].every((side) => contrast(surface.at(x + side, phrase.top - 2), phrase.ground) < WALL_CONTRAST)
-    )
-      return true;
+    const inside = Array.from({ length: size + 6 }, (_, row) => surface.at(x, phrase.top - 3 + row));
+    if (outside.every((colours) => count(colours) > size * 2) && count(inside) > size * 0.3) return true;
   }
   return false;
 }

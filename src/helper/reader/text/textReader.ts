@@ -1,7 +1,7 @@
 import { createHash } from "node:crypto";
-import { heightOf, type Surface, widthOf } from "../surface.ts";
+import { type Box, heightOf, type Surface, widthOf } from "../surface.ts";
 import { fitText } from "./fitText.ts";
-import { findGlyphs, isSign, type Shapes } from "./glyphs.ts";
+import { findGlyphs, isPairOfArrows, isSign, type Shapes } from "./glyphs.ts";
 import { enlarge, type Ink, inkOf } from "./ink.ts";
 import type { Phrase } from "./phrases.ts";
 
@@ -33,6 +33,8 @@ const LINE_HEIGHT = 36;
 const MIN_CONFIDENCE = 0.1;
 /** Without a taller letter beside them, digits are taken for these: "a" for 4, "nm" for 11. */
 const LOW_LETTERS = /^[acemnorsuvwz]+$/;
+/** Letters that are read for digits. */
+const TWINS: Record<string, string> = { O: "0", I: "1", L: "1", S: "5", T: "7", B: "8" };
 const REMEMBERED = 2_000;
 
 /** Reads phrases. A chart changes little from scan to scan, so it remembers what each look of a phrase said. */
@@ -41,26 +43,27 @@ export class TextReader {
 
   constructor(private readonly recognize: Recognize) {}
 
-  /** Sure once `votes` views have given one text; nothing for what is no text. */
-  read(surface: Surface, phrase: Phrase, votes: number): Text | undefined {
+  /** Sure once `votes` views have given one text; nothing for what is no text. One that makes no sense gets more. */
+  read(surface: Surface, phrase: Phrase, votes: number, makesSense = (_: string) => true): Text | undefined {
     const ink = inkOf(surface, phrase);
     const key = `${votes} ${ink.width} ${createHash("sha1").update(ink.values).digest("base64")}`;
-    const text = this.known.has(key) ? this.known.get(key) : this.decipher(ink, votes);
+    const text = this.known.has(key) ? this.known.get(key) : this.decipher(ink, votes, makesSense);
     this.known.delete(key);
     this.known.set(key, text);
     if (this.known.size > REMEMBERED) this.known.delete(this.known.keys().next().value!);
     return text && { ...text, middle: phrase.top - 1 + text.middle };
   }
 
-  private decipher(whole: Ink, votes: number): Text | undefined {
+  private decipher(whole: Ink, votes: number, makesSense: (text: string) => boolean): Text | undefined {
     const scale = SHAPES_HEIGHT / whole.height;
     const all = (ink: Ink) => ({ left: 0, top: 0, right: ink.width, bottom: ink.height });
     const large = enlarge(whole, all(whole), scale);
     const first = findGlyphs(large, THRESHOLDS[0]!);
     const cross = first.glyphs.at(-1)?.kind === "cross" && isApart(first) ? first.glyphs.pop() : undefined;
     if (!looksLikeText(first)) return undefined;
-    const ink = cross ? cutAt(whole, Math.floor(cross.left / scale) - 1) : whole;
-    const shown = cross ? enlarge(ink, all(ink), scale) : large;
+    const marks = [...first.glyphs.filter(({ kind }) => kind === "dot"), ...(cross ? [cross] : [])];
+    const ink = without(whole, marks, scale);
+    const shown = marks.length > 0 ? enlarge(ink, all(ink), scale) : large;
     const shapes = [first, ...THRESHOLDS.slice(1).map((threshold) => findGlyphs(shown, threshold))];
     const [top, baseline] = [first.top / scale, first.baseline / scale];
     const size = baseline - top;
@@ -70,29 +73,45 @@ export class TextReader {
     for (const { above, below, stretch } of VIEWS) {
       const view = {
         left: -size / 4,
-        right: ink.width + size / 4,
+        right: first.glyphs.at(-1)!.right / scale + 1 + size / 4,
         top: top - above * size,
         bottom: baseline + below * size,
       };
       const zoom = LINE_HEIGHT / heightOf(view);
       const read = this.recognize(enlarge(ink, view, zoom * stretch, zoom));
       const raw = read.text.trim();
+      if (isPairOfArrows(large, first) && !/^(69|96|[0258]{1,2})$/.test(raw)) return undefined;
       const fitted = fitText(raw, shapes);
       const isWords = /^[a-z&/: ]{2,}$/i.test(raw) && !fitted;
       const text = fitted ?? raw;
       const isSure =
         (fitted !== undefined || isWords) && read.confidence >= MIN_CONFIDENCE && !LOW_LETTERS.test(text);
       readings.push({ text, confidence: read.confidence, isSure, middle });
-      const agreeing = readings.filter(
-        (other) => other.isSure && other.text.toUpperCase() === text.toUpperCase(),
+      const agreeing = readings.filter((other) => other.isSure && looksOf(other.text) === looksOf(text));
+      const sensible = surest(agreeing.filter((other) => makesSense(other.text)));
+      const isUnopposed = agreeing.every(
+        ({ text }) => !makesSense(text) || text.toUpperCase() === sensible?.text.toUpperCase(),
       );
-      if (agreeing.length >= votes) return agreeing.sort((a, b) => b.confidence - a.confidence)[0];
+      if (sensible && isUnopposed && agreeing.length >= votes) return sensible;
+      const isPlain = read.confidence > 0.85 || !/\d/.test(text);
+      if (!sensible && agreeing.length >= votes + (isPlain ? 0 : 2)) return surest(agreeing);
       const isHopeless = agreeing.length < 2 && !readings.some((other) => /\d/.test(other.text));
       if (isHopeless && readings.length >= (first.glyphs.length > 3 ? Math.max(2, votes) : 4)) break;
     }
-    return { ...readings.sort((a, b) => b.confidence - a.confidence)[0]!, isSure: false };
+    const sure = readings.filter(({ isSure }) => isSure);
+    const agreed = sure.filter(({ text }) => sure.filter((other) => other.text === text).length >= votes);
+    return surest(agreed) ?? { ...surest(readings)!, isSure: false };
   }
 }
+
+const surest = (readings: Text[]): Text | undefined =>
+  readings.toSorted((a, b) => b.confidence - a.confidence)[0];
+
+const looksOf = (text: string): string =>
+  text
+    .toUpperCase()
+    .replace(/(?<=[+-])[58]/, "$")
+    .replace(/[A-Z]/g, (letter) => TWINS[letter] ?? letter);
 
 function isApart({ glyphs, top, baseline }: Shapes): boolean {
   const [before, last] = glyphs.slice(-2);
@@ -102,16 +121,23 @@ function isApart({ glyphs, top, baseline }: Shapes): boolean {
 /** Letters stand on one line; candles do not. */
 function looksLikeText({ glyphs, top, baseline }: Shapes): boolean {
   const size = baseline - top;
-  const letters = glyphs.filter((glyph) => !isSign(glyph) && heightOf(glyph) > size * 0.5);
-  const standing = letters.filter(({ bottom }) => Math.abs(bottom - baseline) <= size * 0.14);
+  const letters = glyphs.filter(
+    (glyph) => !isSign(glyph) && glyph.kind !== "plus" && heightOf(glyph) > size * 0.5,
+  );
+  const standing = letters.filter(
+    ({ bottom, kind }) => kind === "tall" || Math.abs(bottom - baseline) <= size * 0.14,
+  );
   const bars = letters.filter((glyph) => widthOf(glyph) < size * 0.3);
   return (
     letters.length > 0 &&
-    standing.length >= letters.length * 0.55 &&
+    standing.length >= letters.length * 0.5 &&
     (letters.length < 4 || bars.length < letters.length * 0.8)
   );
 }
 
-function cutAt({ width, height, values }: Ink, right: number): Ink {
-  return { width: right, height, values: values.filter((_, at) => at % width < right) };
+/** Without the columns of these marks, which were found at another scale. */
+function without(ink: Ink, marks: Box[], scale: number): Ink {
+  const isMarked = (x: number) =>
+    marks.some(({ left, right }) => x > left / scale - 2 && x < right / scale + 1);
+  return { ...ink, values: ink.values.map((value, at) => (isMarked(at % ink.width) ? 0 : value)) };
 }

@@ -1,0 +1,235 @@
+import { type Chart, type Label, parseLabel } from "./labels.ts";
+import type { Line } from "./lines.ts";
+import type { PriceAxis } from "./priceAxis.ts";
+import {
+  type Box,
+  type Colour,
+  contrast,
+  heightOf,
+  lowered,
+  middleOf,
+  type Surface,
+  widthOf,
+} from "./surface.ts";
+import { wholeText } from "./text/bareText.ts";
+import { cutIntoCells, MAX_CELL_GAP } from "./text/cells.ts";
+import type { Layer } from "./text/layers.ts";
+import { isCrossed, isCrowded, isTouched, type Phrase } from "./text/phrases.ts";
+import type { Text, TextReader } from "./text/textReader.ts";
+
+/** In heights of the text. */
+export const MIN_AMOUNT_WIDTH = 1.6;
+export const MAX_CELL_WIDTH = 36;
+const MIN_ROW_WIDTH = 3;
+const FILL_CONTRAST = 48;
+
+type Cell = Phrase & Text & { isFilled: boolean };
+
+/** Labels side by side on a horizontal line. */
+export interface Row extends Box {
+  line: Line;
+  cells: Cell[];
+  /** Or why it is none. */
+  label: Label | string;
+}
+
+/** What is known of the chart around its rows. */
+export interface Setting {
+  symbol?: string;
+  axis?: PriceAxis;
+}
+
+/** Reads the row on one line, in the picture itself or in a layer of it. */
+export class RowReader {
+  /** As the layer shows it. */
+  private readonly ground: Colour;
+
+  constructor(
+    private readonly picture: Surface,
+    private readonly layer: Layer,
+    private readonly line: Line,
+    private readonly reader: TextReader,
+    private readonly setting: Setting,
+  ) {
+    this.ground = layer.surface === picture ? line.ground : 0;
+  }
+
+  /** The first way that gives a whole row. */
+  readFrom(anchor: Phrase, others: Phrase[]): Row | undefined {
+    let first: Row | undefined;
+    for (const way of [
+      () => this.inLabel(anchor),
+      () => this.sideBySide(anchor, others),
+      () => this.bare(anchor),
+    ]) {
+      const row = way();
+      if (isWhole(row)) return row;
+      first ??= row;
+    }
+    return first;
+  }
+
+  /** Column by column through the boxes of a label. */
+  private inLabel(anchor: Phrase): Row | undefined {
+    const cells = cutIntoCells(this.layer.surface, anchor).filter((cell) => this.isCell(cell));
+    const [main] = cells
+      .filter(({ left, right }) => left < anchor.right && right > anchor.left)
+      .sort((a, b) => widthOf(b) - widthOf(a));
+    return main && this.boxed(main, cells);
+  }
+
+  private sideBySide(anchor: Phrase, others: Phrase[]): Row | undefined {
+    const level = others.filter((phrase) => isLevel(phrase, anchor) && this.isCell(phrase));
+    const apart = level.filter(
+      (phrase) => phrase === anchor || !level.some((other) => isPartOf(phrase, other)),
+    );
+    return apart.includes(anchor) ? this.boxed(anchor, apart) : undefined;
+  }
+
+  private boxed(main: Phrase, phrases: Phrase[]): Row | undefined {
+    const middle = this.read(main)?.middle;
+    if (middle === undefined) return undefined;
+    const cells = neighbours(
+      main,
+      phrases.filter((phrase) => isLevel(phrase, main)),
+    )
+      .flatMap((phrase) => this.read(phrase) ?? [])
+      // Candles that are read as letters do not stand on the text's line.
+      .filter((cell) => Math.abs(cell.middle - middle) <= heightOf(main) * 0.2);
+    const isCovered = (cell: Phrase) => isTouched(this.layer.surface, cell);
+    const row = this.rowOf(main, cells, isCovered);
+    if (isWhole(row) || !cells.some(({ isFilled }) => isFilled)) return row;
+    // Beside a size on a filled ground, a lone "1" or "11" on none is a button's picture.
+    const plain = this.rowOf(
+      main,
+      cells.filter(({ isFilled, text }) => isFilled || !/^1[14]?$/.test(text)),
+      isCovered,
+    );
+    const size = typeof plain.label === "string" ? undefined : plain.label.size;
+    return size && plain.cells[size.cell]!.isFilled ? plain : row;
+  }
+
+  /** As one text without a box. */
+  private bare(anchor: Phrase): Row | undefined {
+    const { surface, top } = this.layer;
+    const whole = wholeText(surface, anchor, this.line.y - top);
+    const shape = whole ? widthOf(whole) / heightOf(whole) : 0;
+    const cell = whole && shape > MIN_ROW_WIDTH && shape < MAX_CELL_WIDTH ? this.read(whole) : undefined;
+    if (!cell) return undefined;
+    const row = this.rowOf(cell, [cell], () => isCrowded(surface, cell, cell.text));
+    const { size, amount } = typeof row.label === "string" ? ({} as Partial<Label>) : row.label;
+    const isSizeLast = size && amount && !/\d/.test(cell.text.split(amount.text)[0]!);
+    return isSizeLast ? { ...row, label: "the number behind its amount may be any other" } : row;
+  }
+
+  private rowOf(main: Box, cells: Cell[], isCovered: (cell: Phrase) => boolean): Row {
+    const { line, layer, picture } = this;
+    const { symbol, axis } = this.setting;
+    const isPrice = (value: number) =>
+      axis !== undefined && Math.abs(value - axis.priceAt(line.y)) <= axis.toleranceAt(line.y) * 2;
+    const label = labelOf(cells, { symbol, isPrice }, (cell, isSize) => {
+      const placed = lowered(cell, layer.top);
+      if (layer.surface !== picture) placed.ground = picture.around(placed);
+      return (
+        isCovered(cell) ||
+        isCrossed(picture, placed, cell.text) ||
+        (isSize && mayBeLineEnd(picture, placed, line))
+      );
+    });
+    const { top, bottom } = lowered(main, layer.top);
+    const [left, right] = [(cells[0] ?? main).left, (cells.at(-1) ?? main).right];
+    return { left, top, right, bottom, line, label, cells: cells.map((cell) => lowered(cell, layer.top)) };
+  }
+
+  private isCell(phrase: Phrase): boolean {
+    return (
+      isInChart(phrase, this.line, this.setting.axis) && isBoxed(this.layer.surface, phrase, this.ground)
+    );
+  }
+
+  private read(phrase: Phrase): Cell | undefined {
+    const makesSense = (text: string) => typeof parseLabel([text], this.setting) !== "string";
+    const text = this.reader.read(this.layer.surface, phrase, 2, makesSense);
+    return text && { ...phrase, ...text, isFilled: contrast(phrase.ground, this.ground) > FILL_CONTRAST };
+  }
+}
+
+/** A tag on the axis, or a list of quotes beyond it, may stand level with a line. */
+export function isInChart({ left, right }: Box, line: Line, axis?: Box): boolean {
+  return !axis || (line.left + line.length / 2 < axis.left ? right <= axis.left : left >= axis.right);
+}
+
+export function isWhole(row: Row | undefined): boolean {
+  if (!row || typeof row.label === "string") return false;
+  const { size, amount, words } = row.label;
+  return [size, amount, words[0]].filter(Boolean).length >= 2;
+}
+
+function isLevel(phrase: Box, anchor: Box): boolean {
+  const ratio = heightOf(phrase) / heightOf(anchor);
+  return (
+    ratio > 0.55 && ratio < 1.5 && Math.abs(middleOf(phrase) - middleOf(anchor)) <= heightOf(anchor) * 0.25
+  );
+}
+
+/** The inside of a large "0", or half of a "%", may have been taken for a phrase. */
+const isPartOf = (phrase: Box, other: Box): boolean =>
+  widthOf(phrase) < widthOf(other) && phrase.left >= other.left && phrase.right <= other.right;
+
+/** The phrases that follow closely on each other to both sides of the anchor, left to right. */
+function neighbours(anchor: Phrase, level: Phrase[]): Phrase[] {
+  const isClose = (index: number) =>
+    level[index] &&
+    level[index + 1] &&
+    level[index + 1]!.left - level[index]!.right <= heightOf(anchor) * MAX_CELL_GAP;
+  let [first, last] = [level.indexOf(anchor), level.indexOf(anchor)];
+  while (isClose(first - 1)) first--;
+  while (isClose(last)) last++;
+  return level.slice(first, last + 1);
+}
+
+/** It has a ground of its own, or a border above and below. */
+function isBoxed(surface: Surface, phrase: Phrase, chartGround: Colour): boolean {
+  const { left, right, top, bottom, ground } = phrase;
+  const hasBorder = (from: number, direction: number) =>
+    Array.from({ length: Math.ceil(heightOf(phrase) * 1.3) }, (_, step) => from + step * direction).some(
+      // It may be dashed.
+      (y) =>
+        [left - 2, ((left + right) >> 1) - 2, right - 3].every((x) =>
+          [0, 1, 2, 3, 4].some((step) => contrast(surface.at(x + step, y), ground) > 30),
+        ),
+    );
+  return contrast(ground, chartGround) > 12 || (hasBorder(top - 2, -1) && hasBorder(bottom - 1, 1));
+}
+
+function labelOf(
+  cells: Row["cells"],
+  chart: Chart,
+  isCovered: (cell: Cell, isSize: boolean) => boolean,
+): Label | string {
+  const label = parseLabel(
+    cells.map(({ text, isSure }) => (isSure ? text : "")),
+    chart,
+  );
+  if (typeof label === "string") return label;
+  const used = [label.size, label.amount].flatMap((part) => (part ? cells[part.cell]! : []));
+  if (used.some((cell) => isCovered(cell, cells.indexOf(cell) === label.size?.cell)))
+    return "something covers a part of it";
+  // Buttons with pictures are narrow, candles are of another height, and both stand outside the size and the amount.
+  const isText = (cell: Box) =>
+    (widthOf(cell) > heightOf(cell) * MIN_AMOUNT_WIDTH &&
+      (used.length === 0 || used.some(({ top }) => Math.abs(top - cell.top) < heightOf(cell) * 0.2))) ||
+    (used.some(({ left }) => left < cell.left) && used.some(({ left }) => left > cell.left));
+  return cells.some((cell) => !cell.isSure && isText(cell)) ? "a part of it is not legible" : label;
+}
+
+/** A stroke of the line's colour on the line, which stands apart from the digits, may be the line's end. */
+function mayBeLineEnd(picture: Surface, cell: Cell, line: Line): boolean {
+  const size = heightOf(cell);
+  const isInk = (x: number) => picture.covered(x, cell.top, cell.bottom - 1, cell.ground, 60) > 0;
+  if (!cell.text.startsWith("-") || contrast(picture.at(cell.left + 1, Math.floor(line.y)), line.colour) > 40)
+    return false;
+  const columns = Array.from({ length: size * 2 }, (_, step) => (isInk(cell.left + step) ? "#" : " "));
+  const [gap = ""] = / +/.exec(columns.join("").trimStart()) ?? [];
+  return gap.length > size * 0.33;
+}
