@@ -25,16 +25,28 @@ test.each([
   [["1.5K", "+$20.00 (+0.4%)"], 1500, 20, "USD"],
   [["4 lots", "-1 tick"], 4, -1, "TICKS"],
   [["1", "+300 JPY"], 1, 300, undefined],
+  [["1.5LONG", "PIL: +£1 883,29"], 1.5, 1883.29, "GBP"],
+  [["-3", "4.05 € (+0.52%)"], -3, 4.05, "EUR"],
 ])("%j", (cells, size, value, unit) => {
   expect(parseLabel(cells)).toMatchObject({ size: { value: size }, amount: { value, unit } });
 });
 
-test.each([[["Alert 2", "+1.5%"]], [["1", "2", "+5.00 USD"]], [["0.618 (21,450.25)"]], [["2", "?5.00 USD"]]])(
-  "%j is no label",
-  (cells) => {
-    expect(parseLabel(cells)).toBeTypeOf("string");
-  },
-);
+test("the line's price and the broker's name of the instrument are no size", () => {
+  const chart = { symbol: "MNQ1!", isPrice: (value: number) => Math.abs(value - 21_450) < 1 };
+  expect(parseLabel(["2 MNQH6", "21,450.25", "+$5.00"], chart)).toMatchObject({ size: { value: 2 } });
+  expect(parseLabel(["21,450.25", "+$5.00"], chart)).not.toHaveProperty("size");
+});
+
+test.each([
+  [["P&L +529"]],
+  [["+1$0", "-5 points"]],
+  [["Alert 2", "+1.5%"]],
+  [["1", "2", "+5.00 USD"]],
+  [["0.618 (21,450.25)"]],
+  [["2", "?5.00 USD"]],
+])("%j is no label", (cells) => {
+  expect(parseLabel(cells)).toBeTypeOf("string");
+});
 
 test.each([
   ["NQ1! 21,450.25 ▲ +0.4% Unnamed - Google Chrome", "NQ1!"],

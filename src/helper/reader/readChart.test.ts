@@ -56,6 +56,9 @@ test.each([
   ["axis-near-its-border", { position: -40, pnl: -800.73, entryPrice: expect.closeTo(71.02, 1) }],
   ["text-touching-its-border", { position: 1.25, pnl: 2189.28 }],
   ["dashed-border", { position: 0.08, pnl: 4309.02 }],
+  ["bare-text-over-candles", { position: 12, pnl: 226.9, currency: "GBP" }],
+  ["reverse-button", { position: -7, pnl: -403.67 }],
+  ["line-ending-before-the-size", { position: expect.toBeOneOf([9, undefined]) }],
   ["faint-comma", { position: expect.toBeOneOf([2500, undefined]) }],
   ["row-pushed-off-its-line", { entryPrice: expect.toBeOneOf([71.23, undefined]) }],
 ])("a chart drawn by a browser: %s", SLOW, async (name, expected) => {

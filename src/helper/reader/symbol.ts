@@ -3,13 +3,15 @@ import { wholeText } from "./text/bareText.ts";
 import type { Phrase } from "./text/phrases.ts";
 import type { Text, TextReader } from "./text/textReader.ts";
 
-const TICKER = /^(?:[A-Z_]+:)?((?=[^ ,]*[A-Z])[A-Z0-9][A-Z0-9./]{0,14}(?:-[A-Z]{3,4})?!?)(?=$|[ ,:])/;
+const TICKER = /^(?:[A-Z_]+:)?((?=[^ ,]*[A-Z])[A-Z0-9][A-Z0-9./]{0,14}(?:-[A-Z]{3,4})?!?)(?=$|[ ,:]|-$)/;
 /** Capitals that name an account, a program, a time frame, a candle's prices or an indicator. */
 const NO_TICKER =
   /^(DEMO|LIVE|PAPER|SIM\d*|REAL|PRO|MT[45]|TWS|USD|EUR|GBP|UTC|BUY|SELL|TP|SL|\d+[SMHDW]|[MHDW]\d+|[OHLC]\d[\d.]*|[SEW]?MA\d*|VWAP|RSI|MACD|ATR|VOL|BB)$/;
 /** A name has no grammar that would show a misreading. */
 const MIN_CONFIDENCE = 0.5;
-const LEGEND_PHRASES = 6;
+/** For one that does not fit its shapes, often only for the comma or dash behind it. */
+const MIN_LONE_CONFIDENCE = 0.75;
+const LEGEND_PHRASES = 10;
 
 /** "NQ1! 21,450.25 ▲ +0.4%", "Chart - ES 03-26", "1234: Demo - EURUSD,H1" */
 export function symbolInTitle(title: string): string | undefined {
@@ -42,7 +44,7 @@ export function symbolInLegend(
     const read = isCut ? undefined : reader.read(surface, word, 2);
     // The "1" of a continuous future has no twin among letters there.
     const symbol =
-      read?.isSure && read.confidence >= MIN_CONFIDENCE
+      read && read.confidence >= (read.isSure ? MIN_CONFIDENCE : MIN_LONE_CONFIDENCE)
         ? leadingTicker(read.text.replace(/(?:[Il]?1[Il]?|[IlLT]) ?!/, "1!"))
         : undefined;
     if (read && symbol && symbol.length > 1) return { ...phrase, ...read, text: symbol };

@@ -4,7 +4,7 @@ import { Confirmation } from "./confirmation.ts";
 
 const anchor = {
   symbol: "ES1!",
-  line: { y: 0, colour: 0, ground: 0, isSolid: true, length: 0 },
+  line: { y: 0, colour: 0, ground: 0, isSolid: true, left: 0, length: 0 },
   x: 0,
   textHeight: 10,
 };
