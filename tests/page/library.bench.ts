@@ -26,15 +26,15 @@ export const figures: Record<string, () => Promise<Figure>> = {
 
   /** The work of the page's thread for a frame while the list runs past at 5,400 pixels a second, beside a frame's time. */
   "library-page-scroll": () =>
-    withLibrary(CLIPS, async (page) => ({
-      value: await workPerFrame(page, 90),
-      unit: "ms",
-      baseline: FRAME_MS,
-    })),
+    withLibrary(CLIPS, async (page) => {
+      await openingTime(page);
+      return { value: await workPerFrame(page, 90), unit: "ms", baseline: FRAME_MS };
+    }),
 
   /** From a key to the first picture of what was found, beside a picture without any change. */
   "library-page-search": () =>
     withLibrary(CLIPS, async (page) => {
+      await openingTime(page);
       const baseline = await page.evaluate(searchTime, ["", "", "", "", ""]);
       return { value: await page.evaluate(searchTime, ["n", "nq", "nq1", "nq1!", ""]), unit: "ms", baseline };
     }),
