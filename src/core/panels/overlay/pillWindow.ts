@@ -20,9 +20,10 @@ import {
 
 const PILL_HEIGHT = 40;
 const POPOVER_RADIUS = 14;
-/** The pill grows to 856; around it 12 points stay clear for its shadow. */
-const WIDTH = 880;
-const COLLAPSED_SIZE = 58;
+/** Stays clear around the pill, for its shadow. */
+const BLEED = 12;
+const WIDTH = 856 + 2 * BLEED;
+const COLLAPSED_SIZE = 34 + 2 * BLEED;
 const HEIGHTS = { pill: 64, settings: 336, levels: 312, tour: 336 };
 const SAVE_DELAY_MS = 400;
 /** Often enough to know which display the trader is at. */
@@ -127,6 +128,7 @@ export class PillWindow {
     this.pointerRects = rects;
     this.window.setShape?.(rects.map((rect) => ({ ...rect, radius: radiusOf(rect) })));
     if (this.window.isVisible()) this.followPointer();
+    if (!this.drag && this.ensureReachable()) this.save();
   }
 
   followDrag({ phase, x, y }: OverlayDrag): void {
@@ -180,11 +182,13 @@ export class PillWindow {
     return defaultOverlayPosition(primary ?? { x: 0, y: 0, width: 0, height: 0 }, width);
   }
 
-  /** True when the window had to move. */
+  /** True when the window had to move. Its clear part beside the pill is nothing to take hold of. */
   private ensureReachable(): boolean {
     if (this.window.isDestroyed()) return false;
     const areas = this.areas();
     const bounds = this.window.bounds();
+    const drawnTo = this.pointerRects.map(({ x, width }) => x + width + BLEED);
+    if (drawnTo.length > 0) bounds.width = Math.min(bounds.width, Math.max(...drawnTo));
     if (areas.length === 0 || isOverlayReachable(bounds, areas)) return false;
     const { x, y } = clampOverlayIntoView(bounds, areas);
     if (x === bounds.x && y === bounds.y) return false;

@@ -197,6 +197,17 @@ describe("where it stands", () => {
     expect(reopen(position)).toMatchObject(expected);
   });
 
+  test("hanging over the left edge, it stays in view when it gets shorter", () => {
+    const draws = (width: number) => desk.window.say("velmora-overlay:rect:", [{ ...PILL, width }]);
+    draws(700);
+    desk.window.setPosition(-500, 18);
+    draws(376);
+    expect(savedPosition()).toMatchObject({ x: 140 - 400 });
+    intend({ type: "collapse", collapsed: true });
+    draws(34);
+    expect(desk.window.bounds()).toMatchObject({ x: 0, width: 58 });
+  });
+
   test("it comes back from a display that was taken away", () => {
     const [screen] = desk.screens;
     const second = { ...screen!, id: 2, workArea: { x: 1920, y: 0, width: 1920, height: 1080 } };

@@ -132,6 +132,8 @@ export class LevelsEditor {
     const entryPrice = priceOf(this.entry);
     const takeProfitPrice = priceOf(this.takeProfit);
     const stopLossPrice = priceOf(this.stopLoss);
+    // Whatever is applied or refused stands in these fields.
+    this.setMode("manual");
     if (entryPrice === undefined) this.say("Enter the entry price these targets are measured from.");
     else if (takeProfitPrice === undefined && stopLossPrice === undefined)
       this.say("Enter a take-profit or a stop-loss price.");

@@ -33,6 +33,19 @@ test("a preset keeps the centre and never enlarges", () => {
   );
 });
 
+test("trying the presets in turn ends at the smallest region, which is restored the next time", () => {
+  const source = { width: 1568, height: 882 };
+  let region = presetRegion("full", source);
+  for (let turn = 0; turn < 6; turn++)
+    region = applyRegionPreset(applyRegionPreset(region, "desktop-16-9", source), "mobile-9-16", source);
+  expect(region.width).toBe(64);
+  expect(fractionToRegion(regionToFraction(region, source)!, source)?.width).toBeCloseTo(64);
+});
+
+test("a sliver at the edge is confirmed as a region with which a session can start", () => {
+  expect(regionToFraction(rect(1910, 540, 10, 5.625), SCREEN)).toEqual(rect(0.99, 0.5, 0.01, 0.01));
+});
+
 describe("resizing", () => {
   const base = rect(500, 300, 400, 200);
   test.each([

@@ -11,12 +11,13 @@ export interface Point {
   y: number;
 }
 export interface ShapeOptions {
-  minSize?: number;
   /** Width over height; absent leaves the shape free. */
   aspect?: number;
 }
 
 const CAPTURE_REGION_MIN_POINTS = 64;
+/** No session starts with a smaller share of a side. */
+const MIN_FRACTION = 0.01;
 const EMPTY_RECT: Rect = { x: 0, y: 0, width: 0, height: 0 };
 
 const PRESETS: Record<CaptureRegionPreset, { label: string; aspect?: number }> = {
@@ -36,6 +37,9 @@ const isPositiveSize = ({ width, height }: Size): boolean => isPositive(width) &
 const isValidRegionRect = (rect: Rect): boolean =>
   isPositiveSize(rect) && Number.isFinite(rect.x) && Number.isFinite(rect.y);
 const isAspect = (aspect: number | undefined): aspect is number => isPositive(aspect ?? 0);
+
+const smallestSide = ({ width, height }: Size): number =>
+  Math.max(1, Math.min(CAPTURE_REGION_MIN_POINTS, width, height));
 
 const clampPointToSize = ({ x, y }: Point, size: Size): Point => {
   const { width, height } = isPositiveSize(size) ? size : EMPTY_RECT;
@@ -71,11 +75,14 @@ export function presetRegion(preset: CaptureRegionPreset, size: Size): Rect {
   return aspect ? fitAspectRect(size, aspect) : wholeOf(size);
 }
 
-/** Gives the rectangle the preset's shape around its own centre, never larger than it was. */
+/** Gives the rectangle the preset's shape around its own centre; it grows only to keep the smallest size. */
 export function applyRegionPreset(rect: Rect, preset: CaptureRegionPreset, size: Size): Rect {
   const aspect = presetAspect(preset);
   if (!aspect || !isPositiveSize(size) || !isValidRegionRect(rect)) return presetRegion(preset, size);
-  const wished = Math.min(rect.width, rect.height * aspect);
+  const wished = Math.max(
+    Math.min(rect.width, rect.height * aspect),
+    smallestSide(size) * Math.max(1, aspect),
+  );
   const fits = wished <= size.width && wished / aspect <= size.height;
   const { width, height } = fits ? { width: wished, height: wished / aspect } : fitAspectRect(size, aspect);
   const x = rect.x + (rect.width - width) / 2;
@@ -92,10 +99,10 @@ export function resizeRegion(
   handle: RegionHandle,
   pointer: Point,
   size: Size,
-  { minSize = CAPTURE_REGION_MIN_POINTS, aspect }: ShapeOptions = {},
+  { aspect }: ShapeOptions = {},
 ): Rect {
   if (!isPositiveSize(size)) return EMPTY_RECT;
-  const min = Math.max(1, Math.min(minSize, size.width, size.height));
+  const min = smallestSide(size);
   const at = clampPointToSize(pointer, size);
   const resized = isAspect(aspect)
     ? resizeWithAspect(base, handle, at, size, min, aspect)
@@ -160,13 +167,13 @@ export function drawRegion(anchor: Point, pointer: Point, size: Size, options?: 
 export function regionToFraction(rect: Rect, size: Size): Rect | undefined {
   if (!isPositiveSize(size) || !isValidRegionRect(rect)) return undefined;
   const inside = clampRectToSize(rect, size);
-  const x = clampNumber(inside.x / size.width, 0, 1);
-  const y = clampNumber(inside.y / size.height, 0, 1);
+  const x = clampNumber(inside.x / size.width, 0, 1 - MIN_FRACTION);
+  const y = clampNumber(inside.y / size.height, 0, 1 - MIN_FRACTION);
   return {
     x,
     y,
-    width: clampNumber(inside.width / size.width, 0, 1 - x),
-    height: clampNumber(inside.height / size.height, 0, 1 - y),
+    width: clampNumber(inside.width / size.width, MIN_FRACTION, 1 - x),
+    height: clampNumber(inside.height / size.height, MIN_FRACTION, 1 - y),
   };
 }
 
@@ -181,8 +188,7 @@ export function fractionToRegion(region: Rect, size: Size): Rect | undefined {
     },
     size,
   );
-  const min = Math.min(CAPTURE_REGION_MIN_POINTS, size.width, size.height);
-  return isValidRegionRect(rect) && rect.width >= min && rect.height >= min ? rect : undefined;
+  return rounded(Math.min(rect.width, rect.height)) >= smallestSide(size) ? rect : undefined;
 }
 
 const DRAWING_PRECISION = 100;
