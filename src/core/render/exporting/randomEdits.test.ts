@@ -11,6 +11,7 @@ import {
   type Box,
   CHART_GREEN,
   colorDistance,
+  fractionsOf,
   frameInForce,
   framesOf,
   type Rgb,
@@ -96,10 +97,6 @@ function randomEdit(count: number, random: () => number): EditSegment[] {
 const CAMERA: Box = { x: 0, y: 28, width: 96, height: 48 };
 const REGION: Box = { x: 96, y: 28, width: 96, height: 48 };
 const BORDER = 8;
-const fractions = ({ x, y, width, height }: Box) => ({
-  ...{ x: x / TIMED.width, y: y / TIMED.height },
-  ...{ width: width / TIMED.width, height: height / TIMED.height },
-});
 const COLORS: Rgb[] = [
   [255, 69, 58],
   [50, 215, 75],
@@ -138,16 +135,16 @@ test.each(seeded)(
     const webcam = {
       ...range(),
       endSeconds: SECONDS,
-      placement: { frame: fractions(CAMERA), cornerRadius: 0 },
+      placement: { frame: fractionsOf(CAMERA), cornerRadius: 0 },
     };
     const region: StoredElement = {
       ...{ id: "region", trackId: "overlay-1", kind: "region", ...range() },
-      ...{ source: { x: 0, y: 0, width: 1, height: 0.25 }, frame: fractions(REGION) },
+      ...{ source: { x: 0, y: 0, width: 1, height: 0.25 }, frame: fractionsOf(REGION) },
       style: { cornerRadius: 0, shadow: false, borderColor: css(borderColor), borderWidth: 0 },
     };
     const frameOnly: StoredElement = {
       ...region,
-      frame: fractions({ x: 160, y: 80, width: 32, height: 16 }),
+      frame: fractionsOf({ x: 160, y: 80, width: 32, height: 16 }),
       style: { ...region.style, borderWidth: BORDER / TIMED.height },
     };
     // Letters in the colour of their box make a plain patch of it.

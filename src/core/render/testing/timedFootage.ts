@@ -107,6 +107,11 @@ export interface Box {
   height: number;
 }
 
+export const fractionsOf = ({ x, y, width, height }: Box) => ({
+  ...{ x: x / TIMED.width, y: y / TIMED.height },
+  ...{ width: width / TIMED.width, height: height / TIMED.height },
+});
+
 export interface Frame {
   colorAt(x: number, y: number): Rgb;
   /** The number of the timed frame that is drawn into the box. */
