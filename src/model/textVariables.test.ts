@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import type { MergePart } from "./clip.ts";
 import {
   type ClipFacts,
   formatAmount,
@@ -32,6 +33,14 @@ test.each([
   ["{{side}} {foo} { pnl } {p1}", 0, "{Long} {foo} { pnl } {p1}"],
 ])("%s at %s s reads %s", (content, at, text) => {
   expect(resolveTextTemplate(content, clip, at)).toBe(text);
+});
+
+test("in a merged clip the time counts from the entry of the trade that is shown", () => {
+  const parts = [{ offsetSeconds: 0 }, { offsetSeconds: 40 }] as MergePart[];
+  const markers = [...clip.markers!, { ...clip.markers![0]!, offsetSeconds: 45 }];
+  const merged: ClipFacts = { markers, merge: { mergedAt: "", parts, join: "copy" } };
+  const readings = [39, 42, 52].map((at) => resolveTextTemplate("{elapsed}", merged, at));
+  expect(readings).toEqual(["0:29", "0:00", "0:07"]);
 });
 
 test("a caption is drawn anew only where its text can change", () => {

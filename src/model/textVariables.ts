@@ -13,7 +13,16 @@ export const TIME_VARYING_TEXT_VARIABLES: ReadonlySet<string> = new Set(["upnl",
 export type ClipFacts = Partial<
   Pick<
     ClipRecord,
-    "symbol" | "side" | "quantity" | "pnl" | "pnlUnit" | "pnlTimeline" | "takeProfit" | "stopLoss" | "markers"
+    | "symbol"
+    | "side"
+    | "quantity"
+    | "pnl"
+    | "pnlUnit"
+    | "pnlTimeline"
+    | "takeProfit"
+    | "stopLoss"
+    | "markers"
+    | "merge"
   >
 >;
 
@@ -63,7 +72,7 @@ export function resolveVariable(name: string, clip: ClipFacts | undefined, sourc
     case "sl":
       return formatNumberPlain(clip.stopLoss?.value);
     case "elapsed":
-      return formatShortTimecode(elapsedAt(clip, sourceSeconds)?.seconds);
+      return formatShortTimecode(roundSeconds(sourceSeconds - (entrySeconds(clip, sourceSeconds) ?? 0)));
     default:
       return EM_DASH;
   }
@@ -82,18 +91,13 @@ export function unrealizedPnlAt(clip: ClipFacts, sourceSeconds: number): PnlSamp
   return inForce;
 }
 
-function elapsedAt(
-  clip: ClipFacts,
-  sourceSeconds: number,
-): { seconds: number; basis: "entry" | "recording-start" } | undefined {
-  if (!Number.isFinite(sourceSeconds)) return undefined;
-  const entry = clip.markers?.find(
+/** The entry of the trade that a moment of the recording shows: each part of a merged clip has its own. */
+export function entrySeconds({ markers = [], merge }: ClipFacts, sourceSeconds: number): number | undefined {
+  const partStart = merge?.parts.findLast((part) => part.offsetSeconds <= sourceSeconds)?.offsetSeconds ?? 0;
+  const entries = markers.filter(
     ({ type, offsetSeconds }) => type === "entry" && Number.isFinite(offsetSeconds),
   );
-  return {
-    seconds: Math.max(0, roundSeconds(sourceSeconds - (entry?.offsetSeconds ?? 0))),
-    basis: entry ? "entry" : "recording-start",
-  };
+  return (entries.find(({ offsetSeconds }) => offsetSeconds >= partStart) ?? entries[0])?.offsetSeconds;
 }
 
 /** The moments between two source seconds at which a caption can read differently. */

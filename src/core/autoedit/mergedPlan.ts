@@ -2,7 +2,7 @@ import type { AutoEditOptions, AutoEditResult } from "#contract/desktopApi.ts";
 import type { ClipRecord, MergePart } from "#model/clip.ts";
 import { buildMediaTimeline } from "#model/editing/mediaTimeline.ts";
 import { formatMergeDuration } from "#model/editing/mergeRules.ts";
-import { roundSeconds } from "#model/editing/outputTime.ts";
+import { planOutputSeconds, roundSeconds } from "#model/editing/outputTime.ts";
 import { type BarsQuery, barsWindow, type MarketBar } from "./barsCache.ts";
 import type { AutoEditInput } from "./planner.ts";
 import { resolveTradeLevels } from "./tradeLevels.ts";
@@ -105,9 +105,7 @@ export function combinePartPlans(
     };
   });
   const segments = placed.flatMap((part) => part.segments);
-  const estimated = roundSeconds(
-    segments.reduce((sum, { start, end, speed }) => sum + (end - start) / speed, 0),
-  );
+  const estimated = roundSeconds(planOutputSeconds(segments));
   const overBudget = results.flatMap(({ planned }) => planned.overBudgetSeconds ?? []);
   return {
     plan: { sourceDurationSeconds: clip.durationSeconds, estimatedDurationSeconds: estimated, segments },

@@ -1,7 +1,7 @@
 import type { AutoEditNote, AutoEditOptions, AutoEditResult } from "#contract/desktopApi.ts";
 import type { ClipEditSegmentKind, EditSegment } from "#model/editing/editSegments.ts";
 import type { MediaTimeline } from "#model/editing/mediaTimeline.ts";
-import { roundSeconds } from "#model/editing/outputTime.ts";
+import { planOutputSeconds, roundSeconds } from "#model/editing/outputTime.ts";
 import { type AutoEditSignal, buildSignal, gridLength, type SignalInput } from "./signal.ts";
 import {
   MIN_SEGMENT_OUTPUT_SECONDS,
@@ -59,10 +59,7 @@ export function planAutoEdit(input: AutoEditInput): AutoEditResult {
   const outcome = solveWithCuts(runs, duration, options.targetSeconds, options.maxSpeed, signal, reserve);
 
   const segments = withGapCuts(assemble(outcome.runs, outcome.solved, duration), gaps, duration);
-  const estimated = segments.reduce(
-    (sum, { start, end, speed }) => sum + Math.max(0, end - start) / speed,
-    0,
-  );
+  const estimated = planOutputSeconds(segments);
   const cuts = mergeCuts(outcome.cuts);
   const strained = cells > 0 && (outcome.squeezed || !outcome.fits);
   return {

@@ -1,19 +1,14 @@
-import type {
-  ClipMarker,
-  ClipRecord,
-  ClipUserEdit,
-  MergePart,
-  StoredElement,
-  TextOverlay,
-} from "#model/clip.ts";
+import type { ClipMarker, ClipRecord, ClipUserEdit, MergePart, StoredElement } from "#model/clip.ts";
+import { overlayOfCaption } from "#model/editing/captionOverlay.ts";
 import {
   type EditMode,
   type EditPlan,
   type EditSegment,
+  MAX_AUTOMATIC_SPEED,
   validateEditSegments,
 } from "#model/editing/editSegments.ts";
 import { mergePartsOf, partCountOf } from "#model/editing/mergeRules.ts";
-import { roundSeconds } from "#model/editing/outputTime.ts";
+import { planOutputSeconds, roundSeconds } from "#model/editing/outputTime.ts";
 import type { Rect } from "#model/geometry.ts";
 import {
   isTextVariable,
@@ -54,7 +49,6 @@ type Placed = { start: number; end: number };
 /** Anything this short or shorter is dropped. */
 const EPSILON = 1e-6;
 const REGION_EPSILON = 0.001;
-const MAX_AUTOMATIC_SPEED = 12;
 const NEEDS_PARTS = "A merge needs at least two clips";
 
 const shortfallTolerance = (totalSeconds: number) => Math.max(0.5, totalSeconds * 0.01);
@@ -216,9 +210,7 @@ function concatenatePlans(
   validateEditSegments(segments, joinedDuration, mode);
   return {
     sourceDurationSeconds: joinedDuration,
-    estimatedDurationSeconds: roundSeconds(
-      sum(segments.map(({ start, end, speed }) => (end - start) / speed)),
-    ),
+    estimatedDurationSeconds: roundSeconds(planOutputSeconds(segments)),
     segments,
   };
 }
@@ -244,7 +236,9 @@ function carryEdits(units: readonly Unit[]): Pick<ClipUserEdit, "tracks" | "elem
       });
     }
   }
-  const overlays = elements.flatMap((element) => (element.kind === "text" ? [overlayOf(element)] : []));
+  const overlays = elements.flatMap((element) =>
+    element.kind === "text" ? [overlayOfCaption(element)] : [],
+  );
   overlays.sort((a, b) => a.startSeconds - b.startSeconds || a.endSeconds - b.endSeconds);
   return { overlays, tracks, elements };
 }
@@ -256,24 +250,6 @@ function bakeStaticVariables(content: string, part: MergePart): string {
     const isStatic = isTextVariable(variable) && !TIME_VARYING_TEXT_VARIABLES.has(variable);
     return isStatic ? resolveVariable(variable, part, 0) : match;
   });
-}
-
-function overlayOf(element: Extract<StoredElement, { kind: "text" }>): TextOverlay {
-  const { id, content, startSeconds, endSeconds, position, style } = element;
-  return {
-    id,
-    text: content,
-    startSeconds,
-    endSeconds,
-    position: yToPosition(position.y),
-    ...position,
-    ...style,
-  };
-}
-
-function yToPosition(y: number): TextOverlay["position"] {
-  if (y <= 0.34) return "top";
-  return y < 0.66 ? "center" : "bottom";
 }
 
 const isInside = ({ duration }: Unit, seconds: number) => seconds >= 0 && seconds < duration;

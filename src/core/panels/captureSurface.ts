@@ -1,5 +1,6 @@
 import type { CaptureSource } from "#contract/capture.ts";
 import type { Bounds, Display } from "#desktop/shell.ts";
+import { holds } from "./panelWindow.ts";
 
 /** The part of the screen that a source covers, in points. */
 export interface CaptureSurface {
@@ -23,19 +24,11 @@ function surfaceForSource(source: Placed, displays: ScreenDisplay[]): CaptureSur
   });
   if (matched && source.kind === "screen") return whole(matched);
   if (!isUsable(source.bounds)) return matched && whole(matched);
-  const host = matched ?? displays.find(({ bounds }) => holdsCentre(bounds, source.bounds));
+  const host = matched ?? displays.find(({ bounds }) => holds(bounds, centreOf(source.bounds)));
   return { bounds: { ...source.bounds }, scaleFactor: host?.scaleFactor, displayId: host?.id };
 }
 
-function holdsCentre(display: Bounds, { x, y, width, height }: Bounds): boolean {
-  const [centreX, centreY] = [x + width / 2, y + height / 2];
-  return (
-    centreX >= display.x &&
-    centreX <= display.x + display.width &&
-    centreY >= display.y &&
-    centreY <= display.y + display.height
-  );
-}
+const centreOf = ({ x, y, width, height }: Bounds) => ({ x: x + width / 2, y: y + height / 2 });
 
 /** The helper of Windows tells bounds in physical pixels, and its display numbers are its own. */
 export function surfaceForNativeSource(

@@ -37,7 +37,7 @@ export interface EditPlan {
 export type EditMode = "automatic" | "user";
 
 const MIN_AUTOMATIC_SPEED = 1;
-const MAX_AUTOMATIC_SPEED = 12;
+export const MAX_AUTOMATIC_SPEED = 12;
 const EPSILON = 1e-9;
 
 export const isFiniteSeconds = (value: unknown): value is number =>

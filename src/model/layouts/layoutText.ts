@@ -2,6 +2,7 @@ import { parseCssColor, type RgbaColor, WHITE } from "../colors.ts";
 import {
   type ClipFacts,
   EM_DASH,
+  entrySeconds,
   formatAmount,
   formatElapsed,
   formatQuantity,
@@ -50,7 +51,7 @@ export function layoutValueAt(
       return sample && formatAmount(sample.pnl, sample.unit ?? clip.pnlUnit, { signed: true });
     }
     case "elapsed": {
-      const entry = entrySeconds(clip);
+      const entry = entrySeconds(clip, sourceSeconds);
       if (entry === undefined) return EM_DASH;
       const elapsed = sourceSeconds - entry + EPSILON;
       return elapsed < 0 ? undefined : formatElapsed(elapsed);
@@ -61,11 +62,6 @@ export function layoutValueAt(
     case "webcam":
       return undefined;
   }
-}
-
-export function entrySeconds({ markers }: ClipFacts): number | undefined {
-  const seconds = markers?.find(({ type }) => type === "entry")?.offsetSeconds;
-  return Number.isFinite(seconds) ? seconds : undefined;
 }
 
 export const LAYOUT_FONT = "Helvetica";

@@ -2,13 +2,8 @@ import type { ClipRecord } from "#model/clip.ts";
 import { mapOutputToSourceSeconds, segmentOutputSeconds } from "#model/editing/outputTime.ts";
 import type { Size } from "#model/geometry.ts";
 import type { LayoutElement, LayoutElementKind } from "#model/layouts/layout.ts";
-import {
-  entrySeconds,
-  LAYOUT_FONT,
-  LAYOUT_LINE_HEIGHT,
-  layoutTextAt,
-  layoutTextLook,
-} from "#model/layouts/layoutText.ts";
+import { LAYOUT_FONT, LAYOUT_LINE_HEIGHT, layoutTextAt, layoutTextLook } from "#model/layouts/layoutText.ts";
+import { entrySeconds } from "#model/textVariables.ts";
 import type { PlayedStretch } from "../playing/pieces.ts";
 import type { SubtitleCue, SubtitleText } from "./subtitleDocument.ts";
 
@@ -108,7 +103,7 @@ const ELAPSED_SAMPLE_SECONDS = 0.2;
 /** The time since the entry, in whole seconds of the recording. */
 function elapsedCues(element: LayoutElement, context: LayoutTextContext): SubtitleCue[] {
   const { clip, segments, outputSeconds, warnings } = context;
-  if (entrySeconds(clip) === undefined) {
+  if (entrySeconds(clip, 0) === undefined) {
     warnings.push(
       "This clip has no entry marker, so the elapsed element renders an em dash instead of a made-up start time.",
     );

@@ -1,6 +1,6 @@
 import { chmod, copyFile, readdir, readFile, rm, stat, writeFile } from "node:fs/promises";
 import { describe, expect, test } from "vitest";
-import type { ClipTemplate, StoredElement } from "#model/clip.ts";
+import type { ClipRecord, ClipTemplate, StoredElement } from "#model/clip.ts";
 import {
   CLOSE,
   greysAt,
@@ -63,6 +63,16 @@ describe("an export shows the right moments", () => {
     expect(await sourceSecondAt(outputPath, 0.5)).toBeCloseTo(3.5, CLOSE);
     await expect(service().renderClip(clip, "clean", rawPath)).rejects.toThrow("must not overwrite");
     expect(await readFile(rawPath)).toEqual(before);
+  });
+
+  test("of a merged clip leaves the still of the trade that it is named after", async () => {
+    const exported = (clip: ClipRecord, folder: string) =>
+      service().renderClip(clip, "clean", at(folder, "same-name.mp4"));
+    const merge = { mergedAt: "", parts: [], join: "copy" as const };
+    const trade = await exported(testClip(footage, [played(0, 1)], {}, TINY), "trade");
+    const merged = await exported(testClip(footage, [played(5, 6)], { merge }, TINY), "merged");
+    expect(await sourceSecondAt(trade.thumbnailPath!, 0)).toBeCloseTo(0.5, CLOSE);
+    expect(await sourceSecondAt(merged.thumbnailPath!, 0)).toBeCloseTo(5.5, CLOSE);
   });
 
   test("of the framed region at its own size", async () => {

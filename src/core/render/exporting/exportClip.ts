@@ -111,7 +111,7 @@ export async function exportClip(
 
     const { still, verified } = value;
     const thumbnailPath =
-      still && (await keepThumbnail(runtime, still, resolvedOutputPath).catch(() => undefined));
+      still && (await keepThumbnail(runtime, clip, still, resolvedOutputPath).catch(() => undefined));
     return {
       outputPath: resolvedOutputPath,
       estimatedDurationSeconds: plan.estimatedDurationSeconds,

@@ -2,6 +2,7 @@ import { rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { ClipRecord } from "#model/clip.ts";
 import type { EditPlan } from "#model/editing/editSegments.ts";
+import { planOutputSeconds } from "#model/editing/outputTime.ts";
 import { hasPicture, measureMedia, measureVideo, type Video } from "../playing/media.ts";
 import {
   BYTE_LIST_EXTENSION,
@@ -126,7 +127,6 @@ export async function probeClipSource(runtime: RenderRuntime, clip: ClipRecord):
 }
 
 const SHORTEST_SEGMENT_SECONDS = 0.01;
-const SLOWEST_SPEED = 0.01;
 
 /** The part of a plan for which footage was kept; it may be empty. */
 export function clampPlanToMedia(plan: EditPlan, mediaSeconds: number): EditPlan {
@@ -136,10 +136,7 @@ export function clampPlanToMedia(plan: EditPlan, mediaSeconds: number): EditPlan
     .filter((segment) => segment.end - segment.start > SHORTEST_SEGMENT_SECONDS);
   return {
     sourceDurationSeconds: Math.min(plan.sourceDurationSeconds, mediaSeconds),
-    estimatedDurationSeconds: segments.reduce(
-      (sum, { start, end, speed }) => sum + (end - start) / Math.max(SLOWEST_SPEED, speed),
-      0,
-    ),
+    estimatedDurationSeconds: planOutputSeconds(segments),
     segments,
   };
 }

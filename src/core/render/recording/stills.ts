@@ -43,11 +43,13 @@ export function writeStillAt(
 /** Makes a still the thumbnail of a finished export. */
 export async function keepThumbnail(
   { thumbnailRoot }: RenderRuntime,
+  { id, merge }: ClipRecord,
   stillPath: string,
   exportPath: string,
 ): Promise<string> {
-  const path = join(thumbnailRoot, `${basename(exportPath).replace(/\.mp4$/i, "")}.jpg`);
-  assertJpegPath(path);
+  // A merged clip's export is named like that of its last trade, and all stills share one folder.
+  const ending = merge ? `-${digestOf(id)}.jpg` : ".jpg";
+  const path = join(thumbnailRoot, basename(exportPath).replace(/\.mp4$/i, ending));
   await placeWhenComplete(path, (staging) => copyFile(stillPath, staging));
   return path;
 }

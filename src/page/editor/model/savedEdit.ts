@@ -1,4 +1,5 @@
 import type { ClipRecord, ClipUserEdit, TextOverlay } from "#model/clip.ts";
+import { overlayOfCaption } from "#model/editing/captionOverlay.ts";
 import { cameraLane } from "./camera.ts";
 import {
   cameraElement,
@@ -91,16 +92,6 @@ export function toUserEdit(
     updatedAt,
   };
 }
-
-const overlayOfCaption = (caption: TextElement): TextOverlay => ({
-  id: caption.id,
-  text: caption.content,
-  startSeconds: caption.startSeconds,
-  endSeconds: caption.endSeconds,
-  position: caption.position.y <= 0.34 ? "top" : caption.position.y >= 0.66 ? "bottom" : "center",
-  ...caption.position,
-  ...caption.style,
-});
 
 /**
  * Carries a document over to a newer record of its clip. A clip opened right after its trade has a provisional
