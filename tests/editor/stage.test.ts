@@ -92,7 +92,7 @@ function richEdit(edited: ClipRecord) {
         height: 0.2,
       }),
     ...caption("{symbol} {pnl}", 0.95, 0.9),
-    ...caption("{upnl}", 0.7, 0.08),
+    ...caption("To {upnl}", 0.7, 0),
   ];
   return toUserEdit(
     operations.reduce((state, operation) => operation(state).state, createEditorState(edited)),

@@ -16,17 +16,20 @@ let ruler: OffscreenCanvasRenderingContext2D | undefined;
 
 /**
  * The styles that make a caption look as the export draws it. A steady line is centred by its ink, and its bold is a
- * stroke around the regular face; any other text is set in lines. Both have a quarter of their size as a margin.
+ * stroke around the regular face; any other text is set in lines. Both have a quarter of their size as a margin,
+ * which only the second keeps from the frame's edge.
  */
 export function captionLook(
   text: string,
   { content, style }: Pick<TextElement, "content" | "style">,
-): { box: CSSProperties; ink: CSSProperties } {
+): { box: CSSProperties; ink: CSSProperties; edgeRoom: string } {
   const { color, backgroundColor, fontWeight } = style;
   const fontFamily = fontStack(style.fontFamily);
   const box = { color, backgroundColor, boxShadow: `0 0 0 0.25em ${backgroundColor}`, fontFamily };
-  if (hasTimeVaryingVariable(content) || SUBTITLES_ONLY.test(text))
-    return { box, ink: { fontWeight, lineHeight: "normal" } };
+  if (hasTimeVaryingVariable(content) || SUBTITLES_ONLY.test(text)) {
+    const edgeRoom = backgroundColor === "transparent" ? "0px" : "0.25em";
+    return { box, ink: { fontWeight, fontKerning: "none", lineHeight: "normal" }, edgeRoom };
+  }
 
   ruler ??= new OffscreenCanvas(1, 1).getContext("2d")!;
   ruler.font = `${MEASURED_PX}px ${fontFamily}`;
@@ -40,5 +43,6 @@ export function captionLook(
       translate: `0 ${offCentre / MEASURED_PX}em`,
       WebkitTextStrokeWidth: fontWeight === "bold" ? "0.04em" : undefined,
     },
+    edgeRoom: "0px",
   };
 }

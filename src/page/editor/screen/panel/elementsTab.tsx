@@ -85,7 +85,7 @@ function ElementList() {
           </ul>
           <p className="ce-note">
             {keyWords(
-              "On the player and in the timeline, ⌥ and the arrows move the element that has the focus; with ⇧ they resize it.",
+              "⌥ and the arrows move a focused box or bar; with ⇧ they resize it.",
             )}
           </p>
         </>

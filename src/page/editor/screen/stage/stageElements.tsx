@@ -102,7 +102,7 @@ const Caption = memo(function Caption({ caption }: { caption: TextElement }) {
   const { id, position, style } = caption;
   const { selected, onSelect, onCommit } = useHandling(id);
   const text = useCaptionText(caption) ?? "";
-  const { box, ink } = useMemo(() => captionLook(text, caption), [text, caption]);
+  const { box, ink, edgeRoom } = useMemo(() => captionLook(text, caption), [text, caption]);
 
   const moveBy = ({ x, y }: TextElement["position"]) =>
     editor.document.live((state) => setElementPosition(state, id, position.x + x, position.y + y));
@@ -115,7 +115,7 @@ const Caption = memo(function Caption({ caption }: { caption: TextElement }) {
       onEnd: onCommit,
     });
   };
-  const heldInside = (at: number, unit: string) => `clamp(0px, ${at * 100}${unit} - 50%, 100${unit} - 100%)`;
+  const heldInside = (at: number, unit: string) => `clamp(${edgeRoom}, ${at * 100}${unit} - 50%, 100${unit} - 100% - ${edgeRoom})`;
   return (
     <button
       type="button"

@@ -48,8 +48,8 @@ export const ElementBar = memo(function ElementBar({ element }: { element: Edito
       style={{
         left: `min(${first.startPercent}%, 100% - 8px)`,
         width: `${Math.max(width, NARROWEST_PERCENT)}%`,
-        // A short bar lies over a long one on its row, so that both can be reached.
-        zIndex: 101 - Math.round(width),
+        // A short bar lies over a long one on its row, so that both can be reached; of equals, the selected.
+        zIndex: 2 * (101 - Math.round(width)) + Number(selected),
       }}
       onPointerDown={drag("body")}
       onKeyDown={(event) =>
