@@ -49,7 +49,7 @@ export function ClipTickerPicker({ clip }: { clip: ClipRecord }) {
     setQuery("");
   };
   return (
-    <>
+    <div className="ce-ticker-picker">
       <Popover
         label="Change ticker"
         className="ce-ticker"
@@ -72,14 +72,13 @@ export function ClipTickerPicker({ clip }: { clip: ClipRecord }) {
       {hint && (
         <span
           role="status"
-          title={hint.text}
-          className={classes("ce-status", hint.warns && "ce-status--warning")}
+          className={classes("ce-status ce-ticker-hint", hint.warns && "ce-status--warning")}
         >
           {hint.warns ? <TriangleAlert /> : <Check />}
-          <span className="vl-truncate">{hint.text}</span>
+          {hint.text}
         </span>
       )}
-    </>
+    </div>
   );
 }
 

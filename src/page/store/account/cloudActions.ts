@@ -54,7 +54,8 @@ export const cloudActions: AccountActions<
     set({ consentSubmitting: false, consentPrompt: null });
     const message = refusalOf(result, "Velmora could not turn on cloud sync.");
     if (message !== undefined) set({ consentOutcome: { ...prompt, message } });
-    else if (prompt?.clipId && get().section?.cloud.sync_enabled) get().openUploadPrompt(prompt.clipId);
+    else if (prompt?.clipId && get().section?.cloud.sync_enabled)
+      get().openUploadPrompt(prompt.clipId, prompt.template);
     return outcomeOf(message);
   },
 

@@ -35,7 +35,7 @@ export interface OwnedFields {
   epoch: number;
   cloudClips: Record<string, CloudClipView>;
   /** The consent dialog is open; `clipId` names the clip whose upload asked for it. */
-  consentPrompt: { clipId?: string } | null;
+  consentPrompt: { clipId?: string; template?: ClipTemplate } | null;
   /** The refusal of the last consent, kept until a screen has shown it. */
   consentOutcome: { clipId?: string; message: string } | null;
   uploadPrompt: { clipId: string; template?: ClipTemplate } | null;
@@ -84,7 +84,7 @@ export interface AccountStoreState extends OwnedFields {
   /** Fails with a sentence for the picker, and leaves the store alone. */
   searchTickers(query: FieldsOf<"tickers.search">): Promise<Ticker[]>;
   refreshCloudList(): Promise<void>;
-  openCloudConsent(prompt?: { clipId?: string }): void;
+  openCloudConsent(prompt?: { clipId?: string; template?: ClipTemplate }): void;
   closeCloudConsent(): void;
   enableCloudSync(choice: ConsentChoice): Promise<Outcome>;
   updateCloudPreferences(patch: FieldsOf<"account.cloud.preferences">): Promise<void>;

@@ -10,7 +10,8 @@ import { askForAccess, useUploadButton } from "./sharing.ts";
 
 /** The upload button, and once the clip has a cloud project, whether that holds this edit. Lives for one account. */
 export function EditorCloudSync() {
-  const { document, screen } = useEditor();
+  const editor = useEditor();
+  const { document, screen } = editor;
   const clip = useClip();
   const upload = useUploadButton();
   const [status, setStatus] = useProjectStatus(upload.label);
@@ -19,7 +20,7 @@ export function EditorCloudSync() {
   const label = view.label ?? (upload.label === "Upload to cloud" ? "Sync" : upload.label);
 
   const startUpload = async () => {
-    if (upload.action !== "upload") return askForAccess(upload.action, clip.id);
+    if (upload.action !== "upload") return askForAccess(editor, upload.action);
     document.notify(undefined);
     if (await document.flushSave())
       useAccountStore.getState().openUploadPrompt(clip.id, screen.getState().template);
@@ -49,7 +50,7 @@ export function EditorCloudSync() {
         disabled={upload.disabled}
         onClick={startUpload}
       >
-        {label}
+        <span className="vl-truncate">{label}</span>
       </Button>
     );
   }
@@ -67,7 +68,7 @@ export function EditorCloudSync() {
           busy={view.busy}
           hint={view.warning ? "Edited changes are not saved to cloud" : "View cloud sync status"}
         >
-          {label}
+          <span className="vl-truncate">{label}</span>
           {view.warning && (
             <TriangleAlert className="ce-warning" role="img" aria-label="Edited changes not saved to cloud" />
           )}

@@ -120,7 +120,9 @@ function ExportButton() {
       disabled={!hasMedia(clip)}
       onClick={startExport}
     >
-      {exporting ? renderProgressPresentation(stage, ratio).label : "Export"}
+      <span className="vl-truncate">
+        {exporting ? renderProgressPresentation(stage, ratio).label : "Export"}
+      </span>
     </Button>
   );
 }

@@ -66,9 +66,9 @@ export function PostControls() {
         disabledReason={post.action === "blocked" ? post.notice : undefined}
         busy={busy || phase !== "idle"}
         disabled={exporting || checking || (post.disabled && !post.notice)}
-        onClick={() => (post.action === "post" ? runPost() : askForAccess(post.action, clipId))}
+        onClick={() => (post.action === "post" ? runPost() : askForAccess(editor, post.action))}
       >
-        {busy ? "Removing…" : checking ? "Checking post…" : post.label}
+        <span className="vl-truncate">{busy ? "Removing…" : checking ? "Checking post…" : post.label}</span>
       </Button>
     );
   }

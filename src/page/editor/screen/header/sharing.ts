@@ -2,6 +2,7 @@ import { type UploadButtonModel, uploadButtonModel } from "../../../logic/postin
 import { openSettingsTab } from "../../../settings/settingsTabs.ts";
 import { activeAccountId, useAccountStore, useVelmoraStore } from "../../../store/index.ts";
 import { useClip } from "../context.ts";
+import type { Editor } from "../editor.ts";
 
 /** What the controls that export, upload and post the clip have in common. */
 
@@ -20,8 +21,12 @@ export function useUploadButton(): UploadButtonModel {
 }
 
 /** Leads to what has to come before a clip can leave this computer. */
-export function askForAccess(action: string, clipId: string): void {
-  if (action === "consent") useAccountStore.getState().openCloudConsent({ clipId });
+export async function askForAccess({ document, screen }: Editor, action: string): Promise<void> {
+  // Consent leads straight on to an upload, which has to be of what the stage shows.
+  if (action === "consent" && (await document.flushSave()))
+    useAccountStore
+      .getState()
+      .openCloudConsent({ clipId: document.clip.id, template: screen.getState().template });
   if (action !== "sign-in") return;
   openSettingsTab("account");
   useVelmoraStore.getState().setView("settings");

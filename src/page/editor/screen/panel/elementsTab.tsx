@@ -84,9 +84,7 @@ function ElementList() {
             ))}
           </ul>
           <p className="ce-note">
-            {keyWords(
-              "⌥ and the arrows move a focused box or bar; with ⇧ they resize it.",
-            )}
+            {keyWords("⌥ and the arrows move a focused box or bar; with ⇧ they resize it.")}
           </p>
         </>
       ) : (

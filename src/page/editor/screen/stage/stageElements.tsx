@@ -115,7 +115,8 @@ const Caption = memo(function Caption({ caption }: { caption: TextElement }) {
       onEnd: onCommit,
     });
   };
-  const heldInside = (at: number, unit: string) => `clamp(${edgeRoom}, ${at * 100}${unit} - 50%, 100${unit} - 100% - ${edgeRoom})`;
+  const heldInside = (at: number, unit: string) =>
+    `clamp(${edgeRoom}, ${at * 100}${unit} - 50%, 100${unit} - 100% - ${edgeRoom})`;
   return (
     <button
       type="button"
