@@ -15,6 +15,7 @@ import {
 import { skipGuides } from "../driver/guides.ts";
 import { accessibilityFaults, type DrivenWindow } from "../driver/index.ts";
 import { OnlineComputer } from "../driver/onlineComputer.ts";
+import { ask } from "../driver/simulatedChart.ts";
 
 let service: Service;
 let computer: OnlineComputer;
@@ -106,4 +107,19 @@ test("an edit after the upload is shown as not synced until it is saved to the c
   await click("Save edited changes");
   await page.locate({ role: "button", name: "Synced" }, 90_000);
   expect(inCloud()!.project!.recipe).toMatchObject({ clip: { userEdit: { segments: [segment(3, 4)] } } });
+});
+
+test("a ticker that is slow to reach the cloud brings back no older edit, and a long one fits the header", async () => {
+  const correction = service.faults.hold("PATCH /v1/clips/:clipId");
+  const renamed = ask(page, "setClipSymbol", clip.id, "NASDAQ:A-VERY-LONG-TICKER");
+  await correction.reached;
+  await page.press("Control+z");
+  const edit = await savedEdit(page, clip);
+  correction.release();
+  expect((await renamed).clip.userEdit).toEqual(edit);
+  const overflowing = () =>
+    [...document.querySelectorAll(".ce-header-row, .ce-header-row > .ce-status")].filter(
+      ({ scrollWidth, clientWidth }) => scrollWidth > clientWidth,
+    ).length;
+  expect(await page.evaluate(overflowing)).toBe(0);
 });

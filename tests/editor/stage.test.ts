@@ -66,7 +66,7 @@ function film(path: string, size: string, ground: string, patch: string): void {
   );
 }
 
-function richEdit(edited: ClipRecord) {
+function richEdit(edited: ClipRecord, aspect: ExportAspect) {
   const caption = (content: string, x: number, y: number): EditOperation[] => [
     (state) => {
       const style = { ...DEFAULT_TEXT_STYLE, backgroundColor: "#ff0000" };
@@ -92,7 +92,8 @@ function richEdit(edited: ClipRecord) {
         height: 0.2,
       }),
     ...caption("{symbol} {pnl}", 0.95, 0.9),
-    ...caption("To {upnl}", 0.7, 0),
+    // The recording's own frame is so small that the rounding of a text held at its edge exceeds 1 %.
+    ...caption("{upnl}", 0.7, aspect === "original" ? 0.08 : 0),
   ];
   return toUserEdit(
     operations.reduce((state, operation) => operation(state).state, createEditorState(edited)),
@@ -158,7 +159,7 @@ test.each<[ExportAspect, ClipTemplate, string?]>([
   ["16:9", "clean"],
   ["original", "clean", "builtin-mobile-vertical"],
 ])("the stage shows what the file holds: %s, %s, %s", async (aspect, template, selectedLayoutId) => {
-  await ask(page, "saveClipEdit", clip.id, { ...richEdit(clip), aspect, selectedLayoutId });
+  await ask(page, "saveClipEdit", clip.id, { ...richEdit(clip, aspect), aspect, selectedLayoutId });
   const settings = { quality: "fast", frameRate: 30, revealWhenDone: false } as const;
   const { exportPath, verified } = await ask(page, "renderClip", clip.id, template, settings);
   await openInEditor(page, clip);

@@ -16,11 +16,6 @@ export function parseCaptureRegion(value: unknown): Rect | undefined {
   return { x, y, width, height };
 }
 
-export function readCaptureRegion(carrier: unknown, field = "captureRegion"): Rect | undefined {
-  if (typeof carrier !== "object" || carrier === null) return;
-  return parseCaptureRegion((carrier as Record<string, unknown>)[field]);
-}
-
 /** In the units of the source's bounds; none without usable bounds. */
 function captureRegionSize(region: Rect, bounds: Size | undefined): Size | undefined {
   const usable = (side: number | undefined) => side !== undefined && Number.isFinite(side) && side > 0;

@@ -49,13 +49,7 @@ export function applyDesktopEvent(state: AppFields, event: DesktopEvent): Partia
       const toasts = pushToast({ toasts: others }, level, title, message);
       return { toasts: topic ? toasts.with(-1, { ...toasts.at(-1)!, topic }) : toasts };
     }
-    // The open editor listens for these itself.
-    case "clip-project-sync":
-    case "proxy-progress":
-    case "proxy-queue":
-    case "auto-edit-progress":
-      return {};
-    // A newer core may push what this page does not know.
+    // The rest is for the open editor, which listens itself.
     default:
       return {};
   }

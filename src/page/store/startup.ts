@@ -1,5 +1,5 @@
 import { CLIPS_REMOVED_NOTICE_TITLE, clipsRemovedNoticeMessage } from "#contract/removedClips.ts";
-import { readCaptureRegion } from "./captureRegion.ts";
+import { parseCaptureRegion } from "./captureRegion.ts";
 import { desktop } from "./desktop.ts";
 import { applyDesktopEvent } from "./events.ts";
 import type { ActionGroup } from "./state.ts";
@@ -27,7 +27,7 @@ export const startupActions: ActionGroup<"initialize" | "setView" | "dismissToas
           boot,
           loading: false,
           startupError: undefined,
-          captureRegion: readCaptureRegion(boot.settings),
+          captureRegion: parseCaptureRegion(boot.settings.captureRegion),
           ...(removed > 0 && {
             toasts: pushToast(
               state,

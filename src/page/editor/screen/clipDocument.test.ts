@@ -110,6 +110,15 @@ test("also when the editor was left before the footage arrived", async () => {
   expect(ClipDocument.of(core.clip)).not.toBe(document);
 });
 
+test("a merge that is opened while it is joined keeps the edits of its parts", async () => {
+  const { document, core, update } = await open({ ...PROVISIONAL, durationSeconds: 0, autoEdit: undefined });
+  document.run((state) => setAspect(state, "9:16"));
+  const userEdit = { ...autoEdit!, segments: [segment(2, 3)], overlays: [], updatedAt: "2026-01-02" };
+  update({ durationSeconds, autoEdit, rawPath, userEdit });
+  await pass(10_000);
+  expect([document.state.segments, core.saves]).toEqual([userEdit.segments, []]);
+});
+
 test("another edit in the record does not replace one that is being worked on", async () => {
   const { core, update, split } = await open();
   split(5);

@@ -205,7 +205,9 @@ export class ClipDocument {
     const untouched = !canUndo(history) && !canRedo(history) && !this.dirty;
     const { playheadOutputSeconds } = history.present;
     let followed = history;
-    if (untouched && !documentsEqual(stored, storedBefore))
+    // What was done without a plan, as to a merge being joined, could not be saved, and must not replace its parts' edits.
+    const planless = history.present.segments.length === 0;
+    if ((untouched || planless) && !documentsEqual(stored, storedBefore))
       followed = createHistory(clip.id, setPlayheadOutput(stored, playheadOutputSeconds));
     else if (recordingFacts(clip) !== recordingFacts(before))
       followed = rewriteHistory(history, (state) => followRecording(state, before, clip));

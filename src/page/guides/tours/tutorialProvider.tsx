@@ -12,8 +12,8 @@ export interface TutorialProviderProps {
   /** Whose progress counts. */
   accountId: string;
   page: TutorialId;
-  captureActive?: boolean;
-  suspended?: boolean;
+  captureActive: boolean;
+  suspended: boolean;
   children: ReactNode;
 }
 
@@ -22,19 +22,11 @@ const NO_PROGRESS: AccountProgress = {};
 
 /** Shows the guided tour of each screen until it was finished or skipped. Another account starts afresh. */
 export function TutorialProvider(props: TutorialProviderProps) {
-  return <AccountTutorial key={props.accountId || "signed-out"} {...props} />;
+  return <AccountTutorial key={props.accountId} {...props} />;
 }
 
-function AccountTutorial({
-  accountId,
-  page,
-  captureActive = false,
-  suspended = false,
-  children,
-}: TutorialProviderProps) {
-  const [older] = useState(() =>
-    accountId ? readTutorialProgress(browserStorage(), accountId) : NO_PROGRESS,
-  );
+function AccountTutorial({ accountId, page, captureActive, suspended, children }: TutorialProviderProps) {
+  const [older] = useState(() => readTutorialProgress(browserStorage(), accountId));
   const stored = useVelmoraStore((state) => state.boot?.settings.guides.tutorials[accountId] ?? NO_PROGRESS);
   const screen = useScreen(page);
   const [saving, setSaving] = useState(false);
@@ -58,13 +50,13 @@ function AccountTutorial({
   const tutorial = screen?.tutorial ?? page;
   const saved = stored[tutorial] ?? older[tutorial];
   const wanted = saved === undefined || saved.status === "active";
-  const free = accountId !== "" && !captureActive && !suspended && !screen?.otherModalOpen;
+  const free = !captureActive && !suspended && !screen?.otherModalOpen;
   const target =
     wanted && free && screen ? presentStep(TUTORIALS[tutorial], saved?.step, screen.targets) : undefined;
 
   /** Answers whether the progress was stored. A save asked for while one is under way is dropped. */
   const save = async (progress: TutorialProgress): Promise<boolean> => {
-    if (accountId === "" || saveUnderWay.current) return false;
+    if (saveUnderWay.current) return false;
     saveUnderWay.current = true;
     setSaving(true);
     setProblem(undefined);

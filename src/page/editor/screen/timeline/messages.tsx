@@ -1,4 +1,5 @@
 import { Sparkles, TriangleAlert, X } from "lucide-react";
+import { hasMedia } from "../../../store/index.ts";
 import { Button, classes, IconButton } from "../../../ui/index.ts";
 import { validatePlan } from "../../model/plan.ts";
 import { useDocument, useEdit, useEditor, useScreen, useSelectedLayout } from "../context.ts";
@@ -16,7 +17,9 @@ export function ProblemLine() {
     wantsLayout && !layout
       ? "The selected layout no longer exists. Choose another layout or Original composition from Layouts."
       : undefined;
-  const standing = validatePlan(segments, duration) ?? saveError ?? missingLayout;
+  // A merge has its plan only once it is joined; the stage says so.
+  const planned = useDocument(({ clip }) => hasMedia(clip));
+  const standing = (planned ? validatePlan(segments, duration) : undefined) ?? saveError ?? missingLayout;
   const text = standing ?? notice;
   return (
     <div role="alert" className="ce-problem">

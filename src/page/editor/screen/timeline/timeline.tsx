@@ -1,5 +1,6 @@
 import { ArrowDown, ArrowUp, Plus, X } from "lucide-react";
-import type { PointerEvent } from "react";
+import { type PointerEvent, useRef } from "react";
+import { flushSync } from "react-dom";
 import { useShallow } from "zustand/shallow";
 import { Badge, Button, IconButton } from "../../../ui/index.ts";
 import { type EditorTrack, elementRows } from "../../model/document.ts";
@@ -32,6 +33,11 @@ export function Timeline() {
     document.look(clearSelection);
     scrub(press, editor);
   };
+  const gutter = useRef<HTMLDivElement>(null);
+  const addRow = () => {
+    flushSync(() => document.run(addTrack));
+    gutter.current!.lastElementChild!.scrollIntoView({ block: "nearest" });
+  };
   return (
     <section className="ce-timeline" aria-label="Timeline" data-tool={tool}>
       <div className="ce-timeline-head">
@@ -44,7 +50,7 @@ export function Timeline() {
       </div>
       {showSource && <SourceBand />}
       <div className="ce-rows">
-        <div className="ce-gutter">
+        <div ref={gutter} className="ce-gutter">
           {tracks.map((track) => (
             <RowName key={track.id} track={track} />
           ))}
@@ -65,7 +71,7 @@ export function Timeline() {
         </div>
       </div>
       <div className="ce-rows ce-rows--foot">
-        <Button size="small" variant="ghost" icon={<Plus />} onClick={() => document.run(addTrack)}>
+        <Button size="small" variant="ghost" icon={<Plus />} onClick={addRow}>
           Row
         </Button>
         <div className="ce-ruler" data-axis onPointerDown={(press) => scrub(press, editor)}>
