@@ -75,7 +75,10 @@ export const activityEventSchema = z.looseObject({
 });
 export type ActivityEvent = z.infer<typeof activityEventSchema>;
 
-export const marketBarsSchema = z.object({
+/** A bar may lack any figure; the planner passes over those that are not finite. */
+const figure = z.number().catch(Number.NaN);
+
+export const marketBarsSchema = z.looseObject({
   symbol: z.string(),
   /** May list several contracts, parted by commas. */
   ticker: z.string(),
@@ -84,11 +87,11 @@ export const marketBarsSchema = z.object({
   bars: z.array(
     z.object({
       /** Start of the bar, epoch milliseconds. */
-      t: z.number(),
-      o: z.number(),
-      h: z.number(),
-      l: z.number(),
-      c: z.number(),
+      t: figure,
+      o: figure,
+      h: figure,
+      l: figure,
+      c: figure,
       v: z.number().optional().catch(undefined),
     }),
   ),

@@ -47,7 +47,7 @@ export type CloudRenderJob = z.infer<typeof cloudRenderJobSchema>;
 
 export const renderListSchema = z.looseObject({
   jobs: z.array(cloudRenderJobSchema),
-  settings: z.looseObject({ cloud_rendering_enabled: z.boolean() }).optional(),
+  settings: z.looseObject({ cloud_rendering_enabled: z.boolean() }).optional().catch(undefined),
 });
 export type RenderList = z.infer<typeof renderListSchema>;
 

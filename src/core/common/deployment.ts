@@ -4,7 +4,7 @@ export interface Deployment {
   siteOrigin: string;
   /** Profile pictures load from these. */
   mediaOrigins: string[];
-  /** The cloud object store: the only places that footage is sent to. */
+  /** The cloud object store: the only places that footage is sent to, or fetched from. */
   uploadOrigins: string[];
 }
 

@@ -168,3 +168,17 @@ test.each([
 ])("retry-after %s", (text, seconds) => {
   expect(parseRetryAfter(new Headers({ "retry-after": text }))).toBe(seconds);
 });
+
+test("a bar that lacks a figure costs no other bar", async () => {
+  const bars = [
+    { t: 1000, o: null, c: 2 },
+    { t: 2000, o: 2, h: 3, l: 1, c: 3, v: 7 },
+  ];
+  const body = { symbol: "ES", ticker: "ESH6", timespan: "second", kind: "futures", bars, adjusted: true };
+  service.faults.fail("GET /v1/market/bars", { status: 200, body });
+  const query = { symbol: "ES", from: "", to: "", timespan: "second" } as const;
+  expect(await api.call((client) => client.getMarketBars(query))).toEqual({
+    ...body,
+    bars: [{ t: 1000, o: Number.NaN, h: Number.NaN, l: Number.NaN, c: 2 }, bars[1]],
+  });
+});

@@ -117,6 +117,9 @@ export async function buildAccountGraph(input: AccountGraphInput) {
     siteOrigin,
     logger,
   });
+  await cloudQueues
+    .inheritSharedJournal(() => state.lastAccountId())
+    .catch((error) => logger.warn("cloud_sync_journal_unreadable", { error: describeError(error) }));
   state.attachCloud(cloudQueues);
   api.on("answered", () => cloudQueues.current.retryOverdue());
   const keychainKnown = Promise.resolve(input.keychainReady).then(() => {

@@ -1,8 +1,9 @@
-import { existsSync, mkdirSync } from "node:fs";
+import { existsSync, mkdirSync, writeFileSync } from "node:fs";
 import { setTimeout } from "node:timers/promises";
 import { expect, test, vi } from "vitest";
 import type { AccountCommand } from "#contract/account/commands.ts";
 import { silentLogger } from "#core/common/index.ts";
+import type { Account } from "#simulators/service/index.ts";
 import { accountRig } from "../testing/accountRig.ts";
 import { AccountChannel, buildAccountBootstrapSection } from "./index.ts";
 
@@ -163,4 +164,46 @@ test("every answer of the service lets the uploads go on whose wait is over", as
   const retryOverdue = vi.spyOn(cloudQueues.current, "retryOverdue");
   await send({ type: "account.profile.get" });
   expect(retryOverdue).toHaveBeenCalled();
+});
+
+test("the one journal of an earlier build goes to the account that used it last, and to no other", async () => {
+  const { rig, send, dispose } = await signedIn();
+  await send({ type: "account.logout" });
+  await dispose();
+  writeFileSync(
+    rig.file("cloud-sync-journal.json"),
+    `{"version": 1, "clips": {"a": {
+      "clip_id": "a", "state": "synced", "blocked_reason": null, "error": null, "attempts": 1,
+      "bytes_sent": 9, "bytes_total": 9, "media_tracks_included": false, "posted": true, "cloud_created": true,
+      "upload": null, "source_checksum": null, "source_uploaded": true, "thumbnail_uploaded": true,
+      "synced_fingerprint": null, "cloud_updated_at": null, "synced_at": null, "queued_at": null,
+      "updated_at": "2026-03-04T15:00:00.000Z"
+    }}}`,
+  );
+  const later = await rig.launch();
+  const listedFor = (account: Account) =>
+    later.signIn(account).then(() => later.send({ type: "account.cloud.list" }));
+  expect(await listedFor(rig.staff)).toMatchObject({ clips: [] });
+  expect(await listedFor(rig.trader)).toMatchObject({
+    clips: [{ clip_id: "a", state: "synced", posted: true }],
+  });
+});
+
+test("posted clips are listed with no more than the service must say of them", async () => {
+  const { rig, send } = await signedIn();
+  const at = "2026-03-04T15:00:00Z";
+  const clip = {
+    id: "c1",
+    handle: "ada",
+    display_name: null,
+    direction: "long",
+    captured_at: at,
+    video_url: "https://v.example/1",
+    posted_at: at,
+  };
+  rig.faults.fail("GET /v1/me/profile/clips", { status: 200, body: { items: [clip] } });
+  expect(await send({ type: "account.profile.clips" })).toMatchObject({
+    clips: [{ id: "c1", views: 0, pnl: { amount: null, unit: "unknown", currency: null, proven: false } }],
+    next_cursor: null,
+  });
 });

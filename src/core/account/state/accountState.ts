@@ -77,6 +77,12 @@ export class AccountState extends EventEmitter<{ change: [{ section: AccountSect
     return this.rebuild();
   }
 
+  /** Whom the saved facts are about, signed in or not. */
+  async lastAccountId(): Promise<string | null> {
+    await this.cache.load();
+    return this.cache.facts.account_id;
+  }
+
   /** Why no upload may start; null when one may. */
   blockedReason(): (typeof CLOUD_BLOCKED_REASONS)[number] | null {
     const { consent, cloud } = this.facts;

@@ -73,6 +73,7 @@ export function toPostedClipView(clip: Partial<PublicClip>, siteOrigin: string):
   } = clip;
   const view = checkAnswer(postedClipViewSchema.omit({ page_url: true }), {
     ...clip,
+    display_name: clip.display_name ?? "",
     ...{ avatar_url, symbol, duration_ms, width, height, thumbnail_url },
     pnl: {
       amount: pnl?.amount ?? null,

@@ -145,6 +145,30 @@ test("without a keychain the sessions are not stored, but asked for again", asyn
   expect(computer.state.renders.all).toHaveLength(1);
 });
 
+test("a request that an earlier build saved goes on in its own sessions", async () => {
+  const computer = await setUp();
+  await computer.interruptAt(UPLOAD);
+  const [{ sealedUploads, ...entry }] = computer.saved();
+  const uploads = JSON.parse((await computer.account.secretBox.open(sealedUploads))!);
+  writeFileSync(computer.file("cloud-render-jobs.json"), JSON.stringify([{ ...entry, uploads }]));
+  computer.restart();
+  await computer.renders.resume();
+  expect(computer.hooks.recovered).toHaveBeenCalledOnce();
+  expect(computer.faults.requests(CREATE)).toHaveLength(1);
+});
+
+test("an answer may have null for the uploads of a job that needs none, and for the settings", async () => {
+  const { render, renders, faults } = await setUp();
+  faults.fail(CREATE, { status: 200, body: { job: { id: "j", source_reused: true }, uploads: null } });
+  faults.fail(SUBMIT, { status: 200, body: {} });
+  faults.fail(READ, { status: 200, body: { job: { id: "j", state: "failed", error: "No." } } });
+  await expect(render()).rejects.toThrow("No. Exporting locally instead.");
+
+  const jobs = [{ id: "j", state: "running", queue_class: "standard" }];
+  faults.fail("GET /v1/cloud-renders", { status: 200, body: { jobs, settings: null } });
+  expect((await renders.snapshot()).jobs).toMatchObject([{ status: "running", queue: "standard" }]);
+});
+
 test("a pass leaves alone the export whose video is being stored", async () => {
   const { renders, hooks, clip, outputPath, job } = await setUp();
   const order = {

@@ -14,7 +14,10 @@ const QUICK: CallOptions = { totalTimeoutMs: 30_000 };
 const PATIENT: CallOptions = { timeoutMs: 120_000, totalTimeoutMs: 120_000 };
 
 const jobSchema = z.object({ job: cloudRenderJobSchema });
-const createdSchema = jobSchema.extend({ uploads: inputUploadsSchema.default([]) });
+/** A job that reuses recordings needs no uploads, and its answer may name none. */
+const createdSchema = jobSchema.extend({
+  uploads: inputUploadsSchema.nullish().transform((list) => list ?? []),
+});
 
 export type RenderApi = ReturnType<typeof renderApi>;
 

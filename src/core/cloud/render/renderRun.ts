@@ -104,15 +104,15 @@ export class RenderRun {
     }
     use.assertMayGoOn();
     await use.api.submit(entry.jobId!, use.signal);
-    await use.saved.update(entry, { submitted: true, sealedUploads: undefined });
+    await use.saved.update(entry, { submitted: true, sealedUploads: undefined, uploads: undefined });
     use.progress(UPLOADED, "queued");
     use.tell("Queued for cloud rendering", "You can keep trading while the cloud processes your video.");
   }
 
   private async savedUploads(): Promise<InputUploads | undefined> {
-    const { sealedUploads } = this.entry;
+    const { sealedUploads, uploads } = this.entry;
     const text = sealedUploads && (await this.use.secretBox.open(sealedUploads));
-    return text ? inputUploadsSchema.safeParse(parseJson(text)).data : undefined;
+    return inputUploadsSchema.safeParse(text ? parseJson(text) : uploads).data;
   }
 
   /** Asked again under the same key, the service answers the same job and sessions. */

@@ -32,6 +32,8 @@ export interface CloudRenderJobEntry extends PreparedInputs {
   jobId?: string;
   /** The upload sessions, sealed; absent where this computer cannot seal. */
   sealedUploads?: string;
+  /** The same in the clear, as earlier builds saved them. */
+  uploads?: unknown;
   sourceReused?: boolean;
   submitted?: boolean;
   downloads?: Partial<Record<DownloadKind, ExpectedFile>>;

@@ -1,11 +1,12 @@
 import { EventEmitter } from "node:events";
-import { join } from "node:path";
+import { mkdir, rename } from "node:fs/promises";
+import { dirname, join } from "node:path";
 import type { CloudSyncSummary } from "#contract/account/section.ts";
 import { DesktopApiError } from "#core/account/index.ts";
-import { sha256Of } from "#core/common/index.ts";
+import { exists, sha256Of } from "#core/common/index.ts";
 import type { SecretBox } from "../storage/secretBox.ts";
 import { CloudClipSync, type QueueEvents, type QueueOptions } from "./cloudClipSync.ts";
-import { CloudSyncJournal } from "./journal.ts";
+import { CLOUD_SYNC_JOURNAL_FILE, CloudSyncJournal } from "./journal.ts";
 
 interface Options extends Omit<QueueOptions, "journal"> {
   directory: string;
@@ -47,18 +48,28 @@ export class AccountQueues extends EventEmitter<QueueEvents> {
     await Promise.all([...this.queues.values()].map((queue) => queue.dispose()));
   }
 
+  /** Earlier builds kept one journal for everybody. It goes to whoever used it last, before any journal is read. */
+  async inheritSharedJournal(lastAccountId: () => Promise<string | null>): Promise<void> {
+    const shared = join(this.options.directory, CLOUD_SYNC_JOURNAL_FILE);
+    const owner = (await exists(shared)) && (await lastAccountId());
+    if (!owner) return;
+    const own = join(this.folderOf(owner), CLOUD_SYNC_JOURNAL_FILE);
+    if (await exists(own)) return;
+    await mkdir(dirname(own), { recursive: true });
+    await rename(shared, own);
+  }
+
+  private folderOf(owner: string | null): string {
+    return join(this.options.directory, "cloud-sync", owner ? sha256Of(owner) : "signed-out");
+  }
+
   private open(owner: string | null): CloudClipSync {
-    const { directory, secretBox, accountId, api, gate, ...shared } = this.options;
+    const { secretBox, accountId, api, gate, ...shared } = this.options;
     const isCurrent = () => accountId() === owner;
     const isSignedIn = () => owner !== null && isCurrent();
-    const folder = owner ? sha256Of(owner) : "signed-out";
     const queue = new CloudClipSync({
       ...shared,
-      journal: new CloudSyncJournal({
-        ...shared,
-        secretBox,
-        directory: join(directory, "cloud-sync", folder),
-      }),
+      journal: new CloudSyncJournal({ ...shared, secretBox, directory: this.folderOf(owner) }),
       gate: {
         blockedReason: () => (isSignedIn() ? gate.blockedReason() : "not_signed_in"),
         mediaTracksConsented: () => isSignedIn() && gate.mediaTracksConsented(),

@@ -26,7 +26,7 @@ import {
 } from "./entry.ts";
 import { viewOf } from "./view.ts";
 
-const CLOUD_SYNC_JOURNAL_FILE = "cloud-sync-journal.json";
+export const CLOUD_SYNC_JOURNAL_FILE = "cloud-sync-journal.json";
 const fileSchema = z.object({ version: z.literal(1), clips: z.record(z.string(), entrySchema) });
 
 export class JournalWriteError extends Error {

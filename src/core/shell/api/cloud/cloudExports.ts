@@ -1,6 +1,4 @@
-import { stat } from "node:fs/promises";
 import { join } from "node:path";
-import { z } from "zod";
 import type { CloudRenderJob } from "#contract/service/renders.ts";
 import type { AccountGraph } from "#core/account/layer/index.ts";
 import {
@@ -11,12 +9,7 @@ import {
   type RenderOrder,
 } from "#core/cloud/index.ts";
 import { groupSegmentsByInitialization, segmentGroupsAreContiguous } from "#core/render/index.ts";
-import { type ClipRecord, clipSchema } from "#model/clip.ts";
-import {
-  exportResolutionOutcomeSchema,
-  exportSettingsSchema,
-  normalizeExportSettings,
-} from "#model/exporting/exportSettings.ts";
+import type { ClipRecord } from "#model/clip.ts";
 import { sanitiseLayout } from "#model/layouts/sanitiseLayout.ts";
 import { uploadExport } from "../automaticUploads.ts";
 import type { ClipMedia } from "../clipMedia.ts";
@@ -25,15 +18,8 @@ import type { ExportRequest } from "../exportPlan.ts";
 import { asExported, type ExportResult, exportedFields } from "../exportResult.ts";
 import type { PageEvents } from "../pageEvents.ts";
 import type { Services } from "../services.ts";
+import { cloudResult } from "./cloudResult.ts";
 import type { ProjectStates } from "./projectStates.ts";
-
-const jobResultSchema = z.object({
-  verified: clipSchema.shape.verified.unwrap().refine(({ width, height }) => width > 0 && height > 0),
-  resolution: exportResolutionOutcomeSchema,
-  settings: exportSettingsSchema.transform(normalizeExportSettings),
-  pipeline: z.enum(["chunked", "legacy"]).catch("legacy"),
-  warnings: z.array(z.string()).optional().catch(undefined),
-});
 
 export interface CloudExport {
   completed: ClipRecord;
@@ -178,10 +164,4 @@ export class CloudExports {
     const latest = this.services.store.getClip(id);
     return latest !== undefined && latest.renderRevision === renderRevision;
   }
-}
-
-async function cloudResult(job: CloudRenderJob, outputPath: string): Promise<ExportResult> {
-  const facts = jobResultSchema.safeParse(job.result).data;
-  if (!facts) throw new Error("The cloud returned an incomplete render result.");
-  return { ...facts, outputPath, fileBytes: (await stat(outputPath)).size };
 }
