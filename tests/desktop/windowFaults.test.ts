@@ -5,7 +5,13 @@ import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import { XDesktop } from "#desktop/x11/xDesktop.ts";
 import { startManagedDisplay, type VirtualDisplay } from "../driver/display.ts";
 import { editableClip, segment, writeLibrary } from "../driver/editor.ts";
-import { type DrivenApplication, type DrivenWindow, startApplication, waitUntil } from "../driver/index.ts";
+import {
+  type DrivenApplication,
+  type DrivenWindow,
+  type Spot,
+  startApplication,
+  waitUntil,
+} from "../driver/index.ts";
 import { RealPointer } from "../driver/realPointer.ts";
 import { ask, CHART, simulatedChart } from "../driver/simulatedChart.ts";
 
@@ -106,6 +112,31 @@ describe("during a trade", () => {
     });
     expect(await pill.evaluate("history.length")).toBe(1);
     expect(await pill.has(END_SESSION)).toBe(true);
+  });
+
+  test("a pill that was hidden comes back above every other window", async () => {
+    for (const overlayEnabled of [false, true]) {
+      await ask(page, "updateSettings", { overlayEnabled });
+      await waitUntil("the pill to follow the setting", async () =>
+        (await application.windows()).some(({ id, visible }) => id === pill.id && visible === overlayEnabled),
+      );
+    }
+    await pill.click({ role: "button", name: "Overlay settings" });
+    await pill.click({ role: "button", name: "Open Velmora" });
+    const pointer = await RealPointer.open(display.name);
+    await page.evaluate(`addEventListener("pointerup", () => { window.released = true; })`);
+    const reaches = (window: DrivenWindow, { x, y }: Spot) =>
+      waitUntil("a press to arrive", async () => {
+        const [left = 0, top = 0] = await pill.evaluate<number[]>("[screenX, screenY]");
+        pointer.moveTo(2 * (left + x), 2 * (top + y));
+        pointer.press();
+        pointer.release();
+        return window.evaluate("window.released !== undefined");
+      });
+    await pill.evaluate("delete window.released");
+    // A press just below the pill raises the main window as far as it can rise.
+    await reaches(page, { x: 30, y: 90 });
+    await reaches(pill, { x: 30, y: 32 });
   });
 
   test("malformed messages of the page are dropped", async () => {

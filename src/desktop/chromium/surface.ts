@@ -69,17 +69,19 @@ export class Surface {
   }
 
   private dress({ desktop, id }: DisplayWindow, first: boolean): void {
-    const { frame, focusable, skipTaskbar, minWidth = 0, minHeight = 0 } = this.options;
+    const { frame, focusable, minWidth = 0, minHeight = 0 } = this.options;
     // The first window is on the screen from the start, so that something shows while the page is on its way.
     if (!this.visible && !first) desktop.unmap(id);
     if (minWidth || minHeight) desktop.setMinimumSize(id, minWidth, minHeight);
     if (frame === false) desktop.removeFrame(id);
     if (focusable === false) desktop.setFocusable(id, false);
-    const states: WindowState[] = [];
-    if (this.onTop) states.push("ABOVE");
-    if (skipTaskbar) states.push("SKIP_TASKBAR", "SKIP_PAGER");
-    for (const state of states) desktop.changeState(id, state, true);
-    if (!this.visible) desktop.setStates(id, states);
+    for (const state of this.states) desktop.changeState(id, state, true);
+    if (!this.visible) desktop.setStates(id, this.states);
+  }
+
+  private get states(): WindowState[] {
+    const states: WindowState[] = this.options.skipTaskbar ? ["SKIP_TASKBAR", "SKIP_PAGER"] : [];
+    return this.onTop ? ["ABOVE", ...states] : states;
   }
 
   private enqueue(act: () => unknown): void {
@@ -142,6 +144,8 @@ export class Surface {
     this.visible = true;
     this.onDisplay((desktop, id) => {
       desktop.map(id);
+      // A window manager forgets them when a window is hidden.
+      for (const state of this.states) desktop.changeState(id, state, true);
       if (this.onTop) desktop.raise(id);
     });
     this.enqueue(() => this.place());
