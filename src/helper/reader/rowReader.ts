@@ -37,6 +37,8 @@ export interface Row extends Box {
 export interface Setting {
   symbol?: string;
   axis?: PriceAxis;
+  /** The line of the position that is held to be open. */
+  held?: Line;
 }
 
 /** Reads the row on one line, in the picture itself or in a layer of it. */

@@ -9,7 +9,7 @@ import {
   RowReader,
   type Setting,
 } from "./rowReader.ts";
-import { type Box, heightOf, hueOf, lowered, middleOf, type Surface, widthOf } from "./surface.ts";
+import { alike, type Box, heightOf, hueOf, lowered, middleOf, type Surface, widthOf } from "./surface.ts";
 import { type Layer, layersOf } from "./text/layers.ts";
 import { findPhrases, type Phrase } from "./text/phrases.ts";
 import type { TextReader } from "./text/textReader.ts";
@@ -20,7 +20,7 @@ const USUAL_TEXT_HEIGHT = 12;
 
 /** First from the phrases that stand on a line; then, along each line that is still without a row, colour by colour. */
 export function readRows(surface: Surface, phrases: Phrase[], reader: TextReader, setting: Setting): Row[] {
-  const { axis } = setting;
+  const { axis, held } = setting;
   const rows: Row[] = [];
   const keep = (row: Row | undefined) => {
     if (!row) return;
@@ -39,6 +39,10 @@ export function readRows(surface: Surface, phrases: Phrase[], reader: TextReader
     if (!line || !isInChart(anchor, line, axis)) continue;
     keep(readRow({ surface, top: 0 }, anchor, line, phrases.filter(isFree)));
   }
+
+  // The search by colours costs as much as all the rest, and an open position that is read has no need of it.
+  const isHeld = ({ line }: Row) => held && alike(line.colour, held.colour) && line.isSolid === held.isSolid;
+  if (rows.some((row) => isWhole(row) && isHeld(row))) return rows;
 
   const size = axis?.textHeight ?? USUAL_TEXT_HEIGHT;
   const lines = findLines(surface, axis ?? { top: 0, bottom: surface.height }, size);
@@ -76,7 +80,8 @@ function mayBeAnchor(phrase: Phrase, axis?: PriceAxis): boolean {
   // A size on a coloured ground may be all that was found of its label.
   const isNarrow = shape < MIN_AMOUNT_WIDTH && hueOf(phrase.ground) === undefined;
   const isTall = axis !== undefined && heightOf(phrase) > axis.textHeight * 2.4;
-  return !isNarrow && !isTall && shape <= MAX_CELL_WIDTH;
+  const isOnAxis = axis !== undefined && phrase.right > axis.left && phrase.left < axis.right;
+  return !isNarrow && !isOnAxis && !isTall && shape <= MAX_CELL_WIDTH;
 }
 
 const overlaps = (box: Box, row: Box): boolean =>

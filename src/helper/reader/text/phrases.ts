@@ -100,7 +100,9 @@ export function isCrossed(surface: Surface, phrase: Phrase, text: string): boole
   const before = /^[+\-a-z]/i.test(text) ? 2 : size;
   for (let x = phrase.left - before; x < phrase.right + (/\d$/.test(text) ? size * 1.5 : 0); x++) {
     if (hasWall(surface, phrase, x + 3, phrase.left - 1)) continue;
-    const outside = [phrase.top - size * 9, phrase.bottom + size].map((from) => strokeAt(x, from, size * 8));
+    const above = strokeAt(x, phrase.top - size * 9, size * 8);
+    if (above.length <= size * 2) continue;
+    const outside = [above, strokeAt(x, phrase.bottom + size, size * 8)];
     const colour = commonest(outside.flat());
     const count = (colours: Colour[]) => colours.filter((each) => contrast(each, colour ?? 0) < 24).length;
     const inside = Array.from({ length: size + 6 }, (_, row) => surface.at(x, phrase.top - 3 + row));
