@@ -56,7 +56,7 @@ export class DrawnDesktop implements Desktop {
         const now = Date.now();
         if (now < this.darkUntil) throw new Error("The chart window sends no frames");
         const canvas = painter.paint(now, this.run.seconds(now));
-        drawClockMark(canvas, now);
+        if (this.run.scenario.clockMark) drawClockMark(canvas, now);
         return { width, height, pixels: Buffer.from(canvas.data()) };
       },
     };

@@ -44,6 +44,8 @@ export interface Scenario {
   readings: "scripted" | "read";
   /** The share of scripted scans that can read the position's label. */
   legibility: number;
+  /** Every frame bears the moment it was drawn, for a test to read. */
+  clockMark: boolean;
   screenPermission: boolean;
   steps: ScenarioStep[];
   /** The steps begin again after so many seconds; 0 plays them once. */
@@ -65,6 +67,7 @@ const DEFAULT_SCENARIO: Scenario = {
   height: 720,
   readings: "scripted",
   legibility: 0.8,
+  clockMark: false,
   screenPermission: true,
   steps: [
     { at: 6, do: "trade", quantity: 2, takeProfit: 1600, stopLoss: -600 },

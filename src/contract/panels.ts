@@ -128,6 +128,8 @@ export type RegionGesture = RegionHandle | "move" | "draw";
 export interface RegionPageUpdate {
   rect: Rect;
   size: Size;
+  /** The part of the page that a display shows: the buttons stay within it. */
+  inSight: Rect;
   preset: CaptureRegionPreset;
   presets: { id: CaptureRegionPreset; label: string }[];
   sizeLabel: string;

@@ -17,7 +17,7 @@ export class Computer {
       home: this.home,
       environment: {
         ...simulatedCamera(this.home),
-        ...simulatedChart(this.home, this.platform, { steps, legibility: 1 }),
+        ...simulatedChart(this.home, this.platform, { steps, legibility: 1, clockMark: true }),
       },
     });
     return this.application.window("Velmora");

@@ -42,3 +42,15 @@ export function surfaceForNativeSource(
   if (!isUsable(source.bounds)) return undefined;
   return surfaceForSource({ kind: source.kind, bounds: physicalToPoints(source.bounds) }, usable);
 }
+
+/** The largest part of a window that one display shows, from the window's own corner; all of it where none does. */
+export function partInSight(window: Bounds, displays: ScreenDisplay[]): Bounds {
+  const parts = displays.map(({ bounds }) => {
+    const [left, top] = [bounds.x - window.x, bounds.y - window.y];
+    const [x, y] = [Math.max(0, left), Math.max(0, top)];
+    const width = Math.min(window.width, left + bounds.width) - x;
+    return { x, y, width, height: Math.min(window.height, top + bounds.height) - y };
+  });
+  const [largest] = parts.filter(isUsable).sort((a, b) => b.width * b.height - a.width * a.height);
+  return largest ?? { ...window, x: 0, y: 0 };
+}

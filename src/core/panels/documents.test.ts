@@ -178,6 +178,7 @@ test("the region picker's page tells which part of the rectangle was pressed", a
   const update: RegionPageUpdate = {
     rect: { x: 200, y: 100, width: 400, height: 300 },
     size: { width: 1200, height: 700 },
+    inSight: { x: 0, y: 0, width: 1200, height: 620 },
     preset: "full",
     presets: [{ id: "full", label: "Full window" }],
     sizeLabel: "400 × 300 px",
@@ -186,12 +187,14 @@ test("the region picker's page tells which part of the rectangle was pressed", a
     tutorial: null,
   };
   await page.evaluate(`velmoraRegionUpdate(${JSON.stringify(update)})`);
+  const bar = (await page.locator("#bar").boundingBox())!;
+  expect(bar.y + bar.height).toBeLessThan(update.inSight.height);
   for (const [x, y] of [
     [200, 100],
     [400, 400],
     [400, 200],
     [900, 300],
-    [600, 630],
+    [600, 550],
   ] as const) {
     await page.mouse.move(x, y);
     await page.mouse.down();

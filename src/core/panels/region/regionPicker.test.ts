@@ -123,6 +123,13 @@ test("a quick drag ends where the button was let go, not where the cursor was la
   expect(await picked).toMatchObject({ rect: { x: 300, y: 300, width: 600, height: 400 } });
 });
 
+test("the buttons are told which part of a window that hangs over the display's edges can be seen", async () => {
+  const bounds = { x: -300, y: 600, width: 1200, height: 800 };
+  void picker.pick({ ...source, kind: "window", bounds }, { focusOutcome });
+  await pass();
+  expect(lastUpdate()).toMatchObject({ inSight: { x: 300, y: 0, width: 900, height: 480 } });
+});
+
 test("a source without bounds is recorded whole", async () => {
   const nowhere = { ...source, displayId: undefined, bounds: { x: 0, y: 0, width: 0, height: 0 } };
   expect(await picker.pick(nowhere, { focusOutcome })).toMatchObject({

@@ -10,7 +10,7 @@ import {
 } from "#contract/panels.ts";
 import type { Shell } from "#desktop/shell.ts";
 import { formatRegionRatio, type Rect, type Size } from "#model/geometry.ts";
-import { type CaptureSurface, surfaceForNativeSource } from "../captureSurface.ts";
+import { type CaptureSurface, partInSight, surfaceForNativeSource } from "../captureSurface.ts";
 import { regionDocument } from "../documents.ts";
 import { type FocusOutcome, focusCaptureSource } from "../focusCaptureSource.ts";
 import { reloadAfterCrash } from "../pageRevival.ts";
@@ -84,6 +84,7 @@ interface RegionDragInFlight {
 interface Framing {
   panel: PanelWindow;
   surface: CaptureSurface;
+  inSight: Rect;
   focus: FocusOutcome;
   rect: Rect;
   preset: CaptureRegionPreset;
@@ -187,6 +188,7 @@ export class CaptureRegionPicker {
     const framing: Framing = {
       panel,
       surface,
+      inSight: partInSight(surface.bounds, this.shell.displays()),
       focus,
       rect: (initial && fractionToRegion(initial, surface.bounds)) ?? presetRegion(preset, surface.bounds),
       preset,
@@ -300,6 +302,7 @@ export class CaptureRegionPicker {
     const update: RegionPageUpdate = {
       rect: roundRegionRect(rect),
       size: { width, height },
+      inSight: framing.inSight,
       preset,
       presets: PRESET_CHIPS,
       sizeLabel: formatRegionSize(rect, surface.scaleFactor),
