@@ -72,7 +72,7 @@ const DEFAULT_SCENARIO: Scenario = {
   steps: [
     { at: 6, do: "trade", quantity: 2, takeProfit: 1600, stopLoss: -600 },
     { at: 16, do: "trade", quantity: 3 },
-    { at: 27, do: "trade", quantity: 1 },
+    { at: 27, do: "trade", quantity: 1, takeProfit: 600, stopLoss: -200 },
     { at: 36, do: "trade", quantity: 0 },
   ],
   repeatSeconds: 80,

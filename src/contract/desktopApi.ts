@@ -77,6 +77,9 @@ export interface DesktopNotice {
   topic?: string;
 }
 
+/** The steps of a clip's export, here or in the cloud, give way to each other and to its result. */
+export const exportTopic = (clipId: string): string => `export:${clipId}`;
+
 const CLOUD_RENDER_STAGES = [
   "checking",
   "preparing",

@@ -121,7 +121,7 @@ function SavedLayouts({ boot: { layouts, clips, settings }, onDelete }: LayoutsP
           <p className="vl-muted">
             {standard
               ? `Finished trades export themselves through “${standard.name}”.`
-              : "No default layout is set, so a finished trade exports through the editing strategy below."}
+              : "No default layout is set, so a finished trade exports through the strategy chosen under Editing strategies."}
           </p>
         </>
       )}

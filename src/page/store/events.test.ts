@@ -108,6 +108,12 @@ test("a clip of another computer takes its place in time, and is not news when i
   expect([ids().length, state().unseenClipIds]).toEqual([4, []]);
 });
 
+test("a notice that is said again stands once, as the newest", () => {
+  for (const title of ["No camera", "Saved", "No camera"])
+    fold({ type: "notice", payload: { level: "warning", title, message: "" } });
+  expect(toastTitles()).toEqual(["Saved", "No camera"]);
+});
+
 test("the steps of one export share a toast, and push out no warning", () => {
   fold({ type: "notice", payload: { level: "warning", title: "Mind", message: "" } });
   for (const title of ["1", "2", "3", "4"])

@@ -45,7 +45,9 @@ export function applyDesktopEvent(state: AppFields, event: DesktopEvent): Partia
       return withoutProgress(state, event.payload.clipId);
     case "notice": {
       const { level, title, message, topic } = event.payload;
-      const others = state.toasts.filter((toast) => !topic || toast.topic !== topic);
+      const others = state.toasts.filter((toast) =>
+        topic ? toast.topic !== topic : toast.title !== title || toast.message !== message,
+      );
       const toasts = pushToast({ toasts: others }, level, title, message);
       return { toasts: topic ? toasts.with(-1, { ...toasts.at(-1)!, topic }) : toasts };
     }

@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { dirname, join } from "node:path";
-import type { CloudRenderStage, DesktopNotice } from "#contract/desktopApi.ts";
+import { type CloudRenderStage, type DesktopNotice, exportTopic } from "#contract/desktopApi.ts";
 import type { CloudRenderJob, RenderList } from "#contract/service/renders.ts";
 import { describeError, type Sleep, systemSleep } from "#core/common/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
@@ -309,7 +309,7 @@ const stepNotice = ({ id, symbol }: ClipRecord, title: string, sentence: string)
   level: "info",
   title,
   message: `${symbol} · ${sentence}`,
-  topic: `cloud-export:${id}`,
+  topic: exportTopic(id),
 });
 
 function assertReplayMetadata({ jobId, syncToCloud, libraryMetadata }: CloudRenderJobEntry): void {

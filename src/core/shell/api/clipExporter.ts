@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { mkdir, stat } from "node:fs/promises";
 import { cpus, totalmem } from "node:os";
-import type { DesktopEvent, DesktopNotice } from "#contract/desktopApi.ts";
+import { type DesktopEvent, type DesktopNotice, exportTopic } from "#contract/desktopApi.ts";
 import { CloudRenderFallback, CloudRenderPending, type RenderOrder } from "#core/cloud/index.ts";
 import { describeError } from "#core/common/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
@@ -171,6 +171,7 @@ export class ClipExporter {
       title: fromCloud ? "Cloud video saved" : "Clip saved",
       message: `${clip.symbol} saved ${place}${describeFile(completed)}.`,
       clipId: clip.id,
+      topic: exportTopic(clip.id),
     });
     if (settings.revealWhenDone) shell.revealInFolder(result.outputPath);
     return store.getClip(clip.id) ?? completed;
@@ -194,7 +195,10 @@ export class ClipExporter {
     const reportProgress = ({ ratio }: { ratio: number }) =>
       this.events.send({ type: "render-progress", payload: { clipId: clip.id, ratio } });
     reportProgress({ ratio: 0 });
-    this.events.notify(describeLocalRendering(shell.info.platform, clip.symbol));
+    this.events.notify({
+      ...describeLocalRendering(shell.info.platform, clip.symbol),
+      topic: exportTopic(clip.id),
+    });
     const result = layout
       ? await renderer.renderClipWithLayout(clip, layout, outputPath, reportProgress, settings)
       : await renderer.renderClip(clip, template, outputPath, reportProgress, settings);
