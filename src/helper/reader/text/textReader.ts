@@ -80,7 +80,8 @@ export class TextReader {
       const zoom = LINE_HEIGHT / heightOf(view);
       const read = this.recognize(enlarge(ink, view, zoom * stretch, zoom));
       const raw = read.text.trim();
-      if (isPairOfArrows(large, first) && !/^(69|96|[0258]{1,2})$/.test(raw)) return undefined;
+      if (isPairOfArrows(large, first) && readings.length === 0 && !/^[+−—-]?(\d|[02-9]+)$/.test(raw))
+        return undefined;
       const fitted = fitText(raw, shapes);
       const isWords = /^[a-z&/: ]{2,}$/i.test(raw) && !fitted;
       const text = fitted ?? raw;
