@@ -31,7 +31,7 @@ export function postingAvailability(section: AccountSection | null, clip: ClipRe
   if (!section.account.safe_profile?.username) {
     return {
       available: false,
-      reason: "Choose a username in Settings before publishing; your page needs an address.",
+      reason: "Choose a username on the Velmora website before publishing; your page needs an address.",
     };
   }
   if (clip.webcamPath && !section.cloud.consent?.media_tracks_enabled) {

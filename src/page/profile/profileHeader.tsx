@@ -48,7 +48,9 @@ export function ProfileHeader({ profile, avatar, copied, onEdit, onCopy }: Profi
         )}
         <Button
           icon={<ExternalLink />}
-          disabledReason={handle ? undefined : "Choose a username in Settings to get a page address."}
+          disabledReason={
+            handle ? undefined : "Choose a username on the Velmora website to get a page address."
+          }
           onClick={openProfilePage}
         >
           Open profile

@@ -89,8 +89,8 @@ function ProfilePage() {
       )}
       {profile && !profile.handle && (
         <Alert tone="warning">
-          Your page has no address yet. Choose a username in Settings and it becomes reachable; until then
-          nothing can be posted.
+          Your page has no address yet. Choose a username on the Velmora website and it becomes reachable;
+          until then nothing can be posted.
         </Alert>
       )}
       {error && <Alert tone="error">{error}</Alert>}

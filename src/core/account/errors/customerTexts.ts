@@ -133,7 +133,7 @@ export const COPY: Record<DesktopAccountErrorCode, CustomerTexts> = {
   cloud_sync_consent_required: texts(
     "Cloud sync is off.",
     "Uploading clips.",
-    "Turn on cloud sync in Settings → Cloud sync.",
+    "Turn on cloud sync in Settings → Account → Cloud sync.",
   ),
   cloud_storage_unavailable: texts(
     "Cloud storage is temporarily unavailable.",
@@ -207,7 +207,7 @@ export const COPY: Record<DesktopAccountErrorCode, CustomerTexts> = {
   profile_handle_required: texts(
     "Your profile needs a username before it can be public.",
     "Your profile page and posting clips to it.",
-    "Choose a username in Settings, then try again.",
+    "Choose a username on the Velmora website, then try again.",
   ),
   clip_not_exportable: texts(
     "That clip has nothing uploaded to your cloud library yet. Upload it, then post.",

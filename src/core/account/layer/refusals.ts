@@ -26,7 +26,8 @@ export const LAYER_UNAVAILABLE: AccountErrorRecord = {
   what_still_works: "Recording, the clip library, standard editing and exporting remain available.",
   what_is_blocked: "Signing in and cloud sync wait until the account service runs.",
   local_is_safe: true,
-  next_action: "Quit and reopen Velmora. If it happens again, send a diagnostics report from Settings.",
+  next_action:
+    "Quit and reopen Velmora. If it happens again, send a diagnostics report from Capture setup → Diagnostics.",
 };
 export const queueNotSaved = (reason: string): AccountErrorRecord => ({
   code: "internal",
