@@ -92,13 +92,17 @@ export function unrealizedPnlAt(clip: ClipFacts, sourceSeconds: number): PnlSamp
 }
 
 /** The entry of the trade that a moment of the recording shows: each part of a merged clip has its own. */
-export function entrySeconds({ markers = [], merge }: ClipFacts, sourceSeconds: number): number | undefined {
-  const partStart = merge?.parts.findLast((part) => part.offsetSeconds <= sourceSeconds)?.offsetSeconds ?? 0;
-  const entries = markers.filter(
+export function entrySeconds(clip: ClipFacts, sourceSeconds: number): number | undefined {
+  const partStart = mergedTradeAt(clip, sourceSeconds)?.offsetSeconds ?? 0;
+  const entries = (clip.markers ?? []).filter(
     ({ type, offsetSeconds }) => type === "entry" && Number.isFinite(offsetSeconds),
   );
   return (entries.find(({ offsetSeconds }) => offsetSeconds >= partStart) ?? entries[0])?.offsetSeconds;
 }
+
+/** The trade that a merged clip shows at this second of its recording. */
+export const mergedTradeAt = ({ merge }: ClipFacts, sourceSeconds: number) =>
+  merge?.parts.findLast((part) => part.offsetSeconds <= sourceSeconds);
 
 /** The moments between two source seconds at which a caption can read differently. */
 export function textChangeInstants(

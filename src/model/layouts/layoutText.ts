@@ -6,6 +6,7 @@ import {
   formatAmount,
   formatElapsed,
   formatQuantity,
+  mergedTradeAt,
   unrealizedPnlAt,
 } from "../textVariables.ts";
 import type { LayoutElement } from "./layout.ts";
@@ -32,19 +33,23 @@ export function layoutValueAt(
   clip: ClipFacts,
   sourceSeconds: number,
 ): string | undefined {
+  const trade = mergedTradeAt(clip, sourceSeconds) ?? clip;
   switch (kind) {
-    case "symbol":
-      return clip.symbol?.trim() ? clip.symbol : EM_DASH;
+    case "symbol": {
+      // A merged clip bears its first trade's ticker, and only there can it be corrected.
+      const { symbol } = trade.symbol === clip.merge?.parts[0]?.symbol ? clip : trade;
+      return symbol?.trim() ? symbol : EM_DASH;
+    }
     case "side":
-      return clip.side?.toUpperCase() ?? EM_DASH;
+      return trade.side?.toUpperCase() ?? EM_DASH;
     case "quantity":
-      return formatQuantity(clip.quantity);
+      return formatQuantity(trade.quantity);
     case "finalPnl":
       return formatAmount(clip.pnl, clip.pnlUnit, { signed: true });
     case "takeProfit":
-      return formatAmount(clip.takeProfit?.value, clip.takeProfit?.unit);
+      return formatAmount(trade.takeProfit?.value, trade.takeProfit?.unit);
     case "stopLoss":
-      return formatAmount(clip.stopLoss?.value, clip.stopLoss?.unit);
+      return formatAmount(trade.stopLoss?.value, trade.stopLoss?.unit);
     case "unrealizedPnl": {
       if (!clip.pnlTimeline?.length) return formatAmount(clip.pnl, clip.pnlUnit, { signed: true });
       const sample = unrealizedPnlAt(clip, sourceSeconds);

@@ -25,7 +25,7 @@ installTourCard(REGION_LINES.tutorial, bar, "above");
 const send = (intent: object) => tell(REGION_LINES.intent, intent);
 
 globalThis.velmoraRegionUpdate = (update) => {
-  const { rect, size, inSight, preset, presets, sizeLabel, ratioLabel, dragging, tutorial } = update;
+  const { rect, inSight, preset, presets, sizeLabel, ratioLabel, dragging, tutorial } = update;
   if (chips.childElementCount !== presets.length) chips.replaceChildren(...presets.map(createChip));
   for (const chip of chips.children)
     chip.ariaPressed = String((chip as HTMLElement).dataset.preset === preset);
@@ -41,7 +41,7 @@ globalThis.velmoraRegionUpdate = (update) => {
   show(byId("readout"), rect.width > READOUT_MIN.width && rect.height > READOUT_MIN.height);
   // The picker takes no keys: buttons beyond the display's edge would leave no way to begin.
   bar.style.left = `${inSight.x + inSight.width / 2}px`;
-  bar.style.marginBottom = `${size.height - inSight.y - inSight.height}px`;
+  bar.style.marginBottom = `max(0px, 100vh - ${inSight.y + inSight.height}px)`;
   bar.classList.toggle("dragging", dragging);
   velmoraTutorialUpdate(tutorial);
 };

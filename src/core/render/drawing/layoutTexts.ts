@@ -55,7 +55,9 @@ function elementCues(element: LayoutElement, context: LayoutTextContext): Subtit
   if (element.kind === "unrealizedPnl") return unrealizedPnlCues(element, context);
   if (element.kind === "elapsed") return elapsedCues(element, context);
   const text = layoutTextAt(element, context.clip, 0);
-  return text === undefined ? [] : [wholeClip(text, context)];
+  if (text === undefined) return [];
+  const tradeStarts = context.clip.merge?.parts.map(({ offsetSeconds }) => offsetSeconds);
+  return tradeStarts ? changingCues(element, context, tradeStarts) : [wholeClip(text, context)];
 }
 
 const wholeClip = (text: string, { outputSeconds }: LayoutTextContext): SubtitleCue => ({
@@ -64,14 +66,10 @@ const wholeClip = (text: string, { outputSeconds }: LayoutTextContext): Subtitle
   text,
 });
 
-/** The P&L as the chart showed it, each reading until the next. */
-function unrealizedPnlCues(element: LayoutElement, context: LayoutTextContext): SubtitleCue[] {
-  const { clip, segments, outputSeconds, warnings } = context;
+/** A text that can change at these seconds of the recording, each reading until the next. */
+function changingCues(element: LayoutElement, context: LayoutTextContext, moments: number[]): SubtitleCue[] {
+  const { clip, segments, outputSeconds } = context;
   const lastSecond = outputSeconds + TAIL_SECONDS;
-  const moments = (clip.pnlTimeline ?? [])
-    .filter(({ atSeconds, pnl }) => Number.isFinite(atSeconds) && Number.isFinite(pnl))
-    .map(({ atSeconds }) => atSeconds)
-    .sort((a, b) => a - b);
   const readings: Omit<SubtitleCue, "endSeconds">[] = [];
   let elapsed = 0;
   for (const segment of segments) {
@@ -85,11 +83,21 @@ function unrealizedPnlCues(element: LayoutElement, context: LayoutTextContext): 
     }
     elapsed += segmentOutputSeconds(segment);
   }
-  if (readings.length > 0)
-    return readings.map((reading, index) => ({
-      ...reading,
-      endSeconds: readings[index + 1]?.startSeconds ?? lastSecond,
-    }));
+  return readings.map((reading, index) => ({
+    ...reading,
+    endSeconds: readings[index + 1]?.startSeconds ?? lastSecond,
+  }));
+}
+
+/** The P&L as the chart showed it. */
+function unrealizedPnlCues(element: LayoutElement, context: LayoutTextContext): SubtitleCue[] {
+  const { clip, warnings } = context;
+  const moments = (clip.pnlTimeline ?? [])
+    .filter(({ atSeconds, pnl }) => Number.isFinite(atSeconds) && Number.isFinite(pnl))
+    .map(({ atSeconds }) => atSeconds)
+    .sort((a, b) => a - b);
+  const cues = changingCues(element, context, moments);
+  if (cues.length > 0) return cues;
   warnings.push(
     Number.isFinite(clip.pnl)
       ? "No unrealized P&L samples were recorded for this trade, so the element holds the final P&L for the whole clip."

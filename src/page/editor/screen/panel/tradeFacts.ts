@@ -18,7 +18,9 @@ const amount = (value: number | undefined, unit?: PnlUnit) =>
 
 /** What was observed of the trade, by label. What never was is a dash. */
 export function tradeFacts(clip: ClipRecord): Record<string, string | number> {
-  const { segments, verified } = clip;
+  const { merge, verified } = clip;
+  // A merged clip has no fragments: its trades lie joined in one file.
+  const segments: { durationSeconds: number }[] = merge?.parts ?? clip.segments;
   const [opened, closed] = [Date.parse(clip.openedAt), Date.parse(clip.closedAt)];
   const onDisk = segments.reduce((sum, { durationSeconds }) => sum + durationSeconds, 0);
   const camera = clip.webcamHasAudio ? "Recorded, with audio" : "Recorded";

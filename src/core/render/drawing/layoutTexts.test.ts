@@ -1,0 +1,33 @@
+import { expect, test } from "vitest";
+import type { ClipRecord } from "#model/clip.ts";
+import type { LayoutElementKind } from "#model/layouts/layout.ts";
+import { buildLayoutTexts } from "./layoutTexts.ts";
+
+const gold = { symbol: "GC1!", side: "short", takeProfit: { value: 600, unit: "USD" } };
+const parts = [
+  { ...gold, symbol: "MISREAD", offsetSeconds: 0 },
+  { symbol: "CL1!", side: "short", offsetSeconds: 10 },
+  { symbol: "ES1!", side: "long", offsetSeconds: 20 },
+];
+const merged = { ...gold, pnl: 550, pnlUnit: "USD", merge: { parts } } as ClipRecord;
+/** The second trade begins in footage that is cut, the third in footage that is sped up. */
+const segments = [
+  { start: 0, end: 4, speed: 1, outputStart: 0 },
+  { start: 12, end: 28, speed: 4, outputStart: 4 },
+];
+
+test.each<[LayoutElementKind, string[]]>([
+  ["symbol", ["0–4 GC1!", "4–6 CL1!", "6–9 ES1!"]],
+  ["side", ["0–6 SHORT", "6–9 LONG"]],
+  ["takeProfit", ["0–4 $600.00", "4–9 —"]],
+  ["finalPnl", ["0–9 +$550.00"]],
+])("what the %s of a merged clip reads as its trades follow each other", (kind, expected) => {
+  const [text] = buildLayoutTexts([{ id: kind, kind, z: 1, rect: { x: 0, y: 0, width: 1, height: 1 } }], {
+    clip: merged,
+    canvas: { width: 160, height: 90 },
+    segments,
+    outputSeconds: 8,
+    warnings: [],
+  });
+  expect(text!.cues.map((cue) => `${cue.startSeconds}–${cue.endSeconds} ${cue.text}`)).toEqual(expected);
+});
