@@ -10,7 +10,7 @@ import { DevtoolsPipe } from "#desktop/chromium/devtoolsPipe.ts";
 import { findChromium } from "#desktop/chromium/findChromium.ts";
 import { startApplication, waitUntil } from "../driver/index.ts";
 
-const RUNS = 5;
+const RUNS = 9;
 const PAGE_FOLDER = join(import.meta.dirname, "../../dist/page");
 const TYPES: Record<string, string> = { ".html": "text/html", ".js": "text/javascript", ".css": "text/css" };
 
@@ -29,12 +29,18 @@ async function applicationStart(home: string): Promise<number> {
   return painted - started;
 }
 
-/** The same page in a Chromium that does nothing else. */
+/** The same page, at the same size, in a Chromium that does nothing else. */
 async function bareStart(profile: string, address: string): Promise<number> {
   const started = Date.now();
   const chromium = spawn(
     findChromium() ?? "chromium",
-    [...commonArguments(profile), "--headless", "--remote-debugging-pipe", address],
+    [
+      ...commonArguments(profile),
+      "--headless",
+      "--window-size=1680,1050",
+      "--remote-debugging-pipe",
+      address,
+    ],
     { stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"] },
   );
   const ended = new Promise((resolve) => chromium.on("exit", resolve));
@@ -58,12 +64,12 @@ async function bareStart(profile: string, address: string): Promise<number> {
   return painted - started;
 }
 
-/** The first run of each fills a new profile and does not count. */
-async function typical(measure: () => Promise<number>): Promise<number> {
-  await measure();
-  const times: number[] = [];
-  for (let run = 0; run < RUNS; run++) times.push(await measure());
-  return times.sort((a, b) => a - b)[Math.floor(RUNS / 2)] ?? 0;
+/** They take turns, so that a slow minute of the machine falls on all. The first round fills new profiles and does not count. */
+async function typical(...measures: (() => Promise<number>)[]): Promise<number[]> {
+  const times = measures.map((): number[] => []);
+  for (let run = 0; run <= RUNS; run++)
+    for (const [index, measure] of measures.entries()) times[index]!.push(await measure());
+  return times.map((own) => own.slice(1).sort((a, b) => a - b)[Math.floor(RUNS / 2)]!);
 }
 
 export const figures = {
@@ -83,8 +89,10 @@ export const figures = {
     await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
     const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}/index.html`;
     try {
-      const value = await typical(() => applicationStart(home));
-      const baseline = await typical(() => bareStart(join(home, "bare"), address));
+      const [value, baseline] = await typical(
+        () => applicationStart(home),
+        () => bareStart(join(home, "bare"), address),
+      );
       return { value, unit: "ms", baseline };
     } finally {
       server.close();

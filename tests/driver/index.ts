@@ -2,6 +2,7 @@ import { type ChildProcess, spawn } from "node:child_process";
 import { existsSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { isBlank } from "#desktop/chromium/browser.ts";
 import type { DrivenWindowInfo, DriverAnswer, DriverRequest } from "#desktop/common/driverChannel.ts";
 import { DrivenWindow } from "./drivenWindow.ts";
 import { waitUntil } from "./waiting.ts";
@@ -99,10 +100,9 @@ export class DrivenApplication {
   /** Waits for the window with this title. */
   async window(title: string | RegExp, patienceMs = WINDOW_PATIENCE_MS): Promise<DrivenWindow> {
     const hasTitle = (text: string) => (typeof title === "string" ? text === title : title.test(text));
-    const isLoaded = (url: string) => url !== "" && !url.startsWith("data:");
     // The region picker shows once its buttons have found their places; a click aimed earlier hits another one.
     const isReady = ({ url, title, visible }: DrivenWindowInfo) =>
-      isLoaded(url) && (visible || title !== "Velmora capture region");
+      !isBlank(url) && (visible || title !== "Velmora capture region");
     const found = await waitUntil(
       `the window ${title}`,
       async () => {

@@ -75,10 +75,12 @@ export function commonArguments(profile: string): string[] {
 }
 
 const BLANK_DOCUMENT = "data:text/html;charset=utf-8;velmora=";
+/** The next page stays in its process, which saves starting one. Chromium takes this address only without a window. */
+const NO_DOCUMENT = "about:blank";
 
 /** Every window starts with an empty document, as dark as the application. */
 export function isBlank(url: string): boolean {
-  return url === "" || url.startsWith(BLANK_DOCUMENT);
+  return url === "" || url === NO_DOCUMENT || url.startsWith(BLANK_DOCUMENT);
 }
 
 /** One running Chromium: its process, its debugging pipe and the pages that open in it. */
@@ -178,7 +180,8 @@ export class Browser {
 
   private expectPage(first: boolean): { address: string; opened: Promise<OpenedPage> } {
     const number = ++this.lastWindow;
-    const start = `${BLANK_DOCUMENT}${number},`;
+    const isBare = first && this.options.headless;
+    const start = isBare ? NO_DOCUMENT : `${BLANK_DOCUMENT}${number},`;
     const mark = invisibleNumber(number);
     const opened = new Promise<OpenedPage>((resolve, reject) => {
       const fail = (message: string) => {
@@ -195,7 +198,7 @@ export class Browser {
     });
     opened.catch(() => {});
     const page = `<title>Velmora${mark}</title><body style="background:#0c0d10">`;
-    return { address: start + encodeURIComponent(page), opened };
+    return { address: isBare ? start : start + encodeURIComponent(page), opened };
   }
 
   private dispatch(event: DevtoolsEvent): void {
