@@ -45,6 +45,8 @@ export class ChromiumSession implements PageSession {
   private rule: (permission: PagePermission) => boolean = () => false;
   private running?: Promise<Browser>;
   private process?: Browser;
+  /** One that is still starting gets the rule when it answers. */
+  private ruled?: Browser;
   private pages = 0;
   private ending: Promise<unknown> = Promise.resolve();
 
@@ -73,7 +75,8 @@ export class ChromiumSession implements PageSession {
   private async launch(): Promise<Browser> {
     await this.ending;
     const browser = await this.startProcess();
-    await Promise.all([this.applyRule(browser), this.prepare(browser, this)]);
+    this.ruled = browser;
+    await Promise.all([this.prepare(browser, this), this.applyRule(browser)]);
     return browser;
   }
 
@@ -118,7 +121,7 @@ export class ChromiumSession implements PageSession {
 
   setPermissionRule(rule: (permission: PagePermission) => boolean): void {
     this.rule = rule;
-    if (this.process) void this.applyRule(this.process);
+    if (this.process && this.process === this.ruled) void this.applyRule(this.process);
   }
 
   setResponseHeaders(headers: Record<string, string>): void {

@@ -14,6 +14,7 @@ import { Workspace } from "./workspace.tsx";
 
 const WelcomeCarousel = onDemand(
   async () => (await import("../guides/welcome/welcomeCarousel.tsx")).WelcomeCarousel,
+  <LoadingScreen />,
 );
 
 /** Decides which one screen fills the window. */

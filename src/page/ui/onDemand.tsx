@@ -1,4 +1,4 @@
-import { type ComponentType, useEffect, useState } from "react";
+import { type ComponentType, type ReactNode, useEffect, useState } from "react";
 
 /**
  * A component whose code is loaded when it is first drawn. React's own `lazy` would hold it back for 300 ms, which
@@ -6,6 +6,7 @@ import { type ComponentType, useEffect, useState } from "react";
  */
 export function onDemand<Props extends object>(
   load: () => Promise<ComponentType<Props>>,
+  meanwhile?: ReactNode,
 ): ComponentType<Props> {
   let Loaded: ComponentType<Props> | undefined;
   // biome-ignore lint/correctness/noComponentHookFactories: called once for each area, at the top of a module
@@ -25,6 +26,6 @@ export function onDemand<Props extends object>(
           }),
       );
     }, [missing]);
-    return Loaded && <Loaded {...props} />;
+    return Loaded ? <Loaded {...props} /> : meanwhile;
   };
 }
