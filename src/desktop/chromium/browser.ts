@@ -105,8 +105,12 @@ export class Browser {
     const { width, height } = options.firstWindow;
     const own = [
       "--remote-debugging-pipe",
+      // The pages load next to nothing from a network; a process for that would delay the first one.
+      "--enable-features=NetworkServiceInProcess2",
       // Nobody sees a headless page, and starting a graphics process for it takes time.
-      ...(options.headless ? ["--headless", "--disable-gpu", address] : [`--app=${address}`]),
+      ...(options.headless
+        ? ["--headless", "--disable-gpu", "--in-process-gpu", address]
+        : [`--app=${address}`]),
       `--window-size=${width},${height}`,
       ...options.extraArguments,
     ];
