@@ -33,6 +33,14 @@ function watch(seed: number, moments: Moment[]): [number, number][] {
 }
 const times = (count: number, moment: Moment): Moment[] => Array(count).fill(moment);
 
+async function pictureOf(name: string) {
+  const image = await loadImage(join(import.meta.dirname, `testing/${name}.png`));
+  const { width, height } = image;
+  const canvas = createCanvas(width, height);
+  canvas.getContext("2d").drawImage(image, 0, 0);
+  return { width, height, pixels: canvas.data() };
+}
+
 test("one scan reads nearly every position exactly, and what it reads is on the chart", SLOW, () => {
   const scans = seeds(0, 20).map((seed) => {
     const { picture, truth } = generateChart(seed);
@@ -57,20 +65,18 @@ test.each([
   ["text-touching-its-border", { position: 1.25, pnl: 2189.28 }],
   ["dashed-border", { position: 0.08, pnl: 4309.02 }],
   ["bare-text-over-candles", { position: 12, pnl: 226.9, currency: "GBP" }],
+  ["minus-on-the-colour-of-its-line", { position: -9, pnl: 2570.82 }],
   ["reverse-button", { position: -7, pnl: -403.67 }],
   ["line-ending-before-the-size", { position: expect.toBeOneOf([9, undefined]) }],
   ["faint-comma", { position: expect.toBeOneOf([2500, undefined]) }],
   ["row-pushed-off-its-line", { entryPrice: expect.toBeOneOf([71.23, undefined]) }],
 ])("a chart drawn by a browser: %s", SLOW, async (name, expected) => {
-  const image = await loadImage(join(import.meta.dirname, `testing/${name}.png`));
-  const { width, height } = image;
-  const canvas = createCanvas(width, height);
-  canvas.getContext("2d").drawImage(image, 0, 0);
-  const { observation } = readChart(
-    { picture: { width, height, pixels: canvas.data() }, title: "ES1!" },
-    reader,
-  );
+  const { observation } = readChart({ picture: await pictureOf(name), title: "ES1!" }, reader);
   expect({ position: undefined, entryPrice: undefined, ...observation }).toMatchObject(expected);
+});
+
+test('the "1!" of a continuous future is no "T"', SLOW, async () => {
+  expect(readChart({ picture: await pictureOf("narrow-end-of-a-symbol") }, reader).symbol).toBe("ES1!");
 });
 
 test("alerts, drawings, resting orders and price tags are no trade", SLOW, () => {

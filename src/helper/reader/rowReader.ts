@@ -229,8 +229,9 @@ function labelOf(
 function mayBeLineEnd(picture: Surface, cell: Cell, line: Line): boolean {
   const size = heightOf(cell);
   const isInk = (x: number) => picture.covered(x, cell.top, cell.bottom - 1, cell.ground, 60) > 0;
-  if (!cell.text.startsWith("-") || contrast(picture.at(cell.left + 1, Math.floor(line.y)), line.colour) > 40)
-    return false;
+  const hasLineColour = (colour: Colour) => contrast(colour, line.colour) <= 40;
+  if (!cell.text.startsWith("-") || hasLineColour(cell.ground)) return false;
+  if (!hasLineColour(picture.at(cell.left + 1, Math.floor(line.y)))) return false;
   const columns = Array.from({ length: size * 2 }, (_, step) => (isInk(cell.left + step) ? "#" : " "));
   const [gap = ""] = / +/.exec(columns.join("").trimStart()) ?? [];
   return gap.length > size * 0.33;

@@ -45,7 +45,7 @@ export function symbolInLegend(
     // The "1" of a continuous future has no twin among letters there.
     const symbol =
       read && read.confidence >= (read.isSure ? MIN_CONFIDENCE : MIN_LONE_CONFIDENCE)
-        ? leadingTicker(read.text.replace(/(?:[Il]?1[Il]?|[IlLT]) ?!/, "1!"))
+        ? leadingTicker(read.text.replace(/(?:[Il]?1[Il]?|[IlT]|(?<=\w\w)L|(?<=[A-Z])) ?!/, "1!"))
         : undefined;
     if (read && symbol && symbol.length > 1) return { ...phrase, ...read, text: symbol };
   }
@@ -68,7 +68,9 @@ function firstWord(surface: Surface, phrase: Phrase): Phrase {
     if (last && last.from + last.width === x) last.width += 1;
     else blanks.push({ from: x, width: 1 });
   }
-  const least = Math.max(size * 0.27, median(blanks.map(({ width }) => width)) * 1.5 + 1.5);
+  // In a toolbar of short words, most blanks lie between words.
+  const usual = Math.min(size * 0.5, median(blanks.map(({ width }) => width)));
+  const least = Math.max(size * 0.27, usual * 1.5 + 1.5);
   // A face with fixed widths sets a "!" far apart.
   const isBeforeMark = (index: number) =>
     blanks[index + 1] !== undefined &&

@@ -25,6 +25,7 @@ export function fitText(read: string, segmentations: Shapes[]): string | undefin
     .replace(/®/g, "@")
     .replace(/(?<=\d)['’"°]+(?=\d{3})/g, "")
     .replace(STRAY_SIGNS, "")
+    .replace(/^[A-Z]+T$/, (word) => (hasBangBeyond(word, segmentations) ? `${word.slice(0, -1)}1!` : word))
     .trim();
   const fitting = segmentations
     .flatMap((shapes) => fitTo(text, shapes)?.replace(DASH, " | ") ?? [])
@@ -34,6 +35,10 @@ export function fitText(read: string, segmentations: Shapes[]): string | undefin
   const [best] = fitting.sort((a, b) => weight(b) - weight(a));
   return best !== undefined && keepsSigns(text, best) ? best : undefined;
 }
+
+/** A narrow "1!" is read as one "T". */
+const hasBangBeyond = (word: string, segmentations: Shapes[]): boolean =>
+  segmentations.every(({ glyphs }) => glyphs[word.length]?.kind === "bang");
 
 /** Each sign by the number of characters before it. */
 function signsOf(text: string): Map<number, string> {
