@@ -3,10 +3,10 @@ import { extname, join, relative } from "node:path";
 import { type Browser, chromium, type Page } from "playwright-core";
 import { build, type Rolldown } from "vite";
 import { findChromium } from "#desktop/chromium/findChromium.ts";
-import type { DesktopStub } from "#page/dev/desktopStub.ts";
+import type { DesktopStub } from "#page/testing/desktopStub.ts";
 
 const PAGE = join(import.meta.dirname, "../../dist/page");
-const STUB = join(import.meta.dirname, "../../src/page/dev/desktopStub.ts");
+const STUB = join(import.meta.dirname, "../../src/page/testing/desktopStub.ts");
 const ADDRESS = "https://velmora.test/";
 const TYPES: Record<string, string> = {
   ".html": "text/html",

@@ -1,6 +1,6 @@
 import type { Page } from "playwright-core";
 import { afterAll, afterEach, beforeAll, describe, expect, test } from "vitest";
-import type { DesktopStub } from "#page/dev/desktopStub.ts";
+import type { DesktopStub } from "#page/testing/desktopStub.ts";
 import {
   closeAndListViolations,
   type OpenOptions,

@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { createCanvas } from "@napi-rs/canvas";
-import { devClip } from "#page/dev/clips.ts";
+import { devClip } from "#page/testing/clips.ts";
 import { type DrivenWindow, startApplication } from "../driver/index.ts";
 
 interface Figure {

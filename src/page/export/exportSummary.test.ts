@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
 import type { ExportPreview } from "#contract/desktopApi.ts";
 import { DEFAULT_EXPORT_SETTINGS } from "#model/exporting/exportSettings.ts";
-import { devClip } from "../dev/clips.ts";
 import { createLayout } from "../logic/layoutDocument.ts";
+import { devClip } from "../testing/clips.ts";
 import { formatEstimatedMegabytes, formatEstimatedSeconds, summarizeExport } from "./exportSummary.ts";
 
 const settings = { ...DEFAULT_EXPORT_SETTINGS, resolution: 1440 } as const;

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
-import { devClip, devClips } from "../dev/clips.ts";
 import { reorderParts } from "../logic/reorderParts.ts";
+import { devClip, devClips } from "../testing/clips.ts";
 import { dropIndexFor, trayItems, traySummary } from "./mergeTrayModel.ts";
 
 const summary = (...clips: Parameters<typeof devClip>[1][]) => {

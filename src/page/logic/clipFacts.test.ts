@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { devClip } from "../dev/clips.ts";
+import { devClip } from "../testing/clips.ts";
 import { clipsSummaryLine, findClips, formatKeptDuration, mergeIdentity } from "./clipFacts.ts";
 
 const parts = ["AAPL", "TSLA", "AAPL"].map((symbol) => ({ symbol }));

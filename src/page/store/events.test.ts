@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from "vitest";
 import type { DesktopEvent } from "#contract/desktopApi.ts";
-import { devClip } from "../dev/clips.ts";
+import { devClip } from "../testing/clips.ts";
 import { applyDesktopEvent } from "./events.ts";
 import { remoteClip, startStore, state, toastTitles } from "./testing/testStore.ts";
 

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import type { DesktopBootstrap } from "#contract/desktopApi.ts";
-import { devClip } from "../dev/clips.ts";
-import { createDesktopStub } from "../dev/desktopStub.ts";
+import { devClip } from "../testing/clips.ts";
+import { createDesktopStub } from "../testing/desktopStub.ts";
 import {
   autoWatcherGuidance,
   bufferFillRatio,

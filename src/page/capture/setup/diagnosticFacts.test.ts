@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { CaptureStatus } from "#contract/capture.ts";
-import { createDesktopStub } from "../../dev/desktopStub.ts";
+import { createDesktopStub } from "../../testing/desktopStub.ts";
 import { diagnosticFacts } from "./diagnosticFacts.ts";
 
 const { boot, sources } = createDesktopStub();

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { createDesktopStub } from "../../dev/desktopStub.ts";
+import { createDesktopStub } from "../../testing/desktopStub.ts";
 import { type SourceCardInput, sourceCard } from "./sourceCard.ts";
 
 const { boot, sources } = createDesktopStub();

@@ -1,6 +1,6 @@
 import type { ClipRecord } from "#model/clip.ts";
 import type { EditSegment } from "#model/editing/editSegments.ts";
-import { devClip } from "../../dev/clips.ts";
+import { devClip } from "../../testing/clips.ts";
 
 export const segment = (start: number, end: number, speed = 1): EditSegment => ({
   start,

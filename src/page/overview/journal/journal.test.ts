@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { ClipRecord, MergeInfo, PnlUnit } from "#model/clip.ts";
-import { devClip } from "../../dev/clips.ts";
+import { devClip } from "../../testing/clips.ts";
 import { buildJournal, sumOf } from "./journal.ts";
 import {
   journalCalendarCells,

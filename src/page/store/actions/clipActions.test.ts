@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from "vitest";
 import type { AccountSection } from "#contract/account/section.ts";
-import { devClip } from "../../dev/clips.ts";
+import { devClip } from "../../testing/clips.ts";
 import { useAccountStore } from "../account/accountStore.ts";
 import { deferred, remoteClip, startStore, state, toastTitles } from "../testing/testStore.ts";
 

@@ -1,7 +1,7 @@
 import { expect, test, vi } from "vitest";
 import { DEFAULT_EXPORT_SETTINGS } from "#model/exporting/exportSettings.ts";
-import { devClip } from "../../dev/clips.ts";
 import { createLayout } from "../../logic/layoutDocument.ts";
+import { devClip } from "../../testing/clips.ts";
 import { useAccountStore } from "../account/accountStore.ts";
 import { deferred, remoteClip, startStore, state, toastTitles } from "../testing/testStore.ts";
 

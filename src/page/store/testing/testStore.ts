@@ -1,7 +1,7 @@
 import { vi } from "vitest";
 import type { DesktopApi } from "#contract/desktopApi.ts";
-import { devClip, devClips } from "../../dev/clips.ts";
-import { createDesktopStub, type StubOptions } from "../../dev/desktopStub.ts";
+import { devClip, devClips } from "../../testing/clips.ts";
+import { createDesktopStub, type StubOptions } from "../../testing/desktopStub.ts";
 import type { AppFields } from "../state.ts";
 import { useVelmoraStore } from "../store.ts";
 

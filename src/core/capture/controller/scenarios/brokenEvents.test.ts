@@ -4,10 +4,10 @@ import { join } from "node:path";
 import { setImmediate as nextTurn } from "node:timers/promises";
 import { expect, test } from "vitest";
 import { seededRandom } from "#core/common/testing/seededRandom.ts";
-import { CaptureController } from "./captureController.ts";
-import { SOURCE } from "./testing/captureRig.ts";
-import { MemoryLibrary } from "./testing/memoryLibrary.ts";
-import { ScriptedHelper } from "./testing/scriptedHelper.ts";
+import { CaptureController } from "../captureController.ts";
+import { SOURCE } from "../testing/captureRig.ts";
+import { MemoryLibrary } from "../testing/memoryLibrary.ts";
+import { ScriptedHelper } from "../testing/scriptedHelper.ts";
 
 const EVENTS = 5000;
 const JUNK = [

@@ -1,7 +1,7 @@
 import { devClips } from "./clips.ts";
 import { createDesktopStub, type DesktopStub } from "./desktopStub.ts";
 
-/** The whole page over a desktop in memory, at /dev/ of the development server: /dev/?clips=5000 fills the library. */
+/** The whole page over a desktop in memory, at /testing/ of the development server: /testing/?clips=5000 fills the library. */
 declare global {
   interface Window {
     desktopStub: DesktopStub;

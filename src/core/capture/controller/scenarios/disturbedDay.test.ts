@@ -4,8 +4,8 @@ import { expect, test } from "vitest";
 import { seededRandom } from "#core/common/testing/seededRandom.ts";
 import { prepareExport } from "#core/render/exporting/prepareExport.ts";
 import type { ClipRecord } from "#model/clip.ts";
-import { CaptureRig } from "./testing/captureRig.ts";
-import { DisturbedDay } from "./testing/disturbedDay.ts";
+import { CaptureRig } from "../testing/captureRig.ts";
+import { DisturbedDay } from "../testing/disturbedDay.ts";
 
 const DAYS = Number(process.env.VELMORA_SEEDS ?? 4);
 const TRADES = 10;

@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest";
-import { openSimulatedSession, playableSeconds } from "./testing/simulatedSession.ts";
+import { openSimulatedSession, playableSeconds } from "../testing/simulatedSession.ts";
 
 test("a trade whose helper was killed is one clip with footage of both processes", {
   timeout: 90_000,

@@ -1,4 +1,4 @@
-import { type HelperEvent, replay, tradingDay } from "./testing/tradingDay.ts";
+import { type HelperEvent, replay, tradingDay } from "../testing/tradingDay.ts";
 
 const MORNING = Date.UTC(2026, 0, 5, 14, 30);
 

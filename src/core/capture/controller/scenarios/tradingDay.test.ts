@@ -1,7 +1,7 @@
 import { setFlagsFromString } from "node:v8";
 import { runInNewContext } from "node:vm";
 import { expect, test } from "vitest";
-import { replay, tradingDay } from "./testing/tradingDay.ts";
+import { replay, tradingDay } from "../testing/tradingDay.ts";
 
 const MORNING = Date.UTC(2026, 0, 5, 14, 30);
 const MEGABYTE = 1e6;

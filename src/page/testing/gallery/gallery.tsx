@@ -24,7 +24,7 @@ import {
   Switch,
   ToggleSetting,
   tabPanelProps,
-} from "../index.ts";
+} from "../../ui/index.ts";
 import "./gallery.css";
 
 /** Every widget in every state, side by side. Served by the development server at /ui/gallery/ only. */

@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest";
-import { openSimulatedSession, playableSeconds } from "./testing/simulatedSession.ts";
+import { openSimulatedSession, playableSeconds } from "../testing/simulatedSession.ts";
 
 test("a trade on the chart becomes a clip with playable footage", { timeout: 60_000 }, async () => {
   const { store, notices, close } = await openSimulatedSession({
