@@ -27,7 +27,7 @@ import {
 } from "../../ui/index.ts";
 import "./gallery.css";
 
-/** Every widget in every state, side by side. Served by the development server at /ui/gallery/ only. */
+/** Every widget in every state, side by side. Served by the development server at /testing/gallery/ only. */
 function Gallery() {
   const [dialog, setDialog] = useState<"small" | "medium" | "busy">();
   const [tab, setTab] = useState("recording");
