@@ -123,10 +123,10 @@ function installPrograms(needs) {
   }
   const still = needs.filter((need) => !need.present());
   if (still.length === 0) return;
-  const how = onPath("apt-get") ? ` as root with "apt-get install ${packagesOf(still).join(" ")}"` : "";
-  fail(
-    `Velmora needs ${namesOf(still)}: install ${still.length > 1 ? "them" : "it"}${how} and run the same command again.`,
-  );
+  const remedy = onPath("apt-get")
+    ? `Have root run "apt-get update && apt-get install ${packagesOf(still).join(" ")}"`
+    : "Install what is missing";
+  fail(`Velmora needs ${namesOf(still)}. ${remedy}, then run the same command again.`);
 }
 
 /** In a terminal, sudo may ask for the password. */

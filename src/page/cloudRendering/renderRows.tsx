@@ -3,6 +3,7 @@ import type { ReactNode } from "react";
 import { type CloudRenderJob, isJobDone, isJobLive, jobErrorText } from "#contract/service/renders.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { useRunningExport } from "../clips/useRunningExport.ts";
+import { dateAndTime } from "../logic/clipFacts.ts";
 import { renderProgressPresentation } from "../logic/renderProgress.ts";
 import { type RenderStage, useVelmoraStore } from "../store/index.ts";
 import { Button, Progress } from "../ui/index.ts";
@@ -33,10 +34,11 @@ export function JobRow({ job, onCancel }: { job: CloudRenderJob; onCancel: () =>
   const live = isJobLive(job);
   const error = jobErrorText(job);
   const status = isJobDone(job) ? "Complete" : job.status.replaceAll("_", " ");
+  const createdAt = Date.parse(job.created_at ?? "");
   const facts = [
     live && stage ? renderProgressPresentation(stage, ratio).label : status,
     job.queue && `${job.queue} queue`,
-    job.created_at && new Date(job.created_at).toLocaleString(),
+    createdAt && dateAndTime.format(createdAt),
   ];
   const measured = job.status !== "queued" && !STAGES_WITHOUT_MEASURE.includes(stage);
   return (

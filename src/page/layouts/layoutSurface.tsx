@@ -111,7 +111,7 @@ function MediaElement({ element, clip, atSeconds, still }: ElementProps & { stil
       style={framing(element)}
     />
   ) : (
-    <div className="layout-no-media">
+    <div className="layout-no-media" data-kind={element.kind}>
       {isChart ? <ChartCandlestick /> : <Camera />}
       <span>{LAYOUT_ELEMENT_LABELS[element.kind]}</span>
       {!video && <small>{clip ? noFile : "No clip is in context."}</small>}

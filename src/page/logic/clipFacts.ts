@@ -9,11 +9,11 @@ export function mergeIdentity(clip: ClipRecord): { label: string; count: number 
   return { label: [...new Set(parts.map((part) => part.symbol))].join(" + "), count: parts.length };
 }
 
-const captureTimes = new Intl.DateTimeFormat(undefined, { dateStyle: "medium", timeStyle: "short" });
+export const dateAndTime = new Intl.DateTimeFormat(undefined, { dateStyle: "medium", timeStyle: "short" });
 
 export function captureTime(clip: ClipRecord): string {
   const closedAt = Date.parse(clip.closedAt);
-  return Number.isNaN(closedAt) ? "capture time not recorded" : captureTimes.format(closedAt);
+  return Number.isNaN(closedAt) ? "capture time not recorded" : dateAndTime.format(closedAt);
 }
 
 export function findClips(clips: readonly ClipRecord[], search: string): readonly ClipRecord[] {

@@ -21,6 +21,7 @@ export function CaptureCard({ boot }: { boot: DesktopBootstrap }) {
   const { capture, settings } = boot;
   const active = isCaptureActive(boot);
   const shortBuffer = active && shortBufferNote(capture, settings.recordMode);
+  const advice = guidance(boot);
 
   return (
     <Card className="capture-card">
@@ -31,9 +32,7 @@ export function CaptureCard({ boot }: { boot: DesktopBootstrap }) {
         </h2>
         <p>{sourceLine(capture, active)}</p>
         {shortBuffer && <p className="capture-warning">{shortBuffer}</p>}
-        {capture.chartWatcher?.phase !== "watching" && (
-          <p className="vl-muted">{autoWatcherGuidance(boot)}</p>
-        )}
+        {advice && <p className="vl-muted">{advice}</p>}
       </div>
       {active && <SessionClock startedAt={capture.startedAt} />}
       <div className="capture-actions">
@@ -61,6 +60,15 @@ function sourceLine({ phase, message, sourceName }: CaptureStatus, active: boole
   if (active) return sourceName ?? "Native capture is running.";
   if (phase === "error") return message ?? "The native capture engine reported an error.";
   return "No source is recording. Choose a window or display to start the rolling buffer.";
+}
+
+/** A session that records nothing says why, and does not promise the open trade's clip. */
+function guidance(boot: DesktopBootstrap): string | undefined {
+  const { phase, message, chartWatcher } = boot.capture;
+  if (phase === "stalled" && message) return message;
+  if (chartWatcher?.phase === "watching") return;
+  if (phase === "error" && chartWatcher?.phase === "trade-open") return;
+  return autoWatcherGuidance(boot);
 }
 
 /** Only a rolling buffer fills up; "on-trade" keeps nothing before a trade and lacks nothing. */

@@ -59,11 +59,13 @@ export function PrivacyCard({ boot, access }: PrivacyCardProps) {
           : "Screen Recording is the only required grant."
       }
       actions={
-        <Badge>
-          <span className="vl-num">
-            {granted}/{rows.length}
-          </span>
-        </Badge>
+        rows.length > 0 && (
+          <Badge>
+            <span className="vl-num">
+              {granted}/{rows.length}
+            </span>
+          </Badge>
+        )
       }
     >
       {permissionsError && (

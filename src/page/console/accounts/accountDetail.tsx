@@ -47,8 +47,8 @@ export function AccountDetail({ accountId }: { accountId: string }) {
           <p className="console-note">{joinPresent([handleOf(account), fullName(account), accountId])}</p>
         </div>
         {statusChip(account.status)}
-        <span title="Plan">{planChip(account.plan)}</span>
-        <span title="Dunning">{dunningChip(account.dunning_state)}</span>
+        <span className="console-note">Plan {planChip(account.plan)}</span>
+        <span className="console-note">Dunning {dunningChip(account.dunning_state)}</span>
         {account.developer && <Chip tone="info">Developer</Chip>}
         {account.email_verified ? (
           <Chip tone="success">Verified</Chip>

@@ -1,16 +1,10 @@
 import { ArrowDownRight, ArrowUpRight, ChevronRight } from "lucide-react";
+import { dateAndTime } from "../../logic/clipFacts.ts";
 import { formatPnl } from "../../logic/formats.ts";
 import { useVelmoraStore } from "../../store/index.ts";
 import type { JournalTrade } from "./journal.ts";
 import { journalTone } from "./journalTexts.ts";
 
-const dateAndTime = new Intl.DateTimeFormat(undefined, {
-  month: "short",
-  day: "numeric",
-  year: "numeric",
-  hour: "numeric",
-  minute: "2-digit",
-});
 const timeOnly = new Intl.DateTimeFormat(undefined, { hour: "numeric", minute: "2-digit" });
 
 export interface TradeRowProps {

@@ -39,7 +39,9 @@ export function Header() {
         <span className="ce-rule" />
         <h1 className="vl-visually-hidden">Edit {clip.symbol}</h1>
         <ClipTickerPicker clip={clip} />
-        <Badge>{clip.side === "long" ? "LONG" : "SHORT"}</Badge>
+        <Badge tone={clip.side === "long" ? "success" : "destructive"}>
+          {clip.side === "long" ? "LONG" : "SHORT"}
+        </Badge>
         <span className="ce-fact vl-muted">{clip.quantity}</span>
         <strong
           className={classes("ce-fact", clip.pnl !== undefined && (clip.pnl < 0 ? "vl-loss" : "vl-profit"))}

@@ -70,7 +70,7 @@ export function LayoutsMenu() {
       footer={
         <>
           {layouts.length === 0 && (
-            <p className="ce-menu-text ce-note">Create a layout in Templates to apply it here.</p>
+            <p className="ce-menu-text ce-note">Create a layout in Layouts to apply it here.</p>
           )}
           {selectedId && !applied && (
             <p className="ce-menu-text ce-note">

@@ -54,7 +54,7 @@ export function Toolbar() {
         <FoldHorizontal />
       </IconButton>
       <SpeedMenu selected={selected} />
-      <span className="ce-hint vl-truncate">
+      <span className="ce-hint">
         {selected ? `SEGMENT ${selected.index + 1} OF ${segments.length} · ${kind}` : TOOL_HINTS[tool]}
       </span>
       <Button
