@@ -61,6 +61,40 @@ test("the library is searched, walked by keyboard and picked from for a merge", 
   expect(await order.allTextContents()).toEqual([second, first]);
 });
 
+test("a recording whose parts cannot be joined stops promising a preview", async () => {
+  await openView("Clip library", {
+    prepare: (stub) => {
+      const part = {
+        path: "a.m4s",
+        initializationPath: "a.mp4",
+        startedAt: 0,
+        endedAt: 9,
+        durationSeconds: 9,
+      };
+      Object.assign(stub.boot.clips[0]!, { rawPath: undefined, exportPath: undefined, segments: [part] });
+      stub.ensureClipPreview = () => Promise.reject(new Error("A part is missing."));
+    },
+  });
+  await page.locator(".clip-thumbnail").first().click();
+  await page.locator(".ce-viewer").getByText("A part is missing.").waitFor();
+  expect(await page.locator(".ce-viewer .vl-spinner").count()).toBe(0);
+});
+
+test("a stalled session says why, and the overview keeps its margin at the end", async () => {
+  page = await pages.open({ inWorkspace: true });
+  await page.evaluate(() => {
+    const payload = { ...window.stub.boot.capture, phase: "stalled", message: "No frames arrive." } as const;
+    window.stub.push({ type: "capture-status", payload });
+  });
+  await page.locator(".capture-card").getByText("No frames arrive.").waitFor();
+  await page.locator(".journal-chart svg").first().waitFor();
+  const margin = await page.locator(".app-view").evaluate((view) => {
+    view.scrollTop = view.scrollHeight;
+    return innerHeight - view.querySelector(".vl-page > :last-child")!.getBoundingClientRect().bottom;
+  });
+  expect(margin).toBeGreaterThan(20);
+});
+
 test("a long library draws only what is near, down to its last clip", async () => {
   await openView("Clip library", {
     prepare: (stub) => {

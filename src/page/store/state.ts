@@ -91,6 +91,8 @@ export interface AppFields {
   /** The clip whose saved cloud edits are being fetched. */
   cloudProjectLoadingId?: string;
   clipEditError?: string;
+  /** The last recording whose parts could not be joined, until it is tried again. */
+  previewFailure?: { clipId: string; title: string; message: string };
   /** In merge order. */
   mergeSelection: string[];
   mergeInFlight: boolean;

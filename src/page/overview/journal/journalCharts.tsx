@@ -57,7 +57,7 @@ const frame = (unit: PnlUnit, values: number[], cumulative = false) => [
   <Tooltip
     key="tooltip"
     isAnimationActive={false}
-    cursor={cumulative ? { stroke: "var(--vl-border-strong)" } : { fill: "var(--vl-hover)" }}
+    cursor={cumulative ? { stroke: "var(--vl-border-strong)" } : { fill: "var(--vl-hover)", stroke: "none" }}
     content={({ active, payload }) =>
       active && payload?.[0] ? (
         <ChartTooltip point={payload[0].payload as Point} unit={unit} cumulative={cumulative} />

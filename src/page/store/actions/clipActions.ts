@@ -28,12 +28,17 @@ export const clipActions: ActionGroup<
   },
 
   async ensureClipPreview(clipId) {
+    if (get().previewFailure?.clipId === clipId) set({ previewFailure: undefined });
     try {
       const clip = await desktop().ensureClipPreview(clipId);
       set((state) => (state.editorClip?.id === clip.id ? { editorClip: clip } : {}));
     } catch (error) {
       const message = errorMessage(error, "Velmora could not prepare this recording for the editor.");
-      set((state) => ({ toasts: pushToast(state, "error", "Recording preview failed", message) }));
+      const title = "Recording preview failed";
+      set((state) => ({
+        previewFailure: { clipId, title, message },
+        toasts: pushToast(state, "error", title, message),
+      }));
     }
   },
 

@@ -79,11 +79,19 @@ function NothingToPlay() {
   const recording = useVelmoraStore(
     ({ boot }) => isCaptureActive(boot) && awaitsFootage(clip, boot!.capture),
   );
+  const failure = useVelmoraStore((state) => state.previewFailure);
   if (merging || recording) {
     const awaited = merging ? renderProgressPresentation("merging", undefined) : STILL_RECORDING;
     return (
       <EmptyState icon={<Spinner />} title={awaited.label}>
         {awaited.detail}
+      </EmptyState>
+    );
+  }
+  if (joining && failure?.clipId === clip.id) {
+    return (
+      <EmptyState icon={<TriangleAlert />} title={failure.title}>
+        {failure.message}
       </EmptyState>
     );
   }

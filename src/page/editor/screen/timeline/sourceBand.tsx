@@ -27,8 +27,9 @@ export function SourceBand() {
       <h3>Source recording</h3>
       <div>
         <div className="ce-band" style={{ height: lanes * LANE_PX + CURVE_ROOM_PX }}>
-          {markers.map(({ id, type, label, offsetSeconds, percent, lane, outputPercent }) => {
+          {markers.map(({ id, type, label, offsetSeconds, percent, lane, outputPercent }, index) => {
             const cut = outputPercent === undefined;
+            const next = markers.slice(index + 1).find((other) => other.lane === lane);
             return (
               <span
                 key={id}
@@ -36,7 +37,11 @@ export function SourceBand() {
                 title={`${label} at ${formatTimecode(offsetSeconds)}${cut ? " — this moment is cut out of the export" : ""}`}
                 data-cut={cut || undefined}
                 data-flipped={percent > FLIP_PERCENT || undefined}
-                style={{ left: `${percent}%`, top: lane * LANE_PX }}
+                style={{
+                  left: `${percent}%`,
+                  top: lane * LANE_PX,
+                  maxWidth: next && `min(240px, ${next.percent - percent}% - 2px)`,
+                }}
               >
                 <i className="ce-marker" data-type={type} />
                 <span className="vl-truncate">{label}</span>
