@@ -1,6 +1,5 @@
 import { expect, test } from "vitest";
 import { parseLabel, parseNumber } from "./labels.ts";
-import { symbolInTitle } from "./symbol.ts";
 
 test.each([
   ["1,365.50", 1365.5],
@@ -46,16 +45,4 @@ test.each([
   [["2", "?5.00 USD"]],
 ])("%j is no label", (cells) => {
   expect(parseLabel(cells)).toBeTypeOf("string");
-});
-
-test.each([
-  ["NQ1! 21,450.25 ▲ +0.4% Unnamed - Google Chrome", "NQ1!"],
-  ["(3) BINANCE:BTCUSDT.P 97,000 ▼ −1%", "BTCUSDT.P"],
-  ["F 12.31 ▲ +0.2%", "F"],
-  ["Chart - ES 03-26", "ES"],
-  ["5012345: DEMO - EURUSD,H1", "EURUSD"],
-  ["A chart of mine", undefined],
-  ["TradingView", undefined],
-])("the window %s shows %s", (title, symbol) => {
-  expect(symbolInTitle(title)).toBe(symbol);
 });

@@ -45,7 +45,7 @@ export function readChart({ picture, title, held, earlier = [] }: ScanRequest, r
   const surface = new Surface(picture);
   const phrases = findPhrases(surface);
   const titled = title === undefined ? undefined : symbolInTitle(title);
-  const legend = titled ? undefined : symbolInLegend(surface, phrases, reader);
+  const legend = titled ? undefined : symbolInLegend(surface, reader);
   const symbol = titled ?? legend?.text;
 
   if (held?.symbol && symbol && symbol !== held.symbol) {
@@ -153,7 +153,11 @@ function candidatesOf(
   }));
 }
 
-function candidateOf({ width, height }: Surface, cell: Box & Text, visualRole?: string): ChartTextCandidate {
+function candidateOf(
+  { width, height }: Surface,
+  cell: Box & Pick<Text, "text" | "confidence">,
+  visualRole?: string,
+): ChartTextCandidate {
   return {
     text: cell.text,
     confidence: cell.confidence,

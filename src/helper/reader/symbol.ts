@@ -1,81 +1,105 @@
-import { heightOf, median, type Surface, widthOf } from "./surface.ts";
-import { wholeText } from "./text/bareText.ts";
-import type { Phrase } from "./text/phrases.ts";
-import type { Text, TextReader } from "./text/textReader.ts";
+import { classifyInstrument } from "#model/instruments.ts";
+import { type Box, commonest, type Surface } from "./surface.ts";
+import type { TextReader } from "./text/textReader.ts";
+import { findWords, type Word } from "./text/words.ts";
 
-const TICKER = /^(?:[A-Z_]+:)?((?=[^ ,]*[A-Z])[A-Z0-9][A-Z0-9./]{0,14}(?:-[A-Z]{3,4})?!?)(?=$|[ ,:]|-$)/;
-/** Capitals that name an account, a program, a time frame, a candle's prices or an indicator. */
-const NO_TICKER =
-  /^(DEMO|LIVE|PAPER|SIM\d*|REAL|PRO|MT[45]|TWS|USD|EUR|GBP|UTC|BUY|SELL|TP|SL|\d+[SMHDW]|[MHDW]\d+|[OHLC]\d[\d.]*|[SEW]?MA\d*|VWAP|RSI|MACD|ATR|VOL|BB)$/;
-/** A name has no grammar that would show a misreading. */
-const MIN_CONFIDENCE = 0.5;
-/** For one that does not fit its shapes, often only for the comma or dash behind it. */
-const MIN_LONE_CONFIDENCE = 0.75;
-const LEGEND_PHRASES = 10;
+/** Behind an exchange, or the "/" or "@" of a future, and before whatever a broker hangs on to it. */
+const TITLE_TICKER =
+  /(?<![^\s[])([A-Z_]+:(?=\w)|[/@])?((?=\d*[A-Z])[A-Z\d]+(?:\/[A-Z]{3,4}|-USD[TC]?)?(?:!|\.[A-Z]\b)?)(?![A-Z\d*]|[a-z]+(?![a-z]*,))/g;
+/** A price, the month of a contract or a time frame. */
+const BEHIND_TICKER =
+  /^(?:(?:@\w+)? (?:- )?[$€£]?\d[\d,]*(?:\.\d+)?(?![.\d])| [A-Z]{3}\d\d\b|[a-z.#]*, ?(?:[MH]\d|Daily|Weekly|Monthly))/;
+const BEFORE_TICKER = /(?:\d[.,]\d+ (?:[|·] )?|Chart - )$/;
+const ONLY_A_BROWSER = /^(?: [-–—] .*(?:Chrom|Firefox|Edge|Safari|Brave|Opera).*)?$/;
+/** Capitals that name an account, a program, an order or a time frame. */
+const NO_TICKER = /^(DEMO|LIVE|PAPER|SIM\d*|MT[45]|TWS|USD|EUR|GBP|UTC|BUY|SELL|TP|SL|\d+[SMHDW]|[MHDW]\d+)$/;
+/** In a chart's corner also a button, a candle's price, an indicator, an order or an exchange. */
+const NO_LEGEND =
+  /^(REAL|PRO|DOM|[OHLC]\d[\d.]*|([SEW]?MA|VWAP|RSI|MACD|ATR|ADX|CCI|OBV|VOL|BB|NASDAQ)\d*|LMT|STP|MKT|NYSE|CME)$/;
+/** A continuous or dated future, an index, or a name in letters. Digits anywhere else were misread. */
+const READ_TICKER =
+  /^([A-Z\d]{1,4}[1-4]!|[A-Z\d]{1,4}[FGHJKMNQUVXZ](\d|(20)?[23]\d)|[A-Z]{2,5}\d{1,3}[05]|(10*)?[A-Z]{2,}([/-][A-Z]{3,4})?)(\.[A-Z]{1,3})?$/;
+const TWINS: Record<string, string> = { B: "6", G: "6", I: "J", O: "Q", S: "5" };
+const LEGEND_WORDS = 8;
 
-/** "NQ1! 21,450.25 ▲ +0.4%", "Chart - ES 03-26", "1234: Demo - EURUSD,H1" */
+type Legend = Box & { text: string; confidence: number };
+
+/**
+ * "NQ1! 21,450.25 ▲ +0.4%", "Chart - ES 03-26", "1234: Demo - EURUSD,H1". Brokers and programs have names in capitals
+ * too, so a ticker needs the shape of one, or a neighbour that only a ticker has.
+ */
 export function symbolInTitle(title: string): string | undefined {
-  for (const part of title.replace(/^\(\d+\) /, "").split(/ [-–—|·•] |: |\[/)) {
-    const symbol = leadingTicker(part.trim());
-    if (symbol && (symbol.length > 1 || /^. \d[\d,]*\.\d/.test(part))) return symbol;
+  for (const { 0: whole, 1: prefix, 2: ticker = "", index } of title.matchAll(TITLE_TICKER)) {
+    const [before, behind] = [title.slice(0, index), title.slice(index + whole.length)];
+    const hasShape = ticker.endsWith("!") || isKnown(ticker) || kindOf(ticker) === "crypto";
+    const isAlone = before === "" && ticker.length > 1 && ONLY_A_BROWSER.test(behind);
+    const hasNeighbour = prefix || BEFORE_TICKER.test(before) || BEHIND_TICKER.test(behind);
+    if ((hasShape || isAlone || hasNeighbour) && !NO_TICKER.test(ticker)) return ticker;
   }
   return undefined;
 }
 
-/** The first ticker that begins a text in the picture's upper left corner. */
-export function symbolInLegend(
-  surface: Surface,
-  phrases: Phrase[],
-  reader: TextReader,
-): (Phrase & Text) | undefined {
-  const corner = phrases
-    .filter((phrase) => phrase.top < surface.height / 4 && phrase.left < surface.width / 5)
-    .filter((phrase) => widthOf(phrase) > heightOf(phrase) * 1.3)
-    .sort((a, b) => a.left + a.top * 2 - (b.left + b.top * 2));
-  for (const phrase of corner.slice(0, LEGEND_PHRASES)) {
-    // A grid line may have cut the phrase short; a candle that touches the word may hide its end.
-    const word = firstWord(surface, {
-      ...phrase,
-      right: Math.max(phrase.right, wholeText(surface, phrase, 0)?.right ?? 0),
+/** The ticker that begins a line in the picture's upper left corner; nothing when several may be meant. */
+export function symbolInLegend(surface: Surface, reader: TextReader): Legend | undefined {
+  const words = findWords(surface, Math.floor(surface.width / 3), Math.floor(surface.height / 4));
+  // The labels of a price axis on the left stand before the legend only by chance.
+  const leaders = words.filter((word) => !words.some((other) => other !== word && isAsWide(word, other)));
+  const found = words
+    .filter((word) => word.left < surface.width / 5 && !word.isTouched)
+    .filter((word) => !leaders.some((other) => follows(word, other)))
+    .sort((a, b) => a.left + a.top * 2 - (b.left + b.top * 2))
+    .slice(0, LEGEND_WORDS)
+    .flatMap((word) => {
+      const ticker = agreedTicker(reader.spell(surface, word));
+      return ticker ? [{ ...word, ...ticker }] : [];
     });
-    const isCut = [0, 1].some(
-      (step) => surface.covered(word.right - 1 + step, word.top, word.bottom, word.ground, 60) > 0.3,
-    );
-    const read = isCut ? undefined : reader.read(surface, word, 2);
-    // The "1" of a continuous future has no twin among letters there.
-    const symbol =
-      read && read.confidence >= (read.isSure ? MIN_CONFIDENCE : MIN_LONE_CONFIDENCE)
-        ? leadingTicker(read.text.replace(/(?:[Il]?1[Il]?|[IlT]|(?<=\w\w)L|(?<=[A-Z])) ?!/, "1!"))
-        : undefined;
-    if (read && symbol && symbol.length > 1) return { ...phrase, ...read, text: symbol };
-  }
-  return undefined;
+  const [first, ...others] = knownOrAll(found, ({ text }) => text);
+  return others.every(({ text }) => text === first?.text) ? first : undefined;
 }
 
-function leadingTicker(text: string): string | undefined {
-  const symbol = TICKER.exec(text)?.[1];
-  return symbol && !NO_TICKER.test(symbol) ? symbol : undefined;
+const isAsWide = (word: Word, other: Word): boolean =>
+  Math.abs(word.left - other.left) + Math.abs(word.right - other.right) < word.size * 0.4;
+
+/** Behind the legend's first word stand its time frame and exchange, and below it the indicators. */
+function follows(word: Word, other: Word): boolean {
+  const size = Math.max(word.size, other.size);
+  const [across, down] = [word.left - other.left, word.baseline - other.baseline];
+  const isBehind = across > 0 && word.left - other.right < size * 6 && Math.abs(down) < size * 0.3;
+  const isBelow = down > word.size && down < word.size + size * 1.3 && Math.abs(across) < size * 0.4;
+  return isBehind || isBelow;
 }
 
-/** The prices behind it change with every scan. */
-function firstWord(surface: Surface, phrase: Phrase): Phrase {
-  const size = heightOf(phrase);
-  if (widthOf(phrase) < size * 7) return phrase;
-  const blanks: { from: number; width: number }[] = [];
-  for (let x = phrase.left + size; x < Math.min(phrase.right, phrase.left + size * 12); x++) {
-    if (surface.covered(x, phrase.top, phrase.bottom, phrase.ground, 60) > 0) continue;
-    const last = blanks.at(-1);
-    if (last && last.from + last.width === x) last.width += 1;
-    else blanks.push({ from: x, width: 1 });
-  }
-  // In a toolbar of short words, most blanks lie between words.
-  const usual = Math.min(size * 0.5, median(blanks.map(({ width }) => width)));
-  const least = Math.max(size * 0.27, usual * 1.5 + 1.5);
-  // A face with fixed widths sets a "!" far apart.
-  const isBeforeMark = (index: number) =>
-    blanks[index + 1] !== undefined &&
-    blanks[index + 1]!.from - blanks[index]!.from - blanks[index]!.width < size * 0.3 &&
-    blanks[index + 1]!.width >= least;
-  const blank = blanks.find(({ width }, index) => width >= least && !isBeforeMark(index));
-  return blank ? { ...phrase, right: blank.from + 1 } : phrase;
+function agreedTicker(spellings: string[]): { text: string; confidence: number } | undefined {
+  const tidied = spellings.map((spelling) =>
+    spelling
+      .replace(/,.*|\.[MHDW]\d+$/, "")
+      .replace(/(?<=\d)O|O(?=0)/g, "0")
+      .replace(/(?<!\d)0(?!\d)/g, "O"),
+  );
+  const rivals = knownOrAll(tidied, String);
+  const text = commonest(rivals) ?? "";
+  const votes = rivals.filter((each) => each === text).length;
+  const isAgreed = isKnown(text) ? votes > rivals.length / 2 : votes >= Math.max(2, rivals.length * 0.75);
+  return isAgreed &&
+    !isNearlyKnown(text) &&
+    READ_TICKER.test(text) &&
+    !NO_TICKER.test(text) &&
+    !NO_LEGEND.test(text)
+    ? { text, confidence: votes / spellings.length }
+    : undefined;
+}
+
+const kindOf = (symbol: string) => classifyInstrument(symbol.replace(/[/-]/, "")).kind;
+const isKnown = (symbol: string): boolean => ["futures", "forex"].includes(kindOf(symbol));
+
+/** "USDIPY" and "BE1!" are one likely mistake away from an instrument. */
+const isNearlyKnown = (symbol: string): boolean =>
+  !isKnown(symbol) &&
+  [...symbol].some((letter, at) =>
+    isKnown(symbol.slice(0, at) + (TWINS[letter] ?? letter) + symbol.slice(at + 1)),
+  );
+
+function knownOrAll<T>(items: T[], symbolOf: (item: T) => string): T[] {
+  const known = items.filter((item) => isKnown(symbolOf(item)));
+  return known.length > 0 ? known : items;
 }

@@ -121,7 +121,7 @@ function asymmetryOf({ width, values }: Ink, { left, top, right, bottom }: Box):
   return difference / total;
 }
 
-function findBlots({ width, values }: Ink, threshold: number): Box[] {
+export function findBlots({ width, values }: Ink, threshold: number, leastArea = 4): Box[] {
   const left = values.map((value) => (value > threshold ? 1 : 0));
   const blots: Box[] = [];
   for (let start = left.indexOf(1); start >= 0; start = left.indexOf(1, start)) {
@@ -139,7 +139,7 @@ function findBlots({ width, values }: Ink, threshold: number): Box[] {
           waiting.push(neighbour);
         }
     }
-    if (area > 3) blots.push(blot);
+    if (area >= leastArea) blots.push(blot);
   }
   return blots;
 }

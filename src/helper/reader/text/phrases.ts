@@ -16,7 +16,7 @@ export const MIN_LETTER_HEIGHT = 7;
 export const MAX_GAP = 1.4;
 const WALL_CONTRAST = 26;
 /** Even a strong grid stays below this, and a crosshair does not. */
-const GRID_CONTRAST = 60;
+export const GRID_CONTRAST = 60;
 
 /** What may be a line of text on one ground. */
 export interface Phrase extends Box {

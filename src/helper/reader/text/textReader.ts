@@ -1,5 +1,6 @@
 import { createHash } from "node:crypto";
 import { type Box, heightOf, type Surface, widthOf } from "../surface.ts";
+import { spell } from "./capitals.ts";
 import { fitText } from "./fitText.ts";
 import { findGlyphs, isPairOfArrows, isSign, type Shapes } from "./glyphs.ts";
 import { enlarge, type Ink, inkOf } from "./ink.ts";
@@ -40,18 +41,23 @@ const REMEMBERED = 2_000;
 /** Reads phrases. A chart changes little from scan to scan, so it remembers what each look of a phrase said. */
 export class TextReader {
   private readonly known = new Map<string, Text | undefined>();
+  private readonly spelt = new Map<string, string[]>();
 
   constructor(private readonly recognize: Recognize) {}
 
   /** Sure once `votes` views have given one text; nothing for what is no text. One that makes no sense gets more. */
   read(surface: Surface, phrase: Phrase, votes: number, makesSense = (_: string) => true): Text | undefined {
     const ink = inkOf(surface, phrase);
-    const key = `${votes} ${ink.width} ${createHash("sha1").update(ink.values).digest("base64")}`;
-    const text = this.known.has(key) ? this.known.get(key) : this.decipher(ink, votes, makesSense);
-    this.known.delete(key);
-    this.known.set(key, text);
-    if (this.known.size > REMEMBERED) this.known.delete(this.known.keys().next().value!);
+    const text = remembered(this.known, `${votes} ${keyOf(ink)}`, () =>
+      this.decipher(ink, votes, makesSense),
+    );
     return text && { ...text, middle: phrase.top - 1 + text.middle };
+  }
+
+  /** The ways in which the capitals that begin a phrase are read; none when it begins otherwise. */
+  spell(surface: Surface, phrase: Phrase): string[] {
+    const ink = inkOf(surface, phrase);
+    return remembered(this.spelt, keyOf(ink), () => spell(ink, this.recognize));
   }
 
   private decipher(whole: Ink, votes: number, makesSense: (text: string) => boolean): Text | undefined {
@@ -103,6 +109,17 @@ export class TextReader {
     const agreed = sure.filter(({ text }) => sure.filter((other) => other.text === text).length >= votes);
     return surest(agreed) ?? { ...surest(readings)!, isSure: false };
   }
+}
+
+const keyOf = ({ width, values }: Ink): string =>
+  `${width} ${createHash("sha1").update(values).digest("base64")}`;
+
+function remembered<T>(memory: Map<string, T>, key: string, find: () => T): T {
+  const value = memory.has(key) ? (memory.get(key) as T) : find();
+  memory.delete(key);
+  memory.set(key, value);
+  if (memory.size > REMEMBERED) memory.delete(memory.keys().next().value!);
+  return value;
 }
 
 const surest = (readings: Text[]): Text | undefined =>

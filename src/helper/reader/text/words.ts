@@ -1,0 +1,89 @@
+import { type Box, contrast, grow, heightOf, middleOf, type Surface, widthOf } from "../surface.ts";
+import { findBlots } from "./glyphs.ts";
+import type { Ink } from "./ink.ts";
+import { GRID_CONTRAST, MIN_LETTER_HEIGHT, type Phrase } from "./phrases.ts";
+import { MAX_HEIGHT } from "./pieces.ts";
+
+/** No letter holds an even patch of so many pixels. */
+const GROUND = { width: 24, height: 8 };
+/** In heights of the text: letters of one word are never further apart. */
+const MAX_GAP = 0.75;
+
+/** Letters with no wide blank between them, and the signs among and behind them. */
+interface Run extends Box {
+  baseline: number;
+  /** The height of its first letter. */
+  size: number;
+}
+
+export interface Word extends Phrase, Run {
+  /** A candle or a line stands so near that a letter may be lost in it. */
+  isTouched: boolean;
+}
+
+/** The words in the picture's upper left corner, left to right. Unlike a phrase, a word is not cut by the grid. */
+export function findWords(surface: Surface, width: number, height: number): Word[] {
+  const blots = findBlots(inkOfCorner(surface, width, height), 0, 1).sort((a, b) => a.left - b.left);
+  const runs: Run[] = [];
+  for (const [index, blot] of blots.entries()) {
+    const run = runs.findLast((each) => continues(each, blot));
+    if (run) grow(run, blot);
+    else if (heightOf(blot) >= MIN_LETTER_HEIGHT) runs.push(runFrom(blot, blots.slice(0, index)));
+  }
+  const touches = (word: Run, other: Run) =>
+    other.size > word.size * 1.5 &&
+    other.top < middleOf(word) &&
+    other.bottom > middleOf(word) &&
+    Math.max(other.left - word.right, word.left - other.right) < word.size * 0.5;
+  return runs
+    .filter((run) => run.size <= MAX_HEIGHT && widthOf(run) > run.size * 1.35 && run.bottom < height)
+    .map((run) => {
+      const box = { ...run, right: run.right + 1, bottom: run.bottom + 1 };
+      return { ...box, ground: surface.around(box), isTouched: runs.some((other) => touches(run, other)) };
+    });
+}
+
+/** A faint first letter falls into crumbs. */
+function runFrom(letter: Box, before: Box[]): Run {
+  const run = { ...letter, baseline: letter.bottom, size: heightOf(letter) };
+  for (const crumb of before.reverse())
+    if (
+      run.left - crumb.right < run.size * 0.35 &&
+      crumb.top >= letter.top - 1 &&
+      crumb.bottom <= letter.bottom + 1
+    )
+      grow(run, crumb);
+  return run;
+}
+
+function continues({ right, baseline, size }: Run, blot: Box): boolean {
+  return (
+    size <= MAX_HEIGHT &&
+    blot.left - right <= size * (widthOf(blot) < size * 0.36 ? MAX_GAP : 0.55) &&
+    blot.top >= baseline - size * 1.45 &&
+    blot.top < baseline + size * 0.25 &&
+    blot.bottom <= baseline + size * 0.4 &&
+    blot.bottom > baseline - size
+  );
+}
+
+/** What stands out from its ground: the colour of the last even patch in its column. */
+function inkOfCorner(surface: Surface, width: number, height: number): Ink {
+  const values = new Uint8Array(width * height);
+  const grounds = surface.colours.slice(0, width);
+  for (let y = 0; y < height; y++) {
+    const row = surface.colours.subarray(y * surface.width);
+    const isNear = (x: number, colour: number) =>
+      row[x] === colour || contrast(row[x]!, colour) <= GRID_CONTRAST;
+    const isDeep = (x: number) => contrast(row[x]!, surface.at(x, y + GROUND.height)) < 4;
+    for (let x = 0, end = 1; x < width; x = end++) {
+      while (end < width && isNear(end, row[x]!)) end++;
+      if (end - x >= GROUND.width) {
+        const from = [x, x + 2].find(isDeep);
+        if (from !== undefined && isDeep(end - 3)) grounds.fill(row[from]!, x, end);
+      }
+    }
+    for (let x = 0; x < width; x++) if (!isNear(x, grounds[x]!)) values[y * width + x] = 1;
+  }
+  return { width, height, values };
+}
