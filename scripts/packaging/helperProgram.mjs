@@ -14,15 +14,6 @@ const LAYOUTS = {
   win32: { program: "VelmoraWinHelper.exe", code: "helper" },
 };
 
-/** What `src/helper/runtime.ts` loads, apart from the screenshots' addon for each system. */
-const PACKAGE_FILES = [
-  "node-screenshots",
-  "tesseract.js-core/LICENSE",
-  "tesseract.js-core/package.json",
-  "tesseract.js-core/tesseract-core-simd-lstm.wasm.js",
-  "@tesseract.js-data/eng/4.0.0_best_int/eng.traineddata.gz",
-];
-
 /** Answers the folder in which the program looks for the built helper. */
 export async function makeHelperProgram(folder, platform, version) {
   const program = join(folder, LAYOUTS[platform].program);
@@ -63,10 +54,10 @@ export async function makeHelperProgram(folder, platform, version) {
   return code;
 }
 
+/** What `src/helper/runtime.ts` loads: the screenshots' package, and its addon for each system. */
 export function copyHelperPackages(code) {
   const modules = join(root, "node_modules");
-  const addons = readdirSync(modules).filter((name) => name.startsWith("node-screenshots-"));
-  for (const path of [...PACKAGE_FILES, ...addons])
+  for (const path of readdirSync(modules).filter((name) => name.startsWith("node-screenshots")))
     cpSync(join(modules, path), join(code, "node_modules", path), { recursive: true });
   writeFileSync(join(code, "package.json"), '{ "type": "module" }\n');
   // A script inside a program can require a file, but not import one.

@@ -1,20 +1,17 @@
 import { join } from "node:path";
 import { createCanvas, loadImage } from "@napi-rs/canvas";
-import { beforeAll, expect, test } from "vitest";
+import { expect, test } from "vitest";
 import { Confirmation } from "../watching/confirmation.ts";
 import { readChart } from "./readChart.ts";
 import type { Sighting } from "./roles.ts";
 import { generateChart, isExact, type Moment } from "./testing/generatedChart.ts";
-import { startTesseract } from "./text/tesseract.ts";
+import { recognize } from "./text/recognize.ts";
 import { TextReader } from "./text/textReader.ts";
 
 const SLOW = { timeout: 180_000 };
 const seeds = (first: number, count: number) => Array.from({ length: count }, (_, index) => first + index);
 
-let reader: TextReader;
-beforeAll(async () => {
-  reader = new TextReader(await startTesseract());
-}, SLOW.timeout);
+const reader = new TextReader(recognize);
 
 /** The sizes that are believed while the chart goes through these moments, each with its moment's index. */
 function watch(seed: number, moments: Moment[]): [number, number][] {

@@ -1,6 +1,6 @@
 import { readChart } from "./readChart.ts";
 import { generateChart, isExact } from "./testing/generatedChart.ts";
-import { startTesseract } from "./text/tesseract.ts";
+import { recognize } from "./text/recognize.ts";
 import { TextReader } from "./text/textReader.ts";
 
 const FIRST_SEED = 50_000;
@@ -8,7 +8,7 @@ const CHARTS = 100;
 
 export const figures = {
   "chart-reader": async () => {
-    const reader = new TextReader(await startTesseract());
+    const reader = new TextReader(recognize);
     let exact = 0;
     for (let seed = FIRST_SEED; seed < FIRST_SEED + CHARTS; seed++) {
       const { picture, truth } = generateChart(seed);

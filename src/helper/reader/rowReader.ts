@@ -150,8 +150,7 @@ export class RowReader {
   }
 
   private read(phrase: Phrase): Cell | undefined {
-    const makesSense = (text: string) => typeof parseLabel([text], this.setting) !== "string";
-    const text = this.reader.read(this.layer.surface, phrase, 2, makesSense);
+    const text = this.reader.read(this.layer.surface, phrase);
     return text && { ...phrase, ...text, isFilled: contrast(phrase.ground, this.ground) > FILL_CONTRAST };
   }
 }

@@ -50,7 +50,9 @@ export function symbolInLegend(surface: Surface, reader: TextReader): Legend | u
     .sort((a, b) => a.left + a.top * 2 - (b.left + b.top * 2))
     .slice(0, LEGEND_WORDS)
     .flatMap((word) => {
-      const ticker = agreedTicker(reader.spell(surface, word));
+      const read = reader.read(surface, word);
+      const first = read?.isSure ? read.text.replace(/^[A-Z_]+:/, "").split(" ")[0]! : "";
+      const ticker = agreedTicker([first, first]);
       return ticker ? [{ ...word, ...ticker }] : [];
     });
   const [first, ...others] = knownOrAll(found, ({ text }) => text);

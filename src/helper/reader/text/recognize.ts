@@ -1,0 +1,63 @@
+import type { Ink } from "./ink.ts";
+import { ALPHABET, chancesAlong, lineOf } from "./network.ts";
+
+/** Reads one line of text, with "×" for a button's picture and "?" for what is none; `confidence` is from 0 to 1. */
+export type Recognize = (line: Ink) => { text: string; confidence: number };
+
+/** A line that leaves a doubt is looked at again, wider and narrower. */
+const STRETCHES = [1, 1.15, 0.9];
+const BEYOND_DOUBT = 0.97;
+/** Whether these stand in a text changes nothing in its meaning. */
+const IDLE = "_ |·':";
+const TWINS = ["Iil", "Xx×"];
+
+export const recognize: Recognize = (ink) => {
+  const looks: Float32Array[][] = [];
+  let best = { text: "", confidence: 0 };
+  for (const stretch of STRETCHES) {
+    looks.push(chancesAlong(lineOf(ink, stretch)));
+    const readings = [...new Set(looks.map(likeliest))].map((text) => ({
+      text,
+      confidence: looks.reduce((sum, steps) => sum + chanceOf(text, steps), 0) / looks.length,
+    }));
+    best = readings.sort((a, b) => b.confidence - a.confidence)[0]!;
+    if (best.confidence > BEYOND_DOUBT || !/[\da-z]/i.test(best.text)) break;
+  }
+  return best;
+};
+
+/** A character lasts for one step or several; the same one twice has a step without any between. */
+function likeliest(steps: Float32Array[]): string {
+  const places = steps.map((chances) => chances.indexOf(Math.max(...chances)));
+  const characters = places.filter((place, at) => place > 0 && place !== places[at - 1]);
+  return characters
+    .map((place) => ALPHABET[place])
+    .join("")
+    .replace(/ +/g, " ")
+    .trim();
+}
+
+/** That the line says this, or what means the same: summed over all ways to spread it over the steps. */
+function chanceOf(text: string, steps: Float32Array[]): number {
+  const wanted = [...text].flatMap((character, at) => (IDLE.includes(character) ? [] : twinsAt(text, at)));
+  const stages = [IDLE, ...wanted.flatMap((twins) => [twins, IDLE])];
+  const places = stages.map((twins) => [...twins].map((character) => ALPHABET.indexOf(character)));
+  let reached: number[] = stages.map((_, stage) => (stage === 0 ? 1 : 0));
+  for (const chances of steps)
+    reached = reached.map((staying, stage, before) => {
+      const skipping = stages[stage] === stages[stage - 2] ? 0 : (before[stage - 2] ?? 0);
+      const here = places[stage]!.reduce((sum, place) => sum + chances[place]!, 0);
+      return (staying + (before[stage - 1] ?? 0) + skipping) * here;
+    });
+  return Math.min(1, reached.at(-1)! + (reached.at(-2) ?? 0));
+}
+
+function twinsAt(text: string, at: number): string {
+  const character = text[at]!;
+  // "1,000" and "1.000" are a thousand times apart; anywhere else the digits tell what the sign means.
+  const tells =
+    /(?<![\d.,])[1-9]\d{0,2}$/.test(text.slice(0, at)) && /^\d{3}(?![.,]?\d)/.test(text.slice(at + 1));
+  if (".,".includes(character)) return tells ? character : ".,";
+  const cases = [...new Set(character.toUpperCase() + character.toLowerCase())].join("");
+  return TWINS.find((twins) => twins.includes(character)) ?? cases;
+}
