@@ -153,11 +153,7 @@ function candidatesOf(
   }));
 }
 
-function candidateOf(
-  { width, height }: Surface,
-  cell: Box & Pick<Text, "text" | "confidence">,
-  visualRole?: string,
-): ChartTextCandidate {
+function candidateOf({ width, height }: Surface, cell: Box & Text, visualRole?: string): ChartTextCandidate {
   return {
     text: cell.text,
     confidence: cell.confidence,

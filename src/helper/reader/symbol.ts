@@ -1,6 +1,6 @@
 import { classifyInstrument } from "#model/instruments.ts";
-import { type Box, commonest, type Surface } from "./surface.ts";
-import type { TextReader } from "./text/textReader.ts";
+import type { Surface } from "./surface.ts";
+import type { Text, TextReader } from "./text/textReader.ts";
 import { findWords, type Word } from "./text/words.ts";
 
 /** Behind an exchange, or the "/" or "@" of a future, and before whatever a broker hangs on to it. */
@@ -16,13 +16,12 @@ const NO_TICKER = /^(DEMO|LIVE|PAPER|SIM\d*|MT[45]|TWS|USD|EUR|GBP|UTC|BUY|SELL|
 /** In a chart's corner also a button, a candle's price, an indicator, an order or an exchange. */
 const NO_LEGEND =
   /^(REAL|PRO|DOM|[OHLC]\d[\d.]*|([SEW]?MA|VWAP|RSI|MACD|ATR|ADX|CCI|OBV|VOL|BB|NASDAQ)\d*|LMT|STP|MKT|NYSE|CME)$/;
-/** A continuous or dated future, an index, or a name in letters. Digits anywhere else were misread. */
+/** A continuous or dated future, an index, or a name in letters. Any other digit was misread, or lost its "!". */
 const READ_TICKER =
-  /^([A-Z\d]{1,4}[1-4]!|[A-Z\d]{1,4}[FGHJKMNQUVXZ](\d|(20)?[23]\d)|[A-Z]{2,5}\d{1,3}[05]|(10*)?[A-Z]{2,}([/-][A-Z]{3,4})?)(\.[A-Z]{1,3})?$/;
-const TWINS: Record<string, string> = { B: "6", G: "6", I: "J", O: "Q", S: "5" };
+  /^(?:[A-Z_-]+: ?)?((?:[A-Z\d]{1,4}[1-4]!|[A-Z\d]{1,4}[FGHJKMNQUVXZ](?:[2-9]|(?:20)?[23]\d)|[A-Z]{2,5}\d{1,3}[05]|(?:10+)?[A-Z]{2,}(?:[/-][A-Z]{3,4})?)(?:\.[A-Z]{1,3})?)(?=$|[ ,·(]|-(?![A-Z])|\.( |[MHDW]\d))/;
+/** A misreading seldom makes an instrument that is known. */
+const MIN_KNOWN_CONFIDENCE = 0.5;
 const LEGEND_WORDS = 8;
-
-type Legend = Box & { text: string; confidence: number };
 
 /**
  * "NQ1! 21,450.25 ▲ +0.4%", "Chart - ES 03-26", "1234: Demo - EURUSD,H1". Brokers and programs have names in capitals
@@ -40,7 +39,7 @@ export function symbolInTitle(title: string): string | undefined {
 }
 
 /** The ticker that begins a line in the picture's upper left corner; nothing when several may be meant. */
-export function symbolInLegend(surface: Surface, reader: TextReader): Legend | undefined {
+export function symbolInLegend(surface: Surface, reader: TextReader): (Word & Text) | undefined {
   const words = findWords(surface, Math.floor(surface.width / 3), Math.floor(surface.height / 4));
   // The labels of a price axis on the left stand before the legend only by chance.
   const leaders = words.filter((word) => !words.some((other) => other !== word && isAsWide(word, other)));
@@ -51,11 +50,11 @@ export function symbolInLegend(surface: Surface, reader: TextReader): Legend | u
     .slice(0, LEGEND_WORDS)
     .flatMap((word) => {
       const read = reader.read(surface, word);
-      const first = read?.isSure ? read.text.replace(/^[A-Z_]+:/, "").split(" ")[0]! : "";
-      const ticker = agreedTicker([first, first]);
-      return ticker ? [{ ...word, ...ticker }] : [];
+      const ticker = read && tickerIn(read);
+      return ticker ? [{ ...word, ...read, text: ticker }] : [];
     });
-  const [first, ...others] = knownOrAll(found, ({ text }) => text);
+  const known = found.filter(({ text }) => isKnown(text));
+  const [first, ...others] = known.length > 0 ? known : found;
   return others.every(({ text }) => text === first?.text) ? first : undefined;
 }
 
@@ -71,37 +70,12 @@ function follows(word: Word, other: Word): boolean {
   return isBehind || isBelow;
 }
 
-function agreedTicker(spellings: string[]): { text: string; confidence: number } | undefined {
-  const tidied = spellings.map((spelling) =>
-    spelling
-      .replace(/,.*|\.[MHDW]\d+$/, "")
-      .replace(/(?<=\d)O|O(?=0)/g, "0")
-      .replace(/(?<!\d)0(?!\d)/g, "O"),
-  );
-  const rivals = knownOrAll(tidied, String);
-  const text = commonest(rivals) ?? "";
-  const votes = rivals.filter((each) => each === text).length;
-  const isAgreed = isKnown(text) ? votes > rivals.length / 2 : votes >= Math.max(2, rivals.length * 0.75);
-  return isAgreed &&
-    !isNearlyKnown(text) &&
-    READ_TICKER.test(text) &&
-    !NO_TICKER.test(text) &&
-    !NO_LEGEND.test(text)
-    ? { text, confidence: votes / spellings.length }
-    : undefined;
+function tickerIn({ text, isSure, confidence }: Text): string | undefined {
+  const lettered = text.replace(/(?<=[A-Z])0+(?![\d!])/g, (zeros) => "O".repeat(zeros.length));
+  const ticker = READ_TICKER.exec(lettered)?.[1];
+  if (!ticker || NO_TICKER.test(ticker) || NO_LEGEND.test(ticker)) return undefined;
+  return isSure || (isKnown(ticker) && confidence > MIN_KNOWN_CONFIDENCE) ? ticker : undefined;
 }
 
 const kindOf = (symbol: string) => classifyInstrument(symbol.replace(/[/-]/, "")).kind;
 const isKnown = (symbol: string): boolean => ["futures", "forex"].includes(kindOf(symbol));
-
-/** "USDIPY" and "BE1!" are one likely mistake away from an instrument. */
-const isNearlyKnown = (symbol: string): boolean =>
-  !isKnown(symbol) &&
-  [...symbol].some((letter, at) =>
-    isKnown(symbol.slice(0, at) + (TWINS[letter] ?? letter) + symbol.slice(at + 1)),
-  );
-
-function knownOrAll<T>(items: T[], symbolOf: (item: T) => string): T[] {
-  const known = items.filter((item) => isKnown(symbolOf(item)));
-  return known.length > 0 ? known : items;
-}

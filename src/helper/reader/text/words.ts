@@ -6,8 +6,8 @@ import { MAX_HEIGHT } from "./pieces.ts";
 
 /** No letter holds an even patch of so many pixels. */
 const GROUND = { width: 24, height: 8 };
-/** In heights of the text: letters of one word are never further apart. */
-const MAX_GAP = 0.75;
+/** In heights of the text. A face with fixed widths sets a "!" or a point further apart than letters. */
+const MAX_GAP = { letter: 0.4, mark: 0.75 };
 
 /** Letters with no wide blank between them, and the signs among and behind them. */
 interface Run extends Box {
@@ -57,9 +57,10 @@ function runFrom(letter: Box, before: Box[]): Run {
 }
 
 function continues({ right, baseline, size }: Run, blot: Box): boolean {
+  const isMark = widthOf(blot) < size * 0.36 && (heightOf(blot) > size * 0.5 || blot.bottom >= baseline - 1);
   return (
     size <= MAX_HEIGHT &&
-    blot.left - right <= size * (widthOf(blot) < size * 0.36 ? MAX_GAP : 0.55) &&
+    blot.left - right <= size * MAX_GAP[isMark ? "mark" : "letter"] + 0.5 &&
     blot.top >= baseline - size * 1.45 &&
     blot.top < baseline + size * 0.25 &&
     blot.bottom <= baseline + size * 0.4 &&
