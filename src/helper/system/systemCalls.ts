@@ -20,27 +20,39 @@ export async function hasScreenGrant(how: "check" | "ask"): Promise<boolean> {
 }
 
 const SHOW_RESTORED = 9;
-const USER32 = [
-  "bool IsIconic(IntPtr w)",
-  "bool ShowWindow(IntPtr w, int how)",
-  "bool SetForegroundWindow(IntPtr w)",
-  "void mouse_event(int flags, int x, int y, int data, IntPtr extra)",
-]
-  .map((signature) => `[DllImport("user32.dll")] public static extern ${signature};`)
-  .join(" ");
+/**
+ * The right to raise a window passes only to the front application's own children, and this script is a grandchild.
+ * A thread that is attached to the front window's has it too.
+ */
+const RAISER = `
+  [DllImport("user32.dll")] static extern bool IsIconic(IntPtr window);
+  [DllImport("user32.dll")] static extern bool ShowWindowAsync(IntPtr window, int how);
+  [DllImport("user32.dll")] static extern IntPtr GetForegroundWindow();
+  [DllImport("user32.dll")] static extern bool SetForegroundWindow(IntPtr window);
+  [DllImport("user32.dll")] static extern uint GetWindowThreadProcessId(IntPtr window, IntPtr process);
+  [DllImport("user32.dll")] static extern bool AttachThreadInput(uint thread, uint to, bool attach);
+  [DllImport("kernel32.dll")] static extern uint GetCurrentThreadId();
+
+  public static bool Raise(IntPtr window) {
+    if (IsIconic(window)) ShowWindowAsync(window, ${SHOW_RESTORED});
+    uint own = GetCurrentThreadId();
+    uint front = GetWindowThreadProcessId(GetForegroundWindow(), IntPtr.Zero);
+    bool isAttached = AttachThreadInput(own, front, true);
+    SetForegroundWindow(window);
+    if (isAttached) AttachThreadInput(own, front, false);
+    // The window comes forward in its own thread's time.
+    for (int look = 0; look < 25; look++) {
+      if (GetForegroundWindow() == window && !IsIconic(window)) return true;
+      System.Threading.Thread.Sleep(20);
+    }
+    return false;
+  }`;
 
 export async function raiseWindow(handle: number): Promise<{ raised: boolean; detail: string }> {
   if (!Number.isSafeInteger(handle)) throw new Error("Only a window can be brought forward.");
   if (process.platform !== "win32")
     return { raised: false, detail: "Only Windows lets the helper bring a window forward." };
-  const script = [
-    `$user = Add-Type -PassThru -Name User -MemberDefinition '${USER32}'`,
-    `$window = [IntPtr]${handle}`,
-    `if ($user::IsIconic($window)) { $null = $user::ShowWindow($window, ${SHOW_RESTORED}) }`,
-    // The right to raise passes to the front application's children only; the sender of the last input has it too.
-    "$user::mouse_event(0, 0, 0, 0, [IntPtr]::Zero)",
-    "$user::SetForegroundWindow($window)",
-  ].join("; ");
+  const script = `(Add-Type -PassThru -Name Raiser -MemberDefinition '${RAISER}')::Raise([IntPtr]${handle})`;
   const encoded = Buffer.from(script, "utf16le").toString("base64");
   const { stdout } = await run(
     "powershell.exe",
