@@ -40,3 +40,16 @@ test("the figures of a size that is not believed reach neither the scan's report
   expect(verdicts[2]!.observation.pnl).toBeUndefined();
   expect(verdicts.at(-1)!.reading).toMatchObject({ symbol: "ES1!", position: 0, pnl: 20 });
 });
+
+test.each([
+  [["ES1!", "EST", "ES1!", "ES1!"], "ES1!"],
+  [["ES1!", undefined], "ES1!"],
+  [[undefined, "ES1!"], "ES1!"],
+  [[undefined, undefined], "UNKNOWN"],
+])("scans that name %j open a trade in %s", (symbols, expected) => {
+  const confirmation = new Confirmation();
+  const opened = symbols.flatMap(
+    (symbol, at) => confirmation.judge({ ...scanOf("2"), anchor: { ...anchor, symbol } }, at).reading ?? [],
+  );
+  expect(opened).toMatchObject([{ symbol: expected }]);
+});

@@ -27,7 +27,7 @@ export interface Verdict {
 /** Believes a position, a change of its size or its end only once enough scans agree. */
 export class Confirmation {
   held: { size: number; anchor: Anchor; seen: ChartObservation } | undefined;
-  private pending: { size: number; since: number; scans: number } | undefined;
+  private pending: { size: number; symbol?: string; since: number; scans: number } | undefined;
 
   /** A size waits for the scan that agrees with it. */
   get isInDoubt(): boolean {
@@ -49,15 +49,16 @@ export class Confirmation {
       return { observation };
     }
 
-    if (this.pending?.size !== size) this.pending = { size, since: at, scans: 0 };
-    const { since, scans } = this.pending;
-    this.pending.scans += 1;
-    if (scans + 1 < CONFIRMATIONS[size === 0 ? "close" : held ? "change" : "open"])
+    const before = this.pending?.size === size && mayBeOne(this.pending, anchor) ? this.pending : undefined;
+    const since = before?.since ?? at;
+    const scans = (before?.scans ?? 0) + 1;
+    const symbol = held?.anchor.symbol ?? anchor?.symbol ?? before?.symbol;
+    this.pending = { size, symbol, since, scans };
+    if (scans < CONFIRMATIONS[size === 0 ? "close" : held ? "change" : "open"])
       return { observation: held && size !== 0 ? withoutPosition(observation) : observation };
 
     this.pending = undefined;
-    const symbol = held?.anchor.symbol ?? anchor?.symbol ?? NO_SYMBOL;
-    const common = { symbol, position: size, occurredAt: since };
+    const common = { symbol: symbol ?? NO_SYMBOL, position: size, occurredAt: since };
     if (!anchor) {
       this.held = undefined;
       return { observation, reading: { ...common, pnl: held?.seen.pnl, currency: held?.seen.currency } };
@@ -84,6 +85,10 @@ export class Confirmation {
     this.held = { size, seen, anchor: { ...anchor, entryPrice, symbol: before?.symbol ?? anchor.symbol } };
   }
 }
+
+/** Charts of other symbols are ignored from the open on, so one misread symbol would hide the trade's end. */
+const mayBeOne = (a: { symbol?: string }, b?: { symbol?: string }): boolean =>
+  !a.symbol || !b?.symbol || a.symbol === b.symbol;
 
 /** The core would take the figures of another size for those of the open trade. */
 function withoutPosition(observation: ChartObservation): ChartObservation {
