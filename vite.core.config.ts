@@ -24,7 +24,8 @@ const PROGRAMS: Record<string, Record<string, string>> = {
 export default defineConfig(({ mode }) => ({
   plugins: [pageScript(), mode !== "helper" && preloadScript("src/desktop/electron/preload.ts")],
   define: mode === "installed" ? { INSTALLED_DEPLOYMENT: JSON.stringify(readDeployment(process.env)) } : {},
-  ssr: { external: ["electron"], noExternal: mode === "uninstalled" ? [] : true },
+  // Loading the many files of Zod one by one would slow every start.
+  ssr: { external: ["electron"], noExternal: mode === "uninstalled" ? ["zod"] : true },
   build: {
     ssr: true,
     target: "node20",

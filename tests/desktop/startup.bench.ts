@@ -8,6 +8,7 @@ import type { Readable, Writable } from "node:stream";
 import { commonArguments } from "#desktop/chromium/browser.ts";
 import { DevtoolsPipe } from "#desktop/chromium/devtoolsPipe.ts";
 import { findChromium } from "#desktop/chromium/findChromium.ts";
+import { startManagedDisplay } from "../driver/display.ts";
 import { startApplication, waitUntil } from "../driver/index.ts";
 
 const RUNS = 9;
@@ -20,28 +21,33 @@ const FIRST_PAINT = `(() => {
   return paint ? performance.timeOrigin + paint.startTime : 0;
 })()`;
 
-async function applicationStart(home: string): Promise<number> {
+async function applicationStart(home: string, display: string): Promise<number> {
   const started = Date.now();
-  const application = await startApplication({ home });
+  // Where a build machine names certificates of its own, Node reads them all before it runs a line of any program.
+  const application = await startApplication({ home, display, environment: { NODE_EXTRA_CA_CERTS: "" } });
   const window = await application.window("Velmora");
   const painted = await waitUntil("the first paint", () => window.evaluate<number>(FIRST_PAINT));
   await application.quit();
   return painted - started;
 }
 
-/** The same page, at the same size, in a Chromium that does nothing else. */
-async function bareStart(profile: string, address: string): Promise<number> {
+/** The same page, at the same size, in a Chromium with the same switches that does nothing else. */
+async function bareStart(profile: string, address: string, display: string): Promise<number> {
   const started = Date.now();
   const chromium = spawn(
     findChromium() ?? "chromium",
     [
       ...commonArguments(profile),
-      "--headless",
+      "--ozone-platform=x11",
       "--window-size=1680,1050",
       "--remote-debugging-pipe",
-      address,
+      `--app=${address}`,
     ],
-    { stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"] },
+    {
+      stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
+      detached: true,
+      env: { ...process.env, DISPLAY: display },
+    },
   );
   const ended = new Promise((resolve) => chromium.on("exit", resolve));
   const [, , , output, input] = chromium.stdio;
@@ -73,9 +79,10 @@ async function typical(...measures: (() => Promise<number>)[]): Promise<number[]
 }
 
 export const figures = {
-  /** From starting the built application to its first drawn page, against the page in a bare Chromium. */
+  /** From starting the built application to its first drawn page on a display, against the page in a bare Chromium. */
   async "start-up"() {
     const home = mkdtempSync(join(tmpdir(), "velmora-bench-"));
+    const display = await startManagedDisplay();
     const server = createServer(({ url = "/" }, response) => {
       try {
         const file = readFileSync(join(PAGE_FOLDER, new URL(url, "http://localhost").pathname));
@@ -90,11 +97,12 @@ export const figures = {
     const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}/index.html`;
     try {
       const [value, baseline] = await typical(
-        () => applicationStart(home),
-        () => bareStart(join(home, "bare"), address),
+        () => applicationStart(home, display.name),
+        () => bareStart(join(home, "bare"), address, display.name),
       );
       return { value, unit: "ms", baseline };
     } finally {
+      display.stop();
       server.close();
       server.closeAllConnections();
       await waitUntil("the folder to be removed", () => {

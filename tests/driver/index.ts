@@ -2,7 +2,7 @@ import { type ChildProcess, spawn } from "node:child_process";
 import { existsSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { isBlank } from "#desktop/chromium/browser.ts";
+import { isBlank } from "#desktop/chromium/loopbackServer.ts";
 import type { DrivenWindowInfo, DriverAnswer, DriverRequest } from "#desktop/common/driverChannel.ts";
 import { DrivenWindow } from "./drivenWindow.ts";
 import { waitUntil } from "./waiting.ts";

@@ -1,4 +1,5 @@
 import { type ChildProcess, spawn } from "node:child_process";
+import { createHash } from "node:crypto";
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Readable, Writable } from "node:stream";
@@ -12,6 +13,8 @@ export interface BrowserOptions {
   program: string;
   profile: string;
   headless: boolean;
+  /** With a mark after it, the address at which every window opens. */
+  blankAddress: string;
   /** The size of the first window, which opens together with Chromium. */
   firstWindow: { width: number; height: number };
   extraArguments: string[];
@@ -20,7 +23,7 @@ export interface BrowserOptions {
 export interface OpenedPage {
   sessionId: string;
   targetId: string;
-  /** Stands in the window's title until the page has one of its own. */
+  /** Ends the window's first address, after which Chromium names the window on the display. */
   mark: string;
   /** The window that opened together with Chromium. */
   first: boolean;
@@ -60,6 +63,8 @@ export function commonArguments(profile: string): string[] {
     "--disable-background-networking",
     "--disable-extensions",
     `--disable-features=${LEFT_OUT.join(",")}`,
+    // The pages load next to nothing from a network; a process for that would delay the first one.
+    "--enable-features=NetworkServiceInProcess2",
     "--disable-background-timer-throttling",
     "--disable-renderer-backgrounding",
     "--disable-backgrounding-occluded-windows",
@@ -72,15 +77,6 @@ export function commonArguments(profile: string): string[] {
     // Chromium's sandbox refuses to run for root.
     ...(process.getuid?.() === 0 ? ["--no-sandbox", "--test-type"] : []),
   ];
-}
-
-const BLANK_DOCUMENT = "data:text/html;charset=utf-8;velmora=";
-/** The next page stays in its process, which saves starting one. Chromium takes this address only without a window. */
-const NO_DOCUMENT = "about:blank";
-
-/** Every window starts with an empty document, as dark as the application. */
-export function isBlank(url: string): boolean {
-  return url === "" || url === NO_DOCUMENT || url.startsWith(BLANK_DOCUMENT);
 }
 
 /** One running Chromium: its process, its debugging pipe and the pages that open in it. */
@@ -105,8 +101,6 @@ export class Browser {
     const { width, height } = options.firstWindow;
     const own = [
       "--remote-debugging-pipe",
-      // The pages load next to nothing from a network; a process for that would delay the first one.
-      "--enable-features=NetworkServiceInProcess2",
       // Nobody sees a headless page, and starting a graphics process for it takes time.
       ...(options.headless
         ? ["--headless", "--disable-gpu", "--in-process-gpu", address]
@@ -143,13 +137,11 @@ export class Browser {
 
   /** Pages are attached as they appear, so that nothing of them runs unseen. */
   async watchPages(): Promise<void> {
-    await this.send("Target.setAutoAttach", {
-      autoAttach: true,
-      waitForDebuggerOnStart: false,
-      flatten: true,
-      filter: [{ type: "page" }],
-    });
-    await this.send("Target.setDiscoverTargets", { discover: true });
+    const attach = { autoAttach: true, waitForDebuggerOnStart: false, flatten: true };
+    await Promise.all([
+      this.send("Target.setAutoAttach", { ...attach, filter: [{ type: "page" }] }),
+      this.send("Target.setDiscoverTargets", { discover: true }),
+    ]);
   }
 
   /** The window that opened together with Chromium; once. */
@@ -183,26 +175,25 @@ export class Browser {
   }
 
   private expectPage(first: boolean): { address: string; opened: Promise<OpenedPage> } {
-    const number = ++this.lastWindow;
-    const isBare = first && this.options.headless;
-    const start = isBare ? NO_DOCUMENT : `${BLANK_DOCUMENT}${number},`;
-    const mark = invisibleNumber(number);
+    // A display may also show the windows of another profile.
+    const profile = createHash("sha256").update(this.options.profile).digest("hex").slice(0, 8);
+    const mark = `${profile}-${++this.lastWindow}-window`;
+    const address = this.options.blankAddress + mark;
     const opened = new Promise<OpenedPage>((resolve, reject) => {
       const fail = (message: string) => {
         clearTimeout(timer);
-        this.expected.delete(start);
+        this.expected.delete(address);
         reject(new Error(message));
       };
       const timer = setTimeout(() => fail("Chromium did not open the window in time."), OPEN_WAIT_MS);
-      this.expected.set(start, (page) => {
+      this.expected.set(address, (page) => {
         clearTimeout(timer);
         resolve({ ...page, mark, first });
       });
       queueMicrotask(() => void this.ended.then(() => fail("Chromium has ended.")));
     });
     opened.catch(() => {});
-    const page = `<title>Velmora${mark}</title><body style="background:#0c0d10">`;
-    return { address: isBare ? start : start + encodeURIComponent(page), opened };
+    return { address, opened };
   }
 
   private dispatch(event: DevtoolsEvent): void {
@@ -218,14 +209,11 @@ export class Browser {
       targetInfo: { targetId: string; url: string };
     };
     const { targetId, url } = targetInfo;
-    for (const [start, opened] of this.expected)
-      if (url.startsWith(start)) {
-        this.expected.delete(start);
-        opened({ sessionId, targetId });
-        return;
-      }
+    const opened = this.expected.get(url);
+    this.expected.delete(url);
     // Nothing but the application opens windows: not a page, and not a keyboard shortcut of Chromium's own.
-    this.send("Target.closeTarget", { targetId }).catch(() => {});
+    if (opened) opened({ sessionId, targetId });
+    else this.send("Target.closeTarget", { targetId }).catch(() => {});
   }
 
   /** Every page refuses their keys, but a window that is still opening or has crashed has no page that could. */
@@ -249,11 +237,6 @@ export class Browser {
     this.closing = true;
     this.process.kill("SIGKILL");
   }
-}
-
-/** Tells windows apart by their titles, in characters that nobody sees. */
-function invisibleNumber(number: number): string {
-  return number.toString(2).padStart(12, "0").replaceAll("0", "\u200b").replaceAll("1", "\u200c");
 }
 
 function writePreferencesOnce(path: string): void {

@@ -33,7 +33,7 @@ import { displayChange, readDisplays } from "./displays.ts";
 import { CHROMIUM_MISSING, findChromium } from "./findChromium.ts";
 import { desktopFolders } from "./folders.ts";
 import { SecretStoreKeychain } from "./keychain.ts";
-import { MediaServer } from "./mediaServer.ts";
+import { LoopbackServer } from "./loopbackServer.ts";
 import { guardRequests } from "./requests.ts";
 import { ChromiumSession } from "./session.ts";
 import { type Instance, openInstance } from "./singleInstance.ts";
@@ -77,10 +77,10 @@ export class ChromiumShell implements Shell {
   private readonly events = new Listeners<ShellEvents>();
   private readonly folders: Record<ShellFolder, string>;
   private readonly files: PageFiles;
-  private readonly media = new MediaServer();
+  private readonly server: LoopbackServer;
+  private readonly serverReady: Promise<void>;
   private readonly mediaSchemes: string[] = [];
   private readonly openWindows = new Set<ChromiumWindow>();
-  private readonly mediaReady = this.media.start();
   /** Message boxes, which are no windows of the application's own. */
   private readonly boxes = new Set<ChromiumWindow>();
   private readonly sessions = new Map<string, ChromiumSession>();
@@ -103,6 +103,8 @@ export class ChromiumShell implements Shell {
     const { name, version, packaged, pageFolder, resourcesPath } = options;
     // Invented addresses that never leave this machine.
     this.files = new PageFiles(pageFolder, "https://velmora.invalid", "https://document.velmora.invalid");
+    this.server = new LoopbackServer(this.files);
+    this.serverReady = this.server.start();
     this.info = {
       platform: process.platform,
       systemVersion: release(),
@@ -152,7 +154,8 @@ export class ChromiumShell implements Shell {
   async acquireSingleInstance(handOver: unknown): Promise<boolean> {
     const instance = await this.openInstance();
     if (!instance.first) await instance.handOver(handOver);
-    return instance.first;
+    // A quit may have come while the application was being loaded.
+    return instance.first && !this.quitting;
   }
 
   private openInstance(): Promise<Instance> {
@@ -174,7 +177,7 @@ export class ChromiumShell implements Shell {
       setTimeout(this.firstPageSettled, FIRST_PAGE_WAIT_MS).unref();
     } catch (error) {
       // Without windows there is no application, and nobody it could tell but the terminal.
-      console.error((error as Error).message);
+      if (!this.quitting) console.error((error as Error).message);
       this.exit(1);
       await new Promise(() => {});
     }
@@ -194,14 +197,18 @@ export class ChromiumShell implements Shell {
     if (known) return known;
     const profile = join(this.folders.userData, "chromium", partition.replace(/[^\w-]/g, "_") || "main");
     const session = new ChromiumSession(
-      () => ({
-        program: requireChromium(),
-        profile,
-        // Only hidden pages live in a partition of their own.
-        headless: this.headless || partition !== "",
-        firstWindow: FIRST_WINDOW,
-        extraArguments: this.options.chromiumArguments ?? [],
-      }),
+      async () => {
+        await this.serverReady;
+        return {
+          program: requireChromium(),
+          profile,
+          // Only hidden pages live in a partition of their own.
+          headless: this.headless || partition !== "",
+          blankAddress: this.server.blankAddress,
+          firstWindow: FIRST_WINDOW,
+          extraArguments: this.options.chromiumArguments ?? [],
+        };
+      },
       (browser) => this.prepare(browser, session),
     );
     this.sessions.set(partition, session);
@@ -210,22 +217,18 @@ export class ChromiumShell implements Shell {
 
   private async prepare(browser: Browser, session: ChromiumSession): Promise<void> {
     const visible = session === this.session();
-    void browser.ended.then((reason) => this.browserEnded(browser, visible, reason));
     await Promise.all([
-      this.mediaReady,
       guardRequests(browser, {
         files: this.files,
-        media: this.media,
+        server: this.server,
         allowsNavigation: (frameId, url) => this.pages().every((page) => page.allowsNavigation(frameId, url)),
-        pageOf: (frameId) =>
-          this.pages()
-            .find((page) => page.isFrame(frameId))
-            ?.url(),
+        pageOf: (frameId) => this.pages().find((page) => page.isFrame(frameId)),
         responseHeaders: () => session.headers,
       }),
       browser.watchPages(),
       visible && this.watchDisplays(browser),
     ]);
+    void browser.ended.then((reason) => this.browserEnded(browser, visible, reason));
   }
 
   private pages(): ChromiumWindow[] {
@@ -252,7 +255,7 @@ export class ChromiumShell implements Shell {
   exit(code: number): void {
     if (this.quitting) return;
     this.quitting = true;
-    this.media.close();
+    this.server.close();
     const end = () => process.exit(code);
     void Promise.allSettled([...this.sessions.values()].map((session) => session.stop())).then(end);
   }
@@ -341,7 +344,7 @@ export class ChromiumShell implements Shell {
   }
 
   handleMediaScheme(scheme: string, handler: (request: MediaRequest) => Promise<MediaResponse>): void {
-    this.media.handlers.set(scheme, handler);
+    this.server.handlers.set(scheme, handler);
   }
 
   private async watchDisplays(browser: Browser): Promise<void> {

@@ -2,9 +2,10 @@ import type { PageFiles } from "../common/pageFiles.ts";
 import { PageWindow } from "../common/pageWindow.ts";
 import type { Bounds, RoundedBounds, ShellWindow, Unsubscribe, WindowOptions } from "../shell.ts";
 import type { XDesktop } from "../x11/xDesktop.ts";
-import { type Browser, isBlank } from "./browser.ts";
+import type { Browser, OpenedPage } from "./browser.ts";
 import type { DevtoolsEvent } from "./devtoolsPipe.ts";
-import { Frames } from "./frames.ts";
+import { type FrameRecord, Frames } from "./frames.ts";
+import { isBlank } from "./loopbackServer.ts";
 import {
   BRIDGE_BINDING,
   BRIDGE_RECEIVER,
@@ -36,8 +37,9 @@ let lastWindowId = 0;
 export class ChromiumWindow extends PageWindow implements ShellWindow {
   readonly id = ++lastWindowId;
   private readonly frames = new Frames();
-  /** Every command to the page waits until it exists. */
-  private readonly page: Promise<{ browser: Browser; sessionId: string; targetId: string }>;
+  private readonly opened: Promise<OpenedPage & { browser: Browser }>;
+  /** Settles when the page has its bridge and tells of its events. Its scripts and every command wait for that. */
+  readonly connected: Promise<void>;
   private browser?: Browser;
   private targetId?: string;
   private stopFollowing: Unsubscribe = () => {};
@@ -56,8 +58,16 @@ export class ChromiumWindow extends PageWindow implements ShellWindow {
   ) {
     super(host.files);
     this.surface = new Surface(options);
-    this.page = this.open();
-    this.page.catch((error: Error) => {
+    this.opened = this.open();
+    this.connected = this.connect();
+    // The first window is on the screen already; Chromium is done with a later one once its page answers.
+    this.opened
+      .then(async ({ browser, ...page }) => {
+        if (!page.first) await this.connected;
+        if (!options.hiddenPage) await this.surface.adopt(browser, page, host.display());
+      })
+      .catch(() => {});
+    this.connected.catch((error: Error) => {
       if (this.destroyed) return;
       this.events.emit("load-failed", error.message);
       this.finish();
@@ -77,24 +87,32 @@ export class ChromiumWindow extends PageWindow implements ShellWindow {
       else if (event.method === "Target.detachedFromTarget" && event.params.sessionId === sessionId)
         this.finish();
     });
-    const send = (method: string, params?: object) => browser.send(method, params, sessionId);
-    await Promise.all([
+    return { ...opened, browser };
+  }
+
+  /** The page may have arrived before Chromium carries this out; what it missed is made up for. */
+  private async connect(): Promise<void> {
+    const { browser, sessionId } = await this.opened;
+    const send = <T>(method: string, params?: object) => browser.send<T>(method, params, sessionId);
+    const source = bridgeScript(this.options.bridge ?? {}, this.host.mediaSchemes);
+    const [, { frameTree }] = await Promise.all([
       send("Page.enable"),
-      send("Page.setLifecycleEventsEnabled", { enabled: true }),
+      send<{ frameTree: { frame: FrameRecord } }>("Page.getFrameTree"),
       send("Runtime.enable"),
+      // Keeping stacks for a debugger makes a script's first run slower by half.
+      send("Runtime.setMaxCallStackSizeToCapture", { size: 0 }),
       send("Inspector.enable"),
       send("Runtime.addBinding", { name: BRIDGE_BINDING }),
-      send("Page.addScriptToEvaluateOnNewDocument", {
-        source: bridgeScript(options.bridge ?? {}, this.host.mediaSchemes),
-      }),
-      options.hiddenPage || this.surface.adopt(browser, opened, this.host.display()),
+      send("Page.addScriptToEvaluateOnNewDocument", { source, runImmediately: true }),
     ]);
-    return { browser, sessionId, targetId };
+    if (!this.frames.url) this.frames.navigated(frameTree.frame);
+    send("Page.setLifecycleEventsEnabled", { enabled: true }).catch(() => {});
   }
 
   /** One command of the debugging protocol to this window's page. */
   async command<T = unknown>(method: string, params?: object): Promise<T> {
-    const { browser, sessionId } = await this.page;
+    await this.connected;
+    const { browser, sessionId } = await this.opened;
     return browser.send<T>(method, params, sessionId);
   }
 
@@ -119,14 +137,8 @@ export class ChromiumWindow extends PageWindow implements ShellWindow {
         this.events.emit("console", consoleText(params.args as RemoteValue[]));
         return;
       case "Page.lifecycleEvent":
-        if (params.name === "firstPaint" || params.name === "load") this.showReady();
-        if (params.name === "networkAlmostIdle" && !isBlank(this.frames.url)) this.host.settled();
-        return;
-      case "Page.loadEventFired":
-        if (isBlank(this.frames.url)) return;
-        // The way back leads to the blank document, and Chromium asks nobody before it goes there.
-        this.tell("Page.resetNavigationHistory");
-        this.events.emit("load-finished");
+        if (this.isFrame(params.frameId as string) && !isBlank(this.frames.url))
+          this.reached(params.name as string);
         return;
       case "Page.frameRequestedNavigation":
         // What Chromium loads itself is decided when it asks for the document.
@@ -137,10 +149,16 @@ export class ChromiumWindow extends PageWindow implements ShellWindow {
     }
   }
 
-  private showReady(): void {
-    if (this.readyToShow || isBlank(this.frames.url)) return;
-    this.readyToShow = true;
-    this.events.emit("ready-to-show");
+  private reached(stage: string): void {
+    if (!this.readyToShow && (stage === "firstPaint" || stage === "load")) {
+      this.readyToShow = true;
+      this.events.emit("ready-to-show");
+    }
+    if (stage === "networkAlmostIdle") this.host.settled();
+    if (stage !== "load") return;
+    // The way back leads to the blank document, and Chromium asks nobody before it goes there.
+    this.tell("Page.resetNavigationHistory");
+    this.events.emit("load-finished");
   }
 
   private hear(message: PageMessage, contextId: number): void {
@@ -201,7 +219,9 @@ export class ChromiumWindow extends PageWindow implements ShellWindow {
 
   private async navigate(url: string): Promise<void> {
     this.interruptLoad(new Error("Another page was loaded instead."));
-    const { browser, sessionId } = await this.page;
+    const { browser, sessionId, first } = await this.opened;
+    // The application's page has all its scripts in files, so it need not wait for the blank document's process.
+    if (!first || url !== this.host.files.address("index.html")) await this.connected;
     let settle: (error?: Error) => void = () => {};
     const settled = new Promise<Error | undefined>((resolve) => {
       settle = resolve;
@@ -291,7 +311,7 @@ export class ChromiumWindow extends PageWindow implements ShellWindow {
   }
   destroy(): void {
     if (this.destroyed) return;
-    this.page
+    this.opened
       .then(({ browser, targetId }) => browser.send("Target.closeTarget", { targetId }))
       .catch(() => {});
     this.finish();

@@ -1,7 +1,7 @@
 import type { PageFrame } from "../shell.ts";
 import type { DevtoolsEvent } from "./devtoolsPipe.ts";
 
-interface FrameRecord {
+export interface FrameRecord {
   id: string;
   parentId?: string;
   url: string;
@@ -18,12 +18,9 @@ export class Frames {
 
   follow({ method, params }: DevtoolsEvent): void {
     switch (method) {
-      case "Page.frameNavigated": {
-        const frame = params.frame as FrameRecord;
-        this.frames.set(frame.id, frame);
-        if (!frame.parentId) this.url = frame.url + (frame.urlFragment ?? "");
+      case "Page.frameNavigated":
+        this.navigated(params.frame as FrameRecord);
         return;
-      }
       case "Page.navigatedWithinDocument": {
         const { frameId, url } = params as { frameId: string; url: string };
         const frame = this.frames.get(frameId);
@@ -45,6 +42,11 @@ export class Frames {
       case "Runtime.executionContextsCleared":
         this.contexts.clear();
     }
+  }
+
+  navigated(frame: FrameRecord): void {
+    this.frames.set(frame.id, frame);
+    if (!frame.parentId) this.url = frame.url + (frame.urlFragment ?? "");
   }
 
   sender(contextId: number): PageFrame | undefined {

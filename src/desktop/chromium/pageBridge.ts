@@ -146,6 +146,7 @@ function installBridge(
   if (top)
     for (const event of ["focus", "blur"])
       listen(event, () => say({ type: "focus", focused: event === "focus" }));
+  if (top && (page.document as { hasFocus(): boolean }).hasFocus()) say({ type: "focus", focused: true });
   if (top) listen("visibilitychange", () => say({ type: "visibility" }));
 
   const receive = {

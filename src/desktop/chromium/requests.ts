@@ -1,7 +1,7 @@
 import type { PageFiles } from "../common/pageFiles.ts";
 import type { Browser } from "./browser.ts";
 import type { DevtoolsEvent } from "./devtoolsPipe.ts";
-import type { MediaServer } from "./mediaServer.ts";
+import { isBlank, type LoopbackServer } from "./loopbackServer.ts";
 import { MEDIA_DETOUR } from "./pageBridge.ts";
 
 interface PausedRequest {
@@ -15,29 +15,39 @@ interface PausedRequest {
 
 interface RequestRules {
   files: PageFiles;
-  media: MediaServer;
+  server: LoopbackServer;
   /** Decides about the documents that pages want to go to. */
   allowsNavigation(frameId: string, url: string): boolean;
-  /** The address of the page that a frame is, if it is one. */
-  pageOf(frameId: string): string | undefined;
+  /** The page that a frame is, if it is one. */
+  pageOf(frameId: string): { url(): string; connected: Promise<void> } | undefined;
   /** Laid over every response. */
   responseHeaders(): Record<string, string>;
 }
 
 /** Every request of every page passes here before it leaves Chromium. */
 export async function guardRequests(browser: Browser, rules: RequestRules): Promise<void> {
-  const { files, media } = rules;
+  const { files, server } = rules;
 
   async function decide(paused: PausedRequest): Promise<void> {
     const { requestId, request, frameId } = paused;
     const fail = (errorReason: string) => browser.send("Fetch.failRequest", { requestId, errorReason });
     if (paused.responseStatusCode !== undefined) return void (await layHeadersOver(paused));
-    if (paused.resourceType === "Document" && !rules.allowsNavigation(frameId, request.url))
+    if (
+      paused.resourceType === "Document" &&
+      !isBlank(request.url) &&
+      !rules.allowsNavigation(frameId, request.url)
+    )
       return void (await fail("Aborted"));
 
     const { pathname, search } = new URL(request.url);
     const asked = `${pathname}?` === MEDIA_DETOUR ? decodeURIComponent(search.slice(1)) : request.url;
-    if (media.handlers.has(new URL(asked).protocol.slice(0, -1))) return fetchMedia(paused, asked);
+    if (server.handlers.has(new URL(asked).protocol.slice(0, -1))) return fetchMedia(paused, asked);
+    if (files.owns(request.url) && paused.resourceType === "Script") {
+      // No script may run before the page has its bridge.
+      await rules.pageOf(frameId)?.connected;
+      await browser.send("Fetch.continueRequest", { requestId, url: server.addressFor(request.url) });
+      return;
+    }
     if (files.owns(request.url)) {
       const { status, headers, body } = await files.answer(request.url);
       const own = Object.entries(headers).map(([name, value]) => ({ name, value }));
@@ -59,9 +69,9 @@ export async function guardRequests(browser: Browser, rules: RequestRules): Prom
    */
   async function fetchMedia(paused: PausedRequest, asked: string): Promise<void> {
     const { requestId, request, resourceType, frameId } = paused;
-    const page = rules.pageOf(frameId);
+    const page = rules.pageOf(frameId)?.url();
     if (resourceType !== "Media" || asked !== request.url || !page?.startsWith("http"))
-      return void (await browser.send("Fetch.continueRequest", { requestId, url: media.addressFor(asked) }));
+      return void (await browser.send("Fetch.continueRequest", { requestId, url: server.addressFor(asked) }));
     const detour = new URL(MEDIA_DETOUR + encodeURIComponent(asked), page);
     const responseHeaders = [{ name: "location", value: detour.href }];
     await browser.send("Fetch.fulfillRequest", { requestId, responseCode: 307, responseHeaders });

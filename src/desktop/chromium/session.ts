@@ -1,7 +1,9 @@
+import { setTimeout as sleep } from "node:timers/promises";
 import type { PagePermission, PageSession } from "../shell.ts";
 import { Browser, type BrowserOptions } from "./browser.ts";
 
 const PROFILE_WAIT_MS = 5000;
+const ANSWER_WAIT_MS = 60_000;
 const TRY_AGAIN_MS = 250;
 const NOT_STARTED = "Chromium, which shows Velmora's windows, did not start.";
 const SANDBOX_MISSING = `${NOT_STARTED} It finds no sandbox: install the package chromium-sandbox and start Velmora again.`;
@@ -48,10 +50,11 @@ export class ChromiumSession implements PageSession {
   /** One that is still starting gets the rule when it answers. */
   private ruled?: Browser;
   private pages = 0;
+  private stops = 0;
   private ending: Promise<unknown> = Promise.resolve();
 
   constructor(
-    private readonly options: () => BrowserOptions,
+    private readonly options: () => Promise<BrowserOptions>,
     private readonly prepare: (browser: Browser, session: ChromiumSession) => Promise<unknown>,
   ) {}
 
@@ -72,35 +75,34 @@ export class ChromiumSession implements PageSession {
     if (this.pages === 0) void this.stop();
   }
 
-  private async launch(): Promise<Browser> {
-    await this.ending;
-    const browser = await this.startProcess();
-    this.ruled = browser;
-    await Promise.all([this.prepare(browser, this), this.applyRule(browser)]);
-    return browser;
-  }
-
   /** A Chromium that a crash of the application left behind ends soon, and until then it keeps the profile. */
-  private async startProcess(): Promise<Browser> {
-    for (const end = Date.now() + PROFILE_WAIT_MS; ; ) {
-      const browser = new Browser(this.options());
+  private async launch(): Promise<Browser> {
+    const stops = this.stops;
+    const [options] = await Promise.all([this.options(), this.ending]);
+    for (const end = Date.now() + PROFILE_WAIT_MS; this.stops === stops; ) {
+      const browser = new Browser(options);
       this.process = browser;
       this.ending = browser.ended;
-      const answers = await browser.send("Browser.getVersion").then(
-        () => true,
-        () => false,
-      );
-      if (answers) {
+      // The commands wait in the pipe, and are the first thing that Chromium sees to.
+      const prepared = this.prepare(browser, this);
+      prepared.catch(() => {});
+      if (await answers(browser)) {
         void browser.ended.then(() => {
           if (this.process === browser) this.forget();
         });
+        this.ruled = browser;
+        // Commands are carried out in their order: no page comes before the rule.
+        void this.applyRule(browser);
+        await prepared;
         return browser;
       }
       const reason = await browser.ended;
-      await new Promise((resolve) => setTimeout(resolve, TRY_AGAIN_MS));
+      await sleep(TRY_AGAIN_MS);
       if (browser.complaint?.startsWith("No usable sandbox")) throw new Error(SANDBOX_MISSING);
-      if (Date.now() > end) throw new Error(`${NOT_STARTED} (${browser.complaint ?? reason})`);
+      if (Date.now() > end)
+        throw new Error(`${NOT_STARTED} (${reason ? (browser.complaint ?? reason) : "It did not answer."})`);
     }
+    throw new Error("Chromium was stopped while it started.");
   }
 
   private forget(): void {
@@ -110,6 +112,7 @@ export class ChromiumSession implements PageSession {
 
   async stop(): Promise<void> {
     const browser = this.process;
+    this.stops++;
     this.forget();
     await browser?.close();
   }
@@ -139,5 +142,18 @@ export class ChromiumSession implements PageSession {
         setting: granted ? "granted" : "denied",
       });
     await Promise.allSettled([...loopback, ...decisions].map(set));
+  }
+}
+
+/** One that stays silent is ended. */
+async function answers(browser: Browser): Promise<boolean> {
+  const silence = setTimeout(() => browser.kill(), ANSWER_WAIT_MS);
+  try {
+    await browser.send("Browser.getVersion");
+    return true;
+  } catch {
+    return false;
+  } finally {
+    clearTimeout(silence);
   }
 }

@@ -17,7 +17,6 @@ interface DisplayWindow {
   id: number;
 }
 
-/** Must look before the page has a title of its own. */
 async function findOnDisplay(desktop: XDesktop, mark: string): Promise<DisplayWindow | undefined> {
   for (const end = Date.now() + FIND_WAIT_MS; Date.now() < end; ) {
     const id = await desktop.findWindow(mark);

@@ -23,11 +23,13 @@ const MAP_NOTIFY_EVENT = 19;
 const CLIENT_MESSAGE_EVENT = 33;
 const SENT_EVENT = 0x80;
 
+const ANY_TYPE = 0;
 const ATOM_TYPE = 4;
 const CARDINAL_TYPE = 6;
 const WM_HINTS = 35;
 const WM_NORMAL_HINTS = 40;
 const WM_SIZE_HINTS = 41;
+const WM_CLASS = 67;
 const SHAPE_RECTANGLES = 1;
 const SHAPE_MASK = 2;
 const SHAPE_SELECT_INPUT = 6;
@@ -39,7 +41,6 @@ const TREE_DEPTH = 4;
 const LOCKS = [0, 2, 16, 18];
 
 const ATOMS = [
-  "UTF8_STRING",
   "_NET_WM_NAME",
   "_NET_WM_STATE",
   "_NET_WM_STATE_ABOVE",
@@ -131,9 +132,9 @@ export class XDesktop {
     }
   }
 
-  /** The window whose title holds this text. */
+  /** The window whose title or class name holds this text. */
   async findWindow(
-    title: string,
+    text: string,
     within = this.connection.root,
     depth = TREE_DEPTH,
   ): Promise<number | undefined> {
@@ -143,17 +144,20 @@ export class XDesktop {
     );
     const found = await Promise.all(
       children.map(async (child) => {
-        if ((await this.title(child).catch(() => "")).includes(title)) return child;
-        return depth > 1 ? this.findWindow(title, child, depth - 1).catch(() => undefined) : undefined;
+        if ((await this.names(child).catch(() => [])).some((name) => name.includes(text))) return child;
+        return depth > 1 ? this.findWindow(text, child, depth - 1).catch(() => undefined) : undefined;
       }),
     );
     return found.find((window) => window !== undefined);
   }
 
-  private async title(window: number): Promise<string> {
-    const body = words(window, this.atom("_NET_WM_NAME"), this.atom("UTF8_STRING"), 0, 256);
-    const reply = await this.connection.ask(GET_PROPERTY, 0, body);
-    return reply.toString("utf8", 32, 32 + reply.readUInt32LE(16));
+  private names(window: number): Promise<string[]> {
+    return Promise.all(
+      [this.atom("_NET_WM_NAME"), WM_CLASS].map(async (property) => {
+        const reply = await this.connection.ask(GET_PROPERTY, 0, words(window, property, ANY_TYPE, 0, 256));
+        return reply.toString("utf8", 32, 32 + reply.readUInt32LE(16));
+      }),
+    );
   }
 
   private setProperty(window: number, property: number, type: number, values: number[]): void {

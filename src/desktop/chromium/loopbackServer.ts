@@ -2,41 +2,75 @@ import { randomBytes, timingSafeEqual } from "node:crypto";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { pipeline } from "node:stream";
+import type { PageFiles } from "../common/pageFiles.ts";
 import type { MediaRequest, MediaResponse } from "../shell.ts";
 
 type Handler = (request: MediaRequest) => Promise<MediaResponse>;
 
+/** Every window starts with an empty document, as dark as the application. */
+const BLANK_DOCUMENT = '<title>Velmora</title><body style="background:#0c0d10">';
+const BLANK_PATH = "/velmora-blank/";
+/** The next start has another port. */
+const NOT_KEPT = { "cache-control": "no-store" };
+
+export function isBlank(url: string): boolean {
+  return url === "" || url.replace(/^http:\/\/127\.0\.0\.1:\d+/, "").startsWith(BLANK_PATH);
+}
+
 /**
- * Streams the media schemes' answers to Chromium over the loopback interface. The pages only ever see the scheme's
- * own addresses; whoever does not know the token gets nothing.
+ * Gives Chromium what is too large for its debugging pipe: media and the page's scripts. The pages only ever see their
+ * own addresses; whoever does not know the token gets nothing but the blank document.
  */
-export class MediaServer {
+export class LoopbackServer {
+  /** By media scheme. */
   readonly handlers = new Map<string, Handler>();
   private readonly token = randomBytes(32).toString("hex");
   private readonly server = createServer((request, response) => void this.answer(request, response));
+
+  private port = 0;
+
+  constructor(private readonly files: PageFiles) {}
 
   async start(): Promise<void> {
     await new Promise<void>((resolve, reject) => {
       this.server.once("error", reject);
       this.server.listen(0, "127.0.0.1", resolve);
     });
+    this.port = (this.server.address() as AddressInfo).port;
     this.server.unref();
   }
 
   /** Where Chromium fetches what a page asked for under `url`. */
   addressFor(url: string): string {
-    const { port } = this.server.address() as AddressInfo;
-    return `http://127.0.0.1:${port}/${this.token}?${encodeURIComponent(url)}`;
+    return `${this.origin}/${this.token}?${encodeURIComponent(url)}`;
+  }
+
+  /** Whatever follows it gives the blank document. For a data address Chromium would start the page's process later. */
+  get blankAddress(): string {
+    return this.origin + BLANK_PATH;
+  }
+
+  private get origin(): string {
+    return `http://127.0.0.1:${this.port}`;
   }
 
   private async answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const [path = "", query = ""] = (request.url ?? "").split("?");
+    if (path.startsWith(BLANK_PATH)) {
+      response.writeHead(200, { "content-type": "text/html", ...NOT_KEPT }).end(BLANK_DOCUMENT);
+      return;
+    }
     if (!this.knowsToken(path.slice(1))) {
       response.writeHead(403).end();
       return;
     }
     try {
       const url = decodeURIComponent(query);
+      if (this.files.owns(url)) {
+        const { status, headers, body } = await this.files.answer(url);
+        response.writeHead(status, { ...headers, ...NOT_KEPT }).end(body);
+        return;
+      }
       const handler = this.handlers.get(new URL(url).protocol.slice(0, -1));
       if (!handler) throw new Error("No handler for this scheme.");
       const headers = Object.entries(request.headers).map(([name, value]) => [name, String(value)]);

@@ -1,8 +1,11 @@
 import { Readable } from "node:stream";
 import { afterEach, expect, test } from "vitest";
-import { MediaServer } from "./mediaServer.ts";
+import { PageFiles } from "../common/pageFiles.ts";
+import { LoopbackServer } from "./loopbackServer.ts";
 
-const server = new MediaServer();
+const server = new LoopbackServer(
+  new PageFiles(import.meta.dirname, "https://page.invalid", "https://document.invalid"),
+);
 afterEach(() => server.close());
 
 test("streams to whoever knows the token and answers nobody else", async () => {
@@ -23,4 +26,6 @@ test("streams to whoever knows the token and answers nobody else", async () => {
   const { origin, pathname, search } = new URL(address);
   for (const path of ["/", "/velmora", pathname.slice(0, -1), `${pathname}0`])
     expect((await fetch(origin + path + search)).status).toBe(403);
+  // The blank document needs no token, and opens the way to nothing else.
+  expect(await (await fetch(server.blankAddress + search)).text()).toContain("<title>Velmora</title>");
 });
