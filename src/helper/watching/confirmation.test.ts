@@ -45,11 +45,12 @@ test.each([
   [["ES1!", "EST", "ES1!", "ES1!"], "ES1!"],
   [["ES1!", undefined], "ES1!"],
   [[undefined, "ES1!"], "ES1!"],
-  [[undefined, undefined], "UNKNOWN"],
+  [[undefined, undefined], undefined],
 ])("scans that name %j open a trade in %s", (symbols, expected) => {
   const confirmation = new Confirmation();
   const opened = symbols.flatMap(
     (symbol, at) => confirmation.judge({ ...scanOf("2"), anchor: { ...anchor, symbol } }, at).reading ?? [],
   );
-  expect(opened).toMatchObject([{ symbol: expected }]);
+  expect(opened).toMatchObject([{ symbol: expected ?? "UNKNOWN" }]);
+  expect(confirmation.held?.anchor.symbol).toBe(expected);
 });

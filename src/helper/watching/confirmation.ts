@@ -63,7 +63,7 @@ export class Confirmation {
       this.held = undefined;
       return { observation, reading: { ...common, pnl: held?.seen.pnl, currency: held?.seen.currency } };
     }
-    this.hold(size, anchor, observation);
+    this.hold(size, { ...anchor, symbol }, observation);
     const {
       entryPrice: price,
       entryPriceTolerance,
