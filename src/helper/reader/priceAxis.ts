@@ -1,5 +1,5 @@
 import { parseNumber } from "./labels.ts";
-import type { Line } from "./lines.ts";
+import { findLines, type Line } from "./lines.ts";
 import { alike, type Box, contrast, heightOf, median, middleOf, type Surface, widthOf } from "./surface.ts";
 import { isTouched, type Phrase } from "./text/phrases.ts";
 import type { Text, TextReader } from "./text/textReader.ts";
@@ -7,8 +7,14 @@ import type { Text, TextReader } from "./text/textReader.ts";
 const MIN_LABELS = 3;
 const MAX_LABELS = 24;
 const MAX_COLUMNS = 6;
+/** Low, since a price counts only where it agrees with others. */
+const MIN_CONFIDENCE = 0.5;
 /** How far a label, or a line, may stand from its price's true place, in heights of the labels' text. */
 const PLAY = 0.17;
+/** A label is centred with the room for descenders, so its digits stand above their price. */
+const RISE = 0.07;
+/** How far tags that crowd each other are pushed off their prices. */
+const TAG_REACH = 3;
 
 type Tick = Phrase & Text & { price: number };
 
@@ -34,6 +40,7 @@ export function readPriceAxis(
   const distance = ([first]: Phrase[]) =>
     near && first!.left >= near.x ? first!.left - near.x : 2 * surface.width - first!.left;
   const columns = findColumns(phrases)
+    .filter((column) => isOnOneGround(surface, column))
     .sort((a, b) => b.length - a.length)
     .slice(0, MAX_COLUMNS);
   for (const column of columns.sort((a, b) => distance(a) - distance(b))) {
@@ -41,10 +48,10 @@ export function readPriceAxis(
     const textHeight = median(column.map(heightOf));
     const play = Math.max(1.5, textHeight * PLAY);
     for (const [index, phrase] of endsFirst(column).entries()) {
-      const text = reader.read(surface, phrase, 1);
-      const price = text && priceOf(text);
+      const text = reader.read(surface, phrase);
+      const price = priceOf(text);
       if (text && price !== undefined && !isTouched(surface, phrase))
-        ticks.push({ ...phrase, ...text, price });
+        ticks.push({ ...phrase, ...text, price, middle: text.middle + textHeight * RISE });
       if (index >= 3 && ticks.length === 0) break;
       // Three that agree from one end to the other speak for those between.
       if (
@@ -55,19 +62,32 @@ export function readPriceAxis(
         break;
     }
     const found = bestScale(ticks, play);
-    if (!found || found.ticks.length * 3 < ticks.length) continue;
+    // In a list of quotes a few may fall evenly by chance; on an axis, the others are those of an indicator's pane.
+    if (!found || found.ticks.length <= Math.min(MIN_LABELS + 1, ticks.length / 2)) continue;
     const { scale } = found;
     const top = Math.min(...found.ticks.map(({ middle }) => middle));
     const bottom = Math.max(...found.ticks.map(({ middle }) => middle));
     const step = median(column.slice(1).map((phrase, index) => phrase.top - column[index]!.top));
     const strip = { left: Math.min(...column.map(({ left }) => left)), right: column[0]!.right };
+    // Beyond the labels that were read, others may be cut short or lie under a tag.
+    const inStrip = phrases.filter(({ left, right }) => left < strip.right && right > strip.left);
+    const goesOnAt = (y: number) => {
+      const phrase = inStrip.find((each) => Math.abs(middleOf(each) - y) < textHeight * 1.5);
+      const price = phrase && priceOf(reader.read(surface, phrase));
+      return phrase && (price === undefined || Math.abs(scale.yOf(price) - y) < textHeight * TAG_REACH);
+    };
+    const edge = (from: number, direction: number) => {
+      let steps = 1;
+      while (steps < MAX_LABELS && goesOnAt(from + direction * steps * step)) steps++;
+      return paneEdge(surface, strip, from, direction, steps * step + textHeight);
+    };
     const axis = {
       ...scale,
       ...strip,
       ticks: found.ticks,
       textHeight,
-      top: paneEdge(surface, strip, top, -1, step + textHeight),
-      bottom: paneEdge(surface, strip, bottom, 1, step + textHeight),
+      top: edge(top, -1),
+      bottom: edge(bottom, 1),
       toleranceAt: (y: number) => scale.priceAt(y - play * 1.5) - scale.priceAt(y),
     };
     if (!near || (near.y > axis.top - step && near.y < axis.bottom + step)) return axis;
@@ -75,34 +95,57 @@ export function readPriceAxis(
   return undefined;
 }
 
-/** The price at a line: exactly, where the axis tags it, else as near as its place tells. */
-export function priceOfLine(
+/** The price of a row: exactly, where the axis tags it, else as near as the place of its line tells. */
+export function priceOfRow(
   surface: Surface,
   phrases: Phrase[],
   reader: TextReader,
   axis: PriceAxis,
-  { line: { y, colour }, cells }: { line: Line; cells: (Phrase & { isFilled: boolean })[] },
-): number | undefined {
-  const estimate = axis.priceAt(y);
-  const tolerance = axis.toleranceAt(y);
-  const tag = phrases.find(
-    (phrase) =>
-      phrase.left < axis.right &&
-      phrase.right > axis.left &&
-      [y, middleOf(cells[0]!)].some((level) => Math.abs(middleOf(phrase) - level) < axis.textHeight * 0.4),
+  { line, cells }: { line: Line; cells: (Phrase & { isFilled: boolean })[] },
+): { price: number; tolerance: number } | undefined {
+  const estimate = axis.priceAt(line.y);
+  const play = axis.toleranceAt(line.y);
+  const middle = middleOf(cells[0]!);
+  const colours = [line.colour, ...cells.filter(({ isFilled }) => isFilled).map(({ ground }) => ground)];
+  const tags = phrases
+    .filter(({ left, right }) => left < axis.right && right > axis.left)
+    .filter((phrase) => Math.abs(middleOf(phrase) - line.y) < axis.textHeight * TAG_REACH)
+    .filter(
+      ({ ground }) =>
+        contrast(ground, axis.ticks[0]!.ground) > 24 && colours.some((each) => alike(ground, each)),
+    )
+    .flatMap((tag) => {
+      const price = priceOf(reader.read(surface, tag));
+      return price === undefined ? [] : [{ price, y: middleOf(tag) }];
+    });
+  const [tag, otherTag] = tags.filter(({ price }) => Math.abs(price - estimate) <= play);
+  // A row that is pushed off its price together with its tag may have come to lie on another line.
+  if (!tag && tags.some(({ y }) => Math.abs(y - middle) < axis.textHeight * 0.4)) return undefined;
+
+  const digits = Math.min(12, Math.max(0, Math.ceil(-Math.log10(play)) + 1));
+  const price = tag && !otherTag ? tag.price : Number(estimate.toFixed(digits));
+  const doubts = rivalsOf(surface, line, middle, axis.textHeight).map((y) =>
+    Math.abs(axis.priceAt(y) - price),
   );
-  const colours = [colour, ...cells.filter(({ isFilled }) => isFilled).map(({ ground }) => ground)];
-  const text =
-    tag && colours.some((each) => alike(tag.ground, each)) ? reader.read(surface, tag, 2) : undefined;
-  const tagged = text && priceOf(text);
-  // Tags that crowd each other are pushed off their prices, and their rows with them.
-  if (tagged !== undefined) return Math.abs(tagged - estimate) <= tolerance ? tagged : undefined;
-  return Number(estimate.toFixed(Math.min(12, Math.max(0, Math.ceil(-Math.log10(tolerance)) + 1))));
+  return { price, tolerance: play + Math.max(0, ...doubts) };
 }
 
-function priceOf({ text, isSure }: Text): number | undefined {
-  const [, sign, digits] = /^(-?)[$€£]?([\d.,' ]+)$/.exec(text) ?? [];
-  const price = isSure && digits ? parseNumber(digits) : undefined;
+/** Where other lines run that may be the row's own: the last price's is never far from a fresh entry. */
+function rivalsOf(surface: Surface, line: Line, middle: number, size: number): number[] {
+  if (line.isSolid && Math.abs(line.y - middle) < size * 0.25) return [];
+  const reach = Math.ceil(size * 1.4) + 4;
+  const band = {
+    top: Math.max(0, Math.round(middle) - reach),
+    bottom: Math.min(surface.height, Math.round(middle) + reach),
+  };
+  return findLines(surface, band, size)
+    .map(({ y }) => y)
+    .filter((y) => Math.abs(y - line.y) > 2);
+}
+
+function priceOf(read: Text | undefined): number | undefined {
+  const [, sign, digits] = /^(-?)[$€£]?([\d.,' ]+)$/.exec(read?.text ?? "") ?? [];
+  const price = read && read.confidence > MIN_CONFIDENCE && digits ? parseNumber(digits) : undefined;
   return price !== undefined && sign ? -price : price;
 }
 
@@ -125,6 +168,16 @@ function findColumns(phrases: Phrase[]): Phrase[][] {
     else columns.push([phrase]);
   }
   return columns.filter(({ length }) => length >= MIN_LABELS);
+}
+
+/** Tags of one colour make a column too, but each has a ground of its own. */
+function isOnOneGround(surface: Surface, column: Phrase[]): boolean {
+  const joined = column.slice(1).filter(({ left, right, top, ground }, index) => {
+    const above = column[index]!.bottom;
+    const between = [0.25, 0.5, 0.75].map((share) => Math.round(above + (top - above) * share));
+    return between.some((y) => contrast(surface.at((left + right) >> 1, y), ground) < 24);
+  });
+  return joined.length * 2 > column.length - 1;
 }
 
 function endsFirst(column: Phrase[]): Phrase[] {

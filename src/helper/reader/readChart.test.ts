@@ -72,6 +72,23 @@ test.each([
   expect({ position: undefined, entryPrice: undefined, ...observation }).toMatchObject(expected);
 });
 
+test(
+  "the tolerance covers the entry when the last price's line may be taken for the row's",
+  SLOW,
+  async () => {
+    const { observation } = readChart({ picture: await pictureOf("last-price-beside-the-entry") }, reader);
+    expect(Math.abs(observation.entryPrice! - 1.27311)).toBeLessThanOrEqual(observation.entryPriceTolerance!);
+  },
+);
+
+test("the visible prices go on beyond labels that are cut or covered", SLOW, async () => {
+  const { observation } = readChart({ picture: await pictureOf("axis-with-covered-labels") }, reader);
+  expect([observation.visiblePriceLow, observation.visiblePriceHigh]).toEqual([
+    expect.closeTo(70.49, 1),
+    expect.closeTo(71.75, 1),
+  ]);
+});
+
 test('the "1!" of a continuous future is no "T"', SLOW, async () => {
   expect(readChart({ picture: await pictureOf("narrow-end-of-a-symbol") }, reader).symbol).toBe("ES1!");
 });

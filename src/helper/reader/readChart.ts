@@ -2,7 +2,7 @@ import type { ChartObservation, ChartTextCandidate } from "#contract/capture.ts"
 import type { ProtectiveLevel } from "#model/clip.ts";
 import type { Picture } from "../picture.ts";
 import { hasLineLike, type Line } from "./lines.ts";
-import { type PriceAxis, priceOfLine, readPriceAxis } from "./priceAxis.ts";
+import { type PriceAxis, priceOfRow, readPriceAxis } from "./priceAxis.ts";
 import { assignRoles, type Entry, type Roles, type Sighting } from "./roles.ts";
 import type { Row } from "./rowReader.ts";
 import { readRows } from "./rows.ts";
@@ -88,7 +88,7 @@ export function readChart({ picture, title, held, earlier = [] }: ScanRequest, r
   }
 
   const { row, line, label, size } = position;
-  const entryPrice = axis && priceOfLine(surface, phrases, reader, axis, row);
+  const entry = axis && priceOfRow(surface, phrases, reader, axis, row);
   const cells = [...new Set([label.size!.cell, label.amount.cell])].map((cell) => row.cells[cell]!);
   return {
     observation: {
@@ -99,13 +99,13 @@ export function readChart({ picture, title, held, earlier = [] }: ScanRequest, r
       evidence: cells.map(({ text }) => text),
       takeProfit: levelOf(roles.takeProfit),
       stopLoss: levelOf(roles.stopLoss),
-      entryPrice,
-      entryPriceTolerance: entryPrice === undefined ? undefined : axis?.toleranceAt(line.y),
+      entryPrice: entry?.price,
+      entryPriceTolerance: entry?.tolerance,
       positionOffScreen: false,
       positionLinePresent: true,
     },
     symbol,
-    anchor: { symbol, line, x: row.right, textHeight: heightOf(row), entryPrice },
+    anchor: { symbol, line, x: row.right, textHeight: heightOf(row), entryPrice: entry?.price },
     isGone: false,
     sightings,
   };
