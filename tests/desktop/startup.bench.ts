@@ -5,7 +5,7 @@ import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { extname, join } from "node:path";
 import type { Readable, Writable } from "node:stream";
-import { commonArguments } from "#desktop/chromium/browser.ts";
+import { commonArguments, DARK_THEME, prepareProfile } from "#desktop/chromium/browser.ts";
 import { DevtoolsPipe } from "#desktop/chromium/devtoolsPipe.ts";
 import { findChromium } from "#desktop/chromium/findChromium.ts";
 import { startManagedDisplay } from "../driver/display.ts";
@@ -31,8 +31,9 @@ async function applicationStart(home: string, display: string): Promise<number> 
   return painted - started;
 }
 
-/** The same page, at the same size, in a Chromium with the same switches that does nothing else. */
+/** The same page, at the same size, in a Chromium with the same switches and preferences that does nothing else. */
 async function bareStart(profile: string, address: string, display: string): Promise<number> {
+  prepareProfile(profile);
   const started = Date.now();
   const chromium = spawn(
     findChromium() ?? "chromium",
@@ -46,7 +47,7 @@ async function bareStart(profile: string, address: string, display: string): Pro
     {
       stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
       detached: true,
-      env: { ...process.env, DISPLAY: display },
+      env: { ...DARK_THEME, ...process.env, DISPLAY: display },
     },
   );
   const ended = new Promise((resolve) => chromium.on("exit", resolve));

@@ -79,6 +79,9 @@ export function commonArguments(profile: string): string[] {
   ];
 }
 
+/** Until its page has drawn, a window has the colour of the desktop's theme, which is white on most. */
+export const DARK_THEME = { GTK_THEME: "Adwaita:dark" };
+
 /** One running Chromium: its process, its debugging pipe and the pages that open in it. */
 export class Browser {
   private readonly process: ChildProcess;
@@ -94,8 +97,7 @@ export class Browser {
   readonly ended: Promise<string | undefined>;
 
   constructor(private readonly options: BrowserOptions) {
-    mkdirSync(join(options.profile, "Default"), { recursive: true, mode: 0o700 });
-    writePreferencesOnce(join(options.profile, "Default", "Preferences"));
+    prepareProfile(options.profile);
     const { address, opened } = this.expectPage(true);
     this.firstPage = opened;
     const { width, height } = options.firstWindow;
@@ -110,6 +112,7 @@ export class Browser {
     ];
     this.process = spawn(options.program, [...commonArguments(options.profile), ...own], {
       stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
+      env: { ...DARK_THEME, ...process.env },
     });
     this.process.stderr?.setEncoding("utf8").on("data", (text: string) => {
       const lines = text.trim().split("\n");
@@ -239,9 +242,12 @@ export class Browser {
   }
 }
 
-function writePreferencesOnce(path: string): void {
+/** A profile that exists stays as it is. */
+export function prepareProfile(profile: string): void {
+  const folder = join(profile, "Default");
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
   try {
-    writeFileSync(path, JSON.stringify(PREFERENCES), { flag: "wx", mode: 0o600 });
+    writeFileSync(join(folder, "Preferences"), JSON.stringify(PREFERENCES), { flag: "wx", mode: 0o600 });
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== "EEXIST") throw error;
   }
