@@ -85,6 +85,8 @@ export function Sending({ request, document, isValid, recipients, deliverable }:
           title={isTest ? "Send a test to yourself" : "Send this message"}
           description={question()}
           size="small"
+          busy={request.busy}
+          onClose={() => setAsking(undefined)}
           footer={
             <>
               <Button disabled={request.busy} onClick={() => setAsking(undefined)}>

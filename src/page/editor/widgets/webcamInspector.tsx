@@ -1,6 +1,6 @@
-import type { Rect, WebcamPlacement } from "#model/geometry.ts";
+import type { WebcamPlacement } from "#model/geometry.ts";
 import { FULL_SOURCE } from "#model/webcamPlacement.ts";
-import { Button, Field, NumberField, Select, SliderField } from "../../ui/index.ts";
+import { Button, Field, RectFields, Select, SliderField } from "../../ui/index.ts";
 
 const FITS = [
   { value: "cover", label: "Cover — fill the box, crop the overflow" },
@@ -54,24 +54,5 @@ export function WebcamInspector({ placement, onChange }: WebcamInspectorProps) {
         />
       </fieldset>
     </>
-  );
-}
-
-const SIDES = ["x", "y", "width", "height"] as const;
-
-function RectFields(props: { labels: string[]; rect: Rect; smallest: number; onChange(rect: Rect): void }) {
-  const { labels, rect, smallest, onChange } = props;
-  return (
-    <div className="ce-pairs">
-      {SIDES.map((side, index) => (
-        <NumberField
-          key={side}
-          label={labels[index]!}
-          value={rect[side]}
-          min={index < 2 ? 0 : smallest}
-          onChange={(value) => onChange({ ...rect, [side]: value })}
-        />
-      ))}
-    </div>
   );
 }

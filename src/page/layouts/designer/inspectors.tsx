@@ -13,7 +13,7 @@ import {
   Field,
   IconButton,
   Input,
-  NumberField,
+  RectFields,
   Segmented,
   Select,
   SliderField,
@@ -270,27 +270,6 @@ function TypeFields({ element, layout, change }: FieldsProps & { layout: ClipLay
     </Group>
   );
 }
-
-interface RectFieldsProps {
-  labels: [x: string, y: string, width: string, height: string];
-  rect: Rect;
-  smallest: number;
-  onChange: (rect: Rect) => void;
-}
-
-const RectFields = ({ labels, rect, smallest, onChange }: RectFieldsProps) => (
-  <div className="designer-rect">
-    {(["x", "y", "width", "height"] as const).map((side, index) => (
-      <NumberField
-        key={side}
-        label={labels[index]!}
-        value={rect[side]}
-        min={index < 2 ? 0 : smallest}
-        onChange={(value) => onChange({ ...rect, [side]: value })}
-      />
-    ))}
-  </div>
-);
 
 const Group = ({ title, children }: { title: string; children: ReactNode }) => (
   <section className="designer-group">

@@ -7,6 +7,7 @@ import {
   useId,
   useState,
 } from "react";
+import type { Rect } from "#model/geometry.ts";
 import { classes } from "../classes.ts";
 import "./fields.css";
 
@@ -186,3 +187,25 @@ export function rangeFillStyle(value: number, min: number, max: number): CSSProp
   const ratio = span > 0 ? (value - min) / span : 0;
   return { "--vl-range-fill": `${Math.min(100, Math.max(0, ratio * 100))}%` } as CSSProperties;
 }
+
+interface RectFieldsProps {
+  labels: [x: string, y: string, width: string, height: string];
+  rect: Rect;
+  /** The least width and height. */
+  smallest: number;
+  onChange: (rect: Rect) => void;
+}
+
+export const RectFields = ({ labels, rect, smallest, onChange }: RectFieldsProps) => (
+  <div className="vl-rect">
+    {(["x", "y", "width", "height"] as const).map((side, index) => (
+      <NumberField
+        key={side}
+        label={labels[index]!}
+        value={rect[side]}
+        min={index < 2 ? 0 : smallest}
+        onChange={(value) => onChange({ ...rect, [side]: value })}
+      />
+    ))}
+  </div>
+);
