@@ -15,6 +15,7 @@ const PLAY = 0.17;
 const RISE = 0.07;
 /** How far tags that crowd each other are pushed off their prices. */
 const TAG_REACH = 3;
+const TIME = /^(\d\d? )?(\d\d?:\d\d|20\d\d$|(Jan|Feb|Mar|Apr|May|Ju[nl]|Aug|Sep|Oct|Nov|Dec)\b)/;
 
 type Tick = Phrase & Text & { price: number };
 
@@ -81,13 +82,15 @@ export function readPriceAxis(
       while (steps < MAX_LABELS && goesOnAt(from + direction * steps * step)) steps++;
       return paneEdge(surface, strip, from, direction, steps * step + textHeight);
     };
+    const end = edge(bottom, 1);
+    const below = { ...strip, top: bottom, bottom: end + textHeight };
     const axis = {
       ...scale,
       ...strip,
       ticks: found.ticks,
       textHeight,
       top: edge(top, -1),
-      bottom: edge(bottom, 1),
+      bottom: Math.min(end, timeAxisTop(surface, phrases, reader, below, textHeight) ?? end),
       toleranceAt: (y: number) => scale.priceAt(y - play * 1.5) - scale.priceAt(y),
     };
     if (!near || (near.y > axis.top - step && near.y < axis.bottom + step)) return axis;
@@ -236,4 +239,25 @@ function paneEdge(
     if (isOneColour && columns.every(changes)) break;
   }
   return y;
+}
+
+/** The border above the times seldom crosses the price axis, and looks like a line of the grid. */
+function timeAxisTop(
+  surface: Surface,
+  phrases: Phrase[],
+  reader: TextReader,
+  below: Box,
+  size: number,
+): number | undefined {
+  const isOnRight = below.left > surface.width / 2;
+  const labels = phrases
+    .filter(({ top }) => top > below.top && top < below.bottom)
+    .filter(({ left, right }) => (isOnRight ? right < below.left : left > below.right))
+    .filter((phrase) => Math.abs(heightOf(phrase) - size) < size * 0.4 && widthOf(phrase) > size);
+  const time = labels.find((label) => {
+    const row = labels.filter(({ top }) => Math.abs(top - label.top) <= 1);
+    const isSpread = row.length >= MIN_LABELS && row.at(-1)!.left - row[0]!.right > size * 15;
+    return isSpread && TIME.test(reader.read(surface, label)?.text ?? "");
+  });
+  return time && Math.round(time.top - size * 0.8);
 }

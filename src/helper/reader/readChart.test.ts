@@ -81,13 +81,15 @@ test(
   },
 );
 
-test("the visible prices go on beyond labels that are cut or covered", SLOW, async () => {
-  const { observation } = readChart({ picture: await pictureOf("axis-with-covered-labels") }, reader);
-  expect([observation.visiblePriceLow, observation.visiblePriceHigh]).toEqual([
-    expect.closeTo(70.49, 1),
-    expect.closeTo(71.75, 1),
-  ]);
-});
+test(
+  "the visible prices go on beyond labels that are cut or covered, and end above the times",
+  SLOW,
+  async () => {
+    const { observation } = readChart({ picture: await pictureOf("axis-with-covered-labels") }, reader);
+    expect(observation.visiblePriceLow).toBeCloseTo(70.493, 2);
+    expect(observation.visiblePriceHigh).toBeCloseTo(71.752, 2);
+  },
+);
 
 test('the "1!" of a continuous future is no "T"', SLOW, async () => {
   expect(readChart({ picture: await pictureOf("narrow-end-of-a-symbol") }, reader).symbol).toBe("ES1!");

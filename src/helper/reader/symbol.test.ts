@@ -1,5 +1,15 @@
+import { createRequire } from "node:module";
+import { createCanvas, GlobalFonts } from "@napi-rs/canvas";
 import { expect, test } from "vitest";
-import { symbolInTitle } from "./symbol.ts";
+import { Surface } from "./surface.ts";
+import { symbolInLegend, symbolInTitle } from "./symbol.ts";
+import { recognize } from "./text/recognize.ts";
+import { TextReader } from "./text/textReader.ts";
+
+GlobalFonts.registerFromPath(
+  createRequire(import.meta.url).resolve("@fontsource-variable/inter/files/inter-latin-wght-normal.woff2"),
+  "Inter",
+);
 
 test.each([
   ["NQ1! 21,450.25 ▲ +0.4% Unnamed - Google Chrome", "NQ1!"],
@@ -24,4 +34,35 @@ test.each([
   ["TradingView", undefined],
 ])("the window %s shows %s", (title, symbol) => {
   expect(symbolInTitle(title)).toBe(symbol);
+});
+
+/** The symbol of a legend with these lines, behind whose third letter stands a stroke of this colour and width. */
+function legendOf(lines: string[], colour = "#000", stroke = 0): string | undefined {
+  const [width, height] = [1200, 600];
+  const canvas = createCanvas(width, height);
+  const pen = canvas.getContext("2d");
+  pen.font = "16px Inter";
+  pen.fillRect(0, 0, width, height);
+  pen.fillStyle = colour;
+  pen.fillRect(Math.round(12 + pen.measureText(lines[0]!.slice(0, 2)).width + 4), 0, stroke, 70);
+  pen.fillStyle = "#fff";
+  for (const [index, line] of lines.entries()) pen.fillText(line, 12, 24 + index * 22);
+  const surface = new Surface({ width, height, pixels: canvas.data() });
+  return symbolInLegend(surface, new TextReader(recognize))?.text;
+}
+
+test.each([
+  [["CL1! · 5 · NYMEX"], "CL1!"],
+  [["NASDAQ:NVDA, 5m", "KAMA 10"], "NVDA"],
+  [["Gold Spot · 5 · OANDA"], undefined],
+  [["Apple Inc.", "KAMA 10"], undefined],
+  [["AMD", "", "", "NVDA"], undefined],
+  [["CNBC", "", "", "MNQH26 · 1h"], "MNQH26"],
+])("the legend %j shows %s", (lines, symbol) => {
+  expect(legendOf(lines)).toBe(symbol);
+});
+
+test("a grid line does not cut a symbol short, and neither does a candle", () => {
+  expect(legendOf(["BTCUSDT, 5m"], "#303030", 1)).toBe("BTCUSDT");
+  expect(legendOf(["BTCUSDT, 5m"], "#26a69a", 7)).toBeOneOf(["BTCUSDT", undefined]);
 });
