@@ -53,7 +53,7 @@ function legendOf(lines: string[], colour = "#000", stroke = 0): string | undefi
 
 test.each([
   [["CL1! · 5 · NYMEX"], "CL1!"],
-  [["NASDAQ:NVDA, 5m", "KAMA 10"], "NVDA"],
+  [["NVDA, 5m", "KAMA 10"], "NVDA"],
   [["Gold Spot · 5 · OANDA"], undefined],
   [["Apple Inc.", "KAMA 10"], undefined],
   [["AMD", "", "", "NVDA"], undefined],

@@ -72,7 +72,13 @@ function continues({ right, baseline, size }: Run, blot: Box): boolean {
 function inkOfCorner(surface: Surface, width: number, height: number): Ink {
   const values = new Uint8Array(width * height);
   const grounds = surface.colours.slice(0, width);
+  const bytesOf = (y: number) =>
+    new Uint8Array(surface.colours.buffer, surface.colours.byteOffset + y * surface.width * 4, width * 4);
   for (let y = 0; y < height; y++) {
+    if (y > 0 && Buffer.compare(bytesOf(y), bytesOf(y - 1)) === 0) {
+      values.copyWithin(y * width, (y - 1) * width, y * width);
+      continue;
+    }
     const row = surface.colours.subarray(y * surface.width);
     const isNear = (x: number, colour: number) =>
       row[x] === colour || contrast(row[x]!, colour) <= GRID_CONTRAST;
