@@ -26,15 +26,17 @@ export interface Line {
 }
 
 /** The line that a text stands on or beside. Of several, one in a colour of its label. */
-export function lineOfRow(surface: Surface, row: Phrase): Line | undefined {
+export function lineOfRow(surface: Surface, row: Phrase, hints: Hints): Line | undefined {
   const size = heightOf(row);
   const beside = (middle: number, reach: number) =>
-    rowsAround(middle, reach).flatMap((y) =>
-      [
-        trace(surface, y, row.left - size * 30, row.left - 2, size),
-        trace(surface, y, row.right + 2, row.right + size * 30, size),
-      ].filter((line) => line !== undefined),
-    );
+    rowsAround(middle, reach)
+      .filter((y) => hints.has(y))
+      .flatMap((y) =>
+        [
+          trace(surface, y, row.left - size * 30, row.left - 2, size),
+          trace(surface, y, row.right + 2, row.right + size * 30, size),
+        ].filter((line) => line !== undefined),
+      );
   // A few strokes in a row may be a text's.
   const level = beside(middleOf(row), size * 0.42).filter((line) => line.isSolid || line.length >= size * 6);
   const colours = rowsAround(middleOf(row), size * 1.2)
@@ -43,7 +45,12 @@ export function lineOfRow(surface: Surface, row: Phrase): Line | undefined {
   const isOwn = (line: Line) => colours.some((colour) => alike(colour, line.colour));
   const isCentred = (line: Line) => Math.abs(line.y - middleOf(row)) < size * 0.25;
   const own =
-    longest(level.filter(isOwn).filter(isCentred), size * 6) ?? longest(level.filter(isOwn), size * 2.5);
+    longest(
+      level.filter(isCentred).filter(({ isSolid }) => isSolid),
+      size * 20,
+    ) ??
+    longest(level.filter(isOwn).filter(isCentred), size * 6) ??
+    longest(level.filter(isOwn), size * 2.5);
   if (own) return own;
   // Labels that crowd each other at the axis are pushed off their lines.
   const near = hueOf(row.ground) === undefined ? [] : beside(middleOf(row), size * 2.2);
@@ -58,25 +65,33 @@ export function lineOfRow(surface: Surface, row: Phrase): Line | undefined {
   return below && hueOf(below.colour) !== undefined ? below : undefined;
 }
 
-/** The long lines between two heights, the plainest first. */
-export function findLines(
-  surface: Surface,
+/** The rows of pixels that may hold a line, with how often a glance along them met it. */
+type Hints = Map<number, number>;
+
+export function findHints(
+  { colours, width, height }: Surface,
   { top, bottom }: Pick<Box, "top" | "bottom">,
-  size: number,
-): Line[] {
-  const { colours, width } = surface;
-  const lines: Line[] = [];
-  for (let y = top + 4; y < bottom - 4; y++) {
+): Hints {
+  const hints: Hints = new Map();
+  for (let y = Math.max(0, top) + 4; y < Math.min(height, bottom) - 4; y++) {
     let [count, last] = [0, 0];
-    for (let at = y * width; at < (y + 1) * width; at += 5) {
+    // Few patterns of dots repeat at this step.
+    for (let at = y * width; at < (y + 1) * width; at += 7) {
       const colour = colours[at]!;
       if (colour === colours[at - 4 * width] || colour === colours[at + 4 * width]) continue;
       if (colour === last && contrast(colour, colours[at - 4 * width]!) > LINE_CONTRAST) count++;
       last = colour;
     }
-    const line = count > size ? trace(surface, y, 0, width, size) : undefined;
-    if (line && line.length >= size * 12) lines.push(line);
+    if (count > 1) hints.set(y, count);
   }
+  return hints;
+}
+
+/** The long lines, the plainest first. */
+export function findLines(surface: Surface, hints: Hints, size: number): Line[] {
+  const lines = [...hints]
+    .flatMap(([y, count]) => (count > size * 0.6 && trace(surface, y, 0, surface.width, size)) || [])
+    .filter(({ length }) => length >= size * 12);
   const merged = lines.map(
     ({ y, colour }) =>
       longest(
@@ -128,10 +143,13 @@ function trace(
   const { colours, width } = surface;
   if (y < reach * 2 || y >= surface.height - reach * 2) return undefined;
   // Another line may run close by: two of three places on each side decide.
+  const standsOut = (x: number, step: number, colour: Colour) =>
+    Number(contrast(surface.at(x, y + step), colour) > LINE_CONTRAST);
   const differs = (x: number, colour: Colour, side: number) =>
-    [reach, reach + 2, reach * 2 + 1].filter(
-      (step) => contrast(surface.at(x, y + step * side), colour) > LINE_CONTRAST,
-    ).length >= 2;
+    standsOut(x, reach * side, colour) +
+      standsOut(x, (reach + 2) * side, colour) +
+      standsOut(x, (reach * 2 + 1) * side, colour) >=
+    2;
   const points: number[] = [];
   for (let x = Math.max(0, from); x < Math.min(width, to); x++) {
     const colour = colours[y * width + x]!;
@@ -140,25 +158,26 @@ function trace(
       points.push(x);
   }
   if (points.length < size * 0.6) return undefined;
-  const colour = commonest(points.map((x) => surface.at(x, y)))!;
-  const ground = commonest(points.flatMap((x) => [surface.at(x, y - reach * 2), surface.at(x, y + reach)]))!;
+  const some = points.filter((_, index) => index % (1 + (points.length >> 6)) === 0);
+  const colour = commonest(some.map((x) => surface.at(x, y)))!;
+  const ground = commonest(some.flatMap((x) => [surface.at(x, y - reach * 2), surface.at(x, y + reach)]))!;
   const strength = contrast(colour, ground);
 
   let best = { start: 0, length: 0, inked: 0, bare: 0 };
-  let stretch = { start: 0, inked: 0, bare: 0 };
+  let stretch = best;
   let gap = Number.POSITIVE_INFINITY;
   for (let x = points[0]!; x <= points.at(-1)!; x++) {
-    if ([-reach, reach].some((step) => contrast(surface.at(x, y + step), ground) > LINE_CONTRAST)) continue;
+    if (standsOut(x, -reach, ground) || standsOut(x, reach, ground)) continue;
     if (contrast(surface.at(x, y), colour) > strength * 0.5) {
       gap += 1;
       continue;
     }
-    stretch =
-      gap > size * 1.2
-        ? { start: x, inked: 1, bare: 0 }
-        : { ...stretch, inked: stretch.inked + 1, bare: stretch.bare + gap };
+    if (gap > size * 1.2) stretch = { start: x, length: 0, inked: 0, bare: 0 };
+    else stretch.bare += gap;
+    stretch.inked += 1;
+    stretch.length = x - stretch.start + 1;
     gap = 0;
-    if (stretch.inked > best.inked) best = { ...stretch, length: x - stretch.start + 1 };
+    if (stretch.inked > best.inked) best = stretch;
   }
   const { start, length, inked, bare } = best;
   // The strokes of words beside the row are no line: they cover much of the way, and differ in their colours.

@@ -1,5 +1,5 @@
 import { parseNumber } from "./labels.ts";
-import { findLines, type Line } from "./lines.ts";
+import { findHints, findLines, type Line } from "./lines.ts";
 import { alike, type Box, contrast, heightOf, median, middleOf, type Surface, widthOf } from "./surface.ts";
 import { isTouched, type Phrase } from "./text/phrases.ts";
 import type { Text, TextReader } from "./text/textReader.ts";
@@ -138,10 +138,10 @@ function rivalsOf(surface: Surface, line: Line, middle: number, size: number): n
   if (line.isSolid && Math.abs(line.y - middle) < size * 0.25) return [];
   const reach = Math.ceil(size * 1.4) + 4;
   const band = {
-    top: Math.max(0, Math.round(middle) - reach),
-    bottom: Math.min(surface.height, Math.round(middle) + reach),
+    top: Math.round(middle) - reach,
+    bottom: Math.round(middle) + reach,
   };
-  return findLines(surface, band, size)
+  return findLines(surface, findHints(surface, band), size)
     .map(({ y }) => y)
     .filter((y) => Math.abs(y - line.y) > 2);
 }

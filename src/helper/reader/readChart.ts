@@ -54,7 +54,7 @@ export function readChart({ picture, title, held, earlier = [] }: ScanRequest, r
   }
 
   const anyAxis = readPriceAxis(surface, phrases, reader, held && { x: held.x, y: held.line.y });
-  const rows = readRows(surface, phrases, reader, { symbol, axis: anyAxis, held: held?.line });
+  const rows = readRows(surface, phrases, reader, { symbol, axis: anyAxis });
   const roles = assignRoles(rows, earlier, anyAxis);
   const { position } = roles;
   const axis = position

@@ -1,26 +1,14 @@
 import { type Chart, type Label, parseLabel } from "./labels.ts";
 import type { Line } from "./lines.ts";
 import type { PriceAxis } from "./priceAxis.ts";
-import {
-  type Box,
-  type Colour,
-  contrast,
-  heightOf,
-  lowered,
-  middleOf,
-  type Surface,
-  widthOf,
-} from "./surface.ts";
-import { wholeText } from "./text/bareText.ts";
+import { type Box, type Colour, contrast, heightOf, middleOf, type Surface, widthOf } from "./surface.ts";
 import { cutIntoCells, MAX_CELL_GAP } from "./text/cells.ts";
-import type { Layer } from "./text/layers.ts";
-import { isCrossed, isCrowded, isTouched, type Phrase } from "./text/phrases.ts";
+import { isCrossed, isTouched, type Phrase } from "./text/phrases.ts";
 import type { Text, TextReader } from "./text/textReader.ts";
 
 /** In heights of the text. */
 export const MIN_AMOUNT_WIDTH = 1.6;
 export const MAX_CELL_WIDTH = 36;
-const MIN_ROW_WIDTH = 3;
 const FILL_CONTRAST = 48;
 
 type Cell = Phrase & Text & { isFilled: boolean };
@@ -37,33 +25,21 @@ export interface Row extends Box {
 export interface Setting {
   symbol?: string;
   axis?: PriceAxis;
-  /** The line of the position that is held to be open. */
-  held?: Line;
 }
 
-/** Reads the row on one line, in the picture itself or in a layer of it. */
+/** Reads the boxed row on one line. */
 export class RowReader {
-  /** As the layer shows it. */
-  private readonly ground: Colour;
-
   constructor(
     private readonly picture: Surface,
-    private readonly layer: Layer,
     private readonly line: Line,
     private readonly reader: TextReader,
     private readonly setting: Setting,
-  ) {
-    this.ground = layer.surface === picture ? line.ground : 0;
-  }
+  ) {}
 
   /** The first way that gives a whole row. */
   readFrom(anchor: Phrase, others: Phrase[]): Row | undefined {
     let first: Row | undefined;
-    for (const way of [
-      () => this.inLabel(anchor),
-      () => this.sideBySide(anchor, others),
-      () => this.bare(anchor),
-    ]) {
+    for (const way of [() => this.inLabel(anchor), () => this.sideBySide(anchor, others)]) {
       const row = way();
       if (isWhole(row)) return row;
       first ??= row;
@@ -73,7 +49,7 @@ export class RowReader {
 
   /** Column by column through the boxes of a label. */
   private inLabel(anchor: Phrase): Row | undefined {
-    const cells = cutIntoCells(this.layer.surface, anchor).filter((cell) => this.isCell(cell));
+    const cells = cutIntoCells(this.picture, anchor).filter((cell) => this.isCell(cell));
     const [main] = cells
       .filter(({ left, right }) => left < anchor.right && right > anchor.left)
       .sort((a, b) => widthOf(b) - widthOf(a));
@@ -98,7 +74,7 @@ export class RowReader {
       .flatMap((phrase) => this.read(phrase) ?? [])
       // Candles that are read as letters do not stand on the text's line.
       .filter((cell) => Math.abs(cell.middle - middle) <= heightOf(main) * 0.2);
-    const isCovered = (cell: Phrase) => isTouched(this.layer.surface, cell);
+    const isCovered = (cell: Phrase) => isTouched(this.picture, cell);
     const row = this.rowOf(main, cells, isCovered);
     if (isWhole(row) || !cells.some(({ isFilled }) => isFilled)) return row;
     // Beside a size on a filled ground, a lone "1" or "11" on none is a button's picture.
@@ -111,49 +87,36 @@ export class RowReader {
     return size && plain.cells[size.cell]!.isFilled ? plain : row;
   }
 
-  /** As one text without a box. */
-  private bare(anchor: Phrase): Row | undefined {
-    const { surface, top } = this.layer;
-    const whole = wholeText(surface, anchor, this.line.y - top);
-    const shape = whole ? widthOf(whole) / heightOf(whole) : 0;
-    const cell = whole && shape > MIN_ROW_WIDTH && shape < MAX_CELL_WIDTH ? this.read(whole) : undefined;
-    if (!cell) return undefined;
-    const row = this.rowOf(cell, [cell], () => isCrowded(surface, cell, cell.text));
-    const { size, amount } = typeof row.label === "string" ? ({} as Partial<Label>) : row.label;
-    const isSizeLast = size && amount && !/\d/.test(cell.text.split(amount.text)[0]!);
-    return isSizeLast ? { ...row, label: "the number behind its amount may be any other" } : row;
-  }
-
   private rowOf(main: Box, cells: Cell[], isCovered: (cell: Phrase) => boolean): Row {
-    const { line, layer, picture } = this;
-    const { symbol, axis } = this.setting;
-    const isPrice = (value: number) =>
-      axis !== undefined && Math.abs(value - axis.priceAt(line.y)) <= axis.toleranceAt(line.y) * 2;
-    const label = labelOf(cells, { symbol, isPrice }, (cell, isSize) => {
-      const placed = lowered(cell, layer.top);
-      if (layer.surface !== picture) placed.ground = picture.around(placed);
+    const { line, picture } = this;
+    const label = labelOf(cells, chartAt(line, this.setting), (cell, isSize) => {
       return (
         isCovered(cell) ||
-        isCrossed(picture, placed, cell.text) ||
-        (isSize && mayBeLineEnd(picture, placed, line))
+        isCrossed(picture, cell, cell.text) ||
+        (isSize && mayBeLineEnd(picture, cell, line))
       );
     });
-    const { top, bottom } = lowered(main, layer.top);
+    const { top, bottom } = main;
     const [left, right] = [(cells[0] ?? main).left, (cells.at(-1) ?? main).right];
-    return { left, top, right, bottom, line, label, cells: cells.map((cell) => lowered(cell, layer.top)) };
+    return { left, top, right, bottom, line, label, cells };
   }
 
   private isCell(phrase: Phrase): boolean {
-    return (
-      isInChart(phrase, this.line, this.setting.axis) && isBoxed(this.layer.surface, phrase, this.ground)
-    );
+    return isInChart(phrase, this.line, this.setting.axis) && isBoxed(this.picture, phrase, this.line.ground);
   }
 
   private read(phrase: Phrase): Cell | undefined {
-    const text = this.reader.read(this.layer.surface, phrase);
-    return text && { ...phrase, ...text, isFilled: contrast(phrase.ground, this.ground) > FILL_CONTRAST };
+    const text = this.reader.read(this.picture, phrase);
+    return (
+      text && { ...phrase, ...text, isFilled: contrast(phrase.ground, this.line.ground) > FILL_CONTRAST }
+    );
   }
 }
+
+export const chartAt = ({ y }: Line, { symbol, axis }: Setting): Chart => ({
+  symbol,
+  isPrice: (value) => axis !== undefined && Math.abs(value - axis.priceAt(y)) <= axis.toleranceAt(y) * 2,
+});
 
 /** A tag on the axis, or a list of quotes beyond it, may stand level with a line. */
 export function isInChart({ left, right }: Box, line: Line, axis?: Box): boolean {

@@ -1,4 +1,5 @@
-import { findLines, type Line, lineOfRow } from "./lines.ts";
+import { readBareRows } from "./bareRows.ts";
+import { findHints, findLines, type Line, lineOfRow } from "./lines.ts";
 import type { PriceAxis } from "./priceAxis.ts";
 import {
   isInChart,
@@ -9,63 +10,44 @@ import {
   RowReader,
   type Setting,
 } from "./rowReader.ts";
-import { alike, type Box, heightOf, hueOf, lowered, middleOf, type Surface, widthOf } from "./surface.ts";
-import { type Layer, layersOf } from "./text/layers.ts";
-import { findPhrases, type Phrase } from "./text/phrases.ts";
+import { type Box, heightOf, hueOf, middleOf, type Surface, widthOf } from "./surface.ts";
+import type { Phrase } from "./text/phrases.ts";
 import type { TextReader } from "./text/textReader.ts";
 
 const MAX_ROWS = 24;
-const MAX_LINES = 10;
+const MAX_LINES = 12;
 const USUAL_TEXT_HEIGHT = 12;
 
-/** First from the phrases that stand on a line; then, along each line that is still without a row, colour by colour. */
+/** First the boxed labels, from the phrases that stand on a line; then the bare texts along the lines. */
 export function readRows(surface: Surface, phrases: Phrase[], reader: TextReader, setting: Setting): Row[] {
-  const { axis, held } = setting;
-  const rows: Row[] = [];
+  const { axis } = setting;
+  const hints = findHints(surface, { top: 0, bottom: surface.height });
+  let rows: Row[] = [];
   const keep = (row: Row | undefined) => {
     if (!row) return;
     const earlier = rows.findIndex((other) => overlaps(other, row));
     if (earlier < 0) rows.push(row);
     else if (isWhole(row) && !isWhole(rows[earlier])) rows[earlier] = row;
   };
-  const readRow = (layer: Layer, anchor: Phrase, line: Line, others: Phrase[]) =>
-    new RowReader(surface, layer, line, reader, setting).readFrom(anchor, others);
   // A row that makes no sense may have been seen from a bad place: its other phrases get their turn.
   const isFree = (box: Box) => !rows.some((row) => isWhole(row) && overlaps(box, row));
 
+  const size = Math.round(axis?.textHeight ?? USUAL_TEXT_HEIGHT);
+  const lines = findLines(surface, hints, size).filter((line) => !isBorder(line, axis));
   for (const anchor of phrases.toSorted((a, b) => widthOf(b) - widthOf(a))) {
     if (rows.length >= MAX_ROWS || !mayBeAnchor(anchor, axis) || !isFree(anchor)) continue;
-    const line = lineOfRow(surface, anchor);
+    const line = lineOfRow(surface, anchor, hints);
     if (!line || !isInChart(anchor, line, axis)) continue;
-    keep(readRow({ surface, top: 0 }, anchor, line, phrases.filter(isFree)));
+    keep(new RowReader(surface, line, reader, setting).readFrom(anchor, phrases.filter(isFree)));
+    // A short line shows only by the text beside it.
+    const isNew = line.isSolid && !isBorder(line, axis) && lines.every(({ y }) => Math.abs(y - line.y) > 2);
+    if (isNew && widthOf(anchor) > heightOf(anchor) * 3) lines.push(line);
   }
 
-  // The search by colours costs as much as all the rest, and an open position that is read has no need of it.
-  const isHeld = ({ line }: Row) => held && alike(line.colour, held.colour) && line.isSolid === held.isSolid;
-  if (rows.some((row) => isWhole(row) && isHeld(row))) return rows;
-
-  const size = axis?.textHeight ?? USUAL_TEXT_HEIGHT;
-  const lines = findLines(surface, axis ?? { top: 0, bottom: surface.height }, size);
-  for (const line of lines.filter((each) => !isBorder(each, axis)).slice(0, MAX_LINES)) {
-    const isRead = () => rows.some((row) => isWhole(row) && Math.abs(row.line.y - line.y) < 2);
-    const seen = rows
-      .filter((row) => Math.abs(row.line.y - line.y) < 2)
-      .flatMap(({ cells }) => cells.filter(({ text }) => /\d\d/.test(text)).slice(0, 2))
-      .map((cell) => surface.furthest(cell, cell.ground));
-    for (const layer of isRead() ? [] : layersOf(surface, line, size * 2.4, seen)) {
-      const near = findPhrases(layer.surface).filter(
-        (phrase) => Math.abs(layer.top + middleOf(phrase) - line.y) < size * 1.6,
-      );
-      for (const anchor of near.toSorted((a, b) => widthOf(b) - widthOf(a))) {
-        if (anchor.ground !== 0 || !mayBeAnchor(anchor, axis) || !isInChart(anchor, line, axis) || isRead())
-          continue;
-        if (!/\d/.test(reader.read(layer.surface, anchor, 1)?.text ?? "")) continue;
-        // The rest of the row may have another colour.
-        const placed = lowered(anchor, layer.top);
-        keep(readRow({ surface, top: 0 }, { ...placed, ground: surface.around(placed) }, line, []));
-        if (!isRead()) keep(readRow(layer, anchor, line, near));
-      }
-    }
+  const known = { lines: lines.slice(0, MAX_LINES), size, boxed: rows.filter(isWhole) };
+  for (const row of readBareRows(surface, known, reader, setting)) {
+    rows = rows.filter((other) => !overlaps(other, row) || (isWhole(other) && !isWhole(row)));
+    keep(row);
   }
   return rows;
 }

@@ -15,11 +15,8 @@ export const widthOf = (box: Box): number => box.right - box.left;
 export const heightOf = (box: Box): number => box.bottom - box.top;
 export const middleOf = (box: Box): number => (box.top + box.bottom) / 2;
 
-export const lowered = <T extends Box>(box: T, by: number): T => ({
-  ...box,
-  top: box.top + by,
-  bottom: box.bottom + by,
-});
+export const meet = (a: Box, b: Box): boolean =>
+  a.left < b.right && a.right > b.left && a.top < b.bottom && a.bottom > b.top;
 
 export function grow(box: Box, other: Box): void {
   box.left = Math.min(box.left, other.left);
@@ -88,15 +85,6 @@ export class Surface {
     for (let x = left; x < right; x += step) rim.push(this.at(x, top - 1), this.at(x, bottom - 1));
     for (let y = top; y < bottom; y++) rim.push(this.at(left - 1, y), this.at(right - 1, y));
     return commonest(rim) ?? 0;
-  }
-
-  /** The colour in a box that is furthest from this one. */
-  furthest({ left, top, right, bottom }: Box, ground: Colour): Colour {
-    let found = ground;
-    for (let y = top; y < bottom; y++)
-      for (let x = left; x < right; x++)
-        if (contrast(this.at(x, y), ground) > contrast(found, ground)) found = this.at(x, y);
-    return found;
   }
 
   /** The share of a column's pixels that are not of this colour. */

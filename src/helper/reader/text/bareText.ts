@@ -1,67 +1,272 @@
-import { type Box, contrast, grow, heightOf, middleOf, type Surface, widthOf } from "../surface.ts";
+import type { Line } from "../lines.ts";
+import {
+  alike,
+  type Box,
+  type Colour,
+  grow,
+  heightOf,
+  median,
+  meet,
+  middleOf,
+  Surface,
+  widthOf,
+} from "../surface.ts";
+import { findBlots } from "./glyphs.ts";
+import type { Ink } from "./ink.ts";
+import { liftInk } from "./liftInk.ts";
 import type { Phrase } from "./phrases.ts";
 
-const INK_CONTRAST = 50;
-/** In heights of the text: a few blanks of a face with fixed widths. */
-const MAX_BLANK = 4.6;
+const INKED = 64;
+const FULL = 250;
+const MIN_DIGIT_HEIGHT = 6;
+/** In heights of a digit: a few blanks of a face with fixed widths. */
+const MAX_BLANK = 5.8;
+/** How far a text may go on beyond the spot where it was found. */
+const REACH = 16;
+/** How far brackets, tails and a "|" reach beyond the digits. */
+const [ABOVE, BELOW] = [0.4, 0.55];
 
-/**
- * The whole of a text that has no box, from a part of it: up to a long blank, its own line or a candle. Nothing when
- * a stroke before it may be a minus as well as a piece of the line.
- */
-export function wholeText(surface: Surface, seed: Phrase, lineY: number): Phrase | undefined {
-  const size = heightOf(seed);
-  const middle = (seed.left + seed.right) >> 1;
-  const text = { ...seed, left: middle, right: middle };
-  const [tail] = growThrough(surface, seed, text, 1, lineY);
-  const strokes = growThrough(surface, seed, text, -1, lineY);
-  // The tip of a "4", or the arm of a plus.
-  if (tail && tail.left < text.right && widthOf(tail) < size * 0.6) text.right = tail.right;
-  if (strokes[0] && strokes[0].right > text.left) text.left = strokes.shift()!.left;
-
-  const [sign, second, third] = strokes;
-  if (!sign || widthOf(sign) > size * 1.1 || text.left - sign.right > size * 1.2) return text;
-  const signed = { ...text, left: sign.left };
-  if (Math.abs(middleOf(sign) - 0.5 - lineY) > 1 + size * 0.2 || text.left - sign.right < size * 0.15)
-    return signed;
-  if (!second) return undefined;
-  const [gap, usualGap] = [sign.left - second.right, third ? second.left - third.right : 0];
-  if (gap > usualGap + 1) return signed;
-  return third && gap < size * 0.7 && widthOf(sign) <= widthOf(second) + 1 ? text : undefined;
+/** A text without a box, white on black in a picture of its own. */
+export interface BareText {
+  surface: Surface;
+  phrase: Phrase;
+  /** In the chart. */
+  place: Box;
+  colour: Colour;
+  /** It begins with a flat stroke: a minus, or the arm of a plus. */
+  isSigned: boolean;
+  /** Where something may hide a digit, a sign, or below the text a comma's tail. */
+  isHidden: { before: boolean; within: boolean; after: boolean; below: boolean };
 }
 
-/** Grows `text` to one side, and answers the flat strokes that lie beyond its last letter, the nearest first. */
-function growThrough(surface: Surface, seed: Phrase, text: Box, direction: number, lineY: number): Box[] {
-  const size = heightOf(seed);
-  let strokes: Box[] = [];
-  let last = (seed.left + seed.right) >> 1;
-  for (let x = last; x >= 0 && x < surface.width && Math.abs(x - last) < size * MAX_BLANK; x += direction) {
-    const ink = inkInColumn(surface, seed, x, lineY);
-    if (!ink) continue;
-    if (seed.top - ink.top > size * 0.36 || ink.bottom - seed.bottom > size * 0.42) break;
-    if (heightOf(ink) > 2 + size * 0.2 || Math.abs(middleOf(ink) - middleOf(seed)) > size * 0.22) {
-      grow(text, ink);
-      [last, strokes] = [x, []];
-      continue;
-    }
-    const stroke = strokes.at(-1);
-    if (stroke && ink.left < stroke.right && ink.right > stroke.left) grow(stroke, ink);
-    else strokes.push(ink);
-    if (strokes.length > 3 || widthOf(strokes.at(-1)!) > size * 1.4) break;
+/** The whole of the text that `spot` is a part of, between the chart's edges. */
+export function bareTextAt(picture: Surface, spot: Box, chart: Box, lines: Line[]): BareText | undefined {
+  const rim = Math.ceil(heightOf(spot) * 0.8);
+  const area = {
+    left: Math.max(chart.left, spot.left - heightOf(spot) * REACH),
+    right: Math.min(chart.right, spot.right + heightOf(spot) * REACH),
+    top: spot.top - rim,
+    bottom: spot.bottom + rim,
+  };
+  const moved = (box: Box, sign: number) => ({
+    top: box.top + sign * area.top,
+    bottom: box.bottom + sign * area.top,
+    left: box.left + sign * area.left,
+    right: box.right + sign * area.left,
+  });
+  const ink = liftInk(picture, area, spot, lines);
+  const { width, height, values } = ink;
+  const digits = rowsOfDigits(ink, moved(spot, -1));
+  const size = heightOf(digits);
+  if (size < MIN_DIGIT_HEIGHT) return undefined;
+
+  const beside = lines
+    .map(({ y }) => y - area.top)
+    .filter((y) => y < digits.top - 1 || y > digits.bottom + 1);
+  // What the chart has in the text's own colour is still among the ink.
+  for (const y of beside) bridge(ink, Math.floor(y));
+  const bars = findBars(ink, digits);
+  for (const y of beside) eraseLine(ink, y, digits);
+  const rules = findRules(ink, digits);
+  for (const box of [...bars, ...rules]) erase(ink, box);
+  const isForeign = (blot: Box) =>
+    leavesRows(blot, digits) ||
+    (isCrisp(ink, blot) &&
+      (widthOf(blot) > size * 0.3 ||
+        rules.some((rule) => meet(rule, { ...blot, top: blot.top - 1, bottom: blot.bottom + 1 }))));
+  const blots = findBlots(ink, INKED).filter(
+    (blot) =>
+      meet(blot, { ...digits, left: 0, right: width }) &&
+      (heightOf(blot) > size * 0.45 || leavesRows(blot, digits)),
+  );
+  const text = chainOf(
+    blots.filter((blot) => !isForeign(blot)),
+    digits,
+  );
+  if (!text) return undefined;
+
+  const ownLines = lines.filter(({ colour }) => alike(colour, ink.colour)).map(({ y }) => y - area.top);
+  const sign = signAmong(
+    [...marksBefore(ink, text, digits), ...rules.filter(({ left }) => left < text.left)],
+    text,
+    digits,
+    ownLines,
+    ink,
+  );
+  if (typeof sign === "object") text.left = sign.left;
+
+  const covers = [
+    ...bars,
+    ...blots.filter(isForeign),
+    ...ink.bodies.filter((body) => widthOf(body) >= size * 0.3),
+  ];
+  const [top, bottom] = [digits.top + size * 0.15, digits.bottom - size * 0.15];
+  const isCovered = (left: number, right: number) =>
+    covers.some((cover) => meet(cover, { left, right, top, bottom }));
+  // The border of a pane, or a tag on the axis, hides only what runs up to it.
+  const isAtAxis = area.right === chart.right && width - text.right < size * 2.4;
+  const phrase = { ...text, right: text.right + 1, bottom: text.bottom + 1, ground: 0 };
+  const greys = new Int32Array(values).map((value) => value * 0x010101);
+  return {
+    surface: new Surface({ width, height, pixels: new Uint8Array(greys.buffer) }),
+    phrase,
+    place: moved(phrase, 1),
+    colour: ink.colour,
+    isSigned: beginsFlat(ink, text, digits),
+    isHidden: {
+      before:
+        sign === "doubtful" ||
+        text.left < size * (area.left === chart.left ? 0.25 : 1.4) ||
+        isCovered(text.left - size * 0.85, text.left) ||
+        // Room for a word.
+        [1.3, 1.8, 2.3].every((far) => isCovered(text.left - size * far, text.left - size * far + 1)),
+      within: isCovered(text.left, text.right) || rules.some((rule) => meet(rule, text)),
+      after:
+        width - text.right < size * 0.4 || isCovered(text.right, text.right + size * (isAtAxis ? 0.35 : 1)),
+      below: covers.some((cover) => meet(cover, { ...text, top: digits.bottom, bottom: digits.bottom + 1 })),
+    },
+  };
+}
+
+/** Those rows around the spot's middle in which strokes have many more soft edges than in the rows beyond. */
+function rowsOfDigits({ width, height, values }: Ink, spot: Box): Box {
+  const soft = Array.from(
+    { length: height },
+    (_, y) =>
+      values
+        .subarray(y * width + spot.left, y * width + Math.min(width, spot.right))
+        .filter((value) => value > INKED && value < FULL).length,
+  );
+  const floor = median([...soft.slice(0, spot.top - 2), ...soft.slice(spot.bottom + 2)]);
+  const least = floor + (median(soft.slice(spot.top, spot.bottom)) - floor) * 0.36;
+  let [top, bottom] = [Math.floor(middleOf(spot)), Math.floor(middleOf(spot))];
+  while (soft[top - 1]! > least) top--;
+  while (soft[bottom]! > least) bottom++;
+  return { ...spot, top, bottom };
+}
+
+const leavesRows = ({ top, bottom }: Box, digits: Box): boolean =>
+  digits.top - top > heightOf(digits) * ABOVE || bottom - digits.bottom > heightOf(digits) * BELOW;
+
+/** Joins the candles that a line cuts in two. */
+function bridge({ width, values }: Ink, y: number): void {
+  for (let at = y * width; at < (y + 1) * width; at++) {
+    const value = values[at - 2 * width]!;
+    if (value >= FULL && values[at + 2 * width] === value)
+      for (const step of [-width, 0, width]) values[at + step] = value;
   }
-  return strokes;
 }
 
-/** The ink in the text's rows with what hangs together with it, short of a line that runs above or below. */
-function inkInColumn(surface: Surface, seed: Phrase, x: number, lineY: number): Box | undefined {
-  const isInk = (y: number) => contrast(surface.at(x, y), seed.ground) > INK_CONTRAST;
-  const goesOn = (y: number) =>
-    isInk(y) && Math.abs(y - middleOf(seed)) < heightOf(seed) * 1.2 && Math.abs(y + 0.5 - lineY) > 1;
-  let [top, last] = [seed.top, seed.bottom - 2];
-  while (top <= last && !isInk(top)) top++;
-  if (top > last) return undefined;
-  while (!isInk(last)) last--;
-  while (goesOn(top - 1)) top--;
-  while (goesOn(last + 1)) last++;
-  return { left: x, top, right: x + 2, bottom: last + 2 };
+/** The columns of candles, which come in from above or below. */
+function findBars({ width, height, values }: Ink, digits: Box): Box[] {
+  const bars: Box[] = [];
+  for (let left = 0; left < width; left++)
+    for (let top = 0, bottom = 0; top < height; top = bottom) {
+      const value = values[top * width + left]!;
+      while (bottom < height && values[bottom * width + left] === value) bottom++;
+      if (value > INKED && bottom - top > 2) bars.push({ left, right: left + 1, top, bottom });
+    }
+  return bars.filter((bar) => leavesRows(bar, digits));
+}
+
+/** Level strokes that are longer than any letter's. */
+function findRules({ width, values }: Ink, digits: Box): Box[] {
+  const rules: Box[] = [];
+  for (let top = digits.top; top < digits.bottom; top++)
+    for (let left = 0, right = 0; left < width; left = right) {
+      const value = values[top * width + left]!;
+      while (right < width && values[top * width + right] === value) right++;
+      if (value > INKED && right - left > heightOf(digits) * 1.5)
+        rules.push({ left, right, top, bottom: top + 1 });
+    }
+  return rules;
+}
+
+function erase({ width, values }: Ink, { left, top, right, bottom }: Box): void {
+  for (let y = top; y < bottom; y++) values.fill(0, y * width + left, y * width + right);
+}
+
+/** A line above or below the digits, but for what crosses it. */
+function eraseLine({ width, height, values }: Ink, lineY: number, digits: Box): void {
+  const rowAt = (y: number) => values.subarray(y * width, (y + 1) * width);
+  const rows = Array.from({ length: height - 2 }, (_, y) => y + 1).filter(
+    (y) =>
+      Math.abs(y + 0.5 - lineY) <= 2.5 &&
+      (y < digits.top || y >= digits.bottom) &&
+      rowAt(y).filter((value) => value > INKED).length > width * 0.25,
+  );
+  if (rows.length === 0) return;
+  const [above, below] = [rowAt(rows[0]! - 1), rowAt(rows.at(-1)! + 1)];
+  for (const y of rows) rowAt(y).set(rowAt(y).map((value, x) => Math.min(value, above[x]!, below[x]!)));
+}
+
+/** Without a soft edge, as the chart draws and a letter is not. */
+function isCrisp({ width, values }: Ink, { left, top, right, bottom }: Box): boolean {
+  const shades = new Set<number>();
+  for (let y = top - 1; y <= bottom; y++)
+    for (let at = y * width + left - 1; at <= y * width + right; at++)
+      if (values[at]! > 24) shades.add(values[at]!);
+  return shades.size <= 1;
+}
+
+/** The letters that follow on each other through the place of the digits. */
+function chainOf(letters: Box[], digits: Box): Box | undefined {
+  const chains: Box[] = [];
+  for (const letter of letters.toSorted((a, b) => a.left - b.left)) {
+    const chain = chains.at(-1);
+    if (chain && letter.left - chain.right < heightOf(digits) * MAX_BLANK) grow(chain, letter);
+    else chains.push({ ...letter });
+  }
+  const shared = (chain: Box) => Math.min(chain.right, digits.right) - Math.max(chain.left, digits.left);
+  return chains.filter((chain) => shared(chain) > 0).sort((a, b) => shared(b) - shared(a))[0];
+}
+
+function beginsFlat({ width, values }: Ink, text: Box, digits: Box): boolean {
+  const size = heightOf(digits);
+  for (let x = text.left; x < text.left + size * 0.3; x++)
+    for (let y = digits.top; y < digits.bottom; y++)
+      if (values[y * width + x]! > INKED && Math.abs(y + 0.5 - digits.top - size * 0.56) > size * 0.2)
+        return false;
+  return true;
+}
+
+/** Whatever ink stands before the text at the height of a sign, however little. */
+function marksBefore({ width, values }: Ink, text: Box, digits: Box): Box[] {
+  const marks: Box[] = [];
+  const inset = Math.round(heightOf(digits) * 0.2);
+  for (let left = 0; left < text.left; left++)
+    for (let top = digits.top + inset; top < digits.bottom - inset + 1; top++) {
+      if (values[top * width + left]! <= INKED) continue;
+      const pixel = { left, right: left + 1, top, bottom: top + 1 };
+      if (marks.length > 0 && marks.at(-1)!.right >= left) grow(marks.at(-1)!, pixel);
+      else marks.push(pixel);
+    }
+  return marks;
+}
+
+/** The last mark before a text may be a minus as well as the end of a line of the same colour. */
+function signAmong(
+  marks: Box[],
+  text: Box,
+  digits: Box,
+  lineYs: number[],
+  ink: Ink,
+): Box | "none" | "doubtful" {
+  const size = heightOf(digits);
+  const [sign, second, third] = marks.sort((a, b) => b.right - a.right);
+  if (!sign || text.left - sign.right > size * 1.2) return "none";
+  if (heightOf(sign) > 1 + size * 0.25) return "doubtful";
+  const isLevel = (y: number) => Math.abs(middleOf(sign) - y) <= 1 + size * 0.15;
+  const isOnLine =
+    lineYs.some(isLevel) || (second && sign.left - second.right < size && isLevel(middleOf(second)));
+  const isClinging = text.left - sign.right < size * 0.3;
+  if (widthOf(sign) > size * 1.2 || sign.left === 0) return isOnLine && !isClinging ? "none" : "doubtful";
+  if (!isOnLine) return widthOf(sign) > heightOf(sign) ? sign : "doubtful";
+  const isDrawn = isCrisp(ink, sign);
+  if (!second) return isClinging && !isDrawn ? sign : "doubtful";
+  const isOutOfStep =
+    third && third.right < second.left && sign.left - second.right > second.left - third.right + 1;
+  if (widthOf(second) > size * 1.2 || isOutOfStep || (isCrisp(ink, second) && !isDrawn))
+    return isDrawn && !isClinging ? "doubtful" : sign;
+  return third && !isClinging && widthOf(sign) <= widthOf(second) + 1 ? "none" : "doubtful";
 }

@@ -69,25 +69,6 @@ export function isTouched(surface: Surface, phrase: Phrase): boolean {
   });
 }
 
-/** More than a thin stroke stands so near to a bare text that a digit or the sign may be lost in it. */
-export function isCrowded(
-  surface: Surface,
-  { left, top, right, bottom, ground }: Phrase,
-  text: string,
-): boolean {
-  const size = bottom - top;
-  const sides = [
-    /^([a-z]{3}|\+)/i.test(text) ? [] : [left - 1 - size],
-    /[\d.,]$/.test(text) ? [right] : [],
-  ].flat();
-  return sides.some((from) => {
-    const columns = Array.from({ length: size }, (_, step) =>
-      surface.covered(from + step, top, bottom, ground, GRID_CONTRAST),
-    );
-    return columns.filter((share) => share > 0.34).length > size * 0.2;
-  });
-}
-
 /** A thin upright line runs over the text, or over the place of its sign, and on above and below the label. */
 export function isCrossed(surface: Surface, phrase: Phrase, text: string): boolean {
   const size = heightOf(phrase);

@@ -1,0 +1,84 @@
+import { type Chart, type Label, parseLabel } from "./labels.ts";
+import type { Line } from "./lines.ts";
+import { chartAt, type Row, type Setting } from "./rowReader.ts";
+import { alike, type Box, heightOf, meet, middleOf, type Surface, widthOf } from "./surface.ts";
+import { type BareText, bareTextAt } from "./text/bareText.ts";
+import { isCrossed } from "./text/phrases.ts";
+import type { Text, TextReader } from "./text/textReader.ts";
+import { findTextSpots } from "./text/textSpots.ts";
+
+/** In heights of the text. */
+const MAX_LINE_DISTANCE = 1.6;
+const [MIN_WIDTH, MAX_WIDTH] = [3, 48];
+const COVERED = "something covers a part of it";
+
+/** The texts without a box on, above or below these lines, of which the plainest comes first. */
+export function readBareRows(
+  surface: Surface,
+  { lines, size, boxed }: { lines: Line[]; size: number; boxed: Row[] },
+  reader: TextReader,
+  setting: Setting,
+): Row[] {
+  const seen: Box[] = boxed.filter(({ cells }) => cells.some(({ isFilled }) => isFilled));
+  const rows: Row[] = [];
+  for (const strip of lines.map((line) => stripAlong(surface, line, size, setting.axis)))
+    for (const spot of findTextSpots(surface, strip, size)) {
+      if (seen.some((box) => meet(box, spot))) continue;
+      const near = lines.filter(({ y }) => Math.abs(y - middleOf(spot)) < size * (MAX_LINE_DISTANCE + 0.3));
+      const bare = bareTextAt(surface, spot, strip, near);
+      seen.push(spot);
+      if (!bare || !isWorthReading(bare, boxed)) continue;
+      seen.push(bare.place);
+      const line = near.find(({ colour }) => alike(colour, bare.colour)) ?? near[0]!;
+      const read = reader.read(bare.surface, bare.phrase);
+      if (!read) continue;
+      const cell = {
+        ...read,
+        ...bare.place,
+        middle: middleOf(bare.place),
+        ground: line.ground,
+        isFilled: false,
+      };
+      const label = labelOf(bare, read, chartAt(line, setting));
+      const isCovered = typeof label !== "string" && label.amount && isCrossed(surface, cell, read.text);
+      rows.push({ ...bare.place, line, cells: [cell], label: isCovered ? COVERED : label });
+    }
+  return rows;
+}
+
+/** On the line's side of the axis. */
+function stripAlong({ width, height }: Surface, { y, left, length }: Line, size: number, axis?: Box): Box {
+  const isBeforeAxis = axis && left + length / 2 < axis.left;
+  const reach = size * (MAX_LINE_DISTANCE + 1);
+  return {
+    left: axis && !isBeforeAxis ? axis.right : 0,
+    right: isBeforeAxis ? axis.left : width,
+    top: Math.max(1, Math.round(y - reach)),
+    bottom: Math.min(height - 1, Math.round(y + reach)),
+  };
+}
+
+/** Between two lines, or on an area, a part of a bare text may have passed for a boxed one. */
+function isWorthReading({ place, isHidden }: BareText, boxed: Row[]): boolean {
+  const size = heightOf(place);
+  const isRead = boxed.some(
+    (row) => meet(row, place) && row.left < place.left + size * 0.35 && row.right > place.right - size * 0.35,
+  );
+  return (
+    !isRead && !isHidden.within && widthOf(place) >= size * MIN_WIDTH && widthOf(place) <= size * MAX_WIDTH
+  );
+}
+
+function labelOf({ isHidden, isSigned }: BareText, { text, isSure }: Text, chart: Chart): Label | string {
+  if (!isSure || (isSigned && /^\d/.test(text))) return "a part of it is not legible";
+  // A word, a sign or a unit shows that the number beside it is whole.
+  const mayBeCutShort =
+    (isHidden.before && !/^([a-z]{2}|[+-])/i.test(text)) ||
+    (isHidden.after && !/[a-z%)$€£]$/i.test(text)) ||
+    (isHidden.below && /\.\d{3}(?!\d)/.test(text));
+  if (mayBeCutShort) return COVERED;
+  const label = parseLabel([text], chart);
+  const isSizeLast =
+    typeof label !== "string" && label.size && label.amount && !/\d/.test(text.split(label.amount.text)[0]!);
+  return isSizeLast ? "the number behind its amount may be any other" : label;
+}
