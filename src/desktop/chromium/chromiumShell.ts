@@ -101,8 +101,8 @@ export class ChromiumShell implements Shell {
 
   constructor(private readonly options: ChromiumShellOptions) {
     const { name, version, packaged, pageFolder, resourcesPath } = options;
-    // Invented addresses that never leave this machine.
-    this.files = new PageFiles(pageFolder, "https://velmora.invalid", "https://document.velmora.invalid");
+    // Requests for these never leave Chromium. The page is of one site with the blank document, and so keeps its process.
+    this.files = new PageFiles(pageFolder, "http://127.0.0.1", "https://document.velmora.invalid");
     this.server = new LoopbackServer(this.files);
     this.serverReady = this.server.start();
     this.info = {

@@ -220,7 +220,7 @@ export class ChromiumWindow extends PageWindow implements ShellWindow {
   private async navigate(url: string): Promise<void> {
     this.interruptLoad(new Error("Another page was loaded instead."));
     const { browser, sessionId, first } = await this.opened;
-    // The application's page has all its scripts in files, so it need not wait for the blank document's process.
+    // The application's page has all its scripts in files, so it can be sent for before its window has a bridge.
     if (!first || url !== this.host.files.address("index.html")) await this.connected;
     let settle: (error?: Error) => void = () => {};
     const settled = new Promise<Error | undefined>((resolve) => {

@@ -45,7 +45,7 @@ export class LoopbackServer {
     return `${this.origin}/${this.token}?${encodeURIComponent(url)}`;
   }
 
-  /** Whatever follows it gives the blank document. For a data address Chromium would start the page's process later. */
+  /** Whatever follows it gives the blank document. */
   get blankAddress(): string {
     return this.origin + BLANK_PATH;
   }
