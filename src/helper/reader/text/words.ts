@@ -1,4 +1,13 @@
-import { type Box, contrast, grow, heightOf, middleOf, type Surface, widthOf } from "../surface.ts";
+import {
+  type Box,
+  commonest,
+  contrast,
+  grow,
+  heightOf,
+  middleOf,
+  type Surface,
+  widthOf,
+} from "../surface.ts";
 import { findBlots } from "./glyphs.ts";
 import type { Ink } from "./ink.ts";
 import { GRID_CONTRAST, MIN_LETTER_HEIGHT, type Phrase } from "./phrases.ts";
@@ -9,11 +18,12 @@ const GROUND = { width: 24, height: 8 };
 /** In heights of the text. A face with fixed widths sets a "!" or a point further apart than letters. */
 const MAX_GAP = { letter: 0.4, mark: 0.75 };
 
-/** Letters with no wide blank between them, and the signs among and behind them. */
+/** Letters with no wide blank or comma between them, and the signs among and behind them. */
 interface Run extends Box {
   baseline: number;
   /** The height of its first letter. */
   size: number;
+  isEnded?: boolean;
 }
 
 export interface Word extends Phrase, Run {
@@ -27,7 +37,8 @@ export function findWords(surface: Surface, width: number, height: number): Word
   const runs: Run[] = [];
   for (const [index, blot] of blots.entries()) {
     const run = runs.findLast((each) => continues(each, blot));
-    if (run) grow(run, blot);
+    if (run && isComma(run, blot)) run.isEnded = true;
+    else if (run) grow(run, blot);
     else if (heightOf(blot) >= MIN_LETTER_HEIGHT) runs.push(runFrom(blot, blots.slice(0, index)));
   }
   const touches = (word: Run, other: Run) =>
@@ -56,9 +67,16 @@ function runFrom(letter: Box, before: Box[]): Run {
   return run;
 }
 
-function continues({ right, baseline, size }: Run, blot: Box): boolean {
+const isComma = ({ right, baseline, size }: Run, blot: Box): boolean =>
+  blot.left >= right - 1 &&
+  widthOf(blot) < size * 0.36 &&
+  blot.top > baseline - size * 0.35 &&
+  blot.bottom > baseline + size * 0.1;
+
+function continues({ right, baseline, size, isEnded }: Run, blot: Box): boolean {
   const isMark = widthOf(blot) < size * 0.36 && (heightOf(blot) > size * 0.5 || blot.bottom >= baseline - 1);
   return (
+    !isEnded &&
     size <= MAX_HEIGHT &&
     blot.left - right <= size * MAX_GAP[isMark ? "mark" : "letter"] + 0.5 &&
     blot.top >= baseline - size * 1.45 &&
@@ -71,7 +89,7 @@ function continues({ right, baseline, size }: Run, blot: Box): boolean {
 /** What stands out from its ground: the colour of the last even patch in its column. */
 function inkOfCorner(surface: Surface, width: number, height: number): Ink {
   const values = new Uint8Array(width * height);
-  const grounds = surface.colours.slice(0, width);
+  const grounds = new Int32Array(width).fill(commonest(surface.colours.subarray(0, width)) ?? 0);
   const bytesOf = (y: number) =>
     new Uint8Array(surface.colours.buffer, surface.colours.byteOffset + y * surface.width * 4, width * 4);
   for (let y = 0; y < height; y++) {
