@@ -11,7 +11,7 @@ export interface Amount {
 }
 
 export interface Label {
-  size?: { value: number; cell: number };
+  size?: { value: number; isSigned: boolean; cell: number };
   amount?: Amount & { cell: number };
   /** What its words say, with the cell that they stand in. */
   words: { meaning: Meaning; cell: number }[];
@@ -32,6 +32,7 @@ type Meaning =
   | "position"
   | "profit"
   | "takeProfit"
+  | "target"
   | "stopLoss"
   | "limit"
   | "stop"
@@ -39,7 +40,8 @@ type Meaning =
   | "filler";
 
 const WORDS: [Meaning, RegExp][] = [
-  ["takeProfit", /\b(take ?profit|profit ?target|target|t[ /]?p)(?![a-z])/gi],
+  ["takeProfit", /\b(take ?profit|profit ?target|t[ /]?p)(?![a-z])/gi],
+  ["target", /\btarget(?![a-z])/gi],
   ["stopLoss", /\b(stop ?loss|trailing ?stop|s[ /]?l)(?![a-z])/gi],
   ["limit", /\b(limit|lmt)\b/gi],
   ["stop", /\b(stop|stp)\b/gi],
@@ -48,7 +50,7 @@ const WORDS: [Meaning, RegExp][] = [
   ["buy", /(?<![a-z])buy(?![a-z])/gi],
   ["sell", /(?<![a-z])sell(?![a-z])/gi],
   ["position", /\b(position|pos)(?![a-z])/gi],
-  ["profit", /\b(u?p ?[&/nIJ1]{1,2} ?l|u?pl)(?![a-z])/gi],
+  ["profit", /\b(u?p ?[&/n] ?l|u?pl)(?![a-z])/gi],
   [
     "filler",
     /(?<![a-z])(qty|quantity|size|profit|loss|avg|entry|net|cts?|lots?|contracts?|shares?|units?|open|unreali[sz]ed|close|reverse)\b/gi,
@@ -61,7 +63,7 @@ const UNITS: [PnlUnit | undefined, string][] = [
   ["EUR", "EUR|€"],
   ["GBP", "GBP|£"],
   ["TICKS", "ticks?"],
-  ["PIPS", "p[il]ps?"],
+  ["PIPS", "pips?"],
   ["POINTS", "points?|pts?"],
   ["PERCENT", "%"],
 ];
@@ -81,7 +83,12 @@ const UNIT_ALONE = new RegExp(`^(?:${UNIT})(?: x)?$`, "i");
 const PRICE = new RegExp(`(?:@|\\bat\\b) ?${NUMBER}`, "i");
 /** A row may name the chart's instrument in its broker's way: "MNQH6" for "MNQ1!". */
 const TICKER = /(?<![\w.,])[A-Z]{2}[A-Z\d/]*!?/g;
+/** Between two parts of a label, where it is no sign. */
+const DASH = / [-/] ?(?=[+(-]|[a-z]{1,2}[^$])/gi;
 const SECOND_AMOUNT = new RegExp(`\\( ?[+-]?${NUMBER} ?(?:${UNIT}) ?\\)`, "i");
+
+export const says = ({ words }: Label, ...meanings: Meaning[]): boolean =>
+  words.some(({ meaning }) => meanings.includes(meaning));
 
 /** Either of "." and "," may group thousands or begin the decimals; only "1,000" and "1.000" are told by the sign. */
 export function parseNumber(text: string): number | undefined {
@@ -108,9 +115,9 @@ export function parseLabel(cells: string[], { symbol, isPrice }: Chart = {}): La
     if (UNIT_ALONE.test(own)) continue;
     const next = cells[cell + 1] ?? "";
     const text = UNIT_ALONE.test(next) && /[+-]|\d[.,]\d/.test(own) ? `${own} ${next}` : own;
-    let rest = text.replace(TICKER, (word) =>
-      symbol?.includes(word.slice(0, 2)) && !isWord(word) ? " " : word,
-    );
+    let rest = text
+      .replace(DASH, " ")
+      .replace(TICKER, (word) => (symbol?.includes(word.slice(0, 2)) && !isWord(word) ? " " : word));
     rest = (symbol ? rest.replace(symbol, " ") : rest).replace(PRICE, () => {
       label.words.push({ meaning: "price", cell });
       return " ";
@@ -139,7 +146,7 @@ export function parseLabel(cells: string[], { symbol, isPrice }: Chart = {}): La
         return "its P&L has no unit";
       if (label.size) return "it holds two numbers that could be the size";
       const value = Number((magnitude * ({ K: 1e3, M: 1e6 }[size[3]!] ?? 1)).toPrecision(12));
-      label.size = { value: size[1] === "-" ? -value : value, cell };
+      label.size = { value: size[1] === "-" ? -value : value, isSigned: size[1] !== "", cell };
     } else if (/\d/.test(rest) || rest.length > (amount ? 0 : 2))
       return `"${rest}" belongs to no position or order`;
   }
@@ -153,8 +160,10 @@ function findAmount(text: string): Amount | undefined {
   for (const pattern of AMOUNTS) {
     const found = pattern.exec(text);
     const { open, sign, inner, unit, number } = found?.groups ?? {};
-    const magnitude = number === undefined ? undefined : parseNumber(number);
-    if (!found || magnitude === undefined) continue;
+    // No chart counts thousandths of a tick.
+    const magnitude =
+      number && parseNumber(/tick/i.test(unit!) ? number.replace(/\.(?=\d{3}$)/, ",") : number);
+    if (!found || typeof magnitude !== "number") continue;
     const isLoss = (sign ?? inner) === "-" || (open !== undefined && !sign && !inner);
     return {
       value: isLoss && magnitude > 0 ? -magnitude : magnitude,

@@ -1,4 +1,4 @@
-import type { Amount, Label } from "./labels.ts";
+import { type Amount, type Label, says } from "./labels.ts";
 import type { Line } from "./lines.ts";
 import type { PriceAxis } from "./priceAxis.ts";
 import type { Row } from "./rowReader.ts";
@@ -63,8 +63,8 @@ export function assignRoles(rows: Row[], earlier: Sighting[], axis?: PriceAxis):
   // A chart that names one level names both.
   const isAloneUnnamed =
     !second &&
-    orders === "" &&
-    rivals.some(({ named, label }) => named && label.amount.unit === best.entry.label.amount.unit);
+    ordersOwning(best.entry, rows).length === 0 &&
+    rivals.some((other) => other.named && hasSameUnit(other, best.entry));
   const doubt =
     second?.weight === best.weight
       ? "Two rows look alike, and neither amount has moved yet."
@@ -74,7 +74,7 @@ export function assignRoles(rows: Row[], earlier: Sighting[], axis?: PriceAxis):
   const position = best.entry;
   if (doubt) return { entries, log: [...log, doubt] };
 
-  const levels = entries.filter((entry) => entry !== position && isAttached(entry, position));
+  const levels = entries.filter((entry) => entry !== position && isAttached(entry, position, axis));
   for (const entry of entries) entry.role = levels.includes(entry) ? "level" : "unknown";
   position.role = "position";
   return {
@@ -85,13 +85,22 @@ export function assignRoles(rows: Row[], earlier: Sighting[], axis?: PriceAxis):
   };
 }
 
-const says = ({ words }: Label, ...meanings: Label["words"][number]["meaning"][]): boolean =>
-  words.some(({ meaning }) => meanings.includes(meaning));
-
 const namesPosition = (label: Label): boolean => says(label, "position", "profit", "long", "short");
 
 const isOrder = ({ label }: Row): boolean =>
   typeof label !== "string" && !label.amount && says(label, "limit", "stop", "buy", "sell");
+
+/** The waiting orders whose level it may be: of its size, and on the side where its amount is made or lost. */
+function ordersOwning({ size, amount, line }: Entry, rows: Row[]): Row[] {
+  return rows.filter(isOrder).filter((order) => {
+    const label = order.label as Label;
+    const gainsAbove = Math.sign(amount * (order.line.y - line.y));
+    const isOfSize = !label.size || Math.abs(label.size.value) === Math.abs(size!);
+    return isOfSize && !says(label, gainsAbove > 0 ? "sell" : "buy");
+  });
+}
+
+const hasSameUnit = (a: Entry, b: Entry): boolean => a.label.amount.unit === b.label.amount.unit;
 
 function entryOf(row: Row, earlier: Sighting[], orders: string): Entry | undefined {
   const { label, line } = row;
@@ -131,12 +140,13 @@ function nameOf({ cells }: Row, label: Label): Entry["named"] {
   const isButton = (cell: number) =>
     label.size !== undefined &&
     cell < label.size.cell &&
+    cell !== label.amount?.cell &&
     !cells[cell]!.isFilled &&
     cells[label.size.cell]!.isFilled;
   const named = { words: label.words.filter(({ cell }) => !isButton(cell)) };
   if (says(named, "takeProfit") && says(named, "stopLoss")) return undefined;
   if (says(named, "stopLoss") || says(label, "stop")) return "stopLoss";
-  return says(named, "takeProfit") || says(label, "limit") ? "takeProfit" : undefined;
+  return says(named, "takeProfit", "target") || says(label, "limit") ? "takeProfit" : undefined;
 }
 
 /** An amount without a sign may be the line's own price, or a drawing's measure. */
@@ -147,7 +157,8 @@ function isProfit({ label, line, role, isLive }: Entry, axis?: PriceAxis): boole
   const isNear = (price: number, reach: number) =>
     [1, 1000, 0.001].some((factor) => Math.abs(value * factor - price) <= reach);
   if (axis && isNear(axis.priceAt(line.y), axis.toleranceAt(line.y) * 4)) return false;
-  if (isLive || role === "position" || namesPosition(label) || label.size!.value < 0) return true;
+  if (isLive || role === "position" || namesPosition(label)) return true;
+  if (label.size!.isSigned || (unit === "PERCENT" && says(label, "buy", "sell"))) return true;
   if (unit === "TICKS" || unit === "PIPS" || unit === "POINTS") return true;
   const isMoney = unit === "USD" || unit === "EUR" || unit === "GBP";
   return (
@@ -175,8 +186,9 @@ const hasLevelColour = (entry: Entry): boolean =>
     : hasHue(entry, 20, 60) || (entry.size! > 0 && (hasHue(entry, 0, 20) || hasHue(entry, 330, 360)));
 
 function isBracketed(entry: Entry, entries: Entry[]): boolean {
-  const above = entries.filter(({ line }) => line.y < entry.line.y);
-  const below = entries.filter(({ line }) => line.y > entry.line.y);
+  const others = entries.filter((other) => hasSameUnit(other, entry));
+  const above = others.filter(({ line }) => line.y < entry.line.y);
+  const below = others.filter(({ line }) => line.y > entry.line.y);
   return above.some((upper) => below.some((lower) => upper.amount * lower.amount < 0));
 }
 
@@ -186,6 +198,7 @@ function weigh(entry: Entry, entries: Entry[]): number {
     [entry.role === "position", 4],
     [namesPosition(entry.label), 4],
     [isBracketed(entry, entries), 3],
+    [entry.label.size!.isSigned, 2],
     [hasFilledSize(entry), 1],
     [says(entry.label, "price"), 1],
     [entry.line.isSolid, 1],
@@ -199,6 +212,12 @@ function weigh(entry: Entry, entries: Entry[]): number {
 function doubtAbout(entry: Entry, candidates: Entry[], rows: Row[]): string | undefined {
   if (entry.isLive || entry.role === "position" || namesPosition(entry.label)) return undefined;
   const orders = rows.filter(isOrder);
+  // Its own level bears it out.
+  if (
+    entry.label.size!.isSigned &&
+    candidates.some((other) => !other.label.size!.isSigned && isLevelOf(other, entry))
+  )
+    return undefined;
   const isDrawnAlike = (other: Entry) =>
     other.size === entry.size &&
     says(other.label, "price") === says(entry.label, "price") &&
@@ -212,23 +231,38 @@ function doubtAbout(entry: Entry, candidates: Entry[], rows: Row[]): string | un
     (!isBlue(entry) || orders.some(({ line }) => (line.y - entry.line.y) * (line.y - pair.line.y) < 0))
   )
     return "The rows may be the two levels of an order.";
-  const hasOrder = orders.some(
-    ({ label }) => Math.abs((label as Label).size?.value ?? 0) === Math.abs(entry.size!),
+  const hasOrder = ordersOwning(entry, rows).length > 0;
+  const mayHidePosition = rows.some(
+    ({ label, cells }) =>
+      typeof label === "string" &&
+      cells.some(({ isFilled }) => isFilled) &&
+      cells.some(({ text }) => /[+-].?\d/.test(text)),
   );
-  const isPlain = !entry.line.isSolid || (hasOrder && !hasFilledSize(entry));
+  const isPlain = !entry.line.isSolid || ((hasOrder || mayHidePosition) && !hasFilledSize(entry));
   return isPlain && (hasLevelColour(entry) || (hasOrder && entry.amount < 0 && !isBlue(entry)))
     ? "The row is drawn like a take-profit or a stop-loss, and its amount has not moved yet."
     : undefined;
 }
 
-function isAttached(level: Entry, position: Entry): boolean {
+/** Of its size and unit, and on the side where the amount is made or lost. */
+const isLevelOf = (level: Entry, position: Entry): boolean =>
+  Math.abs(level.size!) === Math.abs(position.size!) &&
+  hasSameUnit(level, position) &&
+  level.amount * position.size! * (position.line.y - level.line.y) > 0;
+
+function isAttached(level: Entry, position: Entry, axis?: PriceAxis): boolean {
   if (level.label.amount.unit === undefined || level.isLive) return false;
+  // A drawing may be called a target too.
+  if (
+    says(level.label, "target") &&
+    !(hasSameUnit(level, position) && (level.size === undefined || isLevelOf(level, position)))
+  )
+    return false;
   if (level.size === undefined) return level.named !== undefined;
   const isPart = Math.abs(level.size) <= Math.abs(position.size!);
-  const isSameUnit = level.label.amount.unit === position.label.amount.unit;
   return level.named
-    ? isSameUnit || Math.abs(level.size) === Math.abs(position.size!)
-    : isPart && level.label.amount.isSigned;
+    ? hasSameUnit(level, position) || Math.abs(level.size) === Math.abs(position.size!)
+    : isPart && (level.label.amount.isSigned || (isLevelOf(level, position) && isProfit(level, axis)));
 }
 
 /** Of several targets the nearest counts. A stop may have been moved into profit. */

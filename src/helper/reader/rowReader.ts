@@ -1,8 +1,8 @@
-import { type Chart, type Label, parseLabel } from "./labels.ts";
+import { type Chart, type Label, parseLabel, says } from "./labels.ts";
 import type { Line } from "./lines.ts";
 import type { PriceAxis } from "./priceAxis.ts";
 import { type Box, type Colour, contrast, heightOf, middleOf, type Surface, widthOf } from "./surface.ts";
-import { cutIntoCells, MAX_CELL_GAP } from "./text/cells.ts";
+import { cutIntoCells, MAX_CELL_GAP, STRONG_INK_CONTRAST } from "./text/cells.ts";
 import { isCrossed, isTouched, type Phrase } from "./text/phrases.ts";
 import type { Text, TextReader } from "./text/textReader.ts";
 
@@ -36,20 +36,24 @@ export class RowReader {
     private readonly setting: Setting,
   ) {}
 
-  /** The first way that gives a whole row. */
+  /** The first way that gives a whole row, or else the one that gives most of it. */
   readFrom(anchor: Phrase, others: Phrase[]): Row | undefined {
-    let first: Row | undefined;
-    for (const way of [() => this.inLabel(anchor), () => this.sideBySide(anchor, others)]) {
+    let best: Row | undefined;
+    for (const way of [
+      () => this.inLabel(anchor),
+      () => this.sideBySide(anchor, others),
+      () => this.inLabel(anchor, STRONG_INK_CONTRAST),
+    ]) {
       const row = way();
       if (isWhole(row)) return row;
-      first ??= row;
+      if (!best || saysMore(row, best)) best = row;
     }
-    return first;
+    return best;
   }
 
   /** Column by column through the boxes of a label. */
-  private inLabel(anchor: Phrase): Row | undefined {
-    const cells = cutIntoCells(this.picture, anchor).filter((cell) => this.isCell(cell));
+  private inLabel(anchor: Phrase, inkContrast?: number): Row | undefined {
+    const cells = cutIntoCells(this.picture, anchor, inkContrast).filter((cell) => this.isCell(cell));
     const [main] = cells
       .filter(({ left, right }) => left < anchor.right && right > anchor.left)
       .sort((a, b) => widthOf(b) - widthOf(a));
@@ -65,37 +69,19 @@ export class RowReader {
   }
 
   private boxed(main: Phrase, phrases: Phrase[]): Row | undefined {
-    const middle = this.read(main)?.middle;
-    if (middle === undefined) return undefined;
-    const cells = neighbours(
-      main,
-      phrases.filter((phrase) => isLevel(phrase, main)),
-    )
-      .flatMap((phrase) => this.read(phrase) ?? [])
-      // Candles that are read as letters do not stand on the text's line.
-      .filter((cell) => Math.abs(cell.middle - middle) <= heightOf(main) * 0.2);
-    const isCovered = (cell: Phrase) => isTouched(this.picture, cell);
-    const row = this.rowOf(main, cells, isCovered);
-    if (isWhole(row) || !cells.some(({ isFilled }) => isFilled)) return row;
-    // Beside a size on a filled ground, a lone "1" or "11" on none is a button's picture.
-    const plain = this.rowOf(
-      main,
-      cells.filter(({ isFilled, text }) => isFilled || !/^1[14]?$/.test(text)),
-      isCovered,
-    );
-    const size = typeof plain.label === "string" ? undefined : plain.label.size;
-    return size && plain.cells[size.cell]!.isFilled ? plain : row;
-  }
-
-  private rowOf(main: Box, cells: Cell[], isCovered: (cell: Phrase) => boolean): Row {
     const { line, picture } = this;
-    const label = labelOf(cells, chartAt(line, this.setting), (cell, isSize) => {
-      return (
-        isCovered(cell) ||
+    if (!this.read(main)) return undefined;
+    const level = phrases.filter((phrase) => isLevel(phrase, main));
+    const cells = neighbours(main, level).flatMap((phrase) => this.read(phrase) ?? []);
+    const label = labelOf(
+      cells,
+      chartAt(line, this.setting),
+      (cell, isSize) =>
+        isTouched(picture, cell) ||
+        isFragment(cell, level) ||
         isCrossed(picture, cell, cell.text) ||
-        (isSize && mayBeLineEnd(picture, cell, line))
-      );
-    });
+        (isSize && mayBeLineEnd(picture, cell, line)),
+    );
     const { top, bottom } = main;
     const [left, right] = [(cells[0] ?? main).left, (cells.at(-1) ?? main).right];
     return { left, top, right, bottom, line, label, cells };
@@ -123,10 +109,24 @@ export function isInChart({ left, right }: Box, line: Line, axis?: Box): boolean
   return !axis || (line.left + line.length / 2 < axis.left ? right <= axis.left : left >= axis.right);
 }
 
+/** A position, a level or an order: no other reading of it would add anything. */
 export function isWhole(row: Row | undefined): boolean {
   if (!row || typeof row.label === "string") return false;
-  const { size, amount, words } = row.label;
-  return [size, amount, words[0]].filter(Boolean).length >= 2;
+  const { label } = row;
+  const isOrder = says(label, "limit", "stop");
+  return label.amount
+    ? label.size !== undefined || isOrder || says(label, "takeProfit", "target", "stopLoss")
+    : label.size !== undefined && isOrder;
+}
+
+export function saysMore(row: Row | undefined, other: Row): boolean {
+  const rank = (each?: Row) => {
+    if (!each || typeof each.label === "string") return 0;
+    return isWhole(each)
+      ? 2
+      : Number(each.label.words.length > 0 && Boolean(each.label.size ?? each.label.amount));
+  };
+  return rank(row) > rank(other);
 }
 
 function isLevel(phrase: Box, anchor: Box): boolean {
@@ -139,6 +139,16 @@ function isLevel(phrase: Box, anchor: Box): boolean {
 /** The inside of a large "0", or half of a "%", may have been taken for a phrase. */
 const isPartOf = (phrase: Box, other: Box): boolean =>
   widthOf(phrase) < widthOf(other) && phrase.left >= other.left && phrase.right <= other.right;
+
+/** Another phrase on its ground stands so close that they are pieces of one text; one before it may hold the sign. */
+const isFragment = (cell: Phrase, others: Phrase[]): boolean =>
+  others.some(
+    (other) =>
+      other.left !== cell.left &&
+      contrast(other.ground, cell.ground) < 12 &&
+      cell.left - other.right < heightOf(cell) * 0.5 &&
+      other.left - cell.right < heightOf(cell) * 0.15,
+  );
 
 /** The phrases that follow closely on each other to both sides of the anchor, left to right. */
 function neighbours(anchor: Phrase, level: Phrase[]): Phrase[] {

@@ -9,6 +9,7 @@ import {
   type Row,
   RowReader,
   type Setting,
+  saysMore,
 } from "./rowReader.ts";
 import { type Box, heightOf, hueOf, middleOf, type Surface, widthOf } from "./surface.ts";
 import type { Phrase } from "./text/phrases.ts";
@@ -27,7 +28,7 @@ export function readRows(surface: Surface, phrases: Phrase[], reader: TextReader
     if (!row) return;
     const earlier = rows.findIndex((other) => overlaps(other, row));
     if (earlier < 0) rows.push(row);
-    else if (isWhole(row) && !isWhole(rows[earlier])) rows[earlier] = row;
+    else if (saysMore(row, rows[earlier]!)) rows[earlier] = row;
   };
   // A row that makes no sense may have been seen from a bad place: its other phrases get their turn.
   const isFree = (box: Box) => !rows.some((row) => isWhole(row) && overlaps(box, row));
@@ -46,7 +47,7 @@ export function readRows(surface: Surface, phrases: Phrase[], reader: TextReader
 
   const known = { lines: lines.slice(0, MAX_LINES), size, boxed: rows.filter(isWhole) };
   for (const row of readBareRows(surface, known, reader, setting)) {
-    rows = rows.filter((other) => !overlaps(other, row) || (isWhole(other) && !isWhole(row)));
+    rows = rows.filter((other) => !overlaps(other, row) || saysMore(other, row));
     keep(row);
   }
   return rows;

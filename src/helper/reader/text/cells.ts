@@ -12,9 +12,14 @@ import { MAX_GAP, MIN_LETTER_HEIGHT, type Phrase } from "./phrases.ts";
 
 /** Less than this is a ground's gradient, or shines through it. */
 const INK_CONTRAST = 40;
+/** For a label that candles shine through more strongly. */
+export const STRONG_INK_CONTRAST = 70;
 /** In heights of the text. */
 export const MAX_CELL_GAP = 4;
 const MAX_REACH = 45;
+
+/** With the least contrast that counts as ink. */
+type Part = Phrase & { least: number };
 
 /** The rows inside a label, and among them those of its text. */
 interface Band {
@@ -27,8 +32,8 @@ interface Band {
  * The texts of the label that `seed` stands in, left to right, found column by column. This also finds the letters
  * that stand so close to a border that their edges are one with it.
  */
-export function cutIntoCells(surface: Surface, phrase: Phrase): Phrase[] {
-  const seed = rowsOfLetters(surface, { ...phrase, ground: groundOf(surface, phrase) });
+export function cutIntoCells(surface: Surface, phrase: Phrase, least = INK_CONTRAST): Phrase[] {
+  const seed = rowsOfLetters(surface, { ...phrase, least, ground: groundOf(surface, phrase) });
   const band = { top: innerEdge(surface, seed, -1), bottom: innerEdge(surface, seed, 1) + 1, text: seed };
   const [own, ...before] = walk(surface, band, seed, -1);
   const [rest, ...after] = walk(surface, band, seed, 1);
@@ -38,7 +43,7 @@ export function cutIntoCells(surface: Surface, phrase: Phrase): Phrase[] {
 }
 
 /** Without what reaches beyond them, such as a divider or a piece of the border. */
-function rowsOfLetters(surface: Surface, phrase: Phrase): Phrase {
+function rowsOfLetters(surface: Surface, phrase: Part): Part {
   const hasLetters = (y: number) => shareOfRow(surface, phrase, y) > 0.07;
   let [top, bottom] = [Math.floor(middleOf(phrase)), Math.floor(middleOf(phrase))];
   while (top > phrase.top && hasLetters(top - 1)) top--;
@@ -46,14 +51,14 @@ function rowsOfLetters(surface: Surface, phrase: Phrase): Phrase {
   return bottom + 2 - top >= MIN_LETTER_HEIGHT ? { ...phrase, top, bottom: bottom + 2 } : phrase;
 }
 
-function shareOfRow(surface: Surface, { left, right, ground }: Phrase, y: number): number {
+function shareOfRow(surface: Surface, { left, right, ground, least }: Part, y: number): number {
   let covered = 0;
-  for (let x = left; x < right; x++) if (contrast(surface.at(x, y), ground) > INK_CONTRAST) covered++;
+  for (let x = left; x < right; x++) if (contrast(surface.at(x, y), ground) > least) covered++;
   return covered / (right - left);
 }
 
 /** The last row above or below the text before a border, solid or dashed, or another ground. */
-function innerEdge(surface: Surface, seed: Phrase, direction: number): number {
+function innerEdge(surface: Surface, seed: Part, direction: number): number {
   let y = direction < 0 ? seed.top : seed.bottom - 2;
   for (let step = 0; step < heightOf(seed) * 0.45 && shareOfRow(surface, seed, y + direction) < 0.33; step++)
     y += direction;
@@ -61,14 +66,14 @@ function innerEdge(surface: Surface, seed: Phrase, direction: number): number {
 }
 
 /** The seed's own cell comes first. */
-function walk(surface: Surface, whole: Band, seed: Phrase, direction: number): Phrase[] {
+function walk(surface: Surface, whole: Band, seed: Part, direction: number): Part[] {
   let band = whole;
   const size = heightOf(seed);
   const start = (seed.left + seed.right) >> 1;
   const look = Math.round(size * 0.6);
   const ahead = (x: number) =>
     direction < 0 ? { left: x - look, right: x } : { left: x + 1, right: x + 1 + look };
-  let cell: Phrase | undefined = { ...seed, left: start, right: start + 1 };
+  let cell: Part | undefined = { ...seed, left: start, right: start + 1 };
   const cells = [cell];
   let { ground } = seed;
   let [lastInk, lastBlank] = [start, start];
@@ -99,16 +104,16 @@ function walk(surface: Surface, whole: Band, seed: Phrase, direction: number): P
 }
 
 /** The rows of a filled cell take in the borders of its outlined neighbour. */
-function withinBorders(surface: Surface, { top, bottom, text }: Band, part: Phrase): Band {
+function withinBorders(surface: Surface, { top, bottom, text }: Band, part: Part): Band {
   while (top < text.top && shareOfRow(surface, part, top) === 1) top++;
   while (bottom >= text.bottom && shareOfRow(surface, part, bottom - 1) === 1) bottom--;
   return { top, bottom, text };
 }
 
 /** `ahead` is the text's next few columns, with the ground that is expected. */
-function columnAt(surface: Surface, { top, bottom, text }: Band, x: number, ahead: Phrase) {
+function columnAt(surface: Surface, { top, bottom, text }: Band, x: number, ahead: Part) {
   const covered = (from: number, to: number) =>
-    from < to ? surface.covered(x, from, to, ahead.ground, INK_CONTRAST) : 0;
+    from < to ? surface.covered(x, from, to, ahead.ground, ahead.least) : 0;
   const beyond = (share: number) => Math.round(heightOf(text) * share);
   const outside = covered(top, text.top - beyond(0.2)) + covered(text.bottom - 1 + beyond(0.33), bottom);
   const isThrough =
@@ -139,12 +144,12 @@ function groundOf(surface: Surface, { left, top, right, bottom }: Box): Colour {
 }
 
 /** Nothing for the dashes of a line, or of a border. */
-function withRowsOfInk(surface: Surface, whole: Band, cell: Phrase): Phrase | undefined {
+function withRowsOfInk(surface: Surface, whole: Band, cell: Part): Phrase | undefined {
   const band = withinBorders(surface, whole, { ...cell, right: cell.right - 1 });
   const rows: number[] = [];
   for (let y = band.top; y < band.bottom; y++)
     for (let x = cell.left; x < cell.right - 1 && rows.at(-1) !== y; x++)
-      if (contrast(surface.at(x, y), cell.ground) > INK_CONTRAST) rows.push(y);
+      if (contrast(surface.at(x, y), cell.ground) > cell.least) rows.push(y);
   return rows.length > heightOf(band.text) * 0.45 && widthOf(cell) - 1 > rows.length * 0.22
     ? { ...cell, top: rows[0]!, bottom: rows.at(-1)! + 2 }
     : undefined;

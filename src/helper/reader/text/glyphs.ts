@@ -20,7 +20,7 @@ export function middleOfText(ink: Ink): number | undefined {
   const isText =
     tall.length > 0 &&
     standing.length >= tall.length * 0.3 &&
-    (tall.length < 4 || bars.length < tall.length * 0.8);
+    (standing.length >= tall.length * 0.7 || bars.length < tall.length * 0.8);
   return isText ? (top + baseline) / 2 / scale : undefined;
 }
 

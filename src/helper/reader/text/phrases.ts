@@ -5,6 +5,7 @@ import {
   contrast,
   grow,
   heightOf,
+  hueOf,
   middleOf,
   type Surface,
   widthOf,
@@ -87,7 +88,12 @@ export function isCrossed(surface: Surface, phrase: Phrase, text: string): boole
     const colour = commonest(outside.flat());
     const count = (colours: Colour[]) => colours.filter((each) => contrast(each, colour ?? 0) < 24).length;
     const inside = Array.from({ length: size + 6 }, (_, row) => surface.at(x, phrase.top - 3 + row));
-    if (outside.every((colours) => count(colours) > size * 2) && count(inside) > size * 0.3) return true;
+    // Wicks above and below a label have the colours of its text or ground; a grey crosshair may be dashed.
+    const isOverIt =
+      hueOf(colour ?? 0) === undefined
+        ? count(inside) > size * 0.3 && contrast(colour ?? 0, phrase.ground) >= 24
+        : count([...strokeAt(x, phrase.top - 2, 2), ...strokeAt(x, phrase.bottom, 2)]) > 2;
+    if (isOverIt && outside.every((colours) => count(colours) > size * 2)) return true;
   }
   return false;
 }

@@ -9,7 +9,7 @@ const STRETCHES = [1, 1.15, 0.9];
 const BEYOND_DOUBT = 0.97;
 /** Whether these stand in a text changes nothing in its meaning. */
 const IDLE = "_ |·':";
-const TWINS = ["Iil", "Xx×"];
+const TWINS = ["Iil", "Xx×", "0Oo"];
 
 export const recognize: Recognize = (ink) => {
   const looks: Float32Array[][] = [];

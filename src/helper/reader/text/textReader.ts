@@ -24,7 +24,7 @@ export class TextReader {
   constructor(private readonly recognize: Recognize) {}
 
   /** Nothing for what is no text. */
-  read(surface: Surface, phrase: Phrase, _votes?: number): Text | undefined {
+  read(surface: Surface, phrase: Phrase): Text | undefined {
     const ink = inkOf(surface, phrase);
     const key = `${ink.width} ${createHash("sha1").update(ink.values).digest("base64")}`;
     const text = this.known.has(key) ? this.known.get(key) : this.decipher(ink);
@@ -38,11 +38,13 @@ export class TextReader {
     const middle = middleOfText(ink);
     if (middle === undefined) return undefined;
     const { text, confidence } = this.recognize(ink);
-    if (!/[^?×|· ]/.test(text)) return undefined;
+    if (!/[^-?×|· ]/.test(text)) return undefined;
+    const words = text.replace(/^[×|· ]+|[-×|· ]*×\W*$|[-|· ]+$|(?<=\d)'(?=\d)/g, "");
+    // A number that begins with its point has lost its front.
     return {
-      text: text.replace(/^[×|· ]+|[×|· ]+$|(?<=\d)'(?=\d)/g, ""),
+      text: words,
       confidence,
-      isSure: confidence >= MIN_CONFIDENCE && !text.includes("?"),
+      isSure: confidence >= MIN_CONFIDENCE && !/\?|^[.,:]\d/.test(words),
       middle,
     };
   }
