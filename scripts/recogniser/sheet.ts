@@ -84,6 +84,15 @@ export function drawSheet({ texts, faces }: { texts: string[]; faces: string[] }
     if (chance(0.12)) pen.fillRect(Math.round(left + within(0, cell)), top, 1, size * 3);
     if (chance(0.12)) pen.fillRect(left, Math.round(middle + within(-size, size) / 2), cell, 1);
 
+    // The label's own line may shine through it.
+    pen.strokeStyle = shine(within(0.08, 0.35))[0]!;
+    pen.lineWidth = Math.max(1, Math.round((size / 12) * pick([1, 1, 2])));
+    pen.setLineDash(
+      pick([[], [1, 1], [1, 2], [2, 2], [4, 3], [6, 6]]).map((length) => length * pen.lineWidth),
+    );
+    if (chance(0.1))
+      pen.stroke(new Path2D(`M${left} ${Math.round(middle) + (pen.lineWidth % 2) / 2}h${cell}`));
+    pen.setLineDash([]);
     // Text without a box has wicks behind it, or its own line.
     pen.fillStyle = shine(within(0.4, 1))[0]!;
     for (let wicks = chance(0.1) ? within(0, cell / size / 2) : 0; wicks > 0; wicks--)

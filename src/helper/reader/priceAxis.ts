@@ -1,6 +1,16 @@
 import { parseNumber } from "./labels.ts";
 import { findHints, findLines, type Line } from "./lines.ts";
-import { alike, type Box, contrast, heightOf, median, middleOf, type Surface, widthOf } from "./surface.ts";
+import {
+  alike,
+  type Box,
+  type Colour,
+  contrast,
+  heightOf,
+  median,
+  middleOf,
+  type Surface,
+  widthOf,
+} from "./surface.ts";
 import { isTouched, type Phrase } from "./text/phrases.ts";
 import type { Text, TextReader } from "./text/textReader.ts";
 
@@ -110,17 +120,7 @@ export function priceOfRow(
   const play = axis.toleranceAt(line.y);
   const middle = middleOf(cells[0]!);
   const colours = [line.colour, ...cells.filter(({ isFilled }) => isFilled).map(({ ground }) => ground)];
-  const tags = phrases
-    .filter(({ left, right }) => left < axis.right && right > axis.left)
-    .filter((phrase) => Math.abs(middleOf(phrase) - line.y) < axis.textHeight * TAG_REACH)
-    .filter(
-      ({ ground }) =>
-        contrast(ground, axis.ticks[0]!.ground) > 24 && colours.some((each) => alike(ground, each)),
-    )
-    .flatMap((tag) => {
-      const price = priceOf(reader.read(surface, tag));
-      return price === undefined ? [] : [{ price, y: middleOf(tag) }];
-    });
+  const tags = tagsNear(surface, phrases, reader, axis, line.y, colours);
   const [tag, otherTag] = tags.filter(({ price }) => Math.abs(price - estimate) <= play);
   // A row that is pushed off its price together with its tag may have come to lie on another line.
   if (!tag && tags.some(({ y }) => Math.abs(y - middle) < axis.textHeight * 0.4)) return undefined;
@@ -131,6 +131,28 @@ export function priceOfRow(
     Math.abs(axis.priceAt(y) - price),
   );
   return { price, tolerance: play + Math.max(0, ...doubts) };
+}
+
+/** The axis' tags in these colours; other tags may have pushed one off its place. */
+export function tagsNear(
+  surface: Surface,
+  phrases: Phrase[],
+  reader: TextReader,
+  axis: PriceAxis,
+  y: number,
+  colours: Colour[],
+) {
+  return phrases
+    .filter(({ left, right }) => left < axis.right && right > axis.left)
+    .filter((phrase) => Math.abs(middleOf(phrase) - y) < axis.textHeight * TAG_REACH)
+    .filter(
+      ({ ground }) =>
+        contrast(ground, axis.ticks[0]!.ground) > 24 && colours.some((each) => alike(ground, each)),
+    )
+    .flatMap((tag) => {
+      const price = priceOf(reader.read(surface, tag));
+      return price === undefined ? [] : [{ price, y: middleOf(tag) }];
+    });
 }
 
 /** Where other lines run that may be the row's own: the last price's is never far from a fresh entry. */

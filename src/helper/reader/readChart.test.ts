@@ -131,3 +131,16 @@ test.each([2, 5])(
     ]);
   },
 );
+
+test.each([0, 5])(
+  "a position whose whole line is covered stays open while the axis tags its price (%i)",
+  SLOW,
+  (seed) => {
+    const moments = [
+      ...times(2, {}),
+      ...times(5, { position: "line-covered" }),
+      ...times(4, { position: "none" }),
+    ];
+    expect(watch(seed, moments).at(-1)).toEqual([0, 10]);
+  },
+);

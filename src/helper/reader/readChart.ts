@@ -2,13 +2,13 @@ import type { ChartObservation, ChartTextCandidate } from "#contract/capture.ts"
 import type { ProtectiveLevel } from "#model/clip.ts";
 import type { Picture } from "../picture.ts";
 import { hasLineLike, type Line } from "./lines.ts";
-import { type PriceAxis, priceOfRow, readPriceAxis } from "./priceAxis.ts";
+import { type PriceAxis, priceOfRow, readPriceAxis, tagsNear } from "./priceAxis.ts";
 import { assignRoles, type Entry, type Roles, type Sighting } from "./roles.ts";
 import type { Row } from "./rowReader.ts";
 import { readRows } from "./rows.ts";
 import { alike, type Box, heightOf, Surface, widthOf } from "./surface.ts";
 import { symbolInLegend, symbolInTitle } from "./symbol.ts";
-import { findPhrases } from "./text/phrases.ts";
+import { findPhrases, type Phrase } from "./text/phrases.ts";
 import type { Text, TextReader } from "./text/textReader.ts";
 
 /** Where a position was last seen. */
@@ -78,7 +78,9 @@ export function readChart({ picture, title, held, earlier = [] }: ScanRequest, r
   };
   const sightings = roles.entries.map(({ row: _row, label: _label, ...sighting }) => sighting);
   if (!position) {
-    const { isGone, ...whereabouts } = held ? lookFor(held, surface, rows, axis) : { isGone: false };
+    const { isGone, ...whereabouts } = held
+      ? lookFor(held, surface, phrases, reader, rows, axis)
+      : { isGone: false };
     return {
       observation: { ...seen, ...whereabouts },
       symbol,
@@ -112,7 +114,14 @@ export function readChart({ picture, title, held, earlier = [] }: ScanRequest, r
 }
 
 /** A row that is not read may be covered, scrolled away, or on a chart that is not shown just now. */
-function lookFor(held: Anchor, surface: Surface, rows: Row[], axis?: PriceAxis) {
+function lookFor(
+  held: Anchor,
+  surface: Surface,
+  phrases: Phrase[],
+  reader: TextReader,
+  rows: Row[],
+  axis?: PriceAxis,
+) {
   const { entryPrice, line, textHeight } = held;
   if (entryPrice !== undefined && !axis) return { isGone: false };
   const y = axis && entryPrice !== undefined ? axis.yOf(entryPrice) : line.y;
@@ -122,8 +131,12 @@ function lookFor(held: Anchor, surface: Surface, rows: Row[], axis?: PriceAxis) 
     row.line.isSolid === line.isSolid &&
     typeof row.label === "string" &&
     Math.abs(row.right - held.x) < textHeight * 4;
+  // A dialog may cover the whole line, and leave only its tag on the axis.
+  const isTagged = () =>
+    axis !== undefined &&
+    tagsNear(surface, phrases, reader, axis, y, [line.colour]).some(({ price }) => price === entryPrice);
   const positionLinePresent =
-    rows.some(mayBeIt) || (!positionOffScreen && hasLineLike(surface, line, y, textHeight));
+    rows.some(mayBeIt) || (!positionOffScreen && (hasLineLike(surface, line, y, textHeight) || isTagged()));
   return { positionOffScreen, positionLinePresent, isGone: !positionOffScreen && !positionLinePresent };
 }
 

@@ -62,7 +62,7 @@ export interface Truth {
 export interface Moment {
   /** The market moves with it, and the P&L. */
   tick?: number;
-  position?: "open" | "none" | "scrolled-away" | "label-covered";
+  position?: "open" | "none" | "scrolled-away" | "label-covered" | "line-covered";
   /** The crosshair stands so far into the position's row, from 0 to 1. */
   crosshair?: number;
   size?: { width: number; height: number };
@@ -215,7 +215,7 @@ export function generateChart(
   const left = anywhere();
   const colour = size > 0 ? pick(["#2962ff", "#1e88e5", "#7e57c2"]) : pick([RED, "#2962ff", "#d81b60"]);
   const [namesLevels, isTagged, lineFrom] = [next() < 0.5, next() < 0.5, next() < 0.3 ? left : 0];
-  if (position === "open" || position === "label-covered") {
+  if (position !== "none" && position !== "scrolled-away") {
     for (const [name, value, slot, hue] of [
       ["TP", levels.takeProfit, size > 0 ? 1 : 7, GREEN],
       ["SL", levels.stopLoss, size > 0 ? 7 : 1, pick([ORANGE, RED])],
@@ -240,6 +240,7 @@ export function generateChart(
     );
     if (isTagged) tag(entryY, colour);
     if (position === "label-covered") pen.box(left - 6, entryY - 30, right - left + 12, 60, theme.panel);
+    if (position === "line-covered") pen.box(0, entryY - 30, plot.right - 20, 60, theme.panel);
     if (moment.crosshair !== undefined)
       for (let y = plot.top; y < plot.bottom; y += 10)
         pen.box(left + (right - left) * moment.crosshair, y, 1, 6, "#9598a1");
