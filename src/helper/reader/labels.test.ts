@@ -24,7 +24,8 @@ test.each([
   [["1.5K", "+$20.00 (+0.4%)"], 1500, 20, "USD"],
   [["4 lots", "-1 tick"], 4, -1, "TICKS"],
   [["1", "+300 JPY"], 1, 300, undefined],
-  [["1.5LONG", "PIL: +£1 883,29"], 1.5, 1883.29, "GBP"],
+  [["1.5LONG", "P/L: +£1 883,29"], 1.5, 1883.29, "GBP"],
+  [["Short 2 - P&L -1.138 ticks"], 2, -1138, "TICKS"],
   [["-3", "4.05 € (+0.52%)"], -3, 4.05, "EUR"],
 ])("%j", (cells, size, value, unit) => {
   expect(parseLabel(cells)).toMatchObject({ size: { value: size }, amount: { value, unit } });

@@ -35,6 +35,31 @@ test.each([
     [2, undefined, 40],
   ],
   ["a short in words", [row(200, RED, "solid", "Short 3", "+5 USD")], [-3, undefined, undefined]],
+  [
+    "a plus beside a stop without a sign",
+    [row(200, GREEN, "dashed", "+2", "+5 USD"), stop],
+    [2, undefined, -200],
+  ],
+  [
+    "gains written without a plus",
+    [row(100, GREEN, "dashed", "TP 500 pts", "[2]"), row(200, BLUE, "solid", "5 pts", "[2]")],
+    [2, 500, undefined],
+  ],
+  [
+    "a position beside an order that it cannot be the stop of",
+    [row(200, RED, "dashed", "-2", "-5 USD"), row(300, BLUE, "solid", "[2]", "Buy Limit")],
+    [-2, undefined, undefined],
+  ],
+  [
+    "a drawing that is called a target",
+    [row(200, GREEN, "solid", "[2]", "-5 USD"), stop, row(400, GREEN, "dashed", "Target 2", "+1.50%")],
+    [2, undefined, -200],
+  ],
+  [
+    "a stop beside a position whose size is not read",
+    [row(200, BLUE, "solid", "[2?]", "-5 USD"), row(300, ORANGE, "solid", "2", "-200 USD")],
+    NOTHING,
+  ],
   ["an order with its levels", [target, row(200, BLUE, "solid", "[2]", "Buy Limit"), stop], NOTHING],
   ["a target alone", [target], NOTHING],
   ["a red stop alone", [row(300, RED, "dashed", "2", "-200 USD")], NOTHING],

@@ -192,13 +192,19 @@ function isBracketed(entry: Entry, entries: Entry[]): boolean {
   return above.some((upper) => below.some((lower) => upper.amount * lower.amount < 0));
 }
 
+/** Its size has a sign, and that of its level has none. */
+const isBorneOut = (entry: Entry, entries: Entry[]): boolean =>
+  entry.label.size!.isSigned &&
+  entries.some((other) => !other.label.size?.isSigned && isLevelOf(other, entry));
+
 function weigh(entry: Entry, entries: Entry[]): number {
   const signs: [boolean, number][] = [
     [entry.isLive, 8],
     [entry.role === "position", 4],
     [namesPosition(entry.label), 4],
     [isBracketed(entry, entries), 3],
-    [entry.label.size!.isSigned, 2],
+    // A minus may also be that of a level which sells.
+    [entry.size! > 0 && isBorneOut(entry, entries), 2],
     [hasFilledSize(entry), 1],
     [says(entry.label, "price"), 1],
     [entry.line.isSolid, 1],
@@ -211,13 +217,8 @@ function weigh(entry: Entry, entries: Entry[]): number {
 /** Orders that wait for their entry have levels too, and a position out of sight leaves its levels in view. */
 function doubtAbout(entry: Entry, candidates: Entry[], rows: Row[]): string | undefined {
   if (entry.isLive || entry.role === "position" || namesPosition(entry.label)) return undefined;
+  if (isBorneOut(entry, candidates)) return undefined;
   const orders = rows.filter(isOrder);
-  // Its own level bears it out.
-  if (
-    entry.label.size!.isSigned &&
-    candidates.some((other) => !other.label.size!.isSigned && isLevelOf(other, entry))
-  )
-    return undefined;
   const isDrawnAlike = (other: Entry) =>
     other.size === entry.size &&
     says(other.label, "price") === says(entry.label, "price") &&
