@@ -29,7 +29,7 @@ export function readBareRows(
       seen.push(spot);
       if (!bare || !isWorthReading(bare, boxed)) continue;
       seen.push(bare.place);
-      const line = near.find(({ colour }) => alike(colour, bare.colour)) ?? near[0]!;
+      const line = near.find(({ colour }) => bare.colours.some((own) => alike(colour, own))) ?? near[0]!;
       const read = reader.read(bare.surface, bare.phrase);
       if (!read) continue;
       const cell = {

@@ -32,7 +32,7 @@ export interface BareText {
   phrase: Phrase;
   /** In the chart. */
   place: Box;
-  colour: Colour;
+  colours: Colour[];
   /** It begins with a flat stroke: a minus, or the arm of a plus. */
   isSigned: boolean;
   /** Where something may hide a digit, a sign, or below the text a comma's tail. */
@@ -85,7 +85,9 @@ export function bareTextAt(picture: Surface, spot: Box, chart: Box, lines: Line[
   );
   if (!text) return undefined;
 
-  const ownLines = lines.filter(({ colour }) => alike(colour, ink.colour)).map(({ y }) => y - area.top);
+  const ownLines = lines
+    .filter(({ colour }) => ink.colours.some((own) => alike(colour, own)))
+    .map(({ y }) => y - area.top);
   const sign = signAmong(
     [...marksBefore(ink, text, digits), ...rules.filter(({ left }) => left < text.left)],
     text,
@@ -95,14 +97,10 @@ export function bareTextAt(picture: Surface, spot: Box, chart: Box, lines: Line[
   );
   if (typeof sign === "object") text.left = sign.left;
 
-  const covers = [
-    ...bars,
-    ...blots.filter(isForeign),
-    ...ink.bodies.filter((body) => widthOf(body) >= size * 0.3),
-  ];
+  const covers = [...bars, ...blots.filter(isForeign), ...ink.bodies];
   const [top, bottom] = [digits.top + size * 0.15, digits.bottom - size * 0.15];
-  const isCovered = (left: number, right: number) =>
-    covers.some((cover) => meet(cover, { left, right, top, bottom }));
+  const isCovered = (left: number, right: number, by = covers) =>
+    by.some((cover) => meet(cover, { left, right, top, bottom }));
   // The border of a pane, or a tag on the axis, hides only what runs up to it.
   const isAtAxis = area.right === chart.right && width - text.right < size * 2.4;
   const phrase = { ...text, right: text.right + 1, bottom: text.bottom + 1, ground: 0 };
@@ -111,18 +109,22 @@ export function bareTextAt(picture: Surface, spot: Box, chart: Box, lines: Line[
     surface: new Surface({ width, height, pixels: new Uint8Array(greys.buffer) }),
     phrase,
     place: moved(phrase, 1),
-    colour: ink.colour,
+    colours: ink.colours,
     isSigned: beginsFlat(ink, text, digits),
     isHidden: {
       before:
         sign === "doubtful" ||
         text.left < size * (area.left === chart.left ? 0.25 : 1.4) ||
         isCovered(text.left - size * 0.85, text.left) ||
+        isCovered(text.left - size * 0.3, text.left, ink.panels) ||
         // Room for a word.
         [1.3, 1.8, 2.3].every((far) => isCovered(text.left - size * far, text.left - size * far + 1)),
-      within: isCovered(text.left, text.right) || rules.some((rule) => meet(rule, text)),
+      within:
+        isCovered(text.left, text.right, [...covers, ...ink.panels]) ||
+        rules.some((rule) => meet(rule, text)),
       after:
-        width - text.right < size * 0.4 || isCovered(text.right, text.right + size * (isAtAxis ? 0.35 : 1)),
+        width - text.right < size * 0.4 ||
+        isCovered(text.right, text.right + size * (isAtAxis ? 0.35 : 1), [...covers, ...ink.panels]),
       below: covers.some((cover) => meet(cover, { ...text, top: digits.bottom, bottom: digits.bottom + 1 })),
     },
   };

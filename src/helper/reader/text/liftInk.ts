@@ -1,5 +1,5 @@
 import type { Line } from "../lines.ts";
-import { type Box, type Colour, commonest, contrast, heightOf, type Surface, widthOf } from "../surface.ts";
+import { type Box, type Colour, contrast, heightOf, type Surface, widthOf } from "../surface.ts";
 import type { Ink } from "./ink.ts";
 import { isSoft } from "./textSpots.ts";
 
@@ -11,11 +11,15 @@ const PALE = 60;
 const MIN_CONTRAST = 36;
 const MAX_FILLS = 16;
 const MAX_CURVES = 4;
+/** A text goes on in another colour where that spares so many misses for each pixel of its height. */
+const CHANGE_COST = 12;
 
 /** A text's ink, and whatever else has its colour, without the chart behind it. */
 export interface LiftedInk extends Ink {
-  colour: Colour;
-  /** Candles and panels of other colours in the text's rows, unless it is seen to lie in front of them. */
+  colours: Colour[];
+  /** Wide stretches of one colour, however pale, that the text may run under. */
+  panels: Box[];
+  /** Candles of other colours in the text's rows, unless it is seen to lie in front of them. */
   bodies: Box[];
 }
 
@@ -34,28 +38,40 @@ interface Palette {
 export function liftInk(surface: Surface, area: Box, spot: Box, lines: Line[]): LiftedInk {
   const palette = paletteAround(surface, area, spot, lines);
   const { ground } = palette;
-  const ink = colourOfText(surface, spot, palette);
+  const inks = inkOfColumns(surface, area, spot, palette, lines);
   const isStrong = (colour: Colour) => contrast(colour, ground) > PALE;
-  const showsInk = (colour: Colour) => {
-    const { share, miss } = mixOf(colour, ground, ink);
-    return contrast(colour, ink) >= MIN_CONTRAST && (share < 0.76 || miss > 14);
-  };
-  const fills = palette.fills.filter(showsInk);
-  const others = [...fills, ...palette.curves.filter(showsInk)].filter(isStrong);
-  const isFill = remembered((colour) =>
-    fills.some((fill) => contrast(colour, fill) <= (isStrong(fill) ? 1 : SAME)),
-  );
-  const shareOnGround = remembered((colour) => shareOfInk(colour, ink, [ground], others));
+  const chartBehind = remembered((ink) => {
+    const showsInk = (colour: Colour) => {
+      const { share, miss } = mixOf(colour, ground, ink);
+      return contrast(colour, ink) >= MIN_CONTRAST && (share < 0.76 || miss > 14);
+    };
+    const fills = palette.fills.filter(showsInk);
+    const others = [...fills, ...palette.curves.filter(showsInk)].filter(isStrong);
+    return {
+      others,
+      isFill: remembered((colour) =>
+        fills.some((fill) => contrast(colour, fill) <= (isStrong(fill) ? 1 : SAME)),
+      ),
+      shareOnGround: remembered((colour) => shareOfInk(colour, ink, [ground], others)),
+    };
+  });
 
   const [width, height] = [widthOf(area), heightOf(area)];
   const values = new Uint8Array(width * height);
   const bodies: Box[] = [];
+  const panels: Box[] = [];
+  const widen = (boxes: Box[], x: number) =>
+    boxes.at(-1)?.right === x
+      ? boxes.at(-1)!.right++
+      : boxes.push({ left: x, right: x + 1, top: 0, bottom: height });
   let signsOfFront = 0;
-  for (let x = 0; x < width; x++) {
+  for (const [x, ink] of inks.entries()) {
+    const { others, isFill, shareOnGround } = chartBehind(ink);
     const at = (y: number) => surface.at(area.left + x, area.top + y);
-    let [above, below, next, inBody] = [ground, ground, 0, 0];
+    let [above, below, next, inBody, even] = [ground, ground, 0, 0, 0];
     for (let y = 0; y < height; y++) {
       const colour = at(y);
+      if (colour === at(0)) even++;
       if (colour === above || isFill(colour)) {
         above = colour;
         if (area.top + y >= spot.top && area.top + y < spot.bottom && isStrong(colour)) inBody++;
@@ -80,11 +96,17 @@ export function liftInk(surface: Surface, area: Box, spot: Box, lines: Line[]): 
     }
     // A blank ground behind the text cuts a candle in two.
     if (inBody === 0 && at(0) === at(height - 1) && isStrong(at(0)) && isFill(at(0))) signsOfFront++;
-    if (inBody <= heightOf(spot) / 2) continue;
-    if (bodies.at(-1)?.right === x) bodies.at(-1)!.right++;
-    else bodies.push({ left: x, right: x + 1, top: 0, bottom: height });
+    if (inBody > heightOf(spot) / 2) widen(bodies, x);
+    if (even === height && contrast(at(0), ground) > 2) widen(panels, x);
   }
-  return { width, height, values, colour: ink, bodies: signsOfFront >= 3 ? [] : bodies };
+  return {
+    width,
+    height,
+    values,
+    colours: [...new Set(inks)],
+    panels: panels.filter((panel) => widthOf(panel) > heightOf(spot) * 2),
+    bodies: signsOfFront >= 3 ? [] : bodies.filter((body) => widthOf(body) >= heightOf(spot) * 0.3),
+  };
 }
 
 function remembered<T>(find: (colour: Colour) => T): (colour: Colour) => T {
@@ -128,38 +150,76 @@ function paletteAround(surface: Surface, area: Box, spot: Box, lines: Line[]): P
   return { ground, fills: [...lines.map(({ colour }) => colour), ground, ...fills], curves };
 }
 
-/** The colour that explains the text's soft pixels best: one that the chart has anyway, or the strongest of them. */
-function colourOfText(surface: Surface, spot: Box, { ground, fills, curves }: Palette): Colour {
-  const soft: { colour: Colour; behinds: Colour[]; isCurve: boolean }[] = [];
-  const reach = Math.ceil(heightOf(spot) * 0.35);
-  for (let x = spot.left; x < spot.right; x++)
+/** The colours that explain the soft pixels in and near the spot best, with the fewest changes on the way. */
+function inkOfColumns(surface: Surface, area: Box, spot: Box, palette: Palette, lines: Line[]): Colour[] {
+  const { ground, fills, curves } = palette;
+  const size = heightOf(spot);
+  const reach = Math.ceil(size * 0.35);
+  const soft: { x: number; colour: Colour; behinds: Colour[]; mayBeChart: boolean }[] = [];
+  for (
+    let x = Math.max(area.left, spot.left - size * 5);
+    x < Math.min(area.right, spot.right + size * 5);
+    x++
+  )
     for (let y = spot.top + (x % 2); y < spot.bottom; y += 2) {
-      if (!isSoft(surface, x, y)) continue;
+      if (!isSoft(surface, x, y) || lines.some((line) => Math.abs(y + 0.5 - line.y) < 1.5)) continue;
       const colour = surface.at(x, y);
       const behinds = [
         ...new Set([ground, surface.at(x, spot.top - reach), surface.at(x, spot.bottom + reach)]),
       ];
-      const isCurve = curves.some((curve) => behinds.some((behind) => mixOf(colour, behind, curve).miss < 6));
-      soft.push({ colour, behinds, isCurve });
+      const mayBeChart =
+        fills.includes(colour) ||
+        curves.some((curve) => behinds.some((behind) => mixOf(colour, behind, curve).miss < 8));
+      soft.push({ x, colour, behinds, mayBeChart });
     }
-  const plain = soft
-    .filter(({ behinds, isCurve }) => !isCurve && behinds.every((behind) => contrast(behind, ground) < PALE))
-    .map(({ colour }) => colour)
-    .sort((a, b) => contrast(b, ground) - contrast(a, ground));
+
+  // A text's colour is one that the chart has anyway, or the strongest of a few of its letters.
   const known = [0xffffff, 0, ...fills, ...curves];
-  const costs = [...new Set([...known, commonest(plain.slice(0, plain.length >> 3)) ?? ground])]
+  const candidates = new Set(known);
+  const plain = soft.filter(
+    ({ behinds, mayBeChart }) => !mayBeChart && behinds.every((behind) => contrast(behind, ground) < PALE),
+  );
+  for (let from = 0; from < plain.length; from += size * 3) {
+    const some = plain.slice(from, from + size * 3).map(({ colour }) => colour);
+    candidates.add(some.sort((a, b) => mixOf(b, ground, ground).miss - mixOf(a, ground, ground).miss)[0]!);
+  }
+  type Stretch = { ink: Colour; from: number; before?: Stretch };
+  const ways = [...candidates]
     .filter((ink) => contrast(ink, ground) > PALE)
-    .map((ink) => {
-      let cost = known.includes(ink) ? 0 : 2;
-      for (const { colour, behinds, isCurve } of soft)
-        cost +=
-          behinds.reduce(
-            (least, behind) => Math.min(least, mixOf(colour, behind, ink).miss),
-            isCurve ? 6 : 40,
-          ) / soft.length;
-      return { ink, cost };
-    });
-  return costs.reduce((best, each) => (each.cost < best.cost - 0.3 ? each : best)).ink;
+    .map((ink, rank) => ({
+      cost: 0,
+      toll: known.includes(ink) ? rank / 100 : 2,
+      last: { ink, from: 0 } as Stretch,
+    }));
+  const cheapest = () => ({ ...ways.reduce((best, way) => (way.cost < best.cost ? way : best)) });
+  let lastLetter = area.left;
+  for (const { x, colour, behinds, mayBeChart } of soft) {
+    const best = cheapest();
+    const change = !mayBeChart && x - lastLetter > size * 0.3 ? best.cost + size * CHANGE_COST : Infinity;
+    for (const way of ways) {
+      const { ink } = way.last;
+      if (way.cost > change)
+        [way.cost, way.last] = [
+          change,
+          { ink, from: ((x + lastLetter) >> 1) - area.left, before: best.last },
+        ];
+      way.cost += behinds.reduce(
+        (least, behind) => Math.min(least, way.toll + mixOf(colour, behind, ink).miss),
+        mayBeChart ? 1 : 40,
+      );
+    }
+    if (!mayBeChart) lastLetter = x;
+  }
+  const inks: Colour[] = Array(widthOf(area));
+  for (
+    let stretch: Stretch | undefined = cheapest().last, to = inks.length;
+    stretch;
+    stretch = stretch.before
+  ) {
+    inks.fill(stretch.ink, stretch.from, to);
+    to = stretch.from;
+  }
+  return inks;
 }
 
 /** A pixel is ink on what is likely to be behind it, ink on one of the chart's other colours, or only their soft edge. */
