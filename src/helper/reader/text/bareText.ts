@@ -60,47 +60,19 @@ export function bareTextAt(picture: Surface, spot: Box, chart: Box, lines: Line[
   const size = heightOf(digits);
   if (size < MIN_DIGIT_HEIGHT) return undefined;
 
-  const beside = lines
-    .map(({ y }) => y - area.top)
-    .filter((y) => y < digits.top - 1 || y > digits.bottom + 1);
-  // What the chart has in the text's own colour is still among the ink.
-  for (const y of beside) bridge(ink, Math.floor(y));
-  const bars = findBars(ink, digits);
-  for (const y of beside) eraseLine(ink, y, digits);
-  const rules = findRules(ink, digits);
-  for (const box of [...bars, ...rules]) erase(ink, box);
-  const isForeign = (blot: Box) =>
-    leavesRows(blot, digits) ||
-    (isCrisp(ink, blot) &&
-      (widthOf(blot) > size * 0.3 ||
-        rules.some((rule) => meet(rule, { ...blot, top: blot.top - 1, bottom: blot.bottom + 1 }))));
-  const blots = findBlots(ink, INKED).filter(
-    (blot) =>
-      meet(blot, { ...digits, left: 0, right: width }) &&
-      (heightOf(blot) > size * 0.45 || leavesRows(blot, digits)),
-  );
-  const text = chainOf(
-    blots.filter((blot) => !isForeign(blot)),
-    digits,
-  );
+  const lineYs = lines.map(({ y }) => y - area.top);
+  const { letters, rules, shapes } = sortOut(ink, digits, lineYs);
+  const text = chainOf(letters, digits);
   if (!text) return undefined;
 
-  const ownLines = lines
-    .filter(({ colour }) => ink.colours.some((own) => alike(colour, own)))
-    .map(({ y }) => y - area.top);
-  const sign = signAmong(
-    [...marksBefore(ink, text, digits), ...rules.filter(({ left }) => left < text.left)],
-    text,
-    digits,
-    ownLines,
-    ink,
-  );
+  const ownLines = lineYs.filter((_, index) => ink.colours.some((own) => alike(own, lines[index]!.colour)));
+  const marks = [...marksBefore(ink, text, digits), ...rules.filter(({ left }) => left < text.left)];
+  const sign = signAmong(marks, text, digits, ownLines, ink);
   if (typeof sign === "object") text.left = sign.left;
 
-  const covers = [...bars, ...blots.filter(isForeign), ...ink.bodies];
-  const [top, bottom] = [digits.top + size * 0.15, digits.bottom - size * 0.15];
+  const covers = [...shapes, ...ink.bodies];
   const isCovered = (left: number, right: number, by = covers) =>
-    by.some((cover) => meet(cover, { left, right, top, bottom }));
+    by.some((cover) => meet(cover, coreOf(digits, left, right)));
   // The border of a pane, or a tag on the axis, hides only what runs up to it.
   const isAtAxis = area.right === chart.right && width - text.right < size * 2.4;
   const phrase = { ...text, right: text.right + 1, bottom: text.bottom + 1, ground: 0 };
@@ -129,6 +101,40 @@ export function bareTextAt(picture: Surface, spot: Box, chart: Box, lines: Line[
     },
   };
 }
+
+/** What the chart has in the text's own colour is still among the ink. Its lines and candles are erased. */
+function sortOut(ink: Ink, digits: Box, lineYs: number[]): Record<"letters" | "rules" | "shapes", Box[]> {
+  const size = heightOf(digits);
+  const beside = lineYs.filter((y) => y < digits.top - 1 || y > digits.bottom + 1);
+  for (const y of beside) bridge(ink, Math.floor(y));
+  const bars = findBars(ink, digits);
+  for (const y of beside) eraseLine(ink, y, digits);
+  const rules = findRules(ink, digits);
+  for (const box of [...bars, ...rules]) erase(ink, box);
+
+  const core = coreOf(digits, 0, ink.width);
+  const drawn = [...bars.filter((bar) => meet(bar, core)), ...rules];
+  const isLetter = (blot: Box) =>
+    !leavesRows(blot, digits) &&
+    !(widthOf(blot) > size * 0.3 && isCrisp(ink, blot)) &&
+    !drawn.some((box) =>
+      meet(box, { left: blot.left - 1, top: blot.top - 1, right: blot.right + 1, bottom: blot.bottom + 1 }),
+    );
+  const blots = findBlots(ink, INKED).filter((blot) => meet(blot, core) && heightOf(blot) > size * 0.45);
+  return {
+    letters: blots.filter(isLetter),
+    rules,
+    shapes: [...bars, ...blots.filter((blot) => !isLetter(blot))],
+  };
+}
+
+/** What only grazes the digits hides none. */
+const coreOf = (digits: Box, left: number, right: number): Box => ({
+  left,
+  right,
+  top: digits.top + heightOf(digits) * 0.15,
+  bottom: digits.bottom - heightOf(digits) * 0.15,
+});
 
 /** Those rows around the spot's middle in which strokes have many more soft edges than in the rows beyond. */
 function rowsOfDigits({ width, height, values }: Ink, spot: Box): Box {

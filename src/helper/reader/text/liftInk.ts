@@ -139,7 +139,7 @@ function paletteAround(surface: Surface, area: Box, spot: Box, lines: Line[]): P
   // The middle of a curve is its strongest colour, and explains its edges.
   const curves: Colour[] = [];
   soft = soft
-    .filter((colour) => contrast(colour, ground) > PALE)
+    .filter((colour) => contrast(colour, ground) > PALE && !fills.includes(colour))
     .sort((a, b) => contrast(b, ground) - contrast(a, ground));
   for (let tries = 0; tries < MAX_CURVES * 3 && curves.length < MAX_CURVES && soft.length >= size; tries++) {
     const colour = soft[0]!;
