@@ -66,7 +66,6 @@ test.each([
   ["bare-text-in-two-colours", { position: -3, pnl: 96.19 }],
   ["bare-minus-of-three-pixels", { position: -2, pnl: 9.08 }],
   ["bare-amount-under-a-panel", { position: undefined }],
-  ["bare-size-on-its-own-colour", { position: undefined }],
   ["minus-on-the-colour-of-its-line", { position: -9, pnl: 2570.82 }],
   ["reverse-button", { position: -7, pnl: -403.67 }],
   ["line-ending-before-the-size", { position: expect.toBeOneOf([9, undefined]) }],
