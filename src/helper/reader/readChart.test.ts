@@ -99,6 +99,16 @@ test('the "1!" of a continuous future is no "T"', SLOW, async () => {
   expect(readChart({ picture: await pictureOf("narrow-end-of-a-symbol") }, reader).symbol).toBe("ES1!");
 });
 
+test.each([
+  [2, 0.1913],
+  [14, 0.7727],
+  [8, 0.8653],
+])("digits that cling to a crosshair are not left out of their number (%i)", SLOW, (seed, crosshair) => {
+  const { picture, truth } = generateChart(seed, { crosshair });
+  const { observation } = readChart({ picture, title: truth.symbol }, reader);
+  expect(observation.detected).toBe(isExact(observation, truth));
+});
+
 test("alerts, drawings, resting orders and price tags are no trade", SLOW, () => {
   for (const seed of seeds(100, 12))
     expect(

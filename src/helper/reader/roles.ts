@@ -217,7 +217,9 @@ function weigh(entry: Entry, entries: Entry[]): number {
 /** Orders that wait for their entry have levels too, and a position out of sight leaves its levels in view. */
 function doubtAbout(entry: Entry, candidates: Entry[], rows: Row[]): string | undefined {
   if (entry.isLive || entry.role === "position" || namesPosition(entry.label)) return undefined;
-  if (isBorneOut(entry, candidates)) return undefined;
+  // "Buy 1 at 1.0842": an order would tell its type.
+  if (isBorneOut(entry, candidates) || (says(entry.label, "buy", "sell") && says(entry.label, "price")))
+    return undefined;
   const orders = rows.filter(isOrder);
   const isDrawnAlike = (other: Entry) =>
     other.size === entry.size &&

@@ -70,7 +70,7 @@ export function isTouched(surface: Surface, phrase: Phrase): boolean {
   });
 }
 
-/** A thin upright line runs over the text, or over the place of its sign, and on above and below the label. */
+/** A thin upright line runs over the text, or where it may go on, and on above and below the label. */
 export function isCrossed(surface: Surface, phrase: Phrase, text: string): boolean {
   const size = heightOf(phrase);
   const strokeAt = (x: number, from: number, rows: number) =>
@@ -79,9 +79,14 @@ export function isCrossed(surface: Surface, phrase: Phrase, text: string): boole
         [-3, 3].every((side) => contrast(surface.at(x, y), surface.at(x + side, y)) > GRID_CONTRAST),
       )
       .map((y) => surface.at(x, y));
-  const before = /^[+\-a-z]/i.test(text) ? 2 : size;
-  for (let x = phrase.left - before; x < phrase.right + (/\d$/.test(text) ? size * 1.5 : 0); x++) {
-    if (hasWall(surface, phrase, x + 3, phrase.left - 1)) continue;
+  // Digits that cling to the line, and to each other, have been left out of the phrase.
+  const before = /^[+\-a-z]/i.test(text) ? 2 : size * 4;
+  for (let x = phrase.left - before; x < phrase.right + (/[\d.,]$/.test(text) ? size * 4 : 0); x++) {
+    if (
+      hasWall(surface, phrase, x + 3, phrase.left - 1) ||
+      hasWall(surface, phrase, phrase.right + size * 2, x - 2)
+    )
+      continue;
     const above = strokeAt(x, phrase.top - size * 9, size * 8);
     if (above.length <= size * 2) continue;
     const outside = [above, strokeAt(x, phrase.bottom + size, size * 8)];
