@@ -17,6 +17,14 @@ const FACES =
   overpass-mono public-sans red-hat-text red-hat-mono plus-jakarta-sans figtree geist geist-mono archivo
   libre-franklin titillium-web exo-2 oxygen space-grotesk inconsolata cousine arimo tinos carlito
   cascadia-mono instrument-sans onest sora lexend asap`.split(/\s+/);
+const SYSTEM_FACES = [
+  "DejaVu Sans",
+  "DejaVu Sans Condensed",
+  "DejaVu Sans Mono",
+  "Liberation Sans",
+  "Liberation Sans Narrow",
+  "Nimbus Sans",
+];
 /** How many samples, and how their text is smoothed. */
 const LOTS = [
   [100_000, { hinting: "slight", kind: "grey" }],
@@ -37,7 +45,13 @@ try {
   const files = LOTS.map((_, index) => join(folder, `samples-${index}`));
   await Promise.all(
     LOTS.map(([count, smoothing], index) =>
-      module.makeSamples(files[index], count, join(folder, "node_modules"), FACES, smoothing),
+      module.makeSamples(
+        files[index],
+        count,
+        join(folder, "node_modules"),
+        [...FACES, ...SYSTEM_FACES],
+        smoothing,
+      ),
     ),
   );
   run(

@@ -11,14 +11,6 @@ import { drawSheet } from "./sheet.ts";
 import { randomText } from "./texts.ts";
 
 const SHEET = { width: 2000, height: 2000 };
-const SYSTEM_FACES = [
-  "DejaVu Sans",
-  "DejaVu Sans Condensed",
-  "DejaVu Sans Mono",
-  "Liberation Sans",
-  "Liberation Sans Narrow",
-  "Nimbus Sans",
-];
 
 /** How a system smooths its text. */
 export interface Smoothing {
@@ -75,7 +67,7 @@ export async function makeSamples(
     const canvas = createCanvas(SHEET.width, SHEET.height);
     for (let made = 0; made < count; ) {
       const texts = Array.from({ length: 1_500 }, randomText).filter((text) => text.trim());
-      const drawn = await page.evaluate(drawSheet, { texts, faces: [...faces, ...SYSTEM_FACES] });
+      const drawn = await page.evaluate(drawSheet, { texts, faces });
       const { data } = await protocol.send("Page.captureScreenshot", { optimizeForSpeed: true });
       canvas.getContext("2d").drawImage(await loadImage(Buffer.from(data, "base64")), 0, 0);
       const surface = new Surface({ ...SHEET, pixels: canvas.data() });

@@ -1,3 +1,4 @@
+import type { Box } from "#helper/reader/surface.ts";
 import type { Phrase } from "#helper/reader/text/phrases.ts";
 
 export interface Drawn extends Phrase {
@@ -65,107 +66,112 @@ export function drawSheet({ texts, faces }: { texts: string[]; faces: string[] }
     return isCross ? tall : gap + tip * 2;
   }
 
+  /** What may lie behind a text: candles, the grid and its own line shine through a label; a bare text has wicks. */
+  function behind(left: number, width: number, middle: number, size: number) {
+    const shine = (from: number, to: number) => css(anyColour(), within(from, to));
+    const anywhere = () => Math.round(left + within(0, width));
+    if (chance(0.16)) candles(left, left + width, middle, size, [shine(0.03, 0.2), shine(0.03, 0.2)]);
+    pen.fillStyle = shine(0.05, 0.2);
+    if (chance(0.12)) pen.fillRect(anywhere(), middle - size * 2, 1, size * 4);
+    if (chance(0.12)) pen.fillRect(left, Math.round(middle + within(-size, size) / 2), width, 1);
+
+    const thick = Math.max(1, Math.round((size / 12) * pick([1, 1, 2])));
+    const [dash = 1, gap = 0] = pick([[], [1, 1], [1, 2], [2, 2], [4, 3], [6, 6]]);
+    pen.fillStyle = shine(0.08, 0.35);
+    if (chance(0.1))
+      for (let x = left; x < left + width; x += (dash + gap) * thick)
+        pen.fillRect(x, Math.round(middle) - (thick >> 1), dash * thick, thick);
+
+    pen.fillStyle = shine(0.4, 1);
+    for (let wicks = chance(0.1) ? within(0, width / size / 2) : 0; wicks > 0; wicks--) {
+      const top = Math.round(middle + within(-1.5, 0.4) * size);
+      pen.fillRect(anywhere(), top, Math.ceil(size / 16), size * within(0.6, 2));
+    }
+    if (chance(0.02)) pen.fillRect(left, Math.round(middle), width, 1);
+  }
+
+  /** Now and then twice over, or each word in its own colour. Answers the box of its ink. */
+  function write(text: string, start: number, baseline: number, ground: number[]): Box {
+    const ink = pen.measureText(text);
+    let x = start;
+    for (const part of chance(0.3) ? text.split(/(?<= )(?=[^ ])/) : [text]) {
+      for (let pass = chance(0.1) ? 2 : 1; pass > 0; pass--) pen.fillText(part, x, baseline);
+      x += pen.measureText(part).width;
+      if (chance(0.3)) pen.fillStyle = colourOn(ground);
+    }
+    return {
+      left: start - ink.actualBoundingBoxLeft,
+      right: start + ink.actualBoundingBoxRight,
+      top: baseline - ink.actualBoundingBoxAscent,
+      bottom: baseline + ink.actualBoundingBoxDescent,
+    };
+  }
+
+  /** A border, the line or a candle on one side of the text, which its box grows over. Answers what is read then. */
+  function beside(text: string, box: Box, middle: number, size: number, ground: number[]): string {
+    const thin = Math.max(1, Math.round(size / 12));
+    const { read, wide, above, high } = pick([
+      { read: "|", wide: thin, above: size * 2, high: size * 4 },
+      { read: "", wide: size * within(1.1, 2), above: 0, high: thin },
+      { read: "?", wide: size * within(0.25, 1), above: size * within(0.1, 1), high: size * within(1, 3) },
+    ]);
+    const [isBefore, gap] = [chance(0.5), size * within(0.25, 0.9)];
+    const from = Math.round(isBefore ? box.left - gap - wide : box.right + gap);
+    if (read === "?") pen.fillStyle = colourOn(ground);
+    pen.fillRect(from, Math.round(middle - above), Math.round(wide), high);
+    if (isBefore) box.left = from;
+    else box.right = from + wide;
+    return isBefore ? `${read} ${text}` : `${text} ${read}`;
+  }
+
   function label(written: string, left: number, top: number, size: number): Drawn {
     const ground = anyColour();
     const baseline = top + Math.round(size * 1.5) + (chance(0.3) ? Math.random() : 0);
     const middle = baseline - size * 0.36;
     const kind = pick([...Array(36).fill("text"), "button", "sign", "candles", "candles"]);
     const text = kind === "sign" ? pick([..."✕✖⇅⇄↻↕⚙≡⋮✎●◆■○✓"]) : kind === "text" ? written : "";
-    pen.font = `${chance(0.02) ? "italic " : ""}${pick([400, 400, 400, 500, 600, 700, 700])} ${size}px "${pick(faces)}", "DejaVu Sans"`;
+    const weight = pick([400, 400, 400, 500, 600, 700, 700]);
+    pen.font = `${chance(0.02) ? "italic " : ""}${weight} ${size}px "${pick(faces)}", "DejaVu Sans"`;
     pen.letterSpacing = `${chance(0.2) ? within(-0.03, 0.07) * size : 0}px`;
-    const cell = pen.measureText(text).width + size * 8;
+    const width = pen.measureText(text).width + size * 8;
     pen.save();
-    pen.clip(new Path2D(`M${left} ${top}h${cell}v${size * 2.4}h${-cell}z`));
+    pen.clip(new Path2D(`M${left} ${top}h${width}v${size * 2.4}h${-width}z`));
     pen.fillStyle = css(ground);
-    pen.fillRect(left, top, cell, size * 3);
-    const shine = (alpha: number) => [css(anyColour(), alpha), css(anyColour(), alpha)];
-    if (chance(0.16)) candles(left, left + cell, middle, size, shine(within(0.03, 0.2)));
-    pen.fillStyle = shine(within(0.05, 0.2))[0]!;
-    if (chance(0.12)) pen.fillRect(Math.round(left + within(0, cell)), top, 1, size * 3);
-    if (chance(0.12)) pen.fillRect(left, Math.round(middle + within(-size, size) / 2), cell, 1);
+    pen.fillRect(left, top, width, size * 3);
+    behind(left, width, middle, size);
 
-    // The label's own line may shine through it.
-    pen.strokeStyle = shine(within(0.08, 0.35))[0]!;
-    pen.lineWidth = Math.max(1, Math.round((size / 12) * pick([1, 1, 2])));
-    pen.setLineDash(
-      pick([[], [1, 1], [1, 2], [2, 2], [4, 3], [6, 6]]).map((length) => length * pen.lineWidth),
-    );
-    if (chance(0.1))
-      pen.stroke(new Path2D(`M${left} ${Math.round(middle) + (pen.lineWidth % 2) / 2}h${cell}`));
-    pen.setLineDash([]);
-    // Text without a box has wicks behind it, or its own line.
-    pen.fillStyle = shine(within(0.4, 1))[0]!;
-    for (let wicks = chance(0.1) ? within(0, cell / size / 2) : 0; wicks > 0; wicks--)
-      pen.fillRect(
-        Math.round(left + within(0, cell)),
-        Math.round(middle + within(-1.5, 0.4) * size),
-        Math.ceil(size / 16),
-        size * within(0.6, 2),
-      );
-    if (chance(0.02)) pen.fillRect(left, Math.round(middle), cell, 1);
-
-    let x = left + size * 3 + (chance(0.6) ? Math.random() : -((size * 3) % 1));
-    const box = { left: x, right: x, top: baseline, bottom: baseline - size };
-    const take = (from: number, to: number, above: number, below: number) =>
-      Object.assign(box, {
-        left: Math.min(box.left, from),
-        right: Math.max(box.right, to),
-        top: Math.min(box.top, baseline - above),
-        bottom: Math.max(box.bottom, baseline + below),
-      });
     pen.fillStyle = pen.strokeStyle = colourOn(ground);
+    const box = write(
+      text,
+      left + Math.floor(size * 3) + (chance(0.6) ? Math.random() : 0),
+      baseline,
+      ground,
+    );
+    const rubOut = (x: number, wide: number, alpha: number) => {
+      pen.fillStyle = css(ground, alpha);
+      pen.fillRect(Math.round(x), top, wide, size * 3);
+    };
     let read = kind === "sign" ? "×" : text;
-    for (const part of chance(0.3) ? text.split(/(?<= )(?=[^ ])/) : [text]) {
-      const ink = pen.measureText(part);
-      for (let pass = chance(0.1) ? 2 : 1; pass > 0; pass--) pen.fillText(part, x, baseline);
-      if (part.trim()) {
-        if (box.right === box.left) box.left = x - ink.actualBoundingBoxLeft;
-        take(
-          box.left,
-          x + ink.actualBoundingBoxRight,
-          ink.actualBoundingBoxAscent,
-          ink.actualBoundingBoxDescent,
-        );
-      }
-      x += ink.width;
-      if (chance(0.3)) pen.fillStyle = colourOn(ground);
-    }
-    if (kind === "button" || (kind === "text" && chance(0.06))) {
-      x += text ? size * within(0.5, 1.2) : 0;
-      take(x, x + button(x, baseline, size), size * 0.8, size * 0.08);
-      read += " ×";
-    } else if (kind === "candles") {
-      candles(left, left + cell, middle, size, [colourOn(ground), colourOn(ground)]);
-      take(x - within(0.3, 3) * size, x + within(0.3, 4) * size, size * 0.9, 0);
+    if (kind === "candles") {
+      candles(left, left + width, middle, size, [colourOn(ground), colourOn(ground)]);
+      box.left -= within(0.3, 3) * size;
+      box.right += within(0.3, 4) * size;
+      box.top -= size * 0.9;
       read = "?";
-    } else if (kind === "text" && /^.{2,}[02-9]$/.test(text) && chance(0.07)) {
+    } else if (kind === "button" || (kind === "text" && chance(0.06))) {
+      box.right += text ? size * within(0.5, 1.2) : 0;
+      box.right += button(box.right, baseline, size);
+      box.top = Math.min(box.top, baseline - size * 0.8);
+      box.bottom = Math.max(box.bottom, baseline + size * 0.08);
+      read += " ×";
+    } else if (/^.{2,}[02-9]$/.test(text) && chance(0.07)) {
       box.right -= pen.measureText("0").width * within(0.35, 0.6);
-      pen.fillStyle = css(ground);
-      pen.fillRect(Math.ceil(box.right), top, size, size * 3);
+      rubOut(box.right + 0.5, size, 1);
       read = `${text.slice(0, -1)}?`;
-    } else if (kind === "text" && chance(0.1)) {
-      // Beside the text: its border, its line, or a candle.
-      const [isBefore, gap, what] = [chance(0.5), size * within(0.25, 0.9), pick(["|", "", "?"])];
-      const wide = { "|": Math.max(1, size / 12), "": size * within(1.1, 2), "?": size * within(0.25, 1) }[
-        what
-      ]!;
-      const from = Math.round(isBefore ? box.left - gap - wide : box.right + gap);
-      if (what === "?") pen.fillStyle = colourOn(ground);
-      if (what === "") pen.fillRect(from, Math.round(middle), wide, Math.max(1, Math.round(size / 12)));
-      else
-        pen.fillRect(
-          from,
-          what === "|" ? top : Math.round(middle - within(0.1, 1) * size),
-          Math.round(wide),
-          size * within(1, 3) + (what === "|" ? size * 2 : 0),
-        );
-      take(from, from + wide, 0, -size);
-      read = isBefore ? `${what} ${read}` : `${read} ${what}`;
-    }
+    } else if (kind === "text" && chance(0.1)) read = beside(text, box, middle, size, ground);
     // Taking a candle out of a text may take a column of its ink along.
-    pen.fillStyle = css(ground, within(0.5, 1));
     if (kind === "text" && size > 15 && chance(0.06))
-      pen.fillRect(Math.round(within(box.left + size, box.right)), top, 1, size * 3);
+      rubOut(within(box.left + size, box.right), 1, within(0.5, 1));
     pen.restore();
 
     const slack = () => (chance(0.8) ? 0 : chance(0.6) ? pick([1, 1, -0.6]) : within(0, size * 0.35));

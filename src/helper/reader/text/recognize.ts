@@ -58,13 +58,6 @@ function twinsAt(text: string, at: number): string {
   const tells =
     /(?<![\d.,])[1-9]\d{0,2}$/.test(text.slice(0, at)) && /^\d{3}(?![.,]?\d)/.test(text.slice(at + 1));
   if (".,".includes(character)) return tells ? character : ".,";
-  // No number stands in a word of capitals.
-  if (
-    "O0".includes(character) &&
-    /[A-Z][O0]*$/.test(text.slice(0, at)) &&
-    !/^[O0]*[1-9.]/.test(text.slice(at))
-  )
-    return "Oo0";
   const cases = [...new Set(character.toUpperCase() + character.toLowerCase())].join("");
   return TWINS.find((twins) => twins.includes(character)) ?? cases;
 }

@@ -15,6 +15,10 @@ export interface Text {
 }
 
 const MIN_CONFIDENCE = 0.75;
+/** Buttons, borders and pieces of a line at either end, and an apostrophe between thousands. */
+const TRIMMINGS = /^[×|· ]+|[-×|· ]*×\W*$|[-|· ]+$|(?<=\d)'(?=\d)/g;
+/** A number that begins with its point has lost its front. */
+const DAMAGED = /\?|^[.,:]\d/;
 const REMEMBERED = 2_000;
 
 /** Reads phrases. A chart changes little from scan to scan, so it remembers what each look of a phrase said. */
@@ -39,13 +43,7 @@ export class TextReader {
     if (middle === undefined) return undefined;
     const { text, confidence } = this.recognize(ink);
     if (!/[^-?×|· ]/.test(text)) return undefined;
-    const words = text.replace(/^[×|· ]+|[-×|· ]*×\W*$|[-|· ]+$|(?<=\d)'(?=\d)/g, "");
-    // A number that begins with its point has lost its front.
-    return {
-      text: words,
-      confidence,
-      isSure: confidence >= MIN_CONFIDENCE && !/\?|^[.,:]\d/.test(words),
-      middle,
-    };
+    const words = text.replace(TRIMMINGS, "");
+    return { text: words, confidence, isSure: confidence >= MIN_CONFIDENCE && !DAMAGED.test(words), middle };
   }
 }

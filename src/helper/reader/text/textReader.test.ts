@@ -1,0 +1,59 @@
+import { createCanvas } from "@napi-rs/canvas";
+import { expect, test } from "vitest";
+import { Surface } from "../surface.ts";
+import { recognize } from "./recognize.ts";
+import { TextReader } from "./textReader.ts";
+
+/** The network has not been trained on the first. */
+const FONTS = [
+  '13px "DejaVu Serif"',
+  'bold 11px "Liberation Sans"',
+  '12px "DejaVu Sans Mono"',
+  '24px "DejaVu Sans"',
+];
+
+/** `cut` is the share of a digit that is missing at the end. */
+function read(text: string, font: string, cut = 0) {
+  const canvas = createCanvas(400, 60);
+  const pen = canvas.getContext("2d");
+  pen.fillRect(0, 0, 400, 60);
+  pen.font = font;
+  pen.fillStyle = "#26a69a";
+  pen.fillText(text, 10, 40);
+  const ink = pen.measureText(text);
+  const right = Math.ceil(10 + ink.actualBoundingBoxRight - cut * pen.measureText("0").width);
+  pen.fillStyle = "#000";
+  pen.fillRect(right, 0, 400, 60);
+  const [top, bottom] = [
+    40 - Math.ceil(ink.actualBoundingBoxAscent),
+    41 + Math.ceil(ink.actualBoundingBoxDescent),
+  ];
+  const surface = new Surface({ width: 400, height: 60, pixels: canvas.data() });
+  return new TextReader(recognize).read(surface, { left: 10, top, right: right + 1, bottom, ground: 0 });
+}
+
+test.each([
+  ["+1,365.50 USD", "+1,365.50 USD"],
+  ["−€43.03", "-€43.03"],
+  ["+£608.07", "+£608.07"],
+  ["-$7", "-$7"],
+  ["+0.39%", "+0.39%"],
+  ["111", "111"],
+  ["100,000", "100,000"],
+  ["1.000", "1.000"],
+  ["2'019.37", "2019.37"],
+  ["CL1!", "CL1!"],
+  ["12  ×", "12"],
+])("%s is read in any face", (written, text) => {
+  for (const font of FONTS) expect(read(written, font), font).toMatchObject({ text, isSure: true });
+});
+
+test.each(["⇅", "✕"])("the picture %s on a button is no text", (sign) => {
+  expect(read(sign, '14px "DejaVu Sans"')).toBeUndefined();
+});
+
+test("half of a digit is not taken for a whole one", () => {
+  for (const font of FONTS)
+    for (const text of ["128", "+$40", "3.56"])
+      expect(read(text, font, 0.5)?.isSure, `${text} ${font}`).toBeFalsy();
+});
