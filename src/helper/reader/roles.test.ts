@@ -60,6 +60,8 @@ test.each([
     [row(200, BLUE, "solid", "[2?]", "-5 USD"), row(300, ORANGE, "solid", "2", "-200 USD")],
     NOTHING,
   ],
+  ["a size that has lost its minus", [row(50, RED, "solid", "[2]", "+5 USD"), target], NOTHING],
+  ["a row in a list of quotes", [row(200, 0x303030, "solid", "ES", "199.87", "+0.10%")], NOTHING],
   ["an order with its levels", [target, row(200, BLUE, "solid", "[2]", "Buy Limit"), stop], NOTHING],
   ["a target alone", [target], NOTHING],
   ["a red stop alone", [row(300, RED, "dashed", "2", "-200 USD")], NOTHING],

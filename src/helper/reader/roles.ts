@@ -47,6 +47,7 @@ export function assignRoles(rows: Row[], earlier: Sighting[], axis?: PriceAxis):
     (entry): entry is Entry & { size: number } =>
       entry.size !== undefined &&
       !entry.named &&
+      !isRule(entry.line) &&
       isProfit(entry, axis) &&
       (entry.isLive || entry.role !== "level"),
   );
@@ -75,6 +76,13 @@ export function assignRoles(rows: Row[], earlier: Sighting[], axis?: PriceAxis):
   if (doubt) return { entries, log: [...log, doubt] };
 
   const levels = entries.filter((entry) => entry !== position && isAttached(entry, position, axis));
+  if (
+    hasLostItsMinus(
+      position,
+      levels.filter((level) => ordersOwning(level, rows).length === 0),
+    )
+  )
+    return { entries, log: [...log, "The size has no sign, but its levels are those of a short position."] };
   for (const entry of entries) entry.role = levels.includes(entry) ? "level" : "unknown";
   position.role = "position";
   return {
@@ -86,6 +94,10 @@ export function assignRoles(rows: Row[], earlier: Sighting[], axis?: PriceAxis):
 }
 
 const namesPosition = (label: Label): boolean => says(label, "position", "profit", "long", "short");
+
+/** The faint grey of a grid, or of a list of quotes, whose rows hold a number and a moving percentage too. */
+const isRule = ({ colour, ground }: Line): boolean =>
+  hueOf(colour) === undefined && contrast(colour, ground) < 70;
 
 const isOrder = ({ label }: Row): boolean =>
   typeof label !== "string" && !label.amount && says(label, "limit", "stop", "buy", "sell");
@@ -247,11 +259,21 @@ function doubtAbout(entry: Entry, candidates: Entry[], rows: Row[]): string | un
     : undefined;
 }
 
+/** The side that a level speaks for: 1 where it gains above the position or loses below it. */
+const sideOf = (level: Entry, position: Entry): number =>
+  Math.sign(level.amount * (position.line.y - level.line.y));
+
+const hasLostItsMinus = (position: Entry, levels: Entry[]): boolean =>
+  !position.label.size!.isSigned &&
+  !says(position.label, "long", "short", "buy", "sell") &&
+  levels.length > 0 &&
+  levels.every((level) => level.label.amount.isSigned && sideOf(level, position) < 0);
+
 /** Of its size and unit, and on the side where the amount is made or lost. */
 const isLevelOf = (level: Entry, position: Entry): boolean =>
   Math.abs(level.size!) === Math.abs(position.size!) &&
   hasSameUnit(level, position) &&
-  level.amount * position.size! * (position.line.y - level.line.y) > 0;
+  sideOf(level, position) === Math.sign(position.size!);
 
 function isAttached(level: Entry, position: Entry, axis?: PriceAxis): boolean {
   if (level.label.amount.unit === undefined || level.isLive) return false;
