@@ -1,5 +1,5 @@
 import { randomBytes } from "node:crypto";
-import { mkdir, open, readFile, rename, rm, stat } from "node:fs/promises";
+import { mkdir, open, readFile, rename, rm, stat, writeFile } from "node:fs/promises";
 import { dirname, resolve, sep } from "node:path";
 import { type Clock, isoNow, systemClock } from "./clock.ts";
 import { isNodeError } from "./errors.ts";
@@ -34,7 +34,7 @@ const OWNER_ONLY = 0o600;
  */
 export async function writeFileAtomic(
   path: string,
-  data: string | Uint8Array,
+  data: string | Uint8Array | Iterable<Uint8Array>,
   mode = OWNER_ONLY,
   temporary = `${path}.${process.pid}.${Date.now().toString(36)}.tmp`,
 ): Promise<void> {
@@ -42,7 +42,7 @@ export async function writeFileAtomic(
   try {
     const file = await open(temporary, "w", mode);
     try {
-      await file.writeFile(data);
+      await writeFile(file, data);
       await file.sync();
     } finally {
       await file.close();

@@ -16,6 +16,7 @@ export interface LibraryState {
 export const CLIP_STORE_SCHEMA_VERSION = 4;
 
 const RECORDS_PER_TURN = 50;
+const RECORDS_PER_WRITE = 100;
 const EMPTY_LIST = '\n  "clips": []';
 
 /**
@@ -25,7 +26,13 @@ const EMPTY_LIST = '\n  "clips": []';
 export class StateWriter {
   private readonly written = new WeakMap<ClipRecord, Buffer>();
 
-  write({ settings, clips, deletedClipIds, openTrade, unreadableClips = [] }: LibraryState): Buffer {
+  write({
+    settings,
+    clips,
+    deletedClipIds,
+    openTrade,
+    unreadableClips = [],
+  }: LibraryState): Iterable<Buffer> {
     const frame = {
       schemaVersion: CLIP_STORE_SCHEMA_VERSION,
       settings,
@@ -38,10 +45,10 @@ export class StateWriter {
       ...clips.map((clip) => this.recordText(clip)),
       ...unreadableClips.map(entryText),
     ];
-    if (!first) return Buffer.from(text);
+    if (!first) return [Buffer.from(text)];
     // Line breaks inside values are escaped, so this is the list itself and no text that looks like it.
     const insertAt = text.indexOf(EMPTY_LIST) + EMPTY_LIST.length - 1;
-    return Buffer.concat([
+    return inBatches([
       Buffer.from(text.slice(0, insertAt)),
       first.subarray(1),
       ...others,
@@ -65,6 +72,14 @@ export class StateWriter {
     return text;
   }
 }
+
+/** Joining a large library at once would hold everything else up. It can be gone through again, for a retry. */
+const inBatches = (texts: Buffer[]): Iterable<Buffer> => ({
+  *[Symbol.iterator]() {
+    for (let at = 0; at < texts.length; at += RECORDS_PER_WRITE)
+      yield Buffer.concat(texts.slice(at, at + RECORDS_PER_WRITE));
+  },
+});
 
 /** One entry of the list, with the comma before it. */
 function entryText(entry: unknown): Buffer {

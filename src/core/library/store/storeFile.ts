@@ -141,7 +141,7 @@ export class StoreFile {
    * Queues one write of what `serialise` gives when its turn comes. That is the whole store as it is then, so a
    * write that has not begun yet answers everyone who asks for one meanwhile.
    */
-  write(serialise: () => string | Uint8Array): Promise<void> {
+  write(serialise: () => string | Iterable<Uint8Array>): Promise<void> {
     this.waitingWrite ??= this.lane.run(async () => {
       this.waitingWrite = undefined;
       try {
