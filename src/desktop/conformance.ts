@@ -160,8 +160,11 @@ export const CONFORMANCE: ConformanceCheck[] = [
         await press(`document.getElementById("link").click()`, "https://example.invalid/link");
         await press(`document.getElementById("other").click()`, "open https://example.invalid/other");
         await press(`window.open("https://example.invalid/new")`, "open https://example.invalid/new");
+        // Another program on this machine, dressed as the empty document with which a window opens.
+        const impostor = "http://127.0.0.1:8080/velmora-blank/";
+        await press(`location.href = "${impostor}"`, impostor);
         assert.equal(window.url(), before);
-        assert.equal(asked.length, 4);
+        assert.equal(asked.length, 5);
         await until("there is no way back", async () => (await window.run("history.length")) === 1);
       }),
   },

@@ -237,7 +237,9 @@ export class ChromiumShell implements Shell {
 
   private browserEnded(browser: Browser, visible: boolean, reason: string | undefined): void {
     if (reason === undefined || this.quitting) return;
-    if (visible) console.error(`${ENDED_SENTENCE} (${reason})`);
+    // Chromium ends in order when the user closes its first window before the application has taken that over.
+    const wasClosed = reason === "exit code 0" && this.openWindows.size === 0;
+    if (visible && !wasClosed) console.error(`${ENDED_SENTENCE} (${reason})`);
     for (const page of this.pages()) page.browserEnded(browser, reason);
     if (visible) this.quit();
   }

@@ -44,6 +44,7 @@ export class ChromiumWindow extends PageWindow implements ShellWindow {
   private targetId?: string;
   private stopFollowing: Unsubscribe = () => {};
   private loads = 0;
+  private sentAhead = false;
   private interruptLoad: (reason: Error) => void = () => {};
   /** Navigations that the application itself has ordered and Chromium has not answered yet. */
   private navigating = 0;
@@ -59,7 +60,11 @@ export class ChromiumWindow extends PageWindow implements ShellWindow {
     super(host.files);
     this.surface = new Surface(options);
     this.opened = this.open();
-    this.connected = this.connect();
+    this.connected = this.connect().catch((error: Error) => {
+      if (!this.sentAhead || !error.message.endsWith("Target crashed")) throw error;
+      // The commands died with the page's process. Sent again, they wait for the one that the next load brings.
+      return this.connect();
+    });
     // The first window is on the screen already; Chromium is done with a later one once its page answers.
     this.opened
       .then(async ({ browser, ...page }) => {
@@ -221,7 +226,8 @@ export class ChromiumWindow extends PageWindow implements ShellWindow {
     this.interruptLoad(new Error("Another page was loaded instead."));
     const { browser, sessionId, first } = await this.opened;
     // The application's page has all its scripts in files, so it can be sent for before its window has a bridge.
-    if (!first || url !== this.host.files.address("index.html")) await this.connected;
+    this.sentAhead = first && url === this.host.files.address("index.html");
+    if (!this.sentAhead) await this.connected;
     let settle: (error?: Error) => void = () => {};
     const settled = new Promise<Error | undefined>((resolve) => {
       settle = resolve;

@@ -1,7 +1,7 @@
 import type { PageFiles } from "../common/pageFiles.ts";
 import type { Browser } from "./browser.ts";
 import type { DevtoolsEvent } from "./devtoolsPipe.ts";
-import { isBlank, type LoopbackServer } from "./loopbackServer.ts";
+import type { LoopbackServer } from "./loopbackServer.ts";
 import { MEDIA_DETOUR } from "./pageBridge.ts";
 
 interface PausedRequest {
@@ -34,7 +34,7 @@ export async function guardRequests(browser: Browser, rules: RequestRules): Prom
     if (paused.responseStatusCode !== undefined) return void (await layHeadersOver(paused));
     if (
       paused.resourceType === "Document" &&
-      !isBlank(request.url) &&
+      !request.url.startsWith(server.blankAddress) &&
       !rules.allowsNavigation(frameId, request.url)
     )
       return void (await fail("Aborted"));
