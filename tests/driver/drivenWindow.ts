@@ -87,7 +87,10 @@ export class DrivenWindow {
   async click(target: Target, patienceMs = PATIENCE_MS): Promise<void> {
     const spot = await this.locate(target, patienceMs);
     await this.mouse("mousePressed", spot);
-    await this.mouse("mouseReleased", spot);
+    await this.mouse("mouseReleased", spot).catch((error: Error) => {
+      // A button that closes its window may do so before Chromium has answered.
+      if (!error.message.endsWith("The window was closed.")) throw error;
+    });
   }
 
   /** `between` is awaited after the first press, for what the page may do before the second. */
