@@ -19,6 +19,8 @@ const MIN_CONFIDENCE = 0.75;
 const TRIMMINGS = /^[×|· ]+|[-×|· ]*×\W*$|[-|· ]+$|(?<=\d)'(?=\d)/g;
 /** A number that begins with its point has lost its front. */
 const DAMAGED = /\?|^[.,:]\d/;
+/** "5,717" or "5.717", where a tail of one pixel makes a thousandfold. */
+const HANGS_ON_ITS_SIGN = /(?<![\d.,])[1-9]\d?[.,]\d{3}(?![.,]?\d)/;
 const REMEMBERED = 2_000;
 
 /** Reads phrases. A chart changes little from scan to scan, so it remembers what each look of a phrase said. */
@@ -44,6 +46,7 @@ export class TextReader {
     const { text, confidence } = this.recognize(ink);
     if (!/[^-?×|· ]/.test(text)) return undefined;
     const words = text.replace(TRIMMINGS, "");
-    return { text: words, confidence, isSure: confidence >= MIN_CONFIDENCE && !DAMAGED.test(words), middle };
+    const isLikely = confidence >= (HANGS_ON_ITS_SIGN.test(words) ? 0.95 : MIN_CONFIDENCE);
+    return { text: words, confidence, isSure: isLikely && !DAMAGED.test(words), middle };
   }
 }
