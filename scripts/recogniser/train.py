@@ -9,6 +9,7 @@ import numpy as np
 import torch
 from torch import nn
 
+# The classes are the alphabet of network.ts, filled up to a multiple of four.
 HEIGHT, CLASSES, BATCH, STEPS = 20, 88, 32, 40_000
 # Outputs, height and width of the kernel, spread of its columns, and how many rows and columns join after it.
 LAYERS = [(16, 3, 3, 1, 2, 2), (32, 3, 3, 1, 2, 1), (48, 3, 3, 1, 1, 1), (96, 5, 1, 1, 1, 1)]
@@ -22,7 +23,7 @@ class Network(nn.Module):
         inputs = 1
         for outputs, rows, columns, spread, *joined in LAYERS:
             padding = (1 if rows == 3 else 0, columns // 2 * spread)
-            convolution = nn.Conv2d(inputs, outputs, (rows, columns), padding=padding, dilation=(1, spread), bias=False)
+            convolution = nn.Conv2d(inputs, outputs, (rows, columns), 1, padding, (1, spread), bias=False)
             pool = nn.MaxPool2d(joined) if joined != [1, 1] else nn.Identity()
             self.layers.append(nn.Sequential(convolution, pool, nn.BatchNorm2d(outputs), nn.ReLU(True)))
             inputs = outputs
