@@ -22,6 +22,8 @@ export function CaptureCard({ boot }: { boot: DesktopBootstrap }) {
   const active = isCaptureActive(boot);
   const shortBuffer = active && shortBufferNote(capture, settings.recordMode);
   const advice = guidance(boot);
+  const missesTrades =
+    active && (capture.phase === "stalled" || ["error", "unsupported"].includes(capture.chartWatcher?.phase));
 
   return (
     <Card className="capture-card">
@@ -32,7 +34,7 @@ export function CaptureCard({ boot }: { boot: DesktopBootstrap }) {
         </h2>
         <p>{sourceLine(capture, active)}</p>
         {shortBuffer && <p className="capture-warning">{shortBuffer}</p>}
-        {advice && <p className="vl-muted">{advice}</p>}
+        {advice && <p className={missesTrades ? "capture-warning" : "vl-muted"}>{advice}</p>}
       </div>
       {active && <SessionClock startedAt={capture.startedAt} />}
       <div className="capture-actions">

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import type { ClipMarker } from "#model/clip.ts";
 import { segment } from "../testing/plannedClip.ts";
 import { newElementRange } from "./plan.ts";
 import {
@@ -6,6 +7,7 @@ import {
   buildTicks,
   describePlan,
   elementView,
+  fitChip,
   formatTimecode,
   placeMarkers,
 } from "./view.ts";
@@ -58,6 +60,17 @@ test("markers take the first lane with room, and know whether they are cut", () 
   const placed = placeMarkers(markers, 100, PLAN);
   expect(placed.map(({ lane }) => lane)).toEqual([0, 1, 0, 1]);
   expect(placed.map(({ outputPercent }) => outputPercent?.toFixed())).toEqual(["0", "33", "67", undefined]);
+});
+
+test.each([
+  ["the next chip and the right edge", [10, 30, 86], [20, 56, 14]],
+  ["a chip that ends at its moment", [76, 96], [10, 10]],
+  ["the one before, when both end at their moments", [90, 98], [90, 8]],
+  ["no chip of another lane", [10, 12, 50], [40, 88, 50]],
+])("a marker's chip stops short of %s", (_, offsets, rooms) => {
+  const markers = offsets.map((offsetSeconds) => ({ offsetSeconds }) as ClipMarker);
+  const placed = placeMarkers(markers, 100, PLAN);
+  expect(placed.map((marker) => Math.round(fitChip(marker, placed).roomPercent))).toEqual(rooms);
 });
 
 test("the curve has its peak at the top and its zero line where it crosses", () => {

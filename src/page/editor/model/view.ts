@@ -167,6 +167,19 @@ export function placeMarkers(
     });
 }
 
+/** Beyond this a chip has no room to its right, and ends at its moment instead. */
+const FLIP_PERCENT = 88;
+
+/** A chip may reach to its lane's next moment or the band's edge; two that face each other share what lies between. */
+export function fitChip(marker: PlacedMarker, markers: PlacedMarker[]) {
+  const isFlipped = ({ percent }: PlacedMarker) => percent > FLIP_PERCENT;
+  const flipped = isFlipped(marker);
+  const lane = markers.filter((other) => other.lane === marker.lane);
+  const ahead = lane[lane.indexOf(marker) + (flipped ? -1 : 1)];
+  const gap = Math.abs((ahead?.percent ?? (flipped ? 0 : 100)) - marker.percent);
+  return { flipped, roomPercent: ahead && isFlipped(ahead) !== flipped ? gap / 2 : gap };
+}
+
 /** In a box of 100 by 100, the highest P&L at the top. */
 export interface PnlCurve {
   points: string;

@@ -1,13 +1,11 @@
 import { useMemo } from "react";
 import { formatShortTimecode } from "#model/textVariables.ts";
 import { formatPnl } from "../../../logic/formats.ts";
-import { buildPnlCurve, formatTimecode, placeMarkers } from "../../model/view.ts";
+import { buildPnlCurve, fitChip, formatTimecode, placeMarkers } from "../../model/view.ts";
 import { useClip, useEdit } from "../context.ts";
 
 const LANE_PX = 21;
 const CURVE_ROOM_PX = 34;
-/** Beyond this a chip has no room to its right, and ends at its moment instead. */
-const FLIP_PERCENT = 88;
 
 function usePlacedMarkers() {
   const duration = useEdit((state) => state.sourceDurationSeconds);
@@ -27,20 +25,21 @@ export function SourceBand() {
       <h3>Source recording</h3>
       <div>
         <div className="ce-band" style={{ height: lanes * LANE_PX + CURVE_ROOM_PX }}>
-          {markers.map(({ id, type, label, offsetSeconds, percent, lane, outputPercent }, index) => {
+          {markers.map((marker) => {
+            const { id, type, label, offsetSeconds, percent, lane, outputPercent } = marker;
             const cut = outputPercent === undefined;
-            const next = markers.slice(index + 1).find((other) => other.lane === lane);
+            const { flipped, roomPercent } = fitChip(marker, markers);
             return (
               <span
                 key={id}
                 className="ce-chip"
                 title={`${label} at ${formatTimecode(offsetSeconds)}${cut ? " — this moment is cut out of the export" : ""}`}
                 data-cut={cut || undefined}
-                data-flipped={percent > FLIP_PERCENT || undefined}
+                data-flipped={flipped || undefined}
                 style={{
                   left: `${percent}%`,
                   top: lane * LANE_PX,
-                  maxWidth: next && `min(240px, ${next.percent - percent}% - 2px)`,
+                  maxWidth: `min(240px, ${roomPercent}% - 2px)`,
                 }}
               >
                 <i className="ce-marker" data-type={type} />
