@@ -44,6 +44,7 @@ test.each([
   [["1", "2", "+5.00 USD"]],
   [["0.618 (21,450.25)"]],
   [["2", "?5.00 USD"]],
+  [["-11 P/L: +8,72 USD 133.72"]],
 ])("%j is no label", (cells) => {
   expect(parseLabel(cells)).toBeTypeOf("string");
 });

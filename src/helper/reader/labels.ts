@@ -140,7 +140,8 @@ export function parseLabel(cells: string[], { symbol, isPrice }: Chart = {}): La
       .replace(/ +/g, " ")
       .replace(/^[x×] ?| ?[x×]$/gi, "");
     const size = SIZE.exec(rest);
-    const magnitude = size && parseNumber(size[2]!);
+    // Numbers from both sides of the amount are no groups of one.
+    const magnitude = size && text.includes(size[2]!) && parseNumber(size[2]!);
     if (magnitude) {
       if (!amount && label.words.some((word) => word.meaning === "profit" && word.cell === cell))
         return "its P&L has no unit";
