@@ -26,6 +26,8 @@ test.each([
   [["1", "+300 JPY"], 1, 300, undefined],
   [["1.5LONG", "P/L: +£1 883,29"], 1.5, 1883.29, "GBP"],
   [["Short 2 - P&L -1.138 ticks"], 2, -1138, "TICKS"],
+  [["(Qty +11 | -6.00 pts"], 11, -6, "POINTS"],
+  [["(+$60.00", "2)"], 2, 60, "USD"],
   [["-3", "4.05 € (+0.52%)"], -3, 4.05, "EUR"],
 ])("%j", (cells, size, value, unit) => {
   expect(parseLabel(cells)).toMatchObject({ size: { value: size }, amount: { value, unit } });
@@ -43,6 +45,7 @@ test.each([
   [["Alert 2", "+1.5%"]],
   [["1", "2", "+5.00 USD"]],
   [["0.618 (21,450.25)"]],
+  [["($60.00", "2"]],
   [["2", "?5.00 USD"]],
   [["-11 P/L: +8,72 USD 133.72"]],
 ])("%j is no label", (cells) => {

@@ -72,7 +72,7 @@ const NUMBER = "\\d+(?:[.,']\\d+)*";
 /** Blanks group digits only behind a sign: without one, the first group may be the size. */
 const SPACED = "\\d{1,3}(?: \\d{3})+(?:[.,]\\d+)?";
 const AMOUNTS = [
-  `(?<open>\\()?(?<sign>[+-])? ?(?<!\\d)(?<unit>US\\$|[$€£¥]) ?(?<inner>[+-])?(?<number>${SPACED}(?= *$| [^\\d])|${NUMBER})\\)?(?: ?(?:USD|EUR|GBP))?`,
+  `(?<open>\\((?=\\D{1,5}[\\d.,' ]+\\)))?(?<sign>[+-])? ?(?<!\\d)(?<unit>US\\$|[$€£¥]) ?(?<inner>[+-])?(?<number>${SPACED}(?= *$| [^\\d])|${NUMBER})\\)?(?: ?(?:USD|EUR|GBP))?`,
   `(?<sign>[+-]) ?(?<number>${SPACED}|${NUMBER}) ?(?<unit>${UNIT})(?![a-z\\d])`,
   `(?<![\\d.,])(?<number>${NUMBER}) ?(?<unit>${UNIT})(?![a-z\\d])`,
   `(?<sign>[+-]) ?(?<unit>USD|EUR|GBP) ?(?<number>${NUMBER})`,
@@ -85,6 +85,8 @@ const PRICE = new RegExp(`(?:@|\\bat\\b) ?${NUMBER}`, "i");
 const TICKER = /(?<![\w.,])[A-Z]{2}[A-Z\d/]*!?/g;
 /** Between two parts of a label, where it is no sign. */
 const DASH = / [-/] ?(?=[+(-]|[a-z]{1,2}[^$])/gi;
+/** The round ends of a label are read as brackets. Before a bare amount, one may as well mean a loss. */
+const ROUND_ENDS = /^(?:\( ?(?=[a-z+-])(?!US))?([^()]*)\)?$/i;
 const SECOND_AMOUNT = new RegExp(`\\( ?[+-]?${NUMBER} ?(?:${UNIT}) ?\\)`, "i");
 
 export const says = ({ words }: Label, ...meanings: Meaning[]): boolean =>
@@ -116,6 +118,7 @@ export function parseLabel(cells: string[], { symbol, isPrice }: Chart = {}): La
     const next = cells[cell + 1] ?? "";
     const text = UNIT_ALONE.test(next) && /[+-]|\d[.,]\d/.test(own) ? `${own} ${next}` : own;
     let rest = text
+      .replace(ROUND_ENDS, "$1")
       .replace(DASH, " ")
       .replace(TICKER, (word) => (symbol?.includes(word.slice(0, 2)) && !isWord(word) ? " " : word));
     rest = (symbol ? rest.replace(symbol, " ") : rest).replace(PRICE, () => {

@@ -69,6 +69,7 @@ test.each([
   ["minus-on-the-colour-of-its-line", { position: -9, pnl: 2570.82 }],
   ["reverse-button", { position: -7, pnl: -403.67 }],
   ["line-ending-before-the-size", { position: expect.toBeOneOf([9, undefined]) }],
+  ["line-between-two-chips", { position: -8, pnl: 21 }],
   ["faint-comma", { position: expect.toBeOneOf([2500, undefined]) }],
   ["row-pushed-off-its-line", { entryPrice: expect.toBeOneOf([71.23, undefined]) }],
 ])("a chart drawn by a browser: %s", SLOW, async (name, expected) => {
@@ -94,6 +95,12 @@ test(
     expect(observation.visiblePriceHigh).toBeCloseTo(71.752, 2);
   },
 );
+
+test("an amount is not cut at the blank between its thousands", SLOW, async () => {
+  const { observation } = readChart({ picture: await pictureOf("thousands-at-the-border") }, reader);
+  expect(observation.position).toBe(-2);
+  expect(observation.takeProfit?.value).toBeOneOf([6338.91, undefined]);
+});
 
 test('the "1!" of a continuous future is no "T"', SLOW, async () => {
   expect(readChart({ picture: await pictureOf("narrow-end-of-a-symbol") }, reader).symbol).toBe("ES1!");
@@ -146,8 +153,8 @@ test.each([2, 5])(
   },
 );
 
-test.each([0, 5])(
-  "a position whose whole line is covered stays open while the axis tags its price (%i)",
+test.each([0, 1, 3, 5])(
+  "a position whose whole line is covered stays open, with or without its tag on the axis (%i)",
   SLOW,
   (seed) => {
     const moments = [

@@ -6,7 +6,7 @@ import { type PriceAxis, priceOfRow, readPriceAxis, tagsNear } from "./priceAxis
 import { assignRoles, type Entry, type Roles, type Sighting } from "./roles.ts";
 import type { Row } from "./rowReader.ts";
 import { readRows } from "./rows.ts";
-import { alike, type Box, heightOf, Surface, widthOf } from "./surface.ts";
+import { alike, type Box, type Colour, commonest, contrast, heightOf, Surface, widthOf } from "./surface.ts";
 import { symbolInLegend, symbolInTitle } from "./symbol.ts";
 import { findPhrases, type Phrase } from "./text/phrases.ts";
 import type { Text, TextReader } from "./text/textReader.ts";
@@ -18,6 +18,8 @@ export interface Anchor {
   x: number;
   textHeight: number;
   entryPrice?: number;
+  /** What showed beside the line, and far above and below it. */
+  grounds?: Colour[];
 }
 
 export interface ScanRequest {
@@ -92,6 +94,9 @@ export function readChart({ picture, title, held, earlier = [] }: ScanRequest, r
   const { row, line, label, size } = position;
   const entry = axis && priceOfRow(surface, phrases, reader, axis, row);
   const cells = [...new Set([label.size!.cell, label.amount.cell])].map((cell) => row.cells[cell]!);
+  const grounds = [line.y, surface.height / 4, surface.height * 0.75].map(
+    (y) => commonest(coloursAlong(surface, line, y))!,
+  );
   return {
     observation: {
       ...seen,
@@ -107,7 +112,7 @@ export function readChart({ picture, title, held, earlier = [] }: ScanRequest, r
       positionLinePresent: true,
     },
     symbol,
-    anchor: { symbol, line, x: row.right, textHeight: heightOf(row), entryPrice: entry?.price },
+    anchor: { symbol, line, x: row.right, textHeight: heightOf(row), entryPrice: entry?.price, grounds },
     isGone: false,
     sightings,
   };
@@ -137,8 +142,22 @@ function lookFor(
     tagsNear(surface, phrases, reader, axis, y, [line.colour]).some(({ price }) => price === entryPrice);
   const positionLinePresent =
     rows.some(mayBeIt) || (!positionOffScreen && (hasLineLike(surface, line, y, textHeight) || isTagged()));
-  return { positionOffScreen, positionLinePresent, isGone: !positionOffScreen && !positionLinePresent };
+  const isGone = !positionOffScreen && !positionLinePresent && !isCovered(held, surface, y);
+  return { positionOffScreen, positionLinePresent, isGone };
 }
+
+/** Next to nothing of the chart's ground shows where the line was. Far from there, a gradient has another colour. */
+function isCovered({ line, grounds }: Anchor, surface: Surface, y: number): boolean {
+  if (!grounds || Math.abs(y - line.y) > surface.height * 0.05) return false;
+  const colours = coloursAlong(surface, line, y);
+  const open = colours.filter((colour) => grounds.some((ground) => contrast(colour, ground) <= 5));
+  return open.length < colours.length * 0.2;
+}
+
+const coloursAlong = (surface: Surface, { left, length }: Line, y: number): Colour[] =>
+  Array.from({ length: 200 }, (_, step) =>
+    surface.at(Math.floor(left + (length * step) / 200), Math.floor(y) + (step % 2 ? 6 : -6)),
+  );
 
 function levelOf(level: Entry | undefined): ProtectiveLevel | undefined {
   if (!level?.label.amount.unit) return undefined;

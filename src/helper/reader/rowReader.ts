@@ -1,7 +1,16 @@
 import { type Chart, type Label, parseLabel, says } from "./labels.ts";
 import type { Line } from "./lines.ts";
 import type { PriceAxis } from "./priceAxis.ts";
-import { type Box, type Colour, contrast, heightOf, middleOf, type Surface, widthOf } from "./surface.ts";
+import {
+  alike,
+  type Box,
+  type Colour,
+  contrast,
+  heightOf,
+  middleOf,
+  type Surface,
+  widthOf,
+} from "./surface.ts";
 import { cutIntoCells, MAX_CELL_GAP, STRONG_INK_CONTRAST } from "./text/cells.ts";
 import { isCrossed, isTouched, type Phrase } from "./text/phrases.ts";
 import type { Text, TextReader } from "./text/textReader.ts";
@@ -77,10 +86,10 @@ export class RowReader {
       cells,
       chartAt(line, this.setting),
       (cell, isSize) =>
-        isTouched(picture, cell) ||
+        isTouched(picture, cell, cell.text) ||
         isFragment(cell, level) ||
         isCrossed(picture, cell, cell.text) ||
-        (isSize && mayBeLineEnd(picture, cell, line)),
+        mayBeLineEnd(picture, cell, line, isSize),
     );
     const { top, bottom } = main;
     const [left, right] = [(cells[0] ?? main).left, (cells.at(-1) ?? main).right];
@@ -197,13 +206,18 @@ function labelOf(
   return cells.some((cell) => !cell.isSure && isText(cell)) ? "a part of it is not legible" : label;
 }
 
-/** A stroke of the line's colour on the line, which stands apart from the digits, may be the line's end. */
-function mayBeLineEnd(picture: Surface, cell: Cell, line: Line): boolean {
+/** A stroke of the line's colour on the line, may be the line's end: apart from a size, or before another colour. */
+function mayBeLineEnd(picture: Surface, cell: Cell, line: Line, isSize: boolean): boolean {
   const size = heightOf(cell);
   const isInk = (x: number) => picture.covered(x, cell.top, cell.bottom - 1, cell.ground, 60) > 0;
   const hasLineColour = (colour: Colour) => contrast(colour, line.colour) <= 40;
   if (!cell.text.startsWith("-") || hasLineColour(cell.ground)) return false;
   if (!hasLineColour(picture.at(cell.left + 1, Math.floor(line.y)))) return false;
+  if (!isSize) {
+    const y = Math.floor(line.y - size * 0.3);
+    const digits = Array.from({ length: size * 3 }, (_, step) => picture.at(cell.left + step, y));
+    return !digits.some((colour) => alike(colour, line.colour));
+  }
   const columns = Array.from({ length: size * 2 }, (_, step) => (isInk(cell.left + step) ? "#" : " "));
   const [gap = ""] = / +/.exec(columns.join("").trimStart()) ?? [];
   return gap.length > size * 0.33;
