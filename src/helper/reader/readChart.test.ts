@@ -70,6 +70,7 @@ test.each([
   ["reverse-button", { position: -7, pnl: -403.67 }],
   ["line-ending-before-the-size", { position: expect.toBeOneOf([9, undefined]) }],
   ["line-between-two-chips", { position: -8, pnl: 21 }],
+  ["pale-chips", { position: 2, pnl: 200 }],
   ["faint-comma", { position: expect.toBeOneOf([2500, undefined]) }],
   ["row-pushed-off-its-line", { entryPrice: expect.toBeOneOf([71.23, undefined]) }],
 ])("a chart drawn by a browser: %s", SLOW, async (name, expected) => {

@@ -19,6 +19,8 @@ import type { Text, TextReader } from "./text/textReader.ts";
 export const MIN_AMOUNT_WIDTH = 1.6;
 export const MAX_CELL_WIDTH = 36;
 const FILL_CONTRAST = 48;
+/** Shows where a pale box without a border ends. */
+const PALE_CONTRAST = 12;
 
 type Cell = Phrase & Text & { isFilled: boolean };
 
@@ -48,10 +50,13 @@ export class RowReader {
   /** The first way that gives a whole row, or else the one that gives most of it. */
   readFrom(anchor: Phrase, others: Phrase[]): Row | undefined {
     let best: Row | undefined;
+    const tint = contrast(anchor.ground, this.line.ground);
+    const isPale = tint > PALE_CONTRAST && tint <= FILL_CONTRAST;
     for (const way of [
       () => this.inLabel(anchor),
       () => this.sideBySide(anchor, others),
       () => this.inLabel(anchor, STRONG_INK_CONTRAST),
+      () => (isPale ? this.inLabel(anchor, PALE_CONTRAST) : undefined),
     ]) {
       const row = way();
       if (isWhole(row)) return row;
