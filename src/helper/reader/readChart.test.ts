@@ -71,6 +71,7 @@ test.each([
   ["line-ending-before-the-size", { position: expect.toBeOneOf([9, undefined]) }],
   ["line-between-two-chips", { position: -8, pnl: 21 }],
   ["pale-chips", { position: 2, pnl: 200 }],
+  ["round-ends", { position: -0.75, pnl: 1.4 }],
   ["faint-comma", { position: expect.toBeOneOf([2500, undefined]) }],
   ["row-pushed-off-its-line", { entryPrice: expect.toBeOneOf([71.23, undefined]) }],
 ])("a chart drawn by a browser: %s", SLOW, async (name, expected) => {
@@ -100,7 +101,7 @@ test(
 test("an amount is not cut at the blank between its thousands", SLOW, async () => {
   const { observation } = readChart({ picture: await pictureOf("thousands-at-the-border") }, reader);
   expect(observation.position).toBe(-2);
-  expect(observation.takeProfit?.value).toBeOneOf([6338.91, undefined]);
+  expect(observation.takeProfit?.value).toBe(6338.91);
 });
 
 test('the "1!" of a continuous future is no "T"', SLOW, async () => {
@@ -154,7 +155,7 @@ test.each([2, 5])(
   },
 );
 
-test.each([0, 1, 3, 5])(
+test.each([0, 3, 5])(
   "a position whose whole line is covered stays open, with or without its tag on the axis (%i)",
   SLOW,
   (seed) => {

@@ -55,11 +55,11 @@ export function findPhrases(surface: Surface): Phrase[] {
 
 /** Something touches the text from the side: a digit or the sign may be lost under it. */
 export function isTouched(surface: Surface, phrase: Phrase, text = ""): boolean {
-  // A word has no digit before it, while "338,91" may be the end of "6 338,91".
+  // No digit clings to a word, while "338,91" may be the end of "6 338,91".
   const before = /^(?!US|EUR|GBP)[a-z]{3}/i.test(text) ? 0 : /^\d{3}(?!,\d{3})[., ]/.test(text) ? 0.4 : 0.22;
   return [
     [phrase.left - 2, -1, before],
-    [phrase.right, 1, 0.22],
+    [phrase.right, 1, /(ticks|pips|points|pts)$/i.test(text) ? 0 : 0.22],
   ].some(([from, direction, reach]) => {
     for (let step = 0; step < Math.floor(heightOf(phrase) * reach!); step++) {
       const x = from! + step * direction!;
