@@ -104,6 +104,15 @@ test("an amount is not cut at the blank between its thousands", SLOW, async () =
   expect(observation.takeProfit?.value).toBe(6338.91);
 });
 
+test("a line that has turned red under an unreadable row is still the position's", SLOW, async () => {
+  const line = { y: 50.5, colour: 0x819908, ground: 0, isSolid: true, left: 0, length: 500 };
+  const held = { line, x: 480, textHeight: 12 };
+  const picture = await pictureOf("blurred-row-turned-red");
+  expect(readChart({ picture, held }, reader).observation.positionLinePresent).toBe(true);
+  const blue = { ...held, line: { ...line, colour: 0xff6229 } };
+  expect(readChart({ picture, held: blue }, reader).observation.positionLinePresent).toBe(false);
+});
+
 test('the "1!" of a continuous future is no "T"', SLOW, async () => {
   expect(readChart({ picture: await pictureOf("narrow-end-of-a-symbol") }, reader).symbol).toBe("ES1!");
 });

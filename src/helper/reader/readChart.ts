@@ -136,14 +136,29 @@ function lookFor(
     row.line.isSolid === line.isSolid &&
     typeof row.label === "string" &&
     Math.abs(row.right - held.x) < textHeight * 4;
+  const turned = turnedColours(line.colour);
+  const hasLine = () =>
+    [line.colour, ...(line.isSolid ? turned : [])].some((colour) =>
+      hasLineLike(surface, { ...line, colour }, y, textHeight),
+    );
   // A dialog may cover the whole line, and leave only its tag on the axis.
   const isTagged = () =>
     axis !== undefined &&
-    tagsNear(surface, phrases, reader, axis, y, [line.colour]).some(({ price }) => price === entryPrice);
-  const positionLinePresent =
-    rows.some(mayBeIt) || (!positionOffScreen && (hasLineLike(surface, line, y, textHeight) || isTagged()));
+    tagsNear(surface, phrases, reader, axis, y, [line.colour, ...turned]).some(
+      ({ price }) => price === entryPrice,
+    );
+  const positionLinePresent = rows.some(mayBeIt) || (!positionOffScreen && (hasLine() || isTagged()));
   const isGone = !positionOffScreen && !positionLinePresent && !isCovered(held, surface, y);
   return { positionOffScreen, positionLinePresent, isGone };
+}
+
+const REDS = [0x4536f2];
+const GREENS = [0x50af4c, 0x81cb0e, 0x9aa626];
+
+/** Some charts turn a position from green to red and back with its P&L. */
+function turnedColours(colour: Colour): Colour[] {
+  const isOneOf = (colours: Colour[]) => colours.some((each) => alike(each, colour));
+  return isOneOf(REDS) ? GREENS : isOneOf(GREENS) ? REDS : [];
 }
 
 /** Next to nothing of the chart's ground shows where the line was. Far from there, a gradient has another colour. */
