@@ -162,6 +162,8 @@ function trace(
   const colour = commonest(some.map((x) => surface.at(x, y)))!;
   const ground = commonest(some.flatMap((x) => [surface.at(x, y - reach * 2), surface.at(x, y + reach)]))!;
   const strength = contrast(colour, ground);
+  // The gaps between the digits of a tag.
+  if (strength < LINE_CONTRAST / 2) return undefined;
 
   let best = { start: 0, length: 0, inked: 0, bare: 0 };
   let stretch = best;

@@ -60,6 +60,7 @@ test("one scan reads nearly every position exactly, and what it reads is on the 
 test.each([
   ["axis-near-its-border", { position: -40, pnl: -800.73, entryPrice: expect.closeTo(71.02, 1) }],
   ["text-touching-its-border", { position: 1.25, pnl: 2189.28 }],
+  ["quotes-beside-a-tag", { position: undefined }],
   ["dashed-border", { position: 0.08, pnl: 4309.02 }],
   ["bare-text-over-candles", { position: 12, pnl: 226.9, currency: "GBP" }],
   ["bare-text-across-candles", { position: -1.5, pnl: 618.11 }],

@@ -120,7 +120,8 @@ export const chartAt = ({ y }: Line, { symbol, axis }: Setting): Chart => ({
 
 /** A tag on the axis, or a list of quotes beyond it, may stand level with a line. */
 export function isInChart({ left, right }: Box, line: Line, axis?: Box): boolean {
-  return !axis || (line.left + line.length / 2 < axis.left ? right <= axis.left : left >= axis.right);
+  const middle = line.left + line.length / 2;
+  return !axis || (middle < axis.left ? right <= axis.left : middle > axis.right && left >= axis.right);
 }
 
 /** A position, a level or an order: no other reading of it would add anything. */
