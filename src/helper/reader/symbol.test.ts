@@ -23,6 +23,7 @@ test.each([
   ["97,012 | BTC | Exchange", "BTC"],
   ["97000.1 BTC/USD | Pro", "BTC/USD"],
   ["BTC-USDT-SWAP 97,000 | OKX", "BTC-USDT"],
+  ["UK100, 15m - WebTrader", "UK100"],
   ["/ES - Charts", "ES"],
   ["ESH26-CME[M]  5 Min  #1", "ESH26"],
   ["AAPL@SMART 5 min candles", "AAPL"],

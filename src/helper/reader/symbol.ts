@@ -8,7 +8,7 @@ const TITLE_TICKER =
   /(?<![^\s[])([A-Z_]+:(?=\w)|[/@])?((?=\d*[A-Z])[A-Z\d]+(?:\/[A-Z]{3,4}|-USD[TC]?)?(?:!|\.[A-Z]\b)?)(?![A-Z\d*]|[a-z]+(?![a-z]*,))/g;
 /** A price, the month of a contract or a time frame. */
 const BEHIND_TICKER =
-  /^(?:(?:@\w+)? (?:- )?[$€£]?\d[\d,]*(?:\.\d+)?(?![.\d])| [A-Z]{3}\d\d\b|[a-z.#]*, ?(?:[MH]\d|Daily|Weekly|Monthly))/;
+  /^(?:(?:@\w+)? (?:- )?[$€£]?\d[\d,]*(?:\.\d+)?(?![.\d])| [A-Z]{3}\d\d\b|[a-z.#]*, ?(?:[MH]\d|\d+[smhDW]\b|Daily|Weekly|Monthly))/;
 const BEFORE_TICKER = /(?:\d[.,]\d+ (?:[|·] )?|Chart - )$/;
 const ONLY_A_BROWSER = /^(?: [-–—] .*(?:Chrom|Firefox|Edge|Safari|Brave|Opera).*)?$/;
 /** Capitals that name an account, a program, an order or a time frame. */
