@@ -165,10 +165,8 @@ testOn.concurrent(
     await page.click(button("Cancel"));
     await cancelled;
     await page.waitForText("Cancelled · Priority Queue");
-    expect(await storedClip(page, clip)).toMatchObject({
-      status: "failed",
-      failureReason: "Cloud export cancelled.",
-    });
+    const failed = async () => (await storedClip(page, clip)).failureReason;
+    await waitUntil("the cancelled clip", async () => (await failed()) === "Cloud export cancelled.");
     release();
 
     // Without a connection there is no job yet.

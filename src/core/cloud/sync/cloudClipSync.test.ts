@@ -218,7 +218,8 @@ describe("an upload", () => {
   test("of a file that changes on its way is not finalised", async () => {
     const clip = rig.addClip(4 * CHUNK);
     const release = await halfway(clip);
-    writeFileSync(clip.rawPath!, Buffer.alloc(4 * CHUNK));
+    // Written over in place: a file that is shorter for a moment could be read then, and has its own sentence.
+    writeFileSync(clip.rawPath!, Buffer.alloc(4 * CHUNK), { flag: "r+" });
     release();
     await rig.cloud.idle();
     expect(view(clip).error?.message).toBe("The clip changed during upload. Retry with the finished export.");
