@@ -1,10 +1,11 @@
-import { mkdirSync, mkdtempSync, readdirSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readdirSync, symlinkSync, writeFileSync } from "node:fs";
 import { stat } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { basename, join } from "node:path";
 import { afterAll, beforeAll, describe, expect, type TestContext, test } from "vitest";
 import type { AccountCommand } from "#contract/account/commands.ts";
 import type { AccountApi, DesktopApi, RequestKey, StartCaptureInput } from "#contract/desktopApi.ts";
+import { removeFolder } from "#core/common/testing/removeFolder.ts";
 import { clipSchema } from "#model/clip.ts";
 import type { ScenarioStep } from "#simulators/capture-helper/scenario.ts";
 import { type DrivenApplication, type DrivenWindow, startApplication, waitUntil } from "./driver/index.ts";
@@ -169,7 +170,7 @@ describe.concurrent("beside a chart", { timeout: 300_000 }, () => {
     { onTestFinished }: Pick<TestContext, "onTestFinished">,
   ) {
     const home = mkdtempSync(join(tmpdir(), "velmora-chart-"));
-    onTestFinished(() => rmSync(home, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 }));
+    onTestFinished(() => removeFolder(home));
     const environment = simulatedChart(home, "win32", { steps });
     const open = async () => {
       const application = await startApplication({ home, environment });

@@ -1,8 +1,9 @@
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { mkdtempSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { createCanvas, loadImage } from "@napi-rs/canvas";
 import { afterAll, beforeAll, expect, test } from "vitest";
+import { removeFolder } from "#core/common/testing/removeFolder.ts";
 import type { Fault } from "#simulators/service/faults.ts";
 import { type Service, startService } from "#simulators/service/index.ts";
 import { command, signIn } from "../driver/account.ts";
@@ -40,7 +41,7 @@ beforeAll(async () => {
 afterAll(async () => {
   await application.quit();
   await service.stop();
-  rmSync(home, { recursive: true, force: true, maxRetries: 5 });
+  await removeFolder(home);
 });
 
 const button = (name: string | RegExp) => ({ role: "button", name });

@@ -1,7 +1,8 @@
-import { mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { chromium } from "playwright-core";
 import { expect, vi } from "vitest";
+import { removeFolder } from "#core/common/testing/removeFolder.ts";
 import { findChromium } from "#desktop/chromium/findChromium.ts";
 import type { ScenarioStep } from "#simulators/capture-helper/scenario.ts";
 import { startService } from "#simulators/service/index.ts";
@@ -26,7 +27,7 @@ const testOn = testWithKeychain.extend<{ computer: OnlineComputer }>({
     await computer.close().finally(computer.service.stop);
     // A browser that is just ending may still take files away.
     const leaked = await waitUntil("the files to be read", () => computer.leakedSecrets());
-    rmSync(computer.home, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 });
+    await removeFolder(computer.home);
     expect(leaked).toEqual([]);
   },
 }).concurrent;

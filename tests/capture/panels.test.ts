@@ -1,7 +1,8 @@
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdtempSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
+import { removeFolder } from "#core/common/testing/removeFolder.ts";
 import type { Scenario } from "#simulators/capture-helper/scenario.ts";
 import { startDisplay, type VirtualDisplay } from "../driver/display.ts";
 import { type DrivenApplication, type DrivenWindow, startApplication, waitUntil } from "../driver/index.ts";
@@ -21,7 +22,7 @@ beforeAll(async () => {
 afterAll(async () => {
   await application?.quit();
   display?.stop();
-  rmSync(home, { recursive: true, force: true, maxRetries: 15, retryDelay: 100 });
+  await removeFolder(home);
 });
 
 /** Beside a chart that trades as told. */

@@ -1,8 +1,9 @@
 import { execFileSync } from "node:child_process";
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdtempSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
+import { removeFolder } from "#core/common/testing/removeFolder.ts";
 import { skipGuides } from "../driver/guides.ts";
 import { watchChart } from "../driver/helperProcess.ts";
 import { startApplication, waitUntil } from "../driver/index.ts";
@@ -17,7 +18,7 @@ async function setUp() {
   const chart = await openRealChart({ width: 900, height: 560 });
   onTestFinished(async () => {
     await chart.close();
-    rmSync(home, { recursive: true, force: true, maxRetries: 5 });
+    await removeFolder(home);
   });
   return { home, chart };
 }

@@ -1,7 +1,8 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, describe, test, vi } from "vitest";
+import { removeFolder } from "#core/common/testing/removeFolder.ts";
 import { createChromiumShell } from "#desktop/chromium/index.ts";
 import { CONFORMANCE, CONFORMANCE_SCHEME } from "#desktop/conformance.ts";
 import type { Shell } from "#desktop/shell.ts";
@@ -38,7 +39,7 @@ describe.each(KINDS)("Chromium as the desktop, %s", (kind) => {
     display?.stop();
     vi.restoreAllMocks();
     vi.unstubAllEnvs();
-    rmSync(home, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 });
+    await removeFolder(home);
   });
 
   test.each(CONFORMANCE)("$name", ({ run }) => run(shell));

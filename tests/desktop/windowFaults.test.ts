@@ -1,7 +1,8 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { mkdtempSync, readFileSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
+import { removeFolder } from "#core/common/testing/removeFolder.ts";
 import { XDesktop } from "#desktop/x11/xDesktop.ts";
 import { startManagedDisplay, type VirtualDisplay } from "../driver/display.ts";
 import { editableClip, segment, writeLibrary } from "../driver/editor.ts";
@@ -48,7 +49,7 @@ beforeAll(async () => {
 afterAll(async () => {
   await application?.quit();
   display?.stop();
-  rmSync(home, { recursive: true, force: true, maxRetries: 15, retryDelay: 100 });
+  await removeFolder(home);
 });
 
 test("a notice shows in the corner while the user has the window minimised", async () => {

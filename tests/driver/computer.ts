@@ -1,9 +1,10 @@
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdtempSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { test } from "vitest";
+import { removeFolder } from "#core/common/testing/removeFolder.ts";
 import type { ScenarioStep } from "#simulators/capture-helper/scenario.ts";
-import { type DrivenApplication, type DrivenWindow, startApplication, waitUntil } from "./index.ts";
+import { type DrivenApplication, type DrivenWindow, startApplication } from "./index.ts";
 import { simulatedCamera, simulatedChart } from "./simulatedChart.ts";
 
 /** One user's computer with a camera. The application can be started on it again and again. */
@@ -25,11 +26,7 @@ export class Computer {
 
   async remove(): Promise<void> {
     await this.application.quit();
-    // A browser that is just ending may still write something.
-    await waitUntil("the folder to be gone", () => {
-      rmSync(this.home, { recursive: true, force: true });
-      return true;
-    });
+    await removeFolder(this.home);
   }
 }
 

@@ -1,7 +1,8 @@
 import { type ChildProcess, spawn } from "node:child_process";
-import { existsSync, mkdtempSync, rmSync } from "node:fs";
+import { existsSync, mkdtempSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { removeFolder } from "#core/common/testing/removeFolder.ts";
 import { isBlank } from "#desktop/chromium/loopbackServer.ts";
 import type { DrivenWindowInfo, DriverAnswer, DriverRequest } from "#desktop/common/driverChannel.ts";
 import { DrivenWindow } from "./drivenWindow.ts";
@@ -133,16 +134,8 @@ export class DrivenApplication {
     const force = setTimeout(() => this.process.kill("SIGKILL"), QUIT_PATIENCE_MS);
     const code = await this.ended;
     clearTimeout(force);
-    if (this.ownsHome) await this.removeHome();
+    if (this.ownsHome) await removeFolder(this.home);
     return code;
-  }
-
-  /** Chromium's own processes may write for a moment longer. */
-  private async removeHome(): Promise<void> {
-    await waitUntil("the test's folder to be removed", () => {
-      rmSync(this.home, { recursive: true, force: true });
-      return true;
-    });
   }
 
   private async ask<T>(request: Asked): Promise<T> {

@@ -1,10 +1,11 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
+import { mkdtempSync, readdirSync, readFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { AccountCommand } from "#contract/account/commands.ts";
+import { removeFolder } from "#core/common/testing/removeFolder.ts";
 import type { Account, Service } from "#simulators/service/index.ts";
 import { command } from "./account.ts";
-import { type DrivenApplication, type DrivenWindow, startApplication, waitUntil } from "./index.ts";
+import { type DrivenApplication, type DrivenWindow, startApplication } from "./index.ts";
 import { ask } from "./simulatedChart.ts";
 import { systemBrowser } from "./systemBrowser.ts";
 
@@ -66,11 +67,7 @@ export class OnlineComputer {
 
   async remove(): Promise<void> {
     await this.close();
-    // A browser that is just ending may still write something.
-    await waitUntil("the folder to be gone", () => {
-      rmSync(this.home, { recursive: true, force: true });
-      return true;
-    });
+    await removeFolder(this.home);
   }
 
   async send(asked: AccountCommand) {

@@ -1,7 +1,8 @@
-import { mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { mkdtempSync, readFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { chromium } from "playwright-core";
+import { removeFolder } from "#core/common/testing/removeFolder.ts";
 import { findChromium } from "#desktop/chromium/findChromium.ts";
 import { startManagedDisplay } from "./display.ts";
 
@@ -97,7 +98,7 @@ export async function openRealChart(size: { width: number; height: number }) {
     async close() {
       await browser.close();
       display.stop();
-      rmSync(profile, { recursive: true, force: true, maxRetries: 5 });
+      await removeFolder(profile);
     },
   };
 }

@@ -1,7 +1,8 @@
-import { mkdtempSync, readdirSync, rmSync } from "node:fs";
+import { mkdtempSync, readdirSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
+import { removeFolder } from "#core/common/testing/removeFolder.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { clipFolder, editableClip, ffmpeg, storedClip, writeLibrary } from "../driver/editor.ts";
 import { type DrivenApplication, type DrivenWindow, startApplication, waitUntil } from "../driver/index.ts";
@@ -48,7 +49,7 @@ beforeAll(async () => {
 });
 afterAll(async () => {
   await application?.quit();
-  rmSync(home, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 });
+  await removeFolder(home);
 });
 
 test("a minute of recording becomes a video of ten seconds", async () => {

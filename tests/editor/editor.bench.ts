@@ -1,6 +1,7 @@
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdtempSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { removeFolder } from "#core/common/testing/removeFolder.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import type { EditorElement } from "#page/editor/model/document.ts";
 import { DEFAULT_REGION_STYLE, DEFAULT_TEXT_STYLE } from "#page/editor/model/limits.ts";
@@ -82,7 +83,7 @@ async function withHourLongEdit<Result>(measure: (page: DrivenWindow) => Promise
     return await measure(page);
   } finally {
     await application.quit();
-    rmSync(home, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 });
+    await removeFolder(home);
   }
 }
 

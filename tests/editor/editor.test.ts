@@ -11,6 +11,7 @@ import {
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
+import { removeFolder } from "#core/common/testing/removeFolder.ts";
 import type { ClipRecord, ClipUserEdit } from "#model/clip.ts";
 import { DEFAULT_TEXT_STYLE } from "#page/editor/model/limits.ts";
 import { createEditorState, toUserEdit } from "#page/editor/model/savedEdit.ts";
@@ -82,7 +83,7 @@ beforeAll(async () => {
 });
 afterAll(async () => {
   await application?.quit();
-  rmSync(home, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 });
+  await removeFolder(home);
 });
 
 const click = (name: string | RegExp, role = "button", nth = 0) => page.click({ role, name, nth });

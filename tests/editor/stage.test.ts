@@ -1,8 +1,9 @@
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdtempSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { createCanvas, loadImage } from "@napi-rs/canvas";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { removeFolder } from "#core/common/testing/removeFolder.ts";
 import type { ClipRecord, ClipTemplate, ExportAspect } from "#model/clip.ts";
 import type { Rect, Size } from "#model/geometry.ts";
 import { placeWebcam } from "#page/editor/model/camera.ts";
@@ -111,7 +112,7 @@ beforeAll(async () => {
 });
 afterAll(async () => {
   await application?.quit();
-  rmSync(home, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 });
+  await removeFolder(home);
 });
 
 /** Where two edges meet at a sharp angle, the tip runs far for a shift of one pixel. */

@@ -1,7 +1,8 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { createCanvas } from "@napi-rs/canvas";
+import { removeFolder } from "#core/common/testing/removeFolder.ts";
 import { devClip } from "#page/testing/clips.ts";
 import { type DrivenWindow, startApplication } from "../driver/index.ts";
 
@@ -56,7 +57,7 @@ async function withLibrary<Result>(
     return await measure(page);
   } finally {
     await application.quit();
-    rmSync(home, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 });
+    await removeFolder(home);
   }
 }
 

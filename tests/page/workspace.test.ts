@@ -1,7 +1,8 @@
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdtempSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, expect, test } from "vitest";
+import { removeFolder } from "#core/common/testing/removeFolder.ts";
 import type { ScenarioStep } from "#simulators/capture-helper/scenario.ts";
 import { type DrivenApplication, startApplication } from "../driver/index.ts";
 import { simulatedChart } from "../driver/simulatedChart.ts";
@@ -12,7 +13,7 @@ let home: string;
 let application: DrivenApplication | undefined;
 afterEach(async () => {
   await application?.quit();
-  rmSync(home, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 });
+  await removeFolder(home);
 });
 
 test("a person records a trade, finds it exported and plays it in the editor", async () => {

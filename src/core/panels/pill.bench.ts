@@ -1,6 +1,7 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
+import { mkdtempSync, readdirSync, readFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { removeFolder } from "#core/common/testing/removeFolder.ts";
 import { startDisplay } from "../../../tests/driver/display.ts";
 import { startApplication } from "../../../tests/driver/index.ts";
 import { ask, CHART, simulatedChart } from "../../../tests/driver/simulatedChart.ts";
@@ -47,7 +48,7 @@ async function idleCost() {
   } finally {
     await application.quit();
     display.stop();
-    rmSync(home, { recursive: true, force: true, maxRetries: 15, retryDelay: 100 });
+    await removeFolder(home);
   }
 }
 

@@ -5,13 +5,13 @@ import {
   mkdirSync,
   mkdtempSync,
   readdirSync,
-  rmSync,
   statSync,
   writeFileSync,
 } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from "vitest";
+import { removeFolder } from "#core/common/testing/removeFolder.ts";
 import { createChromiumShell } from "#desktop/chromium/index.ts";
 import type { Shell, ShellWindow, WindowOptions } from "#desktop/shell.ts";
 import { WEBCAM_PARTITION } from "./hiddenPage.ts";
@@ -51,7 +51,7 @@ beforeEach(() => {
 });
 afterAll(async () => {
   for (const page of shell.windows()) page.destroy();
-  rmSync(home, { recursive: true, force: true, maxRetries: 5 });
+  await removeFolder(home);
 });
 
 const input = (other: object = {}) => ({

@@ -1,12 +1,13 @@
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdtempSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { removeFolder } from "#core/common/testing/removeFolder.ts";
 import type { ClipRecord } from "#model/clip.ts";
 
 /** A folder that is gone when the test ends. */
-export function temporaryFolder(onTestFinished: (clean: () => void) => void): string {
+export function temporaryFolder(onTestFinished: (clean: () => Promise<void>) => void): string {
   const folder = mkdtempSync(join(tmpdir(), "velmora-library-"));
-  onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
+  onTestFinished(() => removeFolder(folder));
   return folder;
 }
 

@@ -1,8 +1,9 @@
 import { execFile } from "node:child_process";
-import { mkdir, mkdtemp, readdir, rm } from "node:fs/promises";
+import { mkdir, mkdtemp, readdir } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { promisify } from "node:util";
+import { removeFolder } from "#core/common/testing/removeFolder.ts";
 import type { ClipRecord, ClipUserEdit, SegmentRef } from "#model/clip.ts";
 import type { EditSegment } from "#model/editing/editSegments.ts";
 import { planOutputSeconds } from "#model/editing/outputTime.ts";
@@ -19,7 +20,7 @@ export const ffmpegOutput = async (...args: string[]): Promise<Buffer> =>
 
 export async function testFolder(): Promise<{ path: string; remove: () => Promise<void> }> {
   const path = await mkdtemp(join(tmpdir(), "velmora-test-"));
-  return { path, remove: () => rm(path, { recursive: true, force: true }) };
+  return { path, remove: () => removeFolder(path) };
 }
 
 /** Writes a video as the capture helper does: fragments behind one start, with time stamps that run on. */

@@ -1,0 +1,16 @@
+import { rm } from "node:fs/promises";
+import { setTimeout as pause } from "node:timers/promises";
+
+const PATIENCE_MS = 30_000;
+const TRY_AGAIN_MS = 50;
+
+/** Also while a program that is just ending still writes there: the retries of `rm` itself take away nothing new. */
+export async function removeFolder(path: string): Promise<void> {
+  for (const end = Date.now() + PATIENCE_MS; ; await pause(TRY_AGAIN_MS)) {
+    try {
+      return await rm(path, { recursive: true, force: true });
+    } catch (error) {
+      if (Date.now() > end) throw error;
+    }
+  }
+}
