@@ -1,6 +1,9 @@
 import { defineConfig } from "vitest/config";
 import { pageScript } from "./scripts/pageScript.ts";
 
+/** On a busy machine everything can take seconds. */
+const expectation = { poll: { timeout: 15_000 } };
+
 /** "unit" tests stand beside their file; "app" tests drive the built application through its real window. */
 export default defineConfig({
   test: {
@@ -12,6 +15,7 @@ export default defineConfig({
           // Style sheets that are read as text keep it.
           css: { include: /\.css\?raw$/ },
           include: ["src/**/*.test.{ts,tsx}", "simulators/**/*.test.ts"],
+          expect: expectation,
           testTimeout: 20_000,
           hookTimeout: 60_000,
         },
@@ -20,6 +24,7 @@ export default defineConfig({
         test: {
           name: "app",
           include: ["tests/**/*.test.ts"],
+          expect: expectation,
           testTimeout: 120_000,
           hookTimeout: 60_000,
           maxWorkers: 5,

@@ -18,12 +18,11 @@ beforeAll(async () => {
 });
 afterAll(() => browser.close());
 
+/** These lines arrive a moment after the press. */
 const told = (kind: string) =>
   lines
     .filter((line) => line.startsWith(`velmora-${kind}:`))
     .map((line) => line.slice(`velmora-${kind}:`.length));
-/** A line of the page arrives a moment after the press. */
-const eventually = <T>(read: () => T) => expect.poll(read, { timeout: 10_000 });
 const text = (id: string) => page.locator(`#${id}`).innerText();
 
 describe("the pill's page", () => {
@@ -73,14 +72,14 @@ describe("the pill's page", () => {
 
   test("it tells where it draws, once, and the small pill is 34 wide", async () => {
     await update({});
-    await eventually(() => told("overlay:rect").length).toBeGreaterThan(0);
+    await expect.poll(() => told("overlay:rect").length).toBeGreaterThan(0);
     await update({});
     await page.waitForTimeout(100);
     const reports = told("overlay:rect");
     expect(new Set(reports).size).toBe(reports.length);
     await page.getByRole("button", { name: "Collapse overlay" }).click();
-    await eventually(() => told("overlay:rect").at(-1)).toBe('[{"x":12,"y":12,"width":34,"height":34}]');
-    await eventually(() => told("overlay:intent")).toEqual(['{"type":"collapse","collapsed":true}']);
+    await expect.poll(() => told("overlay:rect").at(-1)).toBe('[{"x":12,"y":12,"width":34,"height":34}]');
+    await expect.poll(() => told("overlay:intent")).toEqual(['{"type":"collapse","collapsed":true}']);
   });
 
   test("a press on its body drags it, a press on a control does not", async () => {
@@ -91,10 +90,10 @@ describe("the pill's page", () => {
     await page.mouse.move(x + 30, y + 5);
     await page.mouse.up();
     const phases = () => told("overlay:drag").map((line) => JSON.parse(line).phase);
-    await eventually(phases).toEqual(["start", "move", "end"]);
+    await expect.poll(phases).toEqual(["start", "move", "end"]);
     await page.getByRole("button", { name: "End session" }).click();
     expect(phases()).toHaveLength(3);
-    await eventually(() => told("overlay:intent")).toEqual(['{"type":"stop"}']);
+    await expect.poll(() => told("overlay:intent")).toEqual(['{"type":"stop"}']);
   });
 
   test("an update never moves a slider that is being slid", async () => {
@@ -105,7 +104,7 @@ describe("the pill's page", () => {
     await page.mouse.down();
     await update(settings);
     await page.mouse.up();
-    await eventually(() => told("overlay:intent").join()).toMatch(/^{"type":"set-pre-roll","seconds":5\d}$/);
+    await expect.poll(() => told("overlay:intent").join()).toMatch(/^{"type":"set-pre-roll","seconds":5\d}$/);
   });
 
   describe("the editor of take-profit and stop-loss", () => {
@@ -141,9 +140,9 @@ describe("the pill's page", () => {
       await field("Take-profit").fill("110");
       expect(await page.locator("#levelsNotice").isVisible()).toBe(false);
       await press("Apply");
-      await eventually(() => told("overlay:intent").slice(1)).toEqual([
-        '{"type":"set-levels","mode":"manual","entryPrice":"100","takeProfitPrice":"110"}',
-      ]);
+      await expect
+        .poll(() => told("overlay:intent").slice(1))
+        .toEqual(['{"type":"set-levels","mode":"manual","entryPrice":"100","takeProfitPrice":"110"}']);
     });
 
     test("updates never touch what is being typed; the end of the trade closes it", async () => {
@@ -154,10 +153,9 @@ describe("the pill's page", () => {
       expect(await text("levelsNotice")).toBe("No.");
       await update({ levelsOpen: true });
       expect(await page.locator("#editor").isVisible()).toBe(false);
-      await eventually(() => told("overlay:intent")).toEqual([
-        '{"type":"open-levels"}',
-        '{"type":"close-levels"}',
-      ]);
+      await expect
+        .poll(() => told("overlay:intent"))
+        .toEqual(['{"type":"open-levels"}', '{"type":"close-levels"}']);
     });
 
     test("a contract without a price is named and cannot be applied", async () => {
@@ -165,7 +163,7 @@ describe("the pill's page", () => {
       expect(await text("levelsNotice")).toContain("XX");
       expect(await page.getByRole("button", { name: "Apply" }).isDisabled()).toBe(true);
       await press("Use chart values");
-      await eventually(() => told("overlay:intent").at(-1)).toBe('{"type":"set-levels","mode":"auto"}');
+      await expect.poll(() => told("overlay:intent").at(-1)).toBe('{"type":"set-levels","mode":"auto"}');
     });
   });
 });
@@ -201,5 +199,5 @@ test("the region picker's page tells which part of the rectangle was pressed", a
     await page.mouse.up();
   }
   const gestures = () => told("region:drag").flatMap((line) => JSON.parse(line).gesture ?? []);
-  await eventually(gestures).toEqual(["nw", "s", "move", "draw"]);
+  await expect.poll(gestures).toEqual(["nw", "s", "move", "draw"]);
 });

@@ -7,7 +7,6 @@ import type { AccountGraph } from "../layer/index.ts";
 import { accountRig } from "../testing/accountRig.ts";
 
 const ACTIVITY = "POST /v1/me/activity";
-const PATIENCE = { timeout: 10_000 };
 const SESSION = {
   direction: "short",
   openedAt: 1000,
@@ -44,8 +43,8 @@ test("a trade belongs to whoever was signed in when it started, and waits for th
   await record(layer, "started", "b");
   expect(heard()).toEqual(["trader trade_started a", "staff trade_started b"]);
   await layer.signIn();
-  await expect.poll(() => heard().slice(2), PATIENCE).toEqual(["trader trade_exited a"]);
-  await expect.poll(outbox, PATIENCE).toEqual({ entries: [], tradeOwners: { b: rig.staff.id } });
+  await expect.poll(() => heard().slice(2)).toEqual(["trader trade_exited a"]);
+  await expect.poll(outbox).toEqual({ entries: [], tradeOwners: { b: rig.staff.id } });
   expect(rig.state.activity.map(({ trade }) => trade.exit)).toEqual([null, null, 48]);
 });
 
@@ -119,5 +118,5 @@ test("what the service could not take is sent again after 30 s", async () => {
   await record(layer, "started", "a");
   expect(heard()).toEqual([]);
   vi.advanceTimersByTime(30_000);
-  await expect.poll(heard, PATIENCE).toHaveLength(1);
+  await expect.poll(heard).toHaveLength(1);
 });

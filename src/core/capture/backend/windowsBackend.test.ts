@@ -170,7 +170,7 @@ describe("a ready helper", () => {
 test("a stop during the launch ends it quietly", async () => {
   helperThat("answer(() => undefined);");
   const starting = backend.start();
-  await vi.waitFor(() => expect(statuses).toHaveLength(1));
+  await expect.poll(() => statuses).toHaveLength(1);
   await backend.stop();
   expect((await starting).health).not.toBe("error");
   expect(statuses.map(({ health }) => health)).toEqual(["starting", "unavailable"]);

@@ -111,17 +111,16 @@ async function setUp() {
   const notices = () => told.flatMap((event) => (event.type === "notice" ? event.payload.title : []));
   return { store, clips: services.clips, vault, exporter, renders, capture, notices };
 }
-const started = (renders: unknown[], count: number) =>
-  vi.waitFor(() => expect(renders).toHaveLength(count), { timeout: 5000 });
+const started = (renders: unknown[], count: number) => expect.poll(() => renders).toHaveLength(count);
 
 test("with automatic export off a recorded trade is not exported, and gets its still all the same", async () => {
   const { store, renders, capture } = await setUp();
   await store.updateSettings({ autoExportEnabled: false });
   const clip = trade(await footage(1));
   await capture(clip);
-  await vi.waitFor(() =>
-    expect(store.getClip(clip.id)).toMatchObject({ status: "raw", thumbnailPath: "still.jpg" }),
-  );
+  await expect
+    .poll(() => store.getClip(clip.id))
+    .toMatchObject({ status: "raw", thumbnailPath: "still.jpg" });
   await store.flush();
   expect(renders).toEqual([]);
 });
@@ -137,7 +136,7 @@ test("footage that lands during an automatic export is exported too", async () =
   expect(renders[1]!.clip.segments).toHaveLength(3);
   expect(renders[1]!.outputPath).toMatch(/ES-2026-09-04T14-03-22-123Z-clean-2-1080p\.mp4$/);
   await renders[1]!.finish();
-  await vi.waitFor(() => expect(store.getClips()[0]).toMatchObject({ status: "ready" }));
+  await expect.poll(() => store.getClips()[0]).toMatchObject({ status: "ready" });
   expect(store.getClips()[0]!.exportPath).toBe(renders[1]!.outputPath);
 });
 

@@ -1,5 +1,5 @@
 import { EventEmitter } from "node:events";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, test } from "vitest";
 import type { CaptureOverlayState } from "#contract/capture.ts";
 import type { OverlayIntent } from "#contract/panels.ts";
 import type { CaptureBackend, CaptureController } from "#core/capture/index.ts";
@@ -55,7 +55,7 @@ afterEach(() => panels.dispose());
 
 const intend = async (intent: OverlayIntent) => {
   desk.window.say("velmora-overlay:intent:", intent);
-  await vi.waitFor(() => expect(done.length).toBeGreaterThan(0));
+  await expect.poll(() => done).not.toEqual([]);
   await new Promise((resolve) => setImmediate(resolve));
 };
 

@@ -14,7 +14,7 @@ test("a trade whose helper was killed is one clip with footage of both processes
   try {
     await someFootageOfTheTrade();
     killHelper();
-    await vi.waitFor(() => expect(controller.getStatus().phase).toBe("error"));
+    await expect.poll(() => controller.getStatus().phase).toBe("error");
     await someFootageOfTheTrade();
     await controller.stopTradeRecording();
     const titles = () => notices.map(({ title }) => title);
