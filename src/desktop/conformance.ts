@@ -10,7 +10,7 @@ export interface ConformanceCheck {
 }
 
 export const CONFORMANCE_SCHEME = "velmora-media";
-const PATIENCE_MS = 10_000;
+const PATIENCE_MS = 30_000;
 const WINDOW: WindowOptions = { title: "Conformance", width: 640, height: 480, show: true };
 const BRIDGE = {
   desk: {

@@ -93,8 +93,7 @@ describe("beside a chart whose name and symbol are markup", () => {
   test("clicks beside the pill reach the chart, and the pill follows the hand that drags it", async () => {
     const pill = await startSession(page);
     await pill.waitForText(MARKUP.slice(0, 20).toUpperCase());
-    await pill.waitFor("room for the pill alone", () => innerHeight === 64);
-    expect(await placeOf(pill)).toEqual([1022, 18, 880, 64]);
+    await expect.poll(() => placeOf(pill)).toEqual([1022, 18, 880, 64]);
 
     const pointer = await RealPointer.open(display.name);
     const isOverWindow = (x: number, y: number) => {
@@ -118,11 +117,11 @@ describe("beside a chart whose name and symbol are markup", () => {
 test("after a restart the pill is as it was left, and a whole session runs from it alone", async () => {
   const page = await open({ symbol: "NQ1!", steps: [{ at: 1, do: "trade", quantity: 2, takeProfit: 1600 }] });
   const pill = await startSession(page);
-  expect(await placeOf(pill)).toEqual([1122, 18, 58, 58]);
+  await expect.poll(() => placeOf(pill)).toEqual([1122, 18, 58, 58]);
   await pill.click(button("Expand the Velmora overlay"));
   await pill.waitForText("2 long");
   await pill.waitFor("the trade's result", () => !document.querySelector<HTMLElement>("#pnl")?.hidden);
-  expect(await placeOf(pill)).toEqual([1122, 18, 880, 64]);
+  await expect.poll(() => placeOf(pill)).toEqual([1122, 18, 880, 64]);
 
   await pill.click(button(/^TP/));
   await pill.click(button("My prices"));

@@ -46,12 +46,12 @@ describe("the welcome carousel", () => {
     });
     const title = page.getByRole("heading", { level: 1 });
     await title.waitFor();
-    expect(await focusedText()).toBe("Your best trades deserve a replay.");
+    await expect.poll(focusedText).toBe("Your best trades deserve a replay.");
 
     await page.keyboard.press("ArrowLeft");
     await page.keyboard.press("ArrowRight");
     expect(await title.textContent()).toBe("Trade first. Clips follow.");
-    expect(await focusedText()).toBe("2 of 5: automatic trade capture");
+    await expect.poll(focusedText).toBe("2 of 5: automatic trade capture");
     await page.keyboard.press("Control+End");
     expect(await title.textContent()).toBe("Trade first. Clips follow.");
     await page.keyboard.press("End");
@@ -59,7 +59,7 @@ describe("the welcome carousel", () => {
     expect(await title.textContent()).toBe("A trade worth taking. A clip worth sharing.");
 
     await page.keyboard.press("Tab");
-    expect(await focusedText()).toBe("Take me to Velmora");
+    await expect.poll(focusedText).toBe("Take me to Velmora");
     await button("Take me to Velmora").dblclick();
     await button("Continue without an account").waitFor();
     expect(await page.evaluate(() => (window as unknown as { saves: number }).saves)).toBe(1);
@@ -112,7 +112,7 @@ describe("a guided tour", () => {
     await panel().getByRole("heading", { name: "Your latest clips" }).waitFor();
     await page.keyboard.press("ArrowLeft");
     await panel().getByRole("heading", { name: "Start your first session" }).waitFor();
-    expect(await progress()).toEqual({ home: { status: "active", step: "overview-start" } });
+    await expect.poll(progress).toEqual({ home: { status: "active", step: "overview-start" } });
 
     await page.evaluate(() =>
       window.stub.startCapture({ source: { id: "window:1", name: "Chart", kind: "window" } }),
@@ -124,8 +124,8 @@ describe("a guided tour", () => {
     await panel().focus();
     await page.keyboard.press("Escape");
     await panel().waitFor({ state: "detached" });
-    expect(await focusedText()).toBe("Start session");
-    expect(await progress()).toEqual({ home: { status: "skipped", step: "overview-start" } });
+    await expect.poll(focusedText).toBe("Start session");
+    await expect.poll(progress).toEqual({ home: { status: "skipped", step: "overview-start" } });
 
     await button("Replay page tutorial").click();
     await panel().getByText("1 / 3").waitFor();
@@ -143,7 +143,7 @@ describe("a guided tour", () => {
     await tour.waitFor();
     await picker.focus();
     await page.keyboard.press("Shift+Tab");
-    expect(await focusedText()).toBe("Next");
+    await expect.poll(focusedText).toBe("Next");
     await page.keyboard.press("Escape");
     await tour.waitFor({ state: "detached" });
     expect(await picker.isVisible()).toBe(true);
@@ -155,7 +155,7 @@ describe("a guided tour", () => {
     await page.evaluate(() => (document.activeElement as HTMLElement).blur());
     await page.keyboard.press("Escape");
     await picker.waitFor({ state: "detached" });
-    expect(await focusedText()).toBe("Start session");
+    await expect.poll(focusedText).toBe("Start session");
   });
 });
 

@@ -22,7 +22,7 @@ async function startSilentChromium() {
     rmSync(profile, { recursive: true });
   });
   const failure = session.hold().catch((error: Error) => error.message);
-  const starts = () => readFileSync(`${program}.starts`, "utf8").trim().split("\n").map(Number);
+  const starts = () => readFileSync(`${program}.starts`, "utf8").match(/\d+/g)!.map(Number);
   await vi.waitFor(starts, 10_000);
   return { session, failure, starts };
 }
