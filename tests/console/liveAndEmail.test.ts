@@ -44,13 +44,13 @@ const watching = (streams: string) =>
   waitUntil(`a socket for ${streams}`, () => [...sockets().values()].join(";") === streams);
 const frames = () =>
   staff.page.evaluate<string[]>(
-    "[...document.querySelectorAll('.live-frames li')].map((row) => row.textContent)",
+    "[...document.querySelectorAll('.feed-frames li')].map((row) => row.textContent)",
   );
 const topRowIs = (number: number) =>
   staff.page.waitFor(
     `trade ${number} at the top of the list`,
     (number: number) => {
-      const { left, top } = document.querySelector(".live-box")!.getBoundingClientRect();
+      const { left, top } = document.querySelector(".feed")!.getBoundingClientRect();
       return document
         .elementFromPoint(left + 20, top + 14)
         ?.closest("li")
@@ -66,15 +66,15 @@ test("the live feed holds 2,000 frames, draws 500, keeps its place, filters and 
   publish(2_100);
   await page.waitForText("trade number 2100.");
   await page.waitForText("Showing the newest 500 of 2,000 held frames.");
-  await page.evaluate("document.querySelector('.live-box').scrollTop = 1e6");
+  await page.evaluate("document.querySelector('.feed').scrollTop = 1e6");
   await waitUntil("the list's end", async () => (await frames()).at(-1)?.includes("number 1601."));
 
-  await page.evaluate("document.querySelector('.live-box').scrollTop = 100 * 28");
+  await page.evaluate("document.querySelector('.feed').scrollTop = 100 * 28");
   await topRowIs(2000);
   publish(30);
   await page.waitFor(
     "the rows above to be made up for",
-    "document.querySelector('.live-box').scrollTop === 130 * 28",
+    "document.querySelector('.feed').scrollTop === 130 * 28",
   );
   await topRowIs(2000);
 

@@ -74,7 +74,7 @@ export function LiveView({ tab }: { tab: LiveTab }) {
           {formatCount(missedWhilePaused)} arrived while paused. They are not kept: resume to watch from now.
         </Alert>
       )}
-      <div className="live-filter">
+      <div className="feed-filter">
         <Field label="Stream">
           {(id) => (
             <Select
@@ -151,8 +151,8 @@ const FrameList = memo(({ events }: { events: DeveloperLiveEvent[] }) => {
     );
   }
   return (
-    <div ref={box} className="console-box live-box">
-      <Windowed items={shown} itemKey={serialOf} className="live-frames" label="Live events">
+    <div ref={box} className="console-box feed">
+      <Windowed items={shown} itemKey={serialOf} className="feed-frames" label="Live events">
         {(event) => <FrameRow event={event} />}
       </Windowed>
     </div>
