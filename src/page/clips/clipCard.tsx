@@ -72,7 +72,7 @@ export const ClipRow = memo(({ clip, mergeable = false }: ClipProps) => {
   const rendering = useRunningExport(clip.id);
   return (
     <article className="clip-row" {...reach}>
-      <span>{mergeable && <ClipSelectControl clip={clip} reached={reached} />}</span>
+      {mergeable && <ClipSelectControl clip={clip} reached={reached} />}
       <ClipThumbnail clip={clip} mergeable={mergeable} />
       <ClipName clip={clip} />
       <ClipTrade clip={clip} />
