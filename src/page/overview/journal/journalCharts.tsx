@@ -117,7 +117,7 @@ export function CumulativeChart({ journal: { days, unit, trades } }: ChartProps)
 }
 
 const PLOT_TOP = 5;
-const X_AXIS_HEIGHT = 30;
+const X_AXIS_HEIGHT = 20;
 
 const DayAxis = () => (
   <XAxis

@@ -24,8 +24,9 @@ export function TradeRow({ trade: { clip, closedAt, pnl, unit }, compact = false
           {long ? <ArrowUpRight /> : <ArrowDownRight />}
         </span>
         <span className="journal-trade-text">
-          <span className="vl-truncate">
-            <strong>{clip.symbol || "Unknown ticker"}</strong> <small>{clip.side}</small>
+          <span className="journal-trade-name">
+            <strong className="vl-truncate">{clip.symbol || "Unknown ticker"}</strong>{" "}
+            <small>{clip.side}</small>
           </span>
           <small className="vl-num">{(compact ? timeOnly : dateAndTime).format(closedAt)}</small>
         </span>
