@@ -32,7 +32,7 @@ export function BreakdownList({ title, breakdown, format = formatCount }: Breakd
               >
                 {recorded(label)}
               </span>
-              <code>{format(value)}</code>
+              <span className="vl-num">{format(value)}</span>
             </li>
           ))}
         </ul>

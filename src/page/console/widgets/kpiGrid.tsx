@@ -37,7 +37,7 @@ export function KpiGrid({ items }: { items: Kpi[] }) {
           <dt>{label}</dt>
           <dd
             className={classes(
-              "kpi-value vl-selectable",
+              "kpi-value vl-num vl-selectable",
               (value.length > LONGEST_LARGE_VALUE || value === NOT_RECORDED) && "kpi-value--long",
             )}
             data-tone={tone}

@@ -65,7 +65,7 @@ export function SeriesChart({ title, series, format, points, bucket }: SeriesCha
         <li key={one.key}>
           <i style={{ background: one.paint }} />
           {one.label}
-          {row && <code>{(one.format ?? format ?? formatCount)(row[one.key])}</code>}
+          {row && <span className="vl-num">{(one.format ?? format ?? formatCount)(row[one.key])}</span>}
         </li>
       ))}
     </ul>
@@ -83,7 +83,13 @@ export function SeriesChart({ title, series, format, points, bucket }: SeriesCha
         <ResponsiveContainer width="100%" height={HEIGHT}>
           <ComposedChart data={rows} aria-label={title} barGap={1} margin={{ top: 8, right: 12 }}>
             <CartesianGrid vertical={false} stroke="var(--vl-border)" strokeDasharray="3 4" />
-            <XAxis dataKey="at" tickFormatter={(at) => bucketLabel(at, bucket)} minTickGap={28} {...AXIS} />
+            <XAxis
+              dataKey="at"
+              tickFormatter={(at) => bucketLabel(at, bucket)}
+              minTickGap={28}
+              height={20}
+              {...AXIS}
+            />
             <YAxis width={58} allowDecimals={false} tickFormatter={tickText(format)} {...AXIS} />
             {ownAxis && (
               <YAxis

@@ -161,7 +161,7 @@ export function SliderField(props: SliderFieldProps) {
       <span className="vl-slider-head">
         <span>{label}</span>
         {hint && <em>{hint}</em>}
-        <span className="vl-slider-value" aria-hidden>
+        <span className="vl-slider-value vl-num" aria-hidden>
           {format(value)}
         </span>
       </span>
