@@ -271,6 +271,18 @@ test("a double click on a bin deletes one clip", async () => {
   expect(await page.evaluate(() => window.stub.boot.clips.length)).toBe(23);
 });
 
+test("a double click does not press what its first press has uncovered", async () => {
+  await openView("Clip library");
+  await page
+    .locator(".clip-thumbnail")
+    .first()
+    .click({ modifiers: ["Control"] });
+  await button("Clear").dblclick();
+  await page.keyboard.press("Enter");
+  expect(await page.locator(".merge-tray").count()).toBe(0);
+  expect(await page.locator(".clip-card").count()).toBeGreaterThan(0);
+});
+
 test("the journal's month is stepped through by keyboard", async () => {
   page = await pages.open({ inWorkspace: true });
   const month = page.getByLabel("Go to month and year");

@@ -30,8 +30,7 @@ export function ClipActions({ clip }: { clip: ClipRecord }) {
         size="small"
         className="clip-delete"
         label={`Delete the ${clip.symbol} clip and its exports`}
-        // By the second click of a double click, the next clip has moved up under the pointer.
-        onClick={({ detail: clicks }) => clicks < 2 && deleteClip(clip)}
+        onClick={() => deleteClip(clip)}
       >
         <Trash2 />
       </IconButton>

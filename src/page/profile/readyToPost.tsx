@@ -72,8 +72,7 @@ const ReadyRow = memo(({ clip, unedited, syncing }: ReadyRowProps) => {
         icon={<Upload />}
         busy={posting === clip.id}
         disabled={posting !== null || !syncing}
-        // By the second press of a double click the next clip may have moved under the pointer.
-        onClick={({ detail }) => detail < 2 && useAccountStore.getState().postClip(clip.id)}
+        onClick={() => useAccountStore.getState().postClip(clip.id)}
       >
         Post
       </Button>

@@ -95,8 +95,7 @@ export function Dialog({
         aria-hidden
         onMouseDown={(event) => {
           event.preventDefault();
-          // The second press of the double click that opened the dialog lands here.
-          if (event.detail < 2) close();
+          close();
         }}
       />
       <dialog
