@@ -332,7 +332,7 @@ test("whoever signs in after staff sees no record and causes no staff request", 
   const before = staffRequests().length;
   await command(page, { type: "account.logout" });
   await signIn(page, service.trader);
-  await page.waitForText("Developer tools are not enabled on this account.");
+  await page.waitForText("Your trading journal");
   expect(await command(page, { type: "developer.overview" })).toMatchObject({ error: { code: "forbidden" } });
   expect(await page.text()).not.toMatch(/stripe|Live audit/i);
   expect(staffRequests()).toHaveLength(before);

@@ -2,6 +2,7 @@ import { create } from "zustand";
 import type { DeveloperCommand } from "#contract/account/commands.ts";
 import type { DeveloperFilter } from "#contract/account/staff.ts";
 import type { Unchecked } from "#contract/account/staffAnswers.ts";
+import { activeAccountId, useAccountStore, useVelmoraStore } from "../store/index.ts";
 import { onStaffChange, type Reply, sendStaffCommand } from "./staffCommands.ts";
 import type { DeveloperTab } from "./tabList.ts";
 import { defaultDeveloperFilter } from "./timeRange.ts";
@@ -112,6 +113,10 @@ export const useDeveloperStore = create<DeveloperState>((set, get) => {
 onStaffChange(() => {
   awaited = new Map();
   useDeveloperStore.setState(useDeveloperStore.getInitialState());
+  // Whoever signs in next begins where everyone does. A flag that was taken away is told where the console stood.
+  const signedOut = activeAccountId(useAccountStore.getState().section) === null;
+  if (signedOut && useVelmoraStore.getState().view === "developer")
+    useVelmoraStore.setState({ view: "home" });
 });
 
 const UNREAD_PANEL: DeveloperPanel<never> = { ...EMPTY_PANEL, loading: true };
