@@ -120,6 +120,23 @@ test("a long library draws only what is near, down to its last clip", async () =
   expect(await page.locator(".clip-card").count()).toBeLessThan(40);
 });
 
+test("back from a clip, the library stands where it was, with the focus on that clip", async () => {
+  await openView("Clip library", {
+    prepare: (stub) => {
+      stub.boot.clips = stub.boot.clips.map((clip, index) => ({ ...clip, symbol: `T${index}` }));
+    },
+  });
+  const place = () => page.locator(".app-view").evaluate((view) => view.scrollTop);
+  await page.locator(".app-view").evaluate((view) => view.scrollTo(0, 900));
+  await button("Open the T12 clip").focus();
+  const left = await place();
+  await page.keyboard.press("Enter");
+  await page.locator(".ce-viewer").waitFor();
+  await button("Clip library").click();
+  await page.locator("[aria-label='Open the T12 clip']:focus").waitFor();
+  expect([left > 0, await place()]).toEqual([true, left]);
+});
+
 test("the export plan is asked for once the choices rest, and the confirmed choices are sent", async () => {
   await openView("Clip library", {
     prepare: (stub) => {

@@ -15,7 +15,7 @@ const NO_STILL = "No thumbnail was written for this clip";
 
 /** The clip's still. A press opens the clip; with Command or Control held it picks the clip for a merge. */
 export const ClipThumbnail = memo(({ clip, mergeable }: ThumbnailProps) => {
-  const { openEditor, toggleMergeSelection } = useVelmoraStore.getState();
+  const { openEditor, toggleMergeSelection, closedClipId } = useVelmoraStore.getState();
   const still = useStill(clip);
   const onClick = (event: MouseEvent) => {
     if ((event.metaKey || event.ctrlKey) && mergeable && mergeEligibility(clip).ok)
@@ -24,6 +24,7 @@ export const ClipThumbnail = memo(({ clip, mergeable }: ThumbnailProps) => {
   };
   return (
     <button
+      ref={closedClipId === clip.id ? takeFocusBack : undefined}
       type="button"
       className="clip-thumbnail"
       aria-label={`Open the ${clip.symbol} clip`}
@@ -51,6 +52,12 @@ export const ClipThumbnail = memo(({ clip, mergeable }: ThumbnailProps) => {
     </button>
   );
 });
+
+function takeFocusBack(picture: HTMLElement | null) {
+  if (!picture) return;
+  picture.focus({ preventScroll: true });
+  useVelmoraStore.setState({ closedClipId: undefined });
+}
 
 interface SelectControlProps {
   clip: ClipRecord;

@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect } from "react";
+import { type ReactNode, useCallback, useEffect, useRef } from "react";
 import { AccountBanners } from "../account/accountBanners.tsx";
 import type { BannerActionKind } from "../account/banners.ts";
 import { CloudConsentHost } from "../account/cloudConsent.tsx";
@@ -57,6 +57,8 @@ export function Workspace() {
     if (view === "library") requestIdleCallback(() => loadEditor().catch(() => {}));
   }, [view]);
 
+  const keepPlace = usePlaceKeeper(view);
+
   return (
     <TutorialProvider
       accountId={accountId}
@@ -73,7 +75,7 @@ export function Workspace() {
           ) : (
             <>
               <AccountBanners onAction={followBanner} />
-              <main key={view} className="app-view">
+              <main key={view} ref={keepPlace} className="app-view">
                 {VIEWS[view]}
               </main>
             </>
@@ -87,6 +89,22 @@ export function Workspace() {
       <UploadChoiceHost />
       <ToastStack />
     </TutorialProvider>
+  );
+}
+
+/** For the element that scrolls a view: whoever comes back from a clip finds it where they left it. */
+function usePlaceKeeper(view: AppView) {
+  const left = useRef<{ view: AppView; top: number }>(undefined);
+  return useCallback(
+    (scroller: HTMLElement) => {
+      if (left.current?.view === view) scroller.scrollTop = left.current.top;
+      left.current = undefined;
+      // Asked before the page changes, which moves what scrolls.
+      return useVelmoraStore.subscribe(({ editorClip }) => {
+        if (editorClip) left.current ??= { view, top: scroller.scrollTop };
+      });
+    },
+    [view],
   );
 }
 

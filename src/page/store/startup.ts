@@ -56,6 +56,7 @@ export const startupActions: ActionGroup<"initialize" | "setView" | "dismissToas
       set({
         view,
         editorClip: undefined,
+        closedClipId: undefined,
         layoutPickerClipId: undefined,
         exportDialog: undefined,
         ...(view === "library" && { unseenClipIds: [] }),

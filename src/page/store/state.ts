@@ -88,6 +88,8 @@ export interface AppFields {
 
   /** The clip open in the editor; while set, the editor fills the window. */
   editorClip?: ClipRecord;
+  /** The clip that was just closed; its picture takes the focus back. */
+  closedClipId?: string;
   /** The clip whose saved cloud edits are being fetched. */
   cloudProjectLoadingId?: string;
   clipEditError?: string;

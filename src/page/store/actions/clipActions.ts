@@ -24,7 +24,11 @@ export const clipActions: ActionGroup<
   },
 
   closeEditor() {
-    set({ editorClip: undefined, cloudProjectLoadingId: undefined });
+    set({
+      editorClip: undefined,
+      cloudProjectLoadingId: undefined,
+      closedClipId: get().editorClip?.id,
+    });
   },
 
   async ensureClipPreview(clipId) {
