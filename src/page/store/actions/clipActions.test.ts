@@ -26,6 +26,16 @@ test("a clip the core did not remove stays, with a warning", async () => {
   expect(toastTitles()).toEqual(["Clip not deleted"]);
 });
 
+test("a clip that is asked for twice while its folder goes is deleted without a warning", async () => {
+  const { stub } = await startStore();
+  const removed = deferred<boolean>();
+  vi.spyOn(stub, "deleteClip").mockReturnValueOnce(removed.promise).mockResolvedValue(false);
+  const both = [state().deleteClip(devClip(0)), state().deleteClip(devClip(0))];
+  removed.resolve(true);
+  await Promise.all(both);
+  expect([state().boot?.clips.length, toastTitles()]).toEqual([2, []]);
+});
+
 test("a clip of another device is fetched once, however often it is asked for, and then opens", async () => {
   const { stub } = await startStore({}, { clips: [remoteClip] });
   const answer = deferred<typeof remoteClip>();

@@ -8,74 +8,83 @@ import { pushToast } from "../toasts.ts";
 /** Opening, saving and deleting clips. */
 export const clipActions: ActionGroup<
   "openEditor" | "closeEditor" | "ensureClipPreview" | "saveClipEdit" | "setClipSymbol" | "deleteClip"
-> = (set, get) => ({
-  openEditor(given) {
-    const clip = get().boot?.clips.find(({ id }) => id === given.id) ?? given;
-    set({
-      // A clip of another device is checked again before the editor shows it, whatever was downloaded before.
-      editorClip: clip.cloudSource
-        ? { ...clip, cloudSource: { ...clip.cloudSource, downloadState: "pending" } }
-        : clip,
-      clipEditError: undefined,
-      cloudProjectLoadingId: undefined,
-    });
-    if (clip.cloudSource || clip.cloudProject || isSyncedClip(clip.id))
-      void get().ensureCloudClipSource(clip.id);
-  },
+> = (set, get) => {
+  /** A large folder takes its time; asked a second time, the core would say that there is no such clip. */
+  const beingDeleted = new Set<string>();
 
-  closeEditor() {
-    set({
-      editorClip: undefined,
-      cloudProjectLoadingId: undefined,
-      closedClipId: get().editorClip?.id,
-    });
-  },
+  return {
+    openEditor(given) {
+      const clip = get().boot?.clips.find(({ id }) => id === given.id) ?? given;
+      set({
+        // A clip of another device is checked again before the editor shows it, whatever was downloaded before.
+        editorClip: clip.cloudSource
+          ? { ...clip, cloudSource: { ...clip.cloudSource, downloadState: "pending" } }
+          : clip,
+        clipEditError: undefined,
+        cloudProjectLoadingId: undefined,
+      });
+      if (clip.cloudSource || clip.cloudProject || isSyncedClip(clip.id))
+        void get().ensureCloudClipSource(clip.id);
+    },
 
-  async ensureClipPreview(clipId) {
-    if (get().previewFailure?.clipId === clipId) set({ previewFailure: undefined });
-    try {
-      const clip = await desktop().ensureClipPreview(clipId);
-      set((state) => (state.editorClip?.id === clip.id ? { editorClip: clip } : {}));
-    } catch (error) {
-      const message = errorMessage(error, "Velmora could not prepare this recording for the editor.");
-      const title = "Recording preview failed";
-      set((state) => ({
-        previewFailure: { clipId, title, message },
-        toasts: pushToast(state, "error", title, message),
-      }));
-    }
-  },
+    closeEditor() {
+      set({
+        editorClip: undefined,
+        cloudProjectLoadingId: undefined,
+        closedClipId: get().editorClip?.id,
+      });
+    },
 
-  async saveClipEdit(clipId, edit) {
-    set({ clipEditError: undefined });
-    try {
-      const clip = await desktop().saveClipEdit(clipId, edit);
-      set((state) => withClip(state, clip));
-    } catch (error) {
-      set({ clipEditError: errorMessage(error, "Velmora could not save that edit.") });
-    }
-  },
-
-  async setClipSymbol(clipId, symbol) {
-    const { clip, cloud } = await desktop().setClipSymbol(clipId, symbol);
-    set((state) => withClip(state, clip));
-    return cloud;
-  },
-
-  async deleteClip({ id }) {
-    try {
-      if (await desktop().deleteClip(id)) {
+    async ensureClipPreview(clipId) {
+      if (get().previewFailure?.clipId === clipId) set({ previewFailure: undefined });
+      try {
+        const clip = await desktop().ensureClipPreview(clipId);
+        set((state) => (state.editorClip?.id === clip.id ? { editorClip: clip } : {}));
+      } catch (error) {
+        const message = errorMessage(error, "Velmora could not prepare this recording for the editor.");
+        const title = "Recording preview failed";
         set((state) => ({
-          ...withoutClips(state, [id]),
-          deletedClipIds: [id, ...state.deletedClipIds.filter((known) => known !== id)],
+          previewFailure: { clipId, title, message },
+          toasts: pushToast(state, "error", title, message),
         }));
-      } else {
-        const message = "The desktop process reported that the clip was not removed.";
-        set((state) => ({ toasts: pushToast(state, "warning", "Clip not deleted", message) }));
       }
-    } catch (error) {
-      const message = errorMessage(error, "The clip could not be deleted.");
-      set((state) => ({ toasts: pushToast(state, "error", "Delete failed", message) }));
-    }
-  },
-});
+    },
+
+    async saveClipEdit(clipId, edit) {
+      set({ clipEditError: undefined });
+      try {
+        const clip = await desktop().saveClipEdit(clipId, edit);
+        set((state) => withClip(state, clip));
+      } catch (error) {
+        set({ clipEditError: errorMessage(error, "Velmora could not save that edit.") });
+      }
+    },
+
+    async setClipSymbol(clipId, symbol) {
+      const { clip, cloud } = await desktop().setClipSymbol(clipId, symbol);
+      set((state) => withClip(state, clip));
+      return cloud;
+    },
+
+    async deleteClip({ id }) {
+      if (beingDeleted.has(id)) return;
+      beingDeleted.add(id);
+      try {
+        if (await desktop().deleteClip(id)) {
+          set((state) => ({
+            ...withoutClips(state, [id]),
+            deletedClipIds: [id, ...state.deletedClipIds.filter((known) => known !== id)],
+          }));
+        } else {
+          const message = "The desktop process reported that the clip was not removed.";
+          set((state) => ({ toasts: pushToast(state, "warning", "Clip not deleted", message) }));
+        }
+      } catch (error) {
+        const message = errorMessage(error, "The clip could not be deleted.");
+        set((state) => ({ toasts: pushToast(state, "error", "Delete failed", message) }));
+      } finally {
+        beingDeleted.delete(id);
+      }
+    },
+  };
+};
