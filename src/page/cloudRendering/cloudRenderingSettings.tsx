@@ -1,6 +1,6 @@
 import { Cpu } from "lucide-react";
 import type { RenderRequirements } from "#model/exporting/renderRequirements.ts";
-import { useVelmoraStore } from "../store/index.ts";
+import { useSettings, useVelmoraStore } from "../store/index.ts";
 import { Badge, Button, Card, ToggleSetting } from "../ui/index.ts";
 import type { CloudRenderStatus } from "./useCloudRenderStatus.ts";
 import "./cloudRendering.css";
@@ -13,16 +13,17 @@ export function CloudRenderingSettings({
   status: CloudRenderStatus;
   compact?: boolean;
 }) {
-  const enabled = useVelmoraStore((state) => state.boot?.settings.cloudRenderingEnabled === true);
+  const { settings, change } = useSettings();
+  const enabled = settings?.cloudRenderingEnabled === true;
   const onWindows = useVelmoraStore((state) => state.boot?.platform === "win32");
-  const { updateSettings, setView } = useVelmoraStore.getState();
+  const setView = useVelmoraStore((state) => state.setView);
   return (
     <Card className="cloud-switch" data-tour={compact ? undefined : "cloud-rendering-mode"}>
       <ToggleSetting
         label="Cloud Rendering"
         description="Priority queue. Original footage is processed in the cloud and the finished video downloads here."
         checked={enabled}
-        onChange={(cloudRenderingEnabled) => updateSettings({ cloudRenderingEnabled })}
+        onChange={(cloudRenderingEnabled) => change({ cloudRenderingEnabled })}
       />
       <p className="cloud-caption">
         When enabled, completed trades upload their original screen and camera/audio recordings, even if

@@ -4,7 +4,7 @@ import type { ClipRecord } from "#model/clip.ts";
 import { ClipCard, ClipRow } from "../clips/clipCard.tsx";
 import { EmptyClips } from "../clips/emptyClips.tsx";
 import { findClips } from "../logic/clipFacts.ts";
-import { useVelmoraStore } from "../store/index.ts";
+import { useSettings, useVelmoraStore } from "../store/index.ts";
 import { Button, EmptyState, Page, SearchField, Segmented, Windowed } from "../ui/index.ts";
 import { MergeTray } from "./mergeTray.tsx";
 import "./library.css";
@@ -27,7 +27,9 @@ export function LibraryView() {
 
 function Clips({ clips }: { clips: readonly ClipRecord[] }) {
   const [search, setSearch] = useState("");
-  const rows = useVelmoraStore((state) => state.boot?.settings.libraryViewMode === "rows");
+  const { settings, change } = useSettings();
+  const viewMode = settings?.libraryViewMode ?? "grid";
+  const rows = viewMode === "rows";
   const found = useMemo(() => findClips(clips, search), [clips, search]);
   const total = `${clips.length} ${clips.length === 1 ? "clip" : "clips"}`;
   const Clip = rows ? ClipRow : ClipCard;
@@ -41,7 +43,15 @@ function Clips({ clips }: { clips: readonly ClipRecord[] }) {
           value={search}
           onChange={setSearch}
         />
-        <ViewModes rows={rows} />
+        <Segmented<"grid" | "rows">
+          label="Library layout"
+          value={viewMode}
+          options={[
+            { value: "grid", label: "Grid view", icon: <LayoutGrid /> },
+            { value: "rows", label: "Rows view", icon: <Rows3 /> },
+          ]}
+          onChange={(libraryViewMode) => change({ libraryViewMode })}
+        />
         <span className="library-count vl-num vl-muted" role="status">
           {found.length} of {total}
         </span>
@@ -68,20 +78,5 @@ function Clips({ clips }: { clips: readonly ClipRecord[] }) {
       )}
       <MergeTray clips={clips} />
     </>
-  );
-}
-
-function ViewModes({ rows }: { rows: boolean }) {
-  const updateSettings = useVelmoraStore((state) => state.updateSettings);
-  return (
-    <Segmented<"grid" | "rows">
-      label="Library layout"
-      value={rows ? "rows" : "grid"}
-      options={[
-        { value: "grid", label: "Grid view", icon: <LayoutGrid /> },
-        { value: "rows", label: "Rows view", icon: <Rows3 /> },
-      ]}
-      onChange={(libraryViewMode) => updateSettings({ libraryViewMode })}
-    />
   );
 }

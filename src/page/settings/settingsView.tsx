@@ -1,10 +1,9 @@
-import { startTransition, useOptimistic, useState } from "react";
-import type { SettingsPatch } from "#contract/desktopApi.ts";
+import { useState } from "react";
 import type { AppSettings } from "#model/settings.ts";
 import { AccountSettings } from "../account/accountSettings.tsx";
 import { CloudRenderingSettings } from "../cloudRendering/cloudRenderingSettings.tsx";
 import { useCloudRenderStatus } from "../cloudRendering/useCloudRenderStatus.ts";
-import { useVelmoraStore } from "../store/index.ts";
+import { useSettings } from "../store/index.ts";
 import {
   Card,
   Page,
@@ -12,7 +11,6 @@ import {
   Segmented,
   type SegmentedProps,
   SliderField,
-  type SliderFieldProps,
   ToggleSetting,
   tabPanelProps,
 } from "../ui/index.ts";
@@ -21,13 +19,12 @@ import "./settings.css";
 
 interface SectionProps {
   settings: AppSettings;
-  change: (patch: SettingsPatch) => Promise<void>;
+  change: (patch: Partial<AppSettings>) => void;
 }
 
-/** Every change is sent at once; the page shows what the core then holds. */
+/** Every change is sent at once. */
 export function SettingsView() {
-  const settings = useVelmoraStore((state) => state.boot?.settings);
-  const change = useVelmoraStore((state) => state.updateSettings);
+  const { settings, change } = useSettings();
   const [tab, setTab] = useState(currentSettingsTab);
   const cloudRenders = useCloudRenderStatus();
   if (!settings) return null;
@@ -98,7 +95,7 @@ function Timing({ settings, change }: SectionProps) {
         onChange={(mode) => change({ recordMode: mode })}
       />
       <div className="settings-sliders">
-        <RangeSetting
+        <SliderField
           label="Rolling buffer"
           value={bufferSeconds}
           min={60}
@@ -107,7 +104,7 @@ function Timing({ settings, change }: SectionProps) {
           format={minutes}
           onChange={(value) => change({ bufferSeconds: value })}
         />
-        <RangeSetting
+        <SliderField
           label="Pre-roll before entry"
           hint="Default 15s"
           value={preRollSeconds}
@@ -117,7 +114,7 @@ function Timing({ settings, change }: SectionProps) {
           format={seconds}
           onChange={(value) => change({ preRollSeconds: value })}
         />
-        <RangeSetting
+        <SliderField
           label="Post-roll after exit"
           hint="Default 5s"
           value={postRollSeconds}
@@ -127,7 +124,7 @@ function Timing({ settings, change }: SectionProps) {
           format={seconds}
           onChange={(value) => change({ postRollSeconds: value })}
         />
-        <RangeSetting
+        <SliderField
           label="Segment length"
           value={segmentSeconds}
           min={2}
@@ -200,14 +197,3 @@ const Choice = <Value extends string | number>({
     <Segmented {...choice} />
   </div>
 );
-
-/** The knob stays where it was put while the core stores that, and then shows what is stored. */
-function RangeSetting({ value, onChange, ...slider }: SliderFieldProps) {
-  const [shown, show] = useOptimistic(value);
-  const move = (next: number) =>
-    startTransition(async () => {
-      show(next);
-      await onChange(next);
-    });
-  return <SliderField {...slider} value={shown} onChange={move} />;
-}

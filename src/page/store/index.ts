@@ -27,3 +27,4 @@ export {
 } from "./stateHelpers.ts";
 export * from "./statusTexts.ts";
 export { useStoreFields, useVelmoraStore } from "./store.ts";
+export { useSettings } from "./useSettings.ts";
