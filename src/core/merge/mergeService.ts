@@ -275,10 +275,9 @@ export class ClipMergeService {
 
 /** Everything that a merge may have written into its folder, whole or not. */
 async function removeMergedMedia(directory: string): Promise<void> {
-  for (const path of [join(directory, PREVIEW_FILE), join(directory, CAMERA_FILE)]) {
-    await rm(path, { force: true }).catch(() => {});
-    await removeUnfinished(path);
-  }
+  for (const name of [PREVIEW_FILE, CAMERA_FILE])
+    await rm(join(directory, name), { force: true }).catch(() => {});
+  await removeUnfinished(directory);
 }
 
 const isFilled = async (path: string): Promise<boolean> => {

@@ -3,11 +3,11 @@ export { type ExportDestination, resolveExportOutputPath } from "./exporting/exp
 export { canUseHardwarePipeline } from "./exporting/exportRun.ts";
 export { hasPicture, type Video } from "./playing/media.ts";
 export type { SequencePart } from "./playing/sequence.ts";
-export { removeOldWorkingFolders } from "./programs/leftovers.ts";
+export { removeOldWorkingFolders, removeUnfinished } from "./programs/leftovers.ts";
 export { assertSafeExportDirectory } from "./programs/mediaPaths.ts";
 export type { MediaProbe } from "./programs/mediaProbe.ts";
 export type { ProgressListener } from "./programs/mediaTools.ts";
-export { placeWhenComplete, removeUnfinished } from "./programs/runtime.ts";
+export { placeWhenComplete } from "./programs/runtime.ts";
 
 export { ProxyQueue } from "./recording/proxyQueue.ts";
 export {

@@ -25,16 +25,24 @@ export async function removeOldWorkingFolders(tempRoot: string): Promise<void> {
   await Promise.allSettled(old.map((name) => rm(join(tempRoot, name), { recursive: true, force: true })));
 }
 
-/**
- * Deletes what earlier runs had written of a file when they were killed: names of `prefix`, the process, "-", the time
- * and `ending`.
- */
-export async function removeOldStagingFiles(folder: string, prefix: string, ending: string): Promise<void> {
+/** Until a file is complete it has a hidden name that tells which process writes it. */
+export const unfinishedName = (name: string, extension: string): string =>
+  `.${name}-${process.pid}-${uniqueMilliseconds()}.tmp${extension}`;
+
+const UNFINISHED_NAME = /^\..+-(\d+)-\d+\.tmp\b/;
+
+let lastMilliseconds = 0;
+function uniqueMilliseconds(): number {
+  lastMilliseconds = Math.max(Date.now(), lastMilliseconds + 1);
+  return lastMilliseconds;
+}
+
+/** Deletes what earlier runs of the application had written of the folder's files when they were ended. */
+export async function removeUnfinished(folder: string): Promise<void> {
   const names = await readdir(folder).catch(() => []);
   const old = names.filter((name) => {
-    if (!name.startsWith(prefix) || !name.endsWith(ending)) return false;
-    const writer = name.slice(prefix.length, -ending.length);
-    return /^\d+-\d+$/.test(writer) && !writer.startsWith(`${process.pid}-`);
+    const writer = UNFINISHED_NAME.exec(name)?.[1];
+    return writer && Number(writer) !== process.pid;
   });
   await Promise.allSettled(old.map((name) => rm(join(folder, name))));
 }

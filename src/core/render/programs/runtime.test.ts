@@ -4,11 +4,12 @@ import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { placeWhenComplete } from "./runtime.ts";
 
-test("a file takes the place of what a killed run had written of it, and of nothing else", async () => {
+test("a finished file takes the place of what killed runs had written in its folder, and of nothing else", async () => {
   const folder = await mkdtemp(join(tmpdir(), "velmora-staging-"));
   onTestFinished(() => rm(folder, { recursive: true, force: true }));
-  const others = [`.ES-${process.pid}-17.tmp.mp4`, ".ES-2-4711-17.tmp.mp4", ".ES-clean.tmp.mp4"];
-  for (const name of [".ES-4711-17.tmp.mp4", ...others]) await writeFile(join(folder, name), "part");
+  const others = [`.NQ-${process.pid}-17.tmp.mp4`, ".ES-clean.tmp.mp4", "ES-4711-17.tmp.mp4"];
+  for (const name of [".ES-4711-17.tmp.mp4", ".NQ-2-4711-17.tmp.mp4", ...others])
+    await writeFile(join(folder, name), "part");
   await placeWhenComplete(join(folder, "ES.mp4"), (staging) => writeFile(staging, "whole"));
   expect((await readdir(folder)).sort()).toEqual([...others, "ES.mp4"].sort());
 });

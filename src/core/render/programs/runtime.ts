@@ -1,6 +1,6 @@
 import { mkdir, mkdtemp, rename, rm } from "node:fs/promises";
 import { basename, dirname, extname, join } from "node:path";
-import { removeOldStagingFiles } from "./leftovers.ts";
+import { removeUnfinished, unfinishedName } from "./leftovers.ts";
 import type { MediaTools } from "./mediaTools.ts";
 
 /** What every media operation works with. */
@@ -36,10 +36,11 @@ export async function placeWhenComplete<T>(
   destination: string,
   write: (staging: string) => Promise<T>,
 ): Promise<T> {
-  const { folder, prefix, ending } = stagingNames(destination);
+  const folder = dirname(destination);
   await mkdir(folder, { recursive: true });
-  await removeUnfinished(destination);
-  const staging = join(folder, `${prefix}${process.pid}-${uniqueMilliseconds()}${ending}`);
+  await removeUnfinished(folder);
+  const extension = extname(destination);
+  const staging = join(folder, unfinishedName(basename(destination, extension), extension));
   try {
     const result = await write(staging);
     await rename(staging, destination);
@@ -47,22 +48,4 @@ export async function placeWhenComplete<T>(
   } finally {
     await rm(staging, { force: true }).catch(() => {});
   }
-}
-
-/** Deletes what earlier runs of the application had written of a file when they were ended. */
-export function removeUnfinished(destination: string): Promise<void> {
-  const { folder, prefix, ending } = stagingNames(destination);
-  return removeOldStagingFiles(folder, prefix, ending);
-}
-
-function stagingNames(destination: string) {
-  const extension = extname(destination);
-  const prefix = `.${basename(destination, extension)}-`;
-  return { folder: dirname(destination), prefix, ending: `.tmp${extension}` };
-}
-
-let lastMilliseconds = 0;
-function uniqueMilliseconds(): number {
-  lastMilliseconds = Math.max(Date.now(), lastMilliseconds + 1);
-  return lastMilliseconds;
 }

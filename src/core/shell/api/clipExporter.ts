@@ -4,6 +4,7 @@ import { cpus, totalmem } from "node:os";
 import { type DesktopEvent, type DesktopNotice, exportTopic } from "#contract/desktopApi.ts";
 import { CloudRenderFallback, CloudRenderPending, type RenderOrder } from "#core/cloud/index.ts";
 import { describeError } from "#core/common/index.ts";
+import { removeUnfinished } from "#core/render/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { type ExportResolutionOutcome, normalizeExportSettings } from "#model/exporting/exportSettings.ts";
 import { assessRenderRequirements } from "#model/exporting/renderRequirements.ts";
@@ -11,7 +12,7 @@ import type { ClipLayout } from "#model/layouts/layout.ts";
 import { uploadExport } from "./automaticUploads.ts";
 import type { ClipMedia } from "./clipMedia.ts";
 import type { CloudExport, CloudExports } from "./cloud/cloudExports.ts";
-import { type ExportRequest, planExport } from "./exportPlan.ts";
+import { type ExportRequest, exportsFolderOf, planExport } from "./exportPlan.ts";
 import { asExported, exportedFields } from "./exportResult.ts";
 import type { PageEvents } from "./pageEvents.ts";
 import type { Services } from "./services.ts";
@@ -68,6 +69,12 @@ export class ClipExporter {
       const latest = store.getClip(id);
       if (this.grown.delete(id) && latest && !hasSameFootage(latest, clip)) void this.exportByItself(latest);
     }
+  }
+
+  /** Exports that were cut off by force have left parts of their videos beside the finished ones. */
+  async clearInterrupted(): Promise<void> {
+    for (const clip of this.services.store.getClips())
+      await removeUnfinished(exportsFolderOf(this.services, clip));
   }
 
   /** The layout that the saved edit names. */

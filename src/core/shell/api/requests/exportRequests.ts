@@ -13,6 +13,8 @@ export function exportRequests(
 ): Handlers<"previewExportPlan" | "renderClip" | "renderClipWithLayout"> {
   const { store, clips, layouts, controller, renderer } = services;
 
+  if (store.getLoadReport().interruptedRenderCount) void exporter.clearInterrupted();
+
   /** An export's choices are remembered for the next one; that another computer's clip goes to the cloud is none. */
   async function remember(id: string, patch?: ExportSettingsPatch): Promise<ExportSettingsPatch | undefined> {
     if (!patch) return undefined;
