@@ -1,6 +1,6 @@
 import type { DesktopAccountErrorCode } from "#contract/account/errors.ts";
 import { accountError, isAutoRetryableCode, toDesktopApiError } from "#core/account/index.ts";
-import { describeError, isNodeError } from "#core/common/index.ts";
+import { isDiskFull, isNodeError } from "#core/common/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { cloudFingerprint } from "../facts/clipRequests.ts";
 import { LocalDetailError } from "../facts/localPathGuard.ts";
@@ -228,8 +228,7 @@ export function failed(thrown: unknown, lastRequestId: string | null): EntryPatc
 
 /** The service had no part in the failure. The error's own words may name a path, which the page is never told. */
 function localReason(thrown: unknown): string {
-  if (/ENOSPC|No space left/.test(describeError(thrown)))
-    return "This computer's disk is too full to prepare the upload.";
+  if (isDiskFull(thrown)) return "This computer's disk is too full to prepare the upload.";
   return isNodeError(thrown, "ENOENT")
     ? "One of this clip's files is missing on this computer."
     : "The upload could not be prepared on this computer.";

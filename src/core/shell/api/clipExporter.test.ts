@@ -52,8 +52,12 @@ async function setUp() {
   const store = new ClipStore(join(folder, "state.json"));
   await store.load();
   const vault = new ClipVault(join(folder, "Clips"), { isDeleted: (id) => store.isClipDeleted(id) });
-  const renders: { clip: ClipRecord; outputPath: string; finish: () => Promise<void>; fail: () => void }[] =
-    [];
+  const renders: {
+    clip: ClipRecord;
+    outputPath: string;
+    finish: () => Promise<void>;
+    fail: (why?: string) => void;
+  }[] = [];
   const renderClip = (clip: ClipRecord, _template: string, outputPath: string) =>
     new Promise<RenderResult>((resolve, reject) => {
       const write = async () => {
@@ -80,9 +84,9 @@ async function setUp() {
           pipeline: "legacy",
         });
       };
-      const fail = async () => {
+      const fail = async (why = "ffmpeg gave up") => {
         await write();
-        reject(new Error("ffmpeg gave up"));
+        reject(new Error(why));
       };
       renders.push({ clip, outputPath, finish, fail });
     });
@@ -184,6 +188,20 @@ test("an export that fails on a full disk does not stay rendering, and keeps its
   await renders[0]!.fail();
   await expect(exporting).rejects.toThrow("ffmpeg gave up");
   expect(told.mock.calls).toMatchObject([[{ status: "failed", failureReason: "ffmpeg gave up" }]]);
+});
+
+test("a disk without room for the video is told in plain words", async () => {
+  const { store, exporter, renders } = await setUp();
+  const clip = trade(await footage(1));
+  await store.upsertClip(clip);
+  const exporting = exporter.export(clip.id, {});
+  exporting.catch(() => {});
+  await started(renders, 1);
+  await renders[0]!.fail(
+    "FFmpeg failed with exit code 0: Error writing trailer of x.mp4: No space left on device",
+  );
+  await expect(exporting).rejects.toThrow(/^This computer's disk is too full for the export\./);
+  expect(store.getClip(clip.id)!.failureReason).toContain("Free some space");
 });
 
 test("what is saved while the footage is copied and rendered survives the export", async () => {

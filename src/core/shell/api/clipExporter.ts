@@ -3,7 +3,7 @@ import { mkdir, stat } from "node:fs/promises";
 import { cpus, totalmem } from "node:os";
 import { type DesktopEvent, type DesktopNotice, exportTopic } from "#contract/desktopApi.ts";
 import { CloudRenderFallback, CloudRenderPending, type RenderOrder } from "#core/cloud/index.ts";
-import { describeError } from "#core/common/index.ts";
+import { describeError, isDiskFull } from "#core/common/index.ts";
 import { removeUnfinished } from "#core/render/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { type ExportResolutionOutcome, normalizeExportSettings } from "#model/exporting/exportSettings.ts";
@@ -18,6 +18,7 @@ import type { PageEvents } from "./pageEvents.ts";
 import type { Services } from "./services.ts";
 
 const MIB = 1024 * 1024;
+const DISK_FULL = "This computer's disk is too full for the export. Free some space, then export again.";
 
 /** Runs exports, one at a time for each clip, and the automatic export of every finished trade. */
 export class ClipExporter {
@@ -110,7 +111,8 @@ export class ClipExporter {
     const renderRevision = randomUUID();
     try {
       return await this.renderAs(renderRevision, clip, request, inCloud);
-    } catch (error) {
+    } catch (thrown) {
+      const error = isDiskFull(thrown) ? new Error(DISK_FULL, { cause: thrown }) : thrown;
       // The clip stays "rendering": the saved request finishes it.
       if (error instanceof CloudRenderPending) {
         this.events.notify({ level: "info", title: "Reconnecting to cloud", message: error.message });
