@@ -31,9 +31,11 @@ const rightHandColumn = ({ width, height }: Size): string => {
 export function chartShapeFilters(
   template: ClipTemplate,
   aspect: ExportAspect | undefined,
+  recorded: Size,
   canvas: Size,
 ): string[] {
-  if (aspect === "original") return [];
+  // Original size among them. Filters that change nothing would still copy every frame.
+  if (recorded.width === canvas.width && recorded.height === canvas.height) return [];
   const fit = fitInside(canvas);
   if (exportFramingFor(template) === "fit") return fit;
   return [template === "story" && !aspect ? rightHandColumn(canvas) : rightHandPart(canvas), ...fit];

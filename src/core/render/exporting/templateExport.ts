@@ -3,6 +3,7 @@ import {
   assertTemplate,
   effectiveRegion,
   exportFramingFor,
+  framedPixels,
   resolveExportCanvas,
 } from "#model/exporting/exportCanvas.ts";
 import { resolveWebcamPlacement } from "#model/webcamPlacement.ts";
@@ -48,8 +49,13 @@ async function composeTemplate(
 ): Promise<ExportComposition> {
   const { clip, recording, canvas } = scene;
   const { userEdit, region } = clip;
-  const shape = chartShapeFilters(template, userEdit?.aspect, canvas);
-  const keepRight = exportFramingFor(template) === "fill-right" && shape.length > 0;
+  const shape = chartShapeFilters(
+    template,
+    userEdit?.aspect,
+    framedPixels(recording.picture, region),
+    canvas,
+  );
+  const keepRight = exportFramingFor(template) === "fill-right" && userEdit?.aspect !== "original";
   const captions = await buildCaptions(runtime, scene);
   const camera = cameraOfLane(scene);
   const placement = resolveWebcamPlacement(userEdit?.webcam?.placement, canvas.width / canvas.height);

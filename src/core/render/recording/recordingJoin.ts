@@ -76,7 +76,8 @@ export async function openRecording(
   const joinAndMeasure = async (groups: readonly RecordingGroup[]) => {
     const path = join(workingDirectory, "joined.mp4");
     await joinRecording(runtime, groups, workingDirectory, path, { forPlayers: false });
-    return measure(path);
+    const video = await measure(path);
+    return groups.length === 1 ? ofOneSize(video) : video;
   };
   const video =
     footage.type === "file"
@@ -101,8 +102,11 @@ async function openInPlace(
   const path = join(workingDirectory, `recording${BYTE_LIST_EXTENSION}`);
   await writeFile(path, byteList(filesOf(run)));
   const media = await measureMedia(tools, path).catch(() => undefined);
-  return media && hasPicture(media) ? { ...media, picture: { ...media.picture, oneSize: true } } : undefined;
+  return media && hasPicture(media) ? ofOneSize(media) : undefined;
 }
+
+/** All that was recorded behind one initialization is. */
+const ofOneSize = (video: Video): Video => ({ ...video, picture: { ...video.picture, oneSize: true } });
 
 function assertCovers(joined: number, required: number): void {
   if (joined + durationTolerance(required) >= required) return;
