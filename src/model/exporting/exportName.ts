@@ -20,6 +20,10 @@ export function buildExportFileName({ symbol, closedAt, variant, resolution }: E
   return `${parts.join("-")}.mp4`;
 }
 
+/** Videos that the cloud rendered bear the mark of their request. */
+export const cloudExportName = (name: string, requestMark: string): string =>
+  name.replace(/\.mp4$/, `-cloud-${requestMark}.mp4`);
+
 const MAX_PART_LENGTH = 64;
 
 /** A long part loses letters before its copy number, so that numbered names stay apart. */

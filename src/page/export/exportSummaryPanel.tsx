@@ -1,5 +1,6 @@
 import { TriangleAlert } from "lucide-react";
 import type { ClipRecord } from "#model/clip.ts";
+import { cloudExportName } from "#model/exporting/exportName.ts";
 import { type ExportSettings, qualityProfile } from "#model/exporting/exportSettings.ts";
 import { Spinner } from "../ui/index.ts";
 import { FRAME_RATE_OPTIONS } from "./exportChoices.ts";
@@ -53,7 +54,9 @@ export function ExportSummaryPanel(props: ExportSummaryPanelProps) {
       )}
       <div className="export-file">
         <span className="vl-muted">File</span>
-        <code className="vl-selectable">{summary.fileName}</code>
+        <code className="vl-selectable">
+          {mode === "cloud" ? cloudExportName(summary.fileName, "…") : summary.fileName}
+        </code>
       </div>
       {[...summary.warnings, ...(failure ? [failure] : [])].map((warning) => (
         <Note key={warning} text={warning} />

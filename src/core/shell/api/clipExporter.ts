@@ -6,6 +6,7 @@ import { CloudRenderFallback, CloudRenderPending, type RenderOrder } from "#core
 import { describeError, isDiskFull } from "#core/common/index.ts";
 import { removeUnfinished } from "#core/render/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
+import { cloudExportName } from "#model/exporting/exportName.ts";
 import { type ExportResolutionOutcome, normalizeExportSettings } from "#model/exporting/exportSettings.ts";
 import { assessRenderRequirements } from "#model/exporting/renderRequirements.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
@@ -188,9 +189,10 @@ export class ClipExporter {
 
   /** Nothing when this computer is to render instead. */
   private async renderInCloud(order: RenderOrder): Promise<CloudExport | undefined> {
-    const ending = `-cloud-${order.clip.renderRevision?.slice(0, 8)}.mp4`;
+    const requestMark = `${order.clip.renderRevision?.slice(0, 8)}`;
+    const outputPath = cloudExportName(order.outputPath, requestMark);
     try {
-      return await this.cloud?.export({ ...order, outputPath: order.outputPath.replace(/\.mp4$/, ending) });
+      return await this.cloud?.export({ ...order, outputPath });
     } catch (error) {
       if (!(error instanceof CloudRenderFallback)) throw error;
       this.events.notify({ level: "warning", title: "Rendering on this PC", message: error.message });
