@@ -106,8 +106,8 @@ function drawAndEncode(graph: FilterGraph, run: ExportRun, piece: Piece, encoder
   return pictureArguments(drawn, [...encoder, ...keyFrame], piece.frameRate, run.colors);
 }
 
-/** Share of the progress that the chunks make up; joining them is the rest. */
-const CHUNK_PROGRESS_SHARE = 0.7;
+/** Share of the progress that the chunks make up; joining them, which only copies, is the rest. */
+const CHUNK_PROGRESS_SHARE = 0.95;
 
 async function renderChunked(
   runtime: RenderRuntime,
