@@ -95,7 +95,7 @@ export async function exportClip(
       const scene = { clip, recording, edit, canvas, camera, includeCameraAudio, files, warnings };
       const composition = await design.compose(scene);
       const { colors } = picture;
-      const run = { ...composition, edit, colors, quality, files, outputPath: staging, onProgress };
+      const run = { ...composition, edit, canvas, colors, quality, files, outputPath: staging, onProgress };
       const still = await runExport(runtime, run, pipeline);
       const expected = { ...canvas, requirement };
       return {

@@ -1,14 +1,15 @@
-import { availableParallelism } from "node:os";
 import type { ExportPipeline } from "#model/exporting/exportEstimate.ts";
 import type { ExportQuality } from "#model/exporting/exportSettings.ts";
+import type { Size } from "#model/geometry.ts";
 import type { PictureColors } from "../playing/media.ts";
-import { cutIntoChunks, type Piece, pieceSeconds, waitsForReading } from "../playing/pieces.ts";
+import { cutIntoChunks, type Piece, pieceSeconds } from "../playing/pieces.ts";
 import { buildConcatManifest, CONCAT_INPUT_ARGUMENTS, type ConcatEntry } from "../programs/concatList.ts";
 import { exportEncoder, pictureArguments } from "../programs/encodeArguments.ts";
 import { FilterGraph, type WorkFiles } from "../programs/filterGraph.ts";
 import type { MediaTools, ProgressListener } from "../programs/mediaTools.ts";
 import type { RenderRuntime } from "../programs/runtime.ts";
 import { stillSecond, writeStillAt } from "../recording/stills.ts";
+import { chunkProcesses, threadsFor } from "./chunkProcesses.ts";
 import { type CameraSound, renderSound } from "./exportSound.ts";
 
 /**
@@ -23,6 +24,7 @@ export interface ExportRun {
   picture: ExportPicture;
   sound?: CameraSound;
   edit: Piece;
+  canvas: Size;
   colors: PictureColors;
   quality: ExportQuality;
   /** Work files of the export; its chunks lie beside them. */
@@ -71,7 +73,7 @@ export async function runExport(
   const { edit, quality } = run;
   const hardware = pipeline === "chunked" && tools.options.platform === "darwin" && process.arch === "arm64";
   const encoder = exportEncoder(quality, { hardware });
-  const chunks = pipeline === "chunked" ? cutIntoChunks(edit, chunkConcurrency()) : [edit];
+  const chunks = pipeline === "chunked" ? cutIntoChunks(edit, chunkProcesses(run)) : [edit];
   if (chunks.length > 1) return renderChunked(runtime, run, chunks, encoder);
   await renderInOnePass(tools, run, encoder);
   return takeStill(runtime, run, edit, run.outputPath);
@@ -144,20 +146,6 @@ async function whenAllEnded<T extends readonly unknown[] | []>(work: T) {
   return Promise.all(work);
 }
 
-/** Several processes with few threads each use a machine better than one with many; each holds 300 MB at 1080p. */
-const chunkConcurrency = (): number => Math.min(4, Math.max(2, Math.round(availableParallelism() / 3)));
-
-/**
- * Left alone, every decoder and encoder starts threads for the whole machine, and their memory costs more time than they
- * save. An encoder's threads wait for each other's frames, so with no more than its share of the cores some stand idle;
- * in fast motion the same holds for the decoder.
- */
-function threadsFor(chunk: Piece): { decoder: number; encoder: number } {
-  const cores = availableParallelism() / chunkConcurrency();
-  const encoder = Math.ceil(cores) + 1;
-  return { encoder, decoder: waitsForReading(chunk) ? encoder : Math.max(1, Math.floor(cores)) };
-}
-
 /** Encodes the chunks, several at a time in their order. After a failure no further one starts. */
 async function renderChunks(
   tools: MediaTools,
@@ -166,7 +154,7 @@ async function renderChunks(
   encoder: string[],
 ): Promise<Required<ConcatEntry>[]> {
   const { edit, files, onProgress } = run;
-  const concurrency = chunkConcurrency();
+  const processes = chunkProcesses(run);
   const entries = chunks.map((piece, index) => ({
     path: files.pathOf(`chunk-${String(index).padStart(3, "0")}.mp4`),
     durationSeconds: pieceSeconds(piece),
@@ -177,7 +165,7 @@ async function renderChunks(
   const render = async (index: number) => {
     const { path, durationSeconds } = entries[index]!;
     const chunk = chunks[index]!;
-    const threads = threadsFor(chunk);
+    const threads = threadsFor(chunk, processes);
     const graph = new FilterGraph(files, threads.decoder);
     const picture = drawAndEncode(graph, run, chunk, encoder);
     const args = [
@@ -210,6 +198,6 @@ async function renderChunks(
       }
     }
   };
-  await whenAllEnded(Array.from({ length: concurrency }, worker));
+  await whenAllEnded(Array.from({ length: processes }, worker));
   return entries;
 }

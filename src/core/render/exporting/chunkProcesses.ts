@@ -1,0 +1,34 @@
+import { availableParallelism, totalmem } from "node:os";
+import type { ExportQuality } from "#model/exporting/exportSettings.ts";
+import type { Size } from "#model/geometry.ts";
+import { type Piece, waitsForReading } from "../playing/pieces.ts";
+
+/** How the chunks of an export share the computer, and leave room for everything else on it. */
+
+const MEMORY_SHARE = 1 / 3;
+/** What a process holds of each pixel of its canvas: the best quality looks ahead over the most frames. */
+const BYTES_PER_PIXEL: Record<ExportQuality, number> = { fast: 150, balanced: 150, high: 260 };
+
+/** Several processes with few threads each use a machine better than one with many. */
+export function chunkProcesses(
+  { canvas, quality }: { canvas: Size; quality: ExportQuality },
+  cores = availableParallelism(),
+  memoryBytes = totalmem(),
+): number {
+  const useful = Math.min(4, Math.max(2, Math.round(cores / 3)));
+  const affordable = Math.floor(
+    (MEMORY_SHARE * memoryBytes) / (canvas.width * canvas.height * BYTES_PER_PIXEL[quality]),
+  );
+  return Math.max(1, Math.min(useful, affordable));
+}
+
+/**
+ * Left alone, every decoder and encoder starts threads for the whole machine, and their memory costs more time than they
+ * save. An encoder's threads wait for each other's frames, so with no more than its share of the cores some stand idle;
+ * in fast motion the same holds for the decoder.
+ */
+export function threadsFor(chunk: Piece, processes: number): { decoder: number; encoder: number } {
+  const cores = availableParallelism() / processes;
+  const encoder = Math.ceil(cores) + 1;
+  return { encoder, decoder: waitsForReading(chunk) ? encoder : Math.max(1, Math.floor(cores)) };
+}
