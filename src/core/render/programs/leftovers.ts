@@ -1,6 +1,7 @@
-import type { ChildProcess } from "node:child_process";
+import { type ChildProcess, execFile } from "node:child_process";
 import { readdir, rm } from "node:fs/promises";
 import { join } from "node:path";
+import { promisify } from "node:util";
 
 /** What an export that a quit cut off would leave behind: programs that go on, folders that nobody needs. */
 
@@ -18,11 +19,25 @@ export function endsWithApplication(child: ChildProcess): ChildProcess {
   return child;
 }
 
+export const WORKING_FOLDER_PREFIX = "velmora-";
+
 /** Deletes the working folders of earlier runs; to be called before the first operation of this one. */
 export async function removeOldWorkingFolders(tempRoot: string): Promise<void> {
   const names = await readdir(tempRoot).catch(() => []);
-  const old = names.filter((name) => name.startsWith("velmora-"));
+  const old = names.filter((name) => name.startsWith(WORKING_FOLDER_PREFIX));
+  if (old.length > 0 && process.platform !== "win32") await endProgramsIn(tempRoot).catch(() => {});
   await Promise.allSettled(old.map((name) => rm(join(tempRoot, name), { recursive: true, force: true })));
+}
+
+/** A run that was killed could not end its exports, which may go on for an hour. Windows ends them itself. */
+async function endProgramsIn(tempRoot: string): Promise<void> {
+  const { stdout } = await promisify(execFile)("ps", ["-axww", "-o", "pid=,command="], {
+    maxBuffer: 2 ** 26,
+  });
+  const inWorkingFolder = join(tempRoot, WORKING_FOLDER_PREFIX);
+  for (const line of stdout.split("\n"))
+    if (line.includes("ffmpeg") && line.includes(inWorkingFolder))
+      process.kill(Number.parseInt(line, 10), "SIGKILL");
 }
 
 /** Until a file is complete it has a hidden name that tells which process writes it. */

@@ -1,6 +1,6 @@
 import { mkdir, mkdtemp, rename, rm } from "node:fs/promises";
 import { basename, dirname, extname, join } from "node:path";
-import { removeUnfinished, unfinishedName } from "./leftovers.ts";
+import { removeUnfinished, unfinishedName, WORKING_FOLDER_PREFIX } from "./leftovers.ts";
 import type { MediaTools } from "./mediaTools.ts";
 
 /** What every media operation works with. */
@@ -20,7 +20,7 @@ export async function inWorkingFolder<T>(
   work: (folder: string) => Promise<T>,
 ): Promise<T> {
   await mkdir(tempRoot, { recursive: true });
-  const folder = await mkdtemp(join(tempRoot, `velmora-${operation}-`));
+  const folder = await mkdtemp(join(tempRoot, `${WORKING_FOLDER_PREFIX}${operation}-`));
   try {
     return await work(folder);
   } finally {
