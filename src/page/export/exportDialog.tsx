@@ -40,6 +40,7 @@ function ExportForm({ clip, target }: { clip: ClipRecord; target: ExportTarget }
   const mode = cloudOnly
     ? "cloud"
     : (settings.exportMode ?? (boot.settings.cloudRenderingEnabled ? "cloud" : "local"));
+  const signedOut = section?.account.status !== "active";
   const posting = postingAvailability(section, clip);
   const originalSize = summary.shape.aspect === "original";
   const invitation = originalSize
@@ -99,7 +100,7 @@ function ExportForm({ clip, target }: { clip: ClipRecord; target: ExportTarget }
 
         <Group
           title="Export Mode"
-          hint={modeHint(cloudOnly, mode)}
+          hint={modeHint(cloudOnly, mode, signedOut)}
           warning={mode === "local" && <SlowComputer />}
         >
           <Segmented<"cloud" | "local">
@@ -228,7 +229,7 @@ function ExportForm({ clip, target }: { clip: ClipRecord; target: ExportTarget }
       <ExportSummaryPanel
         clip={clip}
         settings={settings}
-        mode={mode}
+        mode={signedOut && !cloudOnly ? "local" : mode}
         summary={summary}
         loading={loading}
         failure={failure}
@@ -237,9 +238,12 @@ function ExportForm({ clip, target }: { clip: ClipRecord; target: ExportTarget }
   );
 }
 
-function modeHint(cloudOnly: boolean, mode: "cloud" | "local"): string {
+function modeHint(cloudOnly: boolean, mode: "cloud" | "local", signedOut: boolean): string {
   if (cloudOnly) {
     return "This clip was recorded on another device. Exports run in the cloud and save to this computer.";
+  }
+  if (mode === "cloud" && signedOut) {
+    return "Sign in to use cloud rendering. Until then your PC processes this export.";
   }
   return mode === "cloud"
     ? "Priority queue. Original footage is processed in the cloud and the finished video downloads here."
