@@ -190,6 +190,17 @@ test("an export that fails on a full disk does not stay rendering, and keeps its
   expect(told.mock.calls).toMatchObject([[{ status: "failed", failureReason: "ffmpeg gave up" }]]);
 });
 
+test("what the last exit cut off is cleared away, and no finished export", async () => {
+  const { store, vault, exporter } = await setUp();
+  const clip = trade(await footage(1));
+  await store.upsertClip(clip);
+  const exports = vault.exportsDirectoryFor(clip);
+  await mkdir(exports, { recursive: true });
+  for (const name of ["ES.mp4", ".ES-2-4711-17.tmp.mp4"]) await writeFile(join(exports, name), "video");
+  await exporter.clearInterrupted();
+  expect(await readdir(exports)).toEqual(["ES.mp4"]);
+});
+
 test("a disk without room for the video is told in plain words", async () => {
   const { store, exporter, renders } = await setUp();
   const clip = trade(await footage(1));

@@ -13,7 +13,7 @@ import type { ClipLayout } from "#model/layouts/layout.ts";
 import { uploadExport } from "./automaticUploads.ts";
 import type { ClipMedia } from "./clipMedia.ts";
 import type { CloudExport, CloudExports } from "./cloud/cloudExports.ts";
-import { type ExportRequest, exportsFolderOf, planExport } from "./exportPlan.ts";
+import { type ExportRequest, planExport } from "./exportPlan.ts";
 import { asExported, exportedFields } from "./exportResult.ts";
 import type { PageEvents } from "./pageEvents.ts";
 import type { Services } from "./services.ts";
@@ -73,10 +73,11 @@ export class ClipExporter {
     }
   }
 
-  /** Exports that were cut off by force have left parts of their videos beside the finished ones. */
+  /** An export that the last exit cut off has left a part of its video beside the finished ones. */
   async clearInterrupted(): Promise<void> {
-    for (const clip of this.services.store.getClips())
-      await removeUnfinished(exportsFolderOf(this.services, clip));
+    const { store, vault } = this.services;
+    for (const clip of store.getClips())
+      if (!clip.cloudSource) await removeUnfinished(vault.exportsDirectoryFor(clip));
   }
 
   /** The layout that the saved edit names. */

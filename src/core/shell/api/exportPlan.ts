@@ -32,26 +32,23 @@ export interface ExportPlan {
   aspect?: ExportAspect;
 }
 
-export const exportsFolderOf = (
-  { vault, remote }: Pick<Services, "vault" | "remote">,
-  clip: ClipRecord,
-): string =>
-  clip.cloudSource && remote ? join(remote.directoryFor(clip), "exports") : vault.exportsDirectoryFor(clip);
-
 export async function planExport(
-  services: Pick<Services, "vault" | "renderer" | "remote">,
+  { vault, renderer, remote }: Pick<Services, "vault" | "renderer" | "remote">,
   clip: ClipRecord,
   template: ClipTemplate,
   layout: ClipLayout | undefined,
   settings: ExportSettings,
 ): Promise<ExportPlan> {
-  const { width, height } = clip.recordedSize ?? (await services.renderer.probeClipSource(clip));
+  const { width, height } = clip.recordedSize ?? (await renderer.probeClipSource(clip));
   const recordedSize = { width, height };
   const source = framedSourceGeometry(recordedSize, clip.region);
   const aspect = clip.userEdit?.aspect;
   const resolution = exportResolutionOf(clip, { template, layout }, settings, source);
   const destination = await resolveFreeExportPath({
-    directory: exportsFolderOf(services, clip),
+    directory:
+      clip.cloudSource && remote
+        ? join(remote.directoryFor(clip), "exports")
+        : vault.exportsDirectoryFor(clip),
     symbol: clip.symbol,
     closedAt: clip.closedAt,
     variant: layout?.name ?? template,
