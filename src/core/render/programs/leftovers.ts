@@ -35,9 +35,14 @@ async function endProgramsIn(tempRoot: string): Promise<void> {
     maxBuffer: 2 ** 26,
   });
   const inWorkingFolder = join(tempRoot, WORKING_FOLDER_PREFIX);
-  for (const line of stdout.split("\n"))
-    if (line.includes("ffmpeg") && line.includes(inWorkingFolder))
+  for (const line of stdout.split("\n")) {
+    if (!line.includes("ffmpeg") || !line.includes(inWorkingFolder)) continue;
+    try {
       process.kill(Number.parseInt(line, 10), "SIGKILL");
+    } catch {
+      // It has ended meanwhile.
+    }
+  }
 }
 
 /** Until a file is complete it has a hidden name that tells which process writes it. */
