@@ -36,6 +36,14 @@ test("a clip that appears before the user's eyes is not announced, unless an edi
   expect(toastTitles()).toHaveLength(1);
 });
 
+test("a clip is no longer called saved once nothing of it could be kept", () => {
+  const clip = { ...devClip(9), segments: [] };
+  fold({ type: "clip-created", payload: clip });
+  fold({ type: "clip-created", payload: devClip(10) });
+  fold({ type: "clip-updated", payload: { ...clip, status: "failed" } });
+  expect(state().toasts).toMatchObject([{ message: expect.stringContaining(devClip(10).symbol) }]);
+});
+
 test("a clip of another device is counted as new without a word", () => {
   fold({ type: "clip-created", payload: remoteClip });
   expect(state().unseenClipIds).toEqual([remoteClip.id]);

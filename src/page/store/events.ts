@@ -1,7 +1,7 @@
 import type { DesktopEvent } from "#contract/desktopApi.ts";
 import { type ClipRecord, cameToBe } from "#model/clip.ts";
 import { mergeEligibility } from "#model/editing/mergeRules.ts";
-import type { AppFields } from "./state.ts";
+import type { AppFields, ToastRecord } from "./state.ts";
 import { isRemoteClip, withBoot, withClip, withoutKey } from "./stateHelpers.ts";
 import { pushToast } from "./toasts.ts";
 
@@ -49,7 +49,7 @@ export function applyDesktopEvent(state: AppFields, event: DesktopEvent): Partia
         topic ? toast.topic !== topic : toast.title !== title || toast.message !== message,
       );
       const toasts = pushToast({ toasts: others }, level, title, message);
-      return { toasts: topic ? toasts.with(-1, { ...toasts.at(-1)!, topic }) : toasts };
+      return { toasts: topic ? withTopic(toasts, topic) : toasts };
     }
     // The rest is for the open editor, which listens itself.
     default:
@@ -69,12 +69,15 @@ function clipCreated(state: AppFields, clip: ClipRecord): Partial<AppFields> {
     ...library,
     unseenClipIds: [clip.id, ...state.unseenClipIds.filter((id) => id !== clip.id)],
     ...(!isRemoteClip(clip) && {
-      toasts: pushToast(
-        state,
-        "success",
-        "Clip saved to your library",
-        `${clip.symbol} ${clip.side} - the capture is in the clip library.`,
-        { label: "Open clip library", view: "library" },
+      toasts: withTopic(
+        pushToast(
+          state,
+          "success",
+          "Clip saved to your library",
+          `${clip.symbol} ${clip.side} - the capture is in the clip library.`,
+          { label: "Open clip library", view: "library" },
+        ),
+        savedTopic(clip),
       ),
     }),
   };
@@ -82,8 +85,10 @@ function clipCreated(state: AppFields, clip: ClipRecord): Partial<AppFields> {
 
 function clipUpdated(state: AppFields, clip: ClipRecord): Partial<AppFields> {
   if (state.deletedClipIds.includes(clip.id)) return {};
+  const turnedOutEmpty = clip.status === "failed" && clip.segments.length === 0;
   return {
     ...withClip(state, clip),
+    ...(turnedOutEmpty && { toasts: state.toasts.filter(({ topic }) => topic !== savedTopic(clip)) }),
     ...(clip.status !== "rendering" && withoutProgress(state, clip.id)),
     ...(state.mergeSelection.includes(clip.id) &&
       !mergeEligibility(clip).ok && { mergeSelection: state.mergeSelection.filter((id) => id !== clip.id) }),
@@ -118,6 +123,12 @@ export function withoutClips(state: AppFields, ids: string[]): Partial<AppFields
     ...(names(state.exportDialog?.clipId) && { exportDialog: undefined }),
   };
 }
+
+const savedTopic = ({ id }: ClipRecord) => `saved ${id}`;
+
+/** The toasts, the newest of which has this topic. */
+const withTopic = (toasts: ToastRecord[], topic: string): ToastRecord[] =>
+  toasts.with(-1, { ...toasts.at(-1)!, topic });
 
 const withoutProgress = (state: AppFields, clipId: string) => ({
   renderProgress: withoutKey(state.renderProgress, clipId),
