@@ -126,7 +126,7 @@ export class RemoteClipLibrary extends EventEmitter<{ event: [DesktopEvent] }> {
     const owned = accountId ? new AccountClips(accountId, this.options, send) : undefined;
     this.signIn = owned && { owned, thumbnails: new ThumbnailQueue(owned), tasks: new Map(), listedAt: 0 };
 
-    const cloudClips = store.getClips().filter((clip) => clip.cloudSource);
+    const cloudClips = store.getClips((clip) => clip.cloudSource !== undefined);
     const isShown = (clip: ClipRecord) => clip.cloudSource?.accountId === accountId;
     const ids = cloudClips.filter((clip) => !isShown(clip)).map(({ id }) => id);
     if (ids.length > 0) send({ type: "clips-removed", payload: { ids, transient: true } });

@@ -98,8 +98,8 @@ export class ClipStore {
   }
 
   /** Newest first, by the time the clip came to be. */
-  getClips(): ClipRecord[] {
-    return copyJson(this.state.clips as ClipRecord[]).sort((a, b) => {
+  getClips(isWanted: (clip: ClipRecord) => boolean = () => true): ClipRecord[] {
+    return copyJson(this.state.clips.filter(isWanted)).sort((a, b) => {
       const [timeA, timeB] = [cameToBe(a), cameToBe(b)];
       return timeA === timeB ? 0 : timeA < timeB ? 1 : -1;
     });

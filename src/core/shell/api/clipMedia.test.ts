@@ -1,4 +1,4 @@
-import { mkdirSync, writeFileSync } from "node:fs";
+import { mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { setImmediate } from "node:timers/promises";
 import { expect, onTestFinished, test } from "vitest";
@@ -24,7 +24,7 @@ function setUp(joinFootage: (clip: ClipRecord) => unknown = () => {}) {
   };
   const events = { send() {}, notify() {} } as unknown as PageEvents;
   const media = new ClipMedia(
-    { clips: new ClipChanges(store, vault), vault, renderer } as unknown as Services,
+    { store, clips: new ClipChanges(store, vault), vault, renderer } as unknown as Services,
     events,
   );
   const footage = (count: number): SegmentRef[] =>
@@ -33,7 +33,7 @@ function setUp(joinFootage: (clip: ClipRecord) => unknown = () => {}) {
       writeFileSync(path, "media");
       return { path, initializationPath: path, startedAt: index, endedAt: index + 1, durationSeconds: 1 };
     });
-  return { store, media, footage };
+  return { folder, store, media, footage };
 }
 
 test("what the user changes while a copied clip is being saved is kept", async () => {
@@ -44,6 +44,19 @@ test("what the user changes while a copied clip is being saved is kept", async (
   while (!store.getClip("a")?.vault) await setImmediate();
   await store.upsertClip({ ...store.getClip("a")!, symbol: "MES" });
   expect(await adopting).toMatchObject({ symbol: "MES", vault: { fileCount: 1 } });
+});
+
+test("footage that could not be copied comes home once the disk takes it", async () => {
+  const { folder, store, media, footage } = setUp();
+  const clip = rawClip({ id: "a", segments: footage(2) });
+  await store.upsertClip(clip);
+  writeFileSync(join(folder, "Clips"), "in the way");
+  await media.adoptLeftBehind();
+  expect(store.getClip("a")).toEqual(clip);
+  rmSync(join(folder, "Clips"));
+  await media.adoptLeftBehind();
+  for (const { path } of store.getClip("a")!.segments)
+    expect(dirname(path)).toBe(join(folder, "Clips/a/source"));
 });
 
 test("footage that lands while a preview is joined is part of it", async () => {

@@ -9,7 +9,7 @@ export class ClipMedia {
   private readonly previews = new Map<string, Promise<ClipRecord>>();
 
   constructor(
-    private readonly services: Pick<Services, "clips" | "vault" | "renderer" | "remote">,
+    private readonly services: Pick<Services, "store" | "clips" | "vault" | "renderer" | "remote">,
     private readonly events: PageEvents,
   ) {}
 
@@ -44,6 +44,17 @@ export class ClipMedia {
       });
       return clips.current(clip.id);
     }
+  }
+
+  /**
+   * Brings in what could not be copied when it was recorded, as on a full disk. It still lies in the capture cache, which
+   * makes room for newer trades.
+   */
+  async adoptLeftBehind(): Promise<void> {
+    const { store, vault } = this.services;
+    const isLeftBehind = (clip: ClipRecord) =>
+      !clip.cloudSource && clip.segments.length > 0 && !vault.isAdopted(clip);
+    for (const clip of store.getClips(isLeftBehind)) await this.adopt(clip).catch(() => {});
   }
 
   /** The clip with a recording that plays in source seconds; callers that come meanwhile share one join. */

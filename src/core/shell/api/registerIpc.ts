@@ -57,7 +57,7 @@ export function registerIpc(services: Services, rules: FrameRules): Unsubscribe 
   const accountChannel = new AccountChannel(
     account,
     (event) => mainWindow.current?.send(IPC_ACCOUNT.event, event),
-    () => store.getClips().filter((clip) => !clip.cloudSource),
+    () => store.getClips((clip) => !clip.cloudSource),
   );
   const stopAccount = mainWindow.handle(IPC_ACCOUNT.command, (frame, [command]) =>
     isTrustedFrame(frame, rules)
@@ -85,6 +85,9 @@ export function registerIpc(services: Services, rules: FrameRules): Unsubscribe 
     (event: DesktopEvent) => uploadRecording(services, event),
   ];
   for (const listener of listeners) controller.on("event", listener);
+  const afterSession = (session: string) => session === "idle" && void media.adoptLeftBehind();
+  controller.on("session", afterSession);
+  void media.adoptLeftBehind();
   clips.on("changed", tellChanged);
   remote?.on("event", forward);
   account?.cloudQueues.on("project-saved", projects.changed).on("not-posted", tellNotPosted);
@@ -96,6 +99,7 @@ export function registerIpc(services: Services, rules: FrameRules): Unsubscribe 
     upkeep?.stop();
     account?.cloudQueues.off("project-saved", projects.changed).off("not-posted", tellNotPosted);
     for (const listener of listeners) controller.off("event", listener);
+    controller.off("session", afterSession);
     clips.off("changed", tellChanged);
     backend.off("status", tellStatus);
     reconciler.off("removed", tellRemoved);

@@ -50,7 +50,7 @@ export function applicationRequests(
         nativeEngine: backend.getStatus(),
         capture: controller.getStatus(),
         settings: store.getSettings(),
-        clips: store.getClips().filter((clip) => mayUse(services.account, clip)),
+        clips: store.getClips((clip) => mayUse(services.account, clip)),
         layouts: layouts.getLayouts(),
         account,
         clipsFolder: vault.root(),
