@@ -120,3 +120,6 @@ export interface CaptureManifest {
   occurredAt?: number;
   exitOccurredAt?: number;
 }
+
+/** In the name of a manifest that also has the segment which is being written. It goes when its trade is finished. */
+export const UNFINISHED_MANIFEST = "-unfinished-";

@@ -1,6 +1,6 @@
 import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { basename, join } from "node:path";
-import type { CaptureManifest } from "#contract/helperProtocol.ts";
+import { type CaptureManifest, UNFINISHED_MANIFEST } from "#contract/helperProtocol.ts";
 
 const PREFIX = "capture-";
 const MAX_KEPT_BYTES = 4 * 1024 ** 3;
@@ -92,7 +92,7 @@ export class Cache {
   }
 
   private unfinishedPath(sessionId: string, turn: number): string {
-    return this.manifestPath(`${sessionId}-unfinished-${turn}`);
+    return this.manifestPath(`${sessionId}${UNFINISHED_MANIFEST}${turn}`);
   }
 
   private newestFirst() {

@@ -3,13 +3,16 @@ import {
   mkdirSync,
   readdirSync,
   readFileSync,
+  rmSync,
   statSync,
   truncateSync,
   writeFileSync,
 } from "node:fs";
 import { join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
 import { afterEach, describe, expect, test, vi } from "vitest";
 import type { ChartObservation } from "#contract/capture.ts";
+import { UNFINISHED_MANIFEST } from "#contract/helperProtocol.ts";
 import { ClipVault, defaultClipsRoot, defaultStatePath } from "#core/library/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { UnsupportedPlatformCaptureBackend } from "../backend/unsupportedBackend.ts";
@@ -779,6 +782,19 @@ describe("an interrupted recording", () => {
     await rig.relaunch();
     await expect(rig.controller.recoverOrphanedCaptures()).resolves.toBe(0);
     expect(storedClips(rig)).toHaveLength(2);
+  });
+
+  test("by a crash of the application waits for the helper to finish what it was writing", async () => {
+    const rig = createRig();
+    rig.helper.record("session-1", rig.at(0).now, rig.at(10).now);
+    const unfinished = join(manifestFolder(rig.videosFolder), `session-1${UNFINISHED_MANIFEST}0.json`);
+    writeFileSync(unfinished, "{}");
+    const recovered = rig.controller.recoverOrphanedCaptures();
+    await pause(100);
+    rig.helper.record("session-1", rig.at(10).now, rig.at(15).now);
+    rmSync(unfinished);
+    await expect(recovered).resolves.toBe(1);
+    expect(storedClips(rig)).toMatchObject([{ durationSeconds: 15 }]);
   });
 
   test("by a crash keeps its camera, which the next session would delete", async () => {

@@ -192,7 +192,7 @@ export class CaptureController extends EventEmitter<CaptureControllerEvents> {
 
   /** Turns footage that an interrupted run left behind into clips; the number of clips that grew. */
   recoverOrphanedCaptures(): Promise<number> {
-    return this.landing.recover();
+    return this.landing.recoverLastRun();
   }
 
   /** An event that cannot be handled stops none behind it. */

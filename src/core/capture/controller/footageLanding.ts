@@ -5,7 +5,7 @@ import type { Delivery } from "../trades/footage.ts";
 import type { Trade } from "../trades/trade.ts";
 import type { Announcer } from "./announcer.ts";
 import type { OpenTradeSnapshots } from "./openTradeSnapshots.ts";
-import { findOrphanedFootage, readManifests } from "./orphanedManifests.ts";
+import { findOrphanedFootage, lastHelperToFinish, readManifests } from "./orphanedManifests.ts";
 import type { SessionSettings } from "./sessionSettings.ts";
 import type { TradeClips } from "./tradeClips.ts";
 
@@ -59,6 +59,12 @@ export class FootageLanding {
     trade.stage = "failed";
     await this.clips.fail(trade.id, reason);
     await this.snapshots.clear(trade.id);
+  }
+
+  /** At start-up: brings in what an interrupted run recorded. */
+  async recoverLastRun(): Promise<number> {
+    await lastHelperToFinish(this.manifestFolder);
+    return this.recover();
   }
 
   /**

@@ -1,8 +1,32 @@
 import { readdir, readFile, stat } from "node:fs/promises";
 import { join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
+import { UNFINISHED_MANIFEST } from "#contract/helperProtocol.ts";
 import { isNodeError, parseJson } from "#core/common/index.ts";
 import { finiteNumber, type JsonRecord, recordValue } from "../trades/fieldChecks.ts";
 import { type Delivery, mergeSegmentRefs, readManifest } from "../trades/footage.ts";
+
+/** A helper that writes does so every second. */
+const WRITING_PAUSE_MS = 3000;
+const WRITING_PATIENCE_MS = 15_000;
+
+/**
+ * A helper outlives its killed application for a moment, in which it finishes what it was writing. Footage that is taken
+ * before lacks the end of its trade.
+ */
+export async function lastHelperToFinish(folder: string): Promise<void> {
+  const startedAt = Date.now();
+  const isWriting = async (name: string) => {
+    const file =
+      name.includes(UNFINISHED_MANIFEST) && (await stat(join(folder, name)).catch(() => undefined));
+    return file && Math.abs(Date.now() - file.mtimeMs) < WRITING_PAUSE_MS;
+  };
+  while (Date.now() - startedAt < WRITING_PATIENCE_MS) {
+    const names = await manifestNames(folder).catch(() => []);
+    if (!(await Promise.all(names.map(isWriting))).includes(true)) return;
+    await pause(200);
+  }
+}
 
 /**
  * Finds footage that never reached the library: each helper leaves one manifest per trade in the capture cache. They
