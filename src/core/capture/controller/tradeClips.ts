@@ -13,8 +13,8 @@ import type { CaptureControllerOptions, CaptureLibrary } from "./collaborators.t
 import type { OpenTradeSnapshots } from "./openTradeSnapshots.ts";
 import type { SessionSettings } from "./sessionSettings.ts";
 
-/** Footage that ends more than this before the exit lacks a part of the trade. */
-const EXIT_TOLERANCE_SECONDS = 2;
+/** Footage that begins more than this after the entry, or ends so long before the exit, lacks a part of the trade. */
+const END_TOLERANCE_SECONDS = 2;
 
 /** Writes the library's records of trades: a provisional one at the close, and the footage once it is delivered. */
 export class TradeClips {
@@ -93,7 +93,7 @@ export class TradeClips {
       status: "raw",
       failureReason: undefined,
     });
-    await this.save(clip, "clip-updated");
+    await this.save(clip, "clip-updated", trade);
     if (library.isClipDeleted(id)) return undefined;
     await options.vault?.writeSidecar(library.getClip(id) ?? clip);
     return clip;
@@ -108,11 +108,13 @@ export class TradeClips {
     const clip = trade
       ? this.withTrade(record, trade, footage)
       : recoveredOnFootage(record, delivery, this.snapshots.find(delivery.sessionId), footage);
-    const exitAt = (trade?.session.closedAt ?? Date.parse(clip.closedAt)) / 1000;
-    const lacksExit = exitAt - buildMediaTimeline(footage).lastEndedAt > EXIT_TOLERANCE_SECONDS;
+    const enteredAt = Date.parse(clip.openedAt) / 1000;
+    const exitedAt = (trade?.session.closedAt ?? Date.parse(clip.closedAt)) / 1000;
+    const { firstStartedAt, lastEndedAt } = buildMediaTimeline(footage);
+    const lacksAnEnd = Math.max(firstStartedAt - enteredAt, exitedAt - lastEndedAt) > END_TOLERANCE_SECONDS;
     return {
       ...clip,
-      hasGaps: record.hasGaps || delivery.hasGaps || lacksExit || detectGaps(footage),
+      hasGaps: record.hasGaps || delivery.hasGaps || lacksAnEnd || detectGaps(footage),
       manifestPath: delivery.manifestPath ?? record.manifestPath,
       detection: delivery.isOrphan ? recoveredDetection(clip) : clip.detection,
     };
@@ -140,7 +142,7 @@ export class TradeClips {
   private async create(id: string, delivery: Delivery, trade: Trade | undefined): Promise<ClipRecord> {
     const snapshot = this.snapshots.find(delivery.sessionId);
     const clip = trade ? this.describe(trade) : rebuiltClip(id, delivery, snapshot, this.settings.framing);
-    await this.save(clip, "clip-created");
+    await this.save(clip, "clip-created", trade);
     return clip;
   }
 
@@ -164,13 +166,16 @@ export class TradeClips {
     }
   }
 
-  /** The library holds the record even when it cannot write it down, so everyone is told either way. */
-  private async save(clip: ClipRecord, type: "clip-created" | "clip-updated"): Promise<void> {
+  /**
+   * The library holds the record even when it cannot write it down, so everyone is told either way. Only the clip of a
+   * trade that still runs is nobody's to show, export or upload yet.
+   */
+  private async save(clip: ClipRecord, type: "clip-created" | "clip-updated", trade?: Trade): Promise<void> {
     try {
       await this.library.upsertClip(clip);
     } finally {
       const payload = this.library.getClip(clip.id);
-      if (payload) this.announcer.publish({ type, payload });
+      if (payload && trade?.stage !== "open") this.announcer.publish({ type, payload });
     }
   }
 }

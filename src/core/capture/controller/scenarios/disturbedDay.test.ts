@@ -30,6 +30,10 @@ test.for(Array.from({ length: DAYS }, (_, seed) => seed))(
 
     const clips = rig.store.getClips().reverse();
     expect(clips.map(({ symbol }) => symbol)).toEqual(day.trades.map(({ symbol }) => symbol));
+    const created = rig.events.flatMap(({ type, payload }) => (type === "clip-created" ? payload.id : []));
+    const recorded = rig.notices.flatMap(({ title, message }) => (title === "Trade recorded" ? message : []));
+    for (const news of [created, recorded]) expect(news).toEqual([...new Set(news)]);
+
     for (const [index, clip] of clips.entries()) {
       const shown = secondsShown(clip);
       /** A moment that was not recorded lies where the footage goes on. */
@@ -39,6 +43,12 @@ test.for(Array.from({ length: DAYS }, (_, seed) => seed))(
       expect([markerAt("entry"), markerAt("exit")], clip.symbol).toEqual([placeOf(entry), placeOf(exit)]);
       for (const { atSeconds, pnl } of clip.pnlTimeline ?? [])
         expect(atSeconds, clip.symbol).toBe(placeOf(pnl));
+
+      const lacksAPart =
+        shown[0]! - entry > 2 ||
+        (exit ?? 0) - shown.at(-1)! > 3 ||
+        shown.some((second, index) => second - (shown[index - 1] ?? second) > 1);
+      if (lacksAPart) expect(clip.hasGaps, clip.symbol).toBe(true);
 
       const { sourceDurationSeconds, segments: plan } = clip.autoEdit!;
       expect([sourceDurationSeconds, clip.durationSeconds]).toEqual([shown.length, shown.length]);

@@ -7,7 +7,17 @@ import type { AppSettings } from "#model/settings.ts";
 import { captureCacheFolder, manifestFolder } from "../captureFolders.ts";
 import { type CaptureRig, SOURCE } from "./captureRig.ts";
 
-const DISTURBANCES = ["none", "lost", "stall", "stop while lost", "application killed"] as const;
+const DISTURBANCES = [
+  "none",
+  "stall",
+  "settings",
+  "helper lost",
+  "helper restarted",
+  "stop",
+  "stop while lost",
+  "application killed",
+] as const;
+type Disturbance = (typeof DISTURBANCES)[number];
 const FRAGMENT_SECONDS = 2;
 
 /** What really happened, in epoch seconds. A trade that was cut off has no exit that anybody could have seen. */
@@ -33,6 +43,7 @@ export class DisturbedDay {
   private position = { position: 0, symbol: "", price: 0 };
   private reported = 0;
   private isRecording = false;
+  private isRolling = false;
   private stalledUntil = 0;
   private processes = 0;
   private ring: ManifestSegment[] = [];
@@ -77,19 +88,50 @@ export class DisturbedDay {
       }
       await this.pass(1);
       const disturbance = disturbances.get(elapsed);
-      if (disturbance === "stall") this.stalledUntil = this.second + this.between(1, 3);
-      if (disturbance === "lost") await this.restartHelper();
-      if (disturbance === "stop while lost" || disturbance === "application killed")
-        return this.cutOff(disturbance);
+      if (disturbance === "stop") trade.exit ??= this.now;
+      if (disturbance && !(await this.goesOnAfter(disturbance))) return;
     }
     // The next entry is recorded.
     await this.pass(Math.max(0, this.stalledUntil - this.second));
   }
 
-  private async restartHelper(): Promise<void> {
+  private async goesOnAfter(disturbance: Disturbance): Promise<boolean> {
+    switch (disturbance) {
+      case "none":
+        return true;
+      case "stall":
+        this.stalledUntil = this.second + this.between(1, 3);
+        return true;
+      case "settings":
+        await this.changeSettings();
+        return true;
+      case "helper lost":
+        await this.restartHelper();
+        return true;
+      case "helper restarted":
+        this.finishPins();
+        await this.restartHelper("unavailable");
+        return true;
+      default:
+        await this.cutOff(disturbance);
+        return false;
+    }
+  }
+
+  private async changeSettings(): Promise<void> {
+    const { store, controller } = this.rig;
+    const patch = {
+      preRollSeconds: this.between(0, 15),
+      postRollSeconds: this.between(2, 10),
+      recordMode: this.pick(["rolling", "on-trade"] as const),
+    };
+    controller.setSettings(await store.updateSettings(patch));
+  }
+
+  private async restartHelper(health: "error" | "unavailable" = "error"): Promise<void> {
     const { rig } = this;
     this.isRecording = false;
-    rig.helper.die();
+    rig.helper.die(health);
     await this.pass(this.between(0, 7));
     const reopened = new Promise((done) =>
       rig.controller.on("session", (now) => now === "recording" && done(now)),
@@ -99,10 +141,11 @@ export class DisturbedDay {
     rig.controller.removeAllListeners("session");
   }
 
-  private async cutOff(how: "stop while lost" | "application killed"): Promise<void> {
+  private async cutOff(how: "stop" | "stop while lost" | "application killed"): Promise<void> {
     const { rig } = this;
     this.isRecording = false;
-    if (how === "stop while lost") {
+    if (how === "stop") await rig.controller.stop();
+    else if (how === "stop while lost") {
       rig.helper.die();
       await this.pass(this.between(0, 14));
       await rig.controller.stop();
@@ -128,11 +171,12 @@ export class DisturbedDay {
   private async startSession(): Promise<void> {
     const pinOf = (sessionId: unknown) => this.pins.find((pin) => pin.sessionId === sessionId);
     Object.assign(this.rig.helper.answers, {
-      startCapture: () => {
+      startCapture: ({ recordMode }: JsonObject) => {
+        this.isRolling = recordMode === "rolling";
         this.processes += 1;
         [this.ring, this.pins, this.reported, this.stalledUntil] = [[], [], 0, 0];
         this.isRecording = true;
-        this.fragmentStart = this.recordMode === "rolling" ? this.now : undefined;
+        this.fragmentStart = this.isRolling ? this.now : undefined;
       },
       markTrade: ({ sessionId, occurredAt, preRollSeconds }: JsonObject) => {
         this.pins.push({
@@ -145,6 +189,10 @@ export class DisturbedDay {
         const pin = pinOf(sessionId);
         if (!pin) throw new Error(`No trade ${sessionId} is being kept.`);
         pin.until = Number(occurredAt) / 1000 + Number(postRollSeconds);
+      },
+      stopCapture: () => {
+        this.finishPins();
+        return {};
       },
     });
     await this.rig.controller.start(SOURCE);
@@ -171,6 +219,13 @@ export class DisturbedDay {
     const isStalled = this.second <= this.stalledUntil;
     if (isStalled) this.fragmentStart = endedAt;
     if (isStalled || endedAt - startedAt < FRAGMENT_SECONDS) return;
+    this.writeFragment(startedAt);
+    this.pins = this.pins.filter((pin) => !this.keepFor(pin));
+    this.fragmentStart = this.isRolling || this.pins.length > 0 ? endedAt : undefined;
+  }
+
+  private writeFragment(startedAt: number): void {
+    const { now: endedAt } = this;
     const cache = captureCacheFolder(this.rig.videosFolder);
     const [path, initializationPath] = [
       join(cache, `${startedAt}.m4s`),
@@ -187,8 +242,6 @@ export class DisturbedDay {
       durationSeconds: endedAt - startedAt,
       byteCount,
     });
-    this.pins = this.pins.filter((pin) => !this.keepFor(pin));
-    this.fragmentStart = this.recordMode === "rolling" || this.pins.length > 0 ? endedAt : undefined;
   }
 
   /** Writes the trade's manifest; true when that completes it. */
@@ -198,10 +251,20 @@ export class DisturbedDay {
     const folder = manifestFolder(this.rig.videosFolder);
     mkdirSync(folder, { recursive: true });
     writeFileSync(join(folder, `${sessionId}-${this.processes}.json`), JSON.stringify(manifest));
-    if (this.now < until) return false;
+    if (this.isRecording && this.now < until) return false;
     this.rig.helper.see("trade-completed", manifest);
-    this.delivered.add(this.rig.store.getClip(clipIdForSession(sessionId))!.symbol);
+    if (until < Infinity) this.delivered.add(this.rig.store.getClip(clipIdForSession(sessionId))!.symbol);
     return true;
+  }
+
+  /** A helper that is told to end keeps what it has. */
+  private finishPins(): void {
+    this.isRecording = false;
+    const { fragmentStart } = this;
+    if (fragmentStart !== undefined && fragmentStart < this.now) this.writeFragment(fragmentStart);
+    this.fragmentStart = undefined;
+    for (const pin of this.pins) this.keepFor(pin);
+    this.pins = [];
   }
 
   private get now(): number {
