@@ -264,6 +264,25 @@ describe("footage", () => {
     },
   );
 
+  test.each([
+    ["all of it", 10, 35, false],
+    ["no entry", 13, 35, true],
+    ["no exit", 10, 27, true],
+  ])("with %s of the trade says whether a part is missing", async (_, from, to, hasGaps) => {
+    const rig = await startedRig();
+    await rig.at(10).position(1);
+    rig.helper.answers.endTrade = () => {
+      rig.helper.see(
+        "trade-completed",
+        rig.helper.record(markedTrade(rig), rig.at(from).now, rig.at(to).now),
+      );
+      return {};
+    };
+    await close(rig, 30);
+    await saved(rig);
+    expect(storedClips(rig)).toMatchObject([{ hasGaps }]);
+  });
+
   test("that the helper refuses to finish leaves one failed clip with the reason", async () => {
     const rig = await startedRig();
     await rig.at(0).position(1);

@@ -174,6 +174,7 @@ export class DisturbedDay {
       startCapture: ({ recordMode }: JsonObject) => {
         this.isRolling = recordMode === "rolling";
         this.processes += 1;
+        writeFileSync(this.initializationPath, `init ${this.processes}`);
         [this.ring, this.pins, this.reported, this.stalledUntil] = [[], [], 0, 0];
         this.isRecording = true;
         this.fragmentStart = this.isRolling ? this.now : undefined;
@@ -226,17 +227,12 @@ export class DisturbedDay {
 
   private writeFragment(startedAt: number): void {
     const { now: endedAt } = this;
-    const cache = captureCacheFolder(this.rig.videosFolder);
-    const [path, initializationPath] = [
-      join(cache, `${startedAt}.m4s`),
-      join(cache, `init-${this.processes}.mp4`),
-    ];
-    writeFileSync(initializationPath, `init ${this.processes}`);
+    const path = join(this.cacheFolder, `${startedAt}.m4s`);
     writeFileSync(path, String(startedAt));
     const byteCount = String(startedAt).length;
     this.ring.push({
       path,
-      initializationPath,
+      initializationPath: this.initializationPath,
       startedAt,
       endedAt,
       durationSeconds: endedAt - startedAt,
@@ -265,6 +261,14 @@ export class DisturbedDay {
     this.fragmentStart = undefined;
     for (const pin of this.pins) this.keepFor(pin);
     this.pins = [];
+  }
+
+  private get cacheFolder(): string {
+    return captureCacheFolder(this.rig.videosFolder);
+  }
+
+  private get initializationPath(): string {
+    return join(this.cacheFolder, `init-${this.processes}.mp4`);
   }
 
   private get now(): number {
