@@ -294,17 +294,23 @@ describe("footage", () => {
     ]);
   });
 
-  test("that does not exist fails the clip with a sentence", async () => {
+  test.each([
+    ["", "retained no video segments"],
+    ["The recording could not be written: ENOSPC", "The recording could not be written: ENOSPC"],
+  ])("that does not exist fails the clip with the reason: %s", async (message, reason) => {
     const rig = await startedRig();
     await rig.at(0).position(1);
+    if (message) rig.helper.see("capture-status", { stalled: true, message });
     rig.helper.answers.endTrade = ({ sessionId }) => {
       rig.helper.see("trade-completed", { sessionId, segments: [] });
       return {};
     };
     await close(rig, 20);
     await eventually(() => expect(rig.notices).not.toEqual([]));
-    expect(rig.notices[0]?.message).toContain("retained no video segments");
-    expect(storedClips(rig)).toMatchObject([{ status: "failed" }]);
+    expect(rig.notices[0]?.message).toContain(reason);
+    expect(storedClips(rig)).toMatchObject([
+      { status: "failed", failureReason: expect.stringContaining(reason) },
+    ]);
   });
 
   test("arriving late does not undo what the user changed while it was copied", async () => {

@@ -136,7 +136,7 @@ export class FootageLanding {
   }
 
   private async failWithoutFootage(trade: Trade): Promise<void> {
-    const reason = NO_FOOTAGE[this.settings.current.recordMode];
+    const reason = trade.trouble ?? NO_FOOTAGE[this.settings.current.recordMode];
     await this.giveUp(trade, reason);
     this.announcer.notice("error", "No footage retained for this trade", reason);
     this.show({ type: "no-footage" });

@@ -41,6 +41,10 @@ export class TradeKeeper {
     return this.latest?.stage === "open" ? this.latest : undefined;
   }
 
+  noteTrouble(reason: string | undefined): void {
+    if (this.open) this.open.trouble = reason;
+  }
+
   onPosition(reading: ChartPosition): Promise<void> {
     return this.obey(() => this.desk.onPosition(reading));
   }

@@ -28,6 +28,8 @@ export class Trade {
   wasResumed = false;
   /** It was stopped while no helper looked, so it ends where its footage does. */
   endedUnseen = false;
+  /** Why its footage could not be written, when the helper last said so. */
+  trouble?: string;
   metadata: TradeMetadata = {};
   /** They win over the chart, which goes on being read so that clearing them hands the levels straight back. */
   typedLevels?: ManualLevels;
