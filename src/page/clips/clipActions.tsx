@@ -14,7 +14,13 @@ import type { ReactNode } from "react";
 import type { ClipRecord } from "#model/clip.ts";
 import { renderProgressPresentation } from "../logic/renderProgress.ts";
 import { desktop } from "../store/desktop.ts";
-import { hasMedia, remoteClipNeedsDownload, useVelmoraStore } from "../store/index.ts";
+import {
+  awaitsFootage,
+  hasMedia,
+  remoteClipNeedsDownload,
+  STILL_RECORDING,
+  useVelmoraStore,
+} from "../store/index.ts";
 import { Button, IconButton } from "../ui/index.ts";
 import { CloudCopyMenu } from "./cloudCopyMenu.tsx";
 import { useRunningExport } from "./useRunningExport.ts";
@@ -42,8 +48,13 @@ function NextSteps({ clip }: { clip: ClipRecord }) {
   const { stage, ratio } = useRunningExport(clip.id);
   const { openEditor, renderClip, openLayoutPicker, cancelCloudExport } = useVelmoraStore.getState();
   const open = () => openEditor(clip);
-  const noMedia = (purpose: string) =>
-    hasMedia(clip) ? undefined : `No media was retained for this clip, so there is nothing to ${purpose}.`;
+  const recording = useVelmoraStore(({ boot }) => awaitsFootage(clip, boot));
+  const noMedia = (purpose: string) => {
+    if (recording) return STILL_RECORDING.detail;
+    return hasMedia(clip)
+      ? undefined
+      : `No media was retained for this clip, so there is nothing to ${purpose}.`;
+  };
 
   if (remoteClipNeedsDownload(clip)) {
     const state = clip.cloudSource?.downloadState;

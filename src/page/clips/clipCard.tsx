@@ -3,7 +3,13 @@ import type { ClipRecord } from "#model/clip.ts";
 import { CloudChip } from "../account/cloudChip.tsx";
 import { captureTime, mergeIdentity } from "../logic/clipFacts.ts";
 import { formatDuration, formatPnl, tone } from "../logic/formats.ts";
-import { clipStatus, signedQuantity } from "../store/index.ts";
+import {
+  awaitsFootage,
+  clipStatus,
+  STILL_RECORDING,
+  signedQuantity,
+  useVelmoraStore,
+} from "../store/index.ts";
 import { Badge, Progress } from "../ui/index.ts";
 import { ClipActions } from "./clipActions.tsx";
 import { ClipSelectControl, ClipThumbnail } from "./clipThumbnail.tsx";
@@ -117,7 +123,10 @@ const ClipResult = ({ clip }: { clip: ClipRecord }) => (
 );
 
 function ClipStatusBadge({ clip, stage, ratio }: RenderingProps) {
-  const { label, detail, badge } = clipStatus(clip, stage, ratio);
+  const recording = useVelmoraStore(({ boot }) => awaitsFootage(clip, boot));
+  const { label, detail, badge } = recording
+    ? { ...STILL_RECORDING, badge: "vl-badge--info" }
+    : clipStatus(clip, stage, ratio);
   return (
     <span className={`clip-status vl-badge ${badge}`} title={detail}>
       <span className="vl-truncate">{label}</span>

@@ -4,6 +4,7 @@ import { devClip } from "../testing/clips.ts";
 import { createDesktopStub } from "../testing/desktopStub.ts";
 import {
   autoWatcherGuidance,
+  awaitsFootage,
   bufferFillRatio,
   clipStatus,
   permissionActionLabel,
@@ -27,6 +28,19 @@ test.each([
   ],
 ] as const)("%s", (_, clip, stage, ratio, label) => {
   expect(clipStatus(clip, stage, ratio).label).toBe(label);
+});
+
+test.each([
+  ["in its post-roll", "post-roll", {}, true],
+  ["whose footage has landed", "buffering", { rawPath: "/recording.mp4" }, false],
+  ["that kept no footage", "buffering", { status: "failed" }, false],
+  ["of an earlier session", "buffering", { closedAt: "2026-01-05T14:00:00Z" }, false],
+  ["of a session that has ended", "idle", {}, false],
+] as const)("a trade %s", (_, phase, change, awaits) => {
+  const { boot } = createDesktopStub();
+  Object.assign(boot.capture, { phase, startedAt: "2026-01-05T15:00:00Z" });
+  const closed = { status: "raw", rawPath: undefined, closedAt: "2026-01-05T16:00:00Z" } as const;
+  expect(awaitsFootage(devClip(0, { ...closed, ...change }), boot)).toBe(awaits);
 });
 
 const guidance = (change: (boot: DesktopBootstrap) => void) => {

@@ -4,7 +4,7 @@ import type { ClipRecord } from "#model/clip.ts";
 import { renderProgressPresentation } from "../logic/renderProgress.ts";
 import { remoteClipDownloadPresentation } from "./remoteDownload.ts";
 import type { AppFields, RenderStage } from "./state.ts";
-import { remoteClipNeedsDownload } from "./stateHelpers.ts";
+import { hasMedia, remoteClipNeedsDownload } from "./stateHelpers.ts";
 
 /** How the states of clips, capture, engine and permissions are worded and marked. */
 
@@ -82,6 +82,19 @@ export const phaseLabel = (phase: CapturePhase): string => PHASE_LABELS[phase];
 /** Neither idle nor ended by an error. */
 export const isCaptureActive = (boot: DesktopBootstrap | undefined): boolean =>
   boot !== undefined && boot.capture.phase !== "idle" && boot.capture.phase !== "error";
+
+/** A trade is in the library from its exit on, and gets its footage only after the post-roll. */
+export const awaitsFootage = (clip: ClipRecord, boot: DesktopBootstrap | undefined): boolean =>
+  isCaptureActive(boot) &&
+  clip.status === "raw" &&
+  !hasMedia(clip) &&
+  Date.parse(clip.closedAt) >= Date.parse(boot?.capture.startedAt ?? "");
+
+export const STILL_RECORDING = {
+  label: phaseLabel("post-roll"),
+  detail:
+    "The moments after the exit are still being recorded. The footage will appear here when it is ready.",
+};
 
 export const permissionStateLabel = (state: AccessState): string =>
   state === "not-determined" ? "not determined" : state;

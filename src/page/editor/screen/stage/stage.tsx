@@ -1,13 +1,11 @@
 import { Camera, Crop, TriangleAlert } from "lucide-react";
 import { type CSSProperties, useCallback } from "react";
-import type { CaptureStatus } from "#contract/capture.ts";
-import type { ClipRecord } from "#model/clip.ts";
 import type { Rect } from "#model/geometry.ts";
 import type { ClipLayout, LayoutElement } from "#model/layouts/layout.ts";
 import { LayoutSurface } from "../../../layouts/layoutSurface.tsx";
 import { boxStyle } from "../../../logic/boxStyle.ts";
 import { renderProgressPresentation } from "../../../logic/renderProgress.ts";
-import { hasMedia, isCaptureActive, phaseLabel, useVelmoraStore } from "../../../store/index.ts";
+import { awaitsFootage, STILL_RECORDING, useVelmoraStore } from "../../../store/index.ts";
 import { EmptyState, keyWords, Spinner } from "../../../ui/index.ts";
 import { cameraElement } from "../../model/document.ts";
 import { playheadCue, showsAtPlayhead } from "../../model/playhead.ts";
@@ -61,24 +59,12 @@ function Player({ chart: { source, destination } }: { chart: Sample }) {
   );
 }
 
-const STILL_RECORDING = {
-  label: phaseLabel("post-roll"),
-  detail:
-    "The moments after the exit are still being recorded. The footage will appear here when it is ready.",
-};
-
-/** A trade is in the library from its exit on, and gets its footage only after the post-roll. */
-const awaitsFootage = (clip: ClipRecord, { startedAt = "" }: CaptureStatus): boolean =>
-  clip.status === "raw" && !hasMedia(clip) && Date.parse(clip.closedAt) >= Date.parse(startedAt);
-
 function NothingToPlay() {
   const clip = useClip();
   const { src, title, detail } = describePreview(clip);
   const joining = !src && clip.segments.length > 0;
   const merging = useVelmoraStore(({ renderStages }) => renderStages[clip.id] === "merging");
-  const recording = useVelmoraStore(
-    ({ boot }) => isCaptureActive(boot) && awaitsFootage(clip, boot!.capture),
-  );
+  const recording = useVelmoraStore(({ boot }) => awaitsFootage(clip, boot));
   const failure = useVelmoraStore((state) => state.previewFailure);
   if (merging || recording) {
     const awaited = merging ? renderProgressPresentation("merging", undefined) : STILL_RECORDING;
