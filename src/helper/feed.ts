@@ -17,7 +17,7 @@ export interface Frame {
 export class Feed {
   latest: Frame | undefined;
   framesTaken = 0;
-  private lastSeenAt = Date.now();
+  private lastSeenAt: number;
   private failure: string | undefined;
   private readonly underWay = new Set<Promise<void>>();
   private pace: NodeJS.Timeout | undefined;
@@ -27,18 +27,21 @@ export class Feed {
   constructor(
     private readonly source: Source,
     private readonly on: { frame(frame: Frame): void; stall(): void },
-  ) {}
+    private readonly now: () => number,
+  ) {
+    this.lastSeenAt = now();
+  }
 
   /** Why no pictures come; nothing while they do. */
   get stall(): string | undefined {
-    const quiet = Date.now() - this.lastSeenAt;
+    const quiet = this.now() - this.lastSeenAt;
     if (this.failure && quiet > FAILURE_PATIENCE_MS) return this.failure;
     return quiet > SILENCE_PATIENCE_MS ? "The source sends no pictures." : undefined;
   }
 
   /** The newest frame if it is young enough, else a new one; nothing while the source shows nothing. */
   async frame(maxAgeMs: number): Promise<Frame | undefined> {
-    if (!this.latest || Date.now() - this.latest.takenAt > maxAgeMs) await this.take();
+    if (!this.latest || this.now() - this.latest.takenAt > maxAgeMs) await this.take();
     return this.failure ? undefined : this.latest;
   }
 
@@ -77,7 +80,7 @@ export class Feed {
 
   private async deliver(): Promise<void> {
     const number = ++this.lastRequested;
-    const takenAt = Date.now();
+    const takenAt = this.now();
     let picture: Picture;
     try {
       picture = await this.source.take();
@@ -89,7 +92,7 @@ export class Feed {
     if (number < this.lastDelivered) return;
     this.lastDelivered = number;
     this.failure = undefined;
-    this.lastSeenAt = Date.now();
+    this.lastSeenAt = this.now();
     this.framesTaken += 1;
     this.latest = { picture, takenAt };
     this.on.frame(this.latest);

@@ -1,4 +1,5 @@
 import type { StartCapturePayload } from "#contract/helperProtocol.ts";
+import { SteadyClock } from "#contract/steadyClock.ts";
 import type { Connection } from "./connection.ts";
 import type { Source } from "./desktop.ts";
 import { Feed } from "./feed.ts";
@@ -22,11 +23,16 @@ export class Session {
     private readonly settings: Required<StartCapturePayload>,
     private readonly connection: Pick<Connection, "event">,
   ) {
+    const { now } = new SteadyClock();
     const { pictures, frames } = source.limits ?? { pictures: settings.fps, frames: settings.fps };
-    this.feed = new Feed(source, {
-      frame: (frame) => this.recorder.record(frame),
-      stall: () => this.recorder.interrupt(),
-    });
+    this.feed = new Feed(
+      source,
+      {
+        frame: (frame) => this.recorder.record(frame),
+        stall: () => this.recorder.interrupt(),
+      },
+      now,
+    );
     this.recorder = new Recorder(
       { ...settings, fps: Math.min(settings.fps, frames) },
       {
@@ -35,6 +41,7 @@ export class Session {
         completed: (manifest) => connection.event("trade-completed", { ...manifest }),
         failed: (message) => connection.event("capture-error", { message }),
       },
+      now,
     );
   }
 

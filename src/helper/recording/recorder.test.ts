@@ -58,6 +58,7 @@ function start(recordMode: "rolling" | "on-trade", settings: Partial<StartCaptur
       completed: (manifest) => completed.push(manifest),
       failed: (text) => failures.push(text),
     },
+    Date.now,
   );
   recorder.start();
 }

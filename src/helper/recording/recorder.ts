@@ -61,6 +61,7 @@ export class Recorder {
   constructor(
     private readonly settings: Omit<Required<StartCapturePayload>, "sourceType" | "sourceId">,
     private readonly listener: RecorderListener,
+    private readonly now: () => number,
   ) {
     this.cache = new Cache(settings.outputDirectory);
   }
@@ -113,8 +114,8 @@ export class Recorder {
     const { picture, takenAt } = frame;
     if (!sameSize(picture, this.source)) this.source = { ...sizeOf(picture), since: takenAt };
     const pause = takenAt - (this.take?.last.takenAt ?? takenAt);
-    // The computer has slept, or its clock was set.
-    if (pause < 0 || pause > SILENCE_PATIENCE_MS) this.interrupt();
+    // The computer has slept, or its clock was set forward.
+    if (pause > SILENCE_PATIENCE_MS) this.interrupt();
     if (this.take && !this.take.write(frame)) this.framesDropped += 1;
     if (
       this.take &&
@@ -131,7 +132,7 @@ export class Recorder {
   interrupt(): void {
     this.endTake();
     void this.flushed.then(() => {
-      if (!this.take) this.completeThrough(Date.now() / 1000);
+      if (!this.take) this.completeThrough(this.now() / 1000);
     });
   }
 
@@ -196,7 +197,7 @@ export class Recorder {
         this.fail(reason);
         if (this.take !== take) return;
         this.restarts += 1;
-        this.retryAt = Date.now() + RETRY_MS;
+        this.retryAt = this.now() + RETRY_MS;
         this.endTake();
       },
     });
@@ -240,7 +241,7 @@ export class Recorder {
 
   private complete(trade: Trade): void {
     this.trades.delete(trade.sessionId);
-    trade.exitOccurredAt ??= Date.now() / 1000;
+    trade.exitOccurredAt ??= this.now() / 1000;
     // The exit is told late, when its footage and more has long been recorded.
     trade.segments = trade.segments.filter(({ startedAt }) => startedAt < trade.retainThrough);
     const manifest = this.describe(trade);

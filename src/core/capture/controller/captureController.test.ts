@@ -167,6 +167,16 @@ describe("a trade", () => {
     }
   });
 
+  test("ends 12 s after its exit although the system's clock is set back meanwhile", async () => {
+    const rig = await startedRig();
+    await rig.at(0).position(1);
+    await rig.at(30).position(0, flat);
+    for (const second of [31, 41]) await rig.at(second - 3600).scan({ detected: false });
+    expect(storedClips(rig)).toEqual([]);
+    await rig.at(43 - 3600).scan({ detected: false });
+    expect(storedClips(rig)).toMatchObject([{ closedAt: "2026-01-05T14:30:30.000Z" }]);
+  });
+
   test("whose line scrolled away and back keeps its identity through the next add", async () => {
     const rig = await startedRig();
     const onChart = { priceAxisReadable: true, entryPriceTolerance: 1 };

@@ -7,6 +7,7 @@ import type {
   CaptureStatus,
 } from "#contract/capture.ts";
 import type { DesktopEvent, StartCaptureInput } from "#contract/desktopApi.ts";
+import { SteadyClock } from "#contract/steadyClock.ts";
 import { resolveNativeCaptureSourceId } from "#model/captureSource.ts";
 import type { AppSettings } from "#model/settings.ts";
 import { describeMissingBackend } from "../backend/descriptors.ts";
@@ -63,7 +64,9 @@ export class CaptureController extends EventEmitter<CaptureControllerEvents> {
     options: CaptureControllerOptions,
   ) {
     super();
-    const { videosFolder, now = Date.now } = options;
+    const { videosFolder } = options;
+    const clock = new SteadyClock(options.now);
+    const { now } = clock;
     const { supportsCapture, platform } = backend.descriptor;
     if (!supportsCapture) this.unavailable = describeMissingBackend(platform);
     const announcer = new Announcer(
@@ -91,7 +94,7 @@ export class CaptureController extends EventEmitter<CaptureControllerEvents> {
       this.landing,
       settings,
       announcer,
-      now,
+      clock,
     );
 
     backend.on("event", (event) => {

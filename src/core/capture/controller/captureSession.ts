@@ -1,4 +1,5 @@
 import type { ChartWatcherStatus } from "#contract/capture.ts";
+import type { SteadyClock } from "#contract/steadyClock.ts";
 import { describeError, Lane } from "#core/common/index.ts";
 import { isoTime } from "../trades/tradeClip.ts";
 import type { Announcer } from "./announcer.ts";
@@ -35,7 +36,7 @@ export class CaptureSession {
     private readonly landing: FootageLanding,
     private readonly settings: SessionSettings,
     private readonly announcer: Announcer,
-    private readonly now: () => number,
+    private readonly clock: SteadyClock,
   ) {}
 
   /** `refusal` says why not, when a session is running. */
@@ -48,6 +49,7 @@ export class CaptureSession {
       if (this.isRunning) throw refusal();
       // What a broken session still holds, an open trade above all, is brought home first.
       if (this.state.type !== "idle") await this.close();
+      this.clock.restart();
       await this.open(request, signal);
     });
   }
@@ -116,7 +118,7 @@ export class CaptureSession {
       const reopened = { ...request, settings: undefined };
       // The session says that it is armed before the helper has the word again.
       this.report = { ...this.report, phase: undefined };
-      this.become({ type: "recording", request: reopened, startedAt: isoTime(this.now()) });
+      this.become({ type: "recording", request: reopened, startedAt: isoTime(this.clock.now()) });
     } catch (error) {
       signal.throwIfAborted();
       const reason = this.announcer.recordError(this.native.explainFailedStart(error));

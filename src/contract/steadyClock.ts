@@ -1,0 +1,23 @@
+/**
+ * Tells the time of one capture session, in epoch milliseconds. The system's clock may be set back meanwhile, as by a
+ * time server, but what happens in a trade must stay in its order: time then goes on from where it was. Core and helper
+ * have one each, started with the session.
+ */
+export class SteadyClock {
+  private told = Number.NEGATIVE_INFINITY;
+  private ahead = 0;
+
+  constructor(private readonly system: () => number = Date.now) {}
+
+  readonly now = (): number => {
+    const now = this.system() + this.ahead;
+    if (now < this.told) this.ahead += this.told - now;
+    this.told = Math.max(this.told, now);
+    return this.told;
+  };
+
+  restart(): void {
+    this.told = Number.NEGATIVE_INFINITY;
+    this.ahead = 0;
+  }
+}
