@@ -1,4 +1,4 @@
-import { mkdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { mkdirSync, readdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { beforeEach, describe, expect, onTestFinished, test } from "vitest";
 import type { ClipRecord } from "#model/clip.ts";
@@ -54,6 +54,14 @@ describe("what is dropped", () => {
     expect(removed).toEqual([["gone"]]);
     await addClip("gone");
     expect(ids()).toEqual(["cloud", "kept", "recording"]);
+  });
+
+  test("no clip whose folder the user has renamed, which gets its name back", async () => {
+    for (const id of ["renamed", "moved away"]) await addClipIn(join(clipsRoot, id), id);
+    renameSync(join(clipsRoot, "renamed"), join(clipsRoot, "my best trade"));
+    renameSync(join(clipsRoot, "moved away"), join(drive, "moved away"));
+    expect(await reconciler.run()).toEqual({ removedIds: ["moved away"] });
+    expect(readdirSync(clipsRoot)).toEqual(["renamed"]);
   });
 
   test("a clip that was made and lost its folder between two passes", async () => {

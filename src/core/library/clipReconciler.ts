@@ -3,6 +3,7 @@ import { readdir } from "node:fs/promises";
 import type { ReconcileReport } from "#contract/desktopApi.ts";
 import { type Clock, isNodeError, isoNow, systemClock } from "../common/index.ts";
 import { foldersOnceHere, isDeletedFromDisk, noteFolders } from "./diskPresence.ts";
+import { giveBackNames } from "./renamedFolders.ts";
 import type { ClipStore } from "./store/clipStore.ts";
 
 export interface Reconciliation {
@@ -81,7 +82,11 @@ export class ClipReconciler extends EventEmitter<{ removed: [ids: string[]] }> {
 
   private async reconcile(): Promise<Reconciliation> {
     this.lastStart = this.clock.now();
-    const names = await this.listRoot();
+    const names = await giveBackNames(
+      this.clipsRoot,
+      await this.listRoot(),
+      this.store.vaultFolderNames(this.clipsRoot),
+    );
     this.onceHere = await foldersOnceHere(this.clipsRoot);
     const paths = this.store.pathsToVerify(this.clipsRoot);
     const gone = await Promise.all(paths.map((path) => this.isGone(path)));

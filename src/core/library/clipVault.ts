@@ -22,7 +22,7 @@ import {
   describeUnreadableSource,
 } from "./adoptionReport.ts";
 import { copyWhole, directoryBytes, findCopy, resolvesInside, uniqueName } from "./clipFiles.ts";
-import { folderNameFor } from "./clipFolder.ts";
+import { folderNameFor, SIDECAR_NAME } from "./clipFolder.ts";
 import { noteFolders } from "./diskPresence.ts";
 import { settleInterruptedExport } from "./interruptedExport.ts";
 import { normaliseClips } from "./store/storedClips.ts";
@@ -30,7 +30,6 @@ import { normaliseClips } from "./store/storedClips.ts";
 const EXPORTS_FOLDER = "exports";
 const CLIP_SIDECAR_VERSION = 1;
 const READABLE_BY_ALL = 0o644;
-const SIDECAR_NAME = "clip.json";
 
 /** The folder's own description of its clip ("clip.json"). Only a library that has lost the record reads it back. */
 interface ClipSidecar {
