@@ -74,6 +74,8 @@ export interface StartCapturePayload {
   bufferSeconds: number;
   segmentSeconds: number;
   fps: number;
+  /** What the session's clock says, in epoch milliseconds. */
+  now: number;
   ffmpegPath?: string;
 }
 

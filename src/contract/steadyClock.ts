@@ -1,13 +1,16 @@
 /**
  * Tells the time of one capture session, in epoch milliseconds. The system's clock may be set back meanwhile, as by a
  * time server, but what happens in a trade must stay in its order: time then goes on from where it was. Core and helper
- * have one each, started with the session.
+ * have one each, and the helper's takes over the core's time.
  */
 export class SteadyClock {
-  private told = Number.NEGATIVE_INFINITY;
   private ahead = 0;
 
-  constructor(private readonly system: () => number = Date.now) {}
+  /** `told`: a moment that has passed already. */
+  constructor(
+    private readonly system: () => number = Date.now,
+    private told = Number.NEGATIVE_INFINITY,
+  ) {}
 
   readonly now = (): number => {
     const now = this.system() + this.ahead;

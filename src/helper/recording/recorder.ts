@@ -59,7 +59,7 @@ export class Recorder {
   private readonly trades = new Map<string, Trade>();
 
   constructor(
-    private readonly settings: Omit<Required<StartCapturePayload>, "sourceType" | "sourceId">,
+    private readonly settings: Omit<Required<StartCapturePayload>, "sourceType" | "sourceId" | "now">,
     private readonly listener: RecorderListener,
     private readonly now: () => number,
   ) {

@@ -138,7 +138,7 @@ export class CaptureSession {
     await this.readings.run(async () => {
       await native.startHelper();
       goOn();
-      await native.startCapture(sourceId);
+      await native.startCapture(sourceId, this.clock.now());
       await this.trades.resume();
     });
     goOn();

@@ -38,7 +38,7 @@ export class NativeSession {
       throw new Error(status.message ?? "The native capture engine is unavailable.");
   }
 
-  async startCapture(sourceId: string): Promise<void> {
+  async startCapture(sourceId: string, now: number): Promise<void> {
     const { recordMode, bufferSeconds, segmentSeconds, captureFps: fps } = this.settings.current;
     await mkdir(this.cacheFolder, { recursive: true });
     const payload: StartCapturePayload = {
@@ -49,6 +49,7 @@ export class NativeSession {
       bufferSeconds,
       segmentSeconds,
       fps,
+      now,
     };
     await this.backend.request("startCapture", payload, START_CAPTURE_TIMEOUT_MS);
     this.isRecording = this.isReady;
