@@ -265,6 +265,8 @@ export class ClipVault {
 
   private async putSidecar(clip: ClipRecord): Promise<void> {
     if (!clip.vault || this.isDeleted(clip.id)) return;
+    // A folder that the user has renamed or deleted must not come back with nothing but this in it.
+    if (!(await exists(clip.vault.directory))) return;
     const path = join(clip.vault.directory, SIDECAR_NAME);
     const sidecar: ClipSidecar = {
       schemaVersion: CLIP_SIDECAR_VERSION,

@@ -1,8 +1,8 @@
-import { mkdirSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, readdirSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { setImmediate } from "node:timers/promises";
 import { expect, onTestFinished, test } from "vitest";
-import { ClipChanges, ClipStore, ClipVault } from "#core/library/index.ts";
+import { ClipChanges, ClipReconciler, ClipStore, ClipVault } from "#core/library/index.ts";
 import { rawClip, temporaryFolder } from "#core/library/testing/clips.ts";
 import type { ClipRecord, SegmentRef } from "#model/clip.ts";
 import { ClipMedia } from "./clipMedia.ts";
@@ -24,7 +24,13 @@ function setUp(joinFootage: (clip: ClipRecord) => unknown = () => {}) {
   };
   const events = { send() {}, notify() {} } as unknown as PageEvents;
   const media = new ClipMedia(
-    { store, clips: new ClipChanges(store, vault), vault, renderer } as unknown as Services,
+    {
+      store,
+      clips: new ClipChanges(store, vault),
+      vault,
+      reconciler: new ClipReconciler(store, vault.root()),
+      renderer,
+    } as unknown as Services,
     events,
   );
   const footage = (count: number): SegmentRef[] =>
@@ -57,6 +63,19 @@ test("footage that could not be copied comes home once the disk takes it", async
   await media.adoptLeftBehind();
   for (const { path } of store.getClip("a")!.segments)
     expect(dirname(path)).toBe(join(folder, "Clips/a/source"));
+});
+
+test("a clip whose folder was renamed is found when it is needed, and one whose folder is gone is not", async () => {
+  const { folder, store, media, footage } = setUp();
+  const clip = rawClip({ id: "a", segments: footage(1) });
+  await store.upsertClip(clip);
+  const adopted = await media.adopt(clip);
+  const { directory } = adopted.vault!;
+  renameSync(directory, join(folder, "Clips/my best trade"));
+  await media.ensurePreview(adopted);
+  expect(readdirSync(join(folder, "Clips"))).toEqual(["a"]);
+  rmSync(directory, { recursive: true });
+  await expect(media.adopt(adopted)).rejects.toThrow("no longer in the library");
 });
 
 test("footage that lands while a preview is joined is part of it", async () => {
