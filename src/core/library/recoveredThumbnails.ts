@@ -13,8 +13,8 @@ export async function backfillRecoveredThumbnails(
   sidecar?: Pick<ClipVault, "writeSidecar">,
 ): Promise<{ generated: number; failed: number }> {
   const counts = { generated: 0, failed: 0 };
-  for (const clip of store.getClips()) {
-    if (clip.segments.length === 0 || !isRecovered(clip) || (await hasStill(clip))) continue;
+  for (const clip of store.getClips(isRecovered)) {
+    if (await hasStill(clip)) continue;
     try {
       const thumbnailPath = await renderer.createClipThumbnail(clip);
       if (!thumbnailPath) throw new Error("no frame could be read");
@@ -32,8 +32,9 @@ export async function backfillRecoveredThumbnails(
   return counts;
 }
 
-const isRecovered = ({ detection }: ClipRecord): boolean =>
-  detection?.evidence?.some((line) => line.toLowerCase().includes(RECOVERY_EVIDENCE)) ?? false;
+const isRecovered = ({ segments, detection }: ClipRecord): boolean =>
+  segments.length > 0 &&
+  (detection?.evidence?.some((line) => line.toLowerCase().includes(RECOVERY_EVIDENCE)) ?? false);
 
 async function hasStill({ thumbnailPath }: ClipRecord): Promise<boolean> {
   const file = thumbnailPath ? await stat(thumbnailPath).catch(() => undefined) : undefined;

@@ -43,7 +43,7 @@ export class CameraSession {
         microphoneEnabled: settings.microphoneEnabled,
         cameraDevice: settings.cameraDevice,
         outputDirectory: this.folder,
-        isFileInUse: (path) => this.library.getClips().some(({ webcamPath }) => webcamPath === path),
+        isFileInUse: (path) => this.library.getClips(({ webcamPath }) => webcamPath === path).length > 0,
       });
       this.tell(state);
     } catch (error) {

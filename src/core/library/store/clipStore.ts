@@ -97,7 +97,7 @@ export class ClipStore {
     if (this.lastWriteError) await this.flush();
   }
 
-  /** Newest first, by the time the clip came to be. */
+  /** Newest first, by the time the clip came to be. Only those that are wanted are copied. */
   getClips(isWanted: (clip: ClipRecord) => boolean = () => true): ClipRecord[] {
     return copyJson(this.state.clips.filter(isWanted)).sort((a, b) => {
       const [timeA, timeB] = [cameToBe(a), cameToBe(b)];

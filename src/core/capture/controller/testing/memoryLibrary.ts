@@ -11,7 +11,7 @@ export class MemoryLibrary implements CaptureLibrary {
   getSettings = () => this.settings;
   updateSettings = async () => this.settings;
   getClip = (id: string) => this.clips.get(id);
-  getClips = () => [...this.clips.values()];
+  getClips: CaptureLibrary["getClips"] = (isWanted = () => true) => [...this.clips.values()].filter(isWanted);
   isClipDeleted = () => false;
   getOpenTrade = () => this.openTrade;
 
