@@ -187,7 +187,6 @@ together(
     await trader.opensApplication({ overlayEnabled: false });
     await trader.startsSession();
     await trader.enters();
-    // The automatic export begins with the footage so far, and has to be made again with all of it.
     process.kill(await trader.helperProcess(), "SIGKILL");
     await trader.hears("Capture helper restarted");
     await trader.recordsOn();

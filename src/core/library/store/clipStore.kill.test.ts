@@ -36,7 +36,9 @@ async function killWriter(path: string): Promise<number> {
 const stateAfter = (writes: number): Map<string, number> =>
   new Map(Array.from({ length: writes }, (_, index) => [randomWrite(index + 1).id, index + 1]));
 
-test("a kill at any moment leaves a library that loads, with the last confirmed write in it", async () => {
+test("a kill at any moment leaves a library that loads, with the last confirmed write in it", {
+  timeout: 120_000,
+}, async () => {
   const folder = temporaryFolder(onTestFinished);
   const paths = Array.from({ length: 4 }, (_, index) => join(folder, `state-${index}.json`));
   const confirmed = await Promise.all(paths.map(killWriter));

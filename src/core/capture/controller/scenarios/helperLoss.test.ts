@@ -5,7 +5,9 @@ test("a trade whose helper was killed is one clip with footage of both processes
   timeout: 90_000,
 }, async () => {
   const { store, controller, notices, keptSegments, killHelper, close } = await openSimulatedSession({
-    steps: [{ at: 1, do: "trade", quantity: -1 }],
+    at: 1,
+    do: "trade",
+    quantity: -1,
   });
   const someFootageOfTheTrade = async () => {
     await vi.waitFor(() => expect(controller.getStatus().phase).toBe("in-trade"), 20_000);

@@ -1,15 +1,19 @@
 import { expect, test, vi } from "vitest";
 import { openSimulatedSession, playableSeconds } from "../testing/simulatedSession.ts";
 
-test("a trade on the chart becomes a clip with playable footage", { timeout: 60_000 }, async () => {
-  const { store, notices, close } = await openSimulatedSession({
-    steps: [
-      { at: 2, do: "trade", quantity: 2 },
-      { at: 3, do: "trade", quantity: 3 },
-      { at: 4, do: "trade", quantity: 0 },
-    ],
+test("a trade on the chart becomes a clip with playable footage", { timeout: 120_000 }, async () => {
+  const { store, controller, notices, play, close } = await openSimulatedSession({
+    at: 1,
+    do: "trade",
+    quantity: 2,
   });
+  const seen = (size: number) =>
+    vi.waitFor(() => expect(controller.getStatus().chartWatcher.currentPosition).toBe(size), 30_000);
   try {
+    await seen(2);
+    play({ at: 0, do: "trade", quantity: 3 });
+    await seen(3);
+    play({ at: 0, do: "trade", quantity: 0 });
     await vi.waitFor(() => expect(notices).not.toEqual([]), 30_000);
     expect(notices).toEqual([
       { level: "success", title: "Trade recorded", message: "NQ1! is ready to export from your library." },

@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { build } from "vite";
@@ -14,14 +14,22 @@ const ROOT = join(import.meta.dirname, "../../../../..");
 
 /**
  * A running session with real parts: the simulated helper's process behind its backend, a library and clip folders.
- * `scenario` says what happens on the chart; one process can play one scenario.
+ * `first` happens on the chart first; one process can play one scenario.
  */
-export async function openSimulatedSession(scenario: object) {
+export async function openSimulatedSession(first: object) {
   const folder = mkdtempSync(join(tmpdir(), "velmora-session-"));
   const videosFolder = join(folder, "Videos");
   const program = await buildHelper();
   const scenarioFile = join(folder, "scenario.json");
-  writeFileSync(scenarioFile, JSON.stringify({ width: 320, height: 180, legibility: 1, ...scenario }));
+  const steps: object[] = [];
+  /** Makes it happen on the chart now. */
+  const play = (step: object) => {
+    steps.push(step);
+    writeFileSync(`${scenarioFile}.new`, JSON.stringify({ width: 320, height: 180, legibility: 1, steps }));
+    // The helper may read it at any moment.
+    renameSync(`${scenarioFile}.new`, scenarioFile);
+  };
+  play(first);
   process.env.VELMORA_SCENARIO = scenarioFile;
 
   const store = new ClipStore(defaultStatePath(folder));
@@ -60,7 +68,7 @@ export async function openSimulatedSession(scenario: object) {
     return newest ? JSON.parse(readFileSync(join(folder, newest), "utf8")).segments.length : 0;
   };
   const killHelper = () => process.kill(backend.getIdentity()!.processId, "SIGKILL");
-  return { store, controller, notices, keptSegments, killHelper, close };
+  return { store, controller, notices, play, keptSegments, killHelper, close };
 }
 
 /** Seconds of video that decode from fragments and their initialisation file. */
