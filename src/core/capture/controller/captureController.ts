@@ -1,11 +1,6 @@
 import { EventEmitter } from "node:events";
 import { isDeepStrictEqual } from "node:util";
-import type {
-  BackendUnavailable,
-  CaptureOverlayState,
-  CapturePreviewFrame,
-  CaptureStatus,
-} from "#contract/capture.ts";
+import type { BackendUnavailable, CaptureOverlayState, CaptureStatus } from "#contract/capture.ts";
 import type { DesktopEvent, StartCaptureInput } from "#contract/desktopApi.ts";
 import { SteadyClock } from "#contract/steadyClock.ts";
 import { resolveNativeCaptureSourceId } from "#model/captureSource.ts";
@@ -51,7 +46,6 @@ export class CaptureController extends EventEmitter<CaptureControllerEvents> {
   private readonly landing: FootageLanding;
   private readonly trades: TradeKeeper;
   private readonly session: CaptureSession;
-  private latestPreview?: CapturePreviewFrame;
   private told = {
     session: "idle" as SessionState["type"],
     overlay: { mode: "idle" } as CaptureOverlayState,
@@ -116,16 +110,8 @@ export class CaptureController extends EventEmitter<CaptureControllerEvents> {
     return describeOverlay(this.facts());
   }
 
-  getLatestPreview(): CapturePreviewFrame | undefined {
-    return this.latestPreview;
-  }
-
   getRecentErrors(): string[] {
     return [...this.announcer.recentErrors];
-  }
-
-  isAutoMode(): boolean {
-    return this.settings.current.autoModeEnabled;
   }
 
   isRecordingTrade(): boolean {
@@ -156,9 +142,7 @@ export class CaptureController extends EventEmitter<CaptureControllerEvents> {
   }
 
   async stop(): Promise<CaptureStatus> {
-    await this.session.stop().finally(() => {
-      this.latestPreview = undefined;
-    });
+    await this.session.stop();
     return this.getStatus();
   }
 
@@ -245,9 +229,7 @@ export class CaptureController extends EventEmitter<CaptureControllerEvents> {
   private showPreview(result: JsonObject): void {
     const { state } = this.session;
     const frame = readPreview(result, state.type === "idle" ? "" : state.request.sourceId, this.now());
-    if (!frame) return;
-    this.latestPreview = frame;
-    this.announcer.publish({ type: "capture-preview", payload: frame });
+    if (frame) this.announcer.publish({ type: "capture-preview", payload: frame });
   }
 
   private tellState(): void {
