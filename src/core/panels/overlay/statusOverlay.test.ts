@@ -61,8 +61,10 @@ test("someone who switched the pill off is not shown one", async () => {
 });
 
 describe("news about a clip", () => {
-  const tell = (status: string) =>
-    overlay.applyEvent({ type: "clip-updated", payload: { id: "c", symbol: "NQ", status } as ClipRecord });
+  const tell = (status: string, fragments = 1) => {
+    const payload = { id: "c", symbol: "NQ", status, segments: Array(fragments) } as ClipRecord;
+    overlay.applyEvent({ type: "clip-updated", payload });
+  };
   test.each([
     ["raw", 5999, 6001],
     ["failed", 11_999, 12_001],
@@ -72,6 +74,16 @@ describe("news about a clip", () => {
     expect(desk.window.visible).toBe(true);
     await pass(over - still);
     expect(desk.window.visible).toBe(false);
+  });
+
+  test("waits until the trade's footage is there", async () => {
+    overlay.update({ ...WATCHING, phase: "post-roll" });
+    tell("raw", 0);
+    await pass();
+    expect(lastUpdate()).toMatchObject({ title: "Processing clip" });
+    tell("raw");
+    await pass();
+    expect(lastUpdate()).toMatchObject({ title: "Clip saved" });
   });
 
   test("a rendering clip stays until a trade begins", async () => {

@@ -159,8 +159,12 @@ export class StatusOverlay extends EventEmitter<{ intent: [OverlayIntent] }> {
 
   applyEvent(event: DesktopEvent): void {
     if (event.type === "capture-status") this.update(event.payload);
-    else if (event.type === "clip-created" || event.type === "clip-updated")
-      this.update({ ...this.lastState, clip: clipStateFromRecord(event.payload) });
+    else if (event.type === "clip-created" || event.type === "clip-updated") {
+      const { status, segments } = event.payload;
+      // A trade has its record from the exit on. Until the footage is there, its clip is not saved and may yet fail.
+      if (status !== "raw" || segments.length > 0)
+        this.update({ ...this.lastState, clip: clipStateFromRecord(event.payload) });
+    }
   }
 
   destroy(): void {
