@@ -3,6 +3,7 @@ import {
   mkdirSync,
   readdirSync,
   readFileSync,
+  renameSync,
   rmSync,
   truncateSync,
   writeFileSync,
@@ -75,6 +76,17 @@ test("a taken file name gets a number before its extension", () => {
 });
 
 describe("adoption", () => {
+  test("brings later footage together with what a renamed folder holds", async () => {
+    const { clip: soFar } = await vault.adopt(recorded("1.m4s"));
+    renameSync(vault.directoryFor("a"), join(vault.root(), "my best trade"));
+    const { clip: whole } = await vault.adopt({
+      ...soFar,
+      segments: [...soFar.segments, ...recorded("2.m4s").segments],
+    });
+    expect(contents(whole)).toEqual(["1.m4s", "2.m4s"]);
+    expect(readdirSync(vault.root())).toEqual(["a"]);
+  });
+
   test("copies each file once, tells equal names apart and describes the clip", async () => {
     const clip = { ...recorded("1.m4s", "later/1.m4s"), webcamPath: write("camera.webm") };
     const { clip: adopted, report } = await vault.adopt(clip);

@@ -25,6 +25,7 @@ import { copyWhole, directoryBytes, findCopy, resolvesInside, uniqueName } from 
 import { folderNameFor, SIDECAR_NAME } from "./clipFolder.ts";
 import { noteFolders } from "./diskPresence.ts";
 import { settleInterruptedExport } from "./interruptedExport.ts";
+import { giveBackNames } from "./renamedFolders.ts";
 import { normaliseClips } from "./store/storedClips.ts";
 
 const EXPORTS_FOLDER = "exports";
@@ -112,6 +113,7 @@ export class ClipVault {
   adopt(clip: ClipRecord): Promise<Adoption> {
     return this.inOrder(clip.id, async () => {
       const unchanged = { clip, adopted: false };
+      if (clip.vault && !(await exists(clip.vault.directory))) await this.findRenamed(clip.id);
       if (this.isAdopted(clip) || clip.segments.length === 0 || this.isDeleted(clip.id)) return unchanged;
 
       const directory = this.directoryFor(clip.id);
@@ -209,6 +211,11 @@ export class ClipVault {
         `so the clip still points at the original: ${describeError(error)}`;
       return { path: webcamPath, copied: false, warning };
     }
+  }
+
+  private async findRenamed(clipId: string): Promise<void> {
+    const names = await readdir(this.clipsRoot).catch(() => []);
+    await giveBackNames(this.clipsRoot, names, new Set([folderNameFor(clipId)]));
   }
 
   private async bringFootage(clip: ClipRecord, directory: string) {

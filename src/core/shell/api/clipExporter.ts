@@ -3,7 +3,7 @@ import { mkdir, stat } from "node:fs/promises";
 import { cpus, totalmem } from "node:os";
 import { type DesktopEvent, type DesktopNotice, exportTopic } from "#contract/desktopApi.ts";
 import { CloudRenderFallback, CloudRenderPending, type RenderOrder } from "#core/cloud/index.ts";
-import { describeError, isDiskFull } from "#core/common/index.ts";
+import { describeError, isDiskFull, isNodeError } from "#core/common/index.ts";
 import { removeUnfinished } from "#core/render/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { cloudExportName } from "#model/exporting/exportName.ts";
@@ -150,7 +150,9 @@ export class ClipExporter {
     const settings = normalizeExportSettings({ ...store.getSettings().exportSettings, ...patch });
     const plan = await planExport(this.services, rendering, template, layout, settings);
     const { directory, outputPath } = plan.destination;
-    await mkdir(directory, { recursive: true }).catch((error) => {
+    // The clip's own folder is there, or was renamed this moment and must not come back empty.
+    await mkdir(directory, { recursive: !rendering.vault }).catch((error) => {
+      if (isNodeError(error, "EEXIST")) return;
       throw new Error(
         `Velmora could not write to ${directory}: ${describeError(error)}. The clip's folder may have been moved or deleted.`,
       );
