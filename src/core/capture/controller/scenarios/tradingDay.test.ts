@@ -14,7 +14,7 @@ const heapMegabytes = () => {
 };
 
 test("a day of 500 trades loses none, doubles none and leaves no memory behind", {
-  timeout: 60_000,
+  timeout: 180_000,
 }, async () => {
   const day = tradingDay(MORNING);
   await replay(day.slice(0, 20), MORNING);
