@@ -25,7 +25,7 @@ export class ClipMedia {
     if (clip.cloudSource) return clips.current(clip.id);
     // The user has renamed or deleted its folder.
     if (clip.vault && !(await exists(clip.vault.directory))) {
-      await reconciler.run();
+      await reconciler.run().catch(() => {});
       clips.current(clip.id);
     }
     try {
