@@ -107,7 +107,6 @@ test("a trade in a real browser window is read from its chart and becomes a vide
       detectedEntryPrice: 6004,
       takeProfit: { value: 3000, unit: "USD" },
       stopLoss: { value: -2400, unit: "USD" },
-      hasGaps: false,
     },
   ]);
   const { markers, exportPath, durationSeconds } = clips[0]!;
