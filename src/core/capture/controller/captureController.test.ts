@@ -579,8 +579,8 @@ describe("an interrupted recording", () => {
     rig.helper.die();
     expect(rig.controller.getStatus().phase).toBe("error");
 
-    rig.at(125).helper.comeBack();
-    await eventually(() => expect(rig.controller.getStatus().phase).toBe("in-trade"));
+    await comeBack(rig, 125);
+    expect(rig.controller.getStatus().phase).toBe("in-trade");
     expect(rig.notices[0]?.message).toContain("the footage from before the restart is already in its clip.");
     expect(rig.commands("markTrade")[1]).toMatchObject({ sessionId, occurredAt: rig.at(100).now });
 
