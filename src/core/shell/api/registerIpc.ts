@@ -85,9 +85,10 @@ export function registerIpc(services: Services, rules: FrameRules): Unsubscribe 
     (event: DesktopEvent) => uploadRecording(services, event),
   ];
   for (const listener of listeners) controller.on("event", listener);
-  const afterSession = (session: string) => session === "idle" && void media.adoptLeftBehind();
-  controller.on("session", afterSession);
-  void media.adoptLeftBehind();
+  const aroundSession = (session: string) => {
+    if (session === "arming" || session === "idle") void media.adoptLeftBehind();
+  };
+  controller.on("session", aroundSession);
   clips.on("changed", tellChanged);
   remote?.on("event", forward);
   account?.cloudQueues.on("project-saved", projects.changed).on("not-posted", tellNotPosted);
@@ -99,7 +100,7 @@ export function registerIpc(services: Services, rules: FrameRules): Unsubscribe 
     upkeep?.stop();
     account?.cloudQueues.off("project-saved", projects.changed).off("not-posted", tellNotPosted);
     for (const listener of listeners) controller.off("event", listener);
-    controller.off("session", afterSession);
+    controller.off("session", aroundSession);
     clips.off("changed", tellChanged);
     backend.off("status", tellStatus);
     reconciler.off("removed", tellRemoved);
