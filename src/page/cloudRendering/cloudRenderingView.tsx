@@ -29,10 +29,12 @@ export function CloudRenderingView() {
     [refresh],
   );
 
-  const cancel = (jobId: string) =>
-    desktop()
+  const cancel = (jobId: string) => {
+    setCancelError(undefined);
+    return desktop()
       .cancelCloudRender(jobId)
       .then(refresh, (error) => setCancelError(errorMessage(error, "The render could not be cancelled.")));
+  };
 
   return (
     <Page

@@ -19,6 +19,7 @@ import { type CloudRenderHooks, CloudRenderService } from "./cloudRenderService.
 const CREATE = "POST /v1/cloud-renders";
 const SUBMIT = "POST /v1/cloud-renders/:jobId/submit";
 const READ = "GET /v1/cloud-renders/:jobId";
+const CANCEL = "POST /v1/cloud-renders/:jobId/cancel";
 const TICKET = "POST /v1/cloud-renders/:jobId/download-url";
 const ACKNOWLEDGE = "POST /v1/cloud-renders/:jobId/ack-download";
 const UPLOAD = "PUT /storage/uploads/:token";
@@ -259,6 +260,24 @@ test.each([true, false])("a request can be cancelled (the service knows its job:
   expect(job.status).toBe(known ? "cancelled" : "queued");
   expect(computer.hooks.stopped).toHaveBeenCalledWith(expect.anything(), "Cloud export cancelled.");
   expect(computer.saved()).toEqual([]);
+});
+
+test.each([
+  ["confirmed", 200, "Cloud export cancelled.", 0],
+  ["refused", 500, "Cloud transfer paused.", 1],
+])("an export says nothing before its cancellation is %s", async (_, status, message, stillSaved) => {
+  const { state, faults, hooks, render, renders, saved, job } = await setUp();
+  const progress = vi.spyOn(hooks, "progress");
+  state.renders.hold();
+  const { reached } = faults.hold(READ);
+  const rendering = render().catch((error) => error.message);
+  await reached;
+  faults.fail(CANCEL, { wait: 300, ...(status !== 200 && { status }) });
+  await renders.cancel(job().id).catch(() => {});
+  expect(await rendering).toContain(message);
+  expect(saved()).toHaveLength(stillSaved);
+  const stages = progress.mock.calls.map((call: unknown[]) => call[2]);
+  expect(stages.includes("reconnecting")).toBe(stillSaved === 1);
 });
 
 test("a file of the user's at the destination stays, and is complained of once", async () => {

@@ -18,7 +18,14 @@ import { type PreparationHooks, prepareRender, type RenderOrder } from "./prepar
 import { type RenderApi, renderApi } from "./renderApi.ts";
 import { RenderRun } from "./renderRun.ts";
 import { type CloudRenderJobEntry, SavedRequests } from "./savedRequests.ts";
-import { CloudRenderCancelled, cloudOnlyReason, endsRequest, isJobGone, runFailure } from "./verdicts.ts";
+import {
+  CloudRenderCancelled,
+  CloudRenderWithdrawn,
+  cloudOnlyReason,
+  endsRequest,
+  isJobGone,
+  runFailure,
+} from "./verdicts.ts";
 
 const PREPARATION_DEADLINE_MS = 120_000;
 const CANCELLED = "Cloud export cancelled.";
@@ -54,6 +61,8 @@ export class CloudRenderService {
   /** By clip id. */
   private readonly preparing = new Map<string, AbortController>();
   private readonly active = new Map<CloudRenderJobEntry, AbortController>();
+  /** Cancellations that the service has yet to confirm. */
+  private readonly cancelling = new WeakMap<CloudRenderJobEntry, Promise<void>>();
   /** A request is resumed twice a minute, but says each thing once. */
   private readonly told = new WeakMap<object, Set<string>>();
   /** Rises around each write of the setting, so that a list that crossed one is not believed. */
@@ -127,16 +136,23 @@ export class CloudRenderService {
   /** A job of another computer is cancelled at the service only. */
   private async cancelJob(jobId: string): Promise<void> {
     const entry = await this.find((saved) => saved.jobId === jobId);
-    if (entry) this.active.get(entry)?.abort();
-    await this.api.cancel(jobId).catch((error) => (isJobGone(error) ? undefined : Promise.reject(error)));
-    if (!entry || !this.saved.has(entry)) return;
-    await this.drop(entry);
-    await this.options.hooks.stopped(entry, CANCELLED);
+    const cancel = async () => {
+      await this.api.cancel(jobId).catch((error) => (isJobGone(error) ? undefined : Promise.reject(error)));
+      if (!entry || !this.saved.has(entry)) return;
+      await this.drop(entry);
+      await this.options.hooks.stopped(entry, CANCELLED);
+    };
+    const cancelled = cancel();
+    if (entry) {
+      this.cancelling.set(entry, cancelled);
+      this.active.get(entry)?.abort();
+    }
+    await cancelled;
   }
 
   /** Nothing more of the clip leaves this computer, or comes back to it, whatever the service says. */
   async abandon(clipId: string): Promise<void> {
-    this.preparing.get(clipId)?.abort(new CloudRenderCancelled(CANCELLED));
+    this.preparing.get(clipId)?.abort(new CloudRenderWithdrawn(CANCELLED));
     const entry = await this.find(({ clip }) => clip.id === clipId);
     if (!entry) return;
     this.release(entry);
@@ -194,6 +210,10 @@ export class CloudRenderService {
         hooks,
         signal: preparation.signal,
         onProgress: (ratio) => hooks.progress(clip, ratio, "preparing"),
+      }).catch((error) => {
+        // A request that was cut off only says that it was.
+        preparation.signal.throwIfAborted();
+        throw error;
       });
       this.assertOwner({ accountId });
       const requestId = randomUUID();
@@ -251,8 +271,10 @@ export class CloudRenderService {
         tell: (title, sentence) => this.tellOnce(entry, stepNotice(entry.clip, title, sentence)),
       }).run();
     } catch (error) {
+      // Until then nobody can say whether the export has ended or reconnects.
+      await this.cancelling.get(entry)?.catch(() => {});
       this.assertOwner(entry);
-      if (!this.saved.has(entry)) throw new CloudRenderCancelled(CANCELLED);
+      if (!this.saved.has(entry)) throw new CloudRenderWithdrawn(CANCELLED);
       const failure = signal.aborted
         ? new CloudRenderPending(
             "Cloud transfer paused. The saved request will reconnect automatically until its cancellation or completion is confirmed.",
@@ -268,6 +290,7 @@ export class CloudRenderService {
   }
 
   private async settleFailure(entry: CloudRenderJobEntry, error: unknown): Promise<void> {
+    if (error instanceof CloudRenderWithdrawn) return;
     const { hooks } = this.options;
     const message = describeError(error);
     const warn = (title: string, text = message) =>

@@ -12,6 +12,8 @@ import { UploadError } from "../storage/uploadError.ts";
 
 /** The job was cancelled at the service, perhaps from another computer. */
 export class CloudRenderCancelled extends CloudRenderTerminal {}
+/** The trader cancelled it on this computer, and need not be told. */
+export class CloudRenderWithdrawn extends CloudRenderCancelled {}
 
 export const endsRequest = (error: unknown): boolean =>
   error instanceof CloudRenderFallback || error instanceof CloudRenderTerminal;

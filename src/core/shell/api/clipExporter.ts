@@ -2,7 +2,12 @@ import { randomUUID } from "node:crypto";
 import { mkdir, stat } from "node:fs/promises";
 import { cpus, totalmem } from "node:os";
 import { type DesktopEvent, type DesktopNotice, exportTopic } from "#contract/desktopApi.ts";
-import { CloudRenderFallback, CloudRenderPending, type RenderOrder } from "#core/cloud/index.ts";
+import {
+  CloudRenderFallback,
+  CloudRenderPending,
+  CloudRenderWithdrawn,
+  type RenderOrder,
+} from "#core/cloud/index.ts";
 import { describeError, isDiskFull, isNodeError } from "#core/common/index.ts";
 import { removeUnfinished } from "#core/render/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
@@ -125,6 +130,7 @@ export class ClipExporter {
         .apply(clip.id, (latest) => (latest.renderRevision === renderRevision ? failed : undefined))
         // That the clip is gone is the better reason; that a full disk cannot note the failure is not.
         .catch(() => this.services.clips.current(clip.id));
+      if (error instanceof CloudRenderWithdrawn) return this.services.clips.current(clip.id);
       throw error;
     }
   }

@@ -82,7 +82,7 @@ export const exportActions: ActionGroup<
         if (typeof rendered?.id === "string") set((state) => withClip(state, rendered));
         if (!settings.postToProfile) return;
         if (rendered?.status === "ready") await post(clip.id, epoch);
-        else
+        else if (rendered?.status === "rendering")
           warn(
             "Not posted yet",
             "The cloud export is still in progress and will reconnect automatically. Post the finished video from the editor once it is ready.",
@@ -107,6 +107,8 @@ export const exportActions: ActionGroup<
       try {
         const rendered = await desktop().renderClip(clipId, template ?? clip.template, settings);
         if (rendered.status === "ready") return { ok: true };
+        if (rendered.status === "failed")
+          return { ok: false, message: rendered.failureReason ?? EXPORT_FAILED };
         return {
           ok: false,
           message:
