@@ -9,7 +9,10 @@ import type { CallOptions, TransportOptions } from "./transport.ts";
 export interface TokenSource {
   readonly signInCount: number;
   getAccessToken(): Promise<string | null>;
-  /** True when there are new tokens. Callers that come together share one rotation; it never fails. */
+  /**
+   * True when there are new tokens, false when the sign-in is over; fails when the service could not say. Callers that
+   * come together share one rotation.
+   */
   refreshAccessToken(): Promise<boolean>;
 }
 
@@ -75,9 +78,8 @@ export class AccountApiClient extends EventEmitter<{ answered: [] }> {
     }
   }
 
-  private async handleUnauthorized({ code, requestId }: ApiError): Promise<boolean> {
-    // A revoked session cannot be renewed.
-    if (!this.tokens || code === "token_invalid") return false;
+  private async handleUnauthorized({ requestId }: ApiError): Promise<boolean> {
+    if (!this.tokens) return false;
     const refreshed = await this.tokens.refreshAccessToken();
     if (!refreshed)
       this.logger.info("api_unauthorized_not_refreshed", { request_id: requestId ?? undefined });

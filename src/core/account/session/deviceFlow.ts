@@ -54,7 +54,7 @@ export class DeviceFlow {
     } catch (thrown) {
       if (this.cancelled.signal.aborted) return { status: "cancelled" };
       const error = toDesktopApiError(thrown);
-      if (!error.isTransport && error.code !== "rate_limited" && error.code !== "internal") throw error;
+      if (!error.isAutoRetryable) throw error;
       this.nextPollAt = now + Math.max(this.intervalMs, (error.retryAfterSeconds ?? 0) * 1000);
     }
     return { status: "pending" };

@@ -80,9 +80,29 @@ describe("tokens", () => {
   ])("whose renewal is answered with %j leave the session %s", async (fault, status, reason) => {
     const { rig, session, state } = await signedIn();
     rig.faults.fail(REFRESH, fault);
-    expect(await session.refreshAccessToken()).toBe(false);
+    await session.refreshAccessToken().catch(() => {});
     expect(state.section().account).toMatchObject({ status, reason });
     expect(existsSync(rig.file("credentials.bin"))).toBe(status === "active");
+  });
+
+  test("that cannot be renewed just now are no reason to sign in again", async () => {
+    const { rig, send, state } = await signedIn();
+    rig.state.sessions.expireAccessTokens();
+    rig.faults.fail(REFRESH, { status: 503, code: "service_unavailable" });
+    expect(await send({ type: "account.profile.get" })).toMatchObject({
+      error: { message: "Velmora's servers are temporarily unavailable." },
+    });
+    expect(await send({ type: "account.profile.get" })).toMatchObject({ type: "profile" });
+    expect(state.section().account.status).toBe("active");
+  });
+
+  test("that were revoked elsewhere end the sign-in at the next request", async () => {
+    const { rig, send } = await signedIn();
+    rig.state.sessions.revokeAll(rig.trader);
+    expect(await send({ type: "account.profile.get" })).toMatchObject({
+      error: { code: "token_invalid" },
+      account: { account: { status: "signed_out", reason: expect.stringContaining("sign-in was revoked") } },
+    });
   });
 
   test("that arrive after a sign-out are dropped", async () => {
@@ -143,6 +163,7 @@ describe("a device code", () => {
   test.each<[string, Fault, number[]]>([
     ["as the service named it", {}, [5, 10, 15, 20, 25, 30, 35]],
     ["when it cannot be reached", { drop: true }, [5, 10, 15, 20, 25, 30, 35]],
+    ["when it is unavailable", { status: 503, code: "service_unavailable" }, [5, 10, 15, 20, 25, 30, 35]],
     ["slowed down", { status: 400, body: { error: "slow_down" } }, [5, 15, 25, 35]],
     [
       "never sped up",

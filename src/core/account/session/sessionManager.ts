@@ -173,7 +173,8 @@ export class SessionManager extends EventEmitter<{ status: [Standing]; account: 
     if (!this.#record || this.currentStatus === "expired") return null;
     const { access_token, access_expires_at } = this.#record;
     if (access_token && !this.hasPassed(access_expires_at, ACCESS_SKEW_MS)) return access_token;
-    return (await this.refreshAccessToken()) ? (this.#record?.access_token ?? null) : null;
+    const renewed = await this.refreshAccessToken().catch(() => false);
+    return renewed ? (this.#record?.access_token ?? null) : null;
   }
 
   refreshAccessToken(): Promise<boolean> {
@@ -192,7 +193,7 @@ export class SessionManager extends EventEmitter<{ status: [Standing]; account: 
 
   /** A rotation that is cut off loses the sign-in: the service has spent the token that is on disk. */
   async settled(): Promise<void> {
-    await this.rotation;
+    await this.rotation?.catch(() => {});
     await this.parts.credentials.settled();
   }
 
@@ -213,11 +214,13 @@ export class SessionManager extends EventEmitter<{ status: [Standing]; account: 
       return replaced !== undefined;
     } catch (error) {
       const { status, code, requestId } = toDesktopApiError(error);
-      const rejected = status === 401 || ["token_invalid", "token_expired", "unauthenticated"].includes(code);
-      if (rejected && stillHeld()) {
-        logger.warn("session_refresh_rejected", { code, request_id: requestId ?? undefined });
-        await this.wipe(code === "token_invalid" ? signedOut(COPY.token_invalid.message) : EXPIRED);
-      } else logger.info("session_refresh_deferred", { code });
+      if (!stillHeld()) return false;
+      if (status !== 401 && !["token_invalid", "token_expired", "unauthenticated"].includes(code)) {
+        logger.info("session_refresh_deferred", { code });
+        throw new DesktopApiError({ code, status, requestId, cause: error });
+      }
+      logger.warn("session_refresh_rejected", { code, request_id: requestId ?? undefined });
+      await this.wipe(code === "token_invalid" ? signedOut(COPY.token_invalid.message) : EXPIRED);
       return false;
     }
   }

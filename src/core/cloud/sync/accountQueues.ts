@@ -73,6 +73,7 @@ export class AccountQueues extends EventEmitter<QueueEvents> {
       gate: {
         blockedReason: () => (isSignedIn() ? gate.blockedReason() : "not_signed_in"),
         mediaTracksConsented: () => isSignedIn() && gate.mediaTracksConsented(),
+        refresh: () => isSignedIn() && gate.refresh(),
       },
       api: {
         call: (operation) =>

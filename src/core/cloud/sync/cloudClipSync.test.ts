@@ -278,6 +278,18 @@ describe("consent", () => {
     expect(clips.map((clip) => view(clip).state)).toEqual(["synced", "synced", "paused"]);
   });
 
+  test("that was withdrawn on another computer is noticed at the service's refusal", async () => {
+    rig.consent.refresh = () => {
+      rig.consent.blocked = "sync_off";
+      void rig.cloud.refreshGate();
+    };
+    service.trader.cloud_sync_enabled = false;
+    const clip = await upload(rig.addClip());
+    await vi.waitFor(() =>
+      expect(view(clip)).toMatchObject({ state: "blocked", blocked_reason: "sync_off" }),
+    );
+  });
+
   test("to the camera that is withdrawn stops it in flight and in the queue", async () => {
     rig.consent.mediaTracks = true;
     const camera = () => ({ webcamPath: rig.file(500, ".webm"), exportPath: rig.file(3 * CHUNK, ".mp4") });
