@@ -47,7 +47,8 @@ export class RemoteClipLibrary extends EventEmitter<{ event: [DesktopEvent] }> {
   /** Follows a change of account at once; lists at most twice a minute. */
   async refresh(): Promise<void> {
     const signIn = this.followAccount();
-    if (signIn && !signIn.listing && Date.now() - signIn.listedAt >= LISTING_PAUSE_MS) {
+    // A clock that was set back is no reason to wait for hours.
+    if (signIn && !signIn.listing && Math.abs(Date.now() - signIn.listedAt) >= LISTING_PAUSE_MS) {
       signIn.listedAt = Date.now();
       signIn.listing = listCloudClips(signIn.owned, (cloud) => signIn.thumbnails.add(cloud)).finally(() => {
         signIn.listing = undefined;

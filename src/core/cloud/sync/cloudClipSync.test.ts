@@ -522,6 +522,21 @@ describe("the cloud's own library", () => {
     expect([inCloud(clips[1])?.facts.direction, count(UPLOADS)]).toEqual(["long", 6]);
   });
 
+  test("is asked, and a failed upload repeated, also after the clock was set back by hours", async () => {
+    const HOURS = 5 * 3_600_000;
+    const clip = await upload(rig.addClip());
+    await rig.later();
+    service.state.clips.remove(inCloud(clip)!);
+    await rig.later(-HOURS);
+    expect(view(clip).state).toBe("local_only");
+
+    service.faults.fail("POST /v1/clips", { status: 503 });
+    await upload(clip);
+    expect(view(clip).state).toBe("error");
+    await rig.later(-HOURS);
+    expect(view(clip).state).toBe("synced");
+  });
+
   test("of the next account to sign in is asked at once", async () => {
     const clip = await upload(rig.addClip(), { postWhenSynced: true });
     await rig.later();

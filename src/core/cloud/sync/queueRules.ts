@@ -20,6 +20,10 @@ export type BlockedReason = NonNullable<JournalEntry["blocked_reason"]>;
 export const backoffMs = (attempts: number): number =>
   Math.min(LONGEST_BACKOFF_MS, FIRST_BACKOFF_MS * 2 ** Math.max(0, attempts - 1));
 
+/** Also when the clock was set back since, so that the wait would outlast the longest there is. */
+export const isBackoffOver = (until: number, now: number): boolean =>
+  until <= now || until > now + LONGEST_BACKOFF_MS;
+
 export interface UploadWish {
   includeMediaTracks?: boolean | undefined;
   /** Absent: the earlier choice stays. */

@@ -38,7 +38,8 @@ export class Reconciler {
     const { journal, clock } = this.use;
     if (this.last?.running) return this.last.running;
     if (journal.all().length === 0) return;
-    if (this.last && clock.now() - this.last.startedAt < RECONCILE_INTERVAL_MS) return;
+    // A clock that was set back is no reason to wait for hours.
+    if (this.last && Math.abs(clock.now() - this.last.startedAt) < RECONCILE_INTERVAL_MS) return;
     const pass: typeof this.last = { startedAt: clock.now(), cancel: new AbortController() };
     this.last = pass;
     pass.running = this.pass(pass.cancel.signal);

@@ -11,6 +11,7 @@ import {
   failed,
   fileAfterExport,
   type Intent,
+  isBackoffOver,
   isDue,
   type Job,
   nextJob,
@@ -61,7 +62,8 @@ export class Worker {
   }
 
   retryOverdue(): void {
-    if (Math.min(...this.retryAfter.values()) <= this.use.clock.now()) this.kick();
+    const now = this.use.clock.now();
+    if ([...this.retryAfter.values()].some((until) => isBackoffOver(until, now))) this.kick();
   }
 
   forgetBackoff(clipId: string): void {
@@ -149,7 +151,8 @@ export class Worker {
   private pick() {
     if (this.disposed) return null;
     const { journal, gate, clips, clock } = this.use;
-    for (const [clipId, until] of this.retryAfter) if (until <= clock.now()) this.retryAfter.delete(clipId);
+    for (const [clipId, until] of this.retryAfter)
+      if (isBackoffOver(until, clock.now())) this.retryAfter.delete(clipId);
     const isFree = (clipId: string) => !this.retryAfter.has(clipId) && !this.deleting.has(clipId);
     const free = journal.all().filter(({ clip_id }) => isFree(clip_id));
     return nextJob(free, gate.blockedReason(), (clipId) => clips.getClip(clipId));
