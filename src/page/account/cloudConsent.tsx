@@ -2,7 +2,7 @@ import { Check, X } from "lucide-react";
 import { type ReactNode, useState } from "react";
 import type { ClipRecord } from "#model/clip.ts";
 import { formatMegabytes } from "../logic/formats.ts";
-import { type ConsentChoice, useAccountStore, useVelmoraStore } from "../store/index.ts";
+import { type ConsentChoice, isRemoteClip, useAccountStore, useVelmoraStore } from "../store/index.ts";
 import { Button, Dialog } from "../ui/index.ts";
 import "./cloud.css";
 
@@ -30,7 +30,8 @@ export function CloudConsentHost() {
 }
 
 function CloudConsentDialog() {
-  const clips = useVelmoraStore((state) => state.boot?.clips) ?? [];
+  const library = useVelmoraStore((state) => state.boot?.clips) ?? [];
+  const clips = library.filter((clip) => !isRemoteClip(clip));
   const pending = useAccountStore((state) => state.consentSubmitting);
   const { closeCloudConsent, enableCloudSync } = useAccountStore.getState();
   const [choice, setChoice] = useState<ConsentChoice>({

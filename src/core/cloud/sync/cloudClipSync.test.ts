@@ -450,6 +450,7 @@ describe("a post", () => {
     expect(view(clip)).toMatchObject({ state: "synced", error: { code: "profile_handle_required" } });
     expect([count(POST), inCloud(clip)?.metadata !== undefined]).toEqual([1, true]);
     service.trader.username = "trader";
+    service.faults.fail(POST, { when: "after", drop: true });
     const posted = await rig.cloud.post(clip.id);
     expect(posted.view).toMatchObject({ posted: true, error: null });
     expect(await rig.cloud.unpost(posted.clip.id)).toMatchObject({
