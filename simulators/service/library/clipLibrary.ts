@@ -155,7 +155,15 @@ export function publicClipOf(
 ): PublicClip {
   const { symbol, direction, pnl, captured_at, duration_ms, width, height } = facts;
   return {
-    ...{ id: cloud_id, symbol, direction, pnl, captured_at, duration_ms, width, height, views },
+    id: cloud_id,
+    symbol,
+    direction,
+    pnl,
+    captured_at,
+    duration_ms,
+    width,
+    height,
+    views,
     handle: account.username ?? "",
     display_name: account.profile.display_name,
     avatar_url: avatarUrl(account, siteOrigin),

@@ -105,7 +105,11 @@ export function clipRoutes({ api, state }: Servers): void {
       throw new Refusal(409, "conflict", "The project has another revision.");
     const camera = checksums.camera_checksum_sha256;
     clip.project = {
-      ...{ clip_id: clip.facts.id, recipe_version: 1, recipe, inputs, revision: expected_revision + 1 },
+      clip_id: clip.facts.id,
+      recipe_version: 1,
+      recipe,
+      inputs,
+      revision: expected_revision + 1,
       source: projectObject(clip, "editable_source", checksums.source_checksum_sha256),
       camera: camera ? projectObject(clip, "editable_camera", camera) : undefined,
     };

@@ -76,11 +76,19 @@ export class RenderJobs {
     const footage = this.reusableFootage(account, order);
     const missing = footage ? [] : order.inputs;
     const job: RenderJob = {
-      ...{ id: randomId("job"), account, key, order, footage, status: "awaiting_upload", progress: 0 },
+      id: randomId("job"),
+      account,
+      key,
+      order,
+      footage,
+      status: "awaiting_upload",
+      progress: 0,
       sessions: new Map(
         missing.map(({ id, bytes, content_type }) => [id, this.storage.open(bytes, content_type)]),
       ),
-      ...{ files: {}, tickets: [], acknowledged: [] },
+      files: {},
+      tickets: [],
+      acknowledged: [],
       sync_to_cloud: order.sync_to_cloud,
       created_at: this.clock.iso(),
     };
@@ -180,7 +188,11 @@ export class RenderJobs {
     const recording = (kind: "editable_source" | "editable_camera") =>
       projectObject(clip, kind, clip.objects[kind]?.checksum_sha256 ?? "");
     clip.project = {
-      ...{ clip_id, recipe_version: 1, recipe, inputs, source_job_id: id },
+      clip_id,
+      recipe_version: 1,
+      recipe,
+      inputs,
+      source_job_id: id,
       revision: (clip.project?.revision ?? 0) + 1,
       source: recording("editable_source"),
       camera: camera && recording("editable_camera"),

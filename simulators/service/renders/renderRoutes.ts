@@ -66,7 +66,15 @@ function recordOf(job: RenderJob): CloudRenderJob {
   const { id, status, progress, error, result, sync_to_cloud, created_at, completed_at, source_expires_at } =
     job;
   return {
-    ...{ id, status, progress, error, result, sync_to_cloud, created_at, completed_at, source_expires_at },
+    id,
+    status,
+    progress,
+    error,
+    result,
+    sync_to_cloud,
+    created_at,
+    completed_at,
+    source_expires_at,
     clip_id: job.order.clip_id,
     queue: "priority",
     source_reused: job.sessions.size === 0,

@@ -74,7 +74,12 @@ export function toPostedClipView(clip: Partial<PublicClip>, siteOrigin: string):
   const view = checkAnswer(postedClipViewSchema.omit({ page_url: true }), {
     ...clip,
     display_name: clip.display_name ?? "",
-    ...{ avatar_url, symbol, duration_ms, width, height, thumbnail_url },
+    avatar_url,
+    symbol,
+    duration_ms,
+    width,
+    height,
+    thumbnail_url,
     pnl: {
       amount: pnl?.amount ?? null,
       unit: pnl?.unit ?? "unknown",

@@ -83,7 +83,10 @@ export class Hydration {
       thumbnailPath: latest.thumbnailPath === shown.thumbnailPath ? still : latest.thumbnailPath,
       status: latest.status === "rendering" ? "rendering" : "raw",
       cloudSource: {
-        ...{ accountId: owned.accountId, remote: true, downloadState: "ready", versionUpdate: false },
+        accountId: owned.accountId,
+        remote: true,
+        downloadState: "ready",
+        versionUpdate: false,
         downloadedBytes: totalBytes,
         totalBytes,
         projectRevision: keepLocal ? latest.cloudSource.projectRevision : project.revision,

@@ -148,7 +148,9 @@ test("a newer edit arrives with its layout, and the recording is downloaded once
   expect(readFileSync(first.rawPath!)).toEqual(recording);
   saveInCloud({ symbol: "MES" }, testLayout("square", []));
   expect(await remote.ensure(id)).toMatchObject({
-    ...{ symbol: "MES", layoutId: `cloud-${id}-2`, cloudProject: { revision: 2, localEditsPending: false } },
+    symbol: "MES",
+    layoutId: `cloud-${id}-2`,
+    cloudProject: { revision: 2, localEditsPending: false },
     cloudSource: { downloadState: "ready", projectRevision: 2 },
   });
   expect(layouts.getLayout(`cloud-${id}-2`)?.aspect).toBe("square");
@@ -169,7 +171,8 @@ test.each([false, true])(
     saveInCloud({ symbol: "THEIRS" });
     const kept = await remote.ensure(id);
     expect(kept).toMatchObject({
-      ...{ symbol: "MINE", cloudProject: { revision: 1, localEditsPending: true } },
+      symbol: "MINE",
+      cloudProject: { revision: 1, localEditsPending: true },
       cloudSource: { downloadState: "ready", projectRevision: 1, latestProjectRevision: 2 },
     });
     expect(readFileSync(kept.rawPath!)).toEqual(recording);

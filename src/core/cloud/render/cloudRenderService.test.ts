@@ -67,7 +67,13 @@ async function setUp({ reallyRender = false } = {}) {
   };
   const clip = testClip(footage, [played(4, 5)], {}, { ...TINY, updatedAt: "2026-03-04T15:00:00.000Z" });
   const computer = {
-    ...{ ...rig, account, hooks, titles, folder, outputPath, clip },
+    ...rig,
+    account,
+    hooks,
+    titles,
+    folder,
+    outputPath,
+    clip,
     renders: start(),
     restart() {
       computer.renders.dispose();

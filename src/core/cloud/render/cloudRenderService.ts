@@ -220,7 +220,13 @@ export class CloudRenderService {
       // A job that syncs replaces the saved edit without asking whose it is.
       const syncToCloud = !isBehindCloud && hooks.maySync(clip);
       const entry = {
-        ...{ ...prepared, clip, accountId, requestId, startedAt, outputPath, syncToCloud },
+        ...prepared,
+        clip,
+        accountId,
+        requestId,
+        startedAt,
+        outputPath,
+        syncToCloud,
         previewPath: localPreview ?? join(dirname(outputPath), `source-preview-${requestId}.mp4`),
         sourceJobId: this.saved.reusableJobId(accountId, clip.id),
         libraryMetadata: syncToCloud ? toCreateClipRequest(clip, appVersion) : undefined,
@@ -261,8 +267,13 @@ export class CloudRenderService {
     const { secretBox, checkSessionAddress } = account;
     try {
       return await new RenderRun(entry, {
-        ...{ api: this.api, apiOrigin: account.api.origin, saved: this.saved },
-        ...{ secretBox, checkSessionAddress, sleep, signal },
+        api: this.api,
+        apiOrigin: account.api.origin,
+        saved: this.saved,
+        secretBox,
+        checkSessionAddress,
+        sleep,
+        signal,
         assertMayGoOn: () => {
           this.assertOwner(entry);
           signal.throwIfAborted();
