@@ -358,17 +358,24 @@ test("an unreadable job file is kept aside, and the user is told", async () => {
   expect(readFileSync(computer.file(aside!), "utf8")).toBe("[{ half");
 });
 
-test("a deleted clip's job is given up", async () => {
-  const { state, faults, render, renders, saved, job } = await setUp();
+test("a deleted clip's job is given up, and cancelled as soon as the service answers", async () => {
+  const computer = await setUp();
+  const { state, faults, render, renders, job } = computer;
   state.renders.hold();
   const id = randomUUID();
   const { reached } = faults.hold(READ);
   const rendering = render({ id }).catch((error) => error.message);
   await reached;
+  faults.fail(CANCEL, { status: 503 });
   await renders.abandon(id);
   expect(await rendering).toBe("Cloud export cancelled.");
-  expect(saved()).toEqual([]);
-  await vi.waitFor(() => expect(job().status).toBe("cancelled"), { timeout: 10_000 });
+  expect(await renders.hasPending(id)).toBe(false);
+  await vi.waitFor(() => expect(faults.requests(CANCEL)[0]?.status).toBe(503), { timeout: 10_000 });
+  computer.restart();
+  await computer.renders.resume();
+  await vi.waitFor(() => expect(computer.saved()).toEqual([]), { timeout: 10_000 });
+  expect(job().status).toBe("cancelled");
+  expect(computer.hooks.recovered).not.toHaveBeenCalled();
 });
 
 test("a list that crossed the switch does not switch it back", async () => {

@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import { dirname, join } from "node:path";
 import { type CloudRenderStage, type DesktopNotice, exportTopic } from "#contract/desktopApi.ts";
 import type { CloudRenderJob, RenderList } from "#contract/service/renders.ts";
+import type { DesktopApiError } from "#core/account/index.ts";
 import { describeError, type Sleep, systemSleep } from "#core/common/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import type { CloudAccount } from "../cloudAccount.ts";
@@ -116,6 +117,7 @@ export class CloudRenderService {
         title: "Cloud jobs need attention",
         message: "The local cloud rendering queue could not be read. Check the Cloud rendering page.",
       });
+    for (const entry of this.saved.withdrawnOf(this.accountId)) void this.release(entry);
     const { hooks } = this.options;
     for (const entry of this.saved.of(this.accountId)) {
       if (entry.accountId !== this.accountId || !this.saved.has(entry) || this.active.has(entry)) continue;
@@ -139,7 +141,9 @@ export class CloudRenderService {
     const cancel = async () => {
       await this.api.cancel(jobId).catch((error) => (isJobGone(error) ? undefined : Promise.reject(error)));
       if (!entry || !this.saved.has(entry)) return;
-      await this.drop(entry);
+      const removed = this.saved.remove(entry);
+      this.active.get(entry)?.abort();
+      await removed;
       await this.options.hooks.stopped(entry, CANCELLED);
     };
     const cancelled = cancel();
@@ -155,8 +159,10 @@ export class CloudRenderService {
     this.preparing.get(clipId)?.abort(new CloudRenderWithdrawn(CANCELLED));
     const entry = await this.find(({ clip }) => clip.id === clipId);
     if (!entry) return;
-    this.release(entry);
-    await this.drop(entry);
+    const saved = this.saved.update(entry, { withdrawn: true });
+    this.active.get(entry)?.abort();
+    void this.release(entry);
+    await saved;
   }
 
   /** Uploads need no token, and would outlive their account's sign-out. */
@@ -293,7 +299,7 @@ export class CloudRenderService {
         : runFailure(error);
       if (failure instanceof CloudRenderPending) hooks.progress(entry.clip, 0, "reconnecting");
       if (endsRequest(failure)) {
-        if (!entry.submitted) this.release(entry);
+        if (!entry.submitted) void this.release(entry);
         await this.saved.remove(entry);
       }
       throw failure;
@@ -321,15 +327,11 @@ export class CloudRenderService {
     warn(error instanceof CloudRenderAttention ? "Cloud request needs attention" : "Cloud render paused");
   }
 
-  private drop(entry: CloudRenderJobEntry): Promise<void> {
-    const removed = this.saved.remove(entry);
-    this.active.get(entry)?.abort();
-    return removed;
-  }
-
-  /** Tells the service that nobody will come for the job. One that it is not told of expires. */
-  private release({ jobId }: CloudRenderJobEntry): void {
-    if (jobId) this.api.cancel(jobId).catch(() => {});
+  /** A job that the service is not told of may still put its video into the cloud library. */
+  private async release(entry: CloudRenderJobEntry): Promise<void> {
+    const later = ({ isAutoRetryable }: DesktopApiError) => isAutoRetryable;
+    const tellLater = entry.jobId && (await this.api.cancel(entry.jobId).then(() => false, later));
+    if (!tellLater) await this.saved.remove(entry).catch(() => {});
   }
 
   private tellOnce(about: object, notice: DesktopNotice): void {

@@ -36,6 +36,8 @@ export interface CloudRenderJobEntry extends PreparedInputs {
   uploads?: unknown;
   sourceReused?: boolean;
   submitted?: boolean;
+  /** It is over here, but the service may not know. */
+  withdrawn?: boolean;
   downloads?: Partial<Record<DownloadKind, ExpectedFile>>;
 }
 
@@ -84,11 +86,15 @@ export class SavedRequests {
   }
 
   of(accountId: string | null): CloudRenderJobEntry[] {
-    return this.entries.filter((entry) => entry.accountId === accountId);
+    return this.entries.filter((entry) => entry.accountId === accountId && !entry.withdrawn);
+  }
+
+  withdrawnOf(accountId: string | null): CloudRenderJobEntry[] {
+    return this.entries.filter((entry) => entry.accountId === accountId && entry.withdrawn);
   }
 
   has(entry: CloudRenderJobEntry): boolean {
-    return this.entries.includes(entry);
+    return this.entries.includes(entry) && !entry.withdrawn;
   }
 
   /** A request that could not be written has not begun. */
