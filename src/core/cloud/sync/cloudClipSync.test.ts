@@ -137,6 +137,18 @@ describe("an upload", () => {
     ]);
   });
 
+  test("that is given up after its video leaves that video in the cloud, and says so", async () => {
+    const clip = rig.addClip();
+    service.faults.fail(SAVE, { status: 503 });
+    await upload(clip);
+    await rig.cloud.removeFromQueue(clip.id);
+    expect([view(clip).state, view(clip).synced_at]).toEqual(["local_only", null]);
+    expect(inCloud(clip)?.objects).toHaveProperty("source");
+    expect(rig.cloud.isInCloud(clip.id)).toBe(true);
+    await rig.cloud.deleteCloudCopy(clip.id);
+    expect(rig.cloud.isInCloud(clip.id)).toBe(false);
+  });
+
   test("that keeps failing is run six times, ever later, and then only when asked", async () => {
     service.faults.fail("POST /v1/clips", { status: 503, times: 7 });
     const clip = await upload(rig.addClip());

@@ -46,8 +46,9 @@ export function libraryRequests(
           message: `Velmora could not delete ${directory}: ${error}`,
         });
       if (!written) await store.flush();
-      const { synced_at, posted } = account?.cloud.view(id) ?? {};
-      if (synced_at || posted || clip.cloudSource) events.notify(cloudCopyStays(clip.symbol, posted));
+      const posted = account?.cloud.view(id).posted;
+      if (account?.cloud.isInCloud(id) || posted || clip.cloudSource)
+        events.notify(cloudCopyStays(clip.symbol, posted));
       return true;
     },
 
