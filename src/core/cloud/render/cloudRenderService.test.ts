@@ -378,6 +378,17 @@ test("a deleted clip's job is given up, and cancelled as soon as the service ans
   expect(computer.hooks.recovered).not.toHaveBeenCalled();
 });
 
+test("a job that ended before its clip was deleted is said to be in the cloud", async () => {
+  const computer = await setUp();
+  computer.hooks.maySync = () => true;
+  await computer.interruptAt(DOWNLOAD);
+  await computer.renders.abandon(computer.clip.id);
+  await vi.waitFor(() => expect(computer.titles).toContain("The cloud export had already finished"), {
+    timeout: 10_000,
+  });
+  expect(computer.saved()).toEqual([]);
+});
+
 test("a list that crossed the switch does not switch it back", async () => {
   const { faults, renders, hooks } = await setUp();
   const { reached, release } = faults.hold("GET /v1/cloud-renders", "after");

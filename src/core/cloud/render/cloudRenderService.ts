@@ -1,8 +1,8 @@
 import { randomUUID } from "node:crypto";
 import { dirname, join } from "node:path";
 import { type CloudRenderStage, type DesktopNotice, exportTopic } from "#contract/desktopApi.ts";
-import type { CloudRenderJob, RenderList } from "#contract/service/renders.ts";
-import type { DesktopApiError } from "#core/account/index.ts";
+import { type CloudRenderJob, isJobDone, type RenderList } from "#contract/service/renders.ts";
+import { type DesktopApiError, SITE_HOST } from "#core/account/index.ts";
 import { describeError, type Sleep, systemSleep } from "#core/common/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import type { CloudAccount } from "../cloudAccount.ts";
@@ -145,6 +145,7 @@ export class CloudRenderService {
       this.active.get(entry)?.abort();
       await removed;
       await this.options.hooks.stopped(entry, CANCELLED);
+      void this.tellIfKept(entry);
     };
     const cancelled = cancel();
     if (entry) {
@@ -331,7 +332,19 @@ export class CloudRenderService {
   private async release(entry: CloudRenderJobEntry): Promise<void> {
     const later = ({ isAutoRetryable }: DesktopApiError) => isAutoRetryable;
     const tellLater = entry.jobId && (await this.api.cancel(entry.jobId).then(() => false, later));
-    if (!tellLater) await this.saved.remove(entry).catch(() => {});
+    if (tellLater) return;
+    await this.saved.remove(entry).catch(() => {});
+    await this.tellIfKept(entry);
+  }
+
+  /** A job that had ended before it was cancelled has put its video into the cloud library. */
+  private async tellIfKept({ jobId, syncToCloud, clip }: CloudRenderJobEntry): Promise<void> {
+    if (!jobId || !syncToCloud || !(await this.api.read(jobId).then(isJobDone, () => false))) return;
+    this.options.hooks.notice({
+      level: "info",
+      title: "The cloud export had already finished",
+      message: `${clip.symbol} is in your cloud library. You can delete it there from your dashboard at ${SITE_HOST}.`,
+    });
   }
 
   private tellOnce(about: object, notice: DesktopNotice): void {

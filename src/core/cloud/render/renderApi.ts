@@ -37,7 +37,7 @@ export function renderApi(api: CloudAccount["api"]) {
       request(createdSchema, "", body, { ...PATIENT, idempotencyKey, signal }),
     submit: (jobId: string, signal: AbortSignal) =>
       request(unread, `/${jobId}/submit`, {}, { ...PATIENT, signal }),
-    read: (jobId: string, signal: AbortSignal) =>
+    read: (jobId: string, signal?: AbortSignal) =>
       request(jobSchema, `/${jobId}`, undefined, { ...QUICK, signal }).then(({ job }) => job),
     cancel: (jobId: string) => request(unread, `/${jobId}/cancel`, {}, QUICK),
     ticket: (jobId: string, kind: DownloadKind) => request(unread, `/${jobId}/download-url`, { kind }, QUICK),
