@@ -14,6 +14,8 @@ export interface TokenSource {
    * come together share one rotation.
    */
   refreshAccessToken(): Promise<boolean>;
+  /** The service has revoked the sign-in: it is over, and cannot be renewed. */
+  endRevoked(): Promise<void>;
 }
 
 interface Options extends Pick<TransportOptions, "baseUrl" | "installationId" | "timeoutMs" | "retry"> {
@@ -78,8 +80,12 @@ export class AccountApiClient extends EventEmitter<{ answered: [] }> {
     }
   }
 
-  private async handleUnauthorized({ requestId }: ApiError): Promise<boolean> {
+  private async handleUnauthorized({ code, requestId }: ApiError): Promise<boolean> {
     if (!this.tokens) return false;
+    if (code === "token_invalid") {
+      await this.tokens.endRevoked();
+      return false;
+    }
     const refreshed = await this.tokens.refreshAccessToken();
     if (!refreshed)
       this.logger.info("api_unauthorized_not_refreshed", { request_id: requestId ?? undefined });

@@ -31,6 +31,7 @@ beforeAll(async () => {
     signInCount: 0,
     getAccessToken: async () => tokens.access_token,
     refreshAccessToken: async () => true,
+    endRevoked: async () => {},
   });
 });
 beforeEach(() => {
@@ -50,6 +51,7 @@ test.each<[string, Fault, string, number]>([
   ["an unknown code", { status: 404, code: "novel" }, "not_found", 1],
   ["unavailable", { status: 503, code: "service_unavailable" }, "service_unavailable", 1],
   ["401 again after a renewal", { status: 401 }, "unauthenticated", 2],
+  ["401 of a revoked session", { status: 401, code: "token_invalid" }, "token_invalid", 1],
   [
     "too old",
     { status: 403, body: { error: { message: "client_upgrade_required: 2" } } },

@@ -90,6 +90,8 @@ export class ApiTransport {
         continue;
       }
       if (answer.status !== 401 || !mayRecover) return answer;
+      // What an earlier sign-in is told is no news of this one.
+      if (signIn !== this.options.signInCount()) throw aborted();
       mayRecover = false;
       if (!(await this.options.onUnauthorized(errorFromExchange(answer)))) return answer;
     }

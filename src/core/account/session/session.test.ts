@@ -105,6 +105,17 @@ describe("tokens", () => {
     });
   });
 
+  test("that were revoked do not end a sign-in that came meanwhile", async () => {
+    const { rig, send, session, signIn } = await signedIn();
+    const meanwhile = async () => {
+      await session.logout();
+      await signIn();
+    };
+    rig.faults.fail("GET /v1/me/profile", { status: 401, code: "token_invalid", wait: meanwhile });
+    await send({ type: "account.profile.get" });
+    expect(session.currentStatus).toBe("active");
+  });
+
   test("that arrive after a sign-out are dropped", async () => {
     const { rig, session } = await signedIn();
     const answer = rig.faults.hold(REFRESH, "after");

@@ -184,6 +184,10 @@ export class SessionManager extends EventEmitter<{ status: [Standing]; account: 
     return this.rotation;
   }
 
+  async endRevoked(): Promise<void> {
+    if (this.#record) await this.wipe(signedOut(COPY.token_invalid.message));
+  }
+
   async rememberAccountId(id: string): Promise<void> {
     if (!this.#record || this.#record.account_id === id) return;
     const saved = this.hold({ ...this.#record, account_id: id });
