@@ -91,7 +91,10 @@ describe("on a desktop without capture", () => {
     await expect(ask(page, "pickImageFile")).rejects.toThrow("That file is not a PNG, JPEG or WebP picture.");
   });
 
-  test("a frame inside the page is refused", async () => {
+  test("a frame inside the page is refused, and the page cannot choose a channel", async () => {
+    const requests = await page.evaluate<string[]>("Object.keys(velmora)");
+    expect(requests).toContain("bootstrap");
+    expect(requests).not.toContain("send");
     const answer = await page.evaluate(() => {
       const frame = document.createElement("iframe");
       document.body.append(frame);

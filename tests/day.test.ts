@@ -60,6 +60,7 @@ test("one day of a trader, from the first start to a post that staff see", async
   await press(page, /^5 of 5/, "tab");
   await press(page, "Take me to Velmora");
   await signIn(page, service.trader);
+  await page.waitForText("No clips yet");
 
   await press(page, "Start session");
   await press(page, /TradingView/);
@@ -68,9 +69,19 @@ test("one day of a trader, from the first start to a post that staff see", async
   await page.waitForText("Clip saved to your library", PATIENCE_MS);
   await press(page, /^Clip library/);
   await page.waitForText("Ready", PATIENCE_MS);
+  await page.waitFor(
+    "the clip's still",
+    'document.querySelector(`img[alt="Frame from the NQ1! clip"]`)?.naturalWidth',
+  );
   await press(page, "End session");
 
   await press(page, "Open the NQ1! clip");
+  await press(page, "Play");
+  await page.waitFor("the moving video", () =>
+    [...document.querySelectorAll("video")].some((video) => video.currentTime > 0.2),
+  );
+  await press(page, "Pause");
+  await page.press("Home");
   await press(page, "Auto Edit");
   await press(page, /^Custom/);
   await page.fill({ role: "spinbutton", name: "Seconds" }, "10");

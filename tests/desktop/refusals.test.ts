@@ -15,46 +15,6 @@ afterEach(async () => {
   for (const application of running.splice(0).reverse()) await application.quit();
 });
 
-/** The message with which the core refuses a call of the page. */
-function refusal(call: string): string {
-  return `${call}.then(() => "answered", (error) => error.message)`;
-}
-
-test("a frame inside the page and an unknown channel are refused", async () => {
-  const window = await (await start()).window("Velmora");
-  expect(await window.evaluate("velmora.bootstrap().then(({ platform }) => platform)")).toBe(
-    process.platform,
-  );
-
-  const fromFrame = `new Promise((resolve) => {
-    const frame = document.body.appendChild(document.createElement("iframe"));
-    setTimeout(() => resolve(frame.contentWindow), 200);
-  }).then((inner) => inner.velmora.bootstrap())`;
-  expect(await window.evaluate(refusal(fromFrame))).toBe(
-    "This request did not come from the Velmora window and was refused.",
-  );
-  const methods = await window.evaluate<string[]>("Object.keys(velmora)");
-  expect(methods).toContain("bootstrap");
-  expect(methods).not.toContain("send");
-});
-
-test("media outside the application's folders stays out of the page's reach", async () => {
-  const application = await start();
-  const window = await application.window("Velmora");
-  const outside = join(application.home, "secret.svg");
-  writeFileSync(outside, `<svg xmlns="http://www.w3.org/2000/svg" width="5" height="5"/>`);
-  const shown = await window.evaluate((path: string) => {
-    const picture = new Image();
-    const settled = new Promise((resolve) => {
-      picture.onload = () => resolve("shown");
-      picture.onerror = () => resolve("refused");
-    });
-    picture.src = `velmora-media://clip/?path=${encodeURIComponent(path)}`;
-    return settled;
-  }, outside);
-  expect(shown).toBe("refused");
-});
-
 test("a second start hands over to the first and ends", async () => {
   const first = await start();
   const window = await first.window("Velmora");

@@ -1,6 +1,7 @@
 import { mkdtempSync, readFileSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import { removeFolder } from "#core/common/testing/removeFolder.ts";
 import { XDesktop } from "#desktop/x11/xDesktop.ts";
@@ -20,6 +21,7 @@ import { ask, CHART, simulatedChart } from "../driver/simulatedChart.ts";
 
 const BACK_BUTTON = 8;
 const F12 = 96;
+const ENTER = 36;
 const END_SESSION = { role: "button", name: "End session" };
 
 const home = mkdtempSync(join(tmpdir(), "velmora-faults-"));
@@ -179,8 +181,12 @@ describe("during a trade", () => {
     expect(clips.filter(({ id }: { id: string }) => id !== damaged.id)).toMatchObject([
       { status: "raw", vault: { directory: expect.stringContaining(home) } },
     ]);
-    // Nobody is there to dismiss the box.
-    display.stop();
+    const keyboard = await RealPointer.open(display.name);
+    const isDismissed = () => {
+      keyboard.strike(ENTER);
+      return Promise.race([application.ended.then(() => true), pause(100)]);
+    };
+    await waitUntil("the box to be dismissed", isDismissed, 60_000);
     expect(await application.ended).toBe(1);
   });
 });
