@@ -652,8 +652,8 @@ describe("an interrupted recording", () => {
     const sessionId = String(rig.commands("markTrade")[0]!.sessionId);
     rig.helper.see("trade-completed", rig.helper.record(sessionId, rig.now, rig.now + 10_000));
     rig.at(10).helper.die("unavailable");
-    rig.helper.comeBack();
-    await eventually(() => expect(rig.controller.getStatus().phase).toBe("in-trade"));
+    await comeBack(rig, 10);
+    expect(rig.controller.getStatus().phase).toBe("in-trade");
     expect(rig.notices).toMatchObject([
       { title: "Capture helper restarted", message: expect.stringContaining("is already in its clip.") },
     ]);

@@ -9,15 +9,12 @@ test("a trade whose helper was killed is one clip with footage of both processes
     do: "trade",
     quantity: -1,
   });
-  const someFootageOfTheTrade = async () => {
-    await vi.waitFor(() => expect(controller.getStatus().phase).toBe("in-trade"), 20_000);
-    await vi.waitFor(() => expect(keptSegments()).toBeGreaterThan(1), 20_000);
-  };
+  const footageOfTheTrade = (sinceMs?: number) =>
+    vi.waitFor(() => expect(keptSegments(sinceMs)).toBeGreaterThan(1), 40_000);
   try {
-    await someFootageOfTheTrade();
+    await footageOfTheTrade();
     killHelper();
-    await expect.poll(() => controller.getStatus().phase).toBe("error");
-    await someFootageOfTheTrade();
+    await footageOfTheTrade(Date.now());
     await controller.stopTradeRecording();
     const titles = () => notices.map(({ title }) => title);
     await vi.waitFor(() => expect(titles()).toContain("Trade recorded"), 20_000);

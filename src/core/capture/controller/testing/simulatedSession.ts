@@ -58,14 +58,13 @@ export async function openSimulatedSession(first: object) {
     await store.settled();
     for (const path of [folder, join(program, "..")]) rmSync(path, { recursive: true, force: true });
   };
-  /** How many segments the newest helper has finished for its trade. */
-  const keptSegments = (): number => {
+  /** How many segments that began since this moment have been finished for a trade. */
+  const keptSegments = (sinceMs = 0): number => {
     const folder = manifestFolder(videosFolder);
-    const newest = readdirSync(folder)
+    return readdirSync(folder)
       .filter((name) => name.endsWith(".json") && !name.includes("unfinished"))
-      .sort()
-      .at(-1);
-    return newest ? JSON.parse(readFileSync(join(folder, newest), "utf8")).segments.length : 0;
+      .flatMap((name): SegmentRef[] => JSON.parse(readFileSync(join(folder, name), "utf8")).segments)
+      .filter(({ startedAt }) => startedAt * 1000 >= sinceMs).length;
   };
   const killHelper = () => process.kill(backend.getIdentity()!.processId, "SIGKILL");
   return { store, controller, notices, play, keptSegments, killHelper, close };
