@@ -1,8 +1,8 @@
 import { defineConfig } from "vitest/config";
 import { pageScript } from "./scripts/pageScript.ts";
 
-/** On a busy machine everything can take seconds. */
-const expectation = { poll: { timeout: 15_000 } };
+/** On a busy machine everything can take ten times as long. What waits for something gives up before its test does. */
+const patience = { expect: { poll: { timeout: 15_000 } }, testTimeout: 120_000, hookTimeout: 120_000 };
 
 /** "unit" tests stand beside their file; "app" tests drive the built application through its real window. */
 export default defineConfig({
@@ -15,18 +15,15 @@ export default defineConfig({
           // Style sheets that are read as text keep it.
           css: { include: /\.css\?raw$/ },
           include: ["src/**/*.test.{ts,tsx}", "simulators/**/*.test.ts"],
-          expect: expectation,
-          testTimeout: 20_000,
-          hookTimeout: 60_000,
+          ...patience,
         },
       },
       {
         test: {
           name: "app",
           include: ["tests/**/*.test.ts"],
-          expect: expectation,
-          testTimeout: 120_000,
-          hookTimeout: 60_000,
+          ...patience,
+          testTimeout: 300_000,
           maxWorkers: 5,
         },
       },

@@ -167,7 +167,7 @@ describe("on a desktop without capture", () => {
 });
 
 /** They wait for the chart most of the time, so they run side by side, each with an application of its own. */
-describe.concurrent("beside a chart", { timeout: 300_000 }, () => {
+describe.concurrent("beside a chart", () => {
   async function openBesideChart(
     steps: ScenarioStep[],
     { onTestFinished }: Pick<TestContext, "onTestFinished">,

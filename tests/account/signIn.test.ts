@@ -1,7 +1,7 @@
 import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { chromium } from "playwright-core";
-import { expect, vi } from "vitest";
+import { expect } from "vitest";
 import { removeFolder } from "#core/common/testing/removeFolder.ts";
 import { findChromium } from "#desktop/chromium/findChromium.ts";
 import type { ScenarioStep } from "#simulators/capture-helper/scenario.ts";
@@ -15,9 +15,6 @@ import { ask, CHART, simulatedChart } from "../driver/simulatedChart.ts";
 
 const POLL = "POST /v1/auth/device/token";
 const OFFLINE = { drop: true, times: Infinity };
-
-// Each test starts the application several times.
-vi.setConfig({ testTimeout: 240_000 });
 
 /** Whatever a test does, no secret may be left anywhere afterwards. */
 const testOn = testWithKeychain.extend<{ computer: OnlineComputer }>({

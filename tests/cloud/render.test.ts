@@ -1,6 +1,6 @@
 import { readdirSync, readFileSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
-import { expect, vi } from "vitest";
+import { expect } from "vitest";
 import {
   played,
   recordCamera,
@@ -19,8 +19,6 @@ import { accessibilityFaults, waitUntil } from "../driver/index.ts";
 import { OnlineComputer } from "../driver/onlineComputer.ts";
 import { testWithKeychain } from "../driver/secretStore.ts";
 import { ask } from "../driver/simulatedChart.ts";
-
-vi.setConfig({ testTimeout: 300_000 });
 
 /** Two computers of one trader; neither has been started. */
 const testOn = testWithKeychain.extend<{ computers: [OnlineComputer, OnlineComputer] }>({

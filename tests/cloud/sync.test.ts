@@ -26,7 +26,7 @@ import { OnlineComputer } from "../driver/onlineComputer.ts";
 import { testWithKeychain } from "../driver/secretStore.ts";
 import { ask } from "../driver/simulatedChart.ts";
 
-vi.setConfig({ testTimeout: 300_000, maxConcurrency: 3 });
+vi.setConfig({ maxConcurrency: 3 });
 
 const testOn = testWithKeychain.extend<{ computer: OnlineComputer }>({
   computer: async ({ keychain }, use) => {

@@ -165,4 +165,4 @@ test("the helper for macOS is an application of its own that reads a chart and r
     (await run("ffprobe", [...entries, `concat:${segments[0]!.initializationPath}|${segments[0]!.path}`]))
       .stdout,
   ).toMatch(/^[1-9]/);
-}, 240_000);
+});

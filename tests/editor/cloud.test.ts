@@ -96,7 +96,7 @@ test("Post publishes the cut on the stage, and exports again only after an edit"
 
   await page.press("Delete");
   expect((await post()).verified!.durationSeconds).toBeCloseTo(2, 1);
-}, 300_000);
+});
 
 test("an edit after the upload is shown as not synced until it is saved to the cloud", async () => {
   await page.press("Delete");

@@ -157,7 +157,7 @@ test("a list of 50 elements, of which only those in sight are drawn, scrolls and
     await keys("Tab");
   }
   expect([...visited]).toEqual(Array.from({ length: 50 }, (_, index) => `Caption ${index + 1}`));
-}, 60_000);
+});
 
 test("a caption reads the trade's facts on the stage, and is saved exactly once", async () => {
   await openInEditor(page, edited);
@@ -519,4 +519,4 @@ test("leaving, closing the window and quitting save first; after a restart every
   await application.quit();
   const { clips } = JSON.parse(readFileSync(join(home, "user-data/velmora-state.json"), "utf8"));
   expect(cut(clips.find(({ id }: ClipRecord) => id === fast.id).userEdit)).toBe("39-40@1");
-}, 300_000);
+});

@@ -2,7 +2,7 @@ import { mkdtempSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { createCanvas, loadImage } from "@napi-rs/canvas";
-import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { afterAll, beforeAll, expect, test } from "vitest";
 import { removeFolder } from "#core/common/testing/removeFolder.ts";
 import type { ClipRecord, ClipTemplate, ExportAspect } from "#model/clip.ts";
 import type { Rect, Size } from "#model/geometry.ts";
@@ -33,8 +33,6 @@ import { ask } from "../driver/simulatedChart.ts";
  * The recording and the camera are made of a few pure colours, and each has a bar whose place tells its moment. The
  * stage and the exported frame must have every colour within 1 % of the frame of where the other has it.
  */
-
-vi.setConfig({ testTimeout: 300_000 });
 
 const home = mkdtempSync(join(tmpdir(), "velmora-stage-"));
 const clip = editableClip(home, "ES", 12, [segment(1, 1.1), segment(5.8, 6.6, 4), segment(9, 9.1, 0.5)], {

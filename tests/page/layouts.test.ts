@@ -153,7 +153,7 @@ test("the dialog tells the size and name of the file, for every shape", async ()
     )!;
     expect.soft(promises[index], JSON.stringify(shape)).toEqual([size.join(" × "), basename(path)]);
   }
-}, 300_000);
+});
 
 /** In the page. A card has its buttons once the focus has reached it. */
 function pressExport(symbol: string): boolean {

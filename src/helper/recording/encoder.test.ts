@@ -20,4 +20,4 @@ test("a picture keeps its colours in a player that takes video for BT.709", asyn
   const play = ["-v", "error", "-i", "-", "-vf", toRgb, "-f", "rawvideo", "-"];
   const seen = execFileSync("ffmpeg", play, { input: Buffer.concat(video) });
   expect(Math.max(...green.map((part, index) => Math.abs(part - seen[index]!)))).toBeLessThanOrEqual(3);
-}, 60_000);
+});

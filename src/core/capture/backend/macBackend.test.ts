@@ -193,7 +193,7 @@ test.each([
   rmSync(folder, { recursive: true });
 });
 
-test("100,000 broken lines among good ones change nothing but the log", { timeout: 60_000 }, async () => {
+test("100,000 broken lines among good ones change nothing but the log", async () => {
   macBackend((launch) => dial(launch).write(hello(launch)));
   await backend.start();
   let sent = 0;

@@ -25,7 +25,7 @@ test("32 MiB without a line feed are held; one byte more resets the stream", () 
   expect(framer.push("next\n")).toEqual(["next"]);
 });
 
-test("the strict reader finds the fault in each of 100,000 broken lines", { timeout: 60_000 }, () => {
+test("the strict reader finds the fault in each of 100,000 broken lines", () => {
   const isAccepted = (line: string) => {
     try {
       readStrictly(line);

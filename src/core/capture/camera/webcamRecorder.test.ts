@@ -17,8 +17,6 @@ import type { Shell, ShellWindow, WindowOptions } from "#desktop/shell.ts";
 import { WEBCAM_PARTITION } from "./hiddenPage.ts";
 import { WebcamRecorder } from "./webcamRecorder.ts";
 
-vi.setConfig({ testTimeout: 60_000 });
-
 let home: string;
 let folder: string;
 let shell: Shell;
@@ -45,7 +43,7 @@ beforeAll(async () => {
     pages.push(window);
     return window;
   };
-}, 60_000);
+});
 beforeEach(() => {
   folder = mkdtempSync(join(home, "recordings-"));
 });

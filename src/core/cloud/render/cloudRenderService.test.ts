@@ -118,7 +118,7 @@ test("an export is rendered from the uploaded files, and a second one sends none
   await render({}, join(folder, "again.mp4"));
   expect(state.storage.bytesReceived).toBe(sent);
   expect(existsSync(join(folder, "again.mp4"))).toBe(true);
-}, 120_000);
+});
 
 test.each([
   [CREATE, "after"],

@@ -63,7 +63,7 @@ beforeAll(async () => {
     macFfmpeg("mac.sh", "never"),
     macFfmpeg("failing-mac.sh", "*chunk-001.mp4"),
   ]);
-}, 120_000);
+});
 
 const ROADS = {
   Linux: { platform: "linux" },

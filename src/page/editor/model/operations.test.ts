@@ -210,4 +210,4 @@ test("whatever is done, the core takes the edit, it loads as it was saved, and i
     while (canUndo(history)) history = editorHistory(history, { id: "", type: "undo" });
     expect(toUserEdit(history.present, "now")).toEqual(toUserEdit(start, "now"));
   }
-}, 120_000);
+});
