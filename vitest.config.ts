@@ -1,12 +1,23 @@
 import { defineConfig } from "vitest/config";
+import { BaseSequencer, type TestSpecification } from "vitest/node";
 import { pageScript } from "./scripts/pageScript.ts";
 
 /** On a busy machine everything can take ten times as long. What waits for something gives up before its test does. */
 const patience = { expect: { poll: { timeout: 15_000 } }, testTimeout: 120_000, hookTimeout: 120_000 };
 
+/** Tests of whole trades take longest, however short they are. They begin first, so that none is waited for alone. */
+class WholeTradesFirst extends BaseSequencer {
+  override async sort(files: TestSpecification[]): Promise<TestSpecification[]> {
+    const sorted = await super.sort(files);
+    const hasWholeTrades = ({ moduleId }: TestSpecification) => /\/tests\/(capture|cloud|day)/.test(moduleId);
+    return [...sorted.filter(hasWholeTrades), ...sorted.filter((file) => !hasWholeTrades(file))];
+  }
+}
+
 /** "unit" tests stand beside their file; "app" tests drive the built application through its real window. */
 export default defineConfig({
   test: {
+    sequence: { sequencer: WholeTradesFirst },
     projects: [
       {
         plugins: [pageScript()],
