@@ -35,7 +35,6 @@ export default defineConfig({
           include: ["tests/**/*.test.ts"],
           ...patience,
           testTimeout: 300_000,
-          maxWorkers: 5,
         },
       },
     ],
