@@ -19,7 +19,6 @@ import { type ClipRecord, clipSchema } from "#model/clip.ts";
 import { ClipMergeMedia, cameraPieces } from "./mergeMedia.ts";
 import { ClipMergeService } from "./mergeService.ts";
 
-// Encoding takes many times longer on a busy machine.
 const folder = mkdtempSync(join(tmpdir(), "velmora-merge-test-"));
 const ffmpeg = (...args: string[]) => execFileSync("ffmpeg", ["-v", "error", "-y", ...args]);
 const footage = (name: string, seconds: number, size = "160x90") => {
