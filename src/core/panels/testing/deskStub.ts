@@ -1,6 +1,5 @@
-import { mkdtempSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { onTestFinished } from "vitest";
+import { temporaryFolder } from "#core/library/testing/clips.ts";
 import type { Bounds, Display, Point, Shell, ShellWindow, WindowOptions } from "#desktop/shell.ts";
 
 type Listener = (...args: never[]) => void;
@@ -93,7 +92,7 @@ export class DeskStub {
   readonly shortcuts = new Map<string, () => void>();
 
   constructor(userData?: string) {
-    this.userData = userData ?? mkdtempSync(join(tmpdir(), "velmora-desk-"));
+    this.userData = userData ?? temporaryFolder(onTestFinished);
   }
 
   /** Only what the panels ask of a desktop. */

@@ -1,3 +1,4 @@
+import { once } from "node:events";
 import { mkdir, mkdtemp, readdir, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
@@ -118,19 +119,16 @@ async function setUp() {
 const started = (renders: unknown[], count: number) => expect.poll(() => renders).toHaveLength(count);
 
 test("with automatic export off a recorded trade is not exported, and gets its still all the same", async () => {
-  const { store, renders, capture } = await setUp();
+  const { store, clips, renders, capture } = await setUp();
   await store.updateSettings({ autoExportEnabled: false });
-  const clip = trade(await footage(1));
-  await capture(clip);
-  await expect
-    .poll(() => store.getClip(clip.id))
-    .toMatchObject({ status: "raw", thumbnailPath: "still.jpg" });
-  await store.flush();
+  const changed = once(clips, "changed");
+  await capture(trade(await footage(1)));
+  expect(await changed).toMatchObject([{ status: "raw", thumbnailPath: "still.jpg" }]);
   expect(renders).toEqual([]);
 });
 
 test("footage that lands during an automatic export is exported too", async () => {
-  const { store, renders, capture } = await setUp();
+  const { store, renders, capture, notices } = await setUp();
   const segments = await footage(3);
   await capture(trade(segments.slice(0, 1)));
   await started(renders, 1);
@@ -140,8 +138,8 @@ test("footage that lands during an automatic export is exported too", async () =
   expect(renders[1]!.clip.segments).toHaveLength(3);
   expect(renders[1]!.outputPath).toMatch(/ES-2026-09-04T14-03-22-123Z-clean-2-1080p\.mp4$/);
   await renders[1]!.finish();
-  await expect.poll(() => store.getClips()[0]).toMatchObject({ status: "ready" });
-  expect(store.getClips()[0]!.exportPath).toBe(renders[1]!.outputPath);
+  await expect.poll(() => notices().filter((title) => title === "Clip saved")).toHaveLength(2);
+  expect(store.getClips()).toMatchObject([{ status: "ready", exportPath: renders[1]!.outputPath }]);
 });
 
 test.each(["finish", "fail"] as const)(
