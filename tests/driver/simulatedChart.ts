@@ -37,8 +37,8 @@ export const playStep = (home: string, step: scenarios.UntimedStep): void =>
   scenarios.playStep(scenarioPath(home), step);
 
 /** What the helper has written of its trades so far. */
-export function cachedFootage(home: string): CaptureManifest[] {
-  const folder = join(home, "Videos", "Velmora", "CaptureCache", "manifests");
+export function cachedFootage(home: string, cache = "Videos/Velmora/CaptureCache"): CaptureManifest[] {
+  const folder = join(home, cache, "manifests");
   return readdirSync(folder)
     .filter((name) => name.endsWith(".json"))
     .map((name) => JSON.parse(readFileSync(join(folder, name), "utf8")));
