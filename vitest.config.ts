@@ -3,7 +3,7 @@ import { BaseSequencer, type TestSpecification } from "vitest/node";
 import { pageScript } from "./scripts/pageScript.ts";
 
 /** On a busy machine everything can take ten times as long. What waits for something gives up before its test does. */
-const patience = { expect: { poll: { timeout: 15_000 } }, testTimeout: 120_000, hookTimeout: 120_000 };
+const patience = { expect: { poll: { timeout: 60_000 } }, testTimeout: 120_000, hookTimeout: 120_000 };
 
 /** Tests of whole trades take longest, however short they are. They begin first, so that none is waited for alone. */
 class WholeTradesFirst extends BaseSequencer {

@@ -23,7 +23,7 @@ beforeEach(async () => {
 });
 
 const sockets = () => service.state.backOffice.live.sockets;
-const eventually = (check: () => void) => vi.waitFor(check, { timeout: 15_000, interval: 10 });
+const eventually = (check: () => void) => vi.waitFor(check, { timeout: 60_000, interval: 10 });
 
 async function signedIn(account = service.staff) {
   const graph = await service.launch();

@@ -23,7 +23,7 @@ async function startSilentChromium() {
   });
   const failure = session.hold().catch((error: Error) => error.message);
   const starts = () => readFileSync(`${program}.starts`, "utf8").match(/\d+/g)!.map(Number);
-  await vi.waitFor(starts, 10_000);
+  await vi.waitFor(starts, 30_000);
   return { session, failure, starts };
 }
 

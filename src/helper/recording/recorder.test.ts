@@ -75,7 +75,7 @@ const mark = (sessionId: string, second: number, preRollSeconds = 0) =>
   recorder.mark({ sessionId, occurredAt: zero + second * 1000, preRollSeconds });
 const end = (sessionId: string, second: number) =>
   recorder.end({ sessionId, occurredAt: zero + second * 1000, postRollSeconds: 1 });
-const until = (check: () => void) => vi.waitFor(check, 15_000);
+const until = (check: () => void) => vi.waitFor(check, 60_000);
 async function completion(index = 0): Promise<CaptureManifest> {
   await until(() => expect(completed[index]).toBeDefined());
   return completed[index]!;

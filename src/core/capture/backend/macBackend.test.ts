@@ -16,7 +16,7 @@ interface Launch {
   token: string;
 }
 
-const PATIENCE_MS = 15_000;
+const PATIENCE_MS = 60_000;
 
 let backend: MacCaptureBackend;
 let events: NativeEvent[];

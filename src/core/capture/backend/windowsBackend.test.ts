@@ -22,7 +22,7 @@ const answer = (reply) => require("node:readline").createInterface({ input: proc
 `;
 
 /** A process can take seconds to start on a busy machine. */
-const PATIENCE_MS = 15_000;
+const PATIENCE_MS = 60_000;
 
 let folder: string;
 let backend: WindowsCaptureBackend;

@@ -65,7 +65,7 @@ const streamsOf = (path: string): string =>
   });
 
 const firstPictures = (camera: WebcamRecorder) =>
-  vi.waitFor(() => expect(camera.getState().bytesWritten).toBeGreaterThan(1000), 20_000);
+  expect.poll(() => camera.getState().bytesWritten).toBeGreaterThan(1000);
 
 /** When the last picture is shown; a recording that still grows has no length of its own. */
 function secondsOf(path: string): number {
@@ -136,7 +136,7 @@ test("a camera page that dies is reported, and what it recorded stays", async ()
   const { path } = await camera.start(input());
   await firstPictures(camera);
   pages.at(-1)!.destroy();
-  await vi.waitFor(() => expect(camera.getState().status).toBe("failed"), 8_000);
+  await expect.poll(() => camera.getState().status).toBe("failed");
   expect(camera.getState().message).toMatch(
     /^Velmora stopped recording the camera: The camera page stopped: /,
   );

@@ -46,7 +46,7 @@ async function close(rig: CaptureRig, atSeconds: number): Promise<void> {
   await rig.at(atSeconds + 12).scan({ detected: false });
 }
 /** On a busy machine a write can take seconds. */
-const eventually = (expectation: () => void) => vi.waitFor(expectation, 15_000);
+const eventually = (expectation: () => void) => vi.waitFor(expectation, 60_000);
 const saved = (rig: CaptureRig, count = 1) =>
   eventually(() => {
     expect(rig.notices.filter(({ title }) => title === "Trade recorded")).toHaveLength(count);

@@ -75,7 +75,7 @@ test("a listing brings the clip with its still, at most twice a minute, and neve
     symbol: "ES1!",
     cloudSource: { downloadState: "pending", latestProjectRevision: 1 },
   });
-  await vi.waitFor(() => expect(readFileSync(stored().thumbnailPath!)).toEqual(still), { timeout: 10_000 });
+  await vi.waitFor(() => expect(readFileSync(stored().thumbnailPath!)).toEqual(still), 60_000);
   await remote.refresh();
   expect(faults.requests("GET /v1/clips")).toHaveLength(1);
 

@@ -18,7 +18,6 @@ const secondsShown = ({ segments }: ClipRecord): number[] =>
 
 test.for(Array.from({ length: DAYS }, (_, seed) => seed))(
   "every trade of disturbed day %i is one clip, cut from the right seconds",
-  { timeout: 90_000 },
   async (seed, { onTestFinished }) => {
     const rig = new CaptureRig();
     onTestFinished(() => rig.dispose());

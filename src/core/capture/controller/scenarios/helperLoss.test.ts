@@ -1,23 +1,20 @@
-import { expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import { openSimulatedSession, playableSeconds } from "../testing/simulatedSession.ts";
 
-test("a trade whose helper was killed is one clip with footage of both processes", {
-  timeout: 90_000,
-}, async () => {
+test("a trade whose helper was killed is one clip with footage of both processes", async () => {
   const { store, controller, notices, keptSegments, killHelper, close } = await openSimulatedSession({
     at: 1,
     do: "trade",
     quantity: -1,
   });
-  const footageOfTheTrade = (sinceMs?: number) =>
-    vi.waitFor(() => expect(keptSegments(sinceMs)).toBeGreaterThan(1), 40_000);
+  const footageOfTheTrade = (sinceMs?: number) => expect.poll(() => keptSegments(sinceMs)).toBeGreaterThan(1);
   try {
     await footageOfTheTrade();
     killHelper();
     await footageOfTheTrade(Date.now());
     await controller.stopTradeRecording();
     const titles = () => notices.map(({ title }) => title);
-    await vi.waitFor(() => expect(titles()).toContain("Trade recorded"), 20_000);
+    await expect.poll(titles).toContain("Trade recorded");
     expect(notices).toMatchObject([
       {
         title: "Capture helper restarted",

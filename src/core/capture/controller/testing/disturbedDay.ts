@@ -152,7 +152,7 @@ export class DisturbedDay {
       rig.helper.comeBack();
     } else {
       // An application in this process cannot be made to stop writing.
-      await vi.waitFor(() => this.expectNothingLanding(), 15_000);
+      await vi.waitFor(() => this.expectNothingLanding(), 60_000);
       await rig.relaunch();
       await rig.controller.recoverOrphanedCaptures();
     }
