@@ -2,6 +2,7 @@ import { readdir, readFile } from "node:fs/promises";
 import { extname, join, relative } from "node:path";
 import { type Browser, chromium, type Page } from "playwright-core";
 import { build, type Rolldown } from "vite";
+import { afterAll, afterEach, beforeAll, expect } from "vitest";
 import { findChromium } from "#desktop/chromium/findChromium.ts";
 import type { DesktopStub } from "#page/testing/desktopStub.ts";
 
@@ -27,16 +28,17 @@ export interface OpenOptions {
   inWorkspace?: boolean;
 }
 
-/** The built page under its own content policy, over a desktop in memory. */
-export class StubbedPages {
-  private constructor(
-    private readonly browser: Browser,
-    private readonly files: Map<string, Buffer>,
-    private readonly stubScript: string,
-  ) {}
+/**
+ * The built page over a desktop in memory, for the tests of a file. Each page is closed after its test, and must have
+ * kept to the installed page's content policy.
+ */
+export function stubbedPages(): { open(options?: OpenOptions): Promise<Page> } {
+  let browser: Browser;
+  let page: Page;
+  let stubScript: string;
+  const files = new Map<string, Buffer>();
 
-  static async start(): Promise<StubbedPages> {
-    const files = new Map<string, Buffer>();
+  beforeAll(async () => {
     for (const file of await readdir(PAGE, { recursive: true, withFileTypes: true })) {
       const path = join(file.parentPath, file.name);
       if (file.isFile()) files.set(relative(PAGE, path), await readFile(path));
@@ -47,46 +49,43 @@ export class StubbedPages {
       publicDir: false,
       build: { write: false, lib: { entry: STUB, formats: ["iife"], name: "Stub" } },
     })) as Rolldown.RolldownOutput[];
-    const browser = await chromium.launch({ executablePath: findChromium(), args: ["--no-sandbox"] });
-    return new StubbedPages(browser, files, output!.output[0].code);
-  }
+    stubScript = output!.output[0].code;
+    browser = await chromium.launch({ executablePath: findChromium(), args: ["--no-sandbox"] });
+  });
+  afterEach(async () => {
+    const violations = await page.evaluate(() => window.violations);
+    await page.close();
+    expect(violations).toEqual([]);
+  });
+  afterAll(() => browser?.close());
 
-  async open({ prepare = () => {}, moving = false, inWorkspace = false }: OpenOptions = {}): Promise<Page> {
-    const page = await this.browser.newPage({
-      viewport: { width: 1180, height: 780 },
-      reducedMotion: moving ? "no-preference" : "reduce",
-    });
-    await page.route(`${ADDRESS}**`, async (route) => {
-      const path = new URL(route.request().url()).pathname.slice(1) || "index.html";
-      await route.fulfill({ body: this.files.get(path), contentType: TYPES[extname(path)] });
-    });
-    await page.addInitScript(`${this.stubScript}
+  return {
+    async open({ prepare = () => {}, moving = false, inWorkspace = false } = {}) {
+      page = await browser.newPage({
+        viewport: { width: 1180, height: 780 },
+        reducedMotion: moving ? "no-preference" : "reduce",
+      });
+      await page.route(`${ADDRESS}**`, async (route) => {
+        const path = new URL(route.request().url()).pathname.slice(1) || "index.html";
+        await route.fulfill({ body: files.get(path), contentType: TYPES[extname(path)] });
+      });
+      await page.addInitScript(`${stubScript}
     window.violations = [];
     addEventListener("securitypolicyviolation", (event) => violations.push(event.violatedDirective + " " + event.blockedURI));
     window.velmora = window.stub = Stub.createDesktopStub();
     (${prepare})(window.stub);`);
-    await page.goto(ADDRESS);
-    if (inWorkspace) {
-      await page.getByRole("button", { name: "Continue without an account" }).click();
-      await skipTour(page);
-    }
-    return page;
-  }
-
-  close(): Promise<void> {
-    return this.browser.close();
-  }
+      await page.goto(ADDRESS);
+      if (inWorkspace) {
+        await page.getByRole("button", { name: "Continue without an account" }).click();
+        await skipTour(page);
+      }
+      return page;
+    },
+  };
 }
 
 export async function skipTour(page: Page): Promise<void> {
   const skip = page.locator(".tutorial footer").getByRole("button", { name: "Skip tutorial" });
   await skip.click();
   await skip.waitFor({ state: "detached" });
-}
-
-/** Closes the page and tells which of the policy's rules it broke. */
-export async function closeAndListViolations(page: Page): Promise<string[]> {
-  const violations = await page.evaluate(() => window.violations);
-  await page.close();
-  return violations;
 }

@@ -1,17 +1,12 @@
 import type { Page } from "playwright-core";
-import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
+import { expect, test } from "vitest";
 import { accessibilityFaults } from "../driver/index.ts";
-import { type OpenOptions, StubbedPages, type StubbedWindow, skipTour } from "../driver/stubbedPage.ts";
+import { type OpenOptions, type StubbedWindow, skipTour, stubbedPages } from "../driver/stubbedPage.ts";
 
 declare const window: StubbedWindow;
 
-let pages: StubbedPages;
+const pages = stubbedPages();
 let page: Page;
-beforeAll(async () => {
-  pages = await StubbedPages.start();
-});
-afterEach(() => page.close());
-afterAll(() => pages?.close());
 
 const press = (name: string | RegExp) => page.getByRole("button", { name, exact: true }).first().click();
 

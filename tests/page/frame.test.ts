@@ -1,23 +1,12 @@
 import type { Page } from "playwright-core";
-import { afterAll, afterEach, beforeAll, describe, expect, test } from "vitest";
+import { describe, expect, test } from "vitest";
 import type { DesktopStub } from "#page/testing/desktopStub.ts";
-import {
-  closeAndListViolations,
-  type OpenOptions,
-  StubbedPages,
-  type StubbedWindow,
-} from "../driver/stubbedPage.ts";
+import { type OpenOptions, type StubbedWindow, stubbedPages } from "../driver/stubbedPage.ts";
 
 declare const window: StubbedWindow;
 
-let pages: StubbedPages;
-beforeAll(async () => {
-  pages = await StubbedPages.start();
-});
-afterAll(() => pages?.close());
-
+const pages = stubbedPages();
 let page: Page;
-afterEach(async () => expect(await closeAndListViolations(page)).toEqual([]));
 
 async function open(options?: OpenOptions) {
   page = await pages.open(options);

@@ -1,23 +1,11 @@
 import type { Page } from "playwright-core";
-import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
-import {
-  closeAndListViolations,
-  type OpenOptions,
-  StubbedPages,
-  type StubbedWindow,
-  skipTour,
-} from "../driver/stubbedPage.ts";
+import { expect, test } from "vitest";
+import { type OpenOptions, type StubbedWindow, skipTour, stubbedPages } from "../driver/stubbedPage.ts";
 
 declare const window: StubbedWindow;
 
-let pages: StubbedPages;
-beforeAll(async () => {
-  pages = await StubbedPages.start();
-});
-afterAll(() => pages?.close());
-
+const pages = stubbedPages();
 let page: Page;
-afterEach(async () => expect(await closeAndListViolations(page)).toEqual([]));
 
 const button = (name: string | RegExp) => page.getByRole("button", { name, exact: true });
 
