@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, renameSync, writeFileSync } from "node:fs";
+import { existsSync, readFileSync, writeFileSync } from "node:fs";
 
 /** What happens on the chart, in seconds since the recording began, and what goes wrong. */
 export type ScenarioStep = { at: number } & (
@@ -79,21 +79,6 @@ const DEFAULT_SCENARIO: Scenario = {
   refuse: {},
   launches: [],
 };
-
-/** A helper may read it at any moment. */
-export function writeScenario(path: string, scenario: Partial<Scenario>): void {
-  writeFileSync(`${path}.new`, JSON.stringify(scenario));
-  renameSync(`${path}.new`, path);
-}
-
-type Untimed<Step> = Step extends unknown ? Omit<Step, "at"> : never;
-export type UntimedStep = Untimed<ScenarioStep>;
-
-/** Makes it happen on the chart now. */
-export function playStep(path: string, step: UntimedStep): void {
-  const scenario: Scenario = JSON.parse(readFileSync(path, "utf8"));
-  writeScenario(path, { ...scenario, steps: [...scenario.steps, { ...step, at: 0 }] });
-}
 
 interface Progress {
   launches: number;

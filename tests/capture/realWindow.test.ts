@@ -8,7 +8,7 @@ import { skipGuides } from "../driver/guides.ts";
 import { watchChart } from "../driver/helperProcess.ts";
 import { startApplication, waitUntil } from "../driver/index.ts";
 import { CORNER_COLOUR, openRealChart } from "../driver/realChart.ts";
-import { ask, cachedFootage } from "../driver/simulatedChart.ts";
+import { ask, footageIn } from "../driver/simulatedChart.ts";
 
 const PATIENCE_MS = 90_000;
 const SHORT = { size: -2, entry: 6004, takeProfit: 5982, stopLoss: 6018 };
@@ -120,21 +120,20 @@ test("a window that is minimised or closed is a stall, and never the end of its 
   onTestFinished(helper.stop);
   const { latest } = helper;
   const until = (what: string, holds: () => unknown) => waitUntil(what, holds, PATIENCE_MS);
-  const isRecordedSince = (moment: number) =>
-    cachedFootage(home, "").some(({ segments }) =>
-      segments.some(({ startedAt }) => startedAt * 1000 > moment),
-    );
+  // The encoder may be behind, and still write what came before.
+  const footageSince = (moment: number) => () =>
+    footageIn(home).some(({ segments }) => segments.some(({ endedAt }) => endedAt * 1000 > moment));
   await chart.move(SHORT);
   await until("the position", () => latest.position);
   await helper.ask("markTrade", { sessionId: "one", occurredAt: Date.now(), preRollSeconds: 0 });
-  await until("footage", () => isRecordedSince(0));
+  await until("footage", footageSince(0));
 
   await chart.setWindow("minimized");
   await until("the stall", () => latest["capture-status"]?.message?.includes("minimised"));
   expect(latest["capture-status"]).toMatchObject({ phase: "stalled", stalled: true });
   const restoredAt = Date.now();
   await chart.setWindow("normal");
-  await until("more footage", () => isRecordedSince(restoredAt));
+  await until("more footage", footageSince(restoredAt));
   await chart.closeWindow();
   await until("the second stall", () => latest["capture-status"]?.message?.includes("closed"));
 

@@ -1,9 +1,9 @@
-import { readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { readdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { DesktopApi, RequestKey, StartCaptureInput } from "#contract/desktopApi.ts";
 import type { CaptureManifest } from "#contract/helperProtocol.ts";
 import { findChromium } from "#desktop/chromium/findChromium.ts";
-import * as scenarios from "#simulators/capture-helper/scenario.ts";
+import type { Scenario, ScenarioStep } from "#simulators/capture-helper/scenario.ts";
 import type { DrivenWindow } from "./drivenWindow.ts";
 import { waitUntil } from "./waiting.ts";
 
@@ -21,10 +21,10 @@ export const CHART = {
 export function simulatedChart(
   home: string,
   platform: "win32" | "darwin",
-  scenario: Partial<scenarios.Scenario>,
+  scenario: Partial<Scenario>,
 ): Record<string, string> {
   // Small enough to be drawn, cut and exported quickly.
-  scenarios.writeScenario(scenarioPath(home), { width: 320, height: 180, ...scenario });
+  writeScenario(home, { width: 320, height: 180, ...scenario });
   return {
     VELMORA_SIMULATED_CAPTURE: platform,
     VELMORA_CAPTURE_HELPER: CAPTURE_HELPER,
@@ -32,19 +32,32 @@ export function simulatedChart(
   };
 }
 
+type Untimed<Step> = Step extends unknown ? Omit<Step, "at"> : never;
+
 /** Makes it happen on the chart now. */
-export const playStep = (home: string, step: scenarios.UntimedStep): void =>
-  scenarios.playStep(scenarioPath(home), step);
+export function playStep(home: string, step: Untimed<ScenarioStep>): void {
+  const scenario: Scenario = JSON.parse(readFileSync(scenarioPath(home), "utf8"));
+  writeScenario(home, { ...scenario, steps: [...scenario.steps, { ...step, at: 0 }] });
+}
 
 /** What the helper has written of its trades so far. */
-export function cachedFootage(home: string, cache = "Videos/Velmora/CaptureCache"): CaptureManifest[] {
-  const folder = join(home, cache, "manifests");
+export const cachedFootage = (home: string): CaptureManifest[] =>
+  footageIn(join(home, "Videos", "Velmora", "CaptureCache"));
+
+export function footageIn(cache: string): CaptureManifest[] {
+  const folder = join(cache, "manifests");
   return readdirSync(folder)
     .filter((name) => name.endsWith(".json"))
     .map((name) => JSON.parse(readFileSync(join(folder, name), "utf8")));
 }
 
 const scenarioPath = (home: string): string => join(home, "scenario.json");
+
+/** A helper may read it at any moment. */
+function writeScenario(home: string, scenario: Partial<Scenario>): void {
+  writeFileSync(`${scenarioPath(home)}.new`, JSON.stringify(scenario));
+  renameSync(`${scenarioPath(home)}.new`, scenarioPath(home));
+}
 
 /** The environment of one with a microphone, and a camera that shows one small grey picture and so takes no time. */
 export function simulatedCamera(home: string): Record<string, string> {
