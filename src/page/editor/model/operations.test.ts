@@ -1,38 +1,28 @@
 import { expect, test } from "vitest";
 import { clipUserEditSchema } from "#contract/requests.ts";
 import { seededRandom } from "#core/common/testing/seededRandom.ts";
-import { EXPORT_ASPECTS, userEditSchema } from "#model/clip.ts";
+import { userEditSchema } from "#model/clip.ts";
 import { validateEditSegments } from "#model/editing/editSegments.ts";
 import { resolveWebcamPlacement } from "#model/webcamPlacement.ts";
 import { canUndo, createHistory } from "../../logic/history.ts";
-import { plannedClip, segment } from "../testing/plannedClip.ts";
-import { addWebcamElement, placeWebcam, removeWebcamElement } from "./camera.ts";
+import { plannedClip } from "../testing/plannedClip.ts";
+import { randomOperation } from "../testing/randomOperation.ts";
+import { addWebcamElement, placeWebcam } from "./camera.ts";
 import type { EditOperation, EditorState } from "./document.ts";
 import {
   addRegionElement,
   addTextElement,
   dragElementEdge,
   nudgeElement,
-  removeElement,
-  setElementPosition,
-  setRegionFrame,
   updateTextElement,
 } from "./elements.ts";
 import { documentsEqual } from "./equality.ts";
-import { editorHistory } from "./history.ts";
+import { type EditorHistory, editorHistory } from "./history.ts";
 import { DEFAULT_TEXT_STYLE } from "./limits.ts";
 import { playheadCue, selectSegment, setPlayheadOutput } from "./playhead.ts";
-import { addTrack, moveElementToTrack, moveTrack, removeTrack } from "./rows.ts";
+import { moveElementToTrack, moveTrack, removeTrack } from "./rows.ts";
 import { createEditorState, toUserEdit } from "./savedEdit.ts";
-import {
-  applyAutoEditPlan,
-  deleteSegment,
-  mergeWithNext,
-  setAspect,
-  setLayout,
-  setSegmentSpeed,
-  splitSegmentAt,
-} from "./segments.ts";
+import { deleteSegment, mergeWithNext, setAspect, setSegmentSpeed, splitSegmentAt } from "./segments.ts";
 
 const clip = plannedClip({ webcamPath: "/clips/camera.webm", webcamOffsetSeconds: 2 });
 const start = createEditorState(clip);
@@ -136,78 +126,39 @@ test("undo leaves the playhead and the selection where they are, as far as they 
   });
 });
 
-function randomOperation(random: () => number, state: EditorState): EditOperation {
-  const between = (least: number, most: number) => least + random() * (most - least);
-  const pick = <Item>(items: readonly Item[]) => items[Math.floor(random() * items.length)]!;
-  const index = Math.floor(between(0, state.segments.length));
-  const element = pick(state.elements)?.id ?? "none";
-  const row = pick(state.tracks).id;
-  const at = between(-1, 41);
-  const rect = {
-    x: between(-0.1, 1.1),
-    y: between(-0.1, 1.1),
-    width: between(0, 1.2),
-    height: between(0, 0.3),
-  };
-  const style = { ...DEFAULT_TEXT_STYLE, fontSize: between(0, 1) };
-  const { start: from, end: to } = state.segments[index]!;
-  const plan = [segment(0, at), segment(at + 0.05, 30, between(0, 200))].filter(({ start }) => start >= 0);
-  const split: EditOperation = (state) => splitSegmentAt(state, index, between(from, to));
-  return pick<EditOperation>([
-    split,
-    split,
-    (state) => deleteSegment(state, index),
-    (state) => setSegmentSpeed(state, index, pick([1, 2, between(-1, 120)])),
-    (state) => mergeWithNext(state, index),
-    (state) => setAspect(state, pick(EXPORT_ASPECTS)),
-    (state) => setLayout(state, pick(["layout", undefined])),
-    (state) =>
-      applyAutoEditPlan(state, {
-        sourceDurationSeconds: pick([40, 31.7]),
-        estimatedDurationSeconds: 1,
-        segments: plan,
-      }),
-    addTrack,
-    (state) => removeTrack(state, row),
-    (state) => moveTrack(state, row, Math.floor(between(-1, 3))),
-    (state) => moveElementToTrack(state, element, row),
-    (state) => addTextElement(state, { ...caption(from, from + between(0, 5)), style }),
-    (state) => updateTextElement(state, element, caption(at, at + between(0, 5))),
-    (state) => setElementPosition(state, element, rect.x, rect.y),
-    (state) => addRegionElement(state, rect),
-    (state) => setRegionFrame(state, element, rect),
-    (state) => dragElementEdge(state, element, pick(["start", "end"]), at),
-    (state) => nudgeElement(state, element, between(-30, 30)),
-    (state) => removeElement(state, element),
-    addWebcamElement,
-    removeWebcamElement,
-    (state) =>
-      placeWebcam(
-        state,
-        resolveWebcamPlacement(undefined, 1),
-        pick([{ frame: rect }, { source: rect }, { cornerRadius: rect.x }]),
-      ),
-  ]);
-}
-
 const SEEDS = Number(process.env.SEEDS ?? 40);
 
 test("whatever is done, the core takes the edit, it loads as it was saved, and it can all be undone", () => {
+  const act = (history: EditorHistory, type: "settle" | "undo" | "redo") =>
+    editorHistory(history, { id: "", type });
   for (let seed = 1; seed <= SEEDS; seed++) {
     const random = seededRandom(seed);
     let history = createHistory("", start);
     for (let step = 0; step < 100; step++) {
-      const { state } = randomOperation(random, history.present)(history.present);
-      const type = random() < 0.85 ? "commit" : random() < 0.6 ? "undo" : "redo";
-      history = editorHistory(history, { id: "", type, document: state });
+      const where = `seed ${seed}, step ${step}`;
+      const before = history.present;
+      // A drag is one step, however many moves it has.
+      const moves = Math.ceil(random() * 4);
+      for (let move = 0; move < moves; move++) {
+        const { state } = randomOperation(random, history.present, clip, ["layout"])(history.present);
+        history = editorHistory(history, { id: "", type: moves > 1 ? "live" : "commit", document: state });
+      }
+      history = act(history, "settle");
+      if (!documentsEqual(history.present, before)) {
+        const undone = act(history, "undo");
+        const redone = act(undone, "redo");
+        expect(documentsEqual(undone.present, before), where).toBe(true);
+        expect(documentsEqual(redone.present, history.present), where).toBe(true);
+        history = random() < 0.2 ? undone : redone;
+      }
 
       const accepted = clipUserEditSchema.parse(toUserEdit(history.present));
       validateEditSegments(accepted.segments, accepted.sourceDurationSeconds, "user");
       const userEdit = userEditSchema.parse(JSON.parse(JSON.stringify(accepted)));
       const loaded = createEditorState({ ...clip, userEdit });
-      expect(documentsEqual(loaded, history.present), `seed ${seed}, step ${step}`).toBe(true);
+      expect(documentsEqual(loaded, history.present), where).toBe(true);
     }
-    while (canUndo(history)) history = editorHistory(history, { id: "", type: "undo" });
+    while (canUndo(history)) history = act(history, "undo");
     expect(toUserEdit(history.present, "now")).toEqual(toUserEdit(start, "now"));
   }
 });
