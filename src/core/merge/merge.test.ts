@@ -112,6 +112,8 @@ afterEach(() => vi.restoreAllMocks());
 test("two clips become one of their whole length, with a camera track as long", async () => {
   const { clipId } = await service.merge(["es", "nq"]);
   expect(store.getClip(clipId)).toMatchObject({ status: "rendering", durationSeconds: 15 });
+  const symbolEditedAt = "2026-01-02T12:00:00.000Z";
+  await store.upsertClip({ ...store.getClip(clipId)!, symbol: "MES", symbolEditedAt });
   await expect(service.merge(["es", "nq"])).rejects.toThrow(
     "Another merge is still running. Wait for it to finish before starting the next one.",
   );
@@ -120,7 +122,8 @@ test("two clips become one of their whole length, with a camera track as long", 
   const merged = store.getClip(clipId)!;
   expect(merged).toMatchObject({
     status: "raw",
-    symbol: "ES",
+    symbol: "MES",
+    symbolEditedAt,
     pnl: 80,
     merge: { join: "copy" },
     webcamHasAudio: true,

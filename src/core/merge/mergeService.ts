@@ -178,7 +178,13 @@ export class ClipMergeService {
     const thumbnailPath = await this.options.thumbnail(planned).catch(() => undefined);
     report(1);
 
-    const merged: ClipRecord = { ...planned, ...(thumbnailPath && { thumbnailPath }) };
+    // The user may have named the card while it waited.
+    const { symbol, symbolEditedAt, levels } = store.getClip(id) ?? planned;
+    const merged: ClipRecord = {
+      ...planned,
+      ...(symbolEditedAt && { symbol, symbolEditedAt, levels }),
+      ...(thumbnailPath && { thumbnailPath }),
+    };
     await attempt(store.upsertClip(merged), "save", "The merged clip could not be saved");
     if (!store.getClip(id)) {
       // The user deleted the card while its merge ran: nothing of it stays.

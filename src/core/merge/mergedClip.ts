@@ -1,5 +1,6 @@
 import type { ClipMarker, ClipRecord, ClipUserEdit, MergePart, StoredElement } from "#model/clip.ts";
 import { overlayOfCaption } from "#model/editing/captionOverlay.ts";
+import { defaultTrackName } from "#model/editing/defaultTrackName.ts";
 import {
   type EditMode,
   type EditPlan,
@@ -222,7 +223,8 @@ function carryEdits(units: readonly Unit[]): Pick<ClipUserEdit, "tracks" | "elem
   for (const [index, unit] of units.entries()) {
     const prefix = `p${index}-`;
     for (const track of unit.clip.userEdit?.tracks ?? [])
-      if (track.kind === "element") tracks.push({ ...track, id: prefix + track.id });
+      if (track.kind === "element")
+        tracks.push({ ...track, id: prefix + track.id, name: defaultTrackName(tracks.length) });
     for (const element of unit.clip.userEdit?.elements ?? []) {
       const placed = place(unit, element.startSeconds, element.endSeconds);
       if (element.kind === "webcam" || !placed) continue;

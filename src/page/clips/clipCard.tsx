@@ -140,6 +140,13 @@ function ClipProgress({ clip, stage, ratio }: RenderingProps) {
   return <Progress label={label} detail={detail} ratio={ratio ?? 0} />;
 }
 
+/** A merged clip is one file, whatever its trades were recorded in. */
+function describeGap({ merge, segments, durationSeconds }: ClipRecord): string {
+  const effect = "One or more rolling-buffer segments are missing, so the exported clip will jump.";
+  if (merge) return effect;
+  return `${effect} ${segments.length} segment(s) are on disk for a ${durationSeconds.toFixed(1)}s trade.`;
+}
+
 /** What went wrong with the footage or its export. */
 function ClipNotice({ clip, stage }: RenderingProps) {
   const failed = clip.status === "failed" && !stage;
@@ -147,7 +154,7 @@ function ClipNotice({ clip, stage }: RenderingProps) {
   const title = failed ? "Capture reported a failure" : "The retained footage has a gap";
   const body = failed
     ? (clip.failureReason ?? "The desktop process did not report a reason.")
-    : `One or more rolling-buffer segments are missing, so the exported clip will jump. ${clip.segments.length} segment(s) are on disk for a ${clip.durationSeconds.toFixed(1)}s trade.`;
+    : describeGap(clip);
   return (
     <div
       className={`clip-notice clip-notice--${failed ? "failed" : "gap"}`}

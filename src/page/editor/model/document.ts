@@ -46,8 +46,6 @@ export const VIDEO_TRACK: EditorTrack = { id: "track-video", kind: "video", name
 export const WEBCAM_TRACK: EditorTrack = { id: "track-webcam", kind: "webcam", name: "Camera" };
 export const WEBCAM_ELEMENT_ID = "element-webcam";
 
-export const defaultTrackName = (index: number): string => `Row ${index + 1}`;
-
 /** The time keeps an id apart from those of earlier runs, the counter from those of this one. */
 function idSource(prefix: string): () => string {
   let counter = 0;

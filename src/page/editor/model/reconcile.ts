@@ -1,6 +1,6 @@
+import { defaultTrackName } from "#model/editing/defaultTrackName.ts";
 import { roundSeconds } from "#model/editing/outputTime.ts";
 import {
-  defaultTrackName,
   type EditorElement,
   type EditorSelection,
   type EditorState,

@@ -1,6 +1,6 @@
+import { defaultTrackName } from "#model/editing/defaultTrackName.ts";
 import { removeWebcamElement } from "./camera.ts";
 import {
-  defaultTrackName,
   type EditorState,
   type EditResult,
   elementRows,

@@ -1,9 +1,9 @@
 import type { ClipRecord, ClipUserEdit, TextOverlay } from "#model/clip.ts";
 import { overlayOfCaption } from "#model/editing/captionOverlay.ts";
+import { defaultTrackName } from "#model/editing/defaultTrackName.ts";
 import { cameraLane } from "./camera.ts";
 import {
   cameraElement,
-  defaultTrackName,
   type EditorElement,
   type EditorState,
   type EditorTrack,
