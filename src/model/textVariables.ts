@@ -26,7 +26,7 @@ export type ClipFacts = Partial<
   >
 >;
 
-export const VARIABLE_PATTERN = /\{([A-Za-z]+)\}/g;
+const VARIABLE_PATTERN = /\{([A-Za-z]+)\}/g;
 const SAMPLE_EPSILON = 1e-6;
 
 export const isTextVariable = (name: string): boolean =>
@@ -47,9 +47,21 @@ export function resolveTextTemplate(
   sourceSeconds: number,
 ): string {
   if (typeof content !== "string") return "";
-  return content.replace(VARIABLE_PATTERN, (match, name: string) =>
-    isTextVariable(name) ? resolveVariable(name.toLowerCase(), clip, sourceSeconds) : match,
+  return fillVariables(content, (name) =>
+    isTextVariable(name) ? resolveVariable(name, clip, sourceSeconds) : undefined,
   );
+}
+
+const RIGHT_TO_LEFT = /[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufeff]/;
+
+/** Puts a value in the place of each variable that has one. Among Arabic or Hebrew it is set apart, or "+$12" would read "12$+". */
+export function fillVariables(content: string, read: (name: string) => string | undefined): string {
+  const setApart = RIGHT_TO_LEFT.test(content);
+  return content.replace(VARIABLE_PATTERN, (match, name: string) => {
+    const value = read(name.toLowerCase());
+    if (value === undefined) return match;
+    return setApart ? `\u2066${value}\u2069` : value;
+  });
 }
 
 export function resolveVariable(name: string, clip: ClipFacts | undefined, sourceSeconds: number): string {

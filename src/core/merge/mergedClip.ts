@@ -12,10 +12,10 @@ import { mergePartsOf, partCountOf } from "#model/editing/mergeRules.ts";
 import { planOutputSeconds, roundSeconds } from "#model/editing/outputTime.ts";
 import type { Rect } from "#model/geometry.ts";
 import {
+  fillVariables,
   isTextVariable,
   resolveVariable,
   TIME_VARYING_TEXT_VARIABLES,
-  VARIABLE_PATTERN,
 } from "#model/textVariables.ts";
 import { MergeFailure } from "./mergeFailure.ts";
 
@@ -247,11 +247,11 @@ function carryEdits(units: readonly Unit[]): Pick<ClipUserEdit, "tracks" | "elem
 
 /** Writes a trade's own facts into its texts; what changes over time is resolved later, on the merged clip. */
 function bakeStaticVariables(content: string, part: MergePart): string {
-  return content.replace(VARIABLE_PATTERN, (match, name: string) => {
-    const variable = name.toLowerCase();
-    const isStatic = isTextVariable(variable) && !TIME_VARYING_TEXT_VARIABLES.has(variable);
-    return isStatic ? resolveVariable(variable, part, 0) : match;
-  });
+  return fillVariables(content, (name) =>
+    isTextVariable(name) && !TIME_VARYING_TEXT_VARIABLES.has(name)
+      ? resolveVariable(name, part, 0)
+      : undefined,
+  );
 }
 
 const isInside = ({ duration }: Unit, seconds: number) => seconds >= 0 && seconds < duration;
