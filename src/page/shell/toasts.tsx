@@ -1,7 +1,7 @@
 import { Check, TriangleAlert, X } from "lucide-react";
 import { useEffect, useState } from "react";
 import { type ToastLevel, type ToastRecord, useVelmoraStore } from "../store/index.ts";
-import { Button, classes, IconButton, useAnyDialogOpen } from "../ui/index.ts";
+import { Button, IconButton, useAnyDialogOpen } from "../ui/index.ts";
 import "./toasts.css";
 
 const TOAST_MS = 6_000;
@@ -18,10 +18,14 @@ const ICONS: Record<ToastLevel, typeof Check> = {
 export function ToastStack() {
   const toasts = useVelmoraStore((state) => state.toasts);
   const aboveDialog = useAnyDialogOpen();
+  // A style sheet's `body:has()` would have the whole page styled anew whenever anything is added to it.
+  const place = useVelmoraStore(({ editorClip, view, mergeSelection }) =>
+    editorClip ? "editor" : view === "library" && mergeSelection.length > 0 ? "merging" : "corner",
+  );
   const errors = toasts.filter(({ level }) => level === "error");
   const shown = aboveDialog ? (errors.length > 0 ? errors : toasts).slice(-1) : toasts;
   return (
-    <div className={classes("toasts", aboveDialog && "toasts--strip")} role="status" aria-live="polite">
+    <div className={`toasts toasts--${aboveDialog ? "strip" : place}`} role="status" aria-live="polite">
       {shown.map((toast) => (
         <Toast key={toast.id} toast={toast} />
       ))}

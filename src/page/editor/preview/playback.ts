@@ -98,7 +98,9 @@ export class Playback {
   }
 
   /** The picture and the playhead's marks follow a hand at once; the document, and with it every text, a moment later. */
-  scrubTo(hand: number): void {
+  scrubTo(outputSeconds: number): void {
+    // As the document will have it: when it catches up, nothing moves.
+    const { playheadOutputSeconds: hand } = setPlayheadOutput(this.host.state, outputSeconds);
     this.store.setState({ hand });
     this.follow();
     this.catchUpTimer ??= window.setTimeout(() => this.catchUp(), CATCH_UP_MS);
