@@ -266,8 +266,14 @@ test.each<Step>([
     "Camera:webcam Video: Row 2:text Row 1:",
   ],
   [
-    "a caption on the stage",
-    () => pressAt(page, ".ce-rail").then(() => dragIn(".ce-caption", [0.5, 0.5], ".ce-stage", [0.7, 0.2])),
+    "a caption to the stage's edge",
+    () => pressAt(page, ".ce-rail").then(() => dragIn(".ce-caption", [0.5, 0.5], ".ce-stage", [0.99, 0.2])),
+    ({ overlays: [first] }) => rounded(first!.x!, first!.y!),
+    [1, 0.2],
+  ],
+  [
+    "and back, at once",
+    () => dragIn(".ce-caption", [0.5, 0.5], ".ce-stage", [0.7, 0.2]),
     ({ overlays: [first] }) => rounded(first!.x!, first!.y!),
     [0.7, 0.2],
   ],

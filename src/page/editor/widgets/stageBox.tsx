@@ -10,8 +10,8 @@ interface Point {
   y: number;
 }
 
-export const stageOf = (press: PointerEvent): DOMRect =>
-  press.currentTarget.closest(".ce-stage")!.getBoundingClientRect();
+export const stageOf = (event: PointerEvent | KeyboardEvent): DOMRect =>
+  event.currentTarget.closest(".ce-stage")!.getBoundingClientRect();
 
 export const fractionOf = (pointer: { clientX: number; clientY: number }, box: DOMRect): Point => ({
   x: clamp((pointer.clientX - box.left) / box.width || 0, 0, 1),

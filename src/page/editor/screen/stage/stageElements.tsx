@@ -1,4 +1,4 @@
-import { memo, type PointerEvent, useMemo } from "react";
+import { type KeyboardEvent, memo, type PointerEvent, useMemo } from "react";
 import { useShallow } from "zustand/shallow";
 import type { WebcamPlacement } from "#model/geometry.ts";
 import { startDrag } from "../../../ui/index.ts";
@@ -97,6 +97,19 @@ const RegionBox = memo(function RegionBox({ region, scene, camera }: RegionBoxPr
   );
 });
 
+/** A caption that was put over the frame's edge is held inside it, and moves on from where it is seen. */
+function drawnPosition(
+  caption: Element,
+  stage: DOMRect,
+  { x, y }: TextElement["position"],
+): TextElement["position"] {
+  const box = caption.getBoundingClientRect();
+  return {
+    x: box.width < stage.width ? (box.x + box.width / 2 - stage.x) / stage.width : x,
+    y: box.height < stage.height ? (box.y + box.height / 2 - stage.y) / stage.height : y,
+  };
+}
+
 const Caption = memo(function Caption({ caption }: { caption: TextElement }) {
   const editor = useEditor();
   const { id, position, style } = caption;
@@ -104,17 +117,27 @@ const Caption = memo(function Caption({ caption }: { caption: TextElement }) {
   const text = useCaptionText(caption) ?? "";
   const { box, ink, edgeRoom } = useMemo(() => captionLook(text, caption), [text, caption]);
 
-  const moveBy = ({ x, y }: TextElement["position"]) =>
-    editor.document.live((state) => setElementPosition(state, id, position.x + x, position.y + y));
+  const moveTo = (x: number, y: number) =>
+    editor.document.live((state) => setElementPosition(state, id, x, y));
   const move = (press: PointerEvent) => {
     const stage = stageOf(press);
+    const from = drawnPosition(press.currentTarget, stage, position);
     onSelect();
     startDrag(press, {
       thresholdPx: 1,
-      onMove: ({ dx, dy }) => moveBy({ x: dx / stage.width, y: dy / stage.height }),
+      onMove: ({ dx, dy }) => moveTo(from.x + dx / stage.width, from.y + dy / stage.height),
       onEnd: onCommit,
     });
   };
+  const moveByKey = (event: KeyboardEvent) =>
+    keyDrag(
+      event,
+      (step) => {
+        const from = drawnPosition(event.currentTarget, stageOf(event), position);
+        moveTo(from.x + step.x, from.y + step.y);
+      },
+      onCommit,
+    );
   const heldInside = (at: number, unit: string) =>
     `clamp(${edgeRoom}, ${at * 100}${unit} - 50%, 100${unit} - 100% - ${edgeRoom})`;
   return (
@@ -128,7 +151,7 @@ const Caption = memo(function Caption({ caption }: { caption: TextElement }) {
         translate: `${heldInside(position.x, "cqw")} ${heldInside(position.y, "cqh")}`,
       }}
       onPointerDown={move}
-      onKeyDown={(event) => keyDrag(event, moveBy, onCommit)}
+      onKeyDown={moveByKey}
       onClick={onSelect}
       onDoubleClick={() => editor.editCaption(caption)}
     >
