@@ -4,7 +4,8 @@ import { join } from "node:path";
 import { createCanvas, loadImage } from "@napi-rs/canvas";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { removeFolder } from "#core/common/testing/removeFolder.ts";
-import type { ClipRecord, ClipTemplate, ExportAspect } from "#model/clip.ts";
+import { seededRandom } from "#core/common/testing/seededRandom.ts";
+import type { ClipRecord, ClipTemplate, ClipUserEdit, ExportAspect } from "#model/clip.ts";
 import type { Rect, Size } from "#model/geometry.ts";
 import { placeWebcam } from "#page/editor/model/camera.ts";
 import type { EditOperation } from "#page/editor/model/document.ts";
@@ -15,8 +16,10 @@ import {
   setRegionFrame,
 } from "#page/editor/model/elements.ts";
 import { DEFAULT_TEXT_STYLE } from "#page/editor/model/limits.ts";
+import { outputDurationSeconds } from "#page/editor/model/plan.ts";
 import { createEditorState, toUserEdit } from "#page/editor/model/savedEdit.ts";
 import { segment } from "#page/editor/testing/plannedClip.ts";
+import { randomOperation } from "#page/editor/testing/randomOperation.ts";
 import {
   boxOf,
   clipFolder,
@@ -41,8 +44,6 @@ const clip = editableClip(home, "ES", 12, [segment(1, 1.1), segment(5.8, 6.6, 4)
   webcamOffsetSeconds: -2,
   pnlTimeline: [0, 5.5, 9].map((atSeconds) => ({ atSeconds, pnl: atSeconds * 10, unit: "USD" })),
 });
-/** Output seconds, each with a frame of its own in the export. */
-const MOMENTS = [0.2, 0.4];
 
 let application: DrivenApplication;
 let page: DrivenWindow;
@@ -149,22 +150,15 @@ function misplaced(one: Uint8Array, other: Uint8Array, { width, height }: Size):
   return [...found.values()].filter(({ pixels }) => pixels > SLIVER_PIXELS).map(({ near }) => near);
 }
 
-test.each<[ExportAspect, ClipTemplate, string?]>([
-  ["original", "clean"],
-  ["9:16", "clean"],
-  ["9:16", "story"],
-  ["4:5", "square"],
-  ["1:1", "vertical"],
-  ["16:9", "clean"],
-  ["original", "clean", "builtin-mobile-vertical"],
-])("the stage shows what the file holds: %s, %s, %s", async (aspect, template, selectedLayoutId) => {
-  await ask(page, "saveClipEdit", clip.id, { ...richEdit(clip, aspect), aspect, selectedLayoutId });
+/** Exports the edit, and compares the file's frames with the stage at these output seconds. */
+async function expectSamePicture(edit: ClipUserEdit, template: ClipTemplate, moments: number[]) {
+  await ask(page, "saveClipEdit", clip.id, edit);
   const settings = { quality: "fast", frameRate: 30, revealWhenDone: false } as const;
   const { exportPath, verified } = await ask(page, "renderClip", clip.id, template, settings);
   await openInEditor(page, clip);
   await page.evaluate(`document.querySelector(".toasts")?.style.setProperty("display", "none")`);
 
-  for (const seconds of MOMENTS) {
+  for (const seconds of moments) {
     await page.press("Home");
     for (let step = 0; step < Math.round(seconds * 10); step++) await page.press("ArrowRight");
     const stage = await boxOf(page, ".ce-stage");
@@ -189,4 +183,43 @@ test.each<[ExportAspect, ClipTemplate, string?]>([
       return true;
     });
   }
+}
+
+test.each<[ExportAspect, ClipTemplate, string?]>([
+  ["original", "clean"],
+  ["9:16", "clean"],
+  ["9:16", "story"],
+  ["4:5", "square"],
+  ["1:1", "vertical"],
+  ["16:9", "clean"],
+  ["original", "clean", "builtin-mobile-vertical"],
+])("the stage shows what the file holds: %s, %s, %s", (aspect, template, selectedLayoutId) =>
+  expectSamePicture({ ...richEdit(clip, aspect), aspect, selectedLayoutId }, template, [0.2, 0.4]),
+);
+
+const LAYOUTS = ["builtin-desktop-chart-focus", "builtin-mobile-vertical", "builtin-square-post"];
+
+/** Whatever a user might do, as long as some seconds are left; with captions of one pure colour. */
+function randomEdit(random: () => number) {
+  const whole = { sourceDurationSeconds: 12, estimatedDurationSeconds: 12, segments: [segment(0, 12)] };
+  let state = createEditorState({ ...clip, autoEdit: whole });
+  for (let step = 0; step < 30; step++) {
+    const next = randomOperation(random, state, clip, LAYOUTS)(state).state;
+    if (outputDurationSeconds(next.segments) > 2) state = next;
+  }
+  const elements = state.elements.map((element) =>
+    element.kind === "text"
+      ? { ...element, style: { ...element.style, backgroundColor: "#ff0000" } }
+      : element,
+  );
+  return toUserEdit({ ...state, elements })!;
+}
+
+const SEEDS = Number(process.env.SEEDS ?? 3);
+
+test.each(Array.from({ length: SEEDS }, (_, seed) => seed))("and so after random edits: %d", (seed) => {
+  const random = seededRandom(seed);
+  const edit = randomEdit(random);
+  const moments = [0, 0, 0].map(() => Math.floor(random() * 20) / 10);
+  return expectSamePicture(edit, seed % 2 ? "clean" : "story", moments);
 });
