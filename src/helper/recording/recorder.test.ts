@@ -116,15 +116,18 @@ test("each frame of a trade stands at the moment it was taken, from the pre-roll
   expect(worstDrift(manifest)).toBeLessThan(0.5);
 });
 
-test("a trade opens with the frame that showed its entry, however late it is marked", async () => {
-  start("on-trade");
-  recorder.mayOpenWith({ picture: { ...SIZE, pixels: Buffer.alloc(65 * 36 * 4) }, takenAt: zero });
-  mark("one", 0);
-  end("one", 3);
-  film(2, 6);
-  const { segments, hasGaps } = await completion();
-  expect([segments[0]!.startedAt, hasGaps]).toEqual([zero / 1000, false]);
-});
+test.each([2, 9])(
+  "a trade that is marked after %d s opens with the frame that showed its entry",
+  async (late) => {
+    start("on-trade");
+    recorder.mayOpenWith({ picture: { ...SIZE, pixels: Buffer.alloc(65 * 36 * 4) }, takenAt: zero });
+    mark("one", 0);
+    end("one", late + 1);
+    film(late, late + 4);
+    const { segments, hasGaps } = await completion();
+    expect([segments[0]!.startedAt, hasGaps]).toEqual([zero / 1000, false]);
+  },
+);
 
 test("the segment that is being written can be found on disk, until its trade is complete", async () => {
   start("on-trade", { segmentSeconds: 30 });

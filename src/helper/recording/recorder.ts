@@ -124,8 +124,15 @@ export class Recorder {
     )
       this.endTake();
     if (this.take) return;
-    if (takenAt >= this.retryAt) this.beginTake(frame);
-    else this.interrupt();
+    if (takenAt < this.retryAt) {
+      this.interrupt();
+      return;
+    }
+    const { opening } = this;
+    this.opening = undefined;
+    const take = this.beginTake(opening ?? frame);
+    // It stands until now, however long the entry took to be believed.
+    if (opening) take.write(frame);
   }
 
   /** No frames come for now: the footage has a hole from here, and no finished trade waits for its end. */
@@ -154,9 +161,7 @@ export class Recorder {
     };
     this.trades.set(sessionId, trade);
     this.pin(trade, this.ring);
-    const { opening } = this;
-    this.opening = undefined;
-    if (opening?.takenAt === occurredAt && !this.take) this.record(opening);
+    if (this.opening?.takenAt !== occurredAt) this.opening = undefined;
     this.listener.wantsFrames(this.wantsFrames);
   }
 
@@ -172,7 +177,7 @@ export class Recorder {
     if (!this.trades.has(sessionId)) this.onDisk(() => this.cache.forget(sessionId, this.filesInUse()));
   }
 
-  private beginTake(frame: Frame): void {
+  private beginTake(frame: Frame): Take {
     // All footage of one trade has one size.
     const size = { width: frame.picture.width & ~1, height: frame.picture.height & ~1 };
     const isBound = [...this.trades.values()].some(({ segments }) => segments.length > 0);
@@ -203,6 +208,7 @@ export class Recorder {
     });
     this.take = take;
     this.unfinished.add(stem);
+    return take;
   }
 
   private endTake(): void {
