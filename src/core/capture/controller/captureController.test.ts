@@ -809,7 +809,13 @@ describe("an interrupted recording", () => {
     await rig.relaunch();
     await expect(rig.controller.recoverOrphanedCaptures()).resolves.toBe(2);
     const [unknown, clip] = storedClips(rig);
-    expect(clip).toMatchObject({ symbol: "ES1!", side: "short", quantity: 3, durationSeconds: 40 });
+    expect(clip).toMatchObject({
+      symbol: "ES1!",
+      side: "short",
+      quantity: 3,
+      detectedEntryPrice: 5000,
+      durationSeconds: 40,
+    });
     expect(clip?.markers.map(({ type }) => type)).toEqual(["setup", "entry", "exit"]);
     expect(unknown).toMatchObject({ symbol: "RECOVERED", side: "long", quantity: 1 });
     expect(rig.store.getOpenTrade()).toBeUndefined();

@@ -28,6 +28,7 @@ export function rebuiltClip(
   };
   return present({
     id,
+    detectedEntryPrice: snapshot?.entryPrice ?? undefined,
     symbol: snapshot?.symbol ?? "RECOVERED",
     side: snapshot?.side ?? "long",
     quantity: 1,
