@@ -38,6 +38,8 @@ export class Encoder {
   private readonly ended: Promise<void>;
   private received = Buffer.alloc(0);
   private boxes: Buffer[] = [];
+  /** The newest picture, when the encoder was too far behind to take it. */
+  private missed: Parameters<Encoder["send"]> | undefined;
 
   constructor(private readonly options: EncoderOptions) {
     const { input, output, fps } = options;
@@ -80,24 +82,31 @@ export class Encoder {
   }
 
   /** False when the encoder is so far behind that the picture was dropped. */
-  write({ pixels }: Picture, milliseconds: number): boolean {
-    const { stdin } = this.ffmpeg;
-    if (stdin.writableLength > MAX_WAITING_BYTES) return false;
-    const header = Buffer.alloc(12);
-    header.writeUInt32LE(pixels.length, 0);
-    header.writeBigUInt64LE(BigInt(Math.round(milliseconds)), 4);
-    stdin.write(header);
-    stdin.write(pixels);
-    return true;
+  write(picture: Picture, milliseconds: number): boolean {
+    const hasRoom = this.ffmpeg.stdin.writableLength <= MAX_WAITING_BYTES;
+    this.missed = hasRoom ? undefined : [picture, milliseconds];
+    if (hasRoom) this.send(picture, milliseconds);
+    return hasRoom;
   }
 
   /** Resolves when the last fragment has been handed over. */
   async end(): Promise<void> {
+    // Without it the video would end where the encoder fell behind.
+    if (this.missed) this.send(...this.missed);
     this.ffmpeg.stdin.end();
     const limit = setTimeout(() => this.ffmpeg.kill("SIGKILL"), END_PATIENCE_MS);
     this.ffmpeg.stdout.on("data", () => limit.refresh());
     await this.ended;
     clearTimeout(limit);
+  }
+
+  private send({ pixels }: Picture, milliseconds: number): void {
+    const { stdin } = this.ffmpeg;
+    const header = Buffer.alloc(12);
+    header.writeUInt32LE(pixels.length, 0);
+    header.writeBigUInt64LE(BigInt(Math.round(milliseconds)), 4);
+    stdin.write(header);
+    stdin.write(pixels);
   }
 
   private receive(chunk: Buffer): void {

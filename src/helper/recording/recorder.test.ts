@@ -178,6 +178,15 @@ test.each([
   expect(worstDrift(manifest)).toBeLessThan(0.5);
 });
 
+test("a recording reaches to its last frame, however far behind its encoder is", async () => {
+  start("on-trade");
+  mark("one", 0);
+  film(0, 4, { width: 1280, height: 720 });
+  expect(recorder.framesDropped).toBeGreaterThan(0);
+  await recorder.stop();
+  expect((await completion()).segments.at(-1)!.endedAt - zero / 1000).toBeCloseTo(4, 0);
+});
+
 test("a trade whose window is gone is finished with what there is", async () => {
   start("on-trade");
   mark("one", 0);
