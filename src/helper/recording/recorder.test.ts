@@ -178,6 +178,17 @@ test.each([
   expect(worstDrift(manifest)).toBeLessThan(0.5);
 });
 
+test("a trade whose exit is told late has no more after it than its post-roll", async () => {
+  start("on-trade", { segmentSeconds: 10 });
+  mark("one", 0);
+  recorder.flatSince = zero + 3500;
+  film(0, 9);
+  await until(() => expect(recorder.retainedSeconds).toBeGreaterThan(7));
+  end("one", 3.5);
+  film(9, 10.5);
+  expect((await completion()).segments.at(-1)!.endedAt - zero / 1000).toBeCloseTo(5);
+});
+
 test("a recording reaches to its last frame, however far behind its encoder is", async () => {
   start("on-trade");
   mark("one", 0);

@@ -42,6 +42,11 @@ export class Recorder {
   restarts = 0;
   /** Why nothing is being written, until footage arrives again. */
   failure: string | undefined;
+  /**
+   * Since when the chart has shown no position, in epoch milliseconds. An exit is told late, and until then segments
+   * are short: its trade would end with a whole one.
+   */
+  flatSince: number | undefined;
   private readonly cache: Cache;
   private isRunning = false;
   private take: Take | undefined;
@@ -194,6 +199,7 @@ export class Recorder {
       stem,
       after: this.flushed,
       isFull: ({ durationSeconds, endedAt }) =>
+        (endedAt * 1000 > (this.flatSince ?? Infinity) && this.trades.size > 0) ||
         durationSeconds >= this.settings.segmentSeconds - ROUNDING_SECONDS ||
         [...this.trades.values()].some(({ retainThrough }) => endedAt >= retainThrough),
       beforeGrowth: (segment) => this.secure(segment),

@@ -112,7 +112,9 @@ class ChartWatcher implements Watcher {
     this.failure = undefined;
     this.sightings = scan.sightings;
     const { observation, reading } = this.confirmation.judge(scan, takenAt);
-    if (this.confirmation.pendingSince === takenAt) this.session.recorder.mayOpenWith({ picture, takenAt });
+    const { recorder } = this.session;
+    recorder.flatSince = this.confirmation.isFlat ? (recorder.flatSince ?? takenAt) : undefined;
+    if (this.confirmation.pendingSince === takenAt) recorder.mayOpenWith({ picture, takenAt });
     this.count({ ...observation, observedAt: takenAt }, performance.now() - began);
     if (reading) this.connection.event("position", reading);
   }

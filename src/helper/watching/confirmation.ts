@@ -34,6 +34,11 @@ export class Confirmation {
     return this.pending !== undefined && this.pending.size !== 0;
   }
 
+  /** The chart shows no position, believed or not. */
+  get isFlat(): boolean {
+    return (this.pending ?? this.held ?? { size: 0 }).size === 0;
+  }
+
   /** When the chart first showed what is not believed yet. */
   get pendingSince(): number | undefined {
     return this.pending?.since;
