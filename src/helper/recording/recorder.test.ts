@@ -305,6 +305,21 @@ test("a disk that runs full costs a trade only the seconds that found no room", 
   expect(worstDrift(manifest)).toBeLessThan(0.5);
 });
 
+test("a trade ends though the disk stays full and every try to go on fails", async () => {
+  zero = Date.now();
+  start("on-trade");
+  mark("one", 0);
+  end("one", 1);
+  vi.mocked(appendFileSync).mockImplementation(() => {
+    throw new Error("ENOSPC");
+  });
+  film(0, 3);
+  await until(() => expect(failures).toHaveLength(1));
+  film(3, 3.1);
+  film(8, 9);
+  expect((await completion()).segments).toEqual([]);
+});
+
 test("a cache that is deleted during a session is made again, and no trade names what went with it", async () => {
   start("rolling");
   film(0, 3.5);

@@ -143,9 +143,8 @@ export class Recorder {
   /** No frames come for now: the footage has a hole from here, and no finished trade waits for its end. */
   interrupt(): void {
     this.endTake();
-    void this.flushed.then(() => {
-      if (!this.take) this.completeThrough(this.now() / 1000);
-    });
+    // A new take shows nothing earlier than its first frame.
+    void this.flushed.then(() => this.completeThrough((this.take?.startedAt ?? this.now()) / 1000));
   }
 
   /** The frame that first showed a position. Its trade is marked later, and would begin without its entry. */

@@ -27,7 +27,8 @@ export class Take {
   open: Segment | undefined;
   last: Frame;
   private readonly encoder: Encoder;
-  private readonly startedAt: number;
+  /** Epoch milliseconds. */
+  readonly startedAt: number;
   private readonly initializationPath: string;
   private segments = 0;
   private hasFailed = false;
