@@ -574,7 +574,7 @@ describe("an interrupted recording", () => {
   test("by a dead helper goes on as the same trade in one clip", async () => {
     const rig = await startedRig();
     await rig.at(100).position(2, { price: 100, entryPriceTolerance: 1 });
-    const { sessionId } = rig.commands("markTrade")[0]!;
+    const { sessionId, occurredAt } = rig.commands("markTrade")[0]!;
     rig.helper.record(String(sessionId), rig.at(85).now, rig.at(120).now);
     rig.helper.die();
     expect(rig.controller.getStatus().phase).toBe("error");
@@ -582,7 +582,7 @@ describe("an interrupted recording", () => {
     await comeBack(rig, 125);
     expect(rig.controller.getStatus().phase).toBe("in-trade");
     expect(rig.notices[0]?.message).toContain("the footage from before the restart is already in its clip.");
-    expect(rig.commands("markTrade")[1]).toMatchObject({ sessionId, occurredAt: rig.at(100).now });
+    expect(rig.commands("markTrade")[1]).toMatchObject({ sessionId, occurredAt });
 
     rig.helper.answers.endTrade = () => {
       const rest = rig.helper.record(String(sessionId), rig.at(125).now, rig.at(145).now);
@@ -665,6 +665,19 @@ describe("an interrupted recording", () => {
     await close(rig, 20);
     await saved(rig);
     expect(storedClips(rig)).toMatchObject([{ hasGaps: true, segments: [{}, {}] }]);
+  });
+
+  test("by a stop that the helper could not keep up with is whole once the rest arrives", async () => {
+    const rig = await startedRig();
+    await rig.at(0).position(1);
+    const sessionId = String(rig.commands("markTrade")[0]!.sessionId);
+    const recordUntil = (second: number) => rig.helper.record(sessionId, rig.at(0).now, rig.at(second).now);
+    rig.helper.answers.endTrade = () => ({});
+    recordUntil(10);
+    await rig.at(20).controller.stop();
+    expect(storedClips(rig)).toMatchObject([{ hasGaps: true, segments: [{}] }]);
+    rig.helper.see("trade-completed", recordUntil(20));
+    await eventually(() => expect(storedClips(rig)).toMatchObject([{ hasGaps: false, segments: [{}, {}] }]));
   });
 
   test("holds a confirmed close back until the new helper has the trade", async () => {

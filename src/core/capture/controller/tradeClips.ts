@@ -110,11 +110,15 @@ export class TradeClips {
       : recoveredOnFootage(record, delivery, this.snapshots.find(delivery.sessionId), footage);
     const enteredAt = Date.parse(clip.openedAt) / 1000;
     const exitedAt = (trade?.session.closedAt ?? Date.parse(clip.closedAt)) / 1000;
-    const { firstStartedAt, lastEndedAt } = buildMediaTimeline(footage);
-    const lacksAnEnd = Math.max(firstStartedAt - enteredAt, exitedAt - lastEndedAt) > END_TOLERANCE_SECONDS;
+    const lacksAnEnd = (segments: SegmentRef[]) => {
+      const { firstStartedAt, lastEndedAt } = buildMediaTimeline(segments);
+      return Math.max(firstStartedAt - enteredAt, exitedAt - lastEndedAt) > END_TOLERANCE_SECONDS;
+    };
+    // The rest may come late, from a helper that was behind.
+    const hadGaps = record.hasGaps && !lacksAnEnd(record.segments);
     return {
       ...clip,
-      hasGaps: record.hasGaps || delivery.hasGaps || lacksAnEnd || detectGaps(footage),
+      hasGaps: hadGaps || delivery.hasGaps || lacksAnEnd(footage) || detectGaps(footage),
       manifestPath: delivery.manifestPath ?? record.manifestPath,
       detection: delivery.isOrphan ? recoveredDetection(clip) : clip.detection,
     };
