@@ -190,7 +190,7 @@ test("a trade whose exit is told late has no more after it than its post-roll", 
 });
 
 test("a recording reaches to its last frame, however far behind its encoder is", async () => {
-  start("on-trade");
+  start("on-trade", { fps: 5 });
   mark("one", 0);
   film(0, 4, { width: 1280, height: 720 });
   expect(recorder.framesDropped).toBeGreaterThan(0);
