@@ -1,7 +1,7 @@
 import { type Chart, type Label, parseLabel } from "./labels.ts";
 import type { Line } from "./lines.ts";
-import { chartAt, type Row, type Setting } from "./rowReader.ts";
-import { alike, type Box, heightOf, meet, middleOf, type Surface, widthOf } from "./surface.ts";
+import { chartAt, PALE_CONTRAST, type Row, type Setting } from "./rowReader.ts";
+import { alike, type Box, contrast, heightOf, meet, middleOf, type Surface, widthOf } from "./surface.ts";
 import { type BareText, bareTextAt } from "./text/bareText.ts";
 import { isCrossed } from "./text/phrases.ts";
 import type { Text, TextReader } from "./text/textReader.ts";
@@ -27,7 +27,7 @@ export function readBareRows(
       const near = lines.filter(({ y }) => Math.abs(y - middleOf(spot)) < size * (MAX_LINE_DISTANCE + 0.3));
       const bare = bareTextAt(surface, spot, strip, near);
       seen.push(spot);
-      if (!bare || !isWorthReading(bare, boxed)) continue;
+      if (!bare || !isWorthReading(surface, bare, boxed)) continue;
       seen.push(bare.place);
       const line = near.find(({ colour }) => bare.colours.some((own) => alike(colour, own))) ?? near[0]!;
       const read = reader.read(bare.surface, bare.phrase);
@@ -59,11 +59,18 @@ function stripAlong({ width, height }: Surface, { y, left, length }: Line, size:
 }
 
 /** Between two lines, or on an area, a part of a bare text may have passed for a boxed one. */
-function isWorthReading({ place, isHidden }: BareText, boxed: Row[]): boolean {
+function isWorthReading(surface: Surface, { place, isHidden }: BareText, boxed: Row[]): boolean {
   const size = heightOf(place);
-  const isRead = boxed.some(
-    (row) => meet(row, place) && row.left < place.left + size * 0.35 && row.right > place.right - size * 0.35,
-  );
+  const isRead = boxed.some((row) => {
+    const { ground } = row.cells[0]!;
+    const isEndOf = (gap: number, x: number) =>
+      gap < size * 0.35 || contrast(surface.at(x, place.top - 1), ground) > PALE_CONTRAST;
+    return (
+      meet(row, place) &&
+      isEndOf(row.left - place.left, place.left) &&
+      isEndOf(place.right - row.right, place.right)
+    );
+  });
   return (
     !isRead && !isHidden.within && widthOf(place) >= size * MIN_WIDTH && widthOf(place) <= size * MAX_WIDTH
   );

@@ -34,8 +34,16 @@ interface Scale {
   yOf(price: number): number;
 }
 
+/** A price on a ground of its own; other tags may have pushed it off its place. */
+interface Tag {
+  price: number;
+  y: number;
+  ground: Colour;
+}
+
 export interface PriceAxis extends Scale, Box {
   ticks: Tick[];
+  tags: Tag[];
   textHeight: number;
   /** How far a price that is told by its place may be off. */
   toleranceAt(y: number): number;
@@ -103,7 +111,8 @@ export function readPriceAxis(
       bottom: Math.min(end, timeAxisTop(surface, phrases, reader, below, textHeight) ?? end),
       toleranceAt: (y: number) => scale.priceAt(y - play * 1.5) - scale.priceAt(y),
     };
-    if (!near || (near.y > axis.top - step && near.y < axis.bottom + step)) return axis;
+    if (!near || (near.y > axis.top - step && near.y < axis.bottom + step))
+      return { ...axis, tags: readTags(surface, phrases, reader, axis) };
   }
   return undefined;
 }
@@ -111,8 +120,6 @@ export function readPriceAxis(
 /** The price of a row: exactly, where the axis tags it, else as near as the place of its line tells. */
 export function priceOfRow(
   surface: Surface,
-  phrases: Phrase[],
-  reader: TextReader,
   axis: PriceAxis,
   { line, cells }: { line: Line; cells: (Phrase & { isFilled: boolean })[] },
 ): { price: number; tolerance: number } | undefined {
@@ -120,7 +127,7 @@ export function priceOfRow(
   const play = axis.toleranceAt(line.y);
   const middle = middleOf(cells[0]!);
   const colours = [line.colour, ...cells.filter(({ isFilled }) => isFilled).map(({ ground }) => ground)];
-  const tags = tagsNear(surface, phrases, reader, axis, line.y, colours);
+  const tags = tagsNear(axis, line.y, colours);
   const [tag, otherTag] = tags.filter(({ price }) => Math.abs(price - estimate) <= play);
   // A row that is pushed off its price together with its tag may have come to lie on another line.
   if (!tag && tags.some(({ y }) => Math.abs(y - middle) < axis.textHeight * 0.4)) return undefined;
@@ -133,27 +140,27 @@ export function priceOfRow(
   return { price, tolerance: play + Math.max(0, ...doubts) };
 }
 
-/** The axis' tags in these colours; other tags may have pushed one off its place. */
-export function tagsNear(
+function readTags(
   surface: Surface,
   phrases: Phrase[],
   reader: TextReader,
-  axis: PriceAxis,
-  y: number,
-  colours: Colour[],
-) {
+  { left, right, top, bottom, ticks }: Omit<PriceAxis, "tags">,
+): Tag[] {
   return phrases
-    .filter(({ left, right }) => left < axis.right && right > axis.left)
-    .filter((phrase) => Math.abs(middleOf(phrase) - y) < axis.textHeight * TAG_REACH)
-    .filter(
-      ({ ground }) =>
-        contrast(ground, axis.ticks[0]!.ground) > 24 && colours.some((each) => alike(ground, each)),
-    )
-    .flatMap((tag) => {
-      const price = priceOf(reader.read(surface, tag));
-      return price === undefined ? [] : [{ price, y: middleOf(tag) }];
+    .filter((phrase) => phrase.left < right && phrase.right > left)
+    .filter((phrase) => middleOf(phrase) > top && middleOf(phrase) < bottom)
+    .filter(({ ground }) => contrast(ground, ticks[0]!.ground) > 24)
+    .flatMap((phrase) => {
+      const price = priceOf(reader.read(surface, phrase));
+      return price === undefined ? [] : [{ price, y: middleOf(phrase), ground: phrase.ground }];
     });
 }
+
+/** Those in these colours. */
+export const tagsNear = ({ tags, textHeight }: PriceAxis, y: number, colours: Colour[]): Tag[] =>
+  tags
+    .filter((tag) => Math.abs(tag.y - y) < textHeight * TAG_REACH)
+    .filter(({ ground }) => colours.some((each) => alike(ground, each)));
 
 /** Where other lines run that may be the row's own: the last price's is never far from a fresh entry. */
 function rivalsOf(surface: Surface, line: Line, middle: number, size: number): number[] {

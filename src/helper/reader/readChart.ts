@@ -8,7 +8,7 @@ import type { Row } from "./rowReader.ts";
 import { readRows } from "./rows.ts";
 import { alike, type Box, type Colour, commonest, contrast, heightOf, Surface, widthOf } from "./surface.ts";
 import { symbolInLegend, symbolInTitle } from "./symbol.ts";
-import { findPhrases, type Phrase } from "./text/phrases.ts";
+import { findPhrases } from "./text/phrases.ts";
 import type { Text, TextReader } from "./text/textReader.ts";
 
 /** Where a position was last seen. */
@@ -57,7 +57,7 @@ export function readChart({ picture, title, held, earlier = [] }: ScanRequest, r
 
   const anyAxis = readPriceAxis(surface, phrases, reader, held && { x: held.x, y: held.line.y });
   const rows = readRows(surface, phrases, reader, { symbol, axis: anyAxis });
-  const roles = assignRoles(rows, earlier, anyAxis);
+  const roles = assignRoles(rows, earlier, { symbol, axis: anyAxis });
   const { position } = roles;
   const axis = position
     ? readPriceAxis(surface, phrases, reader, { x: position.row.right, y: position.line.y })
@@ -80,9 +80,7 @@ export function readChart({ picture, title, held, earlier = [] }: ScanRequest, r
   };
   const sightings = roles.entries.map(({ row: _row, label: _label, ...sighting }) => sighting);
   if (!position) {
-    const { isGone, ...whereabouts } = held
-      ? lookFor(held, surface, phrases, reader, rows, axis)
-      : { isGone: false };
+    const { isGone, ...whereabouts } = held ? lookFor(held, surface, rows, axis) : { isGone: false };
     return {
       observation: { ...seen, ...whereabouts },
       symbol,
@@ -92,7 +90,7 @@ export function readChart({ picture, title, held, earlier = [] }: ScanRequest, r
   }
 
   const { row, line, label, size } = position;
-  const entry = axis && priceOfRow(surface, phrases, reader, axis, row);
+  const entry = axis && priceOfRow(surface, axis, row);
   const cells = [...new Set([label.size!.cell, label.amount.cell])].map((cell) => row.cells[cell]!);
   const grounds = [line.y, surface.height / 4, surface.height * 0.75].map(
     (y) => commonest(coloursAlong(surface, line, y))!,
@@ -119,14 +117,7 @@ export function readChart({ picture, title, held, earlier = [] }: ScanRequest, r
 }
 
 /** A row that is not read may be covered, scrolled away, or on a chart that is not shown just now. */
-function lookFor(
-  held: Anchor,
-  surface: Surface,
-  phrases: Phrase[],
-  reader: TextReader,
-  rows: Row[],
-  axis?: PriceAxis,
-) {
+function lookFor(held: Anchor, surface: Surface, rows: Row[], axis?: PriceAxis) {
   const { entryPrice, line, textHeight } = held;
   if (entryPrice !== undefined && !axis) return { isGone: false };
   const y = axis && entryPrice !== undefined ? axis.yOf(entryPrice) : line.y;
@@ -144,9 +135,7 @@ function lookFor(
   // A dialog may cover the whole line, and leave only its tag on the axis.
   const isTagged = () =>
     axis !== undefined &&
-    tagsNear(surface, phrases, reader, axis, y, [line.colour, ...turned]).some(
-      ({ price }) => price === entryPrice,
-    );
+    tagsNear(axis, y, [line.colour, ...turned]).some(({ price }) => price === entryPrice);
   const positionLinePresent = rows.some(mayBeIt) || (!positionOffScreen && (hasLine() || isTagged()));
   const isGone = !positionOffScreen && !positionLinePresent && !isCovered(held, surface, y);
   return { positionOffScreen, positionLinePresent, isGone };

@@ -1,7 +1,8 @@
 import { type Amount, type Label, says } from "./labels.ts";
 import type { Line } from "./lines.ts";
+import { isMadeAtCurrentPrice } from "./liveAmount.ts";
 import type { PriceAxis } from "./priceAxis.ts";
-import type { Row } from "./rowReader.ts";
+import type { Row, Setting } from "./rowReader.ts";
 import { alike, contrast, hueOf } from "./surface.ts";
 
 /**
@@ -25,6 +26,8 @@ export interface Entry extends Sighting {
   label: Label & { amount: Amount };
   /** What its words call it. */
   named?: "takeProfit" | "stopLoss";
+  /** Its amount is what a position makes at the current price. */
+  isAtPrice?: boolean;
 }
 
 export interface Roles {
@@ -35,7 +38,7 @@ export interface Roles {
   log: string[];
 }
 
-export function assignRoles(rows: Row[], earlier: Sighting[], axis?: PriceAxis): Roles {
+export function assignRoles(rows: Row[], earlier: Sighting[], { axis, symbol }: Setting = {}): Roles {
   const orders = String(
     rows
       .filter(isOrder)
@@ -51,6 +54,15 @@ export function assignRoles(rows: Row[], earlier: Sighting[], axis?: PriceAxis):
       isProfit(entry, axis) &&
       (entry.isLive || entry.role !== "level"),
   );
+  const lines = rows.map(({ line }) => line.y);
+  for (const entry of axis ? candidates : [])
+    entry.isAtPrice = isMadeAtCurrentPrice(
+      entry,
+      entries.filter((other) => other !== entry),
+      lines,
+      axis!,
+      symbol,
+    );
   const rivals = [...candidates, ...entries.filter(({ named }) => named)];
   const ranked = candidates
     .map((entry) => ({
@@ -212,6 +224,7 @@ const isBorneOut = (entry: Entry, entries: Entry[]): boolean =>
 function weigh(entry: Entry, entries: Entry[]): number {
   const signs: [boolean, number][] = [
     [entry.isLive, 8],
+    [entry.isAtPrice === true, 6],
     [entry.role === "position", 4],
     [namesPosition(entry.label), 4],
     [isBracketed(entry, entries), 3],
@@ -228,7 +241,8 @@ function weigh(entry: Entry, entries: Entry[]): number {
 
 /** Orders that wait for their entry have levels too, and a position out of sight leaves its levels in view. */
 function doubtAbout(entry: Entry, candidates: Entry[], rows: Row[]): string | undefined {
-  if (entry.isLive || entry.role === "position" || namesPosition(entry.label)) return undefined;
+  if (entry.isLive || entry.isAtPrice || entry.role === "position" || namesPosition(entry.label))
+    return undefined;
   // "Buy 1 at 1.0842": an order would tell its type.
   if (isBorneOut(entry, candidates) || (says(entry.label, "buy", "sell") && says(entry.label, "price")))
     return undefined;

@@ -20,7 +20,7 @@ export const MIN_AMOUNT_WIDTH = 1.6;
 export const MAX_CELL_WIDTH = 36;
 const FILL_CONTRAST = 48;
 /** Shows where a pale box without a border ends. */
-const PALE_CONTRAST = 12;
+export const PALE_CONTRAST = 12;
 
 type Cell = Phrase & Text & { isFilled: boolean };
 
