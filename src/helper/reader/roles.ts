@@ -73,11 +73,8 @@ export function assignRoles(rows: Row[], earlier: Sighting[], { axis, symbol }: 
   const log = [`${rows.length} rows stand on lines; ${candidates.length} of them could be a position.`];
   const [best, second] = ranked;
   if (!best) return { entries, log };
-  // A chart that names one level names both.
-  const isAloneUnnamed =
-    !second &&
-    ordersOwning(best.entry, rows).length === 0 &&
-    rivals.some((other) => other.named && hasSameUnit(other, best.entry));
+  // A chart that names one level names them all.
+  const isAloneUnnamed = !second && rows.some(isNamedLevel);
   const doubt =
     second?.weight === best.weight
       ? "Two rows look alike, and neither amount has moved yet."
@@ -113,6 +110,11 @@ const isRule = ({ colour, ground }: Line): boolean =>
 
 const isOrder = ({ label }: Row): boolean =>
   typeof label !== "string" && !label.amount && says(label, "limit", "stop", "buy", "sell");
+
+const isNamedLevel = ({ label }: Row): boolean =>
+  typeof label !== "string" &&
+  (label.size ?? label.amount) !== undefined &&
+  says(label, "takeProfit") !== says(label, "stopLoss");
 
 /** The waiting orders whose level it may be: of its size, and on the side where its amount is made or lost. */
 function ordersOwning({ size, amount, line }: Entry, rows: Row[]): Row[] {
