@@ -1,3 +1,4 @@
+import { isVeiled } from "./crosshair.ts";
 import { type Chart, type Label, parseLabel } from "./labels.ts";
 import type { Line } from "./lines.ts";
 import { chartAt, PALE_CONTRAST, type Row, type Setting } from "./rowReader.ts";
@@ -40,7 +41,15 @@ export function readBareRows(
         isFilled: false,
       };
       const label = labelOf(bare, read, chartAt(line, setting));
-      const isCovered = typeof label !== "string" && label.amount && isCrossed(surface, cell, read.text);
+      const readOn = (other: Surface) => {
+        const again = bareTextAt(other, spot, strip, near);
+        return again && reader.read(again.surface, again.phrase)?.text;
+      };
+      const isCovered =
+        typeof label !== "string" &&
+        label.amount &&
+        (isCrossed(surface, cell, read.text) ||
+          (setting.veil && isVeiled(setting.veil, surface, cell, read.text, readOn)));
       rows.push({ ...bare.place, line, cells: [cell], label: isCovered ? COVERED : label });
     }
   return rows;

@@ -1,6 +1,7 @@
 import type { ChartObservation, ChartTextCandidate } from "#contract/capture.ts";
 import type { ProtectiveLevel } from "#model/clip.ts";
 import type { Picture } from "../picture.ts";
+import { liftCrosshair } from "./crosshair.ts";
 import { hasLineLike, type Line } from "./lines.ts";
 import { type PriceAxis, priceOfRow, readPriceAxis, tagsNear } from "./priceAxis.ts";
 import { assignRoles, type Entry, type Roles, type Sighting } from "./roles.ts";
@@ -44,7 +45,7 @@ export interface Scan {
 
 /** One look at a chart. What cannot be read is absent. */
 export function readChart({ picture, title, held, earlier = [] }: ScanRequest, reader: TextReader): Scan {
-  const surface = new Surface(picture);
+  const { surface, veil } = liftCrosshair(new Surface(picture));
   const phrases = findPhrases(surface);
   const titled = title === undefined ? undefined : symbolInTitle(title);
   const legend = titled ? undefined : symbolInLegend(surface, reader);
@@ -56,7 +57,7 @@ export function readChart({ picture, title, held, earlier = [] }: ScanRequest, r
   }
 
   const anyAxis = readPriceAxis(surface, phrases, reader, held && { x: held.x, y: held.line.y });
-  const rows = readRows(surface, phrases, reader, { symbol, axis: anyAxis });
+  const rows = readRows(surface, phrases, reader, { symbol, axis: anyAxis, veil });
   const roles = assignRoles(rows, earlier, { symbol, axis: anyAxis });
   const { position } = roles;
   const axis = position

@@ -1,3 +1,4 @@
+import { isVeiled, type Veil } from "./crosshair.ts";
 import { type Chart, type Label, parseLabel, says } from "./labels.ts";
 import type { Line } from "./lines.ts";
 import type { PriceAxis } from "./priceAxis.ts";
@@ -36,6 +37,7 @@ export interface Row extends Box {
 export interface Setting {
   symbol?: string;
   axis?: PriceAxis;
+  veil?: Veil;
 }
 
 /** Reads the boxed row on one line. */
@@ -106,10 +108,15 @@ export class RowReader {
   }
 
   private read(phrase: Phrase): Cell | undefined {
-    const text = this.reader.read(this.picture, phrase);
-    return (
-      text && { ...phrase, ...text, isFilled: contrast(phrase.ground, this.line.ground) > FILL_CONTRAST }
-    );
+    const { picture, reader } = this;
+    const { veil } = this.setting;
+    const text = reader.read(picture, phrase);
+    if (!text) return undefined;
+    const isSure =
+      text.isSure &&
+      !(veil && isVeiled(veil, picture, phrase, text.text, (other) => reader.read(other, phrase)?.text));
+    const isFilled = contrast(phrase.ground, this.line.ground) > FILL_CONTRAST;
+    return { ...phrase, ...text, isSure, isFilled };
   }
 }
 

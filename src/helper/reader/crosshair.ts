@@ -1,0 +1,156 @@
+import { type Box, type Colour, commonest, contrast, heightOf, hueOf, Surface } from "./surface.ts";
+
+/** Chart grids stay below this. */
+const LINE_CONTRAST = 40;
+const SOFT_EDGE_CONTRAST = 10;
+/** Steps of this length meet the dashes of any pattern. */
+const STEP = 5;
+const MIN_SHARE = 0.15;
+const MAX_LINES = 3;
+const MAX_WIDTH = 4;
+
+/** A crosshair's line: its columns, or its rows, and the places along it where it is seen. */
+interface Stroke {
+  from: number;
+  to: number;
+  colour: Colour;
+  hidden: boolean[];
+}
+
+/** Where a crosshair was. Nobody knows what it hid, so its pixels have the colours of either side. */
+export interface Veil {
+  upright: Stroke[];
+  level: Stroke[];
+  /** The same picture, with the colours of one side alone. */
+  others: Surface[];
+}
+
+/** The picture without its crosshair. */
+export function liftCrosshair(surface: Surface): { surface: Surface; veil?: Veil } {
+  const { width, height, colours } = surface;
+  const down = { length: height, along: width, breadth: width, across: 1 };
+  const right = { length: width, along: 1, breadth: height, across: width };
+  const upright = findStrokes(colours, down);
+  if (upright.length === 0) return { surface };
+  const level = findStrokes(colours, right).filter((stroke) =>
+    upright.some(({ colour }) => contrast(colour, stroke.colour) < 24),
+  );
+  const [lifted, ...others] = [mix, first, second].map((fill) => {
+    const bare = new Surface({ width, height, pixels: new Uint8Array(colours.slice().buffer) });
+    for (const stroke of upright) cover(bare.colours, stroke, down, fill);
+    for (const stroke of level) cover(bare.colours, stroke, right, fill);
+    return bare;
+  });
+  return { surface: lifted!, veil: { upright, level, others } };
+}
+
+/** Whether a text on the lifted picture may as well say something else. */
+export function isVeiled(
+  { upright, level, others }: Veil,
+  surface: Surface,
+  phrase: Box & { ground: Colour },
+  text: string,
+  readOn: (other: Surface) => string | undefined,
+): boolean {
+  const { left, right, top, bottom, ground } = phrase;
+  const size = heightOf(phrase);
+  const before = /^[+\-a-z]/i.test(text) ? 0 : size * 0.7;
+  const after = /\d$/.test(text) ? size * 0.3 : 0;
+  const over = upright.filter(({ from, to }) => to > left - before && from < right + after);
+  const through = level.filter(({ from, to }) => to > top && from < bottom);
+  if (over.length + through.length === 0) return false;
+
+  // A point, a minus or the stem of a plus may be hidden whole, and leaves no trace.
+  const isBare = (x: number) => surface.covered(x, top, bottom - 1, ground, LINE_CONTRAST) < 0.3;
+  const mayHideThin = over.some(({ from, to, hidden }) => {
+    let [start, end] = [from, to];
+    while (from - start < size && isBare(start - 1)) start--;
+    while (end - to < size && isBare(end)) end++;
+    const hidesPoint = hidden.slice(bottom - 1 - Math.ceil(size * 0.12), bottom - 1).every(Boolean);
+    return end - start > size * 0.33 && (hidesPoint || longestRun(hidden.slice(top, bottom)) > size * 0.45);
+  });
+  const mayHideMinus =
+    /^[^+\-a-z]/i.test(text) &&
+    through.some(({ from, to }) => to > top + size * 0.25 && from < bottom - size * 0.2);
+  return mayHideThin || mayHideMinus || others.some((other) => readOn(other) !== text);
+}
+
+function longestRun(hidden: boolean[]): number {
+  let [run, longest] = [0, 0];
+  for (const each of hidden) {
+    run = each ? run + 1 : 0;
+    longest = Math.max(longest, run);
+  }
+  return longest;
+}
+
+/** Steps from one pixel of a line to the next, and from one line to the next. */
+interface Direction {
+  length: number;
+  along: number;
+  breadth: number;
+  across: number;
+}
+
+/** Thin grey lines of one colour through most of the chart, solid or dashed; the plainest first. */
+function findStrokes(colours: Int32Array, { length, along, breadth, across }: Direction): Stroke[] {
+  /** The colours in which a line stands out from both of its sides. */
+  const metAt = (line: number, least: number, reach = 3) => {
+    const met: Colour[] = [];
+    for (let step = 0, at = line * across; step < length; step += STEP, at += STEP * along) {
+      const colour = colours[at]!;
+      const before = colours[at - reach * across]!;
+      if (colour === before) continue;
+      const after = colours[at + reach * across]!;
+      if (contrast(before, after) < 8 && contrast(colour, before) > least) met.push(colour & 0xffffff);
+    }
+    return met;
+  };
+  const strokes: (Stroke & { count: number })[] = [];
+  for (let line = 4; line < breadth - 6; line++) {
+    const least = (length / STEP) * MIN_SHARE;
+    if (metAt(line, LINE_CONTRAST).length < least) continue;
+    // Where it falls between two pixels, the stronger one has its colour.
+    const strengthOf = (place: number) => metAt(place, LINE_CONTRAST * 2).length;
+    const core = strengthOf(line + 1) > strengthOf(line) ? line + 1 : line;
+    const met = metAt(core, LINE_CONTRAST);
+    const colour = commonest(met)!;
+    const same = met.filter((each) => contrast(each, colour) < 12).length;
+    if (hueOf(colour) !== undefined || same < met.length * 0.7) continue;
+    const isEdge = (beside: number) => metAt(beside, SOFT_EDGE_CONTRAST, 4).length > met.length * 0.7;
+    let [from, to] = [core, core + 1];
+    while (isEdge(from - 1) && to - from < MAX_WIDTH) from--;
+    while (isEdge(to) && to - from < MAX_WIDTH) to++;
+    line = to;
+    if (to - from >= MAX_WIDTH) continue;
+    const at = (step: number, place = core) => colours[place * across + step * along] ?? 0;
+    const isSeen = (step: number) => contrast(at(step), colour) < 24;
+    // The soft end of a dash.
+    const isEnd = (step: number) =>
+      (isSeen(step - 1) || isSeen(step + 1)) &&
+      [from - 1, to].every((beside) => contrast(at(step), at(step, beside)) > SOFT_EDGE_CONTRAST);
+    const hidden = Array.from({ length }, (_, step) => isSeen(step) || isEnd(step));
+    strokes.push({ from, to, colour, hidden, count: met.length });
+  }
+  return strokes.sort((a, b) => b.count - a.count).slice(0, MAX_LINES);
+}
+
+type Fill = (before: Colour, after: Colour) => Colour;
+const first: Fill = (before) => before;
+const second: Fill = (_, after) => after;
+const mix: Fill = (before, after) =>
+  (before & 0xff000000) | (((before & 0xfefefe) + (after & 0xfefefe)) >>> 1);
+
+function cover(
+  colours: Int32Array,
+  { from, to, hidden }: Stroke,
+  { along, across }: Direction,
+  fill: Fill,
+): void {
+  for (const [step, isHidden] of hidden.entries()) {
+    if (!isHidden) continue;
+    const at = (line: number) => line * across + step * along;
+    const filled = fill(colours[at(from - 1)]!, colours[at(to)]!);
+    for (let line = from; line < to; line++) colours[at(line)] = filled;
+  }
+}
