@@ -6,7 +6,9 @@ const SOFT_EDGE_CONTRAST = 10;
 /** Steps of this length meet the dashes of any pattern. */
 const STEP = 5;
 const MIN_SHARE = 0.15;
+const MIN_COUNT = 20;
 const MAX_LINES = 3;
+const MAX_DASH_GAP = 14;
 const MAX_WIDTH = 4;
 
 /** A crosshair's line: its columns, or its rows, and the places along it where it is seen. */
@@ -107,8 +109,8 @@ function findStrokes(colours: Int32Array, { length, along, breadth, across }: Di
     return met;
   };
   const strokes: (Stroke & { count: number })[] = [];
+  const least = Math.max(MIN_COUNT, (length / STEP) * MIN_SHARE);
   for (let line = 4; line < breadth - 6; line++) {
-    const least = (length / STEP) * MIN_SHARE;
     if (metAt(line, LINE_CONTRAST).length < least) continue;
     // Where it falls between two pixels, the stronger one has its colour.
     const strengthOf = (place: number) => metAt(place, LINE_CONTRAST * 2).length;
@@ -130,9 +132,20 @@ function findStrokes(colours: Int32Array, { length, along, breadth, across }: Di
       (isSeen(step - 1) || isSeen(step + 1)) &&
       [from - 1, to].every((beside) => contrast(at(step), at(step, beside)) > SOFT_EDGE_CONTRAST);
     const hidden = Array.from({ length }, (_, step) => isSeen(step) || isEnd(step));
-    strokes.push({ from, to, colour, hidden, count: met.length });
+    if (isUnbroken(hidden)) strokes.push({ from, to, colour, hidden, count: met.length });
   }
   return strokes.sort((a, b) => b.count - a.count).slice(0, MAX_LINES);
+}
+
+/** The digits of an axis stand in columns too, but further apart than dashes. */
+function isUnbroken(hidden: boolean[]): boolean {
+  const [start, end] = [hidden.indexOf(true), hidden.lastIndexOf(true)];
+  let [gap, gaps] = [0, 0];
+  for (let step = start; step <= end; step++) {
+    if (hidden[step] && gap > MAX_DASH_GAP) gaps += gap;
+    gap = hidden[step] ? 0 : gap + 1;
+  }
+  return end - start > hidden.length * 0.4 && gaps < (end - start) * 0.3;
 }
 
 type Fill = (before: Colour, after: Colour) => Colour;

@@ -45,8 +45,9 @@ export interface Scan {
 
 /** One look at a chart. What cannot be read is absent. */
 export function readChart({ picture, title, held, earlier = [] }: ScanRequest, reader: TextReader): Scan {
-  const { surface, veil } = liftCrosshair(new Surface(picture));
-  const phrases = findPhrases(surface);
+  const surface = new Surface(picture);
+  const { surface: lifted, veil } = liftCrosshair(surface);
+  const phrases = findPhrases(lifted);
   const titled = title === undefined ? undefined : symbolInTitle(title);
   const legend = titled ? undefined : symbolInLegend(surface, reader);
   const symbol = titled ?? legend?.text;
@@ -57,7 +58,7 @@ export function readChart({ picture, title, held, earlier = [] }: ScanRequest, r
   }
 
   const anyAxis = readPriceAxis(surface, phrases, reader, held && { x: held.x, y: held.line.y });
-  const rows = readRows(surface, phrases, reader, { symbol, axis: anyAxis, veil });
+  const rows = readRows(lifted, phrases, reader, { symbol, axis: anyAxis, veil });
   const roles = assignRoles(rows, earlier, { symbol, axis: anyAxis });
   const { position } = roles;
   const axis = position
