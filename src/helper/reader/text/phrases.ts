@@ -19,6 +19,9 @@ const WALL_CONTRAST = 26;
 /** Even a strong grid stays below this, and a crosshair does not. */
 export const GRID_CONTRAST = 60;
 
+/** More than the letters of a screen full of text: it is a photo or a film. */
+const MAX_PIECES = 15_000;
+
 /** What may be a line of text on one ground. */
 export interface Phrase extends Box {
   ground: Colour;
@@ -27,6 +30,7 @@ export interface Phrase extends Box {
 /** Left to right. Candles and icons are among them: only reading tells. */
 export function findPhrases(surface: Surface): Phrase[] {
   const pieces = findPieces(surface).sort((a, b) => a.left - b.left);
+  if (pieces.length > MAX_PIECES) return [];
   const phrases: Phrase[] = [];
   let open: Phrase[] = [];
   for (const letter of pieces) {

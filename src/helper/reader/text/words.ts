@@ -15,6 +15,8 @@ import { MAX_HEIGHT } from "./pieces.ts";
 
 /** No letter holds an even patch of so many pixels. */
 const GROUND = { width: 24, height: 8 };
+/** A corner with more is no chart's. */
+const MAX_BLOTS = 4_000;
 /** In heights of the text. A face with fixed widths sets a "!" or a point further apart than letters. */
 const MAX_GAP = { letter: 0.4, mark: 0.75 };
 
@@ -35,6 +37,7 @@ export interface Word extends Phrase, Run {
 export function findWords(surface: Surface, width: number, height: number): Word[] {
   const blots = findBlots(inkOfCorner(surface, width, height), 0, 1).sort((a, b) => a.left - b.left);
   const runs: Run[] = [];
+  if (blots.length > MAX_BLOTS) return [];
   for (const [index, blot] of blots.entries()) {
     const run = runs.findLast((each) => continues(each, blot));
     if (run && isComma(run, blot)) run.isEnded = true;
