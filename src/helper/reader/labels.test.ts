@@ -29,6 +29,9 @@ test.each([
   [["(Qty +11 | -6.00 pts"], 11, -6, "POINTS"],
   [["(+$60.00", "2)"], 2, 60, "USD"],
   [["-3", "4.05 € (+0.52%)"], -3, 4.05, "EUR"],
+  [["2", "+$1.713"], 2, 1713, "USD"],
+  [["2", "+$0.713"], 2, 0.713, "USD"],
+  [["2", "+1.713%"], 2, 1.713, "PERCENT"],
 ])("%j", (cells, size, value, unit) => {
   expect(parseLabel(cells)).toMatchObject({ size: { value: size }, amount: { value, unit } });
 });

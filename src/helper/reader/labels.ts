@@ -164,9 +164,10 @@ function findAmount(text: string): Amount | undefined {
   for (const pattern of AMOUNTS) {
     const found = pattern.exec(text);
     const { open, sign, inner, unit, number } = found?.groups ?? {};
-    // No chart counts thousandths of a tick.
+    // No chart counts thousandths of a tick or of a cent's money: those three digits are a group.
+    const isWhole = /tick|[$€£]|USD|EUR|GBP/i.test(unit!);
     const magnitude =
-      number && parseNumber(/tick/i.test(unit!) ? number.replace(/\.(?=\d{3}$)/, ",") : number);
+      number && parseNumber(isWhole ? number.replace(/^(\d{1,3})\.(?=\d{3}$)/, "$1,") : number);
     if (!found || typeof magnitude !== "number") continue;
     const isLoss = (sign ?? inner) === "-" || (open !== undefined && !sign && !inner);
     return {

@@ -128,6 +128,18 @@ test.each([
   expect(observation.detected).toBe(isExact(observation, truth));
 });
 
+test("most of a row's places may lie under a crosshair", SLOW, () => {
+  const scans = [0.1, 0.3, 0.5, 0.7, 0.9].flatMap((crosshair) =>
+    seeds(0, 6).map((seed) => {
+      const { picture, truth } = generateChart(seed, { crosshair });
+      return { truth, ...readChart({ picture, title: truth.symbol }, reader) };
+    }),
+  );
+  const exact = scans.filter(({ observation, truth }) => isExact(observation, truth));
+  expect(scans.filter(({ observation }) => observation.detected)).toEqual(exact);
+  expect(exact.length).toBeGreaterThan(scans.length / 2);
+});
+
 test("alerts, drawings, resting orders and price tags are no trade", SLOW, () => {
   for (const seed of seeds(100, 12))
     expect(

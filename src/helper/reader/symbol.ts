@@ -22,6 +22,8 @@ const READ_TICKER =
 /** A misreading seldom makes an instrument that is known. */
 const MIN_KNOWN_CONFIDENCE = 0.5;
 const LEGEND_WORDS = 8;
+/** In heights of the text: a short time frame is no word. */
+const LEGEND_REACH = 16;
 
 /**
  * "NQ1! 21,450.25 ▲ +0.4%", "Chart - ES 03-26", "1234: Demo - EURUSD,H1". Brokers and programs have names in capitals
@@ -51,7 +53,9 @@ export function symbolInLegend(surface: Surface, reader: TextReader): (Word & Te
     .flatMap((word) => {
       const read = reader.read(surface, word);
       const ticker = read && tickerIn(read);
-      return ticker ? [{ ...word, ...read, text: ticker }] : [];
+      // A lone word in capitals may be anything, and a legend goes on.
+      const isLegend = ticker && (isKnown(ticker) || words.some((other) => isOnLineOf(other, word)));
+      return isLegend ? [{ ...word, ...read, text: ticker }] : [];
     });
   const known = found.filter(({ text }) => isKnown(text));
   const [first, ...others] = known.length > 0 ? known : found;
@@ -69,6 +73,11 @@ function follows(word: Word, other: Word): boolean {
   const isBelow = down > word.size && down < word.size + size * 1.3 && Math.abs(across) < size * 0.4;
   return isBehind || isBelow;
 }
+
+const isOnLineOf = (word: Word, other: Word): boolean =>
+  word.left > other.right &&
+  word.left - other.right < other.size * LEGEND_REACH &&
+  Math.abs(word.baseline - other.baseline) < other.size * 0.3;
 
 function tickerIn({ text, isSure, confidence }: Text): string | undefined {
   const lettered = text.replace(/(?<=[A-Z])0+(?![\d!])/g, (zeros) => "O".repeat(zeros.length));

@@ -21,7 +21,7 @@ export const chartDetector = (connection: Connection): Detector => ({
     ],
     limitations: [
       "The row needs text of 11 px or more in Latin letters. Text without a box is not read where something lies over it, or where a line or a candle of its own colour runs through it.",
-      "A row is not read while the crosshair runs through it.",
+      "A row may not be read while the crosshair runs through its numbers.",
       "A size without a sign, and without the word Short or Sell, is read as a long position.",
       "Take-profit and stop-loss are read where their rows show an amount; a price alone is not enough.",
       "Where a position's row is drawn just like its levels, it is recognised once its P&L has moved.",

@@ -1,0 +1,31 @@
+import { expect, test } from "vitest";
+import { isMadeAtCurrentPrice } from "./liveAmount.ts";
+
+/** A pixel for each point, from 6,000 at the top; the price stands at `current`. */
+const axisAt = (current: number) => {
+  const [priceAt, yOf] = [(y: number) => 6000 - y, (price: number) => 6000 - price];
+  const box = { left: 900, right: 960, top: 0, bottom: 600 };
+  const tags = [{ price: current, y: yOf(current), ground: 0 }];
+  return { ...box, ticks: [], tags, textHeight: 9, toleranceAt: () => 2, priceAt, yOf };
+};
+const row = (price: number, size: number, text: string, unit: "USD" | "EUR" | "POINTS" = "USD") => ({
+  size,
+  amount: Number(text),
+  line: { y: 6000 - price },
+  label: { amount: { unit, text } },
+});
+
+test.each([
+  ["a long in profit", row(5800, 2, "10000"), [], 5900, "ES1!", true],
+  ["a long's take-profit", row(5900, 2, "10000"), [], 5850, "ES1!", false],
+  ["a short in euros", row(5800, -2, "-9100", "EUR"), [], 5900, "ES1!", true],
+  ["points without a known symbol", row(5800, 1, "100", "POINTS"), [], 5900, undefined, true],
+  ["a position and its stop", row(5800, 2, "500"), [row(5700, 2, "-1000")], 5850, undefined, true],
+  ["the stop of that position", row(5700, 2, "-1000"), [row(5800, 2, "500")], 5850, undefined, false],
+  ["a trade that has just begun", row(5800, 1, "50"), [], 5801, "ES1!", true],
+  ["the target of an order that waits beyond it", row(5800, -1, "5000"), [], 5700, "ES1!", false, 5900],
+] as const)("%s", (_, entry, levels, current, symbol, expected, order?: number) => {
+  const lines = [entry, ...levels].map(({ line }) => line.y);
+  if (order) lines.push(6000 - order);
+  expect(isMadeAtCurrentPrice(entry, [...levels], lines, axisAt(current), symbol)).toBe(expected);
+});
