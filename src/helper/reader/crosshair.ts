@@ -24,7 +24,7 @@ export interface Veil {
   upright: Stroke[];
   level: Stroke[];
   /** The same picture, with the colours of one side alone. */
-  others: Surface[];
+  others: () => Surface[];
 }
 
 /** The picture without its crosshair. */
@@ -37,13 +37,22 @@ export function liftCrosshair(surface: Surface): { surface: Surface; veil?: Veil
   const level = findStrokes(colours, right).filter((stroke) =>
     upright.some(({ colour }) => contrast(colour, stroke.colour) < 24),
   );
-  const [lifted, ...others] = [mix, first, second].map((fill) => {
+  const liftWith = (fill: Fill) => {
     const bare = new Surface({ width, height, pixels: new Uint8Array(colours.slice().buffer) });
     for (const stroke of upright) cover(bare.colours, stroke, down, fill);
     for (const stroke of level) cover(bare.colours, stroke, right, fill);
     return bare;
-  });
-  return { surface: lifted!, veil: { upright, level, others } };
+  };
+  let others: Surface[] | undefined;
+  const veil = {
+    upright,
+    level,
+    others: () => {
+      others ??= [first, second].map(liftWith);
+      return others;
+    },
+  };
+  return { surface: liftWith(mix), veil };
 }
 
 /** Whether a text on the lifted picture may as well say something else. */
@@ -74,7 +83,7 @@ export function isVeiled(
   const mayHideMinus =
     /^[^+\-a-z]/i.test(text) &&
     through.some(({ from, to }) => to > top + size * 0.25 && from < bottom - size * 0.2);
-  return mayHideThin || mayHideMinus || others.some((other) => readOn(other) !== text);
+  return mayHideThin || mayHideMinus || others().some((other) => readOn(other) !== text);
 }
 
 function longestRun(hidden: boolean[]): number {
