@@ -1,3 +1,4 @@
+import { classifyInstrument } from "#model/instruments.ts";
 import { parseNumber } from "./labels.ts";
 import { findHints, findLines, type Line } from "./lines.ts";
 import {
@@ -11,7 +12,7 @@ import {
   type Surface,
   widthOf,
 } from "./surface.ts";
-import { isTouched, type Phrase } from "./text/phrases.ts";
+import { findLargePhrases, isTouched, type Phrase } from "./text/phrases.ts";
 import type { Text, TextReader } from "./text/textReader.ts";
 
 const MIN_LABELS = 3;
@@ -45,76 +46,132 @@ export interface PriceAxis extends Scale, Box {
   ticks: Tick[];
   tags: Tag[];
   textHeight: number;
+  /** From one label to the next. */
+  step: number;
   /** How far a price that is told by its place may be off. */
   toleranceAt(y: number): number;
 }
 
-/** A column of numbers that rise evenly upwards; of several, the nearest to the right of `near`. */
+/** What the chart shows, and whose axis is wanted: that of a row whose text ends at `x`. */
+interface Wanted {
+  symbol?: string;
+  near?: { x: number; line: Line };
+}
+
+/** A column of numbers that rise evenly upwards. Of several, the one that tags the row, or the nearest to its right. */
 export function readPriceAxis(
   surface: Surface,
   phrases: Phrase[],
   reader: TextReader,
-  near?: { x: number; y: number },
+  wanted: Wanted,
 ): PriceAxis | undefined {
+  const usual = axisAmong(phrases, surface, reader, wanted);
+  if (usual && hasTagOf(usual, wanted)) return usual;
+  const large = axisAmong(findLargePhrases(surface), surface, reader, wanted);
+  return large && (!usual || hasTagOf(large, wanted)) ? large : usual;
+}
+
+/** Any axis will do where none is wanted in particular. */
+const hasTagOf = (axis: PriceAxis, { near }: Wanted): boolean =>
+  !near ||
+  tagsNear(axis, near.line.y, [near.line.colour]).some(
+    ({ price }) => Math.abs(price - axis.priceAt(near.line.y)) <= axis.toleranceAt(near.line.y),
+  );
+
+function axisAmong(
+  phrases: Phrase[],
+  surface: Surface,
+  reader: TextReader,
+  wanted: Wanted,
+): PriceAxis | undefined {
+  const { symbol, near } = wanted;
+  const priceOf = priceReader(symbol);
   const distance = ([first]: Phrase[]) =>
     near && first!.left >= near.x ? first!.left - near.x : 2 * surface.width - first!.left;
   const columns = findColumns(phrases)
     .filter((column) => isOnOneGround(surface, column))
     .sort((a, b) => b.length - a.length)
     .slice(0, MAX_COLUMNS);
+  let untagged: PriceAxis | undefined;
   for (const column of columns.sort((a, b) => distance(a) - distance(b))) {
-    const ticks: Tick[] = [];
-    const textHeight = median(column.map(heightOf));
-    const play = Math.max(1.5, textHeight * PLAY);
-    for (const [index, phrase] of endsFirst(column).entries()) {
-      const text = reader.read(surface, phrase);
-      const price = priceOf(text);
-      if (text && price !== undefined && !isTouched(surface, phrase))
-        ticks.push({ ...phrase, ...text, price, middle: text.middle + textHeight * RISE });
-      if (index >= 3 && ticks.length === 0) break;
-      // Three that agree from one end to the other speak for those between.
-      if (
-        ticks.length === MIN_LABELS &&
-        index < MIN_LABELS &&
-        bestScale(ticks, play)?.ticks.length === MIN_LABELS
-      )
-        break;
-    }
-    const found = bestScale(ticks, play);
-    // In a list of quotes a few may fall evenly by chance; on an axis, the others are those of an indicator's pane.
-    if (!found || found.ticks.length <= Math.min(MIN_LABELS + 1, ticks.length / 2)) continue;
-    const { scale } = found;
-    const top = Math.min(...found.ticks.map(({ middle }) => middle));
-    const bottom = Math.max(...found.ticks.map(({ middle }) => middle));
-    const step = median(column.slice(1).map((phrase, index) => phrase.top - column[index]!.top));
-    const strip = { left: Math.min(...column.map(({ left }) => left)), right: column[0]!.right };
-    // Beyond the labels that were read, others may be cut short or lie under a tag.
-    const inStrip = phrases.filter(({ left, right }) => left < strip.right && right > strip.left);
-    const goesOnAt = (y: number) => {
-      const phrase = inStrip.find((each) => Math.abs(middleOf(each) - y) < textHeight * 1.5);
-      const price = phrase && priceOf(reader.read(surface, phrase));
-      return phrase && (price === undefined || Math.abs(scale.yOf(price) - y) < textHeight * TAG_REACH);
-    };
-    const edge = (from: number, direction: number) => {
-      let steps = 1;
-      while (steps < MAX_LABELS && goesOnAt(from + direction * steps * step)) steps++;
-      return paneEdge(surface, strip, from, direction, steps * step + textHeight);
-    };
-    const end = edge(bottom, 1);
-    const below = { ...strip, top: bottom, bottom: end + textHeight };
-    const axis = {
-      ...scale,
-      ...strip,
-      ticks: found.ticks,
-      textHeight,
-      top: edge(top, -1),
-      bottom: Math.min(end, timeAxisTop(surface, phrases, reader, below, textHeight) ?? end),
-      toleranceAt: (y: number) => scale.priceAt(y - play * 1.5) - scale.priceAt(y),
-    };
-    if (!near || (near.y > axis.top - step && near.y < axis.bottom + step))
-      return { ...axis, tags: readTags(surface, phrases, reader, axis) };
+    const axis = axisOf(column, phrases, surface, reader, priceOf);
+    if (!axis || (near && !reaches(axis, near.line.y))) continue;
+    if (hasTagOf(axis, wanted)) return axis;
+    untagged ??= axis;
   }
-  return undefined;
+  return untagged;
+}
+
+/** Also just beyond its ends, where a label would begin to be cut off. */
+const reaches = ({ top, bottom, step }: PriceAxis, y: number): boolean => y > top - step && y < bottom + step;
+
+function axisOf(
+  column: Phrase[],
+  phrases: Phrase[],
+  surface: Surface,
+  reader: TextReader,
+  priceOf: PriceReader,
+): PriceAxis | undefined {
+  const textHeight = median(column.map(heightOf));
+  const play = Math.max(1.5, textHeight * PLAY);
+  const found = readScale(column, surface, reader, priceOf, play);
+  if (!found) return undefined;
+  const { scale, ticks } = found;
+  const top = Math.min(...ticks.map(({ middle }) => middle));
+  const bottom = Math.max(...ticks.map(({ middle }) => middle));
+  const step = median(column.slice(1).map((phrase, index) => phrase.top - column[index]!.top));
+  const strip = { left: Math.min(...column.map(({ left }) => left)), right: column[0]!.right };
+  // Beyond the labels that were read, others may be cut short or lie under a tag.
+  const inStrip = phrases.filter(({ left, right }) => left < strip.right && right > strip.left);
+  const goesOnAt = (y: number) => {
+    const phrase = inStrip.find((each) => Math.abs(middleOf(each) - y) < textHeight * 1.5);
+    const price = phrase && priceOf(reader.read(surface, phrase));
+    return phrase && (price === undefined || Math.abs(scale.yOf(price) - y) < textHeight * TAG_REACH);
+  };
+  const edge = (from: number, direction: number) => {
+    let steps = 1;
+    while (steps < MAX_LABELS && goesOnAt(from + direction * steps * step)) steps++;
+    return paneEdge(surface, strip, from, direction, steps * step + textHeight);
+  };
+  const end = edge(bottom, 1);
+  const below = { ...strip, top: bottom, bottom: end + textHeight };
+  const axis = {
+    ...scale,
+    ...strip,
+    ticks,
+    textHeight,
+    step,
+    top: edge(top, -1),
+    bottom: Math.min(end, timeAxisTop(surface, phrases, reader, below, textHeight) ?? end),
+    toleranceAt: (y: number) => scale.priceAt(y - play * 1.5) - scale.priceAt(y),
+  };
+  return { ...axis, tags: readTags(surface, inStrip, reader, axis, priceOf) };
+}
+
+function readScale(
+  column: Phrase[],
+  surface: Surface,
+  reader: TextReader,
+  priceOf: PriceReader,
+  play: number,
+): { scale: Scale; ticks: Tick[] } | undefined {
+  // A digit may be lost under what touches a label, but not under the marks that touch them all.
+  const touched = new Set(column.filter((phrase) => isTouched(surface, phrase)));
+  const isLegible = (phrase: Phrase) => !touched.has(phrase) || touched.size > column.length / 2;
+  const ticks: Tick[] = [];
+  for (const [index, phrase] of endsFirst(column).entries()) {
+    const text = reader.read(surface, phrase);
+    const price = priceOf(text);
+    if (text && price !== undefined && isLegible(phrase))
+      ticks.push({ ...phrase, ...text, price, middle: text.middle + heightOf(phrase) * RISE });
+    if (index >= 3 && ticks.length === 0) return undefined;
+    // Three that agree from one end to the other speak for those between.
+    const agreeing = ticks.length === MIN_LABELS && index < MIN_LABELS ? bestScale(ticks, play) : undefined;
+    if (agreeing?.ticks.length === MIN_LABELS) return agreeing;
+  }
+  const found = bestScale(ticks, play);
+  // In a list of quotes a few may fall evenly by chance; on an axis, the others are those of an indicator's pane.
+  return found && found.ticks.length > Math.min(MIN_LABELS + 1, ticks.length / 2) ? found : undefined;
 }
 
 /** The price of a row: exactly, where the axis tags it, else as near as the place of its line tells. */
@@ -142,12 +199,12 @@ export function priceOfRow(
 
 function readTags(
   surface: Surface,
-  phrases: Phrase[],
+  inStrip: Phrase[],
   reader: TextReader,
-  { left, right, top, bottom, ticks }: Omit<PriceAxis, "tags">,
+  { top, bottom, ticks }: Omit<PriceAxis, "tags">,
+  priceOf: PriceReader,
 ): Tag[] {
-  return phrases
-    .filter((phrase) => phrase.left < right && phrase.right > left)
+  return inStrip
     .filter((phrase) => middleOf(phrase) > top && middleOf(phrase) < bottom)
     .filter(({ ground }) => contrast(ground, ticks[0]!.ground) > 24)
     .flatMap((phrase) => {
@@ -175,10 +232,23 @@ function rivalsOf(surface: Surface, line: Line, middle: number, size: number): n
     .filter((y) => Math.abs(y - line.y) > 2);
 }
 
-function priceOf(read: Text | undefined): number | undefined {
-  const [, sign, digits] = /^(-?)[$€£]?([\d.,' ]+)$/.exec(read?.text ?? "") ?? [];
-  const price = read && read.confidence > MIN_CONFIDENCE && digits ? parseNumber(digits) : undefined;
-  return price !== undefined && sign ? -price : price;
+type PriceReader = (read: Text | undefined) => number | undefined;
+
+/** Before a price may stand the mark of its tick. "18.724" is in whole points or in thousandths: the symbol tells. */
+function priceReader(symbol: string | undefined): PriceReader {
+  const instrument = symbol ? classifyInstrument(symbol) : undefined;
+  const hasThousandths =
+    instrument?.kind === "forex" || (instrument?.kind === "futures" && instrument.contract.tickSize < 0.01);
+  const isTold = instrument?.kind === "forex" || instrument?.kind === "futures";
+  return (read) => {
+    const [, sign, digits] = /^(?:- |(-))?[$€£]?(\d[\d.,' ]*)$/.exec(read?.text ?? "") ?? [];
+    if (!read || !digits || read.confidence <= MIN_CONFIDENCE) return undefined;
+    const plain = isTold
+      ? digits.replace(/^(\d{1,3})[.,](?=\d{3}$)/, hasThousandths ? "$1." : "$1,")
+      : digits;
+    const price = parseNumber(plain);
+    return price !== undefined && sign ? -price : price;
+  };
 }
 
 /** Phrases of one size, one below the other, flush on one side; top first. */

@@ -57,13 +57,17 @@ export function readChart({ picture, title, held, earlier = [] }: ScanRequest, r
     return { observation: { detected: false, selectionLog }, symbol, isGone: false, sightings: earlier };
   }
 
-  const anyAxis = readPriceAxis(surface, phrases, reader, held && { x: held.x, y: held.line.y });
+  const anyAxis = readPriceAxis(surface, phrases, reader, { symbol, near: held });
   const rows = readRows(lifted, phrases, reader, { symbol, axis: anyAxis, veil });
   const roles = assignRoles(rows, earlier, { symbol, axis: anyAxis });
   const { position } = roles;
-  const axis = position
-    ? readPriceAxis(surface, phrases, reader, { x: position.row.right, y: position.line.y })
-    : anyAxis;
+  const axis =
+    position && anyAxis
+      ? readPriceAxis(surface, phrases, reader, {
+          symbol,
+          near: { x: position.row.right, line: position.line },
+        })
+      : anyAxis;
 
   const candidates = [
     ...rows.flatMap((row) => candidatesOf(surface, row, roles)),

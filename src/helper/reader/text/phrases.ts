@@ -57,6 +57,16 @@ export function findPhrases(surface: Surface): Phrase[] {
   return phrases;
 }
 
+/** Those in letters so large that their edges are too soft to be seen from one pixel to the next. */
+export const findLargePhrases = (surface: Surface): Phrase[] =>
+  findPhrases(surface.halved()).map(({ left, top, right, bottom, ground }) => ({
+    left: left * 2,
+    top: top * 2,
+    right: right * 2,
+    bottom: bottom * 2,
+    ground,
+  }));
+
 /** Something touches the text from the side: a digit or the sign may be lost under it. */
 export function isTouched(surface: Surface, phrase: Phrase, text = ""): boolean {
   // No digit clings to a word, while "338,91" may be the end of "6 338,91".
