@@ -74,6 +74,9 @@ test.each([
   ["pale-chips", { position: 2, pnl: 200 }],
   ["round-ends", { position: -0.75, pnl: 1.4 }],
   ["faint-comma", { position: expect.toBeOneOf([2500, undefined]) }],
+  ["large-soft-labels", { position: -10, pnl: -1529.5, entryPrice: 2604.27 }],
+  ["points-after-thousands", { position: 2, entryPrice: 18724 }],
+  ["axis-of-another-chart", { position: 2, pnl: -32, entryPrice: 5957.25 }],
   ["row-pushed-off-its-line", { entryPrice: expect.toBeOneOf([71.23, undefined]) }],
 ])("a chart drawn by a browser: %s", SLOW, async (name, expected) => {
   const { observation } = readChart({ picture: await pictureOf(name), title: "ES1!" }, reader);
@@ -114,8 +117,11 @@ test("a line that has turned red under an unreadable row is still the position's
   expect(readChart({ picture, held: blue }, reader).observation.positionLinePresent).toBe(false);
 });
 
-test('the "1!" of a continuous future is no "T"', SLOW, async () => {
-  expect(readChart({ picture: await pictureOf("narrow-end-of-a-symbol") }, reader).symbol).toBe("ES1!");
+test.each([
+  ["narrow-end-of-a-symbol", "ES1!"],
+  ["quotes-beside-the-chart", "RTY1!"],
+])("the legend tells the symbol: %s", SLOW, async (name, symbol) => {
+  expect(readChart({ picture: await pictureOf(name) }, reader).symbol).toBe(symbol);
 });
 
 test.each([

@@ -21,7 +21,7 @@ const READ_TICKER =
   /^(?:[A-Z_-]+: ?)?((?:[A-Z\d]{1,4}[1-4]!|[A-Z\d]{1,4}[FGHJKMNQUVXZ](?:[2-9]|(?:20)?[23]\d)|[A-Z]{2,5}\d{1,3}[05]|(?:10+)?[A-Z]{2,}(?:[/-][A-Z]{3,4})?)(?:\.[A-Z]{1,3})?)(?=$|[ ,·(]|-(?![A-Z])|\.( |[MHDW]\d))/;
 /** A misreading seldom makes an instrument that is known. */
 const MIN_KNOWN_CONFIDENCE = 0.5;
-const LEGEND_WORDS = 8;
+const LEGEND_WORDS = 24;
 /** In heights of the text: a short time frame is no word. */
 const LEGEND_REACH = 16;
 
@@ -40,14 +40,16 @@ export function symbolInTitle(title: string): string | undefined {
   return undefined;
 }
 
-/** The ticker that begins a line in the picture's upper left corner; nothing when several may be meant. */
+/**
+ * The ticker that begins a line in the picture's upper left corner, or beside a list of quotes there; nothing when
+ * several may be meant.
+ */
 export function symbolInLegend(surface: Surface, reader: TextReader): (Word & Text) | undefined {
   const words = findWords(surface, Math.floor(surface.width / 3), Math.floor(surface.height / 4));
   // The labels of a price axis on the left stand before the legend only by chance.
   const leaders = words.filter((word) => !words.some((other) => other !== word && isAsWide(word, other)));
-  const found = words
-    .filter((word) => word.left < surface.width / 5 && !word.isTouched)
-    .filter((word) => !leaders.some((other) => follows(word, other)))
+  const tickers = words
+    .filter((word) => !word.isTouched && !leaders.some((other) => follows(word, other)))
     .sort((a, b) => a.left + a.top * 2 - (b.left + b.top * 2))
     .slice(0, LEGEND_WORDS)
     .flatMap((word) => {
@@ -57,10 +59,15 @@ export function symbolInLegend(surface: Surface, reader: TextReader): (Word & Te
       const isLegend = ticker && (isKnown(ticker) || words.some((other) => isOnLineOf(other, word)));
       return isLegend ? [{ ...word, ...read, text: ticker }] : [];
     });
+  const quotes = tickers.filter((one) => tickers.filter((other) => isListedWith(one, other)).length > 2);
+  const beside = Math.max(surface.width / 5, ...quotes.map(() => surface.width / 3));
+  const found = tickers.filter((word) => word.left < beside && !quotes.includes(word));
   const known = found.filter(({ text }) => isKnown(text));
   const [first, ...others] = known.length > 0 ? known : found;
   return others.every(({ text }) => text === first?.text) ? first : undefined;
 }
+
+const isListedWith = (one: Word, other: Word): boolean => Math.abs(one.left - other.left) < one.size * 0.4;
 
 const isAsWide = (word: Word, other: Word): boolean =>
   Math.abs(word.left - other.left) + Math.abs(word.right - other.right) < word.size * 0.4;
@@ -70,7 +77,12 @@ function follows(word: Word, other: Word): boolean {
   const size = Math.max(word.size, other.size);
   const [across, down] = [word.left - other.left, word.baseline - other.baseline];
   const isBehind = across > 0 && word.left - other.right < size * 6 && Math.abs(down) < size * 0.3;
-  const isBelow = down > word.size && down < word.size + size * 1.3 && Math.abs(across) < size * 0.4;
+  // The buttons above a chart, with their borders, are larger than its legend.
+  const isBelow =
+    other.size < word.size * 1.7 &&
+    down > word.size &&
+    down < word.size + size * 1.3 &&
+    Math.abs(across) < size * 0.4;
   return isBehind || isBelow;
 }
 
