@@ -18,6 +18,8 @@ import type { Text, TextReader } from "./text/textReader.ts";
 const MIN_LABELS = 3;
 const MAX_LABELS = 24;
 const MAX_COLUMNS = 6;
+/** So many prices of which no three rise evenly are a list of quotes. */
+const MANY_QUOTES = 8;
 /** Low, since a price counts only where it agrees with others. */
 const MIN_CONFIDENCE = 0.5;
 /** How far a label, or a line, may stand from its price's true place, in heights of the labels' text. */
@@ -52,60 +54,38 @@ export interface PriceAxis extends Scale, Box {
   toleranceAt(y: number): number;
 }
 
-/** What the chart shows, and whose axis is wanted: that of a row whose text ends at `x`. */
-interface Wanted {
-  symbol?: string;
-  near?: { x: number; line: Line };
-}
-
-/** A column of numbers that rise evenly upwards. Of several, the one that tags the row, or the nearest to its right. */
-export function readPriceAxis(
+/** Columns of numbers that rise evenly upwards: one for each chart, the rightmost first. */
+export function readPriceAxes(
   surface: Surface,
   phrases: Phrase[],
   reader: TextReader,
-  wanted: Wanted,
-): PriceAxis | undefined {
-  const usual = axisAmong(phrases, surface, reader, wanted);
-  if (usual && hasTagOf(usual, wanted)) return usual;
-  const large = axisAmong(findLargePhrases(surface), surface, reader, wanted);
-  return large && (!usual || hasTagOf(large, wanted)) ? large : usual;
-}
-
-/** Any axis will do where none is wanted in particular. */
-const hasTagOf = (axis: PriceAxis, { near }: Wanted): boolean =>
-  !near ||
-  tagsNear(axis, near.line.y, [near.line.colour]).some(
-    ({ price }) => Math.abs(price - axis.priceAt(near.line.y)) <= axis.toleranceAt(near.line.y),
-  );
-
-function axisAmong(
-  phrases: Phrase[],
-  surface: Surface,
-  reader: TextReader,
-  wanted: Wanted,
-): PriceAxis | undefined {
-  const { symbol, near } = wanted;
+  symbol?: string,
+): PriceAxis[] {
   const priceOf = priceReader(symbol);
-  const distance = ([first]: Phrase[]) =>
-    near && first!.left >= near.x ? first!.left - near.x : 2 * surface.width - first!.left;
-  const columns = findColumns(phrases)
-    .filter((column) => isOnOneGround(surface, column))
-    .sort((a, b) => b.length - a.length)
-    .slice(0, MAX_COLUMNS);
-  let untagged: PriceAxis | undefined;
-  for (const column of columns.sort((a, b) => distance(a) - distance(b))) {
-    const axis = axisOf(column, phrases, surface, reader, priceOf);
-    if (!axis || (near && !reaches(axis, near.line.y))) continue;
-    if (hasTagOf(axis, wanted)) return axis;
-    untagged ??= axis;
+  const axes: PriceAxis[] = [];
+  for (const found of [phrases, findLargePhrases(surface)]) {
+    const columns = findColumns(found)
+      .filter(([first]) => axes.every(({ left, right }) => first!.right < left || first!.left > right))
+      .filter((column) => isOnOneGround(surface, column))
+      .sort((a, b) => b.length - a.length)
+      .slice(0, MAX_COLUMNS);
+    axes.push(...columns.flatMap((column) => readAxis(column, found, surface, reader, priceOf) ?? []));
   }
-  return untagged;
+  return axes.sort((a, b) => b.left - a.left);
 }
 
-/** Also just beyond its ends, where a label would begin to be cut off. */
-const reaches = ({ top, bottom, step }: PriceAxis, y: number): boolean => y > top - step && y < bottom + step;
+/** The axis that tags a row, whose text ends at `x`, or else the nearest to its right. */
+export function axisOfRow(axes: PriceAxis[], { x, line }: { x: number; line: Line }): PriceAxis | undefined {
+  // Also just beyond its ends, where a label would begin to be cut off.
+  const level = axes.filter(({ top, bottom, step }) => line.y > top - step && line.y < bottom + step);
+  const isTagged = (axis: PriceAxis) =>
+    tagsNear(axis, line.y, [line.colour]).some(
+      ({ price }) => Math.abs(price - axis.priceAt(line.y)) <= axis.toleranceAt(line.y),
+    );
+  return level.find(isTagged) ?? level.findLast(({ left }) => left >= x) ?? level[0];
+}
 
-function axisOf(
+function readAxis(
   column: Phrase[],
   phrases: Phrase[],
   surface: Surface,
@@ -165,11 +145,12 @@ function readScale(
     if (text && price !== undefined && isLegible(phrase))
       ticks.push({ ...phrase, ...text, price, middle: text.middle + heightOf(phrase) * RISE });
     if (index >= 3 && ticks.length === 0) return undefined;
+    if (ticks.length === MANY_QUOTES && !scaleOf(ticks, play)) return undefined;
     // Three that agree from one end to the other speak for those between.
-    const agreeing = ticks.length === MIN_LABELS && index < MIN_LABELS ? bestScale(ticks, play) : undefined;
+    const agreeing = ticks.length === MIN_LABELS && index < MIN_LABELS ? scaleOf(ticks, play) : undefined;
     if (agreeing?.ticks.length === MIN_LABELS) return agreeing;
   }
-  const found = bestScale(ticks, play);
+  const found = scaleOf(ticks, play);
   // In a list of quotes a few may fall evenly by chance; on an axis, the others are those of an indicator's pane.
   return found && found.ticks.length > Math.min(MIN_LABELS + 1, ticks.length / 2) ? found : undefined;
 }
@@ -286,6 +267,14 @@ function endsFirst(column: Phrase[]): Phrase[] {
   const ends = [column[0]!, column.at(-1)!, column[column.length >> 1]!];
   return [...new Set([...ends, ...column])].slice(0, MAX_LABELS);
 }
+
+/** The mark of a tick may cling to its price, and looks like a minus. */
+const scaleOf = (ticks: Tick[], play: number) =>
+  bestScale(ticks, play) ??
+  bestScale(
+    ticks.map((tick) => ({ ...tick, price: Math.abs(tick.price) })),
+    play,
+  );
 
 /** The even or logarithmic scale that most labels agree with. */
 function bestScale(ticks: Tick[], play: number): { scale: Scale; ticks: Tick[] } | undefined {

@@ -3,7 +3,7 @@ import type { ProtectiveLevel } from "#model/clip.ts";
 import type { Picture } from "../picture.ts";
 import { liftCrosshair } from "./crosshair.ts";
 import { hasLineLike, type Line } from "./lines.ts";
-import { type PriceAxis, priceOfRow, readPriceAxis, tagsNear } from "./priceAxis.ts";
+import { axisOfRow, type PriceAxis, priceOfRow, readPriceAxes, tagsNear } from "./priceAxis.ts";
 import { assignRoles, type Entry, type Roles, type Sighting } from "./roles.ts";
 import type { Row } from "./rowReader.ts";
 import { readRows } from "./rows.ts";
@@ -57,17 +57,21 @@ export function readChart({ picture, title, held, earlier = [] }: ScanRequest, r
     return { observation: { detected: false, selectionLog }, symbol, isGone: false, sightings: earlier };
   }
 
-  const anyAxis = readPriceAxis(surface, phrases, reader, { symbol, near: held });
-  const rows = readRows(lifted, phrases, reader, { symbol, axis: anyAxis, veil });
-  const roles = assignRoles(rows, earlier, { symbol, axis: anyAxis });
+  const axes = readPriceAxes(surface, phrases, reader, symbol);
+  const look = (axis?: PriceAxis) => {
+    const rows = readRows(lifted, phrases, reader, { symbol, axis, veil });
+    return { axis, rows, roles: assignRoles(rows, earlier, { symbol, axis }) };
+  };
+  // Of several charts side by side, any may hold the position.
+  let chart = look(held ? axisOfRow(axes, held) : axes[0]);
+  for (const axis of held ? [] : axes.slice(1)) {
+    if (chart.roles.position) break;
+    const other = look(axis);
+    if (other.roles.position) chart = other;
+  }
+  const { rows, roles } = chart;
   const { position } = roles;
-  const axis =
-    position && anyAxis
-      ? readPriceAxis(surface, phrases, reader, {
-          symbol,
-          near: { x: position.row.right, line: position.line },
-        })
-      : anyAxis;
+  const axis = position ? axisOfRow(axes, { x: position.row.right, line: position.line }) : chart.axis;
 
   const candidates = [
     ...rows.flatMap((row) => candidatesOf(surface, row, roles)),
