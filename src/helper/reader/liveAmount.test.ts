@@ -6,7 +6,7 @@ const axisAt = (current: number) => {
   const [priceAt, yOf] = [(y: number) => 6000 - y, (price: number) => 6000 - price];
   const box = { left: 900, right: 960, top: 0, bottom: 600 };
   const tags = [{ price: current, y: yOf(current), ground: 0 }];
-  return { ...box, ticks: [], tags, textHeight: 9, toleranceAt: () => 2, priceAt, yOf };
+  return { ...box, ticks: [], tags, textHeight: 9, step: 30, toleranceAt: () => 2, priceAt, yOf };
 };
 const row = (price: number, size: number, text: string, unit: "USD" | "EUR" | "POINTS" = "USD") => ({
   size,
