@@ -1,6 +1,7 @@
 import { isVeiled } from "./crosshair.ts";
 import { type Chart, type Label, parseLabel } from "./labels.ts";
 import type { Line } from "./lines.ts";
+import type { PaneOf } from "./panes.ts";
 import { chartAt, PALE_CONTRAST, type Row, type Setting } from "./rowReader.ts";
 import { alike, type Box, contrast, heightOf, meet, middleOf, type Surface, widthOf } from "./surface.ts";
 import { type BareText, bareTextAt } from "./text/bareText.ts";
@@ -16,13 +17,13 @@ const COVERED = "something covers a part of it";
 /** The texts without a box on, above or below these lines, of which the plainest comes first. */
 export function readBareRows(
   surface: Surface,
-  { lines, size, boxed }: { lines: Line[]; size: number; boxed: Row[] },
+  { lines, paneOf, size, boxed }: { lines: Line[]; paneOf: PaneOf; size: number; boxed: Row[] },
   reader: TextReader,
   setting: Setting,
 ): Row[] {
   const seen: Box[] = boxed.filter(({ cells }) => cells.some(({ isFilled }) => isFilled));
   const rows: Row[] = [];
-  for (const strip of lines.map((line) => stripAlong(surface, line, size, setting.axis)))
+  for (const strip of lines.map((line) => stripAlong(surface, line, size, paneOf(line)!)))
     for (const spot of findTextSpots(surface, strip, size)) {
       if (seen.some((box) => meet(box, spot))) continue;
       const near = lines.filter(({ y }) => Math.abs(y - middleOf(spot)) < size * (MAX_LINE_DISTANCE + 0.3));
@@ -55,13 +56,11 @@ export function readBareRows(
   return rows;
 }
 
-/** On the line's side of the axis. */
-function stripAlong({ width, height }: Surface, { y, left, length }: Line, size: number, axis?: Box): Box {
-  const isBeforeAxis = axis && left + length / 2 < axis.left;
+function stripAlong({ height }: Surface, { y }: Line, size: number, { left, right }: Box): Box {
   const reach = size * (MAX_LINE_DISTANCE + 1);
   return {
-    left: axis && !isBeforeAxis ? axis.right : 0,
-    right: isBeforeAxis ? axis.left : width,
+    left,
+    right,
     top: Math.max(1, Math.round(y - reach)),
     bottom: Math.min(height - 1, Math.round(y + reach)),
   };

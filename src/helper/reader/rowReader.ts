@@ -47,6 +47,7 @@ export class RowReader {
     private readonly line: Line,
     private readonly reader: TextReader,
     private readonly setting: Setting,
+    private readonly pane: Box,
   ) {}
 
   /** The first way that gives a whole row, or else the one that gives most of it. */
@@ -104,7 +105,7 @@ export class RowReader {
   }
 
   private isCell(phrase: Phrase): boolean {
-    return isInChart(phrase, this.line, this.setting.axis) && isBoxed(this.picture, phrase, this.line.ground);
+    return isWithin(phrase, this.pane) && isBoxed(this.picture, phrase, this.line.ground);
   }
 
   private read(phrase: Phrase): Cell | undefined {
@@ -125,11 +126,8 @@ export const chartAt = ({ y }: Line, { symbol, axis }: Setting): Chart => ({
   isPrice: (value) => axis !== undefined && Math.abs(value - axis.priceAt(y)) <= axis.toleranceAt(y) * 2,
 });
 
-/** A tag on the axis, or a list of quotes beyond it, may stand level with a line. */
-export function isInChart({ left, right }: Box, line: Line, axis?: Box): boolean {
-  const middle = line.left + line.length / 2;
-  return !axis || (middle < axis.left ? right <= axis.left : middle > axis.right && left >= axis.right);
-}
+export const isWithin = ({ left, right }: Box, pane: Box): boolean =>
+  left >= pane.left && right <= pane.right;
 
 /** A position, a level or an order: no other reading of it would add anything. */
 export function isWhole(row: Row | undefined): boolean {

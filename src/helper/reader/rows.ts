@@ -1,9 +1,10 @@
 import { readBareRows } from "./bareRows.ts";
 import { findHints, findLines, type Line, lineOfRow } from "./lines.ts";
+import { panesAround } from "./panes.ts";
 import type { PriceAxis } from "./priceAxis.ts";
 import {
-  isInChart,
   isWhole,
+  isWithin,
   MAX_CELL_WIDTH,
   MIN_AMOUNT_WIDTH,
   type Row,
@@ -34,18 +35,20 @@ export function readRows(surface: Surface, phrases: Phrase[], reader: TextReader
   const isFree = (box: Box) => !rows.some((row) => isWhole(row) && overlaps(box, row));
 
   const size = Math.round(axis?.textHeight ?? USUAL_TEXT_HEIGHT);
-  const lines = findLines(surface, hints, size).filter((line) => !isBorder(line, axis));
+  const paneOf = panesAround(surface, size, axis);
+  const lines = findLines(surface, hints, size).filter((line) => !isBorder(line, axis) && paneOf(line));
   for (const anchor of phrases.toSorted((a, b) => widthOf(b) - widthOf(a))) {
     if (rows.length >= MAX_ROWS || !mayBeAnchor(anchor, axis) || !isFree(anchor)) continue;
     const line = lineOfRow(surface, anchor, hints);
-    if (!line || !isInChart(anchor, line, axis)) continue;
-    keep(new RowReader(surface, line, reader, setting).readFrom(anchor, phrases.filter(isFree)));
+    const pane = line && paneOf(line);
+    if (!pane || !isWithin(anchor, pane)) continue;
+    keep(new RowReader(surface, line, reader, setting, pane).readFrom(anchor, phrases.filter(isFree)));
     // A short line shows only by the text beside it.
     const isNew = line.isSolid && !isBorder(line, axis) && lines.every(({ y }) => Math.abs(y - line.y) > 2);
     if (isNew && widthOf(anchor) > heightOf(anchor) * 3) lines.push(line);
   }
 
-  const known = { lines: lines.slice(0, MAX_LINES), size, boxed: rows.filter(isWhole) };
+  const known = { lines: lines.slice(0, MAX_LINES), paneOf, size, boxed: rows.filter(isWhole) };
   for (const row of readBareRows(surface, known, reader, setting)) {
     rows = rows.filter((other) => !overlaps(other, row) || saysMore(other, row));
     keep(row);
