@@ -2,7 +2,7 @@ import { isVeiled } from "./crosshair.ts";
 import { type Chart, type Label, parseLabel } from "./labels.ts";
 import type { Line } from "./lines.ts";
 import type { PaneOf } from "./panes.ts";
-import { chartAt, PALE_CONTRAST, type Row, type Setting } from "./rowReader.ts";
+import { chartAt, isWithin, PALE_CONTRAST, type Row, type Setting } from "./rowReader.ts";
 import { alike, type Box, contrast, heightOf, meet, middleOf, type Surface, widthOf } from "./surface.ts";
 import { type BareText, bareTextAt } from "./text/bareText.ts";
 import { isCrossed } from "./text/phrases.ts";
@@ -23,10 +23,15 @@ export function readBareRows(
 ): Row[] {
   const seen: Box[] = boxed.filter(({ cells }) => cells.some(({ isFilled }) => isFilled));
   const rows: Row[] = [];
-  for (const strip of lines.map((line) => stripAlong(surface, line, size, paneOf(line)!)))
+  const panes = new Map(lines.map((line) => [line, paneOf(line)!]));
+  for (const strip of lines.map((line) => stripAlong(surface, line, size, panes.get(line)!)))
     for (const spot of findTextSpots(surface, strip, size)) {
-      if (seen.some((box) => meet(box, spot))) continue;
-      const near = lines.filter(({ y }) => Math.abs(y - middleOf(spot)) < size * (MAX_LINE_DISTANCE + 0.3));
+      const near = lines.filter(
+        (line) =>
+          isWithin(strip, panes.get(line)!) &&
+          Math.abs(line.y - middleOf(spot)) < size * (MAX_LINE_DISTANCE + 0.3),
+      );
+      if (near.length === 0 || seen.some((box) => meet(box, spot))) continue;
       const bare = bareTextAt(surface, spot, strip, near);
       seen.push(spot);
       if (!bare || !isWorthReading(surface, bare, boxed)) continue;

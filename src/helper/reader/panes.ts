@@ -1,64 +1,76 @@
 import type { Line } from "./lines.ts";
 import type { PriceAxis } from "./priceAxis.ts";
-import { type Box, contrast, type Surface } from "./surface.ts";
+import { alike, type Box, contrast, type Surface } from "./surface.ts";
 
 /** In heights of the text. */
-const AXIS_MARGIN = 3;
-const BORDER_LENGTH = 16;
+const MARGIN = 3;
+const BORDER_REACH = 8;
+const USUAL_TEXT_HEIGHT = 12;
+
+export const textHeightBy = (axis?: PriceAxis): number => Math.round(axis?.textHeight ?? USUAL_TEXT_HEIGHT);
 
 /** The part of the picture that a line's row may stand in. Nothing for a line outside the chart. */
 export type PaneOf = (line: Line) => Box | undefined;
 
 /** A list of quotes beside the chart, a table below it and a neighbouring chart have rows level with its lines. */
-export function panesAround(surface: Surface, size: number, axis?: PriceAxis): PaneOf {
+export function panesAround(surface: Surface, axis?: PriceAxis): PaneOf {
+  const size = textHeightBy(axis);
+  // The line itself may run over the border, and its tag touch it.
+  const besideLine = ({ y }: Line): Band[] => [
+    { top: y - size * BORDER_REACH, bottom: y - size },
+    { top: y + size, bottom: y + size * BORDER_REACH },
+  ];
+  const margin = size * MARGIN;
   if (!axis)
-    return ({ y, left, length }) => {
-      const band = { top: y - (BORDER_LENGTH / 2) * size, bottom: y + (BORDER_LENGTH / 2) * size };
+    return (line) => {
+      // A stroke of a text beside the line may have passed for its end.
+      const [left, right] = [line.left + margin, line.left + line.length - margin];
       return {
-        left: borderBetween(surface, left - 1, 0, band) ?? 0,
-        right: borderBetween(surface, left + length, surface.width, band) ?? surface.width,
+        left: borderBetween(surface, left, 0, besideLine(line)) ?? 0,
+        right: borderBetween(surface, right, surface.width, besideLine(line)) ?? surface.width,
         top: 0,
         bottom: surface.height,
       };
     };
 
+  const [before, behind] = [axis.left - margin, axis.right + margin];
   const middles = axis.ticks.map(({ middle }) => middle);
   const labelled = { top: Math.min(...middles), bottom: Math.max(...middles) };
-  const margin = size * AXIS_MARGIN;
-  const { top, bottom } = axis;
-  const before = {
-    left: borderBetween(surface, axis.left - margin, 0, labelled) ?? 0,
-    right: axis.left,
-    top,
-    bottom,
-  };
-  const behind = {
-    left: axis.right,
-    right: borderBetween(surface, axis.right + margin, surface.width, labelled) ?? surface.width,
-    top,
-    bottom,
-  };
-  return ({ y, left, length }) => {
-    const middle = left + length / 2;
-    return [before, behind].find(
-      (pane) => middle > pane.left && middle < pane.right && y > pane.top && y < pane.bottom,
-    );
+  const left = borderBetween(surface, before, 0, [labelled]) ?? 0;
+  const right = borderBetween(surface, behind, surface.width, [labelled]) ?? surface.width;
+  return (line) => {
+    const middle = line.left + line.length / 2;
+    const isInside = middle > left && middle < right && line.y > axis.top && line.y < axis.bottom;
+    if (!isInside || (middle > axis.left && middle < axis.right)) return undefined;
+    return middle < axis.left
+      ? { ...axis, left, right: borderBetween(surface, axis.left, before, besideLine(line)) ?? axis.left }
+      : { ...axis, right, left: borderBetween(surface, axis.right, behind, besideLine(line)) ?? axis.right };
   };
 }
 
+type Band = Pick<Box, "top" | "bottom">;
+
 /** The first column on the way that nothing crosses. */
-function borderBetween(
-  surface: Surface,
-  from: number,
-  to: number,
-  height: Pick<Box, "top" | "bottom">,
-): number | undefined {
+function borderBetween(surface: Surface, from: number, to: number, bands: Band[]): number | undefined {
   const step = Math.sign(to - from);
-  for (let x = Math.round(from); (to - x) * step > 0; x += step) if (isBorder(surface, x, height)) return x;
+  for (let x = Math.round(from); (to - x) * step > 0; x += step)
+    if (bands.some((band) => isUnbroken(surface, x, band) && !isCrossed(surface, x, band))) return x;
   return undefined;
 }
 
-function isBorder(surface: Surface, x: number, { top, bottom }: Pick<Box, "top" | "bottom">): boolean {
+/** What runs up to a crosshair goes on behind it. */
+function isCrossed(surface: Surface, x: number, { top, bottom }: Band): boolean {
+  let [ending, crossing] = [0, 0];
+  for (let y = Math.max(0, Math.round(top)); y < Math.min(surface.height - 1, bottom); y++) {
+    const runsAt = (beside: number) => contrast(surface.at(beside, y), surface.at(beside, y - 4)) > 8;
+    const [left, right] = [runsAt(x - 4), runsAt(x + 4)];
+    if (left && right && alike(surface.at(x - 4, y), surface.at(x + 4, y))) crossing++;
+    else if (left || right) ending++;
+  }
+  return crossing > ending;
+}
+
+function isUnbroken(surface: Surface, x: number, { top, bottom }: Band): boolean {
   for (let y = Math.max(0, Math.round(top)); y < Math.min(surface.height - 1, bottom); y++) {
     const colour = surface.at(x, y);
     const standsOut = [x - 1, x + 1].some((beside) => contrast(colour, surface.at(beside, y)) > 4);

@@ -3,6 +3,7 @@ import type { ProtectiveLevel } from "#model/clip.ts";
 import type { Picture } from "../picture.ts";
 import { liftCrosshair } from "./crosshair.ts";
 import { hasLineLike, type Line } from "./lines.ts";
+import { panesAround } from "./panes.ts";
 import { axisOfRow, type PriceAxis, priceOfRow, readPriceAxes, tagsNear } from "./priceAxis.ts";
 import { assignRoles, type Entry, type Roles, type Sighting } from "./roles.ts";
 import type { Row } from "./rowReader.ts";
@@ -59,7 +60,7 @@ export function readChart({ picture, title, held, earlier = [] }: ScanRequest, r
 
   const axes = readPriceAxes(surface, phrases, reader, symbol);
   const look = (axis?: PriceAxis) => {
-    const rows = readRows(lifted, phrases, reader, { symbol, axis, veil });
+    const rows = readRows(lifted, phrases, reader, { symbol, axis, veil }, panesAround(surface, axis));
     return { axis, rows, roles: assignRoles(rows, earlier, { symbol, axis }) };
   };
   // Of several charts side by side, any may hold the position.

@@ -1,6 +1,6 @@
 import { readBareRows } from "./bareRows.ts";
 import { findHints, findLines, type Line, lineOfRow } from "./lines.ts";
-import { panesAround } from "./panes.ts";
+import { type PaneOf, textHeightBy } from "./panes.ts";
 import type { PriceAxis } from "./priceAxis.ts";
 import {
   isWhole,
@@ -18,10 +18,15 @@ import type { TextReader } from "./text/textReader.ts";
 
 const MAX_ROWS = 24;
 const MAX_LINES = 12;
-const USUAL_TEXT_HEIGHT = 12;
 
 /** First the boxed labels, from the phrases that stand on a line; then the bare texts along the lines. */
-export function readRows(surface: Surface, phrases: Phrase[], reader: TextReader, setting: Setting): Row[] {
+export function readRows(
+  surface: Surface,
+  phrases: Phrase[],
+  reader: TextReader,
+  setting: Setting,
+  paneOf: PaneOf,
+): Row[] {
   const { axis } = setting;
   const hints = findHints(surface, { top: 0, bottom: surface.height });
   let rows: Row[] = [];
@@ -34,8 +39,7 @@ export function readRows(surface: Surface, phrases: Phrase[], reader: TextReader
   // A row that makes no sense may have been seen from a bad place: its other phrases get their turn.
   const isFree = (box: Box) => !rows.some((row) => isWhole(row) && overlaps(box, row));
 
-  const size = Math.round(axis?.textHeight ?? USUAL_TEXT_HEIGHT);
-  const paneOf = panesAround(surface, size, axis);
+  const size = textHeightBy(axis);
   const lines = findLines(surface, hints, size).filter((line) => !isBorder(line, axis) && paneOf(line));
   for (const anchor of phrases.toSorted((a, b) => widthOf(b) - widthOf(a))) {
     if (rows.length >= MAX_ROWS || !mayBeAnchor(anchor, axis) || !isFree(anchor)) continue;
