@@ -31,14 +31,17 @@ const TAG_HEIGHT = 2.2;
 /** Of the price's way to that of a level, beyond which the level's place tells too little. */
 const MAX_RATIO = 4;
 
-/** `others` may be its levels, and whatever stands on `lines` has tags of its own. */
+/**
+ * `others` may be its levels, and whatever stands on `lines` has tags of its own. Nothing where the amount cannot be
+ * converted, or no tag may be that of the price.
+ */
 export function isMadeAtCurrentPrice(
   row: Row,
   others: Row[],
   lines: number[],
   axis: PriceAxis,
   symbol?: string,
-): boolean {
+): boolean | undefined {
   const { y } = row.line;
   const entry = axis.priceAt(y);
   const heightsTo = (place: number) => Math.abs(place - y) / axis.textHeight;
@@ -55,11 +58,11 @@ export function isMadeAtCurrentPrice(
   const isFresh = ({ low, high }: Move) =>
     [low, high].every((way) => heightsTo(axis.yOf(entry + way)) < TAG_HEIGHT) &&
     neighbours.every((line) => heightsTo(line) > TAG_HEIGHT * 2);
-  return (
-    byWorth.some(isFresh) ||
-    [...byWorth, ...byLevels].some(
-      (move) => ways.some((way) => way >= move.low && way <= move.high) && !isLevelOfOther(move),
-    )
+  const moves = [...byWorth, ...byLevels];
+  if (byWorth.some(isFresh)) return true;
+  if (ways.length === 0 || moves.length === 0) return undefined;
+  return moves.some(
+    (move) => ways.some((way) => way >= move.low && way <= move.high) && !isLevelOfOther(move),
   );
 }
 

@@ -64,6 +64,7 @@ test.each([
   ["quotes-beside-a-line", { position: undefined }],
   ["quotes-beside-a-pane", { position: undefined }],
   ["price-behind-the-row", { position: -4, pnl: 16, currency: "TICKS" }],
+  ["target-on-a-solid-line", { position: undefined }],
   ["dashed-border", { position: 0.08, pnl: 4309.02 }],
   ["bare-text-over-candles", { position: 12, pnl: 226.9, currency: "GBP" }],
   ["bare-text-across-candles", { position: -1.5, pnl: 618.11 }],

@@ -269,7 +269,10 @@ function doubtAbout(entry: Entry, candidates: Entry[], rows: Row[]): string | un
       cells.some(({ isFilled }) => isFilled) &&
       cells.some(({ text }) => /[+-].?\d/.test(text)),
   );
-  const isPlain = !entry.line.isSolid || ((hasOrder || mayHidePosition) && !hasFilledSize(entry));
+  const isPlain =
+    !entry.line.isSolid ||
+    entry.isAtPrice === false ||
+    ((hasOrder || mayHidePosition) && !hasFilledSize(entry));
   return isPlain && (hasLevelColour(entry) || (hasOrder && entry.amount < 0 && !isBlue(entry)))
     ? "The row is drawn like a take-profit or a stop-loss, and its amount has not moved yet."
     : undefined;
