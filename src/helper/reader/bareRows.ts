@@ -1,7 +1,7 @@
 import { isVeiled } from "./crosshair.ts";
 import { type Chart, type Label, parseLabel } from "./labels.ts";
 import type { Line } from "./lines.ts";
-import type { PaneOf } from "./panes.ts";
+import type { Pane, PaneOf } from "./panes.ts";
 import { chartAt, isWithin, PALE_CONTRAST, type Row, type Setting } from "./rowReader.ts";
 import { alike, type Box, contrast, heightOf, meet, middleOf, type Surface, widthOf } from "./surface.ts";
 import { type BareText, bareTextAt } from "./text/bareText.ts";
@@ -61,11 +61,10 @@ export function readBareRows(
   return rows;
 }
 
-function stripAlong({ height }: Surface, { y }: Line, size: number, { left, right }: Box): Box {
+function stripAlong({ height }: Surface, { y }: Line, size: number, pane: Pane): Box {
   const reach = size * (MAX_LINE_DISTANCE + 1);
   return {
-    left,
-    right,
+    ...pane,
     top: Math.max(1, Math.round(y - reach)),
     bottom: Math.min(height - 1, Math.round(y + reach)),
   };

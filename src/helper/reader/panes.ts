@@ -9,18 +9,19 @@ const USUAL_TEXT_HEIGHT = 12;
 
 export const textHeightBy = (axis?: PriceAxis): number => Math.round(axis?.textHeight ?? USUAL_TEXT_HEIGHT);
 
-/** The part of the picture that a line's row may stand in. Nothing for a line outside the chart. */
-export type PaneOf = (line: Line) => Box | undefined;
+/** How far to both sides of a line its row may stand. Nothing for a line outside the chart. */
+export type PaneOf = (line: Line) => Pane | undefined;
+export type Pane = Pick<Box, "left" | "right">;
 
 /** A list of quotes beside the chart, a table below it and a neighbouring chart have rows level with its lines. */
 export function panesAround(surface: Surface, axis?: PriceAxis): PaneOf {
   const size = textHeightBy(axis);
+  const margin = size * MARGIN;
   // The line itself may run over the border, and its tag touch it.
   const besideLine = ({ y }: Line): Band[] => [
     { top: y - size * BORDER_REACH, bottom: y - size },
     { top: y + size, bottom: y + size * BORDER_REACH },
   ];
-  const margin = size * MARGIN;
   if (!axis)
     return (line) => {
       // A stroke of a text beside the line may have passed for its end.
@@ -28,8 +29,6 @@ export function panesAround(surface: Surface, axis?: PriceAxis): PaneOf {
       return {
         left: borderBetween(surface, left, 0, besideLine(line)) ?? 0,
         right: borderBetween(surface, right, surface.width, besideLine(line)) ?? surface.width,
-        top: 0,
-        bottom: surface.height,
       };
     };
 
@@ -40,11 +39,12 @@ export function panesAround(surface: Surface, axis?: PriceAxis): PaneOf {
   const right = borderBetween(surface, behind, surface.width, [labelled]) ?? surface.width;
   return (line) => {
     const middle = line.left + line.length / 2;
-    const isInside = middle > left && middle < right && line.y > axis.top && line.y < axis.bottom;
-    if (!isInside || (middle > axis.left && middle < axis.right)) return undefined;
-    return middle < axis.left
-      ? { ...axis, left, right: borderBetween(surface, axis.left, before, besideLine(line)) ?? axis.left }
-      : { ...axis, right, left: borderBetween(surface, axis.right, behind, besideLine(line)) ?? axis.right };
+    if (line.y <= axis.top || line.y >= axis.bottom) return undefined;
+    if (middle > left && middle < axis.left)
+      return { left, right: borderBetween(surface, axis.left, before, besideLine(line)) ?? axis.left };
+    if (middle > axis.right && middle < right)
+      return { left: borderBetween(surface, axis.right, behind, besideLine(line)) ?? axis.right, right };
+    return undefined;
   };
 }
 
@@ -54,12 +54,12 @@ type Band = Pick<Box, "top" | "bottom">;
 function borderBetween(surface: Surface, from: number, to: number, bands: Band[]): number | undefined {
   const step = Math.sign(to - from);
   for (let x = Math.round(from); (to - x) * step > 0; x += step)
-    if (bands.some((band) => isUnbroken(surface, x, band) && !isCrossed(surface, x, band))) return x;
+    if (bands.some((band) => isUnbroken(surface, x, band) && !isCrosshair(surface, x, band))) return x;
   return undefined;
 }
 
 /** What runs up to a crosshair goes on behind it. */
-function isCrossed(surface: Surface, x: number, { top, bottom }: Band): boolean {
+function isCrosshair(surface: Surface, x: number, { top, bottom }: Band): boolean {
   let [ending, crossing] = [0, 0];
   for (let y = Math.max(0, Math.round(top)); y < Math.min(surface.height - 1, bottom); y++) {
     const runsAt = (beside: number) => contrast(surface.at(beside, y), surface.at(beside, y - 4)) > 8;

@@ -1,6 +1,7 @@
 import { isVeiled, type Veil } from "./crosshair.ts";
 import { type Chart, type Label, parseLabel, says } from "./labels.ts";
 import type { Line } from "./lines.ts";
+import type { Pane } from "./panes.ts";
 import type { PriceAxis } from "./priceAxis.ts";
 import {
   alike,
@@ -47,7 +48,7 @@ export class RowReader {
     private readonly line: Line,
     private readonly reader: TextReader,
     private readonly setting: Setting,
-    private readonly pane: Box,
+    private readonly pane: Pane,
   ) {}
 
   /** The first way that gives a whole row, or else the one that gives most of it. */
@@ -126,7 +127,7 @@ export const chartAt = ({ y }: Line, { symbol, axis }: Setting): Chart => ({
   isPrice: (value) => axis !== undefined && Math.abs(value - axis.priceAt(y)) <= axis.toleranceAt(y) * 2,
 });
 
-export const isWithin = ({ left, right }: Box, pane: Box): boolean =>
+export const isWithin = ({ left, right }: Pane, pane: Pane): boolean =>
   left >= pane.left && right <= pane.right;
 
 /** A position, a level or an order: no other reading of it would add anything. */
