@@ -20,6 +20,7 @@ test.each([
   ["a long's take-profit", row(5900, 2, "10000"), [], 5850, "ES1!", false],
   ["a short in euros", row(5800, -2, "-9100", "EUR"), [], 5900, "ES1!", true],
   ["points without a known symbol", row(5800, 1, "100", "POINTS"), [], 5900, undefined, true],
+  ["money without a known symbol", row(5800, 1, "100"), [], 5900, undefined, undefined],
   ["a position and its stop", row(5800, 2, "500"), [row(5700, 2, "-1000")], 5850, undefined, true],
   ["the stop of that position", row(5700, 2, "-1000"), [row(5800, 2, "500")], 5850, undefined, false],
   ["a trade that has just begun", row(5800, 1, "50"), [], 5801, "ES1!", true],
