@@ -41,16 +41,17 @@ type Meaning =
 
 const WORDS: [Meaning, RegExp][] = [
   ["takeProfit", /\b(take ?profit|profit ?target|t[ /]?p)(?![a-z])/gi],
-  ["target", /\btarget(?![a-z])/gi],
+  // "Target1" and "Stop1" are names; the size stands apart.
+  ["target", /\btarget([1-9l]\b|(?![a-z\d]))/gi],
   ["stopLoss", /\b(stop ?loss|trailing ?stop|s[ /]?l)(?![a-z])/gi],
   ["limit", /\b(limit|lmt)\b/gi],
-  ["stop", /\b(stop|stp)\b/gi],
+  ["stop", /\b(stop|stp)([1-9l]\b|\b)/gi],
   ["long", /(?<![a-z])long(?![a-z])/gi],
   ["short", /(?<![a-z])short(?![a-z])/gi],
   ["buy", /(?<![a-z])buy(?![a-z])/gi],
   ["sell", /(?<![a-z])sell(?![a-z])/gi],
-  ["position", /\b(position|pos)(?![a-z])/gi],
-  ["profit", /\b(u?p ?[&/n] ?l|u?pl)(?![a-z])/gi],
+  ["position", /\b(position|pos|p(?=:))(?![a-z])/gi],
+  ["profit", /\b([uo]?p ?[&/n] ?l|[uo]?pl)(?![a-z])/gi],
   [
     "filler",
     /(?<![a-z])(qty|quantity|size|profit|loss|avg|entry|net|cts?|lots?|contracts?|shares?|units?|open|unreali[sz]ed|close|reverse)\b/gi,
@@ -74,13 +75,20 @@ const SPACED = "\\d{1,3}(?: \\d{3})+(?:[.,]\\d+)?";
 const AMOUNTS = [
   `(?<open>\\((?=\\D{1,5}[\\d.,' ]+\\)))?(?<sign>[+-])? ?(?<!\\d)(?<unit>US\\$|[$€£¥]) ?(?<inner>[+-])?(?<number>${SPACED}(?= *$| [^\\d])|${NUMBER})\\)?(?: ?(?:USD|EUR|GBP))?`,
   `(?<sign>[+-]) ?(?<number>${SPACED}|${NUMBER}) ?(?<unit>${UNIT})(?![a-z\\d])`,
+  `(?<open>\\() ?(?<number>${SPACED}|${NUMBER}) ?(?<unit>${UNIT}) ?\\)`,
   `(?<![\\d.,])(?<number>${NUMBER}) ?(?<unit>${UNIT})(?![a-z\\d])`,
   `(?<sign>[+-]) ?(?<unit>USD|EUR|GBP) ?(?<number>${NUMBER})`,
 ].map((pattern) => new RegExp(pattern, "i"));
-const SIZE = new RegExp(`^([+-]?) ?(${SPACED}|${NUMBER}) ?([KM]?)$`);
-const LONG_NUMBER = /(?<![\d.,+-])\d[\d.,]{3,}/g;
+/** Without a sign, but beside a size. */
+const SPACED_AMOUNT = new RegExp(`(?<![\\d.,+-])${SPACED} ?(?:${UNIT})(?![a-z\\d])`, "i");
+const SIZE = new RegExp(`^([+-]?) ?(\\d{1,3}(?: \\d{3})+|${NUMBER}) ?([KM]?)$`);
+const LONG_NUMBER = new RegExp(`(?<![\\d.,+-])(?:${SPACED}|\\d[\\d.,]{3,})`, "g");
 const UNIT_ALONE = new RegExp(`^(?:${UNIT})(?: x)?$`, "i");
-const PRICE = new RegExp(`(?:@|\\bat\\b) ?${NUMBER}`, "i");
+/** The last groups may be those of an amount that follows: "@ 18 878 3 000,00 USD". */
+const PRICE = new RegExp(
+  `(?:@|\\bat\\b) ?(?:${SPACED}(?![\\d.,]| ?(?:${UNIT}))|${NUMBER}(?![\\d.,]|(?<!\\d{4}|[.,]\\d+) \\d{3}(?!\\d)))`,
+  "i",
+);
 /** A row may name the chart's instrument in its broker's way: "MNQH6" for "MNQ1!". */
 const TICKER = /(?<![\w.,])[A-Z]{2}[A-Z\d/]*!?/g;
 /** Between two parts of a label, where it is no sign. */
