@@ -12,6 +12,7 @@ import { findTextSpots } from "./text/textSpots.ts";
 /** In heights of the text. */
 const MAX_LINE_DISTANCE = 1.6;
 const [MIN_WIDTH, MAX_WIDTH] = [3, 48];
+const BEGINS_WITH_WORD = /^([a-z]{2}|p:)/i;
 const COVERED = "something covers a part of it";
 
 /** The texts without a box on, above or below these lines, of which the plainest comes first. */
@@ -37,7 +38,7 @@ export function readBareRows(
       if (!bare || !isWorthReading(surface, bare, boxed)) continue;
       seen.push(bare.place);
       const line = near.find(({ colour }) => bare.colours.some((own) => alike(colour, own))) ?? near[0]!;
-      const read = reader.read(bare.surface, bare.phrase);
+      const read = readBare(bare, reader);
       if (!read) continue;
       const cell = {
         ...read,
@@ -49,7 +50,7 @@ export function readBareRows(
       const label = labelOf(bare, read, chartAt(line, setting));
       const readOn = (other: Surface) => {
         const again = bareTextAt(other, spot, strip, near);
-        return again && reader.read(again.surface, again.phrase)?.text;
+        return again && readBare(again, reader)?.text;
       };
       const isCovered =
         typeof label !== "string" &&
@@ -88,11 +89,17 @@ function isWorthReading(surface: Surface, { place, isHidden }: BareText, boxed: 
   );
 }
 
+/** No word has a sign: the mark before it is the end of a line. */
+function readBare({ surface, phrase, unmarked }: BareText, reader: TextReader): Text | undefined {
+  const words = phrase.left < unmarked.left ? reader.read(surface, unmarked) : undefined;
+  return words && BEGINS_WITH_WORD.test(words.text) ? words : reader.read(surface, phrase);
+}
+
 function labelOf({ isHidden, isSigned }: BareText, { text, isSure }: Text, chart: Chart): Label | string {
   if (!isSure || (isSigned && /^\d/.test(text))) return "a part of it is not legible";
   // A word, a sign or a unit shows that the number beside it is whole.
   const mayBeCutShort =
-    (isHidden.before && !/^([a-z]{2}|[+-])/i.test(text)) ||
+    (isHidden.before && !BEGINS_WITH_WORD.test(text) && !/^[+-]/.test(text)) ||
     (isHidden.after && !/[a-z%)$€£]$/i.test(text)) ||
     (isHidden.below && /\.\d{3}(?!\d)/.test(text));
   if (mayBeCutShort) return COVERED;

@@ -119,7 +119,22 @@ export function parseNumber(text: string): number | undefined {
 }
 
 /** A row's cells, left to right; a sentence says why they are no label of a position or an order. */
-export function parseLabel(cells: string[], { symbol, isPrice }: Chart = {}): Label | string {
+export function parseLabel(cells: string[], chart: Chart = {}): Label | string {
+  const label = parseCells(cells, chart);
+  if (typeof label !== "string") return label;
+  // "1 325,00 USD" beside "+500", or "4 3 000,00 USD": the first group is no size where another number is one.
+  const grouped = cells.map((cell) =>
+    cell.replace(SPACED_AMOUNT, (amount) => amount.replace(/ (?=\d{3})/g, "'")),
+  );
+  const again = grouped.some((cell, index) => cell !== cells[index]) && parseCells(grouped, chart);
+  const hasSize = again && typeof again !== "string" && again.size && !isLikePrice(again.size);
+  return hasSize ? again : label;
+}
+
+const isLikePrice = ({ value, isSigned }: NonNullable<Label["size"]>): boolean =>
+  !isSigned && value >= 1 && (value >= 1000 || !Number.isInteger(value));
+
+function parseCells(cells: string[], { symbol, isPrice }: Chart): Label | string {
   const label: Label = { words: [] };
   for (const [cell, own] of cells.entries()) {
     if (UNIT_ALONE.test(own)) continue;

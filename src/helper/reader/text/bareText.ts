@@ -17,6 +17,7 @@ import { liftInk } from "./liftInk.ts";
 import type { Phrase } from "./phrases.ts";
 
 const INKED = 64;
+const FAINT = 16;
 const FULL = 250;
 const MIN_DIGIT_HEIGHT = 6;
 /** In heights of a digit: a few blanks of a face with fixed widths. */
@@ -30,6 +31,8 @@ const [ABOVE, BELOW] = [0.4, 0.55];
 export interface BareText {
   surface: Surface;
   phrase: Phrase;
+  /** The same without the mark before it, which may be the end of a line. */
+  unmarked: Phrase;
   /** In the chart. */
   place: Box;
   colours: Colour[];
@@ -68,6 +71,7 @@ export function bareTextAt(picture: Surface, spot: Box, chart: Box, lines: Line[
   const ownLines = lineYs.filter((_, index) => ink.colours.some((own) => alike(own, lines[index]!.colour)));
   const marks = [...marksBefore(ink, text, digits), ...rules.filter(({ left }) => left < text.left)];
   const sign = signAmong(marks, text, digits, ownLines, ink);
+  const { left } = text;
   if (typeof sign === "object") text.left = sign.left;
 
   const covers = [...shapes, ...ink.bodies];
@@ -80,6 +84,7 @@ export function bareTextAt(picture: Surface, spot: Box, chart: Box, lines: Line[
   return {
     surface: new Surface({ width, height, pixels: new Uint8Array(greys.buffer) }),
     phrase,
+    unmarked: { ...phrase, left },
     place: moved(phrase, 1),
     colours: ink.colours,
     isSigned: beginsFlat(ink, text, digits),
@@ -116,6 +121,8 @@ function sortOut(ink: Ink, digits: Box, lineYs: number[]): Record<"letters" | "r
   const drawn = [...bars.filter((bar) => meet(bar, core)), ...rules];
   const isLetter = (blot: Box) =>
     !leavesRows(blot, digits) &&
+    // A tag on the axis reaches a little into the chart.
+    !((blot.left === 0 || blot.right === ink.width) && heightOf(blot) > size * 1.2) &&
     !(widthOf(blot) > size * 0.3 && isCrisp(ink, blot)) &&
     !drawn.some((box) =>
       meet(box, { left: blot.left - 1, top: blot.top - 1, right: blot.right + 1, bottom: blot.bottom + 1 }),
@@ -197,13 +204,13 @@ function erase({ width, values }: Ink, { left, top, right, bottom }: Box): void 
 /** A line above or below the digits, but for what crosses it. */
 function eraseLine({ width, height, values }: Ink, lineY: number, digits: Box): void {
   const rowAt = (y: number) => values.subarray(y * width, (y + 1) * width);
-  const rows = Array.from({ length: height - 2 }, (_, y) => y + 1).filter(
-    (y) =>
-      Math.abs(y + 0.5 - lineY) <= 2.5 &&
-      (y < digits.top || y >= digits.bottom) &&
-      rowAt(y).filter((value) => value > INKED).length > width * 0.25,
+  const near = Array.from({ length: height - 2 }, (_, y) => y + 1).filter(
+    (y) => Math.abs(y + 0.5 - lineY) <= 2.5 && (y < digits.top || y >= digits.bottom),
   );
-  if (rows.length === 0) return;
+  const marked = near.map((y) => rowAt(y).filter((value) => value > FAINT).length);
+  const most = Math.max(...marked);
+  const rows = near.filter((_, index) => marked[index]! > most * 0.25);
+  if (most < width * 0.12) return;
   const [above, below] = [rowAt(rows[0]! - 1), rowAt(rows.at(-1)! + 1)];
   for (const y of rows) rowAt(y).set(rowAt(y).map((value, x) => Math.min(value, above[x]!, below[x]!)));
 }

@@ -58,6 +58,8 @@ function twinsAt(text: string, at: number): string {
   const tells =
     /(?<![\d.,])[1-9]\d{0,2}$/.test(text.slice(0, at)) && /^\d{3}(?![.,]?\d)/.test(text.slice(at + 1));
   if (".,".includes(character)) return tells ? character : ".,";
+  // "Stop1", "Stopl" and "Stop|" look the same.
+  if ("1Iil|".includes(character) && /[a-z]$/.test(text.slice(0, at))) return "1Iil|";
   const cases = [...new Set(character.toUpperCase() + character.toLowerCase())].join("");
   return TWINS.find((twins) => twins.includes(character)) ?? cases;
 }
