@@ -86,7 +86,7 @@ const LONG_NUMBER = new RegExp(`(?<![\\d.,+-])(?:${SPACED}|\\d[\\d.,]{3,})`, "g"
 const UNIT_ALONE = new RegExp(`^(?:${UNIT})(?: x)?$`, "i");
 /** The last groups may be those of an amount that follows: "@ 18 878 3 000,00 USD". */
 const PRICE = new RegExp(
-  `(?:@|\\bat\\b) ?(?:${SPACED}(?![\\d.,]| ?(?:${UNIT}))|${NUMBER}(?![\\d.,]|(?<!\\d{4}|[.,]\\d+) \\d{3}(?!\\d)))`,
+  `(?:@|\\bat\\b) ?(?:${SPACED}(?![.,]?\\d| ?(?:${UNIT}))|${NUMBER}(?![.,]?\\d|(?<!\\d{4}|[.,]\\d+) \\d{3}(?!\\d)))`,
   "i",
 );
 /** A row may name the chart's instrument in its broker's way: "MNQH6" for "MNQ1!". */

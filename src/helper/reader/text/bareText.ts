@@ -18,6 +18,7 @@ import type { Phrase } from "./phrases.ts";
 
 const INKED = 64;
 const FAINT = 16;
+const MAX_GLIMPSE = 200;
 const FULL = 250;
 const MIN_DIGIT_HEIGHT = 6;
 /** In heights of a digit: a few blanks of a face with fixed widths. */
@@ -59,11 +60,12 @@ export function bareTextAt(picture: Surface, spot: Box, chart: Box, lines: Line[
   });
   const ink = liftInk(picture, area, spot, lines);
   const { width, height, values } = ink;
+  const lineYs = lines.map(({ y }) => y - area.top);
+  for (const y of lineYs) clearGlimpse(ink, y, moved(spot, -1));
   const digits = rowsOfDigits(ink, moved(spot, -1));
   const size = heightOf(digits);
   if (size < MIN_DIGIT_HEIGHT) return undefined;
 
-  const lineYs = lines.map(({ y }) => y - area.top);
   const { letters, rules, shapes } = sortOut(ink, digits, lineYs);
   const text = chainOf(letters, digits);
   if (!text) return undefined;
@@ -105,6 +107,22 @@ export function bareTextAt(picture: Surface, spot: Box, chart: Box, lines: Line[
       below: covers.some((cover) => meet(cover, { ...text, top: digits.bottom, bottom: digits.bottom + 1 })),
     },
   };
+}
+
+/** A line that shines through the ground of its text, in the same weaker shade all along. */
+function clearGlimpse({ width, values }: Ink, lineY: number, spot: Box): void {
+  for (let y = spot.top; y < spot.bottom; y++) {
+    if (Math.abs(y + 0.5 - lineY) > 2.5) continue;
+    const row = values.subarray(y * width, (y + 1) * width);
+    const counts = new Uint32Array(256);
+    for (const value of row.subarray(spot.left, spot.right)) counts[value]!++;
+    const shades = counts.subarray(FAINT, MAX_GLIMPSE);
+    const most = Math.max(...shades);
+    if (most < widthOf(spot) * 0.08) continue;
+    const shade = FAINT + shades.indexOf(most);
+    for (const [x, value] of row.entries())
+      row[x] = Math.max(0, Math.round(((value - shade) / (255 - shade)) * 255));
+  }
 }
 
 /** What the chart has in the text's own colour is still among the ink. Its lines and candles are erased. */
