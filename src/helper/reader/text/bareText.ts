@@ -115,10 +115,11 @@ function clearGlimpse({ width, values }: Ink, lineY: number, spot: Box): void {
     if (Math.abs(y + 0.5 - lineY) > 2.5) continue;
     const row = values.subarray(y * width, (y + 1) * width);
     const counts = new Uint32Array(256);
-    for (const value of row.subarray(spot.left, spot.right)) counts[value]!++;
+    // The edges of letters are nowhere even.
+    for (let x = spot.left + 1; x < spot.right; x++) if (row[x] === row[x - 1]) counts[row[x]!]!++;
     const shades = counts.subarray(FAINT, MAX_GLIMPSE);
     const most = Math.max(...shades);
-    if (most < widthOf(spot) * 0.08) continue;
+    if (most < widthOf(spot) * 0.05) continue;
     const shade = FAINT + shades.indexOf(most);
     for (const [x, value] of row.entries())
       row[x] = Math.max(0, Math.round(((value - shade) / (255 - shade)) * 255));
