@@ -93,6 +93,7 @@ export function bareTextAt(picture: Surface, spot: Box, chart: Box, lines: Line[
     isHidden: {
       before:
         sign === "doubtful" ||
+        rules.some((rule) => meet(rule, { ...text, right: left })) ||
         text.left < size * (area.left === chart.left ? 0.25 : 1.4) ||
         isCovered(text.left - size * 0.85, text.left) ||
         isCovered(text.left - size * 0.3, text.left, ink.panels) ||
@@ -100,7 +101,7 @@ export function bareTextAt(picture: Surface, spot: Box, chart: Box, lines: Line[
         [1.3, 1.8, 2.3].every((far) => isCovered(text.left - size * far, text.left - size * far + 1)),
       within:
         isCovered(text.left, text.right, [...covers, ...ink.panels]) ||
-        rules.some((rule) => meet(rule, text)),
+        rules.some((rule) => meet(rule, { ...text, left })),
       after:
         width - text.right < size * 0.4 ||
         isCovered(text.right, text.right + size * (isAtAxis ? 0.35 : 1), [...covers, ...ink.panels]),
@@ -180,7 +181,7 @@ function rowsOfDigits({ width, height, values }: Ink, spot: Box): Box {
 }
 
 const leavesRows = ({ top, bottom }: Box, digits: Box): boolean =>
-  digits.top - top > heightOf(digits) * ABOVE || bottom - digits.bottom > heightOf(digits) * BELOW;
+  digits.top - top > heightOf(digits) * ABOVE + 0.5 || bottom - digits.bottom > heightOf(digits) * BELOW;
 
 /** Joins the candles that a line cuts in two. */
 function bridge({ width, values }: Ink, y: number): void {
