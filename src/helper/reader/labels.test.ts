@@ -32,6 +32,13 @@ test.each([
   [["2", "+$1.713"], 2, 1713, "USD"],
   [["2", "+$0.713"], 2, 0.713, "USD"],
   [["2", "+1.713%"], 2, 1.713, "PERCENT"],
+  [["P: -4 | OPL +13,00 points"], -4, 13, "POINTS"],
+  [["-1 @ 21 627,50 P/L +€285,00"], -1, 285, "EUR"],
+  [["Pos +4 @ 18 878 3 000,00 USD"], 4, 3000, "USD"],
+  [["buy 10 at 23,278.1, +277.40 EUR"], 10, 277.4, "EUR"],
+  [["1 325,00 USD", "+500"], 500, 1325, "USD"],
+  [["(3 770,00 USD)", "-1"], -1, -3770, "USD"],
+  [["Target1", "2", "+28 pts", "X"], 2, 28, "POINTS"],
 ])("%j", (cells, size, value, unit) => {
   expect(parseLabel(cells)).toMatchObject({ size: { value: size }, amount: { value, unit } });
 });
@@ -51,6 +58,8 @@ test.each([
   [["($60.00", "2"]],
   [["2", "?5.00 USD"]],
   [["-11 P/L: +8,72 USD 133.72"]],
+  [["2 125,00 USD", "5001,25"]],
+  [["-1 627,50", "+€285,00"]],
 ])("%j is no label", (cells) => {
   expect(parseLabel(cells)).toBeTypeOf("string");
 });

@@ -127,8 +127,11 @@ export function parseLabel(cells: string[], chart: Chart = {}): Label | string {
     cell.replace(SPACED_AMOUNT, (amount) => amount.replace(/ (?=\d{3})/g, "'")),
   );
   const again = grouped.some((cell, index) => cell !== cells[index]) && parseCells(grouped, chart);
-  const hasSize = again && typeof again !== "string" && again.size && !isLikePrice(again.size);
-  return hasSize ? again : label;
+  if (!again || typeof again === "string" || !again.size || isLikePrice(again.size)) return label;
+  return {
+    ...again,
+    amount: again.amount && { ...again.amount, text: again.amount.text.replace(/'/g, " ") },
+  };
 }
 
 const isLikePrice = ({ value, isSigned }: NonNullable<Label["size"]>): boolean =>

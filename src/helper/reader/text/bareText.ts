@@ -181,7 +181,7 @@ function rowsOfDigits({ width, height, values }: Ink, spot: Box): Box {
 }
 
 const leavesRows = ({ top, bottom }: Box, digits: Box): boolean =>
-  digits.top - top > heightOf(digits) * ABOVE + 0.5 || bottom - digits.bottom > heightOf(digits) * BELOW;
+  digits.top - top > heightOf(digits) * ABOVE || bottom - digits.bottom > heightOf(digits) * BELOW;
 
 /** Joins the candles that a line cuts in two. */
 function bridge({ width, values }: Ink, y: number): void {
