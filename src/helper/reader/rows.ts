@@ -1,4 +1,5 @@
 import { readBareRows } from "./bareRows.ts";
+import type { Label } from "./labels.ts";
 import { findHints, findLines, type Line, lineOfRow } from "./lines.ts";
 import { type PaneOf, textHeightBy } from "./panes.ts";
 import type { PriceAxis } from "./priceAxis.ts";
@@ -12,12 +13,14 @@ import {
   type Setting,
   saysMore,
 } from "./rowReader.ts";
-import { type Box, heightOf, hueOf, middleOf, type Surface, widthOf } from "./surface.ts";
+import { alike, type Box, grow, heightOf, hueOf, middleOf, type Surface, widthOf } from "./surface.ts";
 import type { Phrase } from "./text/phrases.ts";
 import type { TextReader } from "./text/textReader.ts";
 
 const MAX_ROWS = 24;
 const MAX_LINES = 12;
+/** In heights of the text. */
+const MAX_PART_GAP = 20;
 
 /** First the boxed labels, from the phrases that stand on a line; then the bare texts along the lines. */
 export function readRows(
@@ -57,8 +60,37 @@ export function readRows(
     rows = rows.filter((other) => !overlaps(other, row) || saysMore(other, row));
     keep(row);
   }
-  return rows;
+  return joinParts(rows);
 }
+
+/** A size and its amount may stand in boxes of their own, apart on one line. */
+function joinParts(rows: Row[]): Row[] {
+  const joined = new Map<Row, Row | undefined>();
+  for (const row of rows) {
+    const size = partAlone(row, "size");
+    const [other, another] = size
+      ? rows.filter((each) => partAlone(each, "amount") && isApartFrom(row, each))
+      : [];
+    const amount = other && !another && partAlone(other, "amount");
+    if (!size || !amount) continue;
+    const label = { words: [], size, amount: { ...amount, cell: amount.cell + row.cells.length } };
+    const whole = { ...row, cells: [...row.cells, ...other.cells], label };
+    grow(whole, other);
+    joined.set(row, whole).set(other, undefined);
+  }
+  return rows.flatMap((row) => (joined.has(row) ? (joined.get(row) ?? []) : row));
+}
+
+/** The size or the amount of a row that has nothing else. */
+function partAlone<Part extends "size" | "amount">({ label }: Row, part: Part): Label[Part] {
+  const isAlone = typeof label !== "string" && label.words.length === 0 && !(label.size && label.amount);
+  return isAlone ? label[part] : undefined;
+}
+
+const isApartFrom = (one: Row, other: Row): boolean =>
+  Math.abs(one.line.y - other.line.y) <= 2 &&
+  alike(one.line.colour, other.line.colour) &&
+  Math.max(other.left - one.right, one.left - other.right) < heightOf(one) * MAX_PART_GAP;
 
 /** The grey line at a pane's end. */
 const isBorder = ({ y, colour }: Line, axis?: PriceAxis): boolean =>
