@@ -16,6 +16,7 @@ import { findLargePhrases, isTouched, type Phrase } from "./text/phrases.ts";
 import type { Text, TextReader } from "./text/textReader.ts";
 
 const MIN_LABELS = 3;
+const LARGE_TEXT_HEIGHT = 13;
 const MAX_LABELS = 24;
 const MAX_COLUMNS = 6;
 /** So many prices of which no three rise evenly are a list of quotes. */
@@ -63,7 +64,10 @@ export function readPriceAxes(
 ): PriceAxis[] {
   const priceOf = priceReader(symbol);
   const axes: PriceAxis[] = [];
-  for (const found of [phrases, findLargePhrases(surface)]) {
+  for (const find of [() => phrases, () => findLargePhrases(surface)]) {
+    // Where one chart's labels are small, so are the others'.
+    if (axes.some(({ textHeight }) => textHeight < LARGE_TEXT_HEIGHT)) break;
+    const found = find();
     const columns = findColumns(found)
       .filter(([first]) => axes.every(({ left, right }) => first!.right < left || first!.left > right))
       .filter((column) => isOnOneGround(surface, column))
