@@ -64,12 +64,12 @@ export function readChart({ picture, title, held, earlier = [] }: ScanRequest, r
     return { axis, rows, roles: assignRoles(rows, earlier, { symbol, axis }) };
   };
   // Of several charts side by side, any may hold the position.
-  let chart = look(held ? axisOfRow(axes, held) : axes[0]);
+  const looks = [look(held ? axisOfRow(axes, held) : axes[0])];
   for (const axis of held ? [] : axes.slice(1)) {
-    if (chart.roles.position) break;
-    const other = look(axis);
-    if (other.roles.position) chart = other;
+    if (looks.at(-1)!.roles.position) break;
+    looks.push(look(axis));
   }
+  const chart = looks.find(({ roles }) => roles.position) ?? looks[0]!;
   const { rows, roles } = chart;
   const { position } = roles;
   const axis = position ? axisOfRow(axes, { x: position.row.right, line: position.line }) : chart.axis;
@@ -89,7 +89,10 @@ export function readChart({ picture, title, held, earlier = [] }: ScanRequest, r
     recognizedTextCount: candidates.length,
     selectionLog: roles.log,
   };
-  const sightings = roles.entries.map(({ row: _row, label: _label, ...sighting }) => sighting);
+  // Without a position, a row of any chart may turn out to be one when its amount has moved.
+  const sightings = (position ? [chart] : looks)
+    .flatMap(({ roles }) => roles.entries)
+    .map(({ row: _row, label: _label, ...sighting }) => sighting);
   if (!position) {
     const { isGone, ...whereabouts } = held ? lookFor(held, surface, rows, axis) : { isGone: false };
     return {
