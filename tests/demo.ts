@@ -84,7 +84,11 @@ async function tradeOnce(): Promise<void> {
     );
     await ask(page, "stopCapture");
     await page.click("Clip library");
-    await page.waitForText(clip.symbol);
+    await page.waitFor("the clip's picture", () =>
+      [...document.querySelectorAll("main img")].some(
+        (image) => (image as HTMLImageElement).naturalWidth > 0,
+      ),
+    );
     const picture = join(home, "library.png");
     await page.screenshot(picture);
     console.log(clip.exportPath);
