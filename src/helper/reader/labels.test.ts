@@ -39,6 +39,7 @@ test.each([
   [["1 325,00 USD", "+500"], 500, 1325, "USD"],
   [["(3 770,00 USD)", "-1"], -1, -3770, "USD"],
   [["Target1", "2", "+28 pts", "X"], 2, 28, "POINTS"],
+  [["Sold 2", "EUR -1,674.53"], 2, -1674.53, "EUR"],
 ])("%j", (cells, size, value, unit) => {
   expect(parseLabel(cells)).toMatchObject({ size: { value: size }, amount: { value, unit } });
 });

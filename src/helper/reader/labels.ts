@@ -48,8 +48,8 @@ const WORDS: [Meaning, RegExp][] = [
   ["stop", /\b(stop|stp)([1-9l]\b|\b)/gi],
   ["long", /(?<![a-z])long(?![a-z])/gi],
   ["short", /(?<![a-z])short(?![a-z])/gi],
-  ["buy", /(?<![a-z])buy(?![a-z])/gi],
-  ["sell", /(?<![a-z])sell(?![a-z])/gi],
+  ["buy", /(?<![a-z])(buy|bought)(?![a-z])/gi],
+  ["sell", /(?<![a-z])(sell|sold)(?![a-z])/gi],
   ["position", /\b(position|pos|p(?=:))(?![a-z])/gi],
   ["profit", /\b([uo]?p ?[&/n] ?l|[uo]?pl)(?![a-z])/gi],
   [
@@ -76,6 +76,7 @@ const AMOUNTS = [
   `(?<open>\\((?=\\D{1,5}[\\d.,' ]+\\)))?(?<sign>[+-])? ?(?<!\\d)(?<unit>US\\$|[$€£¥]) ?(?<inner>[+-])?(?<number>${SPACED}(?= *$| [^\\d])|${NUMBER})\\)?(?: ?(?:USD|EUR|GBP))?`,
   `(?<sign>[+-]) ?(?<number>${SPACED}|${NUMBER}) ?(?<unit>${UNIT})(?![a-z\\d])`,
   `(?<open>\\() ?(?<number>${SPACED}|${NUMBER}) ?(?<unit>${UNIT}) ?\\)`,
+  `(?<unit>USD|EUR|GBP) ?(?<sign>[+-]) ?(?<number>${SPACED}|${NUMBER})(?![.,]?\\d| ?(?:${UNIT}))`,
   `(?<![\\d.,])(?<number>${NUMBER}) ?(?<unit>${UNIT})(?![a-z\\d])`,
   `(?<sign>[+-]) ?(?<unit>USD|EUR|GBP) ?(?<number>${NUMBER})`,
 ].map((pattern) => new RegExp(pattern, "i"));

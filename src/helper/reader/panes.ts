@@ -1,6 +1,6 @@
 import type { Line } from "./lines.ts";
 import type { PriceAxis } from "./priceAxis.ts";
-import { alike, type Box, contrast, type Surface } from "./surface.ts";
+import { alike, type Box, contrast, type Surface, widthOf } from "./surface.ts";
 
 /** In heights of the text. */
 const MARGIN = 3;
@@ -32,7 +32,9 @@ export function panesAround(surface: Surface, axis?: PriceAxis): PaneOf {
       };
     };
 
-  const [before, behind] = [axis.left - margin, axis.right + margin];
+  // The axis has room for wider labels than it shows, up to a border of its own.
+  const room = Math.max(margin, widthOf(axis) * 1.5);
+  const [before, behind] = [axis.left - room, axis.right + room];
   const middles = axis.ticks.map(({ middle }) => middle);
   const labelled = { top: Math.min(...middles), bottom: Math.max(...middles) };
   const left = borderBetween(surface, before, 0, [labelled]) ?? 0;

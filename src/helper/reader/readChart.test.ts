@@ -84,6 +84,7 @@ test.each([
   ["large-soft-labels", { position: -10, pnl: -1529.5, entryPrice: 2604.27 }],
   ["points-after-thousands", { position: 2, entryPrice: 18724 }],
   ["axis-of-another-chart", { position: 2, pnl: -32, entryPrice: 5957.25 }],
+  ["border-far-from-its-prices", { position: -3, pnl: 1510.5, entryPrice: 20_082 }],
   ["size-apart-from-its-amount", { position: -2.75, pnl: 6.7, currency: "PERCENT" }],
   ["row-pushed-off-its-line", { entryPrice: expect.toBeOneOf([71.23, undefined]) }],
 ])("a chart drawn by a browser: %s", SLOW, async (name, expected) => {
