@@ -37,7 +37,10 @@ test.each([
   expect(symbolInTitle(title)).toBe(symbol);
 });
 
-/** The symbol of a legend with these lines, behind whose third letter stands a stroke of this colour and width. */
+/**
+ * The symbol of a legend with these lines, behind whose third letter stands a stroke of this colour and width. A line
+ * that begins with "# " is a heading.
+ */
 function legendOf(lines: string[], colour = "#000", stroke = 0): string | undefined {
   const [width, height] = [1200, 600];
   const canvas = createCanvas(width, height);
@@ -47,7 +50,10 @@ function legendOf(lines: string[], colour = "#000", stroke = 0): string | undefi
   pen.fillStyle = colour;
   pen.fillRect(Math.round(12 + pen.measureText(lines[0]!.slice(0, 2)).width + 4), 0, stroke, 70);
   pen.fillStyle = "#fff";
-  for (const [index, line] of lines.entries()) pen.fillText(line, 12, 24 + index * 22);
+  for (const [index, line] of lines.entries()) {
+    pen.font = line.startsWith("# ") ? "24px Inter" : "16px Inter";
+    pen.fillText(line.replace("# ", ""), 12, 24 + index * 22);
+  }
   const surface = new Surface({ width, height, pixels: canvas.data() });
   return symbolInLegend(surface, new TextReader(recognize))?.text;
 }
@@ -58,6 +64,7 @@ test.each([
   [["Gold Spot · 5 · OANDA"], undefined],
   [["Apple Inc.", "KAMA 10"], undefined],
   [["AMD", "", "", "NVDA"], undefined],
+  [["# SAP", "SAP SE"], "SAP"],
   [["CNBC", "", "", "MNQH26 · 1h"], "MNQH26"],
 ])("the legend %j shows %s", (lines, symbol) => {
   expect(legendOf(lines)).toBe(symbol);

@@ -55,8 +55,9 @@ export function symbolInLegend(surface: Surface, reader: TextReader): (Word & Te
     .flatMap((word) => {
       const read = reader.read(surface, word);
       const ticker = read && tickerIn(read);
-      // A lone word in capitals may be anything, and a legend goes on.
-      const isLegend = ticker && (isKnown(ticker) || words.some((other) => isOnLineOf(other, word)));
+      // A lone word in capitals may be anything, and a legend goes on, or has the instrument's name below.
+      const goesOn = words.some((other) => isOnLineOf(other, word) || isNameUnder(other, word));
+      const isLegend = ticker && (isKnown(ticker) || goesOn);
       return isLegend ? [{ ...word, ...read, text: ticker }] : [];
     });
   const quotes = tickers.filter((one) => tickers.filter((other) => isListedWith(one, other)).length > 2);
@@ -90,6 +91,12 @@ const isOnLineOf = (word: Word, other: Word): boolean =>
   word.left > other.right &&
   word.left - other.right < other.size * LEGEND_REACH &&
   Math.abs(word.baseline - other.baseline) < other.size * 0.3;
+
+const isNameUnder = (word: Word, heading: Word): boolean =>
+  heading.size > word.size * 1.2 &&
+  word.baseline > heading.baseline + word.size &&
+  word.baseline < heading.baseline + heading.size * 1.8 &&
+  Math.abs(word.left - heading.left) < heading.size * 0.4;
 
 function tickerIn({ text, isSure, confidence }: Text): string | undefined {
   const lettered = text.replace(/(?<=[A-Z])0+(?![\d!])/g, (zeros) => "O".repeat(zeros.length));
