@@ -19,6 +19,9 @@ const PAGE_BRIDGE: BridgeDefinition = {
   },
 };
 
+/** The page is drawn for this much room and more. */
+const SMALLEST = { width: 1180, height: 780 };
+
 /**
  * The window with the application's page, and the one place that decides whether it shows. The user may close it; it
  * is made anew when it is wanted again.
@@ -46,12 +49,14 @@ export class MainWindow {
   open(): void {
     this.opened = true;
     const { platform, systemVersion, pageFolder } = this.shell.info;
+    // A laptop that enlarges everything may have less room than the page likes; its buttons must stay on the screen.
+    const room = this.shell.displays()[0]?.workArea ?? SMALLEST;
     const window = this.shell.createWindow({
       title: "Velmora",
       width: 1680,
       height: 1050,
-      minWidth: 1180,
-      minHeight: 780,
+      minWidth: Math.min(SMALLEST.width, room.width),
+      minHeight: Math.min(SMALLEST.height, room.height),
       ...(platform === "win32" && { icon: join(pageFolder, "brand", "velmora-mark-32.png") }),
       ...mainWindowChrome(currentPlatformFacts(platform, systemVersion)).windowOptions,
       bridge: PAGE_BRIDGE,
