@@ -97,7 +97,7 @@ export const ClipRow = memo(({ clip, mergeable = false }: ClipProps) => {
 function ClipName({ clip }: { clip: ClipRecord }) {
   const { label } = mergeIdentity(clip);
   return (
-    <strong className="clip-name vl-truncate" title={label}>
+    <strong className="clip-name vl-truncate" dir="auto" title={label}>
       {label}
     </strong>
   );

@@ -28,7 +28,9 @@ export function LayoutCard({ layout, clip, isDefault, onDelete }: LayoutCardProp
         />
       </div>
       <div className="saved-layout-text">
-        <strong className="vl-truncate">{layout.name}</strong>
+        <strong className="vl-truncate" dir="auto">
+          {layout.name}
+        </strong>
         {isDefault && (
           <Badge tone="info">
             <Star size={11} fill="currentColor" /> Default

@@ -61,7 +61,9 @@ export function LayoutPicker() {
                 <LayoutSurface layout={layout} clip={clip} still />
               </span>
               <span className="layout-card-name">
-                <strong className="vl-truncate">{layout.name}</strong>
+                <strong className="vl-truncate" dir="auto">
+                  {layout.name}
+                </strong>
                 {layout === selected && (
                   <Badge tone="info">
                     <Check size={12} aria-hidden /> Selected

@@ -84,7 +84,9 @@ function Part({ item: { clip, label, eligibility }, index, last, dragged, onPoin
       <span className="merge-position vl-num">{index + 1}</span>
       <img {...(still ?? { src: "brand/velmora-mark-64.png" })} alt="" draggable={false} />
       <span className="merge-name">
-        <strong className="vl-truncate">{label}</strong>
+        <strong className="vl-truncate" dir="auto">
+          {label}
+        </strong>
         <span className="vl-muted vl-num">{formatMergeDuration(clip.durationSeconds)}</span>
       </span>
       <IconButton

@@ -48,7 +48,7 @@ export function SourceTile({ source, access, selected, onSelect }: SourceTilePro
           </Badge>
         )}
       </span>
-      <span className="vl-truncate" title={source.name}>
+      <span className="vl-truncate" dir="auto" title={source.name}>
         {source.name}
       </span>
       <span className="source-facts">

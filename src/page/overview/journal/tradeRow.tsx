@@ -25,7 +25,9 @@ export function TradeRow({ trade: { clip, closedAt, pnl, unit }, compact = false
         </span>
         <span className="journal-trade-text">
           <span className="journal-trade-name">
-            <strong className="vl-truncate">{clip.symbol || "Unknown ticker"}</strong>{" "}
+            <strong className="vl-truncate" dir="auto">
+              {clip.symbol || "Unknown ticker"}
+            </strong>{" "}
             <small>{clip.side}</small>
           </span>
           <small className="vl-num">{(compact ? timeOnly : dateAndTime).format(closedAt)}</small>
