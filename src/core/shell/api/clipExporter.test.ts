@@ -91,6 +91,7 @@ async function setUp() {
       };
       renders.push({ clip, outputPath, finish, fail });
     });
+  const revealed: string[] = [];
   const services = {
     store,
     clips: new ClipChanges(store, vault),
@@ -101,7 +102,7 @@ async function setUp() {
       probeClipSource: async () => ({ width: 1920, height: 1080 }),
     },
     layouts: { getLayout: () => undefined },
-    shell: { info: { platform: "linux" }, revealInFolder() {} },
+    shell: { info: { platform: "linux" }, revealInFolder: (path: string) => revealed.push(path) },
   } as unknown as Services;
   const told: DesktopEvent[] = [];
   const events = {
@@ -114,7 +115,7 @@ async function setUp() {
     exporter.followCapture({ type: "clip-updated", payload: clip });
   };
   const notices = () => told.flatMap((event) => (event.type === "notice" ? event.payload.title : []));
-  return { store, clips: services.clips, vault, exporter, renders, capture, notices };
+  return { store, clips: services.clips, vault, exporter, renders, capture, notices, revealed };
 }
 const started = (renders: unknown[], count: number) => expect.poll(() => renders).toHaveLength(count);
 
@@ -140,6 +141,22 @@ test("footage that lands during an automatic export is exported too", async () =
   await renders[1]!.finish();
   await expect.poll(() => notices().filter((title) => title === "Clip saved")).toHaveLength(2);
   expect(store.getClips()).toMatchObject([{ status: "ready", exportPath: renders[1]!.outputPath }]);
+});
+
+test("the folder opens for an export that was asked for, and never by itself over the chart", async () => {
+  const { store, exporter, renders, capture, notices, revealed } = await setUp();
+  await store.updateSettings({ exportSettings: { revealWhenDone: true } });
+  const clip = trade(await footage(1));
+  await capture(clip);
+  await started(renders, 1);
+  await renders[0]!.finish();
+  await expect.poll(notices).toContain("Clip saved");
+  expect(revealed).toEqual([]);
+  const exporting = exporter.export(clip.id, {});
+  await started(renders, 2);
+  await renders[1]!.finish();
+  await exporting;
+  expect(revealed).toEqual([renders[1]!.outputPath]);
 });
 
 test.each(["finish", "fail"] as const)(

@@ -192,7 +192,8 @@ export class ClipExporter {
       clipId: clip.id,
       topic: exportTopic(clip.id),
     });
-    if (settings.revealWhenDone) shell.revealInFolder(result.outputPath);
+    // A folder that opens by itself would cover the chart, and take the keyboard from whoever trades there.
+    if (settings.revealWhenDone && trigger === "manual") shell.revealInFolder(result.outputPath);
     return store.getClip(clip.id) ?? completed;
   }
 
