@@ -43,6 +43,7 @@ interface LayoutsPageProps {
 
 function LayoutsPage({ boot, onDelete }: LayoutsPageProps) {
   const [tab, setTab] = useState("layouts");
+  const standard = boot.layouts.find(({ id }) => id === boot.settings.defaultLayoutId);
   return (
     <Page
       eyebrow="Composition"
@@ -71,19 +72,23 @@ function LayoutsPage({ boot, onDelete }: LayoutsPageProps) {
         {...tabPanelProps("layouts", "layouts", tab)}
         data-tour={tab === "layouts" ? "layouts-library" : undefined}
       >
-        <SavedLayouts boot={boot} onDelete={onDelete} />
+        <SavedLayouts boot={boot} standard={standard} onDelete={onDelete} />
       </div>
       <div {...tabPanelProps("layouts", "strategies", tab)}>
-        <StrategyCards chosen={boot.settings.defaultTemplate} />
+        <StrategyCards chosen={boot.settings.defaultTemplate} layout={standard} />
       </div>
     </Page>
   );
 }
 
-function SavedLayouts({ boot: { layouts, clips, settings }, onDelete }: LayoutsPageProps) {
+interface SavedLayoutsProps extends LayoutsPageProps {
+  /** What a finished trade exports through. */
+  standard: ClipLayout | undefined;
+}
+
+function SavedLayouts({ boot: { layouts, clips }, standard, onDelete }: SavedLayoutsProps) {
   const previewClipId = useVelmoraStore((state) => state.previewClipId);
   const clip = clips.find(({ id }) => id === previewClipId);
-  const standard = layouts.find(({ id }) => id === settings.defaultLayoutId);
   const hint = clip
     ? `Previews below show ${clip.symbol}'s real observed values. Fields that trade never carried render as an em dash.`
     : clips.length > 0
