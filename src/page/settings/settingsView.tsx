@@ -155,7 +155,11 @@ const Quality = ({ settings, change }: SectionProps) => (
     />
     <ToggleSetting
       label="Microphone track"
-      description="Record commentary as a separate track"
+      description={
+        settings.microphoneEnabled && !settings.cameraEnabled
+          ? "Commentary is recorded along with the camera, which is off. Turn it on under Capture setup."
+          : "Record commentary as a separate track"
+      }
       checked={settings.microphoneEnabled}
       onChange={(microphoneEnabled) => change({ microphoneEnabled })}
     />

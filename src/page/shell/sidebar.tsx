@@ -74,14 +74,22 @@ export function Sidebar() {
             Recording
           </p>
         )}
-        <Tooltip text={PRIVACY_DETAIL}>
-          <p className="privacy-line">
-            <ShieldCheck aria-hidden />
-            Recording stays on this computer
-          </p>
-        </Tooltip>
+        <PrivacyLine />
       </div>
     </aside>
+  );
+}
+
+function PrivacyLine() {
+  const rendersInCloud = useVelmoraStore((state) => state.boot?.settings.cloudRenderingEnabled);
+  const syncs = useAccountStore((state) => state.section?.cloud.sync_enabled);
+  return (
+    <Tooltip text={PRIVACY_DETAIL}>
+      <p className="privacy-line">
+        <ShieldCheck aria-hidden />
+        {rendersInCloud || syncs ? "Recorded on this computer" : "Recording stays on this computer"}
+      </p>
+    </Tooltip>
   );
 }
 
