@@ -223,6 +223,24 @@ test("the inspector's fields hold what is typed, and only for their own element"
   expect(await background.inputValue()).toBe("#ffffff");
 });
 
+test("a layout that was not saved waits in the designer when the window opens again", async () => {
+  await openDesigner();
+  const name = page.getByLabel("Layout name");
+  await name.fill("Half done");
+  await page.reload();
+  await button("Continue without an account").click();
+  await page.getByRole("navigation").getByRole("button", { name: "Layouts" }).click();
+  expect(await name.inputValue()).toBe("Half done");
+  await skipTour(page);
+
+  await button("Layouts").click();
+  await button("Discard changes").click();
+  await page.reload();
+  await button("Continue without an account").click();
+  await page.getByRole("navigation").getByRole("button", { name: "Layouts" }).click();
+  await button("Edit the Desktop recap layout").waitFor();
+});
+
 test("the element that takes over the selection keeps it when it is restacked", async () => {
   await openDesigner();
   await button("Symbol element").click();

@@ -5,6 +5,7 @@ import { applyDesktopEvent } from "./events.ts";
 import type { ActionGroup } from "./state.ts";
 import { errorMessage } from "./stateHelpers.ts";
 import { createToast, pushToast } from "./toasts.ts";
+import { readUnsavedLayout } from "./unsavedLayout.ts";
 
 export const startupActions: ActionGroup<"initialize" | "setView" | "dismissToast"> = (set) => {
   let latestRequest = 0;
@@ -28,6 +29,7 @@ export const startupActions: ActionGroup<"initialize" | "setView" | "dismissToas
           loading: false,
           startupError: undefined,
           captureRegion: parseCaptureRegion(boot.settings.captureRegion),
+          ...(!state.layoutDraft && readUnsavedLayout()),
           ...(removed > 0 && {
             toasts: pushToast(
               state,

@@ -12,6 +12,7 @@ import { settingsActions } from "./actions/settingsActions.ts";
 import { sourceActions } from "./actions/sourceActions.ts";
 import { startupActions } from "./startup.ts";
 import { type AppStoreState, initialFields } from "./state.ts";
+import { keepUnsavedLayout } from "./unsavedLayout.ts";
 
 export const useVelmoraStore = create<AppStoreState>((set, get) => ({
   ...initialFields(),
@@ -27,6 +28,11 @@ export const useVelmoraStore = create<AppStoreState>((set, get) => ({
   ...exportActions(set, get),
   ...layoutActions(set, get),
 }));
+
+useVelmoraStore.subscribe((now, before) => {
+  if (now.layoutDraft !== before.layoutDraft || now.layoutDraftDirty !== before.layoutDraftDirty)
+    keepUnsavedLayout(now);
+});
 
 /** These fields and actions of the store; the component redraws when one of them changes. */
 export const useStoreFields = <Name extends keyof AppStoreState>(...names: Name[]) =>
