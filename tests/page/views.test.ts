@@ -114,8 +114,10 @@ test("back from a clip, the library stands where it was, with the focus on that 
       stub.boot.clips = stub.boot.clips.map((clip, index) => ({ ...clip, symbol: `T${index}` }));
     },
   });
+  const search = page.getByLabel("Search clips by ticker");
+  await search.fill("t1");
   const place = () => page.locator(".app-view").evaluate((view) => view.scrollTop);
-  await page.locator(".app-view").evaluate((view) => view.scrollTo(0, 900));
+  await page.locator(".app-view").evaluate((view) => view.scrollTo(0, 300));
   await button("Open the T12 clip").focus();
   const left = await place();
   await page.keyboard.press("Enter");
@@ -123,6 +125,7 @@ test("back from a clip, the library stands where it was, with the focus on that 
   await button("Clip library").click();
   await page.locator("[aria-label='Open the T12 clip']:focus").waitFor();
   expect([left > 0, await place()]).toEqual([true, left]);
+  expect(await search.inputValue()).toBe("t1");
 });
 
 test("the export plan is asked for once the choices rest, and the confirmed choices are sent", async () => {

@@ -61,6 +61,7 @@ export const startupActions: ActionGroup<"initialize" | "setView" | "dismissToas
         closedClipId: undefined,
         layoutPickerClipId: undefined,
         exportDialog: undefined,
+        librarySearch: "",
         ...(view === "library" && { unseenClipIds: [] }),
       });
     },

@@ -95,6 +95,8 @@ export interface AppFields {
   clipEditError?: string;
   /** The last recording whose parts could not be joined, until it is tried again. */
   previewFailure?: { clipId: string; title: string; message: string };
+  /** Outlives a clip that is opened from what was found, and no other view. */
+  librarySearch: string;
   /** In merge order. */
   mergeSelection: string[];
   mergeInFlight: boolean;
@@ -197,6 +199,7 @@ export const initialFields = (): AppFields => ({
   diagnosticFrameSaving: false,
   diagnosticsCopying: false,
   helperRestarting: false,
+  librarySearch: "",
   mergeSelection: [],
   mergeInFlight: false,
   layoutDraftDirty: false,
