@@ -264,6 +264,17 @@ describe("an upload", () => {
     },
   );
 
+  test("of footage that is interrupted gives way to the export that has finished meanwhile", async () => {
+    const clip = rig.addClip(3 * CHUNK);
+    const release = await halfway(clip, { source: "raw" });
+    const projectSnapshot = rig.change(clip.id, { exportPath: rig.file(500, ".mp4") });
+    await rig.cloud.enqueue(clip.id, { source: "export", projectSnapshot });
+    release();
+    await rig.restart();
+    await rig.later();
+    expect(same(inCloud(clip)?.objects.export, projectSnapshot.exportPath)).toBe(true);
+  });
+
   test("of a clip that was deleted meanwhile is forgotten", async () => {
     await rig.cloud.enqueue("gone");
     await rig.cloud.idle();

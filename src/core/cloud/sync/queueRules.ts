@@ -46,7 +46,8 @@ export function enqueued(
   const { source, includeMediaTracks, projectSnapshot } = wish;
   const post = wish.postWhenSynced ? { post_when_synced: true, post_attempts: 0 } : {};
   const project_snapshot = structuredClone(projectSnapshot);
-  if (isRunning(entry)) return { ...post, project_snapshot };
+  // An export that has finished meanwhile is for the next run.
+  if (isRunning(entry)) return { ...post, project_snapshot, ...(projectSnapshot && { source }) };
 
   const otherVideo =
     source !== undefined &&
@@ -179,9 +180,10 @@ export const isProjectOwed = (entry: JournalEntry, clip: ClipRecord): boolean =>
 
 /** The entry as a run begins. Camera and microphone go only while the consent still covers them. */
 export function started(entry: JournalEntry, clip: ClipRecord, mediaTracksConsented: boolean): EntryPatch {
-  const sent = entry.source === "export" && entry.source_uploaded ? entry.uploaded_export_revision : null;
+  const { source, source_uploaded, uploaded_kind, uploaded_export_revision: sent } = entry;
+  const isOutdated = uploaded_kind === "raw" || (sent !== null && sent !== exportRevision(clip));
   return {
-    ...(sent !== null && clip.exportPath && sent !== exportRevision(clip) && VIDEO_OWED),
+    ...(source === "export" && source_uploaded && clip.exportPath && isOutdated && VIDEO_OWED),
     state: "uploading",
     error: null,
     blocked_reason: null,

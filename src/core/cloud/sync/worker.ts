@@ -21,7 +21,7 @@ import {
 import { exportRevision } from "./revisions.ts";
 import { deleteCloudClip, sendMetadata } from "./steps/cloudRecord.ts";
 import { publishIfAsked, republishIfPosted } from "./steps/posts.ts";
-import { backfillPoster, uploadClip } from "./steps/uploadClip.ts";
+import { backfillPoster, requestOf, uploadClip } from "./steps/uploadClip.ts";
 
 const FOLLOW_UP_STEPS: Record<
   FollowUp,
@@ -185,8 +185,11 @@ export class Worker {
     const clip_id = clip.id;
     try {
       const entry = { ...journal.of(clip_id), ...(freshBudget && { attempts: 0 }) };
-      await journal.update(clip_id, started(entry, clip, gate.mediaTracksConsented()));
-      if (await uploadClip(this.use, clip, inFlight.abort.signal)) this.onProjectSaved(clip_id);
+      const noted = journal.update(clip_id, started(entry, clip, gate.mediaTracksConsented()));
+      // What is wished from now on is for the next run.
+      const request = requestOf(journal.of(clip_id));
+      await noted;
+      if (await uploadClip(this.use, clip, request, inFlight.abort.signal)) this.onProjectSaved(clip_id);
       const synced = { synced_at: isoNow(clock), synced_fingerprint: cloudFingerprint(clip) };
       await journal.update(clip_id, { state: "synced", ...synced });
       logger.info("cloud_clip_synced", { clip_id });

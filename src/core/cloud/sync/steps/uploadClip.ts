@@ -19,6 +19,7 @@ import { transfer } from "./transfer.ts";
 export async function uploadClip(
   use: Collaborators,
   clip: ClipRecord,
+  request: UploadRequest,
   signal: AbortSignal,
 ): Promise<boolean> {
   const { journal, sources } = use;
@@ -27,7 +28,6 @@ export async function uploadClip(
     await sendFacts(use, clip);
     throwIfAborted(signal);
     const entry = journal.of(clip.id);
-    const request = requestOf(entry);
     const uploaded = entry.source_uploaded ? undefined : await sendVideo(use, clip, request, signal);
     if (!entry.thumbnail_uploaded) {
       await sendPoster(use, clip, { ...request, uploaded }, signal);
@@ -68,7 +68,7 @@ export async function backfillPoster(
   }
 }
 
-const requestOf = ({ media_tracks_included, source }: JournalEntry): UploadRequest => ({
+export const requestOf = ({ media_tracks_included, source }: JournalEntry): UploadRequest => ({
   includeMediaTracks: media_tracks_included,
   source: source ?? undefined,
 });
