@@ -149,15 +149,16 @@ function ProfilePage() {
   );
 }
 
-/** Reads the page now, when the connection returns, and when an upload has ended in a post. */
+/** Reads the page now, when the connection or the service returns, and when an upload has ended in a post. */
 function keepPageCurrent(): () => void {
   const { loadProfile, loadPostedClips } = useAccountStore.getState();
   const read = () => void Promise.all([loadProfile(), loadPostedClips()]);
   read();
   window.addEventListener("online", read);
   const unsubscribe = useAccountStore.subscribe((now, before) => {
+    const isBack = before.lastError !== null && now.lastError === null && now.profileError !== null;
     // A post made here is counted when its answer comes; a read before that would count it twice.
-    if (!now.postingClipId && countPosts(now) !== countPosts(before)) read();
+    if (isBack || (!now.postingClipId && countPosts(now) !== countPosts(before))) read();
   });
   return () => {
     window.removeEventListener("online", read);

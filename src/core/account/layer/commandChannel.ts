@@ -4,7 +4,7 @@ import type { AccountEvent, AccountResult } from "#contract/account/results.ts";
 import { JournalWriteError } from "#core/cloud/index.ts";
 import { consoleLogger, type Logger } from "#core/common/index.ts";
 import { isDeveloperCommand } from "#core/console/index.ts";
-import { toAccountError } from "../errors/desktopApiError.ts";
+import { toDesktopApiError } from "../errors/desktopApiError.ts";
 import type { AccountGraph } from "./accountGraph.ts";
 import { cloudCommands } from "./cloudCommands.ts";
 import type { CommandContext, Commands } from "./commands.ts";
@@ -30,6 +30,8 @@ const allCommands = (context: CommandContext): Omit<Commands, `developer.${strin
  */
 export class AccountChannel {
   private readonly commands: Partial<Commands>;
+  /** The page shows a failure that ends by itself: with the next answer of the service. */
+  private showsOutage = false;
 
   /** `graph` is absent when the account layer did not start. Events are sent until it is disposed. */
   constructor(
@@ -40,6 +42,10 @@ export class AccountChannel {
   ) {
     this.commands = graph ? allCommands({ graph, logger, existingClips }) : {};
     graph?.state.on("change", ({ section }) => send({ type: "account-state", payload: section }));
+    graph?.api.on("answered", () => {
+      if (this.showsOutage) send({ type: "account-state", payload: graph.state.section() });
+      this.showsOutage = false;
+    });
     graph?.cloudQueues.on("clip", (payload) => send({ type: "cloud-clip", payload }));
     graph?.staff.live.on("event", (payload) => send({ type: "developer-live", payload }));
     graph?.staff.live.on("state", (payload) => send({ type: "developer-live-state", payload }));
@@ -65,10 +71,13 @@ export class AccountChannel {
       await this.graph?.state.hydrate();
       return await run(command);
     } catch (thrown) {
+      const failure = toDesktopApiError(thrown);
       const error =
-        thrown instanceof JournalWriteError ? queueNotSaved(thrown.reason) : toAccountError(thrown);
+        thrown instanceof JournalWriteError ? queueNotSaved(thrown.reason) : failure.toAccountError();
       this.logger.warn("account_command_failed", { command: command.type, code: error.code });
-      return this.refuse(error);
+      const refusal = await this.refuse(error);
+      this.showsOutage ||= failure.isTransport || failure.code === "service_unavailable";
+      return refusal;
     }
   }
 

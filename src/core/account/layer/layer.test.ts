@@ -166,6 +166,16 @@ test("every answer of the service lets the uploads go on whose wait is over", as
   expect(retryOverdue).toHaveBeenCalled();
 });
 
+test("that the service cannot be reached is news only until it answers again, whoever asked", async () => {
+  const { rig, send, api, events } = await signedIn();
+  rig.faults.fail("*", { drop: true, times: 9 });
+  expect(await send({ type: "account.profile.get" })).toMatchObject({ error: { code: "network_error" } });
+  rig.faults.heal();
+  events.length = 0;
+  for (const _ of ["back", "still there"]) await api.call((client) => client.getProfile());
+  expect(events).toMatchObject([{ type: "account-state", payload: { last_error: null } }]);
+});
+
 test("the one journal of an earlier build goes to the account that used it last, and to no other", async () => {
   const { rig, send, dispose } = await signedIn();
   await send({ type: "account.logout" });
