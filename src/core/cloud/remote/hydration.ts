@@ -1,6 +1,7 @@
 import { join } from "node:path";
 import { z } from "zod";
 import type { ProjectObject } from "#contract/service/clips.ts";
+import { DesktopApiError } from "#core/account/index.ts";
 import { describeError, withTimeLimit } from "#core/common/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { abortable } from "../project/failures.ts";
@@ -43,8 +44,11 @@ export class Hydration {
     try {
       return await this.hydrate();
     } catch (error) {
-      if (this.owned.isOwner && this.owned.find(this.id))
-        await this.mark({ downloadState: "failed", error: describeError(error) });
+      if (!this.owned.isOwner || !this.owned.find(this.id)) throw error;
+      const isPassing = error instanceof DesktopApiError && error.isAutoRetryable;
+      if (isPassing && (await this.hasRecordings().catch(() => false)))
+        return await this.keepHeldVersion(error.message);
+      await this.mark({ downloadState: "failed", error: describeError(error) });
       throw error;
     }
   }
@@ -152,20 +156,42 @@ export class Hydration {
     return probe;
   }
 
+  /** Whether an earlier download is still here, whole. */
+  private async hasRecordings(): Promise<boolean> {
+    const { rawPath, webcamPath, cloudSource } = this.current();
+    const isIntact = async (path?: string, sha256?: string) =>
+      path !== undefined && sha256 !== undefined && holdsFile(path, { sha256 }, this.signal);
+    return (
+      (await isIntact(rawPath, cloudSource.sourceSha256)) &&
+      (!webcamPath || (await isIntact(webcamPath, cloudSource.cameraSha256)))
+    );
+  }
+
+  /** Without a connection the clip opens as it was here last. */
+  private keepHeldVersion(reason: string): Promise<ClipRecord> {
+    this.owned.send({
+      type: "notice",
+      payload: {
+        level: "warning",
+        title: "Could not check the latest saved version",
+        message: `${reason} Your local recording and edits are still available.`,
+      },
+    });
+    return this.mark({
+      downloadState: "ready",
+      downloadedBytes: this.current().cloudSource.totalBytes,
+    });
+  }
+
   /** The cloud's recordings changed under an edit made here: that edit goes on with the ones it was made for. */
   private async keepPendingVersion(latestProjectRevision: number): Promise<ClipRecord> {
-    const { rawPath, webcamPath, cloudSource } = this.current();
-    const isIntact = (path?: string, sha256?: string) =>
-      path && sha256 && holdsFile(path, { sha256 }, this.signal);
-    const intact =
-      (await isIntact(rawPath, cloudSource.sourceSha256)) &&
-      (!webcamPath || (await isIntact(webcamPath, cloudSource.cameraSha256)));
-    if (!intact)
+    if (!(await this.hasRecordings()))
       throw new Error(
         "The cloud recording changed while this device has unsynced edits. Its earlier local recording is unavailable; your edits were kept.",
       );
+    const downloadedBytes = this.current().cloudSource.totalBytes;
     return this.mark(
-      { downloadState: "ready", downloadedBytes: cloudSource.totalBytes, latestProjectRevision },
+      { downloadState: "ready", downloadedBytes, latestProjectRevision },
       this.pendingReceipt(this.current()),
     );
   }

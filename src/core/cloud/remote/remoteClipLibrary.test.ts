@@ -223,6 +223,19 @@ test.each<[string, (computer: Computer) => unknown]>([
   expect((existsSync(folder) ? readdirSync(folder) : []).join()).not.toContain(".partial");
 });
 
+test("without a connection a clip opens as it was here last, while its recording is whole", async () => {
+  const { remote, id, faults, change, saveInCloud, events } = await setUp();
+  await remote.refresh();
+  await remote.ensure(id);
+  const { rawPath, cloudSource } = await change({ symbol: "MINE" });
+  saveInCloud({ symbol: "THEIRS" });
+  faults.fail("*", { drop: true, times: 99 });
+  expect(await remote.ensure(id)).toMatchObject({ symbol: "MINE", cloudSource });
+  expect(events.at(-1)).toMatchObject({ type: "notice", payload: { level: "warning" } });
+  writeFileSync(rawPath!, "damaged");
+  await expect(remote.ensure(id)).rejects.toThrow("could not reach its servers");
+});
+
 test("a sign-out ends the download and hides the clip; another account reaches none of it", async () => {
   const { remote, id, faults, account, events, stored, staff } = await setUp();
   await remote.refresh();
@@ -239,6 +252,9 @@ test("a sign-out ends the download and hides the clip; another account reaches n
   expect(events.at(-1)).toEqual({ type: "clips-removed", payload: { ids: [id], transient: true } });
   expect(remote.mediaRoots()).not.toContain(root);
   await expect(remote.ensure(id)).rejects.toThrow("Sign in to the account that owns");
+  await account.signIn();
+  await remote.refresh();
+  await vi.waitFor(() => expect(stored().cloudSource?.downloadState).toBe("pending"));
 });
 
 test("a clip recorded here takes a newer saved edit, and keeps its recordings", async () => {

@@ -131,7 +131,16 @@ export class RemoteClipLibrary extends EventEmitter<{ event: [DesktopEvent] }> {
     const isShown = (clip: ClipRecord) => clip.cloudSource?.accountId === accountId;
     const ids = cloudClips.filter((clip) => !isShown(clip)).map(({ id }) => id);
     if (ids.length > 0) send({ type: "clips-removed", payload: { ids, transient: true } });
-    for (const payload of cloudClips.filter(isShown)) send({ type: "clip-created", payload });
+    for (const payload of cloudClips.filter(isShown)) {
+      send({ type: "clip-created", payload });
+      if (payload.cloudSource?.downloadState === "downloading") this.noteInterrupted(payload);
+    }
     return this.signIn;
+  }
+
+  /** A download that a quit or a sign-out has cut off is begun again when the clip is opened, and not before. */
+  private noteInterrupted({ id, cloudSource }: ClipRecord): void {
+    const downloadState = cloudSource!.sourceSha256 ? "ready" : "pending";
+    this.signIn?.owned.change(id, { cloudSource: { ...cloudSource!, downloadState } }).catch(() => {});
   }
 }
