@@ -499,10 +499,10 @@ describe("a post", () => {
 
   test("of a synced clip goes at once, and again later when the service fails", async () => {
     const clip = await upload(rig.addClip());
-    service.faults.fail(POST, { status: 503 });
+    service.faults.fail(POST, { status: 503, times: 2 });
     expect((await rig.cloud.enqueue(clip.id, { postWhenSynced: true })).error?.code).toBe("internal");
     await rig.later();
-    expect([view(clip).posted, count(POST)]).toEqual([true, 2]);
+    expect([view(clip).posted, count(POST)]).toEqual([true, 3]);
   });
 
   test.each([true, false])(

@@ -1,7 +1,7 @@
 import { EventEmitter } from "node:events";
 import type { CloudClipView } from "#contract/account/section.ts";
 import type { CloudClipProject, PublicClip } from "#contract/service/clips.ts";
-import { isAutoRetryableCode, toDesktopApiError } from "#core/account/index.ts";
+import { isAutoRetryableCode } from "#core/account/index.ts";
 import { isoNow, silentLogger, systemClock, systemSleep } from "#core/common/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { CAMERA_NOT_CONSENTED } from "../sources/uploadSource.ts";
@@ -166,12 +166,7 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
   }
 
   async post(clipId: string): Promise<{ clip: PublicClip; view: CloudClipView }> {
-    const clip = await post(this.use, clipId).catch((thrown) => {
-      const { isTransport, status } = toDesktopApiError(thrown);
-      // The clip may be public all the same. Posting it again changes nothing, and tells.
-      return isTransport || status >= 500 ? post(this.use, clipId) : Promise.reject(thrown);
-    });
-    return { clip, view: this.view(clipId) };
+    return { clip: await post(this.use, clipId), view: this.view(clipId) };
   }
 
   /** `id` is a clip's id or its post's. */

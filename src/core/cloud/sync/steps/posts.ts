@@ -13,7 +13,12 @@ export async function post(
   { api, journal, siteOrigin, logger }: PostTools,
   clip_id: string,
 ): Promise<PublicClip> {
-  const posted = await api.call((client) => client.postClip(clip_id));
+  const ask = () => api.call((client) => client.postClip(clip_id));
+  const posted = await ask().catch((thrown) => {
+    const { isTransport, status } = toDesktopApiError(thrown);
+    // The clip may be public all the same. Posting it again changes nothing, and tells.
+    return isTransport || status >= 500 ? ask() : Promise.reject(thrown);
+  });
   const { id } = checkAnswer(z.object({ id: z.string().min(1) }), posted);
   await journal.load();
   await journal.update(clip_id, {
