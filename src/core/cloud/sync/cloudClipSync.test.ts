@@ -481,6 +481,9 @@ describe("a post", () => {
       state: "synced",
       posted: false,
     });
+    await rig.cloud.post(clip.id);
+    service.state.clips.remove(inCloud(clip)!);
+    expect(await rig.cloud.unpost(clip.id)).toMatchObject({ posted: false });
   });
 
   test.each<[string, (clip: ClipRecord) => Promise<unknown>]>([

@@ -33,8 +33,11 @@ export async function post(
   return posted;
 }
 
+/** A clip that the service no longer has is not public either. */
 export async function unpost({ api, journal, logger }: Omit<PostTools, "siteOrigin">, clip_id: string) {
-  await api.call((client) => client.unpostClip(clip_id));
+  await api
+    .call((client) => client.unpostClip(clip_id))
+    .catch((thrown) => (toDesktopApiError(thrown).code === "not_found" ? undefined : Promise.reject(thrown)));
   if (journal.get(clip_id)) await journal.update(clip_id, { ...NOT_POSTED, post_when_synced: false });
   logger.info("cloud_clip_unposted", { clip_id });
 }
