@@ -457,6 +457,15 @@ describe("a project", () => {
     await rig.cloud.idle();
     expect([view(clip).state, savedEnd(clip)]).toEqual(["synced", 10]);
 
+    service.state.clips.remove(inCloud(clip)!);
+    rig.change(clip.id, { exportPath: rig.file(500, ".mp4") });
+    await rig.later(60_000);
+    await upload(clip, { source: "export" });
+    expect([view(clip).error?.message, inCloud(clip)]).toEqual([
+      "This clip was deleted from your cloud library, so its edits can no longer be synced.",
+      undefined,
+    ]);
+
     rig.signIn = signIn(service.staff);
     await expect(rig.cloud.saveProjectEdits(clip.id, { replaceLatest: true })).rejects.toThrow(
       "account that owns",

@@ -9,6 +9,7 @@ import {
   toCreateClipRequest,
   toUpdateClipRequest,
 } from "../../facts/clipRequests.ts";
+import { refusal } from "../../storage/uploadError.ts";
 import type { Collaborators } from "../collaborators.ts";
 import { type JournalEntry, METADATA_OWED, NO_CLOUD_COPY, OUT_OF_QUEUE } from "../entry.ts";
 import { MAX_AUTO_RETRIES } from "../queueRules.ts";
@@ -22,17 +23,20 @@ export async function sendFacts({ api, journal, appVersion }: RecordTools, clip:
   const entry = journal.of(clip.id);
   const update = (version: string | null) =>
     api.call((client) => client.updateClip(clip.id, toUpdateClipRequest(clip, version)));
-  /** The record exists already, or has moved on from the version that this computer knows. */
-  const resolveConflict = async (thrown: unknown): Promise<CloudClipRecord> => {
-    if (toDesktopApiError(thrown).status !== 409) throw thrown;
+  const correct = async (): Promise<CloudClipRecord> => {
     const record = await api.call((client) => client.getClip(clip.id));
     return cloudFactsMatch(record, clip) ? record : update(record.updated_at);
   };
+  /** The record exists already, or has moved on from the version that this computer knows. */
+  const resolveConflict = (thrown: unknown) =>
+    toDesktopApiError(thrown).status === 409 ? correct() : Promise.reject(thrown);
 
   if (!entry.cloud_created) {
     const request = toCreateClipRequest(clip, appVersion);
     const key = AccountApiClient.idempotent(`clip:${clip.id}`);
-    const record = await api.call((client) => client.createClip(request, key)).catch(resolveConflict);
+    const record = await (clip.cloudSource
+      ? correct().catch(refuseDeleted)
+      : api.call((client) => client.createClip(request, key)).catch(resolveConflict));
     await journal.update(clip.id, { cloud_created: true, cloud_updated_at: record?.updated_at ?? null });
   } else if (
     entry.synced_fingerprint !== cloudFingerprint(clip) &&
@@ -41,6 +45,12 @@ export async function sendFacts({ api, journal, appVersion }: RecordTools, clip:
     const record = await update(entry.cloud_updated_at).catch(resolveConflict);
     await journal.update(clip.id, { ...METADATA_OWED, cloud_updated_at: record?.updated_at ?? null });
   }
+}
+
+/** What came from the cloud and was deleted there since must not come back as a record without a recording. */
+function refuseDeleted(thrown: unknown): never {
+  if (toDesktopApiError(thrown).status !== 404) throw thrown;
+  throw refusal("This clip was deleted from your cloud library, so its edits can no longer be synced.");
 }
 
 /** Sends the symbol alone and no version, so that it holds whatever else has changed. */
