@@ -309,7 +309,7 @@ testOn.concurrent(
     await steerCloudCopy(computer, clip, "Pause upload");
     await page.waitForText("Uploads are paused");
     const resumed = faults.hold(STORAGE, "before", { skip: 1 });
-    await steerCloudCopy(computer, clip, "Resume upload");
+    await page.click(button("Resume uploads"));
     await resumed.reached;
     expectStoppedAt8Mib(computer, 5);
     await steerCloudCopy(computer, clip, "Cancel upload");

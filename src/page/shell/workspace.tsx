@@ -109,12 +109,16 @@ function usePlaceKeeper(view: AppView) {
 }
 
 function followBanner(kind: BannerActionKind) {
-  const { exitLocalOnly, startSignIn, send } = useAccountStore.getState();
+  const { exitLocalOnly, startSignIn, send, cloudClips } = useAccountStore.getState();
   if (kind === "sign-in") {
     // Only the sign-in screen shows the code and waits for its approval.
     exitLocalOnly();
     void startSignIn();
   }
   if (kind === "open-support") void send({ type: "account.open", target: "support" });
-  if (kind === "resume-uploads") useVelmoraStore.getState().setView("library");
+  if (kind === "resume-uploads") {
+    useVelmoraStore.getState().setView("library");
+    for (const { clip_id, state } of Object.values(cloudClips))
+      if (state === "paused") void send({ type: "account.cloud.resume", clip_id });
+  }
 }
