@@ -320,6 +320,12 @@ test.each([
   expect(faults.requests(CREATE)[0]!.body).toMatchObject({ sync_to_cloud: replaces });
 });
 
+test("a clip of another computer that was deleted from the cloud says so", async () => {
+  const { render, trader } = await setUp();
+  const cloudSource = { accountId: trader.id, remote: true, downloadState: "ready" } as const;
+  await expect(render({ cloudSource, rawPath: "/here.mp4" })).rejects.toThrow("deleted from your cloud");
+});
+
 test("a checksum in capitals is the same checksum", async () => {
   const computer = await setUp();
   await computer.interruptAt(TICKET);

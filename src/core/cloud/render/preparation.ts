@@ -10,7 +10,7 @@ import {
   prepareCloudRenderInputs,
   prepareRemoteCloudRenderInputs,
 } from "../project/prepareInputs.ts";
-import { findCloudProject, readCloudProject } from "../project/savedProject.ts";
+import { findCloudProject } from "../project/savedProject.ts";
 import { sourceFingerprint } from "../sync/steps/projectRules.ts";
 
 /** From the wish to export a clip to what the service is told of it. */
@@ -61,7 +61,11 @@ async function fromCloud(
   const { cloudSource: held, rawPath } = clip;
   if (held?.accountId !== account.session.accountId || held.downloadState !== "ready" || !rawPath)
     throw new CloudRenderTerminal("Download this clip's source footage before exporting it in the cloud.");
-  const project = await readCloudProject(account.api, clip.id, { signal });
+  const project = await findCloudProject(account.api, clip.id, { signal });
+  if (!project)
+    throw new CloudRenderTerminal(
+      "This clip was deleted from your cloud library, so it can no longer be exported.",
+    );
   if (held.sourceSha256 && held.sourceSha256 !== project.source.sha256)
     throw new CloudRenderTerminal(
       "This clip's source footage changed on another device. Reopen it to download the current source before exporting.",

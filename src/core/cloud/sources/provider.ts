@@ -18,6 +18,7 @@ import { Staging } from "./staging.ts";
 import {
   CAMERA_NOT_CONSENTED,
   type PreparedCloudProject,
+  refuseDeleted,
   type UploadRequest,
   type UploadSource,
   type UploadSourceProvider,
@@ -167,7 +168,7 @@ export class LibrarySources implements UploadSourceProvider {
 
   private async savedProjectOf(clip: ClipRecord): Promise<CloudClipProject> {
     this.assertOwnerOf(clip);
-    const project = await this.options.getCloudProject(clip.id);
+    const project = await this.options.getCloudProject(clip.id).catch(refuseDeleted);
     this.assertOwnerOf(clip);
     if (project.clip_id !== clip.id || project.recipe_version !== 1 || !hasRecordingsOf(clip, project))
       throw refusal("This cloud recording changed on another device. Reopen it before syncing your edits.");

@@ -9,7 +9,7 @@ import {
   toCreateClipRequest,
   toUpdateClipRequest,
 } from "../../facts/clipRequests.ts";
-import { refusal } from "../../storage/uploadError.ts";
+import { refuseDeleted } from "../../sources/uploadSource.ts";
 import type { Collaborators } from "../collaborators.ts";
 import { type JournalEntry, METADATA_OWED, NO_CLOUD_COPY, OUT_OF_QUEUE } from "../entry.ts";
 import { MAX_AUTO_RETRIES } from "../queueRules.ts";
@@ -34,6 +34,7 @@ export async function sendFacts({ api, journal, appVersion }: RecordTools, clip:
   if (!entry.cloud_created) {
     const request = toCreateClipRequest(clip, appVersion);
     const key = AccountApiClient.idempotent(`clip:${clip.id}`);
+    // What came from the cloud and was deleted there must not come back as a record without a recording.
     const record = await (clip.cloudSource
       ? correct().catch(refuseDeleted)
       : api.call((client) => client.createClip(request, key)).catch(resolveConflict));
@@ -45,12 +46,6 @@ export async function sendFacts({ api, journal, appVersion }: RecordTools, clip:
     const record = await update(entry.cloud_updated_at).catch(resolveConflict);
     await journal.update(clip.id, { ...METADATA_OWED, cloud_updated_at: record?.updated_at ?? null });
   }
-}
-
-/** What came from the cloud and was deleted there since must not come back as a record without a recording. */
-function refuseDeleted(thrown: unknown): never {
-  if (toDesktopApiError(thrown).status !== 404) throw thrown;
-  throw refusal("This clip was deleted from your cloud library, so its edits can no longer be synced.");
 }
 
 /** Sends the symbol alone and no version, so that it holds whatever else has changed. */
