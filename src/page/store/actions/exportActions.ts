@@ -1,3 +1,4 @@
+import { exportTopic } from "#contract/desktopApi.ts";
 import { type ExportSettings, normalizeExportSettings } from "#model/exporting/exportSettings.ts";
 import { defaultExportSettings, readStoredExportSettings } from "../../logic/exportSettings.ts";
 import { useAccountStore } from "../account/accountStore.ts";
@@ -90,7 +91,10 @@ export const exportActions: ActionGroup<
       } catch (error) {
         if (get().deletedClipIds.includes(clip.id)) return;
         const message = errorMessage(error, EXPORT_FAILED);
-        set((state) => ({ toasts: pushToast(state, "error", "Export failed", message) }));
+        set((state) => {
+          const toasts = state.toasts.filter(({ topic }) => topic !== exportTopic(clip.id));
+          return { toasts: pushToast({ toasts }, "error", "Export failed", message) };
+        });
       }
     },
 
