@@ -62,6 +62,17 @@ test("a withdrawn consent does not come back from the file", async () => {
   });
 });
 
+test("a withdrawal holds on this computer although the service could not be told", async () => {
+  const { rig, send } = await consented();
+  rig.faults.fail("PATCH /v1/me/preferences", { drop: true });
+  expect(await send({ type: "account.cloud.disable" })).toMatchObject({
+    error: { code: "network_error" },
+    account: { cloud: { sync_enabled: false, consent: null } },
+  });
+  const { state } = await rig.launch();
+  expect(state.section().cloud.blocked_reason).toBe("consent_required");
+});
+
 test("a withdrawal that cannot be written is not undone by a restart; any other failed write costs no consent", async () => {
   const { rig, state } = await consented();
   const consentAtNextStart = async () => (await rig.launch()).state.section().cloud.consent;

@@ -151,7 +151,10 @@ export class AccountState extends EventEmitter<{ change: [{ section: AccountSect
     return this.rebuild();
   }
 
+  /** Nothing more leaves this computer, also when the service cannot be told. */
   async disableCloudSync(): Promise<AccountSection> {
+    if (this.facts.consent) await this.cache.replace({ ...this.facts, consent: null });
+    await this.refreshGate();
     await this.adopt(await this.switchSync(false), null);
     return this.rebuild();
   }
