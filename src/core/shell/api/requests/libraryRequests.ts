@@ -33,7 +33,7 @@ export function libraryRequests(
       // On a full disk the library can be written only once the folder has made room.
       const written = await store.removeClip(id).catch(() => false);
       // A file that is open would go on being sent, and be posted.
-      account?.cloud.removeFromQueue(id).catch(() => {});
+      account?.cloud.forget(clip).catch(() => {});
       void controller.releaseClip(id);
       await renders?.abandon(id).catch(() => {});
       const { directory, error } = await (clip.cloudSource && remote
