@@ -23,9 +23,9 @@ export function CloudChip({ clip: { id, cloudSource } }: { clip: ClipRecord }) {
   const view = useAccountStore((state) => state.cloudClips[id]);
   const [copied, setCopied] = useState(false);
   const chip = cloudChip(view);
-  // Another computer's clip is in the cloud, whatever this one has sent.
-  if (!chip || (cloudSource && chip.state === "local_only")) return null;
   const link = view?.posted && view.public_url;
+  // Another computer's clip is in the cloud, whatever this one has sent.
+  if (!chip || (cloudSource && !link && chip.state === "local_only")) return null;
   if (!link) {
     return (
       <span
