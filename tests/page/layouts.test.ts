@@ -153,6 +153,10 @@ test("the dialog tells the size and name of the file, for every shape", async ()
     )!;
     expect.soft(promises[index], JSON.stringify(shape)).toEqual([size.join(" × "), basename(path)]);
   }
+  const { exportSettings } = (await ask(page, "bootstrap")).settings;
+  expect(exportSettings, "clips without a camera do not mute the next").toMatchObject({
+    includeCameraAudio: true,
+  });
 });
 
 /** In the page. A card has its buttons once the focus has reached it. */

@@ -108,7 +108,8 @@ export interface AppFields {
   layoutBusy: boolean;
   previewClipId?: string;
   layoutPickerClipId?: string;
-  exportDialog?: { clipId: string; target: ExportTarget };
+  /** `template` is the strategy of an export without a layout. */
+  exportDialog?: { clipId: string; target: ExportTarget; template: ClipTemplate };
   /** The export settings last confirmed during this page's life. */
   lastExportSettings?: ExportSettings;
 }

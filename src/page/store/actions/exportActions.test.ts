@@ -1,5 +1,6 @@
 import { expect, test, vi } from "vitest";
 import { DEFAULT_EXPORT_SETTINGS } from "#model/exporting/exportSettings.ts";
+import { defaultExportSettings } from "../../logic/exportSettings.ts";
 import { createLayout } from "../../logic/layoutDocument.ts";
 import { devClip } from "../../testing/clips.ts";
 import { useAccountStore } from "../account/accountStore.ts";
@@ -11,12 +12,21 @@ const edited = devClip(0, { userEdit: { selectedLayoutId: layout.id } as never }
 test("a clip exports through the layout its edit chose, or not at all when that is gone", async () => {
   await startStore({}, { clips: [edited], changes: { layouts: [layout] } });
   state().renderClip(edited, "clean");
-  expect(state().exportDialog).toEqual({ clipId: edited.id, target: { kind: "layout", layout } });
+  expect(state().exportDialog).toMatchObject({ clipId: edited.id, target: { kind: "layout", layout } });
 
   await startStore({}, { clips: [edited] });
   state().renderClip(edited, "clean");
   expect(state().exportDialog).toBeUndefined();
   expect(toastTitles()).toEqual(["Layout unavailable"]);
+});
+
+test("back from another layout, the export has the strategy that the editor chose", async () => {
+  const clip = devClip(0, { template: "clean", userEdit: undefined });
+  await startStore({}, { clips: [clip], changes: { layouts: [layout] } });
+  state().renderClip(clip, "story");
+  state().setExportLayout(layout.id);
+  state().setExportLayout(undefined);
+  expect(state().exportDialog?.target).toEqual({ kind: "template", template: "story" });
 });
 
 test("a clip still to be downloaded opens its download instead of the export dialog", async () => {
@@ -43,6 +53,14 @@ test("a clip of another device exports in the cloud, whatever was chosen", async
   );
   expect(state().exportDialog).toBeUndefined();
   expect(state().lastExportSettings).not.toHaveProperty("exportMode");
+});
+
+test("a clip without camera sound does not mute the next one's", async () => {
+  const [silent, talked] = [devClip(0, { webcamHasAudio: false }), devClip(1, { webcamHasAudio: true })];
+  await startStore({ renderClip: async () => silent }, { clips: [silent, talked] });
+  state().renderClip(silent, "clean");
+  await state().confirmExport(defaultExportSettings(silent, state().lastExportSettings));
+  expect(defaultExportSettings(talked, state().lastExportSettings).includeCameraAudio).toBe(true);
 });
 
 test("a wish to post is not dropped in silence while a cloud export reconnects", async () => {

@@ -43,16 +43,17 @@ export const exportActions: ActionGroup<
 
     openExportDialog(clip, target) {
       if (remoteClipNeedsDownload(clip)) return get().openEditor(clip);
-      set({ exportDialog: { clipId: clip.id, target }, layoutPickerClipId: undefined });
+      const template = target.kind === "template" ? target.template : clip.template;
+      set({ exportDialog: { clipId: clip.id, target, template }, layoutPickerClipId: undefined });
     },
 
     setExportLayout(layoutId) {
       const dialog = get().exportDialog;
       const clip = dialog && clipOf(dialog.clipId);
       if (!clip) return;
-      const aimAt = (target: ExportTarget) => set({ exportDialog: { clipId: clip.id, target } });
+      const aimAt = (target: ExportTarget) => set({ exportDialog: { ...dialog, target } });
       const chosen = layoutId ?? clip.userEdit?.selectedLayoutId;
-      if (!chosen) return aimAt({ kind: "template", template: clip.template });
+      if (!chosen) return aimAt({ kind: "template", template: dialog.template });
       const layout = layoutOf(chosen);
       if (layout) return aimAt({ kind: "layout", layout });
       warn("Layout unavailable", "Choose a saved layout that is still in your library.");
@@ -68,9 +69,13 @@ export const exportActions: ActionGroup<
       const clip = clipOf(dialog.clipId);
       if (!clip) return set({ exportDialog: undefined });
       const settings: ExportSettings = isRemoteClip(clip) ? { ...chosen, exportMode: "cloud" } : chosen;
-      // That another computer's clip goes to the cloud is nobody's choice, and must not send the next clip there.
-      const { exportMode } = get().lastExportSettings ?? readStoredExportSettings(get().boot?.settings) ?? {};
-      const choices = isRemoteClip(clip) ? normalizeExportSettings({ ...chosen, exportMode }) : chosen;
+      // What this clip left no choice about must not decide for the next one.
+      const before = get().lastExportSettings ?? readStoredExportSettings(get().boot?.settings) ?? {};
+      const choices = normalizeExportSettings({
+        ...chosen,
+        ...(isRemoteClip(clip) && { exportMode: before.exportMode }),
+        ...(!clip.webcamHasAudio && { includeCameraAudio: before.includeCameraAudio }),
+      });
       set({ exportDialog: undefined, lastExportSettings: choices });
       rememberExportSettings(choices);
       const { epoch } = useAccountStore.getState();

@@ -15,12 +15,18 @@ export function exportRequests(
 
   if (store.getLoadReport().interruptedRenderCount) void exporter.clearInterrupted();
 
-  /** An export's choices are remembered for the next one; that another computer's clip goes to the cloud is none. */
+  /** An export's choices are remembered for the next one, but for those that the clip left no choice about. */
   async function remember(id: string, patch?: ExportSettingsPatch): Promise<ExportSettingsPatch | undefined> {
     if (!patch) return undefined;
     const choices = intoClipFolder(patch);
-    if (store.getClip(id)?.cloudSource) delete choices.exportMode;
-    controller.setSettings(await store.updateSettings({ exportSettings: choices }));
+    const { exportMode, includeCameraAudio, ...free } = choices;
+    const clip = store.getClip(id);
+    const remembered = {
+      ...free,
+      ...(!clip?.cloudSource && { exportMode }),
+      ...(clip?.webcamHasAudio && { includeCameraAudio }),
+    };
+    controller.setSettings(await store.updateSettings({ exportSettings: remembered }));
     return choices;
   }
 
