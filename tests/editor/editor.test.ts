@@ -305,6 +305,15 @@ test.each<Step>([
   ],
   ["the camera's lane removed", () => click("Remove the webcam lane"), ({ webcam }) => webcam, undefined],
   ["and added", () => click(/^Webcam feed The/), ({ webcam }) => webcam, { startSeconds: 0, endSeconds: 40 }],
+  [
+    "the whole way of a slider",
+    async () => {
+      await page.evaluate(`document.querySelector(".ce-panel .vl-range").focus()`);
+      await page.hold("ArrowLeft", 10);
+    },
+    ({ webcam }) => webcam!.placement!.cornerRadius,
+    0.4,
+  ],
   ["a shape", () => click("Settings", "tab").then(() => click(/^Portrait/)), ({ aspect }) => aspect, "4:5"],
   [
     "a layout",

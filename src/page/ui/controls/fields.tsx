@@ -152,10 +152,12 @@ export interface SliderFieldProps {
   format: (value: number) => string;
   disabled?: boolean;
   onChange: (value: number) => void;
+  /** The hand or the key has let go. */
+  onSettle?: () => void;
 }
 
 export function SliderField(props: SliderFieldProps) {
-  const { label, hint, value, min, max, step, format, disabled, onChange } = props;
+  const { label, hint, value, min, max, step, format, disabled, onChange, onSettle } = props;
   return (
     <label className="vl-slider">
       <span className="vl-slider-head">
@@ -176,6 +178,8 @@ export function SliderField(props: SliderFieldProps) {
         disabled={disabled}
         value={value}
         onChange={(event) => onChange(event.target.valueAsNumber)}
+        onPointerUp={onSettle}
+        onKeyUp={onSettle}
       />
     </label>
   );
