@@ -32,6 +32,9 @@ export interface Sequence {
   decodeOnVideoToolbox?: boolean;
 }
 
+/** As in a recording. A player decodes everything from the last key frame to the moment it is sent to. */
+const KEY_FRAME_SECONDS = 2;
+
 export const renderSequence = (
   runtime: RenderRuntime,
   { parts, size, frameRate, crf, audioBitrate, decodeOnVideoToolbox }: Sequence,
@@ -75,6 +78,7 @@ export const renderSequence = (
     const args = [
       ...(await graph.arguments()),
       ...pictureArguments(picture, x264Arguments("veryfast", crf), frameRate, colors),
+      ...["-g", String(KEY_FRAME_SECONDS * frameRate)],
       ...sound,
       ...["-movflags", "+faststart", outputPath],
     ];
