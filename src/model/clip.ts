@@ -211,6 +211,8 @@ const mergeInfoSchema = z.object({
   mergedAt: time,
   parts: z.array(mergePartSchema).min(1),
   join: z.enum(["copy", "normalized"]),
+  /** Where the joined camera track holds footage, in source seconds. It is black where a part had no camera. */
+  filmed: z.array(z.object({ start: z.number(), end: z.number() })).optional(),
   warnings: z.array(z.string()).optional(),
 });
 export type MergeInfo = z.infer<typeof mergeInfoSchema>;

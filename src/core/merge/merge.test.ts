@@ -15,7 +15,7 @@ import {
   recordTimedScreen,
   toneOf,
 } from "#core/render/testing/timedFootage.ts";
-import { type ClipRecord, clipSchema } from "#model/clip.ts";
+import { type ClipRecord, clipSchema, type MergeInfo } from "#model/clip.ts";
 import { ClipMergeMedia, cameraPieces } from "./mergeMedia.ts";
 import { ClipMergeService } from "./mergeService.ts";
 
@@ -125,7 +125,7 @@ test("two clips become one of their whole length, with a camera track as long", 
     symbol: "MES",
     symbolEditedAt,
     pnl: 80,
-    merge: { join: "copy" },
+    merge: { join: "copy", filmed: [{ start: 1, end: expect.closeTo(5, 1) }] },
     webcamHasAudio: true,
   });
   // What the schema does not know is lost at the next start.
@@ -145,6 +145,8 @@ test("recordings of different sizes are encoded into one picture", async () => {
   const merged = store.getClip(clipId)!;
   expect(merged.merge!.join).toBe("normalized");
   expect(merged.recordedSize).toEqual({ width: 200, height: 90 });
+  const { durationSeconds, picture } = await media.probe(merged.rawPath!);
+  expect(picture.keyFrames.length, "it can be scrubbed").toBeGreaterThanOrEqual(durationSeconds / 2);
 });
 
 test("encoded parts and their cameras keep every moment, also one in which nothing was recorded", async () => {
@@ -247,12 +249,19 @@ test.each([
 });
 
 test("a camera fills its part from where it ran, black elsewhere", () => {
-  const pieces = (durationSeconds: number, offsetSeconds: number, length: number) =>
+  const pieces = (
+    durationSeconds: number,
+    offsetSeconds: number,
+    length: number,
+    filmed?: MergeInfo["filmed"],
+  ) =>
     cameraPieces({
       durationSeconds,
-      camera: { offsetSeconds, video: { durationSeconds: length } as Video },
+      camera: { offsetSeconds, filmed, video: { durationSeconds: length } as Video },
     }).map(({ seconds, video, from }) => (video ? `${seconds} from ${from}` : `${seconds} black`));
   expect(pieces(10, 2, 20)).toEqual(["2 black", "8 from 0"]);
   expect(pieces(6, -3, 5)).toEqual(["2 from 3", "4 black"]);
   expect(pieces(6, 7, 5)).toEqual(["6 black"]);
+  const mergedBefore = [1, 5].map((start) => ({ start, end: start + 2 }));
+  expect(pieces(8, 0, 8, mergedBefore)).toEqual(["1 black", "2 from 1", "2 black", "2 from 5", "1 black"]);
 });

@@ -9,6 +9,8 @@ import {
   type SequencePart,
   type Video,
 } from "#core/render/index.ts";
+import type { MergeInfo } from "#model/clip.ts";
+import { roundSeconds } from "#model/editing/outputTime.ts";
 import { effectiveRegion, evenDown, framedSourceGeometry } from "#model/exporting/exportCanvas.ts";
 import type { Rect, Size } from "#model/geometry.ts";
 import { regionsMatch } from "./mergedClip.ts";
@@ -32,6 +34,8 @@ export interface MergeCameraPart {
     video: Video;
     /** Where the camera starts on the part's own timeline; negative when it was already rolling. */
     offsetSeconds: number;
+    /** Of the recording's seconds, those that hold footage; all of them unless it was merged before. */
+    filmed?: MergeInfo["filmed"];
   };
 }
 
@@ -82,7 +86,7 @@ export class ClipMergeMedia {
     parts: readonly MergeCameraPart[],
     outputPath: string,
     onProgress: Report,
-  ): Promise<{ hasAudio: boolean }> {
+  ): Promise<{ hasAudio: boolean; filmed: NonNullable<MergeInfo["filmed"]> }> {
     const cameras = parts.flatMap(({ camera }) => camera?.video ?? []);
     const hasAudio = cameras.some((video) => video.hasAudio);
     const sequence = {
@@ -96,7 +100,7 @@ export class ClipMergeMedia {
       this.renderer.renderSequence(sequence, staging, progressWithin(onProgress, 0, 1)),
     );
     await attempt(merging, "camera", "The camera tracks could not be merged");
-    return { hasAudio };
+    return { hasAudio, filmed: filmedRanges(sequence.parts) };
   }
 
   /** Joins without encoding; nothing when the result does not hold up and must be encoded after all. */
@@ -199,15 +203,33 @@ function sourcesAreAlike(parts: readonly MergeJoinPart[]): boolean {
 /** Shorter pieces are what rounding leaves over. */
 const SHORTEST_PIECE_SECONDS = 0.001;
 
-/** Black before the camera starts, the camera's own footage, black after it stopped. */
+/** The camera's own footage, and black wherever it has none. */
 export function cameraPieces({ durationSeconds, camera }: MergeCameraPart): SequencePart[] {
-  if (!camera) return [{ seconds: durationSeconds }];
-  const { offsetSeconds, video } = camera;
   const inPart = (second: number) => Math.min(durationSeconds, Math.max(0, second));
-  const [start, end] = [inPart(offsetSeconds), inPart(offsetSeconds + video.durationSeconds)];
-  return [
-    { seconds: start },
-    { seconds: end - start, video, from: start - offsetSeconds },
-    { seconds: durationSeconds - end },
-  ].filter(({ seconds }) => seconds >= SHORTEST_PIECE_SECONDS);
+  const pieces: SequencePart[] = [];
+  let at = 0;
+  if (camera) {
+    const { offsetSeconds, video, filmed = [{ start: 0, end: video.durationSeconds }] } = camera;
+    for (const range of filmed) {
+      const [start, end] = [inPart(offsetSeconds + range.start), inPart(offsetSeconds + range.end)];
+      pieces.push({ seconds: start - at }, { seconds: end - start, video, from: start - offsetSeconds });
+      at = end;
+    }
+  }
+  pieces.push({ seconds: durationSeconds - at });
+  return pieces.filter(({ seconds }) => seconds >= SHORTEST_PIECE_SECONDS);
+}
+
+/** The stretches with a picture, joined where one follows another. */
+function filmedRanges(pieces: readonly SequencePart[]): NonNullable<MergeInfo["filmed"]> {
+  const ranges: NonNullable<MergeInfo["filmed"]> = [];
+  let at = 0;
+  for (const { seconds, video } of pieces) {
+    const start = at;
+    at = roundSeconds(at + seconds);
+    const last = ranges.at(-1);
+    if (video && last?.end === start) last.end = at;
+    else if (video) ranges.push({ start, end: at });
+  }
+  return ranges;
 }

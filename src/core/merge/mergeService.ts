@@ -212,7 +212,7 @@ export class ClipMergeService {
     try {
       return {
         durationSeconds,
-        camera: { offsetSeconds, video: await this.options.media.probe(path) },
+        camera: { offsetSeconds, video: await this.options.media.probe(path), filmed: clip.merge?.filmed },
       };
     } catch (error) {
       warnings.push(`${clip.symbol}: its camera recording could not be read (${describeError(error)})`);

@@ -1,4 +1,11 @@
-import type { ClipMarker, ClipRecord, ClipUserEdit, MergePart, StoredElement } from "#model/clip.ts";
+import type {
+  ClipMarker,
+  ClipRecord,
+  ClipUserEdit,
+  MergeInfo,
+  MergePart,
+  StoredElement,
+} from "#model/clip.ts";
 import { overlayOfCaption } from "#model/editing/captionOverlay.ts";
 import { defaultTrackName } from "#model/editing/defaultTrackName.ts";
 import {
@@ -32,7 +39,7 @@ export interface MergePlanInput {
     join: "copy" | "normalized";
     sourceBytes: number;
   };
-  camera?: { path: string; hasAudio: boolean };
+  camera?: { path: string; hasAudio: boolean; filmed: MergeInfo["filmed"] };
   now: string;
   warnings: string[];
 }
@@ -91,7 +98,13 @@ export function planMergedClip(input: MergePlanInput): ClipRecord {
       sourceBytes: joined.sourceBytes,
       cameraCopied: Boolean(camera),
     },
-    merge: { mergedAt: now, parts, join: joined.join, ...(warnings.length > 0 && { warnings }) },
+    merge: {
+      mergedAt: now,
+      parts,
+      join: joined.join,
+      ...(camera && { filmed: camera.filmed }),
+      ...(warnings.length > 0 && { warnings }),
+    },
     rawPath: joined.path,
     template: first.template,
     markers: units.flatMap(markersOf),

@@ -1,5 +1,6 @@
 import { writeFile } from "node:fs/promises";
 import { beforeAll, describe, expect, test } from "vitest";
+import type { MergeInfo } from "#model/clip.ts";
 import {
   CLOSE,
   ffmpeg,
@@ -40,6 +41,16 @@ describe("the camera", () => {
     expect(during).toBeGreaterThan(250);
     expect(after).toBeLessThan(100);
     expect(await silences(outputPath)).toEqual([0, 2, 6, 12]);
+  });
+
+  test("of a merged clip leaves the chart free where a part had none", async () => {
+    const filmed = [1, 2.5].map((start) => ({ start, end: start + 0.5 }));
+    const merge = { filmed } as MergeInfo;
+    const recorded = { ...withCamera, webcamPath: cameraPath, merge };
+    const clip = testClip(footage, [played(0, 4, 0.5)], recorded, { ...TINY, ...wholeLane });
+    const { outputPath } = await service().renderClip(clip, "clean", at("merged-camera.mp4"));
+    const greys = await greysAt(outputPath, [1.8, 2.5, 4, 5.5, 6.2], 0.085, 0.12);
+    expect(greys.map((grey) => grey > 250)).toEqual([false, true, false, true, false]);
   });
 
   test("that cannot be read is told and left out", async () => {

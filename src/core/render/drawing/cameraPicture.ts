@@ -12,12 +12,12 @@ export interface CameraPicture {
   video: Video;
   startSeconds: number;
   /** While it ran and the edit shows it. */
-  shown: SourceRange;
+  shown: readonly SourceRange[];
 }
 
 /** None, with a warning, when the recording holds no picture. */
 export function cameraPicture(
-  { path, media, startSeconds, lane }: CameraRecording,
+  { path, media, startSeconds, lane, filmed }: CameraRecording,
   warnings: string[],
 ): CameraPicture | undefined {
   if (!media || !hasPicture(media)) {
@@ -26,9 +26,12 @@ export function cameraPicture(
     );
     return undefined;
   }
-  const start = Math.max(lane.start, startSeconds);
-  const end = Math.min(lane.end, startSeconds + media.durationSeconds);
-  return { video: media, startSeconds, shown: { start, end } };
+  const ran = filmed ?? [{ start: startSeconds, end: startSeconds + media.durationSeconds }];
+  const shown = ran.map(({ start, end }) => ({
+    start: Math.max(lane.start, start),
+    end: Math.min(lane.end, end),
+  }));
+  return { video: media, startSeconds, shown };
 }
 
 export const cameraFit = ({ source, fit, cornerRadius }: Required<WebcamPlacement>): PictureFit => ({
@@ -45,8 +48,10 @@ export function drawCameraPicture(
   look: PictureFit,
   piece: Piece,
 ): string {
-  const frames = framesShowing(piece, shown);
-  if (!frames) return below;
-  const playing = playVideo(graph, video, frames, { startSeconds, shape: scaleToFit(box, look) });
-  return layOver(graph, below, finishFit(graph, playing, box, look), box);
+  return shown.reduce((picture, range) => {
+    const frames = framesShowing(piece, range);
+    if (!frames) return picture;
+    const playing = playVideo(graph, video, frames, { startSeconds, shape: scaleToFit(box, look) });
+    return layOver(graph, picture, finishFit(graph, playing, box, look), box);
+  }, below);
 }

@@ -16,12 +16,14 @@ export interface CameraRecording {
   startSeconds: number;
   /** Where the edit lets it be seen and heard: everywhere without a lane. */
   lane: SourceRange;
+  /** Where a merged recording holds footage; any other does all through. */
+  filmed?: readonly SourceRange[];
 }
 
 /** A camera that cannot be used is told in the warnings; it never fails an export. */
 export async function openCameraRecording(
   tools: MediaTools,
-  { webcamPath: path, webcamOffsetSeconds = 0, userEdit }: ClipRecord,
+  { webcamPath: path, webcamOffsetSeconds = 0, userEdit, merge }: ClipRecord,
   workingDirectory: string,
   warnings: string[],
 ): Promise<CameraRecording | undefined> {
@@ -45,6 +47,7 @@ export async function openCameraRecording(
     media,
     startSeconds: Number.isFinite(webcamOffsetSeconds) ? webcamOffsetSeconds : 0,
     lane: { start: lane?.startSeconds ?? 0, end: lane?.endSeconds ?? Infinity },
+    filmed: merge?.filmed,
   };
 }
 

@@ -11,6 +11,8 @@ export interface CameraCue {
   seconds: number;
   speed: number;
   playing: boolean;
+  /** The recording is black here. */
+  blank: boolean;
 }
 
 /** Keeps the camera's recording in step with the playhead, for the canvases that draw it. It never moves the playhead. */
@@ -27,10 +29,10 @@ export class CameraFollower {
       });
   }
 
-  /** None before the camera started and after it stopped: the export draws nothing there either. */
+  /** None before the camera started, after it stopped and between merged ones: the export draws nothing there either. */
   get picture(): HTMLVideoElement | undefined {
     const { cue, video } = this;
-    return cue && cue.seconds >= 0 && !(cue.seconds > video.duration) ? video : undefined;
+    return cue && !cue.blank && cue.seconds >= 0 && !(cue.seconds > video.duration) ? video : undefined;
   }
 
   follow(cue: CameraCue | undefined): void {

@@ -210,9 +210,11 @@ export class Playback {
       return;
     }
     const hadPicture = this.camera.picture;
+    const at = shownSeconds(cue);
     this.camera.follow({
       src,
-      seconds: shownSeconds(cue) - (clip.webcamOffsetSeconds ?? 0),
+      seconds: at - (clip.webcamOffsetSeconds ?? 0),
+      blank: clip.merge?.filmed?.every(({ start, end }) => at < start || at >= end) ?? false,
       speed: this.followed?.awaited ? this.followed.rate : cue.segment.speed,
       playing: this.store.getState().playing,
     });
