@@ -296,7 +296,12 @@ test.each<Step>([
     regionOf,
     [0.5, 0.4, 0.5, 0.4],
   ],
-  ["Backspace takes the selected element", () => keys("Backspace"), regionOf, []],
+  [
+    "Backspace takes the selected element, and nothing more while it is held",
+    () => page.hold("Backspace", 3),
+    regionOf,
+    [],
+  ],
   [
     "the camera on the stage",
     () => dragIn(".ce-camera", [0.5, 0.5], ".ce-stage", [0.01, 0.99]),

@@ -30,7 +30,8 @@ export function onScreenKey(editor: Editor, event: KeyboardEvent): void {
   const act = singleKeys(editor, event.shiftKey)[key];
   if (!act) return;
   if (!KEYS_PASSED_ON.includes(key)) event.preventDefault();
-  act();
+  // Of keys held down only the arrows go on: after a caption, Delete would take the footage.
+  if (!event.repeat || key.startsWith("arrow")) act();
 }
 
 function singleKeys({ document, playback, screen }: Editor, shift: boolean): Record<string, () => void> {
