@@ -1,4 +1,4 @@
-import { mkdtempSync } from "node:fs";
+import { mkdtempSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { createCanvas, loadImage } from "@napi-rs/canvas";
@@ -49,10 +49,11 @@ let application: DrivenApplication;
 let page: DrivenWindow;
 
 /** Every tenth of a second the bar jumps by a tenth of the height; each second it takes another width. */
-function film(path: string, size: string, ground: string, patch: string): void {
-  const picture = `color=${ground}:s=${size}:r=10:d=14,drawbox=x=iw*0.55:y=ih*0.3:w=iw*0.3:h=ih*0.2:c=${patch}:t=fill`;
-  const bar = "color=yellow:s=320x16:r=10:d=14";
-  const place = "x='W*(0.2+0.05*floor((n-1)/10))':y='H*0.07*mod(n-1,10)'";
+function film(path: string, size: string, ground: string, patch: string, from = 0, to = 14): void {
+  const length = `r=10:d=${to - from}`;
+  const picture = `color=${ground}:s=${size}:${length},drawbox=x=iw*0.55:y=ih*0.3:w=iw*0.3:h=ih*0.2:c=${patch}:t=fill`;
+  const bar = `color=yellow:s=320x16:${length}`;
+  const place = `x='W*(0.2+0.05*floor((n-1)/10+${from}))':y='H*0.07*mod(n-1,10)'`;
   const tagged = ["-colorspace", "smpte170m", "-color_primaries", "bt709", "-color_trc", "iec61966-2-1"];
   ffmpeg(
     "-filter_complex",
@@ -102,7 +103,11 @@ function richEdit(edited: ClipRecord, aspect: ExportAspect) {
 
 beforeAll(async () => {
   clip.webcamPath = join(clipFolder(home, clip.id), "camera.mp4");
-  film(clip.rawPath!, "640x400", "blue", "0x00ff00");
+  // The recorded window is resized after six seconds.
+  film(join(home, "large.mp4"), "640x400", "blue", "0x00ff00", 0, 6);
+  film(join(home, "narrow.mp4"), "480x400", "blue", "0x00ff00", 6);
+  writeFileSync(join(home, "both.txt"), "file large.mp4\nfile narrow.mp4\n");
+  ffmpeg("-f", "concat", "-i", join(home, "both.txt"), "-c", "copy", clip.rawPath!);
   film(clip.webcamPath, "320x240", "magenta", "white");
   writeLibrary(home, [clip]);
   application = await startApplication({ home });
@@ -194,7 +199,7 @@ test.each<[ExportAspect, ClipTemplate, string?]>([
   ["16:9", "clean"],
   ["original", "clean", "builtin-mobile-vertical"],
 ])("the stage shows what the file holds: %s, %s, %s", (aspect, template, selectedLayoutId) =>
-  expectSamePicture({ ...richEdit(clip, aspect), aspect, selectedLayoutId }, template, [0.2, 0.4]),
+  expectSamePicture({ ...richEdit(clip, aspect), aspect, selectedLayoutId }, template, [0.1, 0.2, 0.4]),
 );
 
 const LAYOUTS = ["builtin-desktop-chart-focus", "builtin-mobile-vertical", "builtin-square-post"];

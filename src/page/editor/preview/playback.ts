@@ -18,6 +18,7 @@ import {
   runUpDue,
 } from "./previewSource.ts";
 import type { SegmentProxies } from "./segmentProxies.ts";
+import { sizeOf } from "./videoElement.ts";
 
 /** Nobody reads times and captions faster, and to set them anew takes half a frame of the display. */
 const CATCH_UP_MS = 70;
@@ -26,8 +27,9 @@ export interface PlaybackState {
   playing: boolean;
   /** The address of the file that would not play. */
   failedFile?: string;
-  /** Measured on the previewed file. */
-  naturalSize?: Size;
+  /** Of the previewed file's first picture, and of the one that shows: a window can be resized while it is recorded. */
+  firstSize?: Size;
+  shownSize?: Size;
   /** The output second that a scrubbing hand has reached, until the document has caught up with it. */
   hand?: number;
 }
@@ -49,6 +51,7 @@ export class Playback {
   readonly player = new PreviewPlayer({
     onProgress: () => this.onProgress(),
     onStopped: () => this.setPlaying(false),
+    onOpened: (size) => this.measure("firstSize", size),
     onSourceError: ({ src, proxyKey }) => {
       if (proxyKey) return this.proxies.markUnplayable(proxyKey);
       this.store.setState({ failedFile: src });
@@ -152,12 +155,17 @@ export class Playback {
   }
 
   private onProgress(): void {
-    const { videoWidth: width, videoHeight: height } = this.player.video;
-    const known = this.store.getState().naturalSize;
-    if (width > 0 && !this.player.source?.proxyKey && (known?.width !== width || known.height !== height))
-      this.store.setState({ naturalSize: { width, height } });
+    const { player, store } = this;
+    // A proxy's pictures are all of the first one's size.
+    this.measure("shownSize", player.source?.proxyKey ? store.getState().firstSize : sizeOf(player.video));
     this.readClock();
     this.announcePicture();
+  }
+
+  private measure(which: "firstSize" | "shownSize", size: Size | undefined): void {
+    const known = this.store.getState()[which];
+    if (size && size.width > 0 && (known?.width !== size.width || known.height !== size.height))
+      this.store.setState({ [which]: size });
   }
 
   private readClock(): void {

@@ -1,3 +1,4 @@
+import type { Size } from "#model/geometry.ts";
 import {
   isRolling,
   otherSlot,
@@ -8,7 +9,15 @@ import {
   type Slot,
 } from "./playerSwap.ts";
 import { type PreviewSource, RUN_UP_SECONDS } from "./previewSource.ts";
-import { createVideo, openFile, releaseVideo, SEEK_LEAD_SECONDS, start, stop } from "./videoElement.ts";
+import {
+  createVideo,
+  openFile,
+  releaseVideo,
+  SEEK_LEAD_SECONDS,
+  sizeOf,
+  start,
+  stop,
+} from "./videoElement.ts";
 
 /** A slot that never becomes ready is shown after this long all the same. */
 const SWAP_DEADLINE_MS = 4000;
@@ -18,6 +27,8 @@ export interface PlayerListener {
   onProgress(): void;
   /** Something outside the editor, such as a media key, stopped the visible element. */
   onStopped(): void;
+  /** A recording, not a proxy, was opened; its first picture has this size. */
+  onOpened(size: Size): void;
   onSourceError(source: PreviewSource): void;
 }
 
@@ -82,6 +93,10 @@ export class PreviewPlayer {
     const video = createVideo(() => isActive() && this.listener.onProgress());
     video.className = "ce-video";
     video.dataset.slot = slot;
+    const sourceOf = () => (isActive() ? this.state.showing : this.state.standby?.source);
+    video.addEventListener("loadedmetadata", () => {
+      if (!sourceOf()?.proxyKey) this.listener.onOpened(sizeOf(video));
+    });
     for (const type of ["loadedmetadata", "loadeddata", "canplay", "seeked"])
       video.addEventListener(type, () => this.onSettled(slot));
     // A hidden window gets no frames, but these still come.
@@ -91,7 +106,7 @@ export class PreviewPlayer {
       if (isActive() && this.isRunning && video.paused && !video.ended) this.listener.onStopped();
     });
     video.addEventListener("error", () => {
-      const source = isActive() ? this.state.showing : this.state.standby?.source;
+      const source = sourceOf();
       releaseVideo(video);
       if (!source) return;
       this.dispatch({ kind: "failed", slot });

@@ -46,10 +46,27 @@ export function fitPicture(
   return { source: rectWithin(crop, part(1 / excess, fit === "cover" ? 0.5 : 1)), destination: FULL_SOURCE };
 }
 
+/**
+ * A region of the first picture, found in one of another size, as after the recorded window was resized. The export fits
+ * such a picture into the first one so that the region stays in view; it may reach beyond the picture.
+ */
+function regionIn(shown: Size, first: Size, region: Rect, keepRight: boolean): Rect {
+  const scale = Math.min(first.width / shown.width, first.height / shown.height);
+  const [width, height] = [(shown.width * scale) / first.width, (shown.height * scale) / first.height];
+  const x = (1 - width) * (region.x + region.width * (keepRight ? 1 : 0.5));
+  const y = (1 - height) * (region.y + region.height * 0.5);
+  return {
+    x: (region.x - x) / width,
+    y: (region.y - y) / height,
+    width: region.width / width,
+    height: region.height / height,
+  };
+}
+
 export interface StageScene {
   /** Width over height of the export's canvas. */
   ratio: number;
-  /** The part of the previewed file that the clip was framed with. */
+  /** The part of the shown picture that the clip was framed with. */
   region: Rect;
   /** The chart in the editor's own composition. */
   chart: Sample;
@@ -65,15 +82,19 @@ export interface SceneInput {
   template: ClipTemplate;
   layout: ClipLayout | undefined;
   camera: WebcamElement | undefined;
-  naturalSize: Size | undefined;
+  firstSize: Size | undefined;
+  shownSize: Size | undefined;
 }
 
-export function stageScene({ clip, aspect, template, layout, camera, naturalSize }: SceneInput): StageScene {
-  const picture = naturalSize ?? clip.recordedSize ?? { width: 16, height: 9 };
-  const region = (!describePreview(clip).framed && effectiveRegion(clip.region)) || FULL_SOURCE;
+export function stageScene(input: SceneInput): StageScene {
+  const { clip, aspect, template, layout, camera } = input;
+  const { firstSize = clip.recordedSize ?? { width: 16, height: 9 }, shownSize: picture = firstSize } = input;
+  const framing = exportFramingFor(template);
+  const keepRight = !layout && aspect !== "original" && framing === "fill-right";
+  const framed = (!describePreview(clip).framed && effectiveRegion(clip.region)) || FULL_SOURCE;
+  const region = regionIn(picture, firstSize, framed, keepRight);
   const canvas = layout ? layoutCanvas(layout.aspect) : resolveExportCanvas(template, aspect);
   const ratio = canvas ? canvas.width / canvas.height : ratioOf(picture, region);
-  const framing = exportFramingFor(template);
   const composed =
     layout && composeLayoutForCamera(layout, Boolean(camera), camera?.placement, layoutCanvas(layout.aspect));
   const block = composed?.elements.find(({ kind }) => kind === "webcam");

@@ -1,3 +1,5 @@
+import type { Size } from "#model/geometry.ts";
+
 /** A seek lands on the frame that starts at or before it; rounding must not make that the one before. */
 export const SEEK_LEAD_SECONDS = 0.0005;
 
@@ -15,6 +17,11 @@ export function createVideo(onPicture: () => void): HTMLVideoElement {
   });
   return Object.assign(video, { muted: true, playsInline: true, preload: "auto", ariaHidden: "true" });
 }
+
+export const sizeOf = (video: HTMLVideoElement): Size => ({
+  width: video.videoWidth,
+  height: video.videoHeight,
+});
 
 const files = new WeakMap<HTMLVideoElement, string>();
 

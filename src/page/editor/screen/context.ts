@@ -59,10 +59,11 @@ export function useStageScene(): StageScene {
   const template = useScreen((state) => state.template);
   const layout = useSelectedLayout();
   const camera = useEdit(cameraElement);
-  const naturalSize = usePlayback((state) => state.naturalSize);
+  const firstSize = usePlayback((state) => state.firstSize);
+  const shownSize = usePlayback((state) => state.shownSize);
   return useMemo(
-    () => stageScene({ clip, aspect, template, layout, camera, naturalSize }),
-    [clip, aspect, template, layout, camera, naturalSize],
+    () => stageScene({ clip, aspect, template, layout, camera, firstSize, shownSize }),
+    [clip, aspect, template, layout, camera, firstSize, shownSize],
   );
 }
 

@@ -4,6 +4,7 @@ import { FULL_SOURCE } from "#model/webcamPlacement.ts";
 import { clamp } from "../../logic/layoutGeometry.ts";
 import type { Playback } from "../preview/playback.ts";
 import { fitPicture, rectWithin, type Sample } from "../preview/stageScene.ts";
+import { sizeOf } from "../preview/videoElement.ts";
 import { rectBetween } from "./stageBox.tsx";
 
 export interface VideoCanvasProps {
@@ -50,8 +51,6 @@ export function VideoCanvas({ playback, videos, draw }: VideoCanvasProps) {
   return <canvas ref={canvas} className="ce-canvas" />;
 }
 
-const sizeOf = (video: HTMLVideoElement): Size => ({ width: video.videoWidth, height: video.videoHeight });
-
 export function drawSample(
   context: CanvasRenderingContext2D,
   video: HTMLVideoElement,
@@ -65,6 +64,9 @@ export function drawSample(
   context.imageSmoothingQuality = scale < 0.5 ? "medium" : "low";
   const seen = landsOnCanvas(context, from, to);
   const part = cutOut(video, seen);
+  // Beyond the picture of a resized window the export is black.
+  if (Math.min(source.x, source.y) < 0 || Math.max(source.x + source.width, source.y + source.height) > 1)
+    context.fillRect(to.x, to.y, to.width, to.height);
   const [x, y] = part ? [from.x - seen.x, from.y - seen.y] : [from.x, from.y];
   context.drawImage(part ?? video, x, y, from.width, from.height, to.x, to.y, to.width, to.height);
   part?.close();
