@@ -180,6 +180,12 @@ export function isWholeFrame(rect: Rect): boolean {
 
 const fraction = (value: number) => Math.min(1, Math.max(0, value));
 
+/** What stays in place when a picture of another size, as of a resized window, is fitted into the recording's first. */
+export const anchorOf = ({ x, y, width, height }: Rect, keepRight = false) => ({
+  x: x + width * (keepRight ? 1 : 0.5),
+  y: y + height * 0.5,
+});
+
 /** The pixel size of the footage that an export shows. */
 export function framedSourceGeometry(size: Size, region: Rect | undefined): Size {
   const framed = effectiveRegion(region);

@@ -1,4 +1,4 @@
-import { effectiveRegion, evenDown, framedPixels } from "#model/exporting/exportCanvas.ts";
+import { anchorOf, effectiveRegion, evenDown, framedPixels } from "#model/exporting/exportCanvas.ts";
 import type { Rect } from "#model/geometry.ts";
 import { CONCAT_INPUT_ARGUMENTS, concatFileLine, concatList } from "../programs/concatList.ts";
 import type { FilterGraph } from "../programs/filterGraph.ts";
@@ -114,8 +114,8 @@ function frameExpression(shots: readonly Shot[], toT: number): string {
 function settleSize(picture: Picture, { region, keepRight }: Playback): string[] {
   const { width, height } = picture;
   const framed = effectiveRegion(region) ?? { x: 0, y: 0, width: 1, height: 1 };
-  const across = filterNumber(framed.x + framed.width * (keepRight ? 1 : 0.5));
-  const down = filterNumber(framed.y + framed.height / 2);
+  const anchor = anchorOf(framed, keepRight);
+  const [across, down] = [filterNumber(anchor.x), filterNumber(anchor.y)];
   const cut = framedPixels(picture, region);
   const [x, y] = [Math.floor(framed.x * width), Math.floor(framed.y * height)];
   const fitted = [

@@ -1,5 +1,6 @@
 import type { ClipRecord, ClipTemplate } from "#model/clip.ts";
 import {
+  anchorOf,
   effectiveRegion,
   exportFramingFor,
   layoutCanvas,
@@ -53,8 +54,8 @@ export function fitPicture(
 function regionIn(shown: Size, first: Size, region: Rect, keepRight: boolean): Rect {
   const scale = Math.min(first.width / shown.width, first.height / shown.height);
   const [width, height] = [(shown.width * scale) / first.width, (shown.height * scale) / first.height];
-  const x = (1 - width) * (region.x + region.width * (keepRight ? 1 : 0.5));
-  const y = (1 - height) * (region.y + region.height * 0.5);
+  const anchor = anchorOf(region, keepRight);
+  const [x, y] = [(1 - width) * anchor.x, (1 - height) * anchor.y];
   return {
     x: (region.x - x) / width,
     y: (region.y - y) / height,
