@@ -320,6 +320,7 @@ test.each<Step>([
     0.4,
   ],
   ["a shape", () => click("Settings", "tab").then(() => click(/^Portrait/)), ({ aspect }) => aspect, "4:5"],
+  ["a strategy with its shape", () => click(/^Trade story/), ({ aspect }) => aspect, "9:16"],
   [
     "a layout",
     () => chooseLast(/^Layouts/),

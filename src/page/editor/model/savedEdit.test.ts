@@ -44,6 +44,19 @@ test.each([
   expect(elements).toMatchObject(lanes);
 });
 
+test.each<[string, Partial<ClipRecord>, string]>([
+  ["plain clip", { template: "clean" }, "original"],
+  ["vertical clip", { template: "vertical" }, "9:16"],
+  ["merge of square clips", { template: "square", userEdit: oldEdit() }, "1:1"],
+  [
+    "clip whose user chose one",
+    { template: "vertical", userEdit: oldEdit({ aspect: "original" }) },
+    "original",
+  ],
+])("the shape of a %s", (_, fields, aspect) => {
+  expect(createEditorState(plannedClip(fields)).aspect).toBe(aspect);
+});
+
 test("an automatic plan is put in order; the user's stays as it is, and cannot be saved while it overlaps", () => {
   const segments = [segment(5, 8), segment(0, 6), segment(7.95, 9), segment(9, 9.05)];
   const automatic = createEditorState(plannedClip({ autoEdit: { ...oldEdit(), segments } }));

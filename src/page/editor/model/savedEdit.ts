@@ -1,6 +1,7 @@
-import type { ClipRecord, ClipUserEdit, TextOverlay } from "#model/clip.ts";
+import type { ClipRecord, ClipUserEdit, ExportAspect, TextOverlay } from "#model/clip.ts";
 import { overlayOfCaption } from "#model/editing/captionOverlay.ts";
 import { defaultTrackName } from "#model/editing/defaultTrackName.ts";
+import { templateDetails } from "../../logic/templates.ts";
 import { cameraLane } from "./camera.ts";
 import {
   cameraElement,
@@ -35,7 +36,7 @@ export function createEditorState(clip: ClipRecord): EditorState {
     elements: saved
       ? savedElements(saved)
       : [cameraLane({ startSeconds: webcamOffsetSeconds, endSeconds: duration })],
-    aspect: saved?.aspect ?? "original",
+    aspect: saved?.aspect ?? shapeOf(clip),
     selectedLayoutId: saved?.selectedLayoutId,
     hasWebcamRecording: Boolean(clip.webcamPath),
     webcamOffsetSeconds,
@@ -43,6 +44,10 @@ export function createEditorState(clip: ClipRecord): EditorState {
     selection: NO_SELECTION,
   });
 }
+
+/** A clip without a chosen shape goes on in that of its strategy; the plain one leaves the chart as it was recorded. */
+const shapeOf = ({ template }: ClipRecord): ExportAspect =>
+  template === "clean" ? "original" : templateDetails.find(({ id }) => id === template)!.format;
 
 export const automaticState = (clip: ClipRecord): EditorState =>
   createEditorState({ ...clip, userEdit: undefined });

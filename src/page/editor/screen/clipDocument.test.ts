@@ -169,8 +169,13 @@ test("a failure that comes after the editor was left is told in a toast", async 
   expect(toastTitles()).toEqual(["Not posted"]);
 });
 
-test("before an export the edit is stored, also that of a clip never edited, and only once", async () => {
-  const { document, core } = await open();
+const joined = { ...plannedClip().autoEdit!, overlays: [], updatedAt: "2026-01-01T10:00:00.000Z" };
+
+test.each([
+  ["never edited", undefined],
+  ["only merged", joined],
+])("before an export the edit of a clip %s is stored, and only once", async (_, userEdit) => {
+  const { document, core } = await open({ userEdit });
   const flush = async () => {
     const flushed = document.flushSave();
     await pass(2 * SAVE_MS);

@@ -139,12 +139,12 @@ export class ClipDocument {
   }
 
   /**
-   * Whether the stored edit is the document, after saving it if need be. A clip that was never edited is saved too:
-   * without an edit its export would have neither the shape nor the camera that the stage shows.
+   * Whether the stored edit is the document, after saving it if need be. A clip that was never edited, or only merged,
+   * is saved too: its export would have neither the shape nor the camera that the stage shows.
    */
   async flushSave(): Promise<boolean> {
     await this.lastSave;
-    if (!this.dirty && this.clip.userEdit && toUserEdit(this.state)) return true;
+    if (!this.dirty && this.clip.userEdit?.aspect && toUserEdit(this.state)) return true;
     await this.save();
     if (!toUserEdit(this.state)) return false;
     const saved = !this.dirty && this.clip.userEdit !== undefined;

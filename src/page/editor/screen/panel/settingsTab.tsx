@@ -136,21 +136,27 @@ function SelectedSegment() {
 }
 
 function Strategies() {
-  const { screen } = useEditor();
+  const { document, screen } = useEditor();
   const current = useScreen((state) => state.template);
+  const layout = useSelectedLayout();
+  /** With its shape, or "9:16" would stand over a clip that exports as wide as it was recorded. */
+  const choose = ({ id, format }: (typeof templateDetails)[number]) => {
+    screen.setState({ template: id });
+    if (!layout && document.state.aspect !== format) document.run((state) => setAspect(state, format));
+  };
   return (
     <Section title="Editing strategy">
       <p className="ce-note">
         The strategy shapes pacing and framing when this clip is exported without a layout.
       </p>
-      {templateDetails.map(({ id, label, format, eyebrow }) => (
+      {templateDetails.map((strategy) => (
         <Choice
-          key={id}
+          key={strategy.id}
           mark={<LayoutTemplate />}
-          label={label}
-          detail={`${format} · ${eyebrow}`}
-          on={id === current}
-          onClick={() => screen.setState({ template: id })}
+          label={strategy.label}
+          detail={`${strategy.format} · ${strategy.eyebrow}`}
+          on={strategy.id === current}
+          onClick={() => choose(strategy)}
         />
       ))}
     </Section>
