@@ -57,6 +57,14 @@ test.each<[string, Partial<ClipRecord>, string]>([
   expect(createEditorState(plannedClip(fields)).aspect).toBe(aspect);
 });
 
+test("a clip exported through a layout opens in it, while there is such a layout and no edit that says otherwise", () => {
+  const opened = (fields: Partial<ClipRecord>, layouts = BUILT_IN_LAYOUTS) =>
+    createEditorState(plannedClip({ layoutId: layout.id, ...fields }), layouts).selectedLayoutId;
+  expect(opened({})).toBe(layout.id);
+  expect(opened({}, [])).toBeUndefined();
+  expect(opened({ userEdit: oldEdit() })).toBeUndefined();
+});
+
 test("an automatic plan is put in order; the user's stays as it is, and cannot be saved while it overlaps", () => {
   const segments = [segment(5, 8), segment(0, 6), segment(7.95, 9), segment(9, 9.05)];
   const automatic = createEditorState(plannedClip({ autoEdit: { ...oldEdit(), segments } }));

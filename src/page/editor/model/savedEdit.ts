@@ -1,6 +1,7 @@
 import type { ClipRecord, ClipUserEdit, ExportAspect, TextOverlay } from "#model/clip.ts";
 import { overlayOfCaption } from "#model/editing/captionOverlay.ts";
 import { defaultTrackName } from "#model/editing/defaultTrackName.ts";
+import type { ClipLayout } from "#model/layouts/layout.ts";
 import { templateDetails } from "../../logic/templates.ts";
 import { cameraLane } from "./camera.ts";
 import {
@@ -21,8 +22,10 @@ import { reconcileState } from "./reconcile.ts";
 const FIRST_ROW: EditorTrack = { id: "track-elements", kind: "element", name: defaultTrackName(0) };
 const BAND_Y = { top: 0.12, center: 0.5, bottom: 0.88 } as const;
 
-/** The saved edit, or the automatic plan of a clip that was never edited. */
-export function createEditorState(clip: ClipRecord): EditorState {
+type Layouts = readonly Pick<ClipLayout, "id">[];
+
+/** The saved edit. A clip that was never edited begins with its automatic plan, and in the layout it was exported with. */
+export function createEditorState(clip: ClipRecord, layouts: Layouts = []): EditorState {
   const { userEdit: saved, autoEdit: plan } = clip;
   const lengths = [saved?.sourceDurationSeconds, plan?.sourceDurationSeconds, clip.durationSeconds];
   const duration = lengths.find((seconds = 0) => seconds > 0) ?? 0;
@@ -37,7 +40,7 @@ export function createEditorState(clip: ClipRecord): EditorState {
       ? savedElements(saved)
       : [cameraLane({ startSeconds: webcamOffsetSeconds, endSeconds: duration })],
     aspect: saved?.aspect ?? shapeOf(clip),
-    selectedLayoutId: saved?.selectedLayoutId,
+    selectedLayoutId: saved ? saved.selectedLayoutId : layouts.find(({ id }) => id === clip.layoutId)?.id,
     hasWebcamRecording: Boolean(clip.webcamPath),
     webcamOffsetSeconds,
     playheadOutputSeconds: 0,
@@ -49,8 +52,8 @@ export function createEditorState(clip: ClipRecord): EditorState {
 const shapeOf = ({ template }: ClipRecord): ExportAspect =>
   template === "clean" ? "original" : templateDetails.find(({ id }) => id === template)!.format;
 
-export const automaticState = (clip: ClipRecord): EditorState =>
-  createEditorState({ ...clip, userEdit: undefined });
+export const automaticState = (clip: ClipRecord, layouts?: Layouts): EditorState =>
+  createEditorState({ ...clip, userEdit: undefined }, layouts);
 
 /** Edits saved before there were elements hold only the flat form that the export reads. */
 function savedElements({ elements, overlays, webcam }: ClipUserEdit): EditorElement[] {

@@ -49,7 +49,7 @@ export class ClipDocument {
   }
 
   private constructor(clip: ClipRecord) {
-    const stored = createEditorState(clip);
+    const stored = stateOf(clip);
     const history = createHistory(clip.id, stored);
     this.store = createStore<DocumentState>(() => ({ clip, stored, history, saving: false }));
   }
@@ -201,7 +201,7 @@ export class ClipDocument {
       this.letGo();
       return;
     }
-    const stored = createEditorState(clip);
+    const stored = stateOf(clip);
     const untouched = !canUndo(history) && !canRedo(history) && !this.dirty;
     const { playheadOutputSeconds } = history.present;
     let followed = history;
@@ -222,6 +222,9 @@ export class ClipDocument {
     held.delete(this.clip.id);
   }
 }
+
+const stateOf = (clip: ClipRecord): EditorState =>
+  createEditorState(clip, useVelmoraStore.getState().boot?.layouts);
 
 const recordingFacts = (clip: ClipRecord): string =>
   [

@@ -11,6 +11,7 @@ import {
 } from "lucide-react";
 import { EM_DASH } from "#model/textVariables.ts";
 import { canRedo, canUndo } from "../../../logic/history.ts";
+import { useVelmoraStore } from "../../../store/index.ts";
 import { Button, IconButton, keyWords, Menu, Segmented } from "../../../ui/index.ts";
 import { changedTo } from "../../model/reconcile.ts";
 import { automaticState } from "../../model/savedEdit.ts";
@@ -86,7 +87,10 @@ export function Toolbar() {
       </IconButton>
       <IconButton
         label="Go back to the automatic plan"
-        onClick={() => document.run(() => changedTo(automaticState(document.clip)))}
+        onClick={() => {
+          const { layouts } = useVelmoraStore.getState().boot!;
+          document.run(() => changedTo(automaticState(document.clip, layouts)));
+        }}
       >
         <RotateCcw />
       </IconButton>
