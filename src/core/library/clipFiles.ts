@@ -21,26 +21,33 @@ import { isInside } from "../common/index.ts";
  * Copies one file, first under another name, so that a copy cut short never stands under `destination`. A source
  * that is still being written may give more than it held at the start.
  */
-export async function copyWhole(source: string, destination: string, sourceGrows = false): Promise<void> {
-  const partial = `${destination}.partial`;
-  try {
+export const copyWhole = (source: string, destination: string, sourceGrows = false): Promise<void> =>
+  placeWhole(destination, async (partial) => {
     const { size } = await stat(source);
     await cloneOrCopy(source, partial);
-    const written = await flushToDisk(partial);
+    const written = (await stat(partial)).size;
     if (written < size || (written > size && !sourceGrows))
       throw new Error(`copied ${written} of ${size} bytes`);
+  });
+
+/** What `write` puts into the file that it is given comes to stand under `destination`, once the disk holds it. */
+export async function placeWhole<T>(destination: string, write: (partial: string) => Promise<T>): Promise<T> {
+  const partial = `${destination}.partial`;
+  try {
+    const result = await write(partial);
+    await flushToDisk(partial);
     await rename(partial, destination);
+    return result;
   } catch (error) {
     await rm(partial, { force: true }).catch(() => {});
     throw error;
   }
 }
 
-async function flushToDisk(path: string): Promise<number> {
+async function flushToDisk(path: string): Promise<void> {
   const file = await open(path, "r+");
   try {
     await file.sync();
-    return (await file.stat()).size;
   } finally {
     await file.close();
   }

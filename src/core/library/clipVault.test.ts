@@ -9,7 +9,7 @@ import {
   writeFileSync,
 } from "node:fs";
 import { join } from "node:path";
-import { beforeEach, describe, expect, onTestFinished, test } from "vitest";
+import { beforeEach, describe, expect, onTestFinished, test, vi } from "vitest";
 import type { ClipRecord } from "#model/clip.ts";
 import { silentLogger } from "../common/index.ts";
 import { uniqueName } from "./clipFiles.ts";
@@ -103,6 +103,28 @@ describe("adoption", () => {
     expect(await vault.adopt(adopted)).toEqual({ clip: adopted, adopted: false });
   });
 
+  test("takes only its own part of a session's camera recording, or all of it where that fails", async () => {
+    const clip = {
+      ...recorded("1.m4s", "2.m4s"),
+      webcamPath: write("camera.webm"),
+      webcamOffsetSeconds: -60.5,
+    };
+    const cutCamera = vi.fn(async (_recording: string, part: string) => {
+      writeFileSync(part, "part");
+      return 58.25;
+    });
+    const cutting = new ClipVault(vault.root(), { logger: silentLogger, cutCamera });
+    const { clip: adopted } = await cutting.adopt(clip);
+    expect(cutCamera).toHaveBeenCalledWith(clip.webcamPath, expect.any(String), 60.5, 62.5);
+    expect(adopted.webcamOffsetSeconds).toBe(-2.25);
+    expect(readFileSync(adopted.webcamPath!, "utf8")).toBe("part");
+
+    cutCamera.mockRejectedValue(new Error("damaged"));
+    const { clip: whole } = await cutting.adopt({ ...clip, id: "b" });
+    expect(whole.webcamOffsetSeconds).toBe(-60.5);
+    expect(readFileSync(whole.webcamPath!, "utf8")).toBe("camera.webm");
+  });
+
   test("a fragment that is gone keeps its path and is tried again later", async () => {
     const clip = recorded("1.m4s", "2.m4s");
     rmSync(join(cache, "2.m4s"));
@@ -160,10 +182,11 @@ describe("adoption", () => {
   test("a failed second copy leaves the camera snapshot that is there", async () => {
     const directory = vault.directoryFor("a");
     const camera = write("camera.webm");
-    const { path } = await vault.bringCamera(directory, camera);
-    expect(await vault.bringCamera(directory, path)).toEqual({ path, copied: true, alreadyPresent: true });
+    const bring = (webcamPath: string) => vault.bringCamera(directory, rawClip({ id: "a", webcamPath }));
+    const { path } = await bring(camera);
+    expect(await bring(path)).toMatchObject({ path, copied: true, alreadyPresent: true });
     rmSync(camera);
-    const missing = await vault.bringCamera(directory, camera);
+    const missing = await bring(camera);
     expect(missing).toMatchObject({ path: camera, copied: false });
     expect(missing.warning).toContain("so the clip still points at the original");
     expect(readFileSync(path, "utf8")).toBe("camera.webm");

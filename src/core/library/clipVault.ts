@@ -1,6 +1,7 @@
 import { mkdir, readdir, realpath, rm, stat } from "node:fs/promises";
 import { basename, join, resolve } from "node:path";
 import type { ClipRecord, ClipVaultInfo, SegmentRef } from "#model/clip.ts";
+import { buildMediaTimeline } from "#model/editing/mediaTimeline.ts";
 import { isRecord } from "#model/isRecord.ts";
 import {
   consoleLogger,
@@ -21,7 +22,7 @@ import {
   describeCopyFailure,
   describeUnreadableSource,
 } from "./adoptionReport.ts";
-import { copyWhole, directoryBytes, findCopy, resolvesInside, uniqueName } from "./clipFiles.ts";
+import { copyWhole, directoryBytes, findCopy, placeWhole, resolvesInside, uniqueName } from "./clipFiles.ts";
 import { folderNameFor, SIDECAR_NAME } from "./clipFolder.ts";
 import { noteFolders } from "./diskPresence.ts";
 import { settleInterruptedExport } from "./interruptedExport.ts";
@@ -56,6 +57,7 @@ export interface RemovedFolder {
 export interface BroughtCamera {
   /** What the record should carry. */
   path: string;
+  offsetSeconds?: number;
   copied: boolean;
   alreadyPresent?: true;
   warning?: string;
@@ -64,6 +66,8 @@ export interface BroughtCamera {
 export interface ClipVaultOptions {
   /** Whether the user deleted the clip: nothing is put into its folder any more. */
   isDeleted?: (clipId: string) => boolean;
+  /** Writes a part of a camera recording, from the key frame before `from`, and answers at which second it begins. */
+  cutCamera?: (recording: string, destination: string, from: number, until: number) => Promise<number>;
   logger?: Logger;
 }
 
@@ -74,12 +78,14 @@ export interface ClipVaultOptions {
 export class ClipVault {
   private readonly clipsRoot: string;
   private readonly isDeleted: (clipId: string) => boolean;
+  private readonly cutCamera: ClipVaultOptions["cutCamera"];
   private readonly logger: Logger;
   private readonly lanes = new Map<string, Lane>();
 
   constructor(clipsRoot: string, options: ClipVaultOptions = {}) {
     this.clipsRoot = resolve(clipsRoot);
     this.isDeleted = options.isDeleted ?? (() => false);
+    this.cutCamera = options.cutCamera;
     this.logger = options.logger ?? consoleLogger("clips");
   }
 
@@ -120,7 +126,7 @@ export class ClipVault {
       const footage = await this.bringFootage(clip, directory);
       if (this.isDeleted(clip.id)) return unchanged;
       const { counts, warnings } = footage;
-      const camera = clip.webcamPath ? await this.bringCamera(directory, clip.webcamPath) : undefined;
+      const camera = clip.webcamPath ? await this.bringCamera(directory, clip) : undefined;
       if (camera?.warning) warnings.push(camera.warning);
       if (this.isDeleted(clip.id)) return unchanged;
 
@@ -139,7 +145,7 @@ export class ClipVault {
       const adopted: ClipRecord = {
         ...clip,
         segments: footage.segments,
-        ...(camera && { webcamPath: camera.path }),
+        ...(camera && { webcamPath: camera.path, webcamOffsetSeconds: camera.offsetSeconds }),
         vault,
       };
       await this.putSidecar(adopted);
@@ -192,25 +198,51 @@ export class ClipVault {
   }
 
   /**
-   * Takes the camera recording as it is now. It covers a whole capture session and may still be growing, but
-   * every second of the clip is already in it.
+   * Takes the clip's part of the camera recording, which covers a whole capture session and may still be growing; every
+   * second of the clip is already in it.
    */
-  async bringCamera(directory: string, webcamPath: string): Promise<BroughtCamera> {
+  async bringCamera(
+    directory: string,
+    { webcamPath = "", webcamOffsetSeconds: offsetSeconds = 0, segments }: ClipRecord,
+  ): Promise<BroughtCamera> {
     try {
       await stat(webcamPath);
       const folder = join(directory, "camera");
       await mkdir(folder, { recursive: true });
       if (await resolvesInside(webcamPath, await realpath(folder)))
-        return { path: webcamPath, copied: true, alreadyPresent: true };
+        return { path: webcamPath, offsetSeconds, copied: true, alreadyPresent: true };
       const path = join(folder, basename(webcamPath));
-      await copyWhole(webcamPath, path, true);
-      return { path, copied: true };
+      const begin = await this.takeCameraPart(webcamPath, path, offsetSeconds, segments);
+      return { path, offsetSeconds: begin, copied: true };
     } catch (error) {
       const warning =
         `Velmora could not copy the camera recording ${webcamPath} into the clip's folder, ` +
         `so the clip still points at the original: ${describeError(error)}`;
-      return { path: webcamPath, copied: false, warning };
+      return { path: webcamPath, offsetSeconds, copied: false, warning };
     }
+  }
+
+  /** Answers where on the clip's clock the file begins. */
+  private async takeCameraPart(
+    recording: string,
+    path: string,
+    offsetSeconds: number,
+    segments: SegmentRef[],
+  ): Promise<number> {
+    const { cutCamera } = this;
+    const until = buildMediaTimeline(segments).wallClockSeconds - offsetSeconds;
+    try {
+      if (cutCamera) {
+        const cut = (partial: string) => cutCamera(recording, partial, Math.max(0, -offsetSeconds), until);
+        return Math.round((offsetSeconds + (await placeWhole(path, cut))) * 1000) / 1000;
+      }
+    } catch (error) {
+      this.logger.error("camera_not_cut", {
+        message: `${recording} is taken whole: ${describeError(error)}`,
+      });
+    }
+    await copyWhole(recording, path, true);
+    return offsetSeconds;
   }
 
   private async findRenamed(clipId: string): Promise<void> {

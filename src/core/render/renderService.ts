@@ -17,6 +17,7 @@ import type { MediaProbe } from "./programs/mediaProbe.ts";
 import { defaultSpawn, type ProcessSpawner, SILENCE_CHECK_MS } from "./programs/mediaProcess.ts";
 import { MediaTools, type ProgressListener } from "./programs/mediaTools.ts";
 import type { RenderRuntime } from "./programs/runtime.ts";
+import { cutCamera } from "./recording/cameraCut.ts";
 import { type MadeMedia, materializeClipPreview } from "./recording/clipPreview.ts";
 import { joinByCopy, probeClipSource } from "./recording/recordingJoin.ts";
 import { SegmentProxies } from "./recording/segmentProxy.ts";
@@ -101,6 +102,11 @@ export class RenderService {
     onProgress?: ProgressListener,
   ): Promise<MadeMedia> {
     return this.proxies.materialize(clip, segment, destinationPath, onProgress);
+  }
+
+  /** A part of a camera recording, from the key frame before it; answers where that lies. */
+  cutCamera(recording: string, destination: string, from: number, until: number): Promise<number> {
+    return cutCamera(this.runtime.tools, recording, destination, from, until);
   }
 
   probe(mediaPath: string, label?: string, extensions?: readonly string[]): Promise<MediaProbe> {

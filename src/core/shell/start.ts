@@ -156,7 +156,10 @@ async function buildServices(
   });
 
   const clipsRoot = defaultClipsRoot(shell.folder("videos"));
-  const vault = new ClipVault(clipsRoot, { isDeleted: (id) => store.isClipDeleted(id) });
+  const vault = new ClipVault(clipsRoot, {
+    isDeleted: (id) => store.isClipDeleted(id),
+    cutCamera: (...part) => renderer.cutCamera(...part),
+  });
   const reconciler = new ClipReconciler(store, clipsRoot);
   await reconcile(reconciler);
   const { layouts, notice: layoutsNotice } = await openLayouts(shell);

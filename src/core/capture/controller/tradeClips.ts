@@ -86,6 +86,7 @@ export class TradeClips {
       ...this.onFootage(current, delivery, trade, adopted.segments),
       ...camera,
       webcamPath: adopted.webcamPath,
+      webcamOffsetSeconds: adopted.webcamOffsetSeconds,
       vault: adopted.vault,
       thumbnailPath: still ?? current.thumbnailPath,
       // A recording joined from the footage before this one is too short now.

@@ -1,7 +1,15 @@
 import { readdir, stat, utimes } from "node:fs/promises";
 import { expect, test } from "vitest";
 import type { SegmentRef } from "#model/clip.ts";
-import { greyAt, played, recordFootage, sourceSecondAt, testClip } from "../testing/testFootage.ts";
+import {
+  ffmpeg,
+  GREY_CLOCK,
+  greyAt,
+  played,
+  recordFootage,
+  sourceSecondAt,
+  testClip,
+} from "../testing/testFootage.ts";
 import { testRecording } from "../testing/testRecording.ts";
 
 const { at, footage, service: newService } = testRecording();
@@ -52,6 +60,29 @@ test("the library's still shows the middle of the recording and is made once", a
   expect((await stat(still!)).mtime).toEqual(past);
   expect(await service.createClipThumbnail(clip, at("100%d", "still.jpg"))).toBe(at("100%d", "still.jpg"));
   expect(await service.createClipThumbnail({ ...clip, segments: [] }, at("none.jpg"))).toBeUndefined();
+});
+
+test("a clip's part of a live camera recording can be searched, and is told to begin where it does", async () => {
+  const [session, part] = [at("session.webm"), at("part.webm.partial")];
+  const live = [
+    "-c:v",
+    "libvpx",
+    "-deadline",
+    "realtime",
+    "-b:v",
+    "1M",
+    "-g",
+    "60",
+    "-f",
+    "webm",
+    "-live",
+    "1",
+  ];
+  await ffmpeg("-f", "lavfi", "-i", GREY_CLOCK, ...live, session);
+  const begin = await service.cutCamera(session, part, 5.3, 7);
+  expect(begin).toBeCloseTo(4, 1);
+  expect(await sourceSecondAt(part, 1.5)).toBeCloseTo(begin + 1.5, 0);
+  expect((await service.probe(part, "The part", [".partial"])).durationSeconds).toBeCloseTo(7 - begin, 1);
 });
 
 test("a clip's captured size is measured on one fragment", async () => {

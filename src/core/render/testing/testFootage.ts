@@ -51,12 +51,14 @@ const GREY_PER_SECOND = 15;
 const FRAGMENT_SECONDS = 2;
 const RATE = 30;
 
-/** 8 s that brighten steadily, in four fragments. */
+/** A source of 8 s that brighten steadily. */
+export const GREY_CLOCK = `nullsrc=s=160x90:r=${RATE}:d=8,geq=lum='${DARKEST}+T*${GREY_PER_SECOND}':cb=128:cr=128`;
+
+/** Those 8 s in four fragments. */
 export function recordFootage(folder: string): Promise<SegmentRef[]> {
-  const clock = `geq=lum='${DARKEST}+T*${GREY_PER_SECOND}':cb=128:cr=128`;
   const encode = ["-c:v", "libx264", "-preset", "ultrafast", "-crf", "12", "-pix_fmt", "yuv420p"];
   const keyFrames = ["-g", String(RATE * FRAGMENT_SECONDS)];
-  const source = ["-f", "lavfi", "-i", `nullsrc=s=160x90:r=${RATE}:d=8,${clock}`];
+  const source = ["-f", "lavfi", "-i", GREY_CLOCK];
   return recordFragments(folder, [...source, ...encode, ...keyFrames], FRAGMENT_SECONDS);
 }
 

@@ -35,6 +35,7 @@ export class ClipMedia {
       const settled = await clips.apply(clip.id, (latest) => ({
         segments: adopted.segments,
         webcamPath: adopted.webcamPath ?? latest.webcamPath,
+        webcamOffsetSeconds: adopted.webcamOffsetSeconds ?? latest.webcamOffsetSeconds,
         vault: adopted.vault,
       }));
       this.events.notify({

@@ -1,0 +1,26 @@
+import { assertSucceeded } from "../programs/mediaProcess.ts";
+import type { MediaTools } from "../programs/mediaTools.ts";
+
+/**
+ * Copies what a live WebM recording holds between two of its seconds into a file of its own, which has the index that
+ * the recording lacks. It begins with a key frame: answers at which second of the recording.
+ */
+export async function cutCamera(
+  tools: MediaTools,
+  recording: string,
+  destination: string,
+  from: number,
+  until: number,
+): Promise<number> {
+  const firstPacket = ["-select_streams", "v:0", "-read_intervals", `${from}%+#1`];
+  const time = ["-show_entries", "packet=pts_time", "-of", "csv=p=0"];
+  const begin = Number.parseFloat(await tools.ffprobe(recording, [...firstPacket, ...time]));
+  if (!(begin < until)) throw new Error(`${recording} shows nothing of these moments`);
+  const part = ["-ss", `${begin}`, "-i", recording, "-t", `${until - begin}`, "-copypriorss", "0"];
+  const output = ["-map", "0", "-c", "copy", "-f", "webm", destination];
+  // It takes a moment, so it does not wait for the exports that run.
+  const run = await tools.runFfmpegCapture(["-v", "error", "-nostdin", "-y", ...part, ...output], "concat");
+  const end = { code: run.code ?? null, signal: null, stdout: "", stderr: run.stderr };
+  assertSucceeded(end, { name: "FFmpeg", stage: "concat" });
+  return begin;
+}
