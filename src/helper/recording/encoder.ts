@@ -17,6 +17,12 @@ export interface Fragment {
   duration: number;
 }
 
+interface TimedPicture {
+  picture: Picture;
+  /** Since the first one. */
+  milliseconds: number;
+}
+
 export interface EncoderOptions {
   ffmpegPath: string;
   input: Size;
@@ -39,7 +45,10 @@ export class Encoder {
   private received = Buffer.alloc(0);
   private boxes: Buffer[] = [];
   /** The newest picture, when the encoder was too far behind to take it. */
-  private missed: Parameters<Encoder["send"]> | undefined;
+  private missed: TimedPicture | undefined;
+  private readonly waiting: TimedPicture[] = [];
+  private isSending = false;
+  private isEnding = false;
 
   constructor(private readonly options: EncoderOptions) {
     const { input, output, fps } = options;
@@ -83,30 +92,47 @@ export class Encoder {
 
   /** False when the encoder is so far behind that the picture was dropped. */
   write(picture: Picture, milliseconds: number): boolean {
-    const hasRoom = this.ffmpeg.stdin.writableLength <= MAX_WAITING_BYTES;
-    this.missed = hasRoom ? undefined : [picture, milliseconds];
-    if (hasRoom) this.send(picture, milliseconds);
+    const hasRoom = this.waiting.length * picture.pixels.length <= MAX_WAITING_BYTES;
+    this.missed = hasRoom ? undefined : { picture, milliseconds };
+    if (hasRoom) this.send({ picture, milliseconds });
     return hasRoom;
   }
 
   /** Resolves when the last fragment has been handed over. */
   async end(): Promise<void> {
     // Without it the video would end where the encoder fell behind.
-    if (this.missed) this.send(...this.missed);
-    this.ffmpeg.stdin.end();
+    if (this.missed) this.send(this.missed);
+    this.isEnding = true;
+    if (!this.isSending) this.sendNext();
     const limit = setTimeout(() => this.ffmpeg.kill("SIGKILL"), END_PATIENCE_MS);
     this.ffmpeg.stdout.on("data", () => limit.refresh());
     await this.ended;
     clearTimeout(limit);
   }
 
-  private send({ pixels }: Picture, milliseconds: number): void {
+  private send(picture: TimedPicture): void {
+    this.waiting.push(picture);
+    if (!this.isSending) this.sendNext();
+  }
+
+  /**
+   * One at a time: the stream would take all that wait as one piece, and only its end would make room for others. The
+   * video would stand still for seconds where it can as well show every third picture.
+   */
+  private sendNext(): void {
     const { stdin } = this.ffmpeg;
+    const next = this.waiting.shift();
+    this.isSending = next !== undefined;
+    if (!next) {
+      if (this.isEnding) stdin.end();
+      return;
+    }
+    const { pixels } = next.picture;
     const header = Buffer.alloc(12);
     header.writeUInt32LE(pixels.length, 0);
-    header.writeBigUInt64LE(BigInt(Math.round(milliseconds)), 4);
+    header.writeBigUInt64LE(BigInt(Math.round(next.milliseconds)), 4);
     stdin.write(header);
-    stdin.write(pixels);
+    stdin.write(pixels, () => this.sendNext());
   }
 
   private receive(chunk: Buffer): void {

@@ -156,9 +156,11 @@ export class TradeClips {
     const { announcer } = this;
     try {
       const adopted = (await this.options.vault?.adopt(clip))?.clip ?? clip;
-      const warnings = adopted.vault?.warnings;
-      if (warnings?.length)
-        announcer.notice("warning", "Some of this clip's footage could not be preserved", warnings.join(" "));
+      const [warning, ...others] = adopted.vault?.warnings ?? [];
+      // A full disk gives one for each of hundreds of files.
+      const more = others.length > 0 ? ` The same goes for ${others.length} more of its files.` : "";
+      if (warning)
+        announcer.notice("warning", "Some of this clip's footage could not be preserved", warning + more);
       return adopted;
     } catch (error) {
       const reason = announcer.recordError(error);

@@ -18,7 +18,8 @@ export const defaultSpawn: ProcessSpawner = (command, args, { stdout, timeoutMs 
     windowsHide: true,
     ...(timeoutMs ? { timeout: timeoutMs } : {}),
   });
-  if (process.platform === "win32" && child.pid !== undefined) {
+  // The recording of the next trade must not lose pictures to the export of the last one. On Linux nothing is recorded.
+  if (process.platform !== "linux" && child.pid !== undefined) {
     try {
       setPriority(child.pid, constants.priority.PRIORITY_BELOW_NORMAL);
     } catch {
