@@ -97,13 +97,13 @@ describe("reading", () => {
     ["an unknown key is dropped", { extra: 1 }, {}],
     ["an unreadable merge is dropped alone", { merge: { parts: [] }, verified: undefined }, {}],
     [
-      "an unreadable edit is dropped with what can be rebuilt",
+      "what cannot be read of an edit or an export is dropped alone",
       {
-        layoutId: "kept",
         userEdit: { segments: [{ start: 0, end: 1, speed: 1, kind: "sparkle" }] },
-        pnlTimeline: [],
+        lastExport: { settings: "of a later version" },
+        pnlTimeline: [{ atSeconds: 1, pnl: 5, unit: "USD" }],
       },
-      { layoutId: "kept" },
+      { pnlTimeline: [{ atSeconds: 1, pnl: 5, unit: "USD" }] },
     ],
     [
       "footage of an earlier build is named",

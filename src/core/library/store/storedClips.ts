@@ -2,7 +2,7 @@ import { type ClipRecord, clipSchema, templateSchema } from "#model/clip.ts";
 import { isRecord } from "#model/isRecord.ts";
 
 /** Fields that can be rebuilt, or lost, without losing the clip. */
-const DISPENSABLE = [
+const DISPENSABLE: readonly unknown[] = [
   "lastExport",
   "userEdit",
   "autoEdit",
@@ -10,7 +10,7 @@ const DISPENSABLE = [
   "verified",
   "pnlTimeline",
   "levelTimeline",
-] as const;
+];
 
 const STATUSES: readonly unknown[] = clipSchema.shape.status.options;
 const MAX_ID_LENGTH = 512;
@@ -43,7 +43,8 @@ function readClip(entry: unknown): ClipRecord | undefined {
   const record = migrateClip(entry);
   const whole = clipSchema.safeParse(record);
   if (whole.success) return whole.data;
-  for (const key of DISPENSABLE) delete record[key];
+  for (const { path } of whole.error.issues)
+    if (DISPENSABLE.includes(path[0])) delete record[String(path[0])];
   return clipSchema.safeParse(record).data;
 }
 
