@@ -128,6 +128,22 @@ test("with automatic export off a recorded trade is not exported, and gets its s
   expect(renders).toEqual([]);
 });
 
+test("automatic exports take turns, and leave out what the user exports meanwhile", async () => {
+  const { store, exporter, renders, capture } = await setUp();
+  const segments = await footage(1);
+  for (const id of ["first", "second", "third"]) await capture({ ...trade(segments), id });
+  await started(renders, 1);
+  const byHand = exporter.export("second", {});
+  await started(renders, 2);
+  await renders[1]!.finish();
+  await byHand;
+  await renders[0]!.finish();
+  await started(renders, 3);
+  await renders[2]!.finish();
+  await expect.poll(() => store.getClips().every(({ status }) => status === "ready")).toBe(true);
+  expect(renders.map(({ clip }) => clip.id)).toEqual(["first", "second", "third"]);
+});
+
 test("footage that lands during an automatic export is exported too", async () => {
   const { store, renders, capture, notices } = await setUp();
   const segments = await footage(3);

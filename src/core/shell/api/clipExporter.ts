@@ -8,7 +8,7 @@ import {
   CloudRenderWithdrawn,
   type RenderOrder,
 } from "#core/cloud/index.ts";
-import { describeError, isDiskFull, isNodeError } from "#core/common/index.ts";
+import { describeError, isDiskFull, isNodeError, Lane } from "#core/common/index.ts";
 import { removeUnfinished } from "#core/render/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { cloudExportName } from "#model/exporting/exportName.ts";
@@ -24,6 +24,7 @@ import type { PageEvents } from "./pageEvents.ts";
 import type { Services } from "./services.ts";
 
 const MIB = 1024 * 1024;
+const AUTOMATIC: ExportRequest = { trigger: "automatic" };
 const DISK_FULL = "This computer's disk is too full for the export. Free some space, then export again.";
 
 /** Runs exports, one at a time for each clip, and the automatic export of every finished trade. */
@@ -31,6 +32,8 @@ export class ClipExporter {
   private readonly running = new Set<string>();
   /** Clips whose footage grew while an automatic export had to wait. */
   private readonly grown = new Set<string>();
+  /** An export takes a large part of the computer, and a trader may close several trades within a minute. */
+  private readonly automatic = new Lane();
 
   constructor(
     private readonly services: Pick<
@@ -49,7 +52,13 @@ export class ClipExporter {
     if (clip.status !== "raw" || clip.segments.length === 0) return;
     if (!this.services.store.getSettings().autoExportEnabled) void this.media.illustrate(clip);
     else if (this.running.has(clip.id)) this.grown.add(clip.id);
-    else void this.exportByItself(clip);
+    else if (this.goesToCloud(clip, AUTOMATIC)) void this.exportByItself(clip);
+    else
+      void this.automatic.run(async () => {
+        // The user may have been quicker.
+        const latest = this.services.store.getClip(clip.id);
+        if (latest?.status === "raw" && !this.running.has(clip.id)) await this.exportByItself(latest);
+      });
   };
 
   async export(id: string, request: ExportRequest): Promise<ClipRecord> {
@@ -103,7 +112,7 @@ export class ClipExporter {
     const { defaultLayoutId } = store.getSettings();
     const layout = defaultLayoutId ? layouts.getLayout(defaultLayoutId) : undefined;
     try {
-      await this.export(clip.id, { template: clip.template, layout, trigger: "automatic" });
+      await this.export(clip.id, { ...AUTOMATIC, template: clip.template, layout });
     } catch (error) {
       if (!store.getClip(clip.id)) return;
       this.events.notify({
