@@ -189,6 +189,16 @@ test("a trade whose exit is told late has no more after it than its post-roll", 
   expect((await completion()).segments.at(-1)!.endedAt - zero / 1000).toBeCloseTo(5);
 });
 
+test("a trade begins with its pre-roll, however long the segments of a trade are", async () => {
+  start("rolling", { segmentSeconds: 10 });
+  recorder.flatSince = zero;
+  film(0, 9.5);
+  await until(() => expect(recorder.retainedSeconds).toBeGreaterThan(7));
+  mark("one", 9.5, 3);
+  await recorder.stop();
+  expect((await completion()).segments[0]!.startedAt - zero / 1000).toBeCloseTo(6);
+});
+
 test("a recording reaches to its last frame, however far behind its encoder is", async () => {
   start("on-trade", { fps: 5 });
   mark("one", 0);

@@ -43,8 +43,8 @@ export class Recorder {
   /** Why nothing is being written, until footage arrives again. */
   failure: string | undefined;
   /**
-   * Since when the chart has shown no position, in epoch milliseconds. An exit is told late, and until then segments
-   * are short: its trade would end with a whole one.
+   * Since when the chart has shown no position, in epoch milliseconds. Until it shows one, segments are short: entries and
+   * exits are told late, and a trade's footage begins and ends with a whole segment.
    */
   flatSince: number | undefined;
   private readonly cache: Cache;
@@ -198,7 +198,7 @@ export class Recorder {
       stem,
       after: this.flushed,
       isFull: ({ durationSeconds, endedAt }) =>
-        (endedAt * 1000 > (this.flatSince ?? Infinity) && this.trades.size > 0) ||
+        endedAt * 1000 > (this.flatSince ?? Infinity) ||
         durationSeconds >= this.settings.segmentSeconds - ROUNDING_SECONDS ||
         [...this.trades.values()].some(({ retainThrough }) => endedAt >= retainThrough),
       beforeGrowth: (segment) => this.secure(segment),
