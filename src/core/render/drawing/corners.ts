@@ -82,5 +82,6 @@ function shapeStream(
       for (let x = 0; x < width; x++) picture[header.length + y * width + x] = Math.round(255 * shape(x, y));
     return picture;
   });
-  return graph.chain([], [`movie=filename=${escapeFilterArgument(path)}`, "format=gray"]);
+  // The usual reader of pictures takes a "%d" in a folder's name for a number to fill in.
+  return graph.chain([], [`movie=filename=${escapeFilterArgument(path)}:f=pgm_pipe`, "format=gray"]);
 }
