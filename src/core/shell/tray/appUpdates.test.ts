@@ -9,7 +9,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-function setUp(promptAtLaunch: AppUpdatesOptions["promptAtLaunch"]) {
+function setUp(promptAtLaunch: AppUpdatesOptions["promptAtLaunch"], sessionOver = async () => {}) {
   const calls: string[] = [];
   const listeners: Partial<UpdaterEvents> = {};
   const updater: Updater = {
@@ -25,6 +25,7 @@ function setUp(promptAtLaunch: AppUpdatesOptions["promptAtLaunch"]) {
     updater,
     changed: () => {},
     requestQuit: () => calls.push("quit"),
+    sessionOver,
     log: () => {},
     promptAtLaunch,
     launchInstallFailed: () => calls.push("tell that it failed"),
@@ -32,8 +33,13 @@ function setUp(promptAtLaunch: AppUpdatesOptions["promptAtLaunch"]) {
   return { updates, calls, tell: listeners as UpdaterEvents };
 }
 
-test("an update that the user accepts at launch installs itself once it is there", async () => {
-  const { updates, calls, tell } = setUp(async () => true);
+test("an update that the user accepts at launch installs itself once it is there and no session runs", async () => {
+  let endSession = () => {};
+  const session = new Promise<void>((resolve) => (endSession = resolve));
+  const { updates, calls, tell } = setUp(
+    async () => true,
+    () => session,
+  );
   updates.start();
   vi.advanceTimersByTime(3000);
   tell.available("2.0");
@@ -42,6 +48,10 @@ test("an update that the user accepts at launch installs itself once it is there
   tell.progress(41.6);
   expect(updates.status).toEqual({ phase: "downloading", version: "2.0", percent: 42 });
   tell.downloaded("2.0");
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(calls).toEqual(["check"]);
+  endSession();
+  await vi.advanceTimersByTimeAsync(0);
   expect(calls).toEqual(["check", "quit"]);
   updates.stop();
   expect(updates.installAfterShutdown()).toBe(true);

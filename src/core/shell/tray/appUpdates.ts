@@ -12,6 +12,8 @@ export interface AppUpdatesOptions {
   updater: Updater | undefined;
   changed: (status: UpdateStatus) => void;
   requestQuit: () => void;
+  /** Resolves when no capture session runs. */
+  sessionOver: () => Promise<void>;
   log: (error: unknown) => void;
   /** Whether to install as soon as the download is ready. */
   promptAtLaunch: (version: string) => Promise<boolean>;
@@ -49,7 +51,7 @@ export class AppUpdates {
     });
     updater?.on("downloaded", (version) => {
       this.set({ phase: "ready", version });
-      if (this.installOnReady) this.requestRestart();
+      if (this.installOnReady) void this.restartAfterSession();
     });
     updater?.on("error", (error) => this.fail(error));
   }
@@ -94,6 +96,12 @@ export class AppUpdates {
       return;
     }
     this.installOnReady = true;
+    await this.restartAfterSession();
+  }
+
+  /** The download may have taken until the middle of a trade. */
+  private async restartAfterSession(): Promise<void> {
+    await this.options.sessionOver();
     this.requestRestart();
   }
 

@@ -1,3 +1,4 @@
+import { once } from "node:events";
 import type { CaptureController } from "#core/capture/index.ts";
 import { describeError, type Logger } from "#core/common/index.ts";
 import type { Shell } from "#desktop/shell.ts";
@@ -25,6 +26,9 @@ export function startTrayAndUpdates(
     updater: shell.info.packaged ? shell.updater : undefined,
     changed: (status) => tray.refresh(status),
     requestQuit: () => shell.quit(),
+    async sessionOver() {
+      while (controller.getStatus().phase !== "idle") await once(controller, "session");
+    },
     log: (error) => console.warn("[updates]", describeError(error)),
     promptAtLaunch: (version) => dialogs.promptAtLaunch(version),
     launchInstallFailed: () => dialogs.launchInstallFailed(),
