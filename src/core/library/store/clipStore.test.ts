@@ -36,6 +36,18 @@ function occupy(): void {
   mkdirSync(join(path, "occupied"), { recursive: true });
 }
 
+const openTrade = {
+  sessionId: "s",
+  clipId: "c",
+  symbol: "ES",
+  side: "long" as const,
+  quantity: 1,
+  entryPrice: null,
+  openedAt: "2026-03-02T14:30:00.000Z",
+  markers: [],
+  updatedAt: "2026-03-02T14:30:00.000Z",
+};
+
 describe("reading", () => {
   test("a first start has an empty library, and the first clip creates the file", async () => {
     const store = openStore();
@@ -161,23 +173,27 @@ describe("reading", () => {
   );
 
   test("half an open-trade snapshot is never used", async () => {
-    const snapshot = {
-      sessionId: "s",
-      clipId: "c",
-      symbol: "ES",
-      side: "long",
-      quantity: 1,
-      entryPrice: null,
-      openedAt: "2026-03-02T14:30:00.000Z",
-      markers: [],
-      updatedAt: "2026-03-02T14:30:00.000Z",
-    };
-    const whole = await load({ schemaVersion: 4, openTrade: snapshot });
-    expect(whole.store.getOpenTrade()).toEqual(snapshot);
-    const { entryPrice: _, ...half } = snapshot;
+    const whole = await load({ schemaVersion: 4, openTrade });
+    expect(whole.store.getOpenTrade()).toEqual(openTrade);
+    const { entryPrice: _, ...half } = openTrade;
     const { store } = await load({ schemaVersion: 4, openTrade: half });
     expect(store.getOpenTrade()).toBeUndefined();
     expect(store.takeProblems()).toMatchObject([{ kind: "validation" }]);
+  });
+
+  test("an open trade is kept without writing the library, and stays cleared", async () => {
+    const { store } = await load({ schemaVersion: 4, clips: [rawClip({ id: "a" })], openTrade });
+    const library = readFileSync(path);
+    const reopen = async () => {
+      const next = openStore();
+      await next.load();
+      return next.getOpenTrade();
+    };
+    await store.setOpenTrade({ ...openTrade, quantity: 5 });
+    expect(await reopen()).toEqual({ ...openTrade, quantity: 5 });
+    await store.clearOpenTrade();
+    expect(await reopen()).toBeUndefined();
+    expect(readFileSync(path)).toEqual(library);
   });
 
   test("an export cut off by the last exit is ready again or failed, and written so", async () => {

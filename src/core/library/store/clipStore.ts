@@ -1,4 +1,4 @@
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { type ClipRecord, cameToBe, type OpenTradeSnapshot, openTradeSnapshotSchema } from "#model/clip.ts";
 import type { GuideSettings } from "#model/guides.ts";
 import { isRecord } from "#model/isRecord.ts";
@@ -42,10 +42,12 @@ export const defaultStatePath = (userDataFolder: string): string =>
 
 /**
  * The library: clips, settings, tombstones of deleted clips and the open trade. It lives in memory and writes
- * itself whole after every change. Stored records are never changed, only replaced.
+ * itself whole after every change. Stored records are never changed, only replaced. The open trade, which changes all
+ * the time, has a small file of its own.
  */
 export class ClipStore {
   private readonly file: StoreFile;
+  private readonly openTradeFile: StoreFile;
   private readonly writer = new StateWriter();
   private state: LibraryState = { settings: freshSettings(), clips: [], deletedClipIds: [] };
   private committedGuides: GuideSettings = this.state.settings.guides;
@@ -55,11 +57,20 @@ export class ClipStore {
   constructor(path: string, options: StoreFileOptions = {}) {
     const logger = options.logger ?? consoleLogger("clips");
     this.file = new StoreFile(path, { file: "state file", content: "clips" }, logger, options);
+    this.openTradeFile = new StoreFile(
+      join(dirname(path), "velmora-open-trade.json"),
+      { file: "open trade", content: "clips" },
+      logger,
+      options,
+    );
   }
 
   /** Reads the library once, before anything else uses it. */
   async load(): Promise<ClipStoreLoadReport> {
     this.loadReport = await this.readLibrary();
+    const latest = await this.openTradeFile.read();
+    if (latest.type === "read")
+      this.state = { ...this.state, openTrade: this.readOpenTrade(latest.value, this.openTradeFile) };
     return this.getLoadReport();
   }
 
@@ -78,7 +89,7 @@ export class ClipStore {
   }
 
   takeProblems(): StoreProblem[] {
-    return this.file.takeProblems();
+    return [...this.file.takeProblems(), ...this.openTradeFile.takeProblems()];
   }
 
   /** The guides in it are those on disk: a dismissed guide is gone only when that is written. */
@@ -87,8 +98,8 @@ export class ClipStore {
   }
 
   /** Every write queued so far has ended; its own caller learns how. */
-  settled(): Promise<void> {
-    return this.file.settled();
+  async settled(): Promise<void> {
+    await Promise.all([this.file.settled(), this.openTradeFile.settled()]);
   }
 
   /** The application ends: what could not be written so far, as on a full disk, is tried once more. */
@@ -125,14 +136,14 @@ export class ClipStore {
   async setOpenTrade(snapshot: OpenTradeSnapshot): Promise<void> {
     const openTrade = copyJson(snapshot);
     this.state = { ...this.state, openTrade };
-    await this.flush();
+    await this.writeOpenTrade();
   }
 
   async clearOpenTrade(): Promise<void> {
     if (!this.state.openTrade) return;
     const { openTrade: _closed, ...state } = this.state;
     this.state = state;
-    await this.flush();
+    await this.writeOpenTrade();
   }
 
   async updateSettings(patch: StoreSettingsPatch): Promise<AppSettings> {
@@ -210,6 +221,10 @@ export class ClipStore {
     }
   }
 
+  private writeOpenTrade(): Promise<void> {
+    return this.openTradeFile.write(() => `${JSON.stringify(this.state.openTrade ?? null, null, 2)}\n`);
+  }
+
   private dropClips(ids: readonly string[]): void {
     const dropped = new Set(ids);
     this.state = {
@@ -240,7 +255,7 @@ export class ClipStore {
     } = await migrateLegacyClipIds(readable, normaliseDeletedClipIds(stored.deletedClipIds));
     const clips = await Promise.all(moved.map(settleInterruptedExport));
     const interruptedRenderCount = moved.filter(({ status }) => status === "rendering").length;
-    const openTrade = this.readOpenTrade(stored.openTrade);
+    const openTrade = this.readOpenTrade(stored.openTrade, this.file);
     this.state = { settings, clips, deletedClipIds, ...(openTrade && { openTrade }) };
     this.committedGuides = settings.guides;
 
@@ -265,13 +280,13 @@ export class ClipStore {
     return { ...report, ...rejection };
   }
 
-  private readOpenTrade(stored: unknown): OpenTradeSnapshot | undefined {
+  private readOpenTrade(stored: unknown, file: StoreFile): OpenTradeSnapshot | undefined {
     if (stored === undefined || stored === null) return undefined;
     const snapshot = openTradeSnapshotSchema.safeParse(stored);
     if (!snapshot.success)
-      this.file.report(
+      file.report(
         "validation",
-        `Velmora could not read the open-trade snapshot in ${this.file.path}; ` +
+        `Velmora could not read the open-trade snapshot in ${file.path}; ` +
           "a trade recovered from this run will be rebuilt from its capture manifest alone.",
       );
     return snapshot.data;
