@@ -89,6 +89,10 @@ export class CameraRecording {
     return report;
   }
 
+  mute(isMuted: boolean): void {
+    this.window?.send(`${this.channel}:mute`, isMuted);
+  }
+
   /** Resolves when the file holds what the camera saw up to this moment, or will grow no more. */
   async reaches(momentMs: number): Promise<void> {
     while (!this.ended && this.savedUntil < momentMs) await this.saved.promise;
@@ -118,6 +122,7 @@ export class CameraRecording {
         audioFailed: { send: `${channel}:audio-error` },
         chunk: { send: `${channel}:chunk` },
         stopped: { send: `${channel}:stopped` },
+        onMute: { subscribe: `${channel}:mute` },
         onStop: { subscribe: `${channel}:stop` },
       },
     });

@@ -32,6 +32,8 @@ export interface CameraFacts {
 export interface WebcamCapture {
   start(input: CameraStartInput): Promise<CameraState>;
   stop(options: { keepRecording: boolean }): Promise<unknown>;
+  /** A recording that began without a microphone stays without. */
+  muteMicrophone(isMuted: boolean): void;
   describeForClip(clipStartMs: number): CameraFacts | undefined;
   /** Resolves once the file holds what the camera saw up to this moment; one that gives nothing is not waited for. */
   savedUntil(momentMs: number): Promise<void>;

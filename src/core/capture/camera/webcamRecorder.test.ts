@@ -110,6 +110,26 @@ test("what a clip copies while the camera goes on holds every second up to its e
   expect(secondsOf(copy)).toBeGreaterThan(secondsOf(path!) - secondsAfterClip);
 });
 
+test("a microphone that is switched off is silent from then on", async () => {
+  const camera = new WebcamRecorder(shell);
+  const { path } = await camera.start(input());
+  await firstPictures(camera);
+  await new Promise((resolve) => setTimeout(resolve, 1500));
+  camera.muteMicrophone(true);
+  const mutedAt = secondsOf(path!) + 2;
+  await expect.poll(() => secondsOf(path!), { timeout: 20_000 }).toBeGreaterThan(mutedAt + 2);
+  await camera.stop();
+  const loudest = (...part: string[]) => {
+    const samples = ["-i", path!, ...part, "-vn", "-ac", "1", "-f", "s16le", "-"];
+    const sound = execFileSync("ffmpeg", ["-v", "error", ...samples], { timeout: 10_000 });
+    let peak = 0;
+    for (let at = 0; at < sound.length; at += 2) peak = Math.max(peak, sound.readInt16LE(at));
+    return peak;
+  };
+  expect(loudest("-t", "1.5")).toBeGreaterThan(1000);
+  expect(loudest("-ss", `${mutedAt}`)).toBeLessThan(10);
+});
+
 test("a chosen camera is found again by its name when its id has changed", async () => {
   const camera = new WebcamRecorder(shell);
   const devices = await camera.listCameraDevices();

@@ -46,6 +46,10 @@ export class WebcamRecorder implements WebcamCapture {
     });
   }
 
+  muteMicrophone(isMuted: boolean): void {
+    this.recording?.mute(isMuted);
+  }
+
   dispose(): Promise<void> {
     return this.lane.run(() => this.endRecording(true));
   }

@@ -51,6 +51,11 @@ export class CameraSession {
     }
   }
 
+  /** Whoever switches the microphone off must not be heard from then on. */
+  followSettings({ microphoneEnabled }: AppSettings): void {
+    this.camera?.muteMicrophone(!microphoneEnabled);
+  }
+
   /** The main window is away during a session: nobody would see that camera or microphone have stopped. */
   tellLosses(): void {
     const { told, camera } = this;

@@ -378,6 +378,7 @@ const camera = (start: () => Promise<unknown>): WebcamCapture => {
       return state;
     },
     stop: async () => state,
+    muteMicrophone: () => {},
     describeForClip: () => undefined,
     savedUntil: async () => {},
     getState: () => state,

@@ -120,6 +120,7 @@ export class CaptureController extends EventEmitter<CaptureControllerEvents> {
 
   setSettings(settings: AppSettings): void {
     this.settings.current = settings;
+    this.camera.followSettings(settings);
     this.tellState();
   }
 

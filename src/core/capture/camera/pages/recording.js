@@ -101,6 +101,10 @@ async function record() {
     if (microphone)
       microphone.onended = () =>
         velmoraWebcam.audioFailed("The microphone disconnected or access was revoked.");
+    // The track stays: a recorder that runs takes no other.
+    velmoraWebcam.onMute((isMuted) => {
+      if (microphone) microphone.enabled = !isMuted;
+    });
     velmoraWebcam.onStop(() => {
       try {
         if (recorder.state !== "inactive") recorder.stop();
