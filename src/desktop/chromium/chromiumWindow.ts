@@ -68,7 +68,7 @@ export class ChromiumWindow extends PageWindow implements ShellWindow {
     // The first window is on the screen already; Chromium is done with a later one once its page answers.
     this.opened
       .then(async ({ browser, ...page }) => {
-        if (!page.first) await this.connected;
+        if (!page.first) await Promise.all([this.connected, this.surface.conceal(page, host.display())]);
         if (!options.hiddenPage) await this.surface.adopt(browser, page, host.display());
       })
       .catch(() => {});

@@ -56,12 +56,18 @@ export class Surface {
   }
   private begin: () => void = () => {};
 
+  /** Chromium shows a new window at once, empty and as large as the first one. */
+  async conceal({ mark }: OpenedPage, desktop: XDesktop | undefined): Promise<void> {
+    this.window = desktop && (await findOnDisplay(desktop, mark));
+    this.window?.desktop.setShape(this.window.id, []);
+  }
+
   /** Takes over the window that Chromium opened for the page. */
   async adopt(browser: Browser, page: OpenedPage, desktop: XDesktop | undefined): Promise<void> {
     this.browser = browser;
     this.targetId = page.targetId;
     this.sessionId = page.sessionId;
-    this.window = desktop && (await findOnDisplay(desktop, page.mark));
+    this.window ??= desktop && (await findOnDisplay(desktop, page.mark));
     if (this.window) this.dress(this.window, page.first);
     this.enqueue(() => this.place());
     this.begin();
@@ -71,6 +77,7 @@ export class Surface {
     const { frame, focusable, minWidth = 0, minHeight = 0 } = this.options;
     // The first window is on the screen from the start, so that something shows while the page is on its way.
     if (!this.visible && !first) desktop.unmap(id);
+    if (!first) desktop.clearShape(id);
     if (minWidth || minHeight) desktop.setMinimumSize(id, minWidth, minHeight);
     if (frame === false) desktop.removeFrame(id);
     if (focusable === false) desktop.setFocusable(id, false);

@@ -264,6 +264,13 @@ export class XDesktop {
     this.tellShape(SHAPE_RECTANGLES, SHAPE_BOUNDING, Buffer.concat([words(window, 0), rectangles]));
   }
 
+  /** The whole rectangle again. */
+  clearShape(window: number): void {
+    const NO_MASK = 0;
+    this.shapes.delete(window);
+    this.tellShape(SHAPE_MASK, SHAPE_BOUNDING, words(window, 0, NO_MASK));
+  }
+
   private tellShape(request: number, kind: number, body: Buffer): void {
     const SET = 0;
     if (this.shape === undefined) return;
