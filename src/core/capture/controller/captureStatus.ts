@@ -82,7 +82,9 @@ export function describeOverlay(facts: CaptureFacts): CaptureOverlayState {
   }
   if (trade && phase === "post-roll") {
     const { symbol, direction: side, maxQuantity: quantity } = trade.session;
-    return { mode: "processing", message, ...summary({ ...trade.metadata, symbol, side, quantity }) };
+    const { takeProfit, stopLoss } = trade.metadata;
+    const result = summary({ ...trade.metadata, symbol, side, quantity });
+    return { mode: "processing", message, takeProfit, stopLoss, ...result };
   }
   if (outcome?.type === "saved") return { mode: "saved", ...summary(outcome.clip) };
   if (outcome) return { mode: "error", message: "No footage retained" };
