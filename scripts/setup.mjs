@@ -64,6 +64,11 @@ const NEEDS = [
           packages: ["fonts-dejavu-core"],
           present: () => hasFont("DejaVuSans.ttf"),
         },
+        {
+          name: "the emoji font",
+          packages: ["fonts-noto-color-emoji"],
+          present: () => hasFont("NotoColorEmoji.ttf"),
+        },
       ]
     : []),
 ];

@@ -93,6 +93,7 @@ function richEdit(edited: ClipRecord, aspect: ExportAspect) {
         height: 0.2,
       }),
     ...caption("{symbol} {pnl}", 0.95, 0.9),
+    ...caption("🟩🟦 {side}\n{elapsed} 🟦", 0.75, 0.5),
     // The recording's own frame is so small that the rounding of a text held at its edge exceeds 1 %.
     ...caption("{upnl}", 0.7, aspect === "original" ? 0.08 : 0),
   ];

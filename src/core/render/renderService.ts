@@ -34,6 +34,8 @@ export interface RenderServiceOptions {
   spawn?: ProcessSpawner;
   platform?: string;
   silenceCheckMs?: number;
+  /** Without a desktop, coloured emoji are left out of exports. */
+  shell?: RenderRuntime["shell"];
 }
 
 /** The core's media engine. Every operation lives in a module of its own; this is their front. */
@@ -50,12 +52,13 @@ export class RenderService {
       spawn = defaultSpawn,
       platform = process.platform,
       silenceCheckMs = SILENCE_CHECK_MS,
+      shell,
     } = options;
     assertExecutable(ffmpegPath, "ffmpegPath");
     assertExecutable(ffprobePath, "ffprobePath");
     assertSafeAbsolutePath(tempRoot, "Temporary root");
     const tools = new MediaTools({ ffmpegPath, ffprobePath, spawn, platform, silenceCheckMs });
-    this.runtime = { tools, tempRoot, thumbnailRoot, letterScales: new Map() };
+    this.runtime = { tools, tempRoot, thumbnailRoot, letterScales: new Map(), shell };
     this.proxies = new SegmentProxies(this.runtime);
   }
 

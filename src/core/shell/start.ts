@@ -153,6 +153,7 @@ async function buildServices(
     ...programs,
     tempRoot,
     thumbnailRoot: join(shell.folder("pictures"), "Velmora", "Thumbnails"),
+    shell,
   });
 
   const clipsRoot = defaultClipsRoot(shell.folder("videos"));

@@ -1,11 +1,12 @@
 import { writeFile } from "node:fs/promises";
 import { describe, expect, test } from "vitest";
-import type { TextOverlay } from "#model/clip.ts";
+import type { ClipRecord, TextOverlay } from "#model/clip.ts";
+import type { RenderService } from "../renderService.ts";
 import { ffmpeg, pixelsAt, played, TINY, testClip, testLayout } from "../testing/testFootage.ts";
 import { testRecording } from "../testing/testRecording.ts";
 import { colorDistance, framesOf } from "../testing/timedFootage.ts";
 
-const { at, footage, service } = testRecording();
+const { at, footage, service, serviceWithBrowser } = testRecording();
 
 const text = (more: Partial<TextOverlay>): TextOverlay => ({
   id: "caption",
@@ -70,6 +71,7 @@ describe("captions", () => {
 test.each([
   ["with a line break", "Stopped out\nagain"],
   ["with an emoji", "Target hit ☺"],
+  ["with a coloured emoji", "Target hit 🎯"],
   ["that changes", "Held {elapsed}"],
 ])("a caption %s is held inside the frame", async (_, words) => {
   const corners = [
@@ -78,7 +80,7 @@ test.each([
     [1, 1],
   ].map(([x, y]) => text({ text: words, x, y, fontSize: 0.06 }));
   const clip = testClip(footage, [played(0, 2, 10)], {}, { overlays: corners });
-  const { outputPath } = await service().renderClip(clip, "square", at("held.mp4"));
+  const { outputPath } = await serviceWithBrowser().renderClip(clip, "square", at("held.mp4"));
   const picture = await pixelsAt(outputPath, 0, "null");
   const [topLeft, middle, bottomRight] = [0, 1, 2].map(
     (third) =>
@@ -89,15 +91,15 @@ test.each([
   expect(bottomRight! / middle!).toBeCloseTo(1, 1);
 });
 
-test("a changing caption turns to its next reading on the very frame", async () => {
+test.each(["{upnl}", "🟥 {upnl}"])("%s turns to its next reading on the very frame", async (words) => {
   const pnlTimeline = [
     { atSeconds: 0, pnl: 1, unit: "USD" as const },
     { atSeconds: 1 + 2 / 60, pnl: 8_888_888, unit: "USD" as const },
     { atSeconds: 1 + 7 / 60, pnl: 1, unit: "USD" as const },
   ];
-  const overlays = [text({ text: "{upnl}", fontSize: 0.2, backgroundColor: "white" })];
+  const overlays = [text({ text: words, fontSize: 0.2, backgroundColor: "white" })];
   const clip = testClip(footage, [played(1, 1.2)], { pnlTimeline }, { ...TINY, overlays });
-  const { outputPath } = await service().renderClip(clip, "clean", at("turn.mp4"), undefined, {
+  const { outputPath } = await serviceWithBrowser().renderClip(clip, "clean", at("turn.mp4"), undefined, {
     frameRate: 60,
   });
   const wide = (await framesOf(outputPath)).flatMap((frame, index) =>
@@ -106,19 +108,51 @@ test("a changing caption turns to its next reading on the very frame", async () 
   expect(wide).toEqual([2, 3, 4, 5, 6]);
 });
 
-test("a layout's background and boxes have the chosen colours", async () => {
-  const box = { kind: "text", text: "HH", fontSize: 0.3, color: "#ff453a", background: "#ff453a" } as const;
-  const layout = testLayout("square", [{ ...box, rect: { x: 0, y: 0, width: 1, height: 1 } }]);
-  const clip = testClip(footage, [played(0, 0.1)]);
-  const { outputPath } = await service().renderClipWithLayout(
-    clip,
-    { ...layout, background: "lime" },
-    at("lime.mp4"),
-  );
-  const [frame] = await framesOf(outputPath);
-  expect(colorDistance(frame!.colorAt(4, 4), [0, 255, 0])).toBeLessThanOrEqual(3);
-  expect(colorDistance(frame!.colorAt(96, 48), [255, 69, 58])).toBeLessThanOrEqual(3);
+/** A merged clip tells the time since the entry of each of its trades, and nothing before it. */
+test("a readout with a coloured emoji is there only while it reads something", async () => {
+  const parts = [0, 4].map((offsetSeconds) => ({ offsetSeconds }));
+  const markers = [1, 6].map((offsetSeconds) => ({ type: "entry", offsetSeconds }));
+  const clip = testClip(footage, [played(0, 8, 10)], { merge: { parts }, markers } as Partial<ClipRecord>);
+  const rect = { x: 0, y: 0, width: 1, height: 1 };
+  const layout = testLayout("square", [{ kind: "elapsed", label: "🟥🟥", fontSize: 0.3, rect }]);
+  const render = (service: RenderService) =>
+    service.renderClipWithLayout(clip, layout, at("emoji.mp4"), undefined, { frameRate: 30 });
+  const redFrames = async () =>
+    (await framesOf(at("emoji.mp4"))).flatMap(({ colorAt }, index) => {
+      const [red, green] = colorAt(48, 48);
+      return red > 180 && green < 90 ? [index] : [];
+    });
+
+  expect((await render(serviceWithBrowser())).warnings).toEqual([]);
+  expect(await redFrames()).toEqual([6, 7, 8, 9, 10, 11, 18, 19, 20, 21, 22, 23]);
+
+  const withoutBrowser = await render(service());
+  expect(withoutBrowser.warnings).toEqual([expect.stringContaining("Coloured emoji could not be drawn")]);
+  expect(await redFrames()).toEqual([]);
 });
+
+test.each(["HH", "🟥HHH"])(
+  "a layout's background and the box of %s have the chosen colours",
+  async (words) => {
+    const box = {
+      kind: "text",
+      text: words,
+      fontSize: 0.3,
+      color: "#ff453a",
+      background: "#ff453a",
+    } as const;
+    const layout = testLayout("square", [{ ...box, rect: { x: 0, y: 0, width: 1, height: 1 } }]);
+    const clip = testClip(footage, [played(0, 0.1)]);
+    const { outputPath } = await serviceWithBrowser().renderClipWithLayout(
+      clip,
+      { ...layout, background: "lime" },
+      at("lime.mp4"),
+    );
+    const [frame] = await framesOf(outputPath);
+    expect(colorDistance(frame!.colorAt(4, 4), [0, 255, 0])).toBeLessThanOrEqual(3);
+    expect(colorDistance(frame!.colorAt(96, 48), [255, 69, 58])).toBeLessThanOrEqual(3);
+  },
+);
 
 test("a layout's text is as large as a caption of the same size", async () => {
   const letter = { kind: "text", text: "H", fontSize: 0.2 } as const;

@@ -5,6 +5,7 @@ import { mapSourceRangeToOutputSpans, type OutputSpan } from "#model/editing/out
 import type { Size } from "#model/geometry.ts";
 import { type ClipFacts, resolveTextTemplate, textChangeInstants } from "#model/textVariables.ts";
 import { framesShowing, type Piece, type SourceRange } from "../playing/pieces.ts";
+import type { FilterGraph } from "../programs/filterGraph.ts";
 import {
   duringFrames,
   escapeDrawtextValue,
@@ -14,7 +15,8 @@ import {
 import type { RenderRuntime } from "../programs/runtime.ts";
 import { inkFor } from "./paint.ts";
 import type { SubtitleCue, SubtitleText } from "./subtitleDocument.ts";
-import { holdInside, type SubtitleScene, subtitlesFilter } from "./subtitles.ts";
+import type { Drawing } from "./textPictures.ts";
+import { drawTexts, type TextScene } from "./texts.ts";
 
 /** The texts that users lay over a clip. */
 
@@ -62,7 +64,7 @@ function overlayLook(overlay: TextOverlay, canvasHeight: number): OverlayLook {
 
 /** Something to draw over the picture while a range of the recording plays. */
 export interface Caption extends SourceRange {
-  filter: (shown: Piece) => string;
+  draw: Drawing;
 }
 
 function drawtextFilter(text: string, look: OverlayLook, shown: Piece): string {
@@ -94,7 +96,7 @@ function drawtextFilter(text: string, look: OverlayLook, shown: Piece): string {
 /** Every text of the edit with the moments it shows; tells in the warnings what cannot be drawn. */
 export async function buildCaptions(
   runtime: RenderRuntime,
-  scene: SubtitleScene & { clip: ClipRecord; warnings: string[] },
+  scene: TextScene & { clip: ClipRecord },
 ): Promise<Caption[]> {
   const { clip, edit, canvas, warnings } = scene;
   const captions: Caption[] = [];
@@ -111,11 +113,12 @@ export async function buildCaptions(
     const cues = readingsOver(overlay.text, clip, spans);
     const { text } = cues[0]!;
     if (cues.length === 1 && !SUBTITLES_ONLY.test(text)) {
-      captions.push({ start, end, filter: (shown) => drawtextFilter(text, look, shown) });
+      const draw: Drawing = (graph, below, shown) =>
+        graph.chain([below], [drawtextFilter(text, look, shown)]);
+      captions.push({ start, end, draw });
     } else {
-      const subtitle = await holdInside(runtime, scene, asSubtitle(cues, look, canvas));
-      const filter = await subtitlesFilter(runtime, scene, [subtitle]);
-      captions.push({ start, end, filter: () => filter });
+      const draw = await drawTexts(runtime, scene, [asSubtitle(cues, look, canvas)]);
+      captions.push({ start, end, draw });
     }
   }
   return captions;
@@ -130,6 +133,7 @@ const asSubtitle = (cues: SubtitleCue[], look: OverlayLook, canvas: Size): Subti
   align: "center",
   x: look.fx * canvas.width,
   y: look.fy * canvas.height,
+  heldInside: true,
   cues,
 });
 
@@ -159,8 +163,13 @@ function readingsOver(template: string, clip: ClipFacts, spans: readonly OutputS
   return cues;
 }
 
-export const captionFilters = (captions: readonly Caption[], piece: Piece): string[] =>
-  captions.flatMap((caption) => {
+export const drawCaptions = (
+  graph: FilterGraph,
+  picture: string,
+  captions: readonly Caption[],
+  piece: Piece,
+): string =>
+  captions.reduce((below, caption) => {
     const shown = framesShowing(piece, caption);
-    return shown ? [caption.filter(shown)] : [];
-  });
+    return shown ? caption.draw(graph, below, shown) : below;
+  }, picture);

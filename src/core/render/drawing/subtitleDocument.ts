@@ -25,6 +25,8 @@ export interface SubtitleText {
   align: "left" | "center" | "right";
   x: number;
   y: number;
+  /** Moved, as far as it needs to be, so that the frame's edge does not cut it. */
+  heldInside?: boolean;
   cues: SubtitleCue[];
 }
 

@@ -19,13 +19,14 @@ export interface SubtitleScene {
 /** The filter that draws the texts; their document is among the files to write. */
 export async function subtitlesFilter(
   runtime: RenderRuntime,
-  { files, canvas, edit }: SubtitleScene,
+  scene: SubtitleScene,
   texts: readonly SubtitleText[],
 ): Promise<string> {
+  const { files, canvas, edit } = scene;
   const ink = inkFor(texts.flatMap(({ color, background }) => [color, background]));
   const drawn = await Promise.all(
     texts.map(async (text) => ({
-      ...text,
+      ...(text.heldInside ? await holdInside(runtime, scene, text) : text),
       letterScale: await letterScale(runtime, files, text.fontName),
       color: ink.mix(text.color),
       background: text.background && ink.mix(text.background),
@@ -51,8 +52,8 @@ function onFrames({ startSeconds, endSeconds, text }: SubtitleCue, frameRate: nu
 /** No letter is wider, and no line higher, than this many times the font's size. */
 const LARGEST_LETTER = 1.5;
 
-/** Moves a centred text, as far as its longest reading needs it, so that the frame's edge does not cut it. */
-export async function holdInside(
+/** Moves a centred text as far as its longest reading needs it. */
+async function holdInside(
   runtime: RenderRuntime,
   { files, canvas }: SubtitleScene,
   text: SubtitleText,

@@ -13,14 +13,14 @@ import {
   TIMED,
 } from "../testing/timedFootage.ts";
 
-const { at, service } = testRecording();
+const { at, serviceWithBrowser } = testRecording();
 const SECONDS = 80;
 
 /** The footage's own shape, once the canvas of 16:9 is read back at the footage's size. */
 const boxAt = (x: number, y: number): Box => ({ x, y, width: 96, height: 128 / 3 });
-const [COVERED, CONTAINED, CAMERA] = [boxAt(0, 0), boxAt(96, 0), boxAt(96, 48)];
+const [COVERED, CONTAINED, CAMERA, TEXT] = [boxAt(0, 0), boxAt(96, 0), boxAt(96, 48), boxAt(0, 48)];
 
-test("a layout's rounded pictures are there in every frame, also where two chunks meet", async () => {
+test("a layout's pictures and emoji are there in every frame, also where two chunks meet", async () => {
   const webcamPath = at("camera.webm");
   const [screen] = await Promise.all([
     recordTimedScreen(at("screen"), SECONDS, []),
@@ -32,6 +32,7 @@ test("a layout's rounded pictures are there in every frame, also where two chunk
     { kind: "chart", rect: fractionsOf(COVERED), cornerRadius: 0.03 },
     { kind: "chart", rect: fractionsOf(CONTAINED), cornerRadius: 0.03, fit: "contain" },
     { kind: "webcam", rect: fractionsOf(CAMERA), cornerRadius: 0.03 },
+    { kind: "text", text: "🟥", rect: fractionsOf(TEXT), fontSize: 0.2 },
   ]);
   const written: string[] = [];
   const spawn: ProcessSpawner = (command, args, options) => {
@@ -40,10 +41,11 @@ test("a layout's rounded pictures are there in every frame, also where two chunk
   };
 
   const clip = testClip(screen, plan, { webcamPath }, { webcam });
-  await service({ platform: "linux", spawn }).renderClipWithLayout(clip, layout, at("layout.mp4"));
+  await serviceWithBrowser({ platform: "linux", spawn }).renderClipWithLayout(clip, layout, at("layout.mp4"));
 
   expect(written).toContainEqual(expect.stringContaining("chunk-001"));
   const frames = await framesOf(at("layout.mp4"));
+  expect(frames.every(({ colorAt }) => colorAt(48, 69)[0] > 180 && colorAt(48, 69)[1] < 90)).toBe(true);
   expect(frames.map((frame) => [COVERED, CONTAINED, CAMERA].map(frame.numberIn))).toEqual(
     frames.map((_, index) => {
       const second = sourceSecondOf(plan, index / TIMED.rate);

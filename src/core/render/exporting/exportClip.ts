@@ -13,6 +13,7 @@ import {
   normalizeExportSettings,
 } from "#model/exporting/exportSettings.ts";
 import type { Size } from "#model/geometry.ts";
+import { TextPainter } from "../drawing/textPictures.ts";
 import type { Video } from "../playing/media.ts";
 import { placeOnOutput } from "../playing/pieces.ts";
 import { WorkFiles } from "../programs/filterGraph.ts";
@@ -92,8 +93,9 @@ export async function exportClip(
     const compose = async (pipeline: ExportPipeline, staging: string) => {
       const files = new WorkFiles(folder);
       const { includeCameraAudio, quality } = settings;
-      const scene = { clip, recording, edit, canvas, camera, includeCameraAudio, files, warnings };
-      const composition = await design.compose(scene);
+      const painter = new TextPainter(runtime.shell);
+      const scene = { clip, recording, edit, canvas, camera, includeCameraAudio, files, painter, warnings };
+      const composition = await design.compose(scene).finally(() => painter.close());
       const { colors } = picture;
       const run = { ...composition, edit, canvas, colors, quality, files, outputPath: staging, onProgress };
       const still = await runExport(runtime, run, pipeline);

@@ -1,5 +1,6 @@
 import type { ClipRecord } from "#model/clip.ts";
 import type { Size } from "#model/geometry.ts";
+import type { TextPainter } from "../drawing/textPictures.ts";
 import type { Video } from "../playing/media.ts";
 import type { Piece } from "../playing/pieces.ts";
 import type { WorkFiles } from "../programs/filterGraph.ts";
@@ -16,5 +17,6 @@ export interface ExportScene {
   includeCameraAudio: boolean;
   /** What the graph reads beside the footage. */
   files: WorkFiles;
+  painter: TextPainter;
   warnings: string[];
 }

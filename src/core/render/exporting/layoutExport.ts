@@ -5,7 +5,7 @@ import type { Rect, Size } from "#model/geometry.ts";
 import type { ClipLayout, LayoutElement } from "#model/layouts/layout.ts";
 import { layoutForClip } from "#model/layouts/layoutCamera.ts";
 import { cameraPicture, drawCameraPicture } from "../drawing/cameraPicture.ts";
-import { buildCaptions, captionFilters } from "../drawing/captions.ts";
+import { buildCaptions, drawCaptions } from "../drawing/captions.ts";
 import {
   finishFit,
   layOver,
@@ -16,7 +16,8 @@ import {
 } from "../drawing/fitPicture.ts";
 import { buildLayoutTexts, isTextElement } from "../drawing/layoutTexts.ts";
 import { drawCanvas } from "../drawing/paint.ts";
-import { subtitlesFilter } from "../drawing/subtitles.ts";
+import type { Drawing } from "../drawing/textPictures.ts";
+import { drawTexts } from "../drawing/texts.ts";
 import { isCutOut } from "../playing/pieces.ts";
 import { playVideo } from "../playing/playback.ts";
 import type { RenderRuntime } from "../programs/runtime.ts";
@@ -42,8 +43,8 @@ export async function exportWithLayout(
   });
 }
 
-/** What is drawn, from the lowest to the highest: pictures, and documents of the texts between them. */
-type Layer = { type: "chart" | "camera"; element: LayoutElement } | { type: "texts"; filter: string };
+/** What is drawn, from the lowest to the highest: pictures, and the texts between them. */
+type Layer = { type: "chart" | "camera"; element: LayoutElement } | { type: "texts"; draw: Drawing };
 
 async function composeLayout(
   runtime: RenderRuntime,
@@ -77,7 +78,7 @@ async function composeLayout(
       const below = () => picture ?? drawCanvas(graph, background ?? BLACK, canvas, piece);
       for (const layer of layers) {
         if (layer.type === "texts") {
-          picture = graph.chain([below()], [layer.filter]);
+          picture = layer.draw(graph, below(), piece);
           continue;
         }
         const box = rectToPixels(layer.element.rect, canvas);
@@ -90,7 +91,7 @@ async function composeLayout(
           picture = !picture && hidesCanvas(box, look, canvas) ? chart : layOver(graph, below(), chart, box);
         }
       }
-      return graph.chain([below()], captionFilters(captions, piece));
+      return drawCaptions(graph, below(), captions, piece);
     },
   };
 }
@@ -164,8 +165,7 @@ async function stackLayers(
     const shown = buildLayoutTexts(texts, context);
     texts = [];
     if (shown.length === 0) return;
-    const filter = await subtitlesFilter(runtime, scene, shown);
-    layers.push({ type: "texts", filter });
+    layers.push({ type: "texts", draw: await drawTexts(runtime, scene, shown) });
   };
   for (const element of elements) {
     if (isTextElement(element)) {

@@ -8,7 +8,7 @@ import {
 } from "#model/exporting/exportCanvas.ts";
 import { resolveWebcamPlacement } from "#model/webcamPlacement.ts";
 import { type CameraPicture, cameraFit, cameraPicture, drawCameraPicture } from "../drawing/cameraPicture.ts";
-import { buildCaptions, captionFilters } from "../drawing/captions.ts";
+import { buildCaptions, drawCaptions } from "../drawing/captions.ts";
 import { chartShapeFilters } from "../drawing/chartShape.ts";
 import { rectToPixels } from "../drawing/fitPicture.ts";
 import { drawRegions } from "../drawing/regionElements.ts";
@@ -67,7 +67,7 @@ async function composeTemplate(
       let picture = playVideo(graph, recording, piece, { region, keepRight, shape });
       if (camera) picture = drawCameraPicture(graph, picture, camera, inset, cameraFit(placement), piece);
       picture = drawRegions(graph, picture, userEdit?.elements ?? [], canvas, piece);
-      return graph.chain([picture], captionFilters(captions, piece));
+      return drawCaptions(graph, picture, captions, piece);
     },
   };
 }

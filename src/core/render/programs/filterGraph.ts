@@ -75,7 +75,7 @@ export class WorkFiles {
   }
 
   /** The path of a new file with this content. */
-  addNumbered(name: string, extension: string, content: string): string {
+  addNumbered(name: string, extension: string, content: Uint8Array | string): string {
     return this.add(`${name}-${this.written.size}${extension}`, () => content);
   }
 

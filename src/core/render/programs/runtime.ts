@@ -1,5 +1,6 @@
 import { mkdir, mkdtemp, rename, rm } from "node:fs/promises";
 import { basename, dirname, extname, join } from "node:path";
+import type { Shell } from "#desktop/shell.ts";
 import { removeUnfinished, unfinishedName, WORKING_FOLDER_PREFIX } from "./leftovers.ts";
 import type { MediaTools } from "./mediaTools.ts";
 
@@ -11,6 +12,8 @@ export interface RenderRuntime {
   thumbnailRoot: string;
   /** Per font, once measured: how subtitles and drawn texts of one size differ. */
   letterScales: Map<string, Promise<number>>;
+  /** Draws what ffmpeg cannot. */
+  shell?: Pick<Shell, "createWindow">;
 }
 
 /** Runs the work in a folder of its own that is gone afterwards. */

@@ -1,14 +1,12 @@
 import type { CSSProperties } from "react";
-import { resolveExportFontFamily, SUBTITLES_ONLY } from "#model/captionFonts.ts";
+import { fontStack, resolveExportFontFamily, SUBTITLES_ONLY } from "#model/captionFonts.ts";
 import { hasTimeVaryingVariable } from "#model/textVariables.ts";
 import type { TextElement } from "../model/document.ts";
 
-/** Where a face is missing, the export gets the system's default too. */
-function fontStack(family: string): string {
+function exportFonts(family: string): string {
   const { platform = "other" } = document.documentElement.dataset;
-  const linux = platform === "other";
-  const face = JSON.stringify(resolveExportFontFamily(family, linux ? "linux" : platform));
-  return `${face}, ${linux ? '"DejaVu Sans"' : "system-ui"}, sans-serif`;
+  const system = platform === "other" ? "linux" : platform;
+  return fontStack(resolveExportFontFamily(family, system), system);
 }
 
 const MEASURED_PX = 100;
@@ -24,7 +22,7 @@ export function captionLook(
   { content, style }: Pick<TextElement, "content" | "style">,
 ): { box: CSSProperties; ink: CSSProperties; edgeRoom: string } {
   const { color, backgroundColor, fontWeight } = style;
-  const fontFamily = fontStack(style.fontFamily);
+  const fontFamily = exportFonts(style.fontFamily);
   const box = { color, backgroundColor, boxShadow: `0 0 0 0.25em ${backgroundColor}`, fontFamily };
   if (hasTimeVaryingVariable(content) || SUBTITLES_ONLY.test(text)) {
     const edgeRoom = backgroundColor === "transparent" ? "0px" : "0.25em";

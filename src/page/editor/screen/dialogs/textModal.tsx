@@ -35,8 +35,6 @@ const WEIGHTS = [
   { value: "bold", label: "Bold" },
 ] as const;
 
-const COLOURED_EMOJI = /\p{Emoji_Presentation}|\ufe0f/u;
-
 /** Writes a caption or changes one. The document learns of it only on "OK". */
 export function TextModal({ initial, editingId }: { initial: TextElementInput; editingId?: string }) {
   const editor = useEditor();
@@ -89,11 +87,7 @@ export function TextModal({ initial, editingId }: { initial: TextElementInput; e
               {refusal}
             </p>
           ) : (
-            <p className="ce-space ce-note">
-              {COLOURED_EMOJI.test(content)
-                ? "Exported videos cannot show coloured emoji."
-                : "Drag it around the player once it is added."}
-            </p>
+            <p className="ce-space ce-note">Drag it around the player once it is added.</p>
           )}
           <Button onClick={close}>Cancel</Button>
           <Button variant="primary" onClick={commit}>

@@ -1,0 +1,38 @@
+/** Runs in a hidden page, and draws texts as the editor's stage shows them. */
+
+function textElement(text, style) {
+  const element = document.createElement("div");
+  element.style.cssText = style;
+  // Its picture is made from XML, which knows neither control characters nor halves of a letter.
+  element.textContent = text.replace(/[^\P{Cc}\n\t]|\p{Cs}/gu, "");
+  return element;
+}
+
+/** The box that holds each of the texts and a margin, as far as it lies in the frame. Its sides are even. */
+globalThis.boxAround = (texts, style, frame, margin) => {
+  document.body.replaceChildren(...texts.map((text) => textElement(text, style)));
+  const boxes = [...document.body.children].map((element) => element.getBoundingClientRect());
+  const within = (edge, last) => 2 * Math.round(Math.min(last, Math.max(0, edge)) / 2);
+  const x = within(Math.min(...boxes.map(({ left }) => left)) - margin, frame.width - 2);
+  const y = within(Math.min(...boxes.map(({ top }) => top)) - margin, frame.height - 2);
+  const right = within(Math.max(...boxes.map((box) => box.right)) + margin, frame.width);
+  const bottom = within(Math.max(...boxes.map((box) => box.bottom)) + margin, frame.height);
+  return { x, y, width: Math.max(2, right - x), height: Math.max(2, bottom - y) };
+};
+
+/** This part of the frame with the text on it, as a PNG in Base64. */
+globalThis.pictureOf = async (text, style, frame, { x, y, width, height }) => {
+  const element = new XMLSerializer().serializeToString(textElement(text, style));
+  const part = `width="${width}" height="${height}" viewBox="${x} ${y} ${width} ${height}"`;
+  const content = `<foreignObject width="${frame.width}" height="${frame.height}">${element}</foreignObject>`;
+  const svg = `<svg xmlns="http://www.w3.org/2000/svg" ${part}>${content}</svg>`;
+  const image = new Image();
+  await new Promise((resolve, reject) => {
+    image.onload = resolve;
+    image.onerror = () => reject(new Error("The text has no picture."));
+    image.src = `data:image/svg+xml,${encodeURIComponent(svg)}`;
+  });
+  const canvas = Object.assign(document.createElement("canvas"), { width, height });
+  canvas.getContext("2d").drawImage(image, 0, 0);
+  return canvas.toDataURL().split(",")[1];
+};

@@ -1,0 +1,137 @@
+import { withTimeLimit } from "#core/common/index.ts";
+import type { Shell, ShellWindow } from "#desktop/shell.ts";
+import { fontStack } from "#model/captionFonts.ts";
+import { toCssColor } from "#model/colors.ts";
+import type { Size } from "#model/geometry.ts";
+import { frameAt, type Piece } from "../playing/pieces.ts";
+import { CONCAT_INPUT_ARGUMENTS, concatFileLine, concatList } from "../programs/concatList.ts";
+import type { FilterGraph } from "../programs/filterGraph.ts";
+import { filterNumber } from "../programs/filterText.ts";
+import { layOver, type PixelBox } from "./fitPicture.ts";
+import type { SubtitleText } from "./subtitleDocument.ts";
+import type { SubtitleScene } from "./subtitles.ts";
+import pageScript from "./textPage.js?raw";
+
+/**
+ * Draws texts with coloured emoji, which ffmpeg cannot. A hidden page makes a picture of all that a text reads, as the
+ * editor's stage shows it, and the pictures are laid over the video.
+ */
+
+/** A browser may have to start first. */
+const LOAD_TIMEOUT_MS = 60_000;
+const ANSWER_TIMEOUT_MS = 20_000;
+const LATE = "The page that draws texts did not answer.";
+
+const PAGE = `<!doctype html><meta charset="utf-8"><title>Velmora texts</title><script>${pageScript}</script>`;
+
+/** Draws something over the picture of a piece. */
+export type Drawing = (graph: FilterGraph, below: string, piece: Piece) => string;
+
+/** Serves one export. Its page opens for the first text. */
+export class TextPainter {
+  private window?: ShellWindow;
+  private loading?: Promise<void>;
+
+  constructor(private readonly shell?: Pick<Shell, "createWindow">) {}
+
+  close(): void {
+    this.window?.destroy();
+  }
+
+  async paint({ files, canvas, edit }: SubtitleScene, text: SubtitleText): Promise<Drawing> {
+    const style = styleOf(text, canvas);
+    const readings = [...new Set(text.cues.map((cue) => cue.text))];
+    const box = await this.ask<PixelBox>("boxAround", readings, style, canvas, text.fontSize / 2);
+    const paint = async (reading: string, style: string) => {
+      const picture = await this.ask<string>("pictureOf", reading, style, canvas, box);
+      return files.addNumbered("text", ".png", Buffer.from(picture, "base64"));
+    };
+    const nothing = await paint("", "");
+    const pictures = new Map<string, string>();
+    for (const reading of readings) pictures.set(reading, await paint(reading, style));
+    const stills = text.cues.map((cue) => ({
+      path: pictures.get(cue.text)!,
+      firstFrame: frameAt(cue.startSeconds, edit.frameRate),
+      endFrame: frameAt(cue.endSeconds, edit.frameRate),
+    }));
+    return (graph, below, piece) => layStills(graph, below, stills, nothing, box, piece);
+  }
+
+  private async ask<T>(question: "boxAround" | "pictureOf", ...args: unknown[]): Promise<T> {
+    this.loading ??= this.open();
+    await this.loading;
+    const script = `${question}(${args.map((value) => JSON.stringify(value)).join()})`;
+    return (await withTimeLimit(this.window!.run(script), ANSWER_TIMEOUT_MS, LATE)) as T;
+  }
+
+  private async open(): Promise<void> {
+    if (!this.shell) throw new Error("There is no browser to draw texts.");
+    const size = { width: 320, height: 240 };
+    this.window = this.shell.createWindow({ title: "Velmora texts", ...size, hiddenPage: true });
+    await withTimeLimit(this.window.loadDocument(PAGE), LOAD_TIMEOUT_MS, LATE);
+  }
+}
+
+/** As the stage places and draws it. */
+function styleOf(text: SubtitleText, canvas: Size): string {
+  const { fontName, fontSize, lineHeight = "normal", color, background, bold, align, heldInside } = text;
+  const margin = background ? fontSize / 4 : 0;
+  const before = { left: "0%", center: "50%", right: "100%" }[align];
+  const place = (at: number, share: string, side: number) =>
+    heldInside
+      ? `clamp(${margin}px, ${at}px - ${share}, ${side}px - 100% - ${margin}px)`
+      : `calc(${at}px - ${share})`;
+  const fill = background && toCssColor(background);
+  return [
+    "position: absolute; top: 0; left: 0; white-space: pre",
+    "font-kerning: none; font-optical-sizing: none; text-rendering: geometricPrecision",
+    `font: ${bold ? 700 : 400} ${fontSize}px/${lineHeight} ${fontStack(fontName, process.platform)}`,
+    `color: ${toCssColor(color)}; text-align: ${align}`,
+    `translate: ${place(text.x, before, canvas.width)} ${place(text.y, "50%", canvas.height)}`,
+    fill ? `background: ${fill}; box-shadow: 0 0 0 ${margin}px ${fill}` : "",
+  ].join(";");
+}
+
+interface Still {
+  path: string;
+  firstFrame: number;
+  endFrame: number;
+}
+
+/** One input shows them all; between them and behind the last stands a picture of nothing. */
+function layStills(
+  graph: FilterGraph,
+  below: string,
+  stills: readonly Still[],
+  nothing: string,
+  box: PixelBox,
+  piece: Piece,
+): string {
+  const endOfPiece = piece.firstFrame + piece.frames;
+  const shown = stills.filter(
+    ({ firstFrame, endFrame }) =>
+      endFrame > firstFrame && endFrame > piece.firstFrame && firstFrame < endOfPiece,
+  );
+  if (shown.length === 0) return below;
+  const entry = (path: string, frames: number) =>
+    frames > 0
+      ? [
+          concatFileLine(path),
+          `option framerate ${piece.frameRate}`,
+          `duration ${filterNumber(frames / piece.frameRate)}`,
+        ]
+      : [];
+  const lines = shown.flatMap(({ path, firstFrame, endFrame }, index) => [
+    ...entry(path, endFrame - firstFrame),
+    ...entry(nothing, (shown[index + 1]?.firstFrame ?? endFrame + 1) - endFrame),
+  ]);
+  const input = graph.input(
+    graph.files.addNumbered("stills", ".ffconcat", concatList(lines)),
+    CONCAT_INPUT_ARGUMENTS,
+  );
+  const pictures = graph.chain(
+    [`${input}:v`],
+    [`setpts=PTS+${shown[0]!.firstFrame}`, "scale=out_color_matrix=bt709:out_range=tv", "format=yuva420p"],
+  );
+  return layOver(graph, below, pictures, box);
+}
