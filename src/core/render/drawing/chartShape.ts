@@ -1,32 +1,24 @@
 import type { ClipTemplate, ExportAspect } from "#model/clip.ts";
-import { exportFramingFor } from "#model/exporting/exportCanvas.ts";
+import { evenDown, exportFramingFor } from "#model/exporting/exportCanvas.ts";
 import type { Size } from "#model/geometry.ts";
 
-/** The filters that bring the chart from its recorded shape to a template's. */
+/**
+ * The filters that bring the chart from its recorded shape to a template's. One that changes nothing is left out: it
+ * would still copy every frame.
+ */
 
-export const fitInside = ({ width, height }: Size): string[] => {
-  // A picture that all but has the canvas's shape fills it: rounding must not leave a black line beside it.
-  const sameShape = `lt(abs(a*${height}/${width}-1)\\,0.005)`;
-  const scaledWidth = `if(${sameShape}\\,${width}\\,min(${width}\\,${height}*a))`;
-  const scaledHeight = `if(${sameShape}\\,${height}\\,min(${height}\\,${width}/a))`;
+/** Of the canvas's shape; rounding must not leave a black line beside the picture. */
+const SAME_SHAPE = 0.005;
+
+export function fitInside(picture: Size, { width, height }: Size): string[] {
+  const shape = picture.width / picture.height;
+  if (Math.abs((shape * height) / width - 1) < SAME_SHAPE) return [`scale=${width}:${height}`];
+  const [scaledWidth, scaledHeight] = [Math.min(width, height * shape), Math.min(height, width / shape)];
   return [
-    `scale=w='${scaledWidth}':h='${scaledHeight}'`,
+    `scale=${Math.floor(scaledWidth)}:${Math.floor(scaledHeight)}`,
     `pad=${width}:${height}:(ow-iw)/2:(oh-ih)/2:color=black`,
   ];
-};
-
-/** The largest part of the canvas's proportions, against the right edge, where the chart's latest bars are. */
-const rightHandPart = ({ width, height }: Size): string => {
-  const cropWidth = `min(iw\\,ih*${width}/${height})`;
-  const cropHeight = `min(ih\\,iw*${height}/${width})`;
-  return `crop=w='${cropWidth}':h='${cropHeight}':x='iw-${cropWidth}':y='(ih-${cropHeight})/2'`;
-};
-
-/** A story keeps the chart's whole height, however narrow the framed part is. */
-const rightHandColumn = ({ width, height }: Size): string => {
-  const cropWidth = `min(iw\\,ih*${width}/${height})`;
-  return `crop=w='${cropWidth}':h=ih:x='iw-${cropWidth}':y=0`;
-};
+}
 
 export function chartShapeFilters(
   template: ClipTemplate,
@@ -34,9 +26,15 @@ export function chartShapeFilters(
   recorded: Size,
   canvas: Size,
 ): string[] {
-  // Original size among them. Filters that change nothing would still copy every frame.
+  // Original size among them.
   if (recorded.width === canvas.width && recorded.height === canvas.height) return [];
-  const fit = fitInside(canvas);
-  if (exportFramingFor(template) === "fit") return fit;
-  return [template === "story" && !aspect ? rightHandColumn(canvas) : rightHandPart(canvas), ...fit];
+  if (exportFramingFor(template) === "fit") return fitInside(recorded, canvas);
+  // The largest part of the canvas's proportions, against the right edge, where the chart's latest bars are.
+  const proportion = canvas.width / canvas.height;
+  const width = evenDown(Math.round(Math.min(recorded.width, recorded.height * proportion)));
+  const height = evenDown(Math.round(Math.min(recorded.height, recorded.width / proportion)));
+  // A story keeps the chart's whole height, however narrow the framed part is.
+  const part = { width, height: template === "story" && !aspect ? recorded.height : height };
+  const [x, y] = [recorded.width - part.width, (recorded.height - part.height) / 2];
+  return [`crop=${part.width}:${part.height}:${x}:${y}`, ...fitInside(part, canvas)];
 }

@@ -1,4 +1,5 @@
 import { BLACK } from "#model/colors.ts";
+import { framedPixels } from "#model/exporting/exportCanvas.ts";
 import type { Rect, Size } from "#model/geometry.ts";
 import { fitInside } from "../drawing/chartShape.ts";
 import { drawCanvas } from "../drawing/paint.ts";
@@ -58,8 +59,9 @@ export const renderSequence = (
       const piece = framesShowing(whole, stretch);
       const startSeconds = stretch.start - from;
       if (piece) {
+        const shape = video && fitInside(framedPixels(video.picture, region), size);
         const picture = video
-          ? playVideo(graph, video, piece, { startSeconds, region, shape: fitInside(size), inputOptions })
+          ? playVideo(graph, video, piece, { startSeconds, region, shape, inputOptions })
           : drawCanvas(graph, BLACK, size, piece);
         pictures.push(graph.chain([picture], ["setpts=PTS-STARTPTS"]));
       }
