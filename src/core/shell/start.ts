@@ -274,18 +274,10 @@ function overlayNotice(shell: Shell, backend: CaptureBackend, store: ClipStore):
 }
 
 const shutdownSteps = ({ store, controller, camera, backend, account }: Running): ShutdownStep[] => [
-  ...(store
-    ? [{ name: "local settings", failure: "Settings shutdown failed", run: () => store.settled() }]
-    : []),
-  ...(controller
-    ? [{ name: "capture", failure: "Capture shutdown failed", run: () => controller.stop() }]
-    : []),
-  ...(camera ? [{ name: "webcam", failure: "Webcam shutdown failed", run: () => camera.dispose() }] : []),
-  ...(backend
-    ? [{ name: "native helper", failure: "Native helper shutdown failed", run: () => backend.dispose() }]
-    : []),
-  ...(store ? [{ name: "library", failure: "Library shutdown failed", run: () => store.close() }] : []),
-  ...(account
-    ? [{ name: "account service", failure: "Account service shutdown failed", run: () => account.dispose() }]
-    : []),
+  { name: "local settings", failure: "Settings shutdown failed", run: () => store?.settled() },
+  { name: "capture", failure: "Capture shutdown failed", run: () => controller?.stop() },
+  { name: "webcam", failure: "Webcam shutdown failed", run: () => camera?.dispose() },
+  { name: "native helper", failure: "Native helper shutdown failed", run: () => backend?.dispose() },
+  { name: "library", failure: "Library shutdown failed", run: () => store?.close() },
+  { name: "account service", failure: "Account service shutdown failed", run: () => account?.dispose() },
 ];
