@@ -26,18 +26,17 @@ export function clampWebcamRect(rect: Rect, minimum = MINIMUM_FRAME): Rect {
   return { x: edge(rect.x, 1 - width), y: edge(rect.y, 1 - height), width, height };
 }
 
-/** The placement in force: the user's, else the layout's own, else the default inset. */
+/** The placement in force: the user's, else the default inset. */
 export function resolveWebcamPlacement(
-  placement: Partial<WebcamPlacement> | undefined,
+  placement: Partial<WebcamPlacement> = {},
   canvasAspectRatio: number,
-  fallback?: Partial<WebcamPlacement>,
 ): Required<WebcamPlacement> {
-  const chosen = <Key extends keyof WebcamPlacement>(key: Key) => placement?.[key] ?? fallback?.[key];
-  const cornerRadius = chosen("cornerRadius") ?? DEFAULT_WEBCAM_INSET.cornerRadius;
+  const { frame, source = FULL_SOURCE, fit = "cover" } = placement;
+  const { cornerRadius = DEFAULT_WEBCAM_INSET.cornerRadius } = placement;
   return {
-    frame: clampWebcamRect(chosen("frame") ?? defaultWebcamFrame(canvasAspectRatio)),
-    source: clampWebcamRect(chosen("source") ?? FULL_SOURCE, MINIMUM_SOURCE),
+    frame: clampWebcamRect(frame ?? defaultWebcamFrame(canvasAspectRatio)),
+    source: clampWebcamRect(source, MINIMUM_SOURCE),
     cornerRadius: Number.isFinite(cornerRadius) ? Math.min(0.5, Math.max(0, cornerRadius)) : 0,
-    fit: chosen("fit") ?? "cover",
+    fit,
   };
 }

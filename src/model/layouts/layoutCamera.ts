@@ -1,6 +1,6 @@
 import type { ClipRecord } from "../clip.ts";
 import { isWholeFrame, layoutCanvas } from "../exporting/exportCanvas.ts";
-import type { Size, WebcamPlacement } from "../geometry.ts";
+import type { WebcamPlacement } from "../geometry.ts";
 import { resolveWebcamPlacement } from "../webcamPlacement.ts";
 import type { ClipLayout, LayoutElement } from "./layout.ts";
 
@@ -9,12 +9,7 @@ const CAMERA_Z = 40;
 /** What an export of this clip through the layout draws. */
 export function layoutForClip(layout: ClipLayout, { userEdit, webcamPath }: ClipRecord): ClipLayout {
   const wantsCamera = Boolean(userEdit?.webcam && webcamPath?.trim());
-  return composeLayoutForCamera(
-    layout,
-    wantsCamera,
-    userEdit?.webcam?.placement,
-    layoutCanvas(layout.aspect),
-  );
+  return composeLayoutForCamera(layout, wantsCamera, userEdit?.webcam?.placement);
 }
 
 /**
@@ -25,14 +20,11 @@ export function composeLayoutForCamera(
   layout: ClipLayout,
   wantsCamera: boolean,
   placement: WebcamPlacement | undefined,
-  canvas: Size,
 ): ClipLayout {
   const elements = layout.elements ?? [];
   if (!wantsCamera || (!placement && elements.some(({ kind }) => kind === "webcam"))) return layout;
-  const { frame, source, cornerRadius, fit } = resolveWebcamPlacement(
-    placement,
-    canvas.width / canvas.height,
-  );
+  const { width, height } = layoutCanvas(layout.aspect);
+  const { frame, source, cornerRadius, fit } = resolveWebcamPlacement(placement, width / height);
   const camera: LayoutElement = {
     id: "editor-webcam",
     kind: "webcam",

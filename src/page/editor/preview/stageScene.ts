@@ -96,8 +96,7 @@ export function stageScene(input: SceneInput): StageScene {
   const region = regionIn(picture, firstSize, framed, keepRight);
   const canvas = layout ? layoutCanvas(layout.aspect) : resolveExportCanvas(template, aspect);
   const ratio = canvas ? canvas.width / canvas.height : ratioOf(picture, region);
-  const composed =
-    layout && composeLayoutForCamera(layout, Boolean(camera), camera?.placement, layoutCanvas(layout.aspect));
+  const composed = layout && composeLayoutForCamera(layout, Boolean(camera), camera?.placement);
   const block = composed?.elements.find(({ kind }) => kind === "webcam");
   const inLayout = block && {
     frame: block.rect,
