@@ -20,3 +20,8 @@ export function pushToast(
 ): ToastRecord[] {
   return [...state.toasts, createToast(...toast)].slice(-MAX_TOASTS);
 }
+
+/** The change that only adds a toast: `set(toast("error", title, message))`. */
+export const toast =
+  (...toast: Parameters<typeof createToast>) =>
+  (state: Pick<AppFields, "toasts">) => ({ toasts: pushToast(state, ...toast) });

@@ -2,7 +2,7 @@ import { createStore } from "zustand";
 import type { ClipRecord } from "#model/clip.ts";
 import { canRedo, canUndo, createHistory, type HistoryAction } from "../../logic/history.ts";
 import { hasMedia, useVelmoraStore } from "../../store/index.ts";
-import { pushToast } from "../../store/toasts.ts";
+import { toast } from "../../store/toasts.ts";
 import type { EditOperation, EditorState } from "../model/document.ts";
 import { documentsEqual } from "../model/equality.ts";
 import { type EditorHistory, editorHistory, rewriteHistory } from "../model/history.ts";
@@ -90,7 +90,7 @@ export class ClipDocument {
   /** For work that can outlast the screen: the notice while there is one to read it, else a toast. */
   reportFailure(title: string, message: string): void {
     if (this.onScreen) this.notify(message);
-    else useVelmoraStore.setState((state) => ({ toasts: pushToast(state, "error", title, message) }));
+    else useVelmoraStore.setState(toast("error", title, message));
   }
 
   /** One undo step when the operation is accepted; its refusal becomes the notice. */

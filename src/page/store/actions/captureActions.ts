@@ -5,7 +5,7 @@ import { desktop } from "../desktop.ts";
 import type { ActionGroup, AppFields } from "../state.ts";
 import { errorMessage, withBoot } from "../stateHelpers.ts";
 import { permissionStateLabel, screenCapturePermissionReady } from "../statusTexts.ts";
-import { pushToast } from "../toasts.ts";
+import { pushToast, toast } from "../toasts.ts";
 
 const PICKER_DID_NOT_OPEN = "The capture region picker did not open.";
 const UNREADABLE_REGION = "The region picker returned a rectangle Velmora could not read.";
@@ -121,7 +121,7 @@ export const captureActions: ActionGroup<"startCapture" | "pickCaptureRegion" | 
       }));
     } catch (error) {
       const message = errorMessage(error, "The native capture engine did not stop cleanly.");
-      set((state) => ({ toasts: pushToast(state, "error", "Capture did not stop", message) }));
+      set(toast("error", "Capture did not stop", message));
     }
   },
 });

@@ -3,7 +3,7 @@ import { desktop } from "../desktop.ts";
 import { withoutClips } from "../events.ts";
 import type { ActionGroup } from "../state.ts";
 import { errorMessage, withClip } from "../stateHelpers.ts";
-import { pushToast } from "../toasts.ts";
+import { pushToast, toast } from "../toasts.ts";
 
 /** Opening, saving and deleting clips. */
 export const clipActions: ActionGroup<
@@ -77,11 +77,11 @@ export const clipActions: ActionGroup<
           }));
         } else {
           const message = "The desktop process reported that the clip was not removed.";
-          set((state) => ({ toasts: pushToast(state, "warning", "Clip not deleted", message) }));
+          set(toast("warning", "Clip not deleted", message));
         }
       } catch (error) {
         const message = errorMessage(error, "The clip could not be deleted.");
-        set((state) => ({ toasts: pushToast(state, "error", "Delete failed", message) }));
+        set(toast("error", "Delete failed", message));
       } finally {
         beingDeleted.delete(id);
       }

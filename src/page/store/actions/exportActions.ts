@@ -5,7 +5,7 @@ import { useAccountStore } from "../account/accountStore.ts";
 import { desktop } from "../desktop.ts";
 import type { ActionGroup, ExportTarget } from "../state.ts";
 import { errorMessage, isRemoteClip, remoteClipNeedsDownload, withBoot, withClip } from "../stateHelpers.ts";
-import { pushToast } from "../toasts.ts";
+import { pushToast, toast } from "../toasts.ts";
 
 const EXPORT_FAILED = "The renderer did not complete the export.";
 
@@ -24,8 +24,7 @@ export const exportActions: ActionGroup<
 > = (set, get) => {
   const clipOf = (id: string) => get().boot?.clips.find((clip) => clip.id === id);
   const layoutOf = (id: string) => get().boot?.layouts.find((layout) => layout.id === id);
-  const warn = (title: string, message: string) =>
-    set((state) => ({ toasts: pushToast(state, "warning", title, message) }));
+  const warn = (title: string, message: string) => set(toast("warning", title, message));
 
   return {
     renderClip(clip, template) {

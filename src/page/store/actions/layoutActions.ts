@@ -5,7 +5,7 @@ import { LAYOUT_ASPECT_LABELS } from "../../logic/layoutTables.ts";
 import { desktop } from "../desktop.ts";
 import type { ActionGroup } from "../state.ts";
 import { errorMessage, withBoot } from "../stateHelpers.ts";
-import { pushToast } from "../toasts.ts";
+import { pushToast, toast } from "../toasts.ts";
 
 const reduceDraft = historyReducer<ClipLayout>({ maxSteps: 50 });
 
@@ -34,7 +34,7 @@ export const layoutActions: ActionGroup<
         set((state) => withBoot(state, { layouts: layouts ?? [] }));
       } catch (error) {
         const message = errorMessage(error, "The desktop process did not return the saved layouts.");
-        set((state) => ({ toasts: pushToast(state, "error", "Layouts could not be loaded", message) }));
+        set(toast("error", "Layouts could not be loaded", message));
       }
     },
 
@@ -67,7 +67,7 @@ export const layoutActions: ActionGroup<
       if (!draft || get().layoutSaving) return;
       if (!draft.name.trim()) {
         const message = "Give the layout a name before saving it.";
-        return set((state) => ({ toasts: pushToast(state, "warning", "Layout needs a name", message) }));
+        return set(toast("warning", "Layout needs a name", message));
       }
       set({ layoutSaving: true });
       const saved = touchLayout(draft);

@@ -1,7 +1,7 @@
 import { desktop } from "../desktop.ts";
 import type { ActionGroup } from "../state.ts";
 import { errorMessage, withBoot } from "../stateHelpers.ts";
-import { pushToast } from "../toasts.ts";
+import { toast } from "../toasts.ts";
 
 export const settingsActions: ActionGroup<"updateSettings" | "saveGuideSettings"> = (set, get) => ({
   async updateSettings(patch) {
@@ -11,7 +11,7 @@ export const settingsActions: ActionGroup<"updateSettings" | "saveGuideSettings"
       set((state) => withBoot(state, { settings }));
     } catch (error) {
       const message = errorMessage(error, "The desktop process rejected the setting update.");
-      set((state) => ({ toasts: pushToast(state, "error", "Setting not saved", message) }));
+      set(toast("error", "Setting not saved", message));
     }
   },
 
