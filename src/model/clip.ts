@@ -323,6 +323,14 @@ export type ClipRecord = z.infer<typeof clipSchema>;
 /** The time by which the library is ordered. */
 export const cameToBe = ({ merge, closedAt }: ClipRecord): string => merge?.mergedAt ?? closedAt;
 
+/** Something was recorded that can be edited and exported. */
+export const hasMedia = ({ rawPath, segments }: ClipRecord): boolean =>
+  Boolean(rawPath) || segments.length > 0;
+
+/** A clip of another device whose recording is still to come: it opens in the download screen and cannot be exported. */
+export const remoteClipNeedsDownload = ({ cloudSource, rawPath }: ClipRecord): boolean =>
+  cloudSource !== undefined && (cloudSource.downloadState !== "ready" || !rawPath);
+
 /** What the running trade is, kept so that a crash does not turn it into an anonymous recording. */
 export const openTradeSnapshotSchema = z.strictObject({
   sessionId: nonEmpty,

@@ -1,4 +1,4 @@
-import type { ClipRecord, MergePart } from "../clip.ts";
+import { type ClipRecord, hasMedia, type MergePart, remoteClipNeedsDownload } from "../clip.ts";
 import { formatShortTimecode } from "../textVariables.ts";
 
 /** What may be merged, and where a merged clip's footage came from. */
@@ -13,12 +13,9 @@ export type RecordedStretch = MergePart["timeline"][number];
 
 export function mergeEligibility(clip: ClipRecord): MergeEligibility {
   if (clip.status === "rendering") return { ok: false, reason: "Wait for this clip to finish rendering" };
-  if (clip.cloudSource && (clip.cloudSource.downloadState !== "ready" || !clip.rawPath)) {
+  if (remoteClipNeedsDownload(clip))
     return { ok: false, reason: "Open this clip once to download its footage before merging" };
-  }
-  if (!clip.rawPath && clip.segments.length === 0) {
-    return { ok: false, reason: "This clip has no footage on disk" };
-  }
+  if (!hasMedia(clip)) return { ok: false, reason: "This clip has no footage on disk" };
   return { ok: true };
 }
 

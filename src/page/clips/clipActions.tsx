@@ -11,16 +11,10 @@ import {
   X,
 } from "lucide-react";
 import type { ReactNode } from "react";
-import type { ClipRecord } from "#model/clip.ts";
+import { type ClipRecord, hasMedia, remoteClipNeedsDownload } from "#model/clip.ts";
 import { renderProgressPresentation } from "../logic/renderProgress.ts";
 import { desktop } from "../store/desktop.ts";
-import {
-  awaitsFootage,
-  hasMedia,
-  remoteClipNeedsDownload,
-  STILL_RECORDING,
-  useVelmoraStore,
-} from "../store/index.ts";
+import { awaitsFootage, STILL_RECORDING, useVelmoraStore } from "../store/index.ts";
 import { Button, IconButton } from "../ui/index.ts";
 import { CloudCopyMenu } from "./cloudCopyMenu.tsx";
 import { useRunningExport } from "./useRunningExport.ts";

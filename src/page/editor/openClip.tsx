@@ -1,4 +1,5 @@
-import { remoteClipNeedsDownload, useVelmoraStore } from "../store/index.ts";
+import { remoteClipNeedsDownload } from "#model/clip.ts";
+import { useVelmoraStore } from "../store/index.ts";
 import { ClipDocument } from "./screen/clipDocument.ts";
 import { ClipEditor } from "./screen/clipEditor.tsx";
 import { RemoteClipDownload } from "./screen/remoteClipDownload.tsx";

@@ -1,5 +1,5 @@
 import type { ExportPreview } from "#contract/desktopApi.ts";
-import type { ClipRecord, ExportAspect } from "#model/clip.ts";
+import { type ClipRecord, type ExportAspect, hasMedia } from "#model/clip.ts";
 import {
   CLIP_EXPORT_ASPECT_LABELS,
   exportResolutionOf,
@@ -15,7 +15,6 @@ import type { Size } from "#model/geometry.ts";
 import type { LayoutAspect } from "#model/layouts/layout.ts";
 import { templateDetails } from "../logic/templates.ts";
 import type { ExportTarget } from "../store/state.ts";
-import { hasMedia } from "../store/stateHelpers.ts";
 
 /** What the export dialog tells before the export starts: the core's plan, and until it comes the same rules' answer. */
 export interface ExportSummary {

@@ -1,9 +1,10 @@
 import { Check, Download, LayoutTemplate } from "lucide-react";
 import { useState } from "react";
+import { hasMedia } from "#model/clip.ts";
 import { clipLine } from "../logic/clipLine.ts";
 import { layoutSummary } from "../logic/layoutDocument.ts";
 import { LAYOUT_ASPECT_LABELS } from "../logic/layoutTables.ts";
-import { hasMedia, useVelmoraStore } from "../store/index.ts";
+import { useVelmoraStore } from "../store/index.ts";
 import { Badge, Button, Dialog, EmptyState } from "../ui/index.ts";
 import { LayoutSurface } from "./layoutSurface.tsx";
 import { useRecording } from "./useRecording.ts";

@@ -20,10 +20,8 @@ export type {
 } from "./state.ts";
 export {
   errorMessage,
-  hasMedia,
   isRemoteClip,
   recordingIsCloudOnly,
-  remoteClipNeedsDownload,
 } from "./stateHelpers.ts";
 export * from "./statusTexts.ts";
 export { useStoreFields, useVelmoraStore } from "./store.ts";

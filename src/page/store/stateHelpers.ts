@@ -31,11 +31,4 @@ export function withClip(state: AppFields, clip: ClipRecord): Pick<AppFields, "b
 
 export const isRemoteClip = (clip: ClipRecord): boolean => clip.cloudSource?.remote === true;
 
-/** A clip of another device whose recording is still to come: it opens in the download screen and cannot be exported. */
-export const remoteClipNeedsDownload = (clip: ClipRecord): boolean =>
-  isRemoteClip(clip) && (clip.cloudSource?.downloadState !== "ready" || !clip.rawPath);
-
 export const recordingIsCloudOnly = (clip: ClipRecord): boolean => isRemoteClip(clip) && !clip.rawPath;
-
-/** Something was recorded that can be edited and exported. */
-export const hasMedia = (clip: ClipRecord): boolean => Boolean(clip.rawPath) || clip.segments.length > 0;

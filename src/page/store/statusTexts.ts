@@ -1,10 +1,9 @@
 import type { AccessState, CapturePhase, CaptureStatus, PermissionSnapshot } from "#contract/capture.ts";
 import type { DesktopBootstrap } from "#contract/desktopApi.ts";
-import type { ClipRecord } from "#model/clip.ts";
+import { type ClipRecord, hasMedia, remoteClipNeedsDownload } from "#model/clip.ts";
 import { renderProgressPresentation } from "../logic/renderProgress.ts";
 import { remoteClipDownloadPresentation } from "./remoteDownload.ts";
 import type { AppFields, RenderStage } from "./state.ts";
-import { hasMedia, remoteClipNeedsDownload } from "./stateHelpers.ts";
 
 /** How the states of clips, capture, engine and permissions are worded and marked. */
 

@@ -10,7 +10,7 @@ import {
 } from "#core/cloud/index.ts";
 import { describeError, isDiskFull, isNodeError, Lane } from "#core/common/index.ts";
 import { removeUnfinished } from "#core/render/index.ts";
-import type { ClipRecord } from "#model/clip.ts";
+import { type ClipRecord, remoteClipNeedsDownload } from "#model/clip.ts";
 import { cloudExportName } from "#model/exporting/exportName.ts";
 import { type ExportResolutionOutcome, normalizeExportSettings } from "#model/exporting/exportSettings.ts";
 import { assessRenderRequirements } from "#model/exporting/renderRequirements.ts";
@@ -243,7 +243,7 @@ export class ClipExporter {
 }
 
 export async function assertHasFootage(clip: ClipRecord): Promise<void> {
-  if (clip.cloudSource && (clip.cloudSource.downloadState !== "ready" || !clip.rawPath))
+  if (remoteClipNeedsDownload(clip))
     throw new Error("Download the editable cloud recording before exporting.");
   if (clip.cloudSource || clip.segments.length > 0) return;
   const recording = clip.rawPath ? await stat(clip.rawPath).catch(() => undefined) : undefined;

@@ -1,7 +1,7 @@
 import { createStore } from "zustand";
-import type { ClipRecord } from "#model/clip.ts";
+import { type ClipRecord, hasMedia } from "#model/clip.ts";
 import { canRedo, canUndo, createHistory, type HistoryAction } from "../../logic/history.ts";
-import { hasMedia, useVelmoraStore } from "../../store/index.ts";
+import { useVelmoraStore } from "../../store/index.ts";
 import { toast } from "../../store/toasts.ts";
 import type { EditOperation, EditorState } from "../model/document.ts";
 import { documentsEqual } from "../model/equality.ts";

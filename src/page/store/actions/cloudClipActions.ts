@@ -1,9 +1,9 @@
-import type { ClipRecord } from "#model/clip.ts";
+import { type ClipRecord, remoteClipNeedsDownload } from "#model/clip.ts";
 import { clipOwner, signedInAccountId } from "../clipOwner.ts";
 import { desktop } from "../desktop.ts";
 import { DOWNLOAD_FAILED } from "../remoteDownload.ts";
 import type { ActionGroup, AppFields } from "../state.ts";
-import { errorMessage, remoteClipNeedsDownload, withBoot } from "../stateHelpers.ts";
+import { errorMessage, withBoot } from "../stateHelpers.ts";
 import { pushToast } from "../toasts.ts";
 
 const NOT_READY = "The full recording is not ready yet. Retry the download to open the editor.";

@@ -1,10 +1,11 @@
 import { exportTopic } from "#contract/desktopApi.ts";
+import { remoteClipNeedsDownload } from "#model/clip.ts";
 import { type ExportSettings, normalizeExportSettings } from "#model/exporting/exportSettings.ts";
 import { defaultExportSettings, readStoredExportSettings } from "../../logic/exportSettings.ts";
 import { useAccountStore } from "../account/accountStore.ts";
 import { desktop } from "../desktop.ts";
 import type { ActionGroup, ExportTarget } from "../state.ts";
-import { errorMessage, isRemoteClip, remoteClipNeedsDownload, withBoot, withClip } from "../stateHelpers.ts";
+import { errorMessage, isRemoteClip, withBoot, withClip } from "../stateHelpers.ts";
 import { pushToast, toast } from "../toasts.ts";
 
 const EXPORT_FAILED = "The renderer did not complete the export.";

@@ -9,12 +9,13 @@ import {
   Trash2,
   TriangleAlert,
 } from "lucide-react";
+import { hasMedia } from "#model/clip.ts";
 import { EM_DASH } from "#model/textVariables.ts";
 import { cloudChip } from "../../../logic/cloudChip.ts";
 import { formatPnl } from "../../../logic/formats.ts";
 import { renderProgressPresentation } from "../../../logic/renderProgress.ts";
 import { desktop } from "../../../store/desktop.ts";
-import { hasMedia, useAccountStore, useVelmoraStore } from "../../../store/index.ts";
+import { useAccountStore, useVelmoraStore } from "../../../store/index.ts";
 import { Badge, Button, classes, IconButton, Spinner } from "../../../ui/index.ts";
 import { ClipTickerPicker } from "../../widgets/tickerPicker.tsx";
 import { isDirty } from "../clipDocument.ts";

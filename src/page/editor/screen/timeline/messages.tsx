@@ -1,5 +1,5 @@
 import { Sparkles, TriangleAlert, X } from "lucide-react";
-import { hasMedia } from "../../../store/index.ts";
+import { hasMedia } from "#model/clip.ts";
 import { Button, classes, IconButton } from "../../../ui/index.ts";
 import { validatePlan } from "../../model/plan.ts";
 import { useDocument, useEdit, useEditor, useScreen, useSelectedLayout } from "../context.ts";
