@@ -1,14 +1,6 @@
 import { expect, test } from "vitest";
 import type { MergePart } from "./clip.ts";
-import {
-  type ClipFacts,
-  formatAmount,
-  formatPnlValue,
-  formatQuantity,
-  formatShortTimecode,
-  resolveTextTemplate,
-  textChangeInstants,
-} from "./textVariables.ts";
+import { type ClipFacts, resolveTextTemplate, textChangeInstants } from "./textVariables.ts";
 
 const clip: ClipFacts = {
   symbol: " ES1! ",
@@ -48,30 +40,4 @@ test("a caption is drawn anew only where its text can change", () => {
   expect(textChangeInstants("{elapsed}", clip, 10.3, 13)).toEqual([10.3, 11, 12]);
   expect(textChangeInstants("{upnl}", clip, 11, 30)).toEqual([11, 20]);
   expect(textChangeInstants("{symbol}", clip, 0, 30)).toEqual([0]);
-});
-
-test("amounts are written as traders read them", () => {
-  expect([
-    formatPnlValue(-0.004, "USD"),
-    formatPnlValue(1, "POINTS"),
-    formatPnlValue(0.5, "PIPS"),
-    formatPnlValue(3),
-    formatAmount(12.5, "USD", { signed: true }),
-    formatAmount(-3, "TICKS"),
-    formatAmount(-0.5, "PERCENT", { signed: true }),
-    formatQuantity(100),
-    formatQuantity(0.25),
-    formatShortTimecode(59.5),
-  ]).toEqual([
-    "-$0.00",
-    "+1 point",
-    "+0.5 pips",
-    "+3",
-    "+$12.50",
-    "-3 ticks",
-    "-0.50%",
-    "100",
-    "0.25",
-    "1:00",
-  ]);
 });

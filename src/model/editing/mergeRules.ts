@@ -1,5 +1,5 @@
 import { type ClipRecord, hasMedia, type MergePart, remoteClipNeedsDownload } from "../clip.ts";
-import { formatShortTimecode } from "../textVariables.ts";
+import { formatShortTimecode } from "../tradeFigures.ts";
 
 /** What may be merged, and where a merged clip's footage came from. */
 

@@ -1,14 +1,6 @@
 import { parseCssColor, type RgbaColor, WHITE } from "../colors.ts";
-import {
-  type ClipFacts,
-  EM_DASH,
-  entrySeconds,
-  formatAmount,
-  formatElapsed,
-  formatQuantity,
-  mergedTradeAt,
-  unrealizedPnlAt,
-} from "../textVariables.ts";
+import { type ClipFacts, entrySeconds, mergedTradeAt, unrealizedPnlAt } from "../textVariables.ts";
+import { EM_DASH, formatAmount, formatElapsed, formatQuantity } from "../tradeFigures.ts";
 import type { LayoutElement } from "./layout.ts";
 
 /** What a layout's readouts and texts say and how they look, in an export and in every preview of one. */

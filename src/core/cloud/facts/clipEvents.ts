@@ -2,7 +2,7 @@ import type { PnlReading } from "#contract/service/clips.ts";
 import type { ClipMarker, LevelSample, ProtectiveLevel } from "#model/clip.ts";
 import type { EditSegment } from "#model/editing/editSegments.ts";
 import { mapSourceToOutput, roundSeconds } from "#model/editing/outputTime.ts";
-import { formatPnlValue } from "#model/textVariables.ts";
+import { formatPnlValue } from "#model/tradeFigures.ts";
 import { SERVICE_UNITS } from "./pnlReading.ts";
 
 const MAX_CLIP_EVENTS = 500;

@@ -1,5 +1,5 @@
 import type { PnlUnit, Side } from "#model/clip.ts";
-import { formatPnlValue } from "#model/textVariables.ts";
+import { formatPnlValue } from "#model/tradeFigures.ts";
 
 /** How the status pill writes amounts, sizes and durations. */
 

@@ -1,7 +1,7 @@
 import type { OverlayLevels } from "#contract/panels.ts";
 import type { PnlUnit } from "#model/clip.ts";
 import { moneyAtTarget } from "#model/instruments.ts";
-import { EM_DASH, formatPnlValue } from "#model/textVariables.ts";
+import { EM_DASH, formatPnlValue } from "#model/tradeFigures.ts";
 import { byId, show } from "./elements.ts";
 
 export interface EditorHost {

@@ -1,5 +1,5 @@
 import { OVERLAY_LINES, type OverlayLevels, type OverlayPageUpdate } from "#contract/panels.ts";
-import { EM_DASH } from "#model/textVariables.ts";
+import { EM_DASH } from "#model/tradeFigures.ts";
 import { byId, show, tell } from "./elements.ts";
 import { LevelsEditor } from "./levelsEditor.ts";
 import { PointerRects } from "./pointerRects.ts";

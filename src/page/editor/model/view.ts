@@ -6,7 +6,7 @@ import {
   roundSeconds,
   segmentOutputSeconds,
 } from "#model/editing/outputTime.ts";
-import { EM_DASH, formatElapsed, formatShortTimecode } from "#model/textVariables.ts";
+import { EM_DASH, formatElapsed, formatShortTimecode } from "#model/tradeFigures.ts";
 import { clamp } from "../../logic/layoutGeometry.ts";
 import type { EditorState, ElementRange } from "./document.ts";
 import {

@@ -2,7 +2,7 @@ import { Check, Pencil, TriangleAlert } from "lucide-react";
 import { type KeyboardEvent, useEffect, useRef, useState } from "react";
 import type { Ticker, TickerAssetClass } from "#contract/account/tickers.ts";
 import type { ClipRecord } from "#model/clip.ts";
-import { EM_DASH } from "#model/textVariables.ts";
+import { EM_DASH } from "#model/tradeFigures.ts";
 import { errorMessage, useAccountStore, useVelmoraStore } from "../../store/index.ts";
 import { Badge, Button, classes, Input, PillTabs, Popover, Spinner, tabPanelProps } from "../../ui/index.ts";
 import {

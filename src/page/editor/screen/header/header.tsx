@@ -10,7 +10,7 @@ import {
   TriangleAlert,
 } from "lucide-react";
 import { hasMedia } from "#model/clip.ts";
-import { EM_DASH } from "#model/textVariables.ts";
+import { EM_DASH } from "#model/tradeFigures.ts";
 import { cloudChip } from "../../../logic/cloudChip.ts";
 import { formatPnl } from "../../../logic/formats.ts";
 import { renderProgressPresentation } from "../../../logic/renderProgress.ts";

@@ -1,7 +1,7 @@
 import { Check, ChevronDown, ExternalLink, Eye, Send, Trash2 } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 import type { ClipPostStatusView } from "#contract/account/profile.ts";
-import { EM_DASH } from "#model/textVariables.ts";
+import { EM_DASH } from "#model/tradeFigures.ts";
 import {
   editorPostState,
   type PostPhase,

@@ -2,7 +2,7 @@ import { LayoutTemplate } from "lucide-react";
 import { EXPORT_ASPECTS, type ExportAspect } from "#model/clip.ts";
 import { MAX_CUSTOM_SPEED } from "#model/editing/outputTime.ts";
 import { CLIP_EXPORT_ASPECT_LABELS, CLIP_EXPORT_CANVAS } from "#model/exporting/exportCanvas.ts";
-import { EM_DASH } from "#model/textVariables.ts";
+import { EM_DASH } from "#model/tradeFigures.ts";
 import { templateDetails } from "../../../logic/templates.ts";
 import { SliderField } from "../../../ui/index.ts";
 import { removedSeconds } from "../../model/plan.ts";

@@ -1,5 +1,5 @@
 import type { ClipRecord, PnlUnit } from "#model/clip.ts";
-import { EM_DASH } from "#model/textVariables.ts";
+import { EM_DASH } from "#model/tradeFigures.ts";
 import { formatPnl } from "../../../logic/formats.ts";
 import { formatTimecode } from "../../model/view.ts";
 

@@ -1,6 +1,6 @@
 import { Pause, Play } from "lucide-react";
 import { useStore } from "zustand";
-import { EM_DASH } from "#model/textVariables.ts";
+import { EM_DASH } from "#model/tradeFigures.ts";
 import { IconButton } from "../../../ui/index.ts";
 import { playheadCue } from "../../model/playhead.ts";
 import { describePlan, formatTimecode, segmentViews } from "../../model/view.ts";

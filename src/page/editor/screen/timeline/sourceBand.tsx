@@ -1,5 +1,5 @@
 import { useMemo } from "react";
-import { formatShortTimecode } from "#model/textVariables.ts";
+import { formatShortTimecode } from "#model/tradeFigures.ts";
 import { formatPnl } from "../../../logic/formats.ts";
 import { buildPnlCurve, fitChip, formatTimecode, placeMarkers } from "../../model/view.ts";
 import { useClip, useEdit } from "../context.ts";

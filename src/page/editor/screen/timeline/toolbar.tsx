@@ -9,7 +9,7 @@ import {
   Trash2,
   Undo2,
 } from "lucide-react";
-import { EM_DASH } from "#model/textVariables.ts";
+import { EM_DASH } from "#model/tradeFigures.ts";
 import { canRedo, canUndo } from "../../../logic/history.ts";
 import { useVelmoraStore } from "../../../store/index.ts";
 import { Button, IconButton, keyWords, Menu, Segmented } from "../../../ui/index.ts";

@@ -1,0 +1,28 @@
+import { expect, test } from "vitest";
+import { formatAmount, formatPnlValue, formatQuantity, formatShortTimecode } from "./tradeFigures.ts";
+
+test("amounts are written as traders read them", () => {
+  expect([
+    formatPnlValue(-0.004, "USD"),
+    formatPnlValue(1, "POINTS"),
+    formatPnlValue(0.5, "PIPS"),
+    formatPnlValue(3),
+    formatAmount(12.5, "USD", { signed: true }),
+    formatAmount(-3, "TICKS"),
+    formatAmount(-0.5, "PERCENT", { signed: true }),
+    formatQuantity(100),
+    formatQuantity(0.25),
+    formatShortTimecode(59.5),
+  ]).toEqual([
+    "-$0.00",
+    "+1 point",
+    "+0.5 pips",
+    "+3",
+    "+$12.50",
+    "-3 ticks",
+    "-0.50%",
+    "100",
+    "0.25",
+    "1:00",
+  ]);
+});
