@@ -1,3 +1,5 @@
+import { clamp } from "./clamp.ts";
+
 /** Colours as users type them and layouts store them, as an export reads them. */
 export interface RgbaColor {
   /** Whole numbers 0 to 255; an alpha of 255 is opaque. */
@@ -52,10 +54,7 @@ export function parseCssColor(value: unknown): RgbaColor | undefined {
 }
 
 export const hexByte = (component: number) =>
-  Math.min(255, Math.max(0, Math.round(component)))
-    .toString(16)
-    .padStart(2, "0")
-    .toUpperCase();
+  clamp(Math.round(component), 0, 255).toString(16).padStart(2, "0").toUpperCase();
 
 export const toFfmpegColor = ({ r, g, b, a }: RgbaColor): string => `0x${[r, g, b, a].map(hexByte).join("")}`;
 

@@ -1,3 +1,4 @@
+import { clamp } from "./clamp.ts";
 import type { Rect, WebcamPlacement } from "./geometry.ts";
 
 /** Where the camera's picture sits on a canvas. The editor's previews and the export place it by the same numbers. */
@@ -18,7 +19,7 @@ function defaultWebcamFrame(canvasAspectRatio: number): Rect {
 }
 
 export function clampWebcamRect(rect: Rect, minimum = MINIMUM_FRAME): Rect {
-  const side = (value: number) => (Number.isFinite(value) ? Math.min(1, Math.max(minimum, value)) : minimum);
+  const side = (value: number) => (Number.isFinite(value) ? clamp(value, minimum, 1) : minimum);
   const width = side(rect.width);
   const height = side(rect.height);
   const edge = (value: number, room: number) =>
@@ -36,7 +37,7 @@ export function resolveWebcamPlacement(
   return {
     frame: clampWebcamRect(frame ?? defaultWebcamFrame(canvasAspectRatio)),
     source: clampWebcamRect(source, MINIMUM_SOURCE),
-    cornerRadius: Number.isFinite(cornerRadius) ? Math.min(0.5, Math.max(0, cornerRadius)) : 0,
+    cornerRadius: Number.isFinite(cornerRadius) ? clamp(cornerRadius, 0, 0.5) : 0,
     fit,
   };
 }

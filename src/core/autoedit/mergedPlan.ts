@@ -1,4 +1,5 @@
 import type { AutoEditOptions, AutoEditResult } from "#contract/desktopApi.ts";
+import { clamp } from "#model/clamp.ts";
 import type { ClipRecord, MergePart } from "#model/clip.ts";
 import { buildMediaTimeline } from "#model/editing/mediaTimeline.ts";
 import { formatMergeDuration } from "#model/editing/mergeRules.ts";
@@ -96,7 +97,7 @@ export function combinePartPlans(
   const placed = results.map(({ part, planned }) => {
     const from = part.offsetSeconds;
     const to = Math.min(from + part.durationSeconds, sourceEnd);
-    const onSource = (seconds: number) => Math.min(to, Math.max(from, roundSeconds(from + seconds)));
+    const onSource = (seconds: number) => clamp(roundSeconds(from + seconds), from, to);
     return {
       segments: planned.plan.segments
         .map((segment) => ({ ...segment, start: onSource(segment.start), end: onSource(segment.end) }))

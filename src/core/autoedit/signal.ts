@@ -1,3 +1,4 @@
+import { clamp } from "#model/clamp.ts";
 import type { ClipMarker, PnlSample } from "#model/clip.ts";
 import type { ClipEditSegmentKind } from "#model/editing/editSegments.ts";
 import type { MediaTimeline } from "#model/editing/mediaTimeline.ts";
@@ -69,8 +70,6 @@ interface PriceSeries {
   range: number;
   ok: boolean;
 }
-
-const clamp01 = (value: number): number => Math.min(1, Math.max(0, value));
 
 export const gridLength = (durationSeconds: number): number =>
   Number.isFinite(durationSeconds) && durationSeconds > 0
@@ -253,7 +252,7 @@ function gradeMotion(signal: AutoEditSignal, { close, high, low, range }: PriceS
     const efficiency = displacement / Math.max(width, priceStep, EPSILON);
     const isChop = width >= CHOP_RANGE_FRACTION * range && efficiency < CHOP_EFFICIENCY;
     if (isChop) signal.chop[i] = 1;
-    else signal.motion[i] = clamp01(displacement / (PROGRESS_RANGE_FRACTION * range));
+    else signal.motion[i] = clamp(displacement / (PROGRESS_RANGE_FRACTION * range), 0, 1);
     if (width < FLAT_RANGE_FRACTION * range) signal.flat[i] = 1;
   }
 }

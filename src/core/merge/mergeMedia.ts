@@ -9,6 +9,7 @@ import {
   type SequencePart,
   type Video,
 } from "#core/render/index.ts";
+import { clamp } from "#model/clamp.ts";
 import type { MergeInfo } from "#model/clip.ts";
 import { roundSeconds } from "#model/editing/outputTime.ts";
 import { effectiveRegion, evenDown, framedSourceGeometry } from "#model/exporting/exportCanvas.ts";
@@ -205,7 +206,7 @@ const SHORTEST_PIECE_SECONDS = 0.001;
 
 /** The camera's own footage, and black wherever it has none. */
 export function cameraPieces({ durationSeconds, camera }: MergeCameraPart): SequencePart[] {
-  const inPart = (second: number) => Math.min(durationSeconds, Math.max(0, second));
+  const inPart = (second: number) => clamp(second, 0, durationSeconds);
   const pieces: SequencePart[] = [];
   let at = 0;
   if (camera) {

@@ -1,3 +1,4 @@
+import { clamp } from "#model/clamp.ts";
 import type {
   ClipMarker,
   ClipRecord,
@@ -200,8 +201,7 @@ const speedWarnings = (units: readonly Unit[]): string[] =>
 
 /** A stretch of a unit on the merged timeline, held inside the unit; nothing when too little is left of it. */
 function place({ start, duration }: Unit, from: number, to: number): Placed | undefined {
-  const onTimeline = (seconds: number) =>
-    roundSeconds(start + Math.min(duration, Math.max(0, roundSeconds(seconds))));
+  const onTimeline = (seconds: number) => roundSeconds(start + clamp(roundSeconds(seconds), 0, duration));
   const placed = { start: onTimeline(from), end: onTimeline(to) };
   return placed.end - placed.start > EPSILON ? placed : undefined;
 }

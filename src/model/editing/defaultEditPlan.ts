@@ -1,3 +1,4 @@
+import { clamp } from "../clamp.ts";
 import type { ClipEditSegmentKind, EditPlan, EditSegment } from "./editSegments.ts";
 
 /**
@@ -101,11 +102,9 @@ function placeEvents(events: readonly PlanEvent[], entryAt: number, sourceEnd: n
   const anchor = (ordered.find(({ type }) => type === "entry") ?? ordered[0])?.timestamp ?? 0;
   return ordered.map((event) => ({
     event,
-    offsetSeconds: clamp(entryAt + (event.timestamp - anchor) / 1000, sourceEnd),
+    offsetSeconds: clamp(entryAt + (event.timestamp - anchor) / 1000, 0, sourceEnd),
   }));
 }
-
-const clamp = (seconds: number, sourceEnd: number) => Math.min(sourceEnd, Math.max(0, seconds));
 
 function highlightWindows(
   placed: readonly PlacedEvent[],
@@ -115,7 +114,7 @@ function highlightWindows(
 ): HighlightWindow[] {
   const windows: HighlightWindow[] = [];
   const add = (kind: HighlightKind, from: number, to: number) => {
-    const [start, end] = [clamp(from, sourceEnd), clamp(to, sourceEnd)];
+    const [start, end] = [clamp(from, 0, sourceEnd), clamp(to, 0, sourceEnd)];
     if (end - start > EPSILON) windows.push({ start, end, kind });
   };
 

@@ -1,3 +1,4 @@
+import { clamp } from "../clamp.ts";
 import { type EditSegment, isFiniteSeconds } from "./editSegments.ts";
 
 /**
@@ -26,7 +27,7 @@ export function roundSeconds(value: number): number {
 /** The nearest speed that the editor can give a segment. */
 export function clampSpeed(value: number): number {
   if (!isFiniteSeconds(value)) return 1;
-  return Math.round(Math.min(MAX_CUSTOM_SPEED, Math.max(MIN_CUSTOM_SPEED, value)) * 1000) / 1000;
+  return Math.round(clamp(value, MIN_CUSTOM_SPEED, MAX_CUSTOM_SPEED) * 1000) / 1000;
 }
 
 const rateOf = ({ speed }: PlayedSegment) => (isFiniteSeconds(speed) && speed > 0 ? speed : 1);
@@ -50,7 +51,7 @@ export function mapSourceToOutput(
     const rate = rateOf(segment);
     const span = Math.max(0, end - start);
     if (sourceSeconds >= start - EDIT_EPSILON && sourceSeconds <= end + EDIT_EPSILON) {
-      const within = Math.min(span, Math.max(0, sourceSeconds - start));
+      const within = clamp(sourceSeconds - start, 0, span);
       occurrences.push({ outputSeconds: roundSeconds(elapsed + within / rate), segmentIndex });
     }
     elapsed += span / rate;

@@ -1,3 +1,4 @@
+import { clamp } from "../clamp.ts";
 import type { ClipRecord, ClipTemplate, ExportAspect } from "../clip.ts";
 import type { Rect, Size } from "../geometry.ts";
 import { LAYOUT_CANVAS, type LayoutAspect } from "../layouts/layout.ts";
@@ -178,7 +179,7 @@ export function isWholeFrame(rect: Rect): boolean {
   return near(rect.x, 0) && near(rect.y, 0) && near(rect.width, 1) && near(rect.height, 1);
 }
 
-const fraction = (value: number) => Math.min(1, Math.max(0, value));
+const fraction = (value: number) => clamp(value, 0, 1);
 
 /** What stays in place when a picture of another size, as of a resized window, is fitted into the recording's first. */
 export const anchorOf = ({ x, y, width, height }: Rect, keepRight = false) => ({

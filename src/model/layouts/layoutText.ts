@@ -1,3 +1,4 @@
+import { clamp } from "../clamp.ts";
 import { parseCssColor, type RgbaColor, WHITE } from "../colors.ts";
 import { type ClipFacts, entrySeconds, mergedTradeAt, unrealizedPnlAt } from "../textVariables.ts";
 import { EM_DASH, formatAmount, formatElapsed, formatQuantity } from "../tradeFigures.ts";
@@ -82,7 +83,7 @@ export interface LayoutTextLook {
 
 export function layoutTextLook(element: LayoutElement): LayoutTextLook {
   const { rect, fontSize = 0, align = "center" } = element;
-  const within = (value: number) => Math.min(1, Math.max(0, value));
+  const within = (value: number) => clamp(value, 0, 1);
   return {
     fontSize: Number.isFinite(fontSize) && fontSize > 0 ? fontSize : DEFAULT_FONT_SIZE,
     color: parseCssColor(element.color) ?? WHITE,

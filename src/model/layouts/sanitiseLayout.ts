@@ -1,3 +1,4 @@
+import { clamp } from "../clamp.ts";
 import type { Rect } from "../geometry.ts";
 import { isRecord } from "../isRecord.ts";
 import { DEFAULT_LAYOUT_BACKGROUND } from "./builtInLayouts.ts";
@@ -22,8 +23,6 @@ const DEFAULT_FONT_SIZE = 0.03;
 const MAX_CORNER_RADIUS = 0.5;
 const WHOLE_CANVAS: Rect = { x: 0, y: 0, width: 1, height: 1 };
 
-const clamp = (value: number, minimum: number, maximum: number) =>
-  Math.max(minimum, Math.min(value, maximum));
 const finiteOr = (value: unknown, fallback: number) =>
   Number.isFinite(value) ? (value as number) : fallback;
 const trimmed = (value: unknown) => (typeof value === "string" ? value.trim() : "");

@@ -1,4 +1,5 @@
 import type { CloudBlockedReason, CloudClipView, CloudSyncState } from "#contract/account/section.ts";
+import { clamp } from "#model/clamp.ts";
 import { formatMegabytes } from "./formats.ts";
 
 /** What a clip's cloud state is called. */
@@ -54,7 +55,7 @@ export const blockedLabel = (reason: CloudBlockedReason): string =>
 
 const uploadingLabel = (percent: number): string => `Uploading · ${wholePercent(percent)}%`;
 
-export const wholePercent = (percent: number): number => Math.min(100, Math.max(0, Math.round(percent)));
+export const wholePercent = (percent: number): number => clamp(Math.round(percent), 0, 100);
 
 export function cloudChip(
   view: CloudClipView | undefined,

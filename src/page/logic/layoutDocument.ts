@@ -1,3 +1,4 @@
+import { clamp } from "#model/clamp.ts";
 import type { Rect, Size } from "#model/geometry.ts";
 import {
   type ClipLayout,
@@ -6,7 +7,7 @@ import {
   type LayoutElement,
   type LayoutElementKind,
 } from "#model/layouts/layout.ts";
-import { clamp, clampRect, round4 } from "./layoutGeometry.ts";
+import { clampRect, round4 } from "./layoutGeometry.ts";
 import { defaultFontSizeFor, defaultRectFor, fontScaleBetween, isMediaKind } from "./layoutTables.ts";
 
 /** Operations on a layout. Each gives new records and leaves what it was given as it was. */

@@ -1,3 +1,4 @@
+import { clamp } from "#model/clamp.ts";
 import type { Rect } from "#model/geometry.ts";
 
 /** How boxes move, resize and snap on the layout canvas. All values are fractions of the canvas. */
@@ -22,10 +23,6 @@ export interface SnapResult {
   /** The vertical guide first. */
   guides: SnapGuide[];
 }
-
-/** `high` wins when the bounds cross. */
-export const clamp = (value: number, low: number, high: number): number =>
-  Math.min(high, Math.max(low, value));
 
 export const round4 = (value: number): number => Math.round(value * 10_000) / 10_000;
 

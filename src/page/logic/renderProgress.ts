@@ -1,4 +1,5 @@
 import type { CloudRenderStage } from "#contract/desktopApi.ts";
+import { clamp } from "#model/clamp.ts";
 
 type RenderStage = CloudRenderStage | "merging";
 
@@ -43,7 +44,7 @@ export function renderProgressPresentation(
   stage: RenderStage | undefined,
   ratio: number | undefined,
 ): { label: string; detail: string } {
-  const percent = Number.isFinite(ratio) ? Math.min(100, Math.max(0, Math.round(ratio! * 100))) : undefined;
+  const percent = Number.isFinite(ratio) ? clamp(Math.round(ratio! * 100), 0, 100) : undefined;
   if (stage === "preparing" && percent !== undefined) {
     return { label: `Preparing footage ${percent}%`, detail: CLOUD_STAGES.preparing.detail };
   }

@@ -1,3 +1,4 @@
+import { clamp } from "#model/clamp.ts";
 import type { ClipRecord } from "#model/clip.ts";
 
 export interface RemoteDownloadPresentation {
@@ -45,5 +46,5 @@ export function remoteClipDownloadPresentation(
 
 function downloadRatio(done: number | undefined, total: number | undefined): number | undefined {
   if (!Number.isFinite(done) || !Number.isFinite(total) || total! <= 0) return;
-  return Math.min(1, Math.max(0, done! / total!));
+  return clamp(done! / total!, 0, 1);
 }

@@ -1,5 +1,6 @@
 import type { AccessState, CapturePhase, CaptureStatus, PermissionSnapshot } from "#contract/capture.ts";
 import type { DesktopBootstrap } from "#contract/desktopApi.ts";
+import { clamp } from "#model/clamp.ts";
 import { type ClipRecord, hasMedia, remoteClipNeedsDownload } from "#model/clip.ts";
 import { renderProgressPresentation } from "../logic/renderProgress.ts";
 import { remoteClipDownloadPresentation } from "./remoteDownload.ts";
@@ -151,7 +152,7 @@ export function signedQuantity(clip: Pick<ClipRecord, "quantity" | "side">): str
 /** How full the rolling buffer is, 0..1. */
 export function bufferFillRatio({ retainedSeconds, bufferSeconds }: CaptureStatus): number {
   const ratio = bufferSeconds ? retainedSeconds / bufferSeconds : 0;
-  return Number.isFinite(ratio) ? Math.min(1, Math.max(0, ratio)) : 0;
+  return Number.isFinite(ratio) ? clamp(ratio, 0, 1) : 0;
 }
 
 export function capturePlatformLabel(platform: string | undefined): "Windows" | "macOS" | "Native" {

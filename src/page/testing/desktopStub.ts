@@ -1,3 +1,4 @@
+import { clamp } from "#model/clamp.ts";
 import { assessRenderRequirements } from "#model/exporting/renderRequirements.ts";
 import "../strictPolicy.ts";
 import type { CaptureSource, CaptureStatus } from "#contract/capture.ts";
@@ -262,7 +263,7 @@ function drawChart(seed: number, width: number, height: number): string {
     context.fillStyle = change < 0 ? "#3ddc63" : "#ff6a80";
     context.fillRect(x + 2, Math.min(price, price + change) - 5, 1, Math.abs(change) + 10);
     context.fillRect(x, Math.min(price, price + change), 5, Math.max(1, Math.abs(change)));
-    price = Math.min(height - 20, Math.max(20, price + change));
+    price = clamp(price + change, 20, height - 20);
   }
   return canvas.toDataURL("image/jpeg", 0.85);
 }

@@ -11,6 +11,7 @@ import {
   jobErrorText,
 } from "#contract/service/renders.ts";
 import { isNodeError, parseJson, type Sleep } from "#core/common/index.ts";
+import { clamp } from "#model/clamp.ts";
 import { CloudRenderFallback, CloudRenderTerminal } from "../project/failures.ts";
 import { describeInput } from "../project/inputs.ts";
 import type { SecretBox } from "../storage/secretBox.ts";
@@ -160,7 +161,7 @@ export class RenderRun {
       }
       const running = job.status === "running";
       if (running) use.tell("Rendering in the cloud", "Applying your layout, edits and export quality.");
-      const share = Math.min(1, Math.max(0, job.progress ?? 0));
+      const share = clamp(job.progress ?? 0, 0, 1);
       use.progress(UPLOADED + (RENDERED - UPLOADED) * share, running ? "rendering" : "queued");
       await use.sleep(POLL_INTERVAL_MS, use.signal);
     }

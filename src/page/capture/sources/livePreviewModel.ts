@@ -4,6 +4,7 @@ import type {
   ChartTextCandidate,
   WebcamStatus,
 } from "#contract/capture.ts";
+import { clamp } from "#model/clamp.ts";
 
 /** Whether the preview of a running capture is really alive, and how its figures are written. */
 
@@ -113,7 +114,7 @@ export function describeCameraMeta(webcam: WebcamStatus | undefined, captureActi
 
 /** Places a box read by the helper, whose y axis points upwards, over the picture. */
 export function visionBoxToCss(candidate: ChartTextCandidate) {
-  const side = (value: number) => (Number.isFinite(value) ? Math.min(1, Math.max(0, value)) : 0);
+  const side = (value: number) => (Number.isFinite(value) ? clamp(value, 0, 1) : 0);
   const percent = (fraction: number) => `${(fraction * 100).toFixed(3)}%`;
   const height = side(candidate.height);
   return {

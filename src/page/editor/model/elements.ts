@@ -1,6 +1,6 @@
+import { clamp } from "#model/clamp.ts";
 import { EDIT_EPSILON, roundSeconds } from "#model/editing/outputTime.ts";
 import type { Rect } from "#model/geometry.ts";
-import { clamp } from "../../logic/layoutGeometry.ts";
 import {
   type EditorElement,
   type EditorState,

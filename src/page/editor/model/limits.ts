@@ -1,7 +1,7 @@
+import { clamp } from "#model/clamp.ts";
 import { EDIT_EPSILON, roundSeconds } from "#model/editing/outputTime.ts";
 import type { Rect, WebcamPlacement } from "#model/geometry.ts";
 import { clampWebcamRect } from "#model/webcamPlacement.ts";
-import { clamp } from "../../logic/layoutGeometry.ts";
 import type { ElementRange, RegionElement, TextElement, TextStyle } from "./document.ts";
 
 /** The limits that every value of the document keeps, and the functions that bring a value within them. */

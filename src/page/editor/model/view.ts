@@ -1,3 +1,4 @@
+import { clamp } from "#model/clamp.ts";
 import type { ClipMarker, PnlSample } from "#model/clip.ts";
 import type { ClipEditSegmentKind, EditSegment } from "#model/editing/editSegments.ts";
 import {
@@ -7,7 +8,6 @@ import {
   segmentOutputSeconds,
 } from "#model/editing/outputTime.ts";
 import { EM_DASH, formatElapsed, formatShortTimecode } from "#model/tradeFigures.ts";
-import { clamp } from "../../logic/layoutGeometry.ts";
 import type { EditorState, ElementRange } from "./document.ts";
 import {
   coveredSourceSeconds,

@@ -1,6 +1,6 @@
 import type { KeyboardEvent } from "react";
+import { clamp } from "#model/clamp.ts";
 import type { Rect } from "#model/geometry.ts";
-import { clamp } from "../../logic/layoutGeometry.ts";
 import { ARROWS } from "../../ui/index.ts";
 
 /** Of the stage or of the timeline. */

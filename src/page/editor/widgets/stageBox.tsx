@@ -1,7 +1,7 @@
 import type { KeyboardEvent, PointerEvent, ReactNode } from "react";
+import { clamp } from "#model/clamp.ts";
 import type { Rect } from "#model/geometry.ts";
 import { boxStyle } from "../../logic/boxStyle.ts";
-import { clamp } from "../../logic/layoutGeometry.ts";
 import { classes, startDrag } from "../../ui/index.ts";
 import { keyDrag, steppedRect } from "./keyDrag.ts";
 

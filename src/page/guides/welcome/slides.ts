@@ -1,3 +1,5 @@
+import { clamp } from "#model/clamp.ts";
+
 export interface WelcomeSlide {
   id: "capture" | "detection" | "editor" | "journal" | "sharing";
   eyebrow: string;
@@ -50,5 +52,5 @@ export const WELCOME_SLIDES: readonly WelcomeSlide[] = [
 export function welcomeStep(current: number, requested: number, slides: number): number {
   if (slides <= 0) return 0;
   if (!Number.isFinite(requested)) return current;
-  return Math.min(slides - 1, Math.max(0, Math.trunc(requested)));
+  return clamp(Math.trunc(requested), 0, slides - 1);
 }

@@ -1,12 +1,13 @@
 import { ArrowDown, ArrowUp, Copy, Trash2 } from "lucide-react";
 import type { ReactNode } from "react";
+import { clamp } from "#model/clamp.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import type { Rect } from "#model/geometry.ts";
 import type { ClipLayout, LayoutElement, LayoutElementKind } from "#model/layouts/layout.ts";
 import { layoutTextAt, layoutTextLook, layoutValueAt } from "#model/layouts/layoutText.ts";
 import { EM_DASH } from "#model/tradeFigures.ts";
 import { canvasSize, FULL_CROP, NEW_LAYOUT_BACKGROUND } from "../../logic/layoutDocument.ts";
-import { clamp, clampRect, MIN_ELEMENT_SIZE } from "../../logic/layoutGeometry.ts";
+import { clampRect, MIN_ELEMENT_SIZE } from "../../logic/layoutGeometry.ts";
 import { isMediaKind, LAYOUT_ASPECT_LABELS, LAYOUT_ELEMENT_LABELS } from "../../logic/layoutTables.ts";
 import {
   Button,

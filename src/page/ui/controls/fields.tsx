@@ -7,6 +7,7 @@ import {
   useId,
   useState,
 } from "react";
+import { clamp } from "#model/clamp.ts";
 import type { Rect } from "#model/geometry.ts";
 import { classes } from "../classes.ts";
 import "./fields.css";
@@ -189,7 +190,7 @@ export function SliderField(props: SliderFieldProps) {
 export function rangeFillStyle(value: number, min: number, max: number): CSSProperties {
   const span = max - min;
   const ratio = span > 0 ? (value - min) / span : 0;
-  return { "--vl-range-fill": `${Math.min(100, Math.max(0, ratio * 100))}%` } as CSSProperties;
+  return { "--vl-range-fill": `${clamp(ratio * 100, 0, 100)}%` } as CSSProperties;
 }
 
 interface RectFieldsProps {

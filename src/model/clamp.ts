@@ -1,0 +1,3 @@
+/** `high` wins when the bounds cross. */
+export const clamp = (value: number, low: number, high: number): number =>
+  Math.min(high, Math.max(low, value));
