@@ -8,9 +8,9 @@ const PROGRAM_PATHS = ["/usr/lib/chromium/chromium", "/usr/lib/chromium-browser/
 export const CHROMIUM_MISSING =
   "Velmora needs Chromium to show its windows, and none was found. Install the package chromium and start Velmora again.";
 
-export function findChromium(environment: NodeJS.ProcessEnv = process.env): string | undefined {
-  const named = environment.VELMORA_CHROMIUM;
-  const searchPath = (environment.PATH ?? "").split(":").filter(Boolean);
+export function findChromium(): string | undefined {
+  const { VELMORA_CHROMIUM: named, PATH } = process.env;
+  const searchPath = (PATH ?? "").split(":").filter(Boolean);
   const candidates = named
     ? [named]
     : [...PROGRAM_PATHS, ...PROGRAMS.flatMap((program) => searchPath.map((folder) => join(folder, program)))];

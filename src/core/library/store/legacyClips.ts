@@ -24,7 +24,6 @@ export interface MigratedClips extends ClipIdMigration {
 export async function migrateLegacyClipIds(
   clips: readonly ClipRecord[],
   deletedClipIds: readonly string[],
-  options: { rename?: (from: string, to: string) => Promise<void> } = {},
 ): Promise<MigratedClips> {
   const taken = new Set(clips.map(({ id }) => id));
   const newIds = new Map<string, string>();
@@ -53,7 +52,7 @@ export async function migrateLegacyClipIds(
     taken.delete(clip.id);
     taken.add(id);
     result.migrated += 1;
-    result.clips.push(await moveClip(clip, id, options.rename ?? rename, result));
+    result.clips.push(await moveClip(clip, id, result));
   }
 
   const tombstones = deletedClipIds.map((id) => {
@@ -68,17 +67,12 @@ export async function migrateLegacyClipIds(
   return result;
 }
 
-async function moveClip(
-  clip: ClipRecord,
-  id: string,
-  renameFolder: (from: string, to: string) => Promise<void>,
-  report: ClipIdMigration,
-): Promise<ClipRecord> {
+async function moveClip(clip: ClipRecord, id: string, report: ClipIdMigration): Promise<ClipRecord> {
   const from = clip.vault?.directory;
   const to = from && siblingDirectory(from, id);
   if (!from || !to || to === from) return { ...clip, id };
   try {
-    await renameFolder(from, to);
+    await rename(from, to);
   } catch (error) {
     // An earlier start may have moved the folder and ended before it could write so.
     const movedBefore = isNodeError(error, "ENOENT") && existsSync(to);

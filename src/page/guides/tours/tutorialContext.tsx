@@ -11,14 +11,13 @@ export interface TutorialControls {
 
 export const TutorialContext = createContext<TutorialControls | undefined>(undefined);
 
-export function TutorialReplayButton({ className }: { className?: string }) {
+export function TutorialReplayButton() {
   const tutorial = useContext(TutorialContext);
   if (!tutorial) return null;
   return (
     <Tooltip text="Replay this page’s guided tutorial">
       <Button
         variant="ghost"
-        className={className}
         icon={<CircleHelp />}
         aria-label="Replay page tutorial"
         onClick={tutorial.replay}

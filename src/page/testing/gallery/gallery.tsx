@@ -196,7 +196,7 @@ function Gallery() {
                 {(id) => <Input id={id} defaultValue="J" aria-invalid />}
               </Field>
               <NumberField label="X" value={x} onChange={setX} />
-              <NumberField label="Width" value={0.5} min={0.02} disabled onChange={nothing} />
+              <NumberField label="Width" value={0.5} min={0.02} onChange={nothing} />
             </div>
             <SliderField
               label="Shape"

@@ -110,13 +110,11 @@ export interface NumberFieldProps {
   /** A fraction, shown as a percentage. */
   value: number;
   min?: number;
-  max?: number;
-  disabled?: boolean;
   onChange: (value: number) => void;
 }
 
 /** A percentage. It passes on what is typed and leaves the limits to whoever owns the value. */
-export function NumberField({ label, value, min = 0, max = 1, disabled, onChange }: NumberFieldProps) {
+export function NumberField({ label, value, min = 0, onChange }: NumberFieldProps) {
   const [draft, setDraft] = useState<string>();
   return (
     <label className="vl-number">
@@ -127,8 +125,7 @@ export function NumberField({ label, value, min = 0, max = 1, disabled, onChange
           className="vl-input vl-num"
           step={0.5}
           min={min * 100}
-          max={max * 100}
-          disabled={disabled}
+          max={100}
           value={draft ?? Math.round(value * 1000) / 10}
           onChange={(event) => {
             setDraft(event.target.value);

@@ -7,7 +7,6 @@ import { type KeyHandler, useKeys } from "../keyboard.ts";
 import "./dialog.css";
 
 export interface DialogProps {
-  eyebrow?: string;
   title: string;
   /** A line under the title. */
   description?: ReactNode;
@@ -43,7 +42,6 @@ export const useAnyDialogOpen = (): boolean => useOpenCount((count) => count > 0
  * must stay usable above it.
  */
 export function Dialog({
-  eyebrow,
   title,
   description,
   onClose,
@@ -112,7 +110,6 @@ export function Dialog({
       >
         <header className="vl-dialog-header">
           <div>
-            {eyebrow && <span className="vl-eyebrow">{eyebrow}</span>}
             <h2 id={titleId}>{title}</h2>
             {description && <p>{description}</p>}
           </div>

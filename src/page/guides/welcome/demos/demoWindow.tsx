@@ -1,18 +1,16 @@
 import { Maximize2 } from "lucide-react";
 import type { ReactNode } from "react";
-import { classes } from "../../../ui/index.ts";
 import "./demos.css";
 
 export interface DemoWindowProps {
   title?: string;
-  className?: string;
   children: ReactNode;
 }
 
 /** A drawn desktop window for the illustrations. */
-export function DemoWindow({ title = "TradingView · ES1!", className, children }: DemoWindowProps) {
+export function DemoWindow({ title = "TradingView · ES1!", children }: DemoWindowProps) {
   return (
-    <div className={classes("demo-window", className)}>
+    <div className="demo-window">
       <div className="demo-titlebar">
         <i />
         <i />
