@@ -22,7 +22,7 @@ import {
   patchSettings,
   type StoreSettingsPatch,
 } from "./storedSettings.ts";
-import { StoreFile, type StoreFileOptions, type StoreProblem } from "./storeFile.ts";
+import { type FailedReading, StoreFile, type StoreFileOptions, type StoreProblem } from "./storeFile.ts";
 
 export interface ClipStoreLoadReport {
   /** "recovered": the file could not be read; the store runs on defaults. */
@@ -56,10 +56,15 @@ export class ClipStore {
 
   constructor(path: string, options: StoreFileOptions = {}) {
     const logger = options.logger ?? consoleLogger("clips");
-    this.file = new StoreFile(path, { file: "state file", content: "clips" }, logger, options);
+    this.file = new StoreFile(
+      path,
+      { file: "state file", content: "clips", entry: "clip record" },
+      logger,
+      options,
+    );
     this.openTradeFile = new StoreFile(
       join(dirname(path), "velmora-open-trade.json"),
-      { file: "open trade", content: "clips" },
+      { file: "open trade", content: "clips", entry: "trade" },
       logger,
       options,
     );
@@ -158,10 +163,10 @@ export class ClipStore {
 
   /** Stores the record, unless the user deleted that clip. */
   async upsertClip(clip: ClipRecord): Promise<void> {
+    if (this.isClipDeleted(clip.id)) return;
     const record = copyJson(clip);
     const { clips } = this.state;
     const index = clips.findIndex(({ id }) => id === record.id);
-    if (this.isClipDeleted(record.id)) return;
     this.state = { ...this.state, clips: index < 0 ? [record, ...clips] : clips.with(index, record) };
     await this.flush();
   }
@@ -293,29 +298,15 @@ export class ClipStore {
   }
 
   private async keepRejected(entries: readonly unknown[]): Promise<Partial<ClipStoreLoadReport>> {
-    const rejectedClipCount = entries.length;
-    const { path, failure } = await this.file.preserveRejected(entries);
-    if (failure !== undefined) {
-      this.state = { ...this.state, unreadableClips: entries };
-      const error = `Velmora could not preserve unreadable clip records: ${failure}`;
-      this.file.report("write", error, path);
-      return { rejectedClipCount, error };
-    }
-    const error = `Velmora could not read ${entries.length} stored clip record(s); they were preserved at ${path}.`;
-    this.file.report("validation", error);
-    return { rejectedClipCount, rejectedClipPath: path, error };
+    const { error, path } = await this.file.preserveRejected(entries);
+    if (!path) this.state = { ...this.state, unreadableClips: entries };
+    return { rejectedClipCount: entries.length, rejectedClipPath: path, error };
   }
 }
 
-const recovered = ({
-  error,
-  quarantinePath,
-}: {
-  error: string;
-  quarantinePath?: string;
-}): ClipStoreLoadReport => ({
+const recovered = ({ error, quarantinePath }: FailedReading): ClipStoreLoadReport => ({
   status: "recovered",
   clipCount: 0,
   error,
-  ...(quarantinePath && { quarantinePath }),
+  quarantinePath,
 });

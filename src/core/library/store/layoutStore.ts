@@ -5,7 +5,7 @@ import { type ClipLayout, LAYOUT_ASPECTS } from "#model/layouts/layout.ts";
 import { normaliseLayouts, sanitiseLayout } from "#model/layouts/sanitiseLayout.ts";
 import { consoleLogger, describeError } from "../../common/index.ts";
 import { copyJson } from "./copyJson.ts";
-import { StoreFile, type StoreFileOptions } from "./storeFile.ts";
+import { type FailedReading, StoreFile, type StoreFileOptions } from "./storeFile.ts";
 
 export interface LayoutStoreLoadReport {
   /** "recovered": the file could not be read; the store runs on the built-in layouts. */
@@ -34,13 +34,17 @@ export class LayoutStore {
 
   constructor(path: string, options: StoreFileOptions = {}) {
     const logger = options.logger ?? consoleLogger("layouts");
-    this.file = new StoreFile(path, { file: "layout file", content: "layouts" }, logger, options);
+    this.file = new StoreFile(
+      path,
+      { file: "layout file", content: "layouts", entry: "layout" },
+      logger,
+      options,
+    );
   }
 
   async load(): Promise<LayoutStoreLoadReport> {
     const reading = await this.file.read();
-    if (reading.type === "missing") return this.runOnBuiltIns({ status: "empty" });
-    if (reading.type === "failed") return this.runOnBuiltIns({ status: "recovered", ...reading });
+    if (reading.type !== "read") return this.runOnBuiltIns(reading);
     // The first builds stored the bare list.
     const stored = Array.isArray(reading.value)
       ? { schemaVersion: LAYOUT_STORE_SCHEMA_VERSION, layouts: reading.value }
@@ -120,36 +124,20 @@ export class LayoutStore {
   }
 
   private async quarantine(fault: string): Promise<LayoutStoreLoadReport> {
-    const failure = await this.file.quarantine(`${this.file.path} ${fault}`);
-    return this.runOnBuiltIns({ status: "recovered", ...failure });
+    return this.runOnBuiltIns(await this.file.quarantine(`${this.file.path} ${fault}`));
   }
 
-  private runOnBuiltIns(outcome: {
-    status: "empty" | "recovered";
-    error?: string;
-    quarantinePath?: string;
-  }): LayoutStoreLoadReport {
+  private runOnBuiltIns(reading: { type: "missing" } | FailedReading): LayoutStoreLoadReport {
     this.layouts = builtInLayouts();
-    const { status, error, quarantinePath } = outcome;
-    return {
-      status,
-      layoutCount: this.layouts.length,
-      ...(error && { error }),
-      ...(quarantinePath && { quarantinePath }),
-    };
+    const layoutCount = this.layouts.length;
+    if (reading.type === "missing") return { status: "empty", layoutCount };
+    const { error, quarantinePath } = reading;
+    return { status: "recovered", layoutCount, error, quarantinePath };
   }
 
   private async keepRejected(entries: readonly unknown[]): Promise<Partial<LayoutStoreLoadReport>> {
-    const rejectedLayoutCount = entries.length;
-    const { path, failure } = await this.file.preserveRejected(entries);
-    if (failure !== undefined) {
-      this.unreadable = entries;
-      const error = `Velmora could not preserve unreadable layouts: ${failure}`;
-      this.file.report("write", error, path);
-      return { rejectedLayoutCount, error };
-    }
-    const error = `Velmora could not read ${entries.length} stored layout(s); they were preserved at ${path}.`;
-    this.file.report("validation", error);
-    return { rejectedLayoutCount, rejectedLayoutPath: path, error };
+    const { error, path } = await this.file.preserveRejected(entries);
+    if (!path) this.unreadable = entries;
+    return { rejectedLayoutCount: entries.length, rejectedLayoutPath: path, error };
   }
 }

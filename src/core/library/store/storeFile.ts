@@ -32,12 +32,16 @@ interface Wording {
   file: string;
   /** Such as "clips". */
   content: string;
+  /** One of them as the file holds it, such as "clip record". */
+  entry: string;
 }
 
-export type StoreReading =
-  | { type: "missing" }
-  | { type: "read"; value: unknown }
-  | { type: "failed"; error: string; quarantinePath?: string };
+export interface FailedReading {
+  type: "failed";
+  error: string;
+  quarantinePath?: string;
+}
+export type StoreReading = { type: "missing" } | { type: "read"; value: unknown } | FailedReading;
 
 const READ_ATTEMPTS = 3;
 /** What follows the file's own name in that of a write in progress: the process and the attempt. */
@@ -116,25 +120,33 @@ export class StoreFile {
   }
 
   /** Moves the damaged file aside, never deleting it. */
-  async quarantine(fault: string): Promise<StoreReading & { type: "failed" }> {
+  async quarantine(fault: string): Promise<FailedReading> {
     this.originalAtRisk = true;
     const quarantinePath = await this.moveAside();
     const error = quarantinePath
       ? `${fault} The file was preserved at ${quarantinePath}; no ${this.wording.content} were deleted.`
       : `${fault} The file could not be moved aside, so nothing was written over it.`;
     this.report("read", error);
-    return { type: "failed", error, ...(quarantinePath && { quarantinePath }) };
+    return { type: "failed", error, quarantinePath };
   }
 
-  /** Writes unreadable entries, as they were stored, into a file of their own: on disk before the next write. */
-  async preserveRejected(entries: readonly unknown[]): Promise<{ path: string; failure?: string }> {
+  /**
+   * Writes unreadable entries, as they were stored, into a file of their own: on disk before the next write. Without a
+   * path they are still only in the store's file.
+   */
+  async preserveRejected(entries: readonly unknown[]): Promise<{ error: string; path?: string }> {
     const path = `${this.path}.rejected-${fileStamp()}.json`;
+    const { entry } = this.wording;
     try {
       await writeFileAtomic(path, `${JSON.stringify(entries, null, 2)}\n`);
-      return { path };
-    } catch (error) {
-      return { path, failure: describeError(error) };
+    } catch (failure) {
+      const error = `Velmora could not preserve unreadable ${entry}s: ${describeError(failure)}`;
+      this.report("write", error, path);
+      return { error };
     }
+    const error = `Velmora could not read ${entries.length} stored ${entry}(s); they were preserved at ${path}.`;
+    this.report("validation", error);
+    return { error, path };
   }
 
   /**
