@@ -6,3 +6,18 @@ export function browserStorage(): Storage | undefined {
     return undefined;
   }
 }
+
+/** A flag is a convenience: where storage is missing or refuses, it was never set. */
+export function readFlag(key: string): boolean {
+  try {
+    return browserStorage()?.getItem(key) === "1";
+  } catch {
+    return false;
+  }
+}
+
+export function setFlag(key: string): void {
+  try {
+    browserStorage()?.setItem(key, "1");
+  } catch {}
+}

@@ -19,7 +19,7 @@ const WelcomeCarousel = onDemand(
 
 /** Decides which one screen fills the window. */
 export function App() {
-  const [completedBefore] = useState(() => hasCompletedWelcome());
+  const [completedBefore] = useState(hasCompletedWelcome);
   const loading = useVelmoraStore((state) => state.loading);
   const started = useVelmoraStore((state) => state.boot !== undefined);
   const startupError = useVelmoraStore((state) => state.startupError);

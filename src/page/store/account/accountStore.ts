@@ -1,6 +1,7 @@
 import { create } from "zustand";
 import type { AccountErrorRecord, AccountSection } from "#contract/account/section.ts";
 import type { AccountBootstrapSection } from "#contract/desktopApi.ts";
+import { readFlag, setFlag } from "../../logic/browserStorage.ts";
 import { cloudActions } from "./cloudActions.ts";
 import { profileActions } from "./profileActions.ts";
 import { IDLE, signInActions } from "./signIn.ts";
@@ -36,7 +37,7 @@ export const useAccountStore = create<AccountStoreState>((set, get) => {
     const before = get().section;
     // Also before the service has said whose the sign-in is.
     const active = section?.account.status === "active";
-    if (active) writeFlag(EVER_SIGNED_IN_KEY);
+    if (active) setFlag(EVER_SIGNED_IN_KEY);
     set({
       section,
       lastError,
@@ -127,19 +128,4 @@ function sectionOf(account: AccountBootstrapSection | undefined): AccountSection
   if (account?.status !== "ready") return null;
   const { status: _, ...section } = account;
   return section;
-}
-
-/** Storage may be missing or refuse; the flag is a convenience. */
-function readFlag(key: string): boolean {
-  try {
-    return localStorage.getItem(key) === "1";
-  } catch {
-    return false;
-  }
-}
-
-function writeFlag(key: string): void {
-  try {
-    localStorage.setItem(key, "1");
-  } catch {}
 }
