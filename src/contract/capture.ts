@@ -55,12 +55,10 @@ export interface NativeEngineStatus {
 
 export type AccessState = "granted" | "denied" | "restricted" | "unknown" | "not-determined";
 
-export interface PermissionSnapshot {
+export type PermissionKind = "screen" | "accessibility" | "microphone" | "camera";
+
+export interface PermissionSnapshot extends Record<PermissionKind, AccessState> {
   platform: string;
-  screen: AccessState;
-  accessibility: AccessState;
-  microphone: AccessState;
-  camera: AccessState;
   /** Who vouches for `screen`. */
   screenAuthority: "helper" | "desktop-shell" | "unknown";
   mediaAuthority: "macos-tcc" | "windows-global" | "unknown";

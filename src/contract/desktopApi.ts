@@ -20,6 +20,7 @@ import type {
   CaptureStatus,
   ChartWatcherStatus,
   NativeEngineStatus,
+  PermissionKind,
   PermissionSnapshot,
 } from "./capture.ts";
 import type { RenderList } from "./service/renders.ts";
@@ -264,7 +265,7 @@ export interface DesktopApi {
   pickCaptureRegion(request: { sourceId: string; initial?: Rect }): Promise<RegionPickResult>;
   refreshPermissions(): Promise<PermissionSnapshot>;
   requestScreenPermission(): Promise<ScreenPermissionOutcome>;
-  openPermissionSettings(kind: "screen" | "accessibility" | "microphone" | "camera"): Promise<void>;
+  openPermissionSettings(kind: PermissionKind): Promise<void>;
   startCapture(input: StartCaptureInput): Promise<CaptureStatus>;
   stopCapture(): Promise<CaptureStatus>;
   stopTradeRecording(): Promise<boolean>;

@@ -1,5 +1,15 @@
-import type { CapturePreviewFrame, CaptureSource, CaptureSourceList } from "#contract/capture.ts";
-import type { CloudRenderStage, DesktopBootstrap, SettingsPatch } from "#contract/desktopApi.ts";
+import type {
+  CapturePreviewFrame,
+  CaptureSource,
+  CaptureSourceList,
+  PermissionKind,
+} from "#contract/capture.ts";
+import type {
+  CloudRenderStage,
+  DesktopBootstrap,
+  DesktopNotice,
+  SettingsPatch,
+} from "#contract/desktopApi.ts";
 import type { ClipRecord, ClipTemplate, ClipUserEdit } from "#model/clip.ts";
 import type { ExportSettings } from "#model/exporting/exportSettings.ts";
 import type { Rect } from "#model/geometry.ts";
@@ -20,7 +30,7 @@ export type AppView =
 export type ExportTarget =
   { kind: "template"; template: ClipTemplate } | { kind: "layout"; layout: ClipLayout };
 
-export type ToastLevel = "info" | "success" | "warning" | "error";
+export type ToastLevel = DesktopNotice["level"];
 
 export interface ToastRecord {
   id: string;
@@ -172,8 +182,6 @@ interface AppActions {
   setDefaultLayout(layoutId: string): Promise<void>;
   setPreviewClipId(clipId?: string): void;
 }
-
-type PermissionKind = "screen" | "accessibility" | "microphone" | "camera";
 
 export const initialFields = (): AppFields => ({
   view: "home",

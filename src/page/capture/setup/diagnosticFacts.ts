@@ -1,4 +1,4 @@
-import type { AccessState, CaptureSource, CaptureSourceList } from "#contract/capture.ts";
+import type { CaptureSource, CaptureSourceList, PermissionKind } from "#contract/capture.ts";
 import type { DesktopBootstrap, DesktopDiagnostics } from "#contract/desktopApi.ts";
 import { isCaptureActive } from "../../store/index.ts";
 import { clockTime, relativeAge } from "../sources/livePreviewModel.ts";
@@ -82,8 +82,8 @@ export function cloudSyncFacts({
 
 function permissionFacts({ boot: { permissions } }: DiagnosticInput): Fact[] {
   const { notApplicable = [], screenAuthority, screenDetail } = permissions;
-  const access = (label: string, kind: "screen" | "accessibility" | "microphone" | "camera"): Fact => {
-    const state: AccessState = permissions[kind];
+  const access = (label: string, kind: PermissionKind): Fact => {
+    const state = permissions[kind];
     if ((notApplicable as string[]).includes(kind)) return { label, value: "Not applicable" };
     if (state === "granted") return { label, value: state, tone: "good" };
     return { label, value: state, tone: kind === "screen" ? "bad" : undefined };

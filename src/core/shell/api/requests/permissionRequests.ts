@@ -1,9 +1,8 @@
+import type { PermissionKind } from "#contract/capture.ts";
 import type { ScreenPermissionOutcome } from "#contract/desktopApi.ts";
 import type { Handlers } from "../answering.ts";
 import type { PageEvents } from "../pageEvents.ts";
 import type { Services } from "../services.ts";
-
-type PermissionKind = "screen" | "accessibility" | "microphone" | "camera";
 
 const MAC_PANES = "x-apple.systempreferences:com.apple.preference.security?Privacy_";
 const SETTINGS_PAGES: Partial<Record<string, Partial<Record<PermissionKind, string>>>> = {
