@@ -107,31 +107,23 @@ export const exportSettingsSchema = z
 
 /** Complete settings from anything: each choice that is missing or unknown takes its default. */
 export function normalizeExportSettings(settings: unknown): ExportSettings {
-  const given = (typeof settings === "object" && settings !== null ? settings : {}) as Record<
-    string,
-    unknown
-  >;
-  const choices = exportSettingsSchema.shape;
-  const take = <Key extends keyof typeof DEFAULT_EXPORT_SETTINGS & keyof typeof choices>(key: Key) => {
-    const value = choices[key].safeParse(given[key]);
-    return (
-      value.success && value.data !== undefined ? value.data : DEFAULT_EXPORT_SETTINGS[key]
-    ) as NonNullable<ExportSettings[Key]>;
-  };
-  const exportMode = choices.exportMode.safeParse(given.exportMode).data;
-  const directory = given.destinationDirectory;
-  return {
-    ...(exportMode && { exportMode }),
-    resolution: take("resolution"),
-    quality: take("quality"),
-    frameRate: take("frameRate"),
-    includeCameraAudio: take("includeCameraAudio"),
-    allowUpscale: take("allowUpscale"),
-    revealWhenDone: take("revealWhenDone"),
-    postToProfile: take("postToProfile"),
-    ...(typeof directory === "string" && directory.trim() ? { destinationDirectory: directory } : {}),
-  };
+  const given = Object(settings) as Record<string, unknown>;
+  const valid = Object.entries(exportSettingsSchema.shape).flatMap(([key, schema]) => {
+    const value = schema.safeParse(given[key]).data;
+    return value === undefined || String(value).trim() === "" ? [] : [[key, value]];
+  });
+  return { ...DEFAULT_EXPORT_SETTINGS, ...Object.fromEntries(valid) };
 }
+
+/** What an export leaves for the next one: its choices, but for those that this clip left no choice about. */
+export const lastingExportChoices = (
+  { cloudSource, webcamHasAudio }: { cloudSource?: object; webcamHasAudio?: boolean },
+  { exportMode, includeCameraAudio, ...others }: Partial<ExportSettings>,
+): Partial<ExportSettings> => ({
+  ...others,
+  ...(!cloudSource && { exportMode }),
+  ...(webcamHasAudio && { includeCameraAudio }),
+});
 
 /** What became of the requested size. */
 export const exportResolutionOutcomeSchema = z.object({

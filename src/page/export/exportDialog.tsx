@@ -4,9 +4,15 @@ import type { ClipRecord } from "#model/clip.ts";
 import type { ExportSettings } from "#model/exporting/exportSettings.ts";
 import { useCloudRenderStatus } from "../cloudRendering/useCloudRenderStatus.ts";
 import { clipLine } from "../logic/clipLine.ts";
-import { defaultExportSettings, readStoredExportSettings } from "../logic/exportSettings.ts";
+import { defaultExportSettings } from "../logic/exportSettings.ts";
 import { postingAvailability } from "../logic/posting.ts";
-import { type ExportTarget, isRemoteClip, useAccountStore, useVelmoraStore } from "../store/index.ts";
+import {
+  type ExportTarget,
+  isRemoteClip,
+  rememberedExportSettings,
+  useAccountStore,
+  useVelmoraStore,
+} from "../store/index.ts";
 import { Badge, Button, classes, Dialog, Segmented, Select, ToggleSetting } from "../ui/index.ts";
 import { FRAME_RATE_OPTIONS, QUALITY_OPTIONS, RESOLUTION_OPTIONS } from "./exportChoices.ts";
 import { formatPixelSize, summarizeExport } from "./exportSummary.ts";
@@ -25,11 +31,10 @@ const CURRENT_LAYOUT = "";
 
 function ExportForm({ clip, target }: { clip: ClipRecord; target: ExportTarget }) {
   const boot = useVelmoraStore((state) => state.boot)!;
-  const { closeExportDialog, confirmExport, lastExportSettings, setExportLayout } =
-    useVelmoraStore.getState();
+  const { closeExportDialog, confirmExport, setExportLayout } = useVelmoraStore.getState();
   const section = useAccountStore((state) => state.section);
   const [settings, setSettings] = useState(() =>
-    defaultExportSettings(clip, lastExportSettings ?? readStoredExportSettings(boot.settings)),
+    defaultExportSettings(clip, rememberedExportSettings(useVelmoraStore.getState())),
   );
   const choose = (choice: Partial<ExportSettings>) => setSettings((now) => ({ ...now, ...choice }));
 

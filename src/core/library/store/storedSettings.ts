@@ -1,10 +1,6 @@
 import type { ExportSettingsPatch, SettingsPatch } from "#contract/desktopApi.ts";
 import { templateSchema } from "#model/clip.ts";
-import {
-  DEFAULT_EXPORT_SETTINGS,
-  type ExportSettings,
-  exportSettingsSchema,
-} from "#model/exporting/exportSettings.ts";
+import { type ExportSettings, normalizeExportSettings } from "#model/exporting/exportSettings.ts";
 import type { Rect } from "#model/geometry.ts";
 import { mergeGuideSettings, normaliseGuideSettings } from "#model/guides.ts";
 import { isRecord } from "#model/isRecord.ts";
@@ -43,7 +39,7 @@ export function normaliseSettings(stored: unknown, schemaVersion: number): AppSe
   const template = templateSchema.safeParse(stored.defaultTemplate);
   if (template.success) settings.defaultTemplate = template.data;
   settings.guides = normaliseGuideSettings(stored.guides);
-  settings.exportSettings = mergeExportSettings({}, readStoredExportSettings(stored.exportSettings));
+  settings.exportSettings = normalizeExportSettings(stored.exportSettings);
 
   const { cameraDevice: camera, defaultLayoutId: layoutId } = stored;
   if (isRecord(camera) && isFilled(camera.id) && isFilled(camera.label))
@@ -64,19 +60,8 @@ export function normaliseSettings(stored: unknown, schemaVersion: number): AppSe
   return settings;
 }
 
-/** Keeps each stored export choice that passes its own check. */
-function readStoredExportSettings(stored: unknown): ExportSettingsPatch {
-  if (!isRecord(stored)) return {};
-  const fields = Object.entries(exportSettingsSchema.shape).flatMap(([key, schema]) => {
-    const read = schema.safeParse(stored[key]);
-    return read.success && read.data !== undefined ? [[key, read.data]] : [];
-  });
-  return Object.fromEntries(fields);
-}
-
-function mergeExportSettings(base: Partial<ExportSettings>, patch?: ExportSettingsPatch): ExportSettings {
-  const merged: ExportSettings = { ...DEFAULT_EXPORT_SETTINGS, ...base };
-  if (!patch) return merged;
+function mergeExportSettings(settings: ExportSettings, patch: ExportSettingsPatch = {}): ExportSettings {
+  const merged = { ...settings };
   merged.resolution = patch.resolution ?? merged.resolution;
   merged.quality = patch.quality ?? merged.quality;
   merged.frameRate = patch.frameRate ?? merged.frameRate;

@@ -1,11 +1,15 @@
 import { exportTopic } from "#contract/desktopApi.ts";
 import { remoteClipNeedsDownload } from "#model/clip.ts";
-import { type ExportSettings, normalizeExportSettings } from "#model/exporting/exportSettings.ts";
-import { defaultExportSettings, readStoredExportSettings } from "../../logic/exportSettings.ts";
+import {
+  type ExportSettings,
+  lastingExportChoices,
+  normalizeExportSettings,
+} from "#model/exporting/exportSettings.ts";
+import { defaultExportSettings } from "../../logic/exportSettings.ts";
 import { useAccountStore } from "../account/accountStore.ts";
 import { desktop } from "../desktop.ts";
 import type { ActionGroup, ExportTarget } from "../state.ts";
-import { errorMessage, isRemoteClip, withBoot, withClip } from "../stateHelpers.ts";
+import { errorMessage, isRemoteClip, rememberedExportSettings, withBoot, withClip } from "../stateHelpers.ts";
 import { pushToast, toast } from "../toasts.ts";
 
 const EXPORT_FAILED = "The renderer did not complete the export.";
@@ -69,12 +73,11 @@ export const exportActions: ActionGroup<
       const clip = clipOf(dialog.clipId);
       if (!clip) return set({ exportDialog: undefined });
       const settings: ExportSettings = isRemoteClip(clip) ? { ...chosen, exportMode: "cloud" } : chosen;
-      // What this clip left no choice about must not decide for the next one.
-      const before = get().lastExportSettings ?? readStoredExportSettings(get().boot?.settings) ?? {};
+      const { exportMode, includeCameraAudio } = rememberedExportSettings(get()) ?? {};
       const choices = normalizeExportSettings({
-        ...chosen,
-        ...(isRemoteClip(clip) && { exportMode: before.exportMode }),
-        ...(!clip.webcamHasAudio && { includeCameraAudio: before.includeCameraAudio }),
+        exportMode,
+        includeCameraAudio,
+        ...lastingExportChoices(clip, chosen),
       });
       set({ exportDialog: undefined, lastExportSettings: choices });
       rememberExportSettings(choices);
@@ -106,12 +109,8 @@ export const exportActions: ActionGroup<
     async exportForUpload(clipId, template) {
       const clip = clipOf(clipId);
       if (!clip) return { ok: false, message: "Velmora could not find that clip to export." };
-      const { lastExportSettings, boot } = get();
       const settings: ExportSettings | undefined = isRemoteClip(clip)
-        ? {
-            ...defaultExportSettings(clip, lastExportSettings ?? readStoredExportSettings(boot?.settings)),
-            exportMode: "cloud",
-          }
+        ? { ...defaultExportSettings(clip, rememberedExportSettings(get())), exportMode: "cloud" }
         : undefined;
       try {
         const rendered = await desktop().renderClip(clipId, template ?? clip.template, settings);

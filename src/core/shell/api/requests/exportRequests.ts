@@ -1,6 +1,11 @@
 import type { ExportSettingsPatch } from "#contract/desktopApi.ts";
 import { estimateExportCost } from "#model/exporting/exportEstimate.ts";
-import { normalizeExportSettings, qualityProfile } from "#model/exporting/exportSettings.ts";
+import {
+  type ExportSettings,
+  lastingExportChoices,
+  normalizeExportSettings,
+  qualityProfile,
+} from "#model/exporting/exportSettings.ts";
 import type { Handlers } from "../answering.ts";
 import { assertHasFootage, type ClipExporter } from "../clipExporter.ts";
 import { planExport } from "../exportPlan.ts";
@@ -15,18 +20,11 @@ export function exportRequests(
 
   if (store.getLoadReport().interruptedRenderCount) void exporter.clearInterrupted();
 
-  /** An export's choices are remembered for the next one, but for those that the clip left no choice about. */
-  async function remember(id: string, patch?: ExportSettingsPatch): Promise<ExportSettingsPatch | undefined> {
+  async function remember(id: string, patch?: ExportSettingsPatch) {
     if (!patch) return undefined;
     const choices = intoClipFolder(patch);
-    const { exportMode, includeCameraAudio, ...free } = choices;
-    const clip = store.getClip(id);
-    const remembered = {
-      ...free,
-      ...(!clip?.cloudSource && { exportMode }),
-      ...(clip?.webcamHasAudio && { includeCameraAudio }),
-    };
-    controller.setSettings(await store.updateSettings({ exportSettings: remembered }));
+    const exportSettings = lastingExportChoices(store.getClip(id) ?? {}, choices);
+    controller.setSettings(await store.updateSettings({ exportSettings }));
     return choices;
   }
 
@@ -90,7 +88,7 @@ export function exportRequests(
 }
 
 /** Exports always go to the clip's own folder. */
-function intoClipFolder(patch: ExportSettingsPatch): ExportSettingsPatch {
+function intoClipFolder(patch: ExportSettingsPatch): Partial<ExportSettings> {
   const { destinationDirectory: _, ...choices } = patch;
   return choices;
 }
