@@ -9,6 +9,8 @@ export const regionRectSchema = z.object({
 });
 export type Rect = z.infer<typeof regionRectSchema>;
 
+export const FULL_SOURCE: Readonly<Rect> = { x: 0, y: 0, width: 1, height: 1 };
+
 export interface Size {
   width: number;
   height: number;

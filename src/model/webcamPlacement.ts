@@ -1,9 +1,7 @@
 import { clamp } from "./clamp.ts";
-import type { Rect, WebcamPlacement } from "./geometry.ts";
+import { FULL_SOURCE, type Rect, type WebcamPlacement } from "./geometry.ts";
 
 /** Where the camera's picture sits on a canvas. The editor's previews and the export place it by the same numbers. */
-
-export const FULL_SOURCE: Readonly<Rect> = { x: 0, y: 0, width: 1, height: 1 };
 
 /** A circle in the upper left corner; its height is a fraction of the canvas height. */
 const DEFAULT_WEBCAM_INSET = { x: 0.045, y: 0.045, height: 0.22, cornerRadius: 0.5 } as const;

@@ -1,5 +1,5 @@
 import { clamp } from "../clamp.ts";
-import type { Rect } from "../geometry.ts";
+import { FULL_SOURCE, type Rect } from "../geometry.ts";
 import { isRecord } from "../isRecord.ts";
 import { DEFAULT_LAYOUT_BACKGROUND } from "./builtInLayouts.ts";
 import {
@@ -21,7 +21,6 @@ const MIN_FONT_SIZE = 0.005;
 const MAX_FONT_SIZE = 0.5;
 const DEFAULT_FONT_SIZE = 0.03;
 const MAX_CORNER_RADIUS = 0.5;
-const WHOLE_CANVAS: Rect = { x: 0, y: 0, width: 1, height: 1 };
 
 const finiteOr = (value: unknown, fallback: number) =>
   Number.isFinite(value) ? (value as number) : fallback;
@@ -109,7 +108,7 @@ export function sanitiseElement(
     return result;
   };
   const readRect = (stored: unknown) => {
-    const { rect, changed: repaired } = sanitiseRect(stored, WHOLE_CANVAS);
+    const { rect, changed: repaired } = sanitiseRect(stored, FULL_SOURCE);
     return mark(rect, repaired);
   };
   const readNumber = (stored: unknown, fallback: number, minimum: number, maximum: number) => {

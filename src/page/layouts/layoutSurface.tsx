@@ -3,12 +3,12 @@ import type { CSSProperties, ReactNode } from "react";
 import type { ClipRecord } from "#model/clip.ts";
 import { BLACK, parseCssColor, toCssColor } from "#model/colors.ts";
 import { effectiveRegion } from "#model/exporting/exportCanvas.ts";
-import type { Rect } from "#model/geometry.ts";
+import { FULL_SOURCE, type Rect } from "#model/geometry.ts";
 import type { ClipLayout, LayoutElement } from "#model/layouts/layout.ts";
 import { layoutForClip } from "#model/layouts/layoutCamera.ts";
 import { LAYOUT_FONT, LAYOUT_LINE_HEIGHT, layoutTextAt, layoutTextLook } from "#model/layouts/layoutText.ts";
 import { boxStyle, percent } from "../logic/boxStyle.ts";
-import { canvasRatio, FULL_CROP, sortedByZ } from "../logic/layoutDocument.ts";
+import { canvasRatio, sortedByZ } from "../logic/layoutDocument.ts";
 import { isMediaKind, LAYOUT_ELEMENT_LABELS } from "../logic/layoutTables.ts";
 import { clipMediaUrl, clipThumbnailUrl, clipWebcamUrl } from "../logic/mediaAddresses.ts";
 import { classes } from "../ui/index.ts";
@@ -130,7 +130,7 @@ function MediaElement({ element, clip, atSeconds, still }: ElementProps & { stil
 }
 
 /** As in an export: the capture region is cut out, then the element's crop, and what is left is fitted to the box. */
-function framing({ crop = FULL_CROP, fit = "cover" }: LayoutElement, region: Rect = FULL_CROP) {
+function framing({ crop = FULL_SOURCE, fit = "cover" }: LayoutElement, region: Rect = FULL_SOURCE) {
   const left = region.x + crop.x * region.width;
   const top = region.y + crop.y * region.height;
   const shown = [left, top, crop.width * region.width, crop.height * region.height];

@@ -1,5 +1,5 @@
 import { clamp } from "#model/clamp.ts";
-import type { Rect, Size } from "#model/geometry.ts";
+import { FULL_SOURCE, type Rect, type Size } from "#model/geometry.ts";
 import {
   type ClipLayout,
   LAYOUT_CANVAS,
@@ -12,7 +12,6 @@ import { defaultFontSizeFor, defaultRectFor, fontScaleBetween, isMediaKind } fro
 
 /** Operations on a layout. Each gives new records and leaves what it was given as it was. */
 
-export const FULL_CROP: Readonly<Rect> = { x: 0, y: 0, width: 1, height: 1 };
 export const NEW_LAYOUT_BACKGROUND = "#08090b";
 const BOLD_KINDS: readonly LayoutElementKind[] = ["symbol", "unrealizedPnl", "finalPnl"];
 
@@ -48,7 +47,7 @@ export function createElement(
     z: topZ(existing) + 1,
   };
   if (isMediaKind(kind)) {
-    return { ...element, crop: { ...FULL_CROP }, fit: "cover", cornerRadius: kind === "webcam" ? 0.5 : 0 };
+    return { ...element, crop: { ...FULL_SOURCE }, fit: "cover", cornerRadius: kind === "webcam" ? 0.5 : 0 };
   }
   return {
     ...element,

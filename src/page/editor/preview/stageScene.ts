@@ -6,10 +6,10 @@ import {
   layoutCanvas,
   resolveExportCanvas,
 } from "#model/exporting/exportCanvas.ts";
-import type { Rect, Size, WebcamPlacement } from "#model/geometry.ts";
+import { FULL_SOURCE, type Rect, type Size, type WebcamPlacement } from "#model/geometry.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
 import { composeLayoutForCamera } from "#model/layouts/layoutCamera.ts";
-import { FULL_SOURCE, resolveWebcamPlacement } from "#model/webcamPlacement.ts";
+import { resolveWebcamPlacement } from "#model/webcamPlacement.ts";
 import type { EditorState, WebcamElement } from "../model/document.ts";
 import { describePreview } from "./previewSource.ts";
 

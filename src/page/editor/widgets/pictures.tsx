@@ -1,6 +1,5 @@
 import { useCallback } from "react";
-import type { Rect, WebcamPlacement } from "#model/geometry.ts";
-import { FULL_SOURCE } from "#model/webcamPlacement.ts";
+import { FULL_SOURCE, type Rect, type WebcamPlacement } from "#model/geometry.ts";
 import type { Playback } from "../preview/playback.ts";
 import { rectWithin, type Sample } from "../preview/stageScene.ts";
 import { drawFitted, drawSample, VideoCanvas, type VideoCanvasProps } from "./videoCanvas.tsx";

@@ -1,7 +1,6 @@
 import { useEffect, useEffectEvent, useRef } from "react";
 import { clamp } from "#model/clamp.ts";
-import type { Rect, Size } from "#model/geometry.ts";
-import { FULL_SOURCE } from "#model/webcamPlacement.ts";
+import { FULL_SOURCE, type Rect, type Size } from "#model/geometry.ts";
 import type { Playback } from "../preview/playback.ts";
 import { fitPicture, rectWithin, type Sample } from "../preview/stageScene.ts";
 import { sizeOf } from "../preview/videoElement.ts";

@@ -1,5 +1,4 @@
-import type { WebcamPlacement } from "#model/geometry.ts";
-import { FULL_SOURCE } from "#model/webcamPlacement.ts";
+import { FULL_SOURCE, type WebcamPlacement } from "#model/geometry.ts";
 import { Button, Field, RectFields, Select, SliderField } from "../../ui/index.ts";
 
 const FITS = [

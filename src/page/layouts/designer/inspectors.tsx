@@ -2,11 +2,11 @@ import { ArrowDown, ArrowUp, Copy, Trash2 } from "lucide-react";
 import type { ReactNode } from "react";
 import { clamp } from "#model/clamp.ts";
 import type { ClipRecord } from "#model/clip.ts";
-import type { Rect } from "#model/geometry.ts";
+import { FULL_SOURCE, type Rect } from "#model/geometry.ts";
 import type { ClipLayout, LayoutElement, LayoutElementKind } from "#model/layouts/layout.ts";
 import { layoutTextAt, layoutTextLook, layoutValueAt } from "#model/layouts/layoutText.ts";
 import { EM_DASH } from "#model/tradeFigures.ts";
-import { canvasSize, FULL_CROP, NEW_LAYOUT_BACKGROUND } from "../../logic/layoutDocument.ts";
+import { canvasSize, NEW_LAYOUT_BACKGROUND } from "../../logic/layoutDocument.ts";
 import { clampRect, MIN_ELEMENT_SIZE } from "../../logic/layoutGeometry.ts";
 import { isMediaKind, LAYOUT_ASPECT_LABELS, LAYOUT_ELEMENT_LABELS } from "../../logic/layoutTables.ts";
 import {
@@ -152,7 +152,7 @@ interface FieldsProps {
 const SMALLEST_CROP = 0.05;
 
 function FramingFields({ element, change }: FieldsProps) {
-  const { fit = "cover", crop = FULL_CROP, cornerRadius = 0 } = element;
+  const { fit = "cover", crop = FULL_SOURCE, cornerRadius = 0 } = element;
   return (
     <Group title="Source framing">
       <Field label="Fit">
@@ -174,7 +174,7 @@ function FramingFields({ element, change }: FieldsProps) {
         smallest={SMALLEST_CROP}
         onChange={(next) => change({ crop: clampCrop(next) })}
       />
-      <Button size="small" onClick={() => change({ crop: { ...FULL_CROP } })}>
+      <Button size="small" onClick={() => change({ crop: { ...FULL_SOURCE } })}>
         Reset crop to the full frame
       </Button>
       <SliderField

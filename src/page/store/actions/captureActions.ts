@@ -1,5 +1,5 @@
 import type { CaptureSource } from "#contract/capture.ts";
-import type { Rect } from "#model/geometry.ts";
+import { FULL_SOURCE, type Rect } from "#model/geometry.ts";
 import { parseCaptureRegion } from "../captureRegion.ts";
 import { desktop } from "../desktop.ts";
 import type { ActionGroup, AppFields } from "../state.ts";
@@ -9,7 +9,6 @@ import { pushToast, toast } from "../toasts.ts";
 
 const PICKER_DID_NOT_OPEN = "The capture region picker did not open.";
 const UNREADABLE_REGION = "The region picker returned a rectangle Velmora could not read.";
-const WHOLE_SOURCE: Rect = { x: 0, y: 0, width: 1, height: 1 };
 const NO_BOUNDS =
   "The capture helper did not report bounds for this source, so no region could be chosen. Capture will use the whole source.";
 
@@ -62,7 +61,7 @@ export const captureActions: ActionGroup<"startCapture" | "pickCaptureRegion" | 
       const capture = await desktop().startCapture({
         source: selectedSource(source),
         // Without any the core would take the last one, which was framed over another window.
-        region: region ?? WHOLE_SOURCE,
+        region: region ?? FULL_SOURCE,
       });
       if (capture.phase === "error") {
         throw new Error(capture.message || "The native capture engine returned an error.");
