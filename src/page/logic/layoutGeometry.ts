@@ -33,12 +33,14 @@ const roundRect = ({ x, y, width, height }: Rect): Rect => ({
   height: round4(height),
 });
 
-/** Keeps the size and moves the box back inside the canvas. */
-export function clampRect(rect: Rect): Rect {
-  const width = clamp(rect.width, MIN_ELEMENT_SIZE, 1);
-  const height = clamp(rect.height, MIN_ELEMENT_SIZE, 1);
-  return roundRect({ x: clamp(rect.x, 0, 1 - width), y: clamp(rect.y, 0, 1 - height), width, height });
+/** Keeps the size, if it is not too small, and moves the box back inside. */
+export function moveInside(rect: Rect, smallest: number): Rect {
+  const width = clamp(rect.width, smallest, 1);
+  const height = clamp(rect.height, smallest, 1);
+  return { x: clamp(rect.x, 0, 1 - width), y: clamp(rect.y, 0, 1 - height), width, height };
 }
+
+export const clampRect = (rect: Rect): Rect => roundRect(moveInside(rect, MIN_ELEMENT_SIZE));
 
 /** The box after its handle was dragged by `dx`, `dy` from where the drag began. */
 export function resizeRect(start: Rect, handle: ResizeHandle, dx: number, dy: number): Rect {

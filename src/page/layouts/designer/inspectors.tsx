@@ -1,13 +1,12 @@
 import { ArrowDown, ArrowUp, Copy, Trash2 } from "lucide-react";
 import type { ReactNode } from "react";
-import { clamp } from "#model/clamp.ts";
 import type { ClipRecord } from "#model/clip.ts";
-import { FULL_SOURCE, type Rect } from "#model/geometry.ts";
+import { FULL_SOURCE } from "#model/geometry.ts";
 import type { ClipLayout, LayoutElement, LayoutElementKind } from "#model/layouts/layout.ts";
 import { layoutTextAt, layoutTextLook, layoutValueAt } from "#model/layouts/layoutText.ts";
 import { EM_DASH } from "#model/tradeFigures.ts";
 import { canvasSize, NEW_LAYOUT_BACKGROUND } from "../../logic/layoutDocument.ts";
-import { clampRect, MIN_ELEMENT_SIZE } from "../../logic/layoutGeometry.ts";
+import { clampRect, MIN_ELEMENT_SIZE, moveInside } from "../../logic/layoutGeometry.ts";
 import { isMediaKind, LAYOUT_ASPECT_LABELS, LAYOUT_ELEMENT_LABELS } from "../../logic/layoutTables.ts";
 import {
   Button,
@@ -172,7 +171,7 @@ function FramingFields({ element, change }: FieldsProps) {
         labels={["Crop X", "Crop Y", "Crop W", "Crop H"]}
         rect={crop}
         smallest={SMALLEST_CROP}
-        onChange={(next) => change({ crop: clampCrop(next) })}
+        onChange={(next) => change({ crop: moveInside(next, SMALLEST_CROP) })}
       />
       <Button size="small" onClick={() => change({ crop: { ...FULL_SOURCE } })}>
         Reset crop to the full frame
@@ -188,12 +187,6 @@ function FramingFields({ element, change }: FieldsProps) {
       />
     </Group>
   );
-}
-
-function clampCrop(crop: Rect): Rect {
-  const width = clamp(crop.width, SMALLEST_CROP, 1);
-  const height = clamp(crop.height, SMALLEST_CROP, 1);
-  return { x: clamp(crop.x, 0, 1 - width), y: clamp(crop.y, 0, 1 - height), width, height };
 }
 
 const ALIGNMENTS = [
