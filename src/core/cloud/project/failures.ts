@@ -2,9 +2,12 @@ import { isRecord } from "#model/isRecord.ts";
 
 /** The cloud cannot take this export; it runs on this computer instead. */
 export class CloudRenderFallback extends Error {
-  /** The message for where no local export follows. */
-  get reason(): string {
-    return this.message.replaceAll(" Exporting locally instead.", "");
+  /** `reason` stands alone where no local export follows. */
+  constructor(
+    readonly reason: string,
+    consequence = "Exporting locally instead.",
+  ) {
+    super(`${reason} ${consequence}`.trimEnd());
   }
 }
 /** The one fallback that a later attempt may not meet. */

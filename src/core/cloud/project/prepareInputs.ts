@@ -59,14 +59,15 @@ export async function prepareCloudRenderInputs(
   }
   if (clip.segments.length === 0 && clip.rawPath) portable.rawPath = await files.add(clip.rawPath, "source");
   if (clip.webcamPath) portable.webcamPath = await files.add(clip.webcamPath, "camera");
-  if (files.inputs.length === 0) throw new CloudRenderFallback("No original footage is available to upload.");
+  if (files.inputs.length === 0)
+    throw new CloudRenderFallback("No original footage is available to upload.", "");
 
   const parse = options.purpose === "project" ? parseCloudProjectRecipe : parseCloudRenderRecipe;
   let recipe: CloudRenderRecipe;
   try {
     recipe = parse({ clip: portable, template, layout, settings: portableSettings(settings) });
   } catch (error) {
-    throw locallyInstead(whyUnfit(error));
+    throw new CloudRenderFallback(`${whyUnfit(error)}.`);
   }
   await files.hash();
   return { recipe, inputs: files.inputs };
@@ -121,14 +122,15 @@ class InputList {
     const known = this.inputs.find((input) => input.localPath === localPath);
     if (known) return `input:${known.id}`;
     if (this.inputs.length >= CLOUD_MAX_INPUTS)
-      throw locallyInstead("This recording has more than 500 source files");
+      throw new CloudRenderFallback("This recording has more than 500 source files.");
     const file = await stat(localPath);
-    if (!file.isFile() || file.size === 0) throw locallyInstead("A recording source is empty or unavailable");
+    if (!file.isFile() || file.size === 0)
+      throw new CloudRenderFallback("A recording source is empty or unavailable.");
     this.totalBytes += file.size;
     if (purpose === "project" && this.totalBytes > MAX_PROJECT_BYTES)
-      throw new CloudRenderFallback("This recording exceeds the 2 GB editable cloud storage limit.");
+      throw new CloudRenderFallback("This recording exceeds the 2 GB editable cloud storage limit.", "");
     if (purpose !== "project" && this.totalBytes > MAX_INPUT_BYTES)
-      throw locallyInstead("This recording exceeds the 1 GB cloud processing limit");
+      throw new CloudRenderFallback("This recording exceeds the 1 GB cloud processing limit.");
     const id = `media_${this.inputs.length}`;
     const content_type = videoContentType(localPath);
     this.inputs.push({ id, role, bytes: file.size, sha256: "", content_type, localPath });
@@ -149,16 +151,12 @@ class InputList {
     for (const input of this.inputs) {
       const { sha256, bytes } = await checksumOfFile(input.localPath, signal, count);
       if (bytes !== input.bytes)
-        throw new SourceChanged(
-          "A recording source changed while preparing the export. Exporting locally instead.",
-        );
+        throw new SourceChanged("A recording source changed while preparing the export.");
       input.sha256 = sha256;
     }
     onProgress?.(1);
   }
 }
-
-const locallyInstead = (reason: string) => new CloudRenderFallback(`${reason}. Exporting locally instead.`);
 
 function whyUnfit(error: unknown): string {
   if (!(error instanceof ZodError))

@@ -118,7 +118,7 @@ test.each([
   const { clip } = recording(fragments, fields);
   truncateSync(clip.webcamPath!, bytes);
   await expect(prepareCloudRenderInputs(clip, "clean", undefined, {})).rejects.toEqual(
-    new CloudRenderFallback(`${reason} Exporting locally instead.`),
+    new CloudRenderFallback(reason),
   );
 });
 

@@ -15,6 +15,7 @@ import type { ObjectStore } from "#simulators/service/library/objectStore.ts";
 import { RenderFarm } from "#simulators/service/renders/renderFarm.ts";
 import { CloudRenderFallback, CloudRenderPending, CloudRenderTerminal } from "../project/failures.ts";
 import { type CloudRenderHooks, CloudRenderService } from "./cloudRenderService.ts";
+import { cloudOnlyReason, runFailure } from "./verdicts.ts";
 
 const CREATE = "POST /v1/cloud-renders";
 const SUBMIT = "POST /v1/cloud-renders/:jobId/submit";
@@ -405,4 +406,11 @@ test("a list that crossed the switch does not switch it back", async () => {
   await stale;
   await renders.snapshot();
   expect(hooks.setting.mock.calls).toEqual([[true]]);
+});
+
+test("a clip that only the cloud can export is not told of a local one", () => {
+  const refused = runFailure({ code: "download_limit" }) as CloudRenderFallback;
+  expect(cloudOnlyReason(refused)).toBe(
+    "The cloud video's download attempts have been used. This clip must be exported in the cloud.",
+  );
 });

@@ -196,8 +196,7 @@ export class CloudRenderService {
     const { clip, outputPath, startedAt } = order;
     const pending = await this.hasPending(clip.id);
     const { accountId } = this;
-    if (!accountId)
-      throw new CloudRenderFallback("Sign in to use cloud rendering. Exporting locally instead.");
+    if (!accountId) throw new CloudRenderFallback("Sign in to use cloud rendering.");
     if (pending || this.preparing.has(clip.id))
       throw new CloudRenderPending(
         "This clip already has a saved cloud request. Velmora will reconnect automatically. Wait for it to reconnect before starting another cloud export.",

@@ -155,9 +155,7 @@ export class RenderRun {
       if (!isJobLive(job)) {
         const reason =
           jobErrorText(job) ?? `Cloud rendering ${job.status}. Original footage is still available locally.`;
-        throw job.status === "cancelled"
-          ? new CloudRenderCancelled(reason)
-          : new CloudRenderFallback(`${reason} Exporting locally instead.`);
+        throw job.status === "cancelled" ? new CloudRenderCancelled(reason) : new CloudRenderFallback(reason);
       }
       const running = job.status === "running";
       if (running) use.tell("Rendering in the cloud", "Applying your layout, edits and export quality.");

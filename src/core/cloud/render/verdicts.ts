@@ -21,8 +21,7 @@ export const endsRequest = (error: unknown): boolean =>
 export const cloudOnlyReason = ({ reason }: CloudRenderFallback): string =>
   `${reason} This clip must be exported in the cloud.`;
 
-const locallyInstead = (error: unknown) =>
-  new CloudRenderFallback(`${describeError(error).replace(/\.?$/, ".")} Exporting locally instead.`);
+const locallyInstead = (error: unknown) => new CloudRenderFallback(describeError(error).replace(/\.?$/, "."));
 
 export function creationFailure(error: unknown): unknown {
   const { code = "", status = 0 } = apiFailure(error);
@@ -54,7 +53,7 @@ export function runFailure(error: unknown): unknown {
       "This cloud request no longer matches its saved reservation. Your original footage is safe. Start a new export from the editor.",
     );
   const refusal = REFUSALS.get(code);
-  if (refusal) return new CloudRenderFallback(`${refusal} Exporting the original footage locally instead.`);
+  if (refusal) return new CloudRenderFallback(refusal, "Exporting the original footage locally instead.");
   if (isJobGone(error)) return locallyInstead("The cloud no longer has this export.");
   // The innermost code of a lost connection is the system's own.
   const lost = code === "timeout" || (error instanceof DesktopApiError && error.isTransport);
