@@ -1,3 +1,5 @@
+import { setTimeout } from "node:timers/promises";
+
 /** The time, as whole epoch milliseconds; tests pass their own. */
 export interface Clock {
   now(): number;
@@ -9,20 +11,8 @@ export type Sleep = (milliseconds: number, signal?: AbortSignal) => Promise<void
 
 /** Fails with the message "aborted" when the signal triggers before the time has passed. */
 export const systemSleep: Sleep = (milliseconds, signal) =>
-  new Promise((resolve, reject) => {
-    if (signal?.aborted) {
-      reject(new Error("aborted"));
-      return;
-    }
-    const abort = () => {
-      clearTimeout(timer);
-      reject(new Error("aborted"));
-    };
-    const timer = setTimeout(() => {
-      signal?.removeEventListener("abort", abort);
-      resolve();
-    }, milliseconds);
-    signal?.addEventListener("abort", abort, { once: true });
+  setTimeout(milliseconds, undefined, { signal }).catch((cause) => {
+    throw new Error("aborted", { cause });
   });
 
 export const isoNow = (clock: Clock): string => new Date(clock.now()).toISOString();

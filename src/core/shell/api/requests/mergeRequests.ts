@@ -1,5 +1,5 @@
+import { withTimeLimit } from "#core/common/index.ts";
 import { ClipMergeMedia, ClipMergeService } from "#core/merge/index.ts";
-import { finishesWithin } from "../../shutdown.ts";
 import type { Handlers } from "../answering.ts";
 import type { ClipMedia } from "../clipMedia.ts";
 import { assertMayUse } from "../cloudClips.ts";
@@ -20,10 +20,8 @@ export function mergeRequests(
     clipVault: vault,
     media: new ClipMergeMedia(renderer, shell.info.platform),
     ensurePreview: (clip) => media.ensurePreview(clip),
-    async thumbnail(clip) {
-      const still = renderer.createClipThumbnail(clip);
-      return (await finishesWithin(STILL_PATIENCE_MS, still)) ? still : undefined;
-    },
+    thumbnail: (clip) =>
+      withTimeLimit(renderer.createClipThumbnail(clip), STILL_PATIENCE_MS, "No still in time."),
     sendEvent: (event) => events.send(event),
     assertOwner: (clip) => assertMayUse(account, clip, "merge"),
   });
