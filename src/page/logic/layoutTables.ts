@@ -46,6 +46,12 @@ export const LAYOUT_PALETTE: readonly PaletteEntry[] = (
   ] as const
 ).map(([kind, description]) => ({ kind, label: LAYOUT_ELEMENT_LABELS[kind], description }));
 
+/** How a picture comes into a box of another shape. */
+export const FIT_OPTIONS = [
+  { value: "cover", label: "Cover — fill the box, crop the overflow" },
+  { value: "contain", label: "Contain — fit the whole frame inside" },
+] as const;
+
 export const MEDIA_KINDS = ["chart", "webcam"] as const;
 export const isMediaKind = (kind: LayoutElementKind): kind is (typeof MEDIA_KINDS)[number] =>
   kind === "chart" || kind === "webcam";

@@ -1,10 +1,6 @@
 import { FULL_SOURCE, type WebcamPlacement } from "#model/geometry.ts";
+import { FIT_OPTIONS } from "../../logic/layoutTables.ts";
 import { Button, Field, RectFields, Select, SliderField } from "../../ui/index.ts";
-
-const FITS = [
-  { value: "cover", label: "Cover — fill the box, crop the overflow" },
-  { value: "contain", label: "Contain — fit the whole frame inside" },
-] as const;
 
 const shapeLabel = (radius: number) =>
   radius >= 0.5 ? "Circle" : radius <= 0 ? "Square" : `${Math.round(radius * 100)}%`;
@@ -33,7 +29,12 @@ export function WebcamInspector({ placement, onChange, onSlide, onSettle }: Webc
         <legend>Source framing</legend>
         <Field label="Fit">
           {(id) => (
-            <Select id={id} value={placement.fit} options={FITS} onChange={(fit) => onChange({ fit })} />
+            <Select
+              id={id}
+              value={placement.fit}
+              options={FIT_OPTIONS}
+              onChange={(fit) => onChange({ fit })}
+            />
           )}
         </Field>
         <RectFields

@@ -7,7 +7,12 @@ import { layoutTextAt, layoutTextLook, layoutValueAt } from "#model/layouts/layo
 import { EM_DASH } from "#model/tradeFigures.ts";
 import { canvasSize, NEW_LAYOUT_BACKGROUND } from "../../logic/layoutDocument.ts";
 import { clampRect, MIN_ELEMENT_SIZE, moveInside } from "../../logic/layoutGeometry.ts";
-import { isMediaKind, LAYOUT_ASPECT_LABELS, LAYOUT_ELEMENT_LABELS } from "../../logic/layoutTables.ts";
+import {
+  FIT_OPTIONS,
+  isMediaKind,
+  LAYOUT_ASPECT_LABELS,
+  LAYOUT_ELEMENT_LABELS,
+} from "../../logic/layoutTables.ts";
 import {
   Button,
   Field,
@@ -159,10 +164,7 @@ function FramingFields({ element, change }: FieldsProps) {
           <Select
             id={field}
             value={fit}
-            options={[
-              { value: "cover", label: "Cover — fill the box, crop the overflow" },
-              { value: "contain", label: "Contain — fit the whole frame inside" },
-            ]}
+            options={FIT_OPTIONS}
             onChange={(chosen) => change({ fit: chosen })}
           />
         )}
