@@ -35,7 +35,7 @@ export function surfaceForNativeSource(
   source: Placed,
   displays: ScreenDisplay[],
   platform: string,
-  physicalToPoints: (rect: Bounds) => Bounds = (rect) => rect,
+  physicalToPoints: (rect: Bounds) => Bounds,
 ): CaptureSurface | undefined {
   const usable = displays.filter(({ bounds }) => isUsable(bounds));
   if (platform !== "win32") return surfaceForSource(source, usable);

@@ -1,5 +1,5 @@
 import type { Bounds, Point, Shell, ShellWindow } from "#desktop/shell.ts";
-import { type PlatformFacts, panelWindowChrome } from "./windowChrome.ts";
+import { panelWindowChrome } from "./windowChrome.ts";
 
 /** What the status pill and the region picker have in common: a window over the chart that never takes the focus. */
 
@@ -14,7 +14,6 @@ export interface PanelOptions {
   title: string;
   bounds: Bounds;
   movable: boolean;
-  facts: PlatformFacts;
   /** Screen recordings show the panel. */
   captureEnabled: boolean;
   /** Prefix of a console line of the page → who hears the rest of it. */
@@ -27,7 +26,7 @@ export class PanelWindow {
 
   constructor(
     private readonly shell: Shell,
-    { title, bounds, movable, facts, captureEnabled, lines }: PanelOptions,
+    { title, bounds, movable, captureEnabled, lines }: PanelOptions,
   ) {
     this.window = shell.createWindow({
       title,
@@ -47,12 +46,12 @@ export class PanelWindow {
       hiddenInMissionControl: true,
       alwaysOnTop: true,
       backgroundThrottling: false,
-      ...panelWindowChrome(facts),
+      ...panelWindowChrome(shell.info),
     });
     this.window.setAlwaysOnTop(true, "screen-saver");
     this.window.setContentProtection(!captureEnabled);
     this.window.setIgnoreMouse(true, true);
-    if (facts.platform === "darwin") this.window.setVisibleOnAllWorkspaces(true);
+    if (shell.info.platform === "darwin") this.window.setVisibleOnAllWorkspaces(true);
     this.window.on("console", (text) => {
       const prefix = Object.keys(lines).find((start) => text.startsWith(start));
       if (prefix) lines[prefix]!(text.slice(prefix.length));

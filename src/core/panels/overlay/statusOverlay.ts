@@ -12,7 +12,6 @@ import { overlayDocument } from "../documents.ts";
 import { reloadAfterCrash } from "../pageRevival.ts";
 import { PanelTour } from "../tour/panelTour.ts";
 import { OVERLAY_TUTORIAL } from "../tour/tours.ts";
-import { currentPlatformFacts } from "../windowChrome.ts";
 import { parseDragMessage, parseIntent, parseOverlayRects } from "./messages.ts";
 import { PillWindow } from "./pillWindow.ts";
 import {
@@ -76,7 +75,6 @@ export class StatusOverlay extends EventEmitter<{ intent: [OverlayIntent] }> {
   private openWindow(): PillWindow {
     const { shell } = this;
     const pill = new PillWindow(shell, join(shell.folder("userData"), "velmora-overlay-position.json"), {
-      facts: currentPlatformFacts(shell.info.platform, shell.info.systemVersion),
       captureEnabled: this.captureEnabled,
       lines: {
         [OVERLAY_LINES.tutorial]: (action) => this.hearTutorial(action),

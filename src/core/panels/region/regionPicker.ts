@@ -17,7 +17,6 @@ import { reloadAfterCrash } from "../pageRevival.ts";
 import { DRAG_MAX_MS, holds, LastInteraction, PanelWindow, POINTER_POLL_MS } from "../panelWindow.ts";
 import { PanelTour } from "../tour/panelTour.ts";
 import { REGION_TUTORIAL } from "../tour/tours.ts";
-import { currentPlatformFacts } from "../windowChrome.ts";
 import {
   applyRegionPreset,
   drawRegion,
@@ -140,8 +139,11 @@ export class CaptureRegionPicker {
     const number = ++this.picks;
     const focus = focusOutcome ?? (await focusCaptureSource(source, { platform }));
     if (number !== this.picks) return { status: "cancelled", focus };
-    const surface = surfaceForNativeSource(source, this.shell.displays(), platform, (rect) =>
-      this.shell.physicalToPoints ? this.shell.physicalToPoints(rect) : rect,
+    const surface = surfaceForNativeSource(
+      source,
+      this.shell.displays(),
+      platform,
+      (rect) => this.shell.physicalToPoints?.(rect) ?? rect,
     );
     if (!surface)
       return {
@@ -172,7 +174,6 @@ export class CaptureRegionPicker {
       title: "Velmora capture region",
       bounds: { x: Math.round(x), y: Math.round(y), width: Math.round(width), height: Math.round(height) },
       movable: false,
-      facts: currentPlatformFacts(this.shell.info.platform, this.shell.info.systemVersion),
       captureEnabled: this.captureEnabled,
       lines: {
         [REGION_LINES.tutorial]: (action) => {
