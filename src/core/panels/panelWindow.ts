@@ -10,6 +10,13 @@ const POINTS_PER_MS = 5;
 /** A drag whose end was never told ends by itself. */
 export const DRAG_MAX_MS = 20_000;
 
+export interface PanelSetup {
+  /** Whose guided tour the panel shows; without an account there is none. */
+  tutorialAccountId: () => string | undefined;
+  /** Screen recordings show the panel. */
+  captureEnabled: boolean;
+}
+
 export interface PanelOptions {
   title: string;
   bounds: Bounds;

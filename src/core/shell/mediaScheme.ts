@@ -32,7 +32,7 @@ export type MediaRoots = () => string[];
 
 /** `additionalRoots` is asked anew for every request: a sign-in changes what may be shown. */
 export const mediaRootsOf =
-  (shell: Pick<Shell, "folder">, additionalRoots: MediaRoots = () => []): MediaRoots =>
+  (shell: Pick<Shell, "folder">, additionalRoots: MediaRoots): MediaRoots =>
   () =>
     [
       join(shell.folder("videos"), "Velmora"),

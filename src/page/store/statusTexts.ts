@@ -100,7 +100,7 @@ export const permissionStateLabel = (state: AccessState): string =>
   state === "not-determined" ? "not determined" : state;
 
 /** `deliberateScreenRequest`: a press asks for screen access itself instead of opening the system's settings. */
-export function permissionActionLabel(state: AccessState, deliberateScreenRequest = false): string {
+export function permissionActionLabel(state: AccessState, deliberateScreenRequest: boolean): string {
   if (state === "denied") return "Denied · Settings";
   if (state === "restricted") return "Restricted · Settings";
   if (state === "granted") return "Granted";

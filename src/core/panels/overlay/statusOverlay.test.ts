@@ -14,7 +14,7 @@ let overlay: StatusOverlay;
 let account: string | undefined;
 const open = (home?: string) => {
   desk = new DeskStub(home);
-  overlay = new StatusOverlay(desk.shell, { tutorialAccountId: () => account });
+  overlay = new StatusOverlay(desk.shell, { tutorialAccountId: () => account, captureEnabled: false });
 };
 const pass = (milliseconds = 0) => vi.advanceTimersByTimeAsync(milliseconds);
 const intend = (intent: object) => desk.window.say("velmora-overlay:intent:", intent);

@@ -10,6 +10,7 @@ import {
 import type { Shell } from "#desktop/shell.ts";
 import { overlayDocument } from "../documents.ts";
 import { reloadAfterCrash } from "../pageRevival.ts";
+import type { PanelSetup } from "../panelWindow.ts";
 import { PanelTour } from "../tour/panelTour.ts";
 import { OVERLAY_TUTORIAL } from "../tour/tours.ts";
 import { parseDragMessage, parseIntent, parseOverlayRects } from "./messages.ts";
@@ -25,13 +26,6 @@ import {
 const INTERACTION_GRACE_MS = 1500;
 const CLIP_NOTICE_MS = 6000;
 const REOPEN_AFTER_MS = 1000;
-
-export interface StatusOverlayOptions {
-  /** Whose guided tour it is; without an account there is none. */
-  tutorialAccountId?: () => string | undefined;
-  /** Screen recordings show the pill. */
-  overlayCaptureEnabled?: boolean;
-}
 
 /**
  * The status pill: floats over the chart while a capture session runs, shows its state and carries its controls. What
@@ -58,13 +52,13 @@ export class StatusOverlay extends EventEmitter<{ intent: [OverlayIntent] }> {
 
   constructor(
     private readonly shell: Shell,
-    { tutorialAccountId, overlayCaptureEnabled }: StatusOverlayOptions = {},
+    { tutorialAccountId, captureEnabled }: PanelSetup,
   ) {
     super();
     const userData = shell.folder("userData");
-    this.captureEnabled = overlayCaptureEnabled === true;
+    this.captureEnabled = captureEnabled;
     this.tour = new PanelTour(
-      tutorialAccountId ?? (() => undefined),
+      tutorialAccountId,
       join(userData, "velmora-overlay-tutorials.json"),
       OVERLAY_TUTORIAL,
     );

@@ -20,7 +20,7 @@ let picker: CaptureRegionPicker;
 beforeEach(() => {
   vi.useFakeTimers();
   desk = new DeskStub();
-  picker = new CaptureRegionPicker(desk.shell, { tutorialAccountId: () => "ada" });
+  picker = new CaptureRegionPicker(desk.shell, { tutorialAccountId: () => "ada", captureEnabled: false });
 });
 afterEach(() => {
   picker.destroy();

@@ -14,7 +14,14 @@ import { type CaptureSurface, partInSight, surfaceForNativeSource } from "../cap
 import { regionDocument } from "../documents.ts";
 import { type FocusOutcome, focusCaptureSource } from "../focusCaptureSource.ts";
 import { reloadAfterCrash } from "../pageRevival.ts";
-import { DRAG_MAX_MS, holds, LastInteraction, PanelWindow, POINTER_POLL_MS } from "../panelWindow.ts";
+import {
+  DRAG_MAX_MS,
+  holds,
+  LastInteraction,
+  type PanelSetup,
+  PanelWindow,
+  POINTER_POLL_MS,
+} from "../panelWindow.ts";
 import { PanelTour } from "../tour/panelTour.ts";
 import { REGION_TUTORIAL } from "../tour/tours.ts";
 import {
@@ -36,13 +43,6 @@ import { parseRegionDrag, parseRegionIntent } from "./messages.ts";
 
 const INTERACTION_GRACE_MS = 2000;
 const CANCEL_KEY = "Escape";
-
-export interface CaptureRegionPickerOptions {
-  /** Whose guided tour it is; without an account there is none. */
-  tutorialAccountId?: () => string | undefined;
-  /** Screen recordings show the picker. */
-  captureEnabled?: boolean;
-}
 
 export interface RegionPickOptions {
   /** The operating system that listed the source. */
@@ -106,11 +106,11 @@ export class CaptureRegionPicker {
 
   constructor(
     private readonly shell: Shell,
-    { tutorialAccountId, captureEnabled }: CaptureRegionPickerOptions = {},
+    { tutorialAccountId, captureEnabled }: PanelSetup,
   ) {
-    this.captureEnabled = captureEnabled === true;
+    this.captureEnabled = captureEnabled;
     this.tour = new PanelTour(
-      tutorialAccountId ?? (() => undefined),
+      tutorialAccountId,
       join(shell.folder("userData"), "velmora-region-tutorials.json"),
       REGION_TUTORIAL,
     );

@@ -37,13 +37,10 @@ export class CapturePanels {
 
   constructor(private readonly services: PanelServices) {
     const { shell, backend, controller, store, accountId: tutorialAccountId } = services;
-    const { overlayCaptureEnabled } = store.getSettings();
+    const setup = { tutorialAccountId, captureEnabled: store.getSettings().overlayCaptureEnabled };
     this.sources = new CaptureSourceService(backend);
-    this.regionPicker = new CaptureRegionPicker(shell, {
-      tutorialAccountId,
-      captureEnabled: overlayCaptureEnabled,
-    });
-    this.pill = new StatusOverlay(shell, { tutorialAccountId, overlayCaptureEnabled });
+    this.regionPicker = new CaptureRegionPicker(shell, setup);
+    this.pill = new StatusOverlay(shell, setup);
     this.refreshPill();
     this.pill.on("intent", (intent) => void this.carryOut(intent));
     controller.on("event", this.followEvent);
