@@ -1,7 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { mkdir, stat } from "node:fs/promises";
-import { cpus, totalmem } from "node:os";
-import { type DesktopEvent, type DesktopNotice, exportTopic } from "#contract/desktopApi.ts";
+import type { DesktopEvent } from "#contract/desktopApi.ts";
 import {
   CloudRenderFallback,
   CloudRenderPending,
@@ -12,18 +11,17 @@ import { describeError, isDiskFull, isNodeError, Lane } from "#core/common/index
 import { removeUnfinished } from "#core/render/index.ts";
 import { type ClipRecord, remoteClipNeedsDownload } from "#model/clip.ts";
 import { cloudExportName } from "#model/exporting/exportName.ts";
-import { type ExportResolutionOutcome, normalizeExportSettings } from "#model/exporting/exportSettings.ts";
-import { assessRenderRequirements } from "#model/exporting/renderRequirements.ts";
+import { normalizeExportSettings } from "#model/exporting/exportSettings.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
 import { uploadExport } from "./automaticUploads.ts";
 import type { ClipMedia } from "./clipMedia.ts";
 import type { CloudExport, CloudExports } from "./cloud/cloudExports.ts";
+import { exportedNotices, localRenderingNotice } from "./exportNotices.ts";
 import { type ExportRequest, planExport } from "./exportPlan.ts";
 import { asExported, exportedFields } from "./exportResult.ts";
 import type { PageEvents } from "./pageEvents.ts";
 import type { Services } from "./services.ts";
 
-const MIB = 1024 * 1024;
 const AUTOMATIC: ExportRequest = { trigger: "automatic" };
 const DISK_FULL = "This computer's disk is too full for the export. Free some space, then export again.";
 
@@ -182,25 +180,7 @@ export class ClipExporter {
       .catch(() => console.warn("[activity] Export event could not be saved locally."));
     if (!fromCloud) uploadExport(account, this.events, asExported(completed, rendering), exportedBy);
 
-    const scaled = describeScaling(result.resolution);
-    if (scaled) this.events.notify(scaled);
-    if (result.warnings?.length)
-      this.events.notify({
-        level: "warning",
-        title: "Some of the layout could not be drawn",
-        message: result.warnings.join(" "),
-      });
-    const place = fromCloud
-      ? `locally${fromCloud.synced ? " and in your cloud library" : ""}`
-      : `to ${outputPath}`;
-    // Last, since the corner of the screen shows only the latest notice.
-    this.events.notify({
-      level: "success",
-      title: fromCloud ? "Cloud video saved" : "Clip saved",
-      message: `${clip.symbol} saved ${place}${describeFile(completed)}.`,
-      clipId: clip.id,
-      topic: exportTopic(clip.id),
-    });
+    for (const notice of exportedNotices(completed, result, fromCloud)) this.events.notify(notice);
     // A folder that opens by itself would cover the chart, and take the keyboard from whoever trades there.
     if (settings.revealWhenDone && trigger === "manual") shell.revealInFolder(result.outputPath);
     return store.getClip(clip.id) ?? completed;
@@ -225,10 +205,7 @@ export class ClipExporter {
     const reportProgress = ({ ratio }: { ratio: number }) =>
       this.events.send({ type: "render-progress", payload: { clipId: clip.id, ratio } });
     reportProgress({ ratio: 0 });
-    this.events.notify({
-      ...describeLocalRendering(shell.info.platform, clip.symbol),
-      topic: exportTopic(clip.id),
-    });
+    this.events.notify(localRenderingNotice(shell.info.platform, clip));
     const result = layout
       ? await renderer.renderClipWithLayout(clip, layout, outputPath, reportProgress, settings)
       : await renderer.renderClip(clip, template, outputPath, reportProgress, settings);
@@ -253,38 +230,3 @@ export async function assertHasFootage(clip: ClipRecord): Promise<void> {
 
 const hasSameFootage = (one: ClipRecord, other: ClipRecord): boolean =>
   one.segments.length === other.segments.length && one.durationSeconds === other.durationSeconds;
-
-function describeLocalRendering(platform: string, symbol: string): DesktopNotice {
-  const { status, reasons } = assessRenderRequirements(platform, cpus().length, totalmem());
-  const working = `${symbol} is being processed locally.`;
-  if (status === "ready")
-    return {
-      level: "info",
-      title: "Rendering on this PC",
-      message: `${working} You can keep using Velmora.`,
-    };
-  return {
-    level: "info",
-    title: "Local rendering · SLOW",
-    message: `${working} ${reasons.join(". ")}. Enable Cloud Rendering to take processing off this PC.`,
-  };
-}
-
-function describeFile({ verified, lastExport }: ClipRecord): string {
-  if (!verified || !lastExport) return "";
-  const { durationSeconds, width, height, codec } = verified;
-  const megabytes = (lastExport.fileBytes / MIB).toFixed(1);
-  return ` (${durationSeconds.toFixed(1)}s, ${width}x${height} ${codec}, ${megabytes} MB in ${lastExport.encodeSeconds.toFixed(1)}s)`;
-}
-
-function describeScaling({
-  note,
-  upscaled,
-  width,
-  height,
-}: ExportResolutionOutcome): DesktopNotice | undefined {
-  if (!note) return undefined;
-  return upscaled
-    ? { level: "warning", title: "This export was scaled up", message: note }
-    : { level: "info", title: `Exported at ${width}x${height}`, message: note };
-}

@@ -1,0 +1,66 @@
+import { cpus, totalmem } from "node:os";
+import { type DesktopNotice, exportTopic } from "#contract/desktopApi.ts";
+import type { ClipRecord } from "#model/clip.ts";
+import type { ExportResolutionOutcome } from "#model/exporting/exportSettings.ts";
+import { assessRenderRequirements } from "#model/exporting/renderRequirements.ts";
+import type { ExportResult } from "./exportResult.ts";
+
+/** What the user is told of an export. */
+
+const MIB = 1024 * 1024;
+
+export function localRenderingNotice(platform: string, { id, symbol }: ClipRecord): DesktopNotice {
+  const { status, reasons } = assessRenderRequirements(platform, cpus().length, totalmem());
+  const working = `${symbol} is being processed locally.`;
+  const notice = { level: "info", topic: exportTopic(id) } as const;
+  return status === "ready"
+    ? { ...notice, title: "Rendering on this PC", message: `${working} You can keep using Velmora.` }
+    : {
+        ...notice,
+        title: "Local rendering · SLOW",
+        message: `${working} ${reasons.join(". ")}. Enable Cloud Rendering to take processing off this PC.`,
+      };
+}
+
+/** That it is done comes last, since the corner of the screen shows only the latest notice. */
+export function exportedNotices(
+  completed: ClipRecord,
+  { resolution, warnings, outputPath }: ExportResult,
+  fromCloud: { synced: boolean } | undefined,
+): DesktopNotice[] {
+  const { id, symbol } = completed;
+  const notices: DesktopNotice[] = [];
+  if (resolution.note) notices.push(scalingNotice(resolution, resolution.note));
+  if (warnings?.length)
+    notices.push({
+      level: "warning",
+      title: "Some of the layout could not be drawn",
+      message: warnings.join(" "),
+    });
+  const place = fromCloud
+    ? `locally${fromCloud.synced ? " and in your cloud library" : ""}`
+    : `to ${outputPath}`;
+  notices.push({
+    level: "success",
+    title: fromCloud ? "Cloud video saved" : "Clip saved",
+    message: `${symbol} saved ${place}${describeFile(completed)}.`,
+    clipId: id,
+    topic: exportTopic(id),
+  });
+  return notices;
+}
+
+const scalingNotice = (
+  { upscaled, width, height }: ExportResolutionOutcome,
+  message: string,
+): DesktopNotice =>
+  upscaled
+    ? { level: "warning", title: "This export was scaled up", message }
+    : { level: "info", title: `Exported at ${width}x${height}`, message };
+
+function describeFile({ verified, lastExport }: ClipRecord): string {
+  if (!verified || !lastExport) return "";
+  const { durationSeconds, width, height, codec } = verified;
+  const megabytes = (lastExport.fileBytes / MIB).toFixed(1);
+  return ` (${durationSeconds.toFixed(1)}s, ${width}x${height} ${codec}, ${megabytes} MB in ${lastExport.encodeSeconds.toFixed(1)}s)`;
+}
