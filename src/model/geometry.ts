@@ -11,6 +11,9 @@ export type Rect = z.infer<typeof regionRectSchema>;
 
 export const FULL_SOURCE: Readonly<Rect> = { x: 0, y: 0, width: 1, height: 1 };
 
+export const rectsMatch = (a: Rect, b: Rect, tolerance: number): boolean =>
+  (["x", "y", "width", "height"] as const).every((side) => Math.abs(a[side] - b[side]) <= tolerance);
+
 export interface Size {
   width: number;
   height: number;

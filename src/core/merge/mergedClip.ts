@@ -18,7 +18,7 @@ import {
 } from "#model/editing/editSegments.ts";
 import { mergePartsOf, partCountOf } from "#model/editing/mergeRules.ts";
 import { planOutputSeconds, roundSeconds } from "#model/editing/outputTime.ts";
-import type { Rect } from "#model/geometry.ts";
+import { type Rect, rectsMatch } from "#model/geometry.ts";
 import {
   fillVariables,
   isTextVariable,
@@ -331,10 +331,7 @@ function pickIso(times: readonly string[], isBetter: (time: number, best: number
 
 /** Same crop, or both none. */
 export function regionsMatch(a: Rect | undefined, b: Rect | undefined): boolean {
-  if (!a || !b) return a === b;
-  return (["x", "y", "width", "height"] as const).every(
-    (side) => Math.abs(a[side] - b[side]) <= REGION_EPSILON,
-  );
+  return a && b ? rectsMatch(a, b, REGION_EPSILON) : a === b;
 }
 
 function commonRegion(clips: readonly ClipRecord[]): Rect | undefined {

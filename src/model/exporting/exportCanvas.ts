@@ -1,6 +1,6 @@
 import { clamp } from "../clamp.ts";
 import type { ClipRecord, ClipTemplate, ExportAspect } from "../clip.ts";
-import type { Rect, Size } from "../geometry.ts";
+import { FULL_SOURCE, type Rect, rectsMatch, type Size } from "../geometry.ts";
 import { LAYOUT_CANVAS, type LayoutAspect } from "../layouts/layout.ts";
 import { EXPORT_RESOLUTIONS, type ExportResolution, type ExportResolutionOutcome } from "./exportSettings.ts";
 
@@ -174,10 +174,7 @@ export function effectiveRegion(region: Rect | undefined): Rect | undefined {
   return width > 0 && height > 0 ? { x, y, width, height } : undefined;
 }
 
-export function isWholeFrame(rect: Rect): boolean {
-  const near = (value: number, target: number) => Math.abs(value - target) <= WHOLE_FRAME_TOLERANCE;
-  return near(rect.x, 0) && near(rect.y, 0) && near(rect.width, 1) && near(rect.height, 1);
-}
+export const isWholeFrame = (rect: Rect): boolean => rectsMatch(rect, FULL_SOURCE, WHOLE_FRAME_TOLERANCE);
 
 const fraction = (value: number) => clamp(value, 0, 1);
 

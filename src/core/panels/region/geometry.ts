@@ -1,5 +1,5 @@
 import { CAPTURE_REGION_PRESETS, type CaptureRegionPreset, type RegionHandle } from "#contract/panels.ts";
-import type { Rect, Size } from "#model/geometry.ts";
+import { type Rect, rectsMatch, type Size } from "#model/geometry.ts";
 
 /**
  * The region picker's arithmetic, in points from the source's top left corner. Nothing here fails: without a usable
@@ -201,8 +201,7 @@ export const roundRegionRect = ({ x, y, width, height }: Rect): Rect => ({
   height: rounded(height),
 });
 
-export const regionRectEquals = (a: Rect, b: Rect, epsilon = 0.01): boolean =>
-  (["x", "y", "width", "height"] as const).every((side) => Math.abs(a[side] - b[side]) <= epsilon);
+export const regionRectEquals = (a: Rect, b: Rect): boolean => rectsMatch(a, b, 1 / DRAWING_PRECISION);
 
 /** "1600 × 900 px (800 × 450 pt @2x)". */
 export function formatRegionSize({ width, height }: Size, scaleFactor = 1): string {
