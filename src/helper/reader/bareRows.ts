@@ -1,7 +1,7 @@
 import { isVeiled } from "./crosshair.ts";
 import { type Chart, type Label, parseLabel } from "./labels.ts";
 import type { Line } from "./lines.ts";
-import type { Pane, PaneOf } from "./panes.ts";
+import type { Pane, Panes } from "./panes.ts";
 import { chartAt, isWithin, PALE_CONTRAST, type Row, type Setting } from "./rowReader.ts";
 import { alike, type Box, contrast, heightOf, meet, middleOf, type Surface, widthOf } from "./surface.ts";
 import { type BareText, bareTextAt } from "./text/bareText.ts";
@@ -18,18 +18,18 @@ const COVERED = "something covers a part of it";
 /** The texts without a box on, above or below these lines, of which the plainest comes first. */
 export function readBareRows(
   surface: Surface,
-  { lines, paneOf, size, boxed }: { lines: Line[]; paneOf: PaneOf; size: number; boxed: Row[] },
+  { lines, panes, size, boxed }: { lines: Line[]; panes: Panes; size: number; boxed: Row[] },
   reader: TextReader,
   setting: Setting,
 ): Row[] {
   const seen: Box[] = boxed.filter(({ cells }) => cells.some(({ isFilled }) => isFilled));
   const rows: Row[] = [];
-  const panes = new Map(lines.map((line) => [line, paneOf(line)!]));
-  for (const strip of lines.map((line) => stripAlong(surface, line, size, panes.get(line)!)))
+  const paneOf = new Map(lines.map((line) => [line, panes.of(line)!]));
+  for (const strip of lines.map((line) => stripAlong(surface, line, size, paneOf.get(line)!)))
     for (const spot of findTextSpots(surface, strip, size)) {
       const near = lines.filter(
         (line) =>
-          isWithin(strip, panes.get(line)!) &&
+          isWithin(strip, paneOf.get(line)!) &&
           Math.abs(line.y - middleOf(spot)) < size * (MAX_LINE_DISTANCE + 0.3),
       );
       if (near.length === 0 || seen.some((box) => meet(box, spot))) continue;

@@ -66,7 +66,7 @@ export function lineOfRow(surface: Surface, row: Phrase, hints: Hints): Line | u
 }
 
 /** The rows of pixels that may hold a line, with how often a glance along them met it. */
-type Hints = Map<number, number>;
+export type Hints = Map<number, number>;
 
 export function findHints(
   { colours, width, height }: Surface,
@@ -92,10 +92,11 @@ export function findLines(surface: Surface, hints: Hints, size: number): Line[] 
   const lines = [...hints]
     .flatMap(([y, count]) => (count > size * 0.6 && trace(surface, y, 0, surface.width, size)) || [])
     .filter(({ length }) => length >= size * 12);
+  // The soft edges of a line are paler lines beside it.
   const merged = lines.map(
-    ({ y, colour }) =>
+    ({ y }) =>
       longest(
-        lines.filter((other) => Math.abs(other.y - y) <= 2 && alike(other.colour, colour)),
+        lines.filter((other) => Math.abs(other.y - y) <= 2),
         0,
       )!,
   );

@@ -24,7 +24,17 @@ test.each([
   ["a position and its stop", row(5800, 2, "500"), [row(5700, 2, "-1000")], 5850, undefined, true],
   ["the stop of that position", row(5700, 2, "-1000"), [row(5800, 2, "500")], 5850, undefined, false],
   ["a trade that has just begun", row(5800, 1, "50"), [], 5801, "ES1!", true],
-  ["the target of an order that waits beyond it", row(5800, -1, "5000"), [], 5700, "ES1!", false, 5900],
+  ["what may be the target of an order as well", row(5800, -1, "5000"), [], 5700, "ES1!", undefined, 5900],
+  [
+    "the entry from which its stop is measured",
+    row(5800, 2, "300"),
+    [row(5700, 2, "-10000")],
+    5950,
+    "ES1!",
+    true,
+  ],
+  ["a long's target at a broker with unknown lots", row(5900, 2, "777"), [], 5850, undefined, false],
+  ["a sum at a broker with unknown lots", row(5800, 2, "777"), [], 5850, undefined, undefined],
 ] as const)("%s", (_, entry, levels, current, symbol, expected, order?: number) => {
   const lines = [entry, ...levels].map(({ line }) => line.y);
   if (order) lines.push(6000 - order);

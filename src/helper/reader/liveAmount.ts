@@ -14,8 +14,7 @@ interface Row {
   label: { amount: { unit?: PnlUnit; text: string } };
 }
 
-/** How far the price has come from the entry, if the row is a position. */
-interface Move {
+interface Range {
   low: number;
   high: number;
 }
@@ -23,17 +22,16 @@ interface Move {
 /** No one trades so many lots; it is the number of units. */
 const LEAST_UNITS = 1000;
 const UNITS_OF_A_LOT = 100_000;
-/** In dollars, for many years within an eighth. */
-const WORTH = { USD: 1, EUR: 1.1, GBP: 1.28 };
+const OUNCES_OF_A_LOT = 100;
+/** For many years within an eighth. */
+const DOLLARS: Record<string, number> = { USD: 1, EUR: 1.1, GBP: 1.28 };
 const [LEAST_RATE, HIGHEST_RATE] = [0.88, 1.13];
 /** In heights of its text. */
 const TAG_HEIGHT = 2.2;
-/** Of the price's way to that of a level, beyond which the level's place tells too little. */
-const MAX_RATIO = 4;
 
 /**
- * `others` may be its levels, and whatever stands on `lines` has tags of its own. Nothing where the amount cannot be
- * converted, or no tag may be that of the price.
+ * `others` may be its levels, and whatever stands on `lines` has tags of its own. Nothing where the amount may be
+ * either's, or no tag may be that of the price.
  */
 export function isMadeAtCurrentPrice(
   row: Row,
@@ -42,88 +40,103 @@ export function isMadeAtCurrentPrice(
   axis: PriceAxis,
   symbol?: string,
 ): boolean | undefined {
+  const { size, amount, label } = row;
+  if (!size) return undefined;
   const { y } = row.line;
   const entry = axis.priceAt(y);
-  const heightsTo = (place: number) => Math.abs(place - y) / axis.textHeight;
+  const play = axis.toleranceAt(y);
+  const levels = others
+    .filter((other) => other.label.amount.unit === label.amount.unit)
+    .filter((other) => other.size === undefined || Math.abs(other.size) === Math.abs(size));
   const neighbours = lines.filter((line) => line !== y);
   const ways = axis.tags
-    .filter((tag) => heightsTo(axis.yOf(tag.price)) > TAG_HEIGHT)
     .filter((tag) => neighbours.every((line) => Math.abs(line - tag.y) > axis.textHeight * 0.5))
-    .map(({ price }) => price - entry);
-  const { byWorth, byLevels } = movesOf(row, others, axis, symbol);
-  // It may as well be the level of what stands there.
-  const isLevelOfOther = ({ low, high }: Move) =>
-    neighbours.map((line) => entry - axis.priceAt(line)).some((way) => way >= low && way <= high);
-  // The position's own tag hides that of the price, and a level so near to its entry would have the position beside it.
-  const isFresh = ({ low, high }: Move) =>
-    [low, high].every((way) => heightsTo(axis.yOf(entry + way)) < TAG_HEIGHT) &&
-    neighbours.every((line) => heightsTo(line) > TAG_HEIGHT * 2);
-  const moves = [...byWorth, ...byLevels];
-  if (byWorth.some(isFresh)) return true;
-  if (ways.length === 0 || moves.length === 0) return undefined;
-  return moves.some(
-    (move) => ways.some((way) => way >= move.low && way <= move.high) && !isLevelOfOther(move),
-  );
-}
+    .map(({ price }) => price - entry)
+    .filter((way) => Math.abs(way) > play);
 
-function movesOf(
-  row: Row,
-  others: Row[],
-  axis: PriceAxis,
-  symbol?: string,
-): Record<"byWorth" | "byLevels", Move[]> {
-  const { size, amount, label, line } = row;
-  if (!size) return { byWorth: [], byLevels: [] };
-  const entry = axis.priceAt(line.y);
-  const play = axis.toleranceAt(line.y);
-  const levels = others
-    .filter((level) => level.label.amount.unit === label.amount.unit)
-    .filter((level) => level.size === undefined || Math.abs(level.size) === Math.abs(size))
-    .map((level) => ({ amount: level.amount, distance: axis.priceAt(level.line.y) - entry }));
-
-  const decimals = /[.,](\d{1,2})(?!\d)/.exec(label.amount.text)?.[1]?.length ?? 0;
-  const byWorth = worthsOfOne(row, entry, symbol)
-    .map((worths) => worths.map((worth) => worth * Math.sign(size)))
-    .filter((worths) =>
-      levels.every(({ amount: made, distance }) => {
-        const isBeyond = (worth: number, doubt: number) => made / worth > distance + doubt;
-        const doubt = play * 3;
-        return (
-          worths.some((worth) => !isBeyond(worth, doubt)) && worths.some((worth) => isBeyond(worth, -doubt))
-        );
-      }),
-    )
-    .map((worths) => {
-      const moves = worths.map((worth) => amount / worth);
-      const doubt = play + (0.5 * 0.1 ** decimals) / Math.abs(worths[0]!);
-      return { low: Math.min(...moves) - doubt, high: Math.max(...moves) + doubt };
+  /** How far the price has to go from the entry for an amount, each way to count it. */
+  const movesFor = (row: Row, worths: Range[]): Range[] => {
+    const decimals = /[.,](\d{1,2}|\d{4,})(?!\d)/.exec(row.label.amount.text)?.[1]?.length ?? 0;
+    return worths.map(({ low, high }) => {
+      const ends = [row.amount / low, row.amount / high].map((way) => way * Math.sign(size));
+      const doubt = play + (0.5 * 0.1 ** decimals) / low;
+      return { low: Math.min(...ends) - doubt, high: Math.max(...ends) + doubt };
     });
-  const byLevels = levels.map((level) => {
-    const ratio = amount / level.amount;
-    const isItsLevel = Math.sign(level.distance * level.amount) === Math.sign(size);
-    const doubt = isItsLevel && Math.abs(ratio) <= MAX_RATIO ? play * (1 + Math.abs(ratio)) : Number.NaN;
-    return { low: ratio * level.distance - doubt, high: ratio * level.distance + doubt };
-  });
-  const shared = {
-    low: Math.max(...byLevels.map(({ low }) => low)),
-    high: Math.min(...byLevels.map(({ high }) => high)),
   };
-  return { byWorth, byLevels: levels.length > 0 ? [shared] : [] };
+  const fits = (way: number, moves: Range[]) => moves.some(({ low, high }) => way >= low && way <= high);
+  const worths = worthsOfOne(row, entry, axis, symbol);
+  if (levels.some((level) => fits(axis.priceAt(level.line.y) - entry, movesFor(level, worths)))) return true;
+
+  const moves = movesFor(row, [...worths, ...worthByLevels(row, levels, axis)]);
+  // The position's own tag hides that of the price, and a level so near to its entry would have the position beside it.
+  const heightsTo = (place: number) => Math.abs(place - y) / axis.textHeight;
+  const [move] = moves;
+  const isFresh =
+    move !== undefined &&
+    [move.low, move.high].every((way) => heightsTo(axis.yOf(entry + way)) < TAG_HEIGHT) &&
+    neighbours.every((line) => heightsTo(line) > TAG_HEIGHT * 2);
+  if (isFresh) return true;
+  if (ways.length === 0) return undefined;
+  if (ways.every((way) => way * size * amount < 0)) return false;
+  if (moves.length === 0) return undefined;
+  if (!ways.some((way) => fits(way, moves))) return false;
+  // It may as well be the level of what stands there.
+  return neighbours.some((line) => fits(entry - axis.priceAt(line), moves)) ? undefined : true;
 }
 
-/** What a position of this size makes when the price rises by one: each way to count it, with its bounds. */
-function worthsOfOne({ size, label }: Row, entry: number, symbol?: string): number[][] {
-  const instrument = symbol ? classifyInstrument(symbol) : undefined;
+/** What its levels say that a position makes when the price rises or falls by one. */
+function worthByLevels({ size, line }: Row, levels: Row[], axis: PriceAxis): Range[] {
+  const worths = levels
+    .map((level) => {
+      const distance = (axis.priceAt(level.line.y) - axis.priceAt(line.y)) * Math.sign(size! * level.amount);
+      const doubt = axis.toleranceAt(line.y);
+      return {
+        low: Math.abs(level.amount) / (distance + doubt),
+        high: Math.abs(level.amount) / (distance - doubt),
+      };
+    })
+    .filter(({ low, high }) => low > 0 && high > 0);
+  if (worths.length === 0) return [];
+  return [
+    { low: Math.max(...worths.map(({ low }) => low)), high: Math.min(...worths.map(({ high }) => high)) },
+  ];
+}
+
+/** What a position of this size makes when the price rises by one: each way to count it. */
+function worthsOfOne({ size, label }: Row, entry: number, axis: PriceAxis, symbol?: string): Range[] {
+  const exactly = (worth: number) => [{ low: worth, high: worth }];
+  const instrument = symbol ? classifyInstrument(symbol.replace(/[/-]/, "")) : undefined;
   const { unit } = label.amount;
-  if (unit === "POINTS") return [[1]];
-  if (unit === "PERCENT") return [[100 / entry]];
-  if (unit === "TICKS") return instrument?.kind === "futures" ? [[1 / instrument.contract.tickSize]] : [];
+  if (unit === "PERCENT") return exactly(100 / entry);
+  if (unit === "POINTS") return [...exactly(1), ...exactly(stepsInOne(axis))];
+  if (unit === "TICKS")
+    return exactly(instrument?.kind === "futures" ? 1 / instrument.contract.tickSize : stepsInOne(axis));
   if (unit === "PIPS")
-    return instrument?.kind === "forex" ? [[instrument.symbol.endsWith("JPY") ? 100 : 10_000]] : [];
-  if (!unit || !instrument || instrument.kind === "futures-unknown" || !instrument.currency) return [];
-  const isInLots = instrument.kind === "forex" && Math.abs(size!) < LEAST_UNITS;
-  const worth = Math.abs(size!) * instrument.pointValue * (isInLots ? UNITS_OF_A_LOT : 1);
-  if (instrument.currency === unit) return [[worth]];
-  const converted = (worth * WORTH[instrument.currency]) / WORTH[unit];
-  return [[worth], [converted * LEAST_RATE, converted * HIGHEST_RATE]];
+    return instrument?.kind === "forex" ? exactly(instrument.symbol.endsWith("JPY") ? 100 : 10_000) : [];
+  if (!unit || !instrument || instrument.kind === "futures-unknown") return [];
+
+  const inMoney = (worth: number, currency: string) => {
+    if (currency === unit) return exactly(worth);
+    const converted = (worth * (DOLLARS[currency] ?? Number.NaN)) / DOLLARS[unit]!;
+    return converted ? [{ low: converted * LEAST_RATE, high: converted * HIGHEST_RATE }] : [];
+  };
+  const units = Math.abs(size!);
+  switch (instrument.kind) {
+    case "futures":
+      return inMoney(units * instrument.pointValue, instrument.currency);
+    case "forex": {
+      const worth = units * (units < LEAST_UNITS ? UNITS_OF_A_LOT : 1);
+      const [base, quote] = [instrument.symbol.slice(0, 3), instrument.symbol.slice(3)];
+      return quote in DOLLARS ? inMoney(worth, quote) : inMoney(worth / entry, base);
+    }
+    case "crypto":
+      return inMoney(units * (instrument.symbol.startsWith("XAU") ? OUNCES_OF_A_LOT : 1), "USD");
+    case "stock":
+      return [unit, ...Object.keys(DOLLARS)].flatMap((currency) => inMoney(units, currency));
+  }
+}
+
+/** Of the last digit that the axis shows. */
+function stepsInOne({ ticks: [tick] }: PriceAxis): number {
+  return tick ? Math.round(Number(tick.text.replace(/\D/g, "")) / Math.abs(tick.price)) : 1;
 }

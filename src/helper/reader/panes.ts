@@ -9,12 +9,16 @@ const USUAL_TEXT_HEIGHT = 12;
 
 export const textHeightBy = (axis?: PriceAxis): number => Math.round(axis?.textHeight ?? USUAL_TEXT_HEIGHT);
 
-/** How far to both sides of a line its row may stand. Nothing for a line outside the chart. */
-export type PaneOf = (line: Line) => Pane | undefined;
 export type Pane = Pick<Box, "left" | "right">;
 
+/** A chart and its price axis, from border to border. */
+export interface Panes extends Pane {
+  /** How far to both sides of a line its row may stand. Nothing for a line outside the chart. */
+  of(line: Line): Pane | undefined;
+}
+
 /** A list of quotes beside the chart, a table below it and a neighbouring chart have rows level with its lines. */
-export function panesAround(surface: Surface, axis?: PriceAxis): PaneOf {
+export function panesAround(surface: Surface, axis?: PriceAxis): Panes {
   const size = textHeightBy(axis);
   const margin = size * MARGIN;
   // The line itself may run over the border, and its tag touch it.
@@ -23,13 +27,17 @@ export function panesAround(surface: Surface, axis?: PriceAxis): PaneOf {
     { top: y + size, bottom: y + size * BORDER_REACH },
   ];
   if (!axis)
-    return (line) => {
-      // A stroke of a text beside the line may have passed for its end.
-      const [left, right] = [line.left + margin, line.left + line.length - margin];
-      return {
-        left: borderBetween(surface, left, 0, besideLine(line)) ?? 0,
-        right: borderBetween(surface, right, surface.width, besideLine(line)) ?? surface.width,
-      };
+    return {
+      left: 0,
+      right: surface.width,
+      of: (line) => {
+        // A stroke of a text beside the line may have passed for its end.
+        const [left, right] = [line.left + margin, line.left + line.length - margin];
+        return {
+          left: borderBetween(surface, left, 0, besideLine(line)) ?? 0,
+          right: borderBetween(surface, right, surface.width, besideLine(line)) ?? surface.width,
+        };
+      },
     };
 
   // The axis has room for wider labels than it shows, up to a border of its own.
@@ -39,7 +47,7 @@ export function panesAround(surface: Surface, axis?: PriceAxis): PaneOf {
   const labelled = { top: Math.min(...middles), bottom: Math.max(...middles) };
   const left = borderBetween(surface, before, 0, [labelled]) ?? 0;
   const right = borderBetween(surface, behind, surface.width, [labelled]) ?? surface.width;
-  return (line) => {
+  const of = (line: Line) => {
     const middle = line.left + line.length / 2;
     if (line.y <= axis.top || line.y >= axis.bottom) return undefined;
     if (middle > left && middle < axis.left)
@@ -48,6 +56,7 @@ export function panesAround(surface: Surface, axis?: PriceAxis): PaneOf {
       return { left: borderBetween(surface, axis.right, behind, besideLine(line)) ?? axis.right, right };
     return undefined;
   };
+  return { left, right, of };
 }
 
 type Band = Pick<Box, "top" | "bottom">;

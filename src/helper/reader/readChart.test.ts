@@ -58,7 +58,7 @@ test("one scan reads nearly every position exactly, and what it reads is on the 
 });
 
 test.each([
-  ["axis-near-its-border", { position: -40, pnl: -800.73, entryPrice: expect.closeTo(71.02, 1) }],
+  ["axis-near-its-border", { position: -40, pnl: -800.73, entryPrice: expect.closeTo(71.02, 1) }, "CL1!"],
   ["text-touching-its-border", { position: 1.25, pnl: 2189.28 }],
   ["quotes-beside-a-tag", { position: undefined }],
   ["quotes-beside-a-line", { position: undefined }],
@@ -66,7 +66,7 @@ test.each([
   ["price-behind-the-row", { position: -4, pnl: 16, currency: "TICKS" }],
   ["target-on-a-solid-line", { position: undefined }],
   ["dashed-border", { position: 0.08, pnl: 4309.02 }],
-  ["bare-text-over-candles", { position: 12, pnl: 226.9, currency: "GBP" }],
+  ["bare-text-over-candles", { position: 12, pnl: 226.9, currency: "GBP" }, "EURUSD"],
   ["bare-text-across-candles", { position: -1.5, pnl: 618.11 }],
   ["bare-text-in-two-colours", { position: -3, pnl: 96.19 }],
   ["bare-minus-of-three-pixels", { position: -2, pnl: 9.08 }],
@@ -81,14 +81,14 @@ test.each([
   ["pale-chips", { position: 2, pnl: 200 }],
   ["round-ends", { position: -0.75, pnl: 1.4 }],
   ["faint-comma", { position: expect.toBeOneOf([2500, undefined]) }],
-  ["large-soft-labels", { position: -10, pnl: -1529.5, entryPrice: 2604.27 }],
-  ["points-after-thousands", { position: 2, entryPrice: 18724 }],
+  ["large-soft-labels", { position: -10, pnl: -1529.5, entryPrice: 2604.27 }, "GC1!"],
+  ["points-after-thousands", { position: 2, entryPrice: 18724 }, "FDAX1!"],
   ["axis-of-another-chart", { position: 2, pnl: -32, entryPrice: 5957.25 }],
   ["border-far-from-its-prices", { position: -3, pnl: 1510.5, entryPrice: 20_082 }],
   ["size-apart-from-its-amount", { position: -2.75, pnl: 6.7, currency: "PERCENT" }],
   ["row-pushed-off-its-line", { entryPrice: expect.toBeOneOf([71.23, undefined]) }],
-])("a chart drawn by a browser: %s", SLOW, async (name, expected) => {
-  const { observation } = readChart({ picture: await pictureOf(name), title: "ES1!" }, reader);
+])("a chart drawn by a browser: %s", SLOW, async (name, expected, title = "ES1!") => {
+  const { observation } = readChart({ picture: await pictureOf(name), title }, reader);
   expect({ position: undefined, entryPrice: undefined, ...observation }).toMatchObject(expected);
 });
 
@@ -96,7 +96,9 @@ test(
   "the tolerance covers the entry when the last price's line may be taken for the row's",
   SLOW,
   async () => {
-    const { observation } = readChart({ picture: await pictureOf("last-price-beside-the-entry") }, reader);
+    const picture = await pictureOf("last-price-beside-the-entry");
+    const earlier = readChart({ picture }, reader).sightings.map((seen) => ({ ...seen, isLive: true }));
+    const { observation } = readChart({ picture, earlier }, reader);
     expect(Math.abs(observation.entryPrice! - 1.27311)).toBeLessThanOrEqual(observation.entryPriceTolerance!);
   },
 );

@@ -2,14 +2,14 @@ import type { ChartObservation, ChartTextCandidate } from "#contract/capture.ts"
 import type { ProtectiveLevel } from "#model/clip.ts";
 import type { Picture } from "../picture.ts";
 import { liftCrosshair } from "./crosshair.ts";
-import { hasLineLike, type Line } from "./lines.ts";
+import { findHints, hasLineLike, type Line } from "./lines.ts";
 import { panesAround } from "./panes.ts";
 import { axisOfRow, type PriceAxis, priceOfRow, readPriceAxes, tagsNear } from "./priceAxis.ts";
 import { assignRoles, type Entry, type Roles, type Sighting } from "./roles.ts";
 import type { Row } from "./rowReader.ts";
 import { readRows } from "./rows.ts";
 import { alike, type Box, type Colour, commonest, contrast, heightOf, Surface, widthOf } from "./surface.ts";
-import { symbolInLegend, symbolInTitle } from "./symbol.ts";
+import { type Legend, symbolInLegend, symbolInTitle } from "./symbol.ts";
 import { findPhrases } from "./text/phrases.ts";
 import type { Text, TextReader } from "./text/textReader.ts";
 
@@ -51,32 +51,40 @@ export function readChart({ picture, title, held, earlier = [] }: ScanRequest, r
   const phrases = findPhrases(lifted);
   const titled = title === undefined ? undefined : symbolInTitle(title);
   const legend = titled ? undefined : symbolInLegend(surface, reader);
-  const symbol = titled ?? legend?.text;
-
-  if (held?.symbol && symbol && symbol !== held.symbol) {
-    const selectionLog = [`The chart shows ${symbol}, while the open position is in ${held.symbol}.`];
+  const axes = readPriceAxes(surface, phrases, reader, titled ?? legend?.text);
+  const charts = chartsOf(surface, axes, reader, legend).map((chart) => ({
+    ...chart,
+    symbol: titled ?? chart.legend?.text,
+  }));
+  const shown = charts.filter(({ symbol }) => !held?.symbol || !symbol || symbol === held.symbol);
+  if (shown.length === 0) {
+    const { symbol } = charts[0]!;
+    const selectionLog = [`The chart shows ${symbol}, while the open position is in ${held?.symbol}.`];
     return { observation: { detected: false, selectionLog }, symbol, isGone: false, sightings: earlier };
   }
 
-  const axes = readPriceAxes(surface, phrases, reader, symbol);
-  const look = (axis?: PriceAxis) => {
-    const rows = readRows(lifted, phrases, reader, { symbol, axis, veil }, panesAround(surface, axis));
-    return { axis, rows, roles: assignRoles(rows, earlier, { symbol, axis }) };
+  const hints = findHints(lifted, { top: 0, bottom: surface.height });
+  const look = (chart: (typeof charts)[number]) => {
+    const setting = { ...chart, veil };
+    const rows = readRows(lifted, phrases, reader, setting, chart.panes, hints).filter(
+      ({ right, line }) => axisOfRow(axes, { x: right, line }) === chart.axis,
+    );
+    return { ...chart, rows, roles: assignRoles(rows, earlier, setting) };
   };
   // Of several charts side by side, any may hold the position.
-  const looks = [look(held ? axisOfRow(axes, held) : axes[0])];
-  for (const axis of held ? [] : axes.slice(1)) {
+  const heldAxis = held && axisOfRow(axes, held);
+  const looks = [look(shown.find(({ axis }) => axis === heldAxis) ?? shown[0]!)];
+  for (const chart of held ? [] : shown.slice(1)) {
     if (looks.at(-1)!.roles.position) break;
-    looks.push(look(axis));
+    looks.push(look(chart));
   }
   const chart = looks.find(({ roles }) => roles.position) ?? looks[0]!;
-  const { rows, roles } = chart;
+  const { axis, symbol, rows, roles } = chart;
   const { position } = roles;
-  const axis = position ? axisOfRow(axes, { x: position.row.right, line: position.line }) : chart.axis;
 
   const candidates = [
     ...rows.flatMap((row) => candidatesOf(surface, row, roles)),
-    ...(legend ? [candidateOf(surface, legend, "symbol")] : []),
+    ...(chart.legend ? [candidateOf(surface, chart.legend, "symbol")] : []),
     ...(axis?.ticks ?? []).map((tick) => candidateOf(surface, tick, "price-axis")),
   ];
   const seen: ChartObservation = {
@@ -128,6 +136,23 @@ export function readChart({ picture, title, held, earlier = [] }: ScanRequest, r
     isGone: false,
     sightings,
   };
+}
+
+/** Each with its own legend, where several stand side by side. */
+function chartsOf(surface: Surface, axes: PriceAxis[], reader: TextReader, legend?: Legend) {
+  if (axes.length < 2) return [{ axis: axes[0], panes: panesAround(surface, axes[0]), legend }];
+  const charts = axes.map((axis) => ({ axis, panes: panesAround(surface, axis) }));
+  return charts.map((chart) => {
+    const { left, right } = chart.panes;
+    const isOfOther = charts.some(
+      ({ panes }) => panes.left !== left && legend && legend.left >= panes.left && legend.left < panes.right,
+    );
+    const own = isOfOther ? symbolInLegend(surface.between(left, right), reader) : legend;
+    return {
+      ...chart,
+      legend: isOfOther && own ? { ...own, left: own.left + left, right: own.right + left } : own,
+    };
+  });
 }
 
 /** A row that is not read may be covered, scrolled away, or on a chart that is not shown just now. */

@@ -46,23 +46,14 @@ export function assignRoles(rows: Row[], earlier: Sighting[], { axis, symbol }: 
       .sort(),
   );
   const entries = rows.flatMap((row) => entryOf(row, earlier, orders) ?? []);
-  const candidates = entries.filter(
-    (entry): entry is Entry & { size: number } =>
-      entry.size !== undefined &&
-      !entry.named &&
-      !isRule(entry.line) &&
-      isProfit(entry, axis) &&
-      (entry.isLive || entry.role !== "level"),
-  );
   const lines = rows.map(({ line }) => line.y);
-  for (const entry of axis ? candidates : [])
-    entry.isAtPrice = isMadeAtCurrentPrice(
-      entry,
-      entries.filter((other) => other !== entry),
-      lines,
-      axis!,
-      symbol,
-    );
+  for (const entry of axis ? entries : []) {
+    const others = entries.filter((other) => other !== entry);
+    entry.isAtPrice = isMadeAtCurrentPrice(entry, others, lines, axis!, symbol);
+  }
+  const candidates = entries.filter(
+    (entry): entry is Entry & { size: number } => entry.size !== undefined && mayBePosition(entry, axis),
+  );
   const rivals = [...candidates, ...entries.filter(({ named }) => named)];
   const ranked = candidates
     .map((entry) => ({
@@ -100,6 +91,13 @@ export function assignRoles(rows: Row[], earlier: Sighting[], { axis, symbol }: 
     entries,
     log: [...log, `The position is ${position.size} at ${position.label.amount.text}.`],
   };
+}
+
+function mayBePosition(entry: Entry, axis?: PriceAxis): boolean {
+  const { named, line, isLive, role, isAtPrice, label } = entry;
+  if (named || isRule(line) || !isProfit(entry, axis)) return false;
+  if (isLive || role === "position") return true;
+  return role === "unknown" && (isAtPrice !== false || says(label, "position", "profit"));
 }
 
 const namesPosition = (label: Label): boolean => says(label, "position", "profit", "long", "short");

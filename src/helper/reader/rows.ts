@@ -1,7 +1,7 @@
 import { readBareRows } from "./bareRows.ts";
 import type { Label } from "./labels.ts";
-import { findHints, findLines, type Line, lineOfRow } from "./lines.ts";
-import { type PaneOf, textHeightBy } from "./panes.ts";
+import { findLines, type Hints, type Line, lineOfRow } from "./lines.ts";
+import { type Panes, textHeightBy } from "./panes.ts";
 import type { PriceAxis } from "./priceAxis.ts";
 import {
   isWhole,
@@ -28,10 +28,10 @@ export function readRows(
   phrases: Phrase[],
   reader: TextReader,
   setting: Setting,
-  paneOf: PaneOf,
+  panes: Panes,
+  hints: Hints,
 ): Row[] {
   const { axis } = setting;
-  const hints = findHints(surface, { top: 0, bottom: surface.height });
   let rows: Row[] = [];
   const keep = (row: Row | undefined) => {
     if (!row) return;
@@ -43,11 +43,11 @@ export function readRows(
   const isFree = (box: Box) => !rows.some((row) => isWhole(row) && overlaps(box, row));
 
   const size = textHeightBy(axis);
-  const lines = findLines(surface, hints, size).filter((line) => !isBorder(line, axis) && paneOf(line));
+  const lines = findLines(surface, hints, size).filter((line) => !isBorder(line, axis) && panes.of(line));
   for (const anchor of phrases.toSorted((a, b) => widthOf(b) - widthOf(a))) {
     if (rows.length >= MAX_ROWS || !mayBeAnchor(anchor, axis) || !isFree(anchor)) continue;
     const line = lineOfRow(surface, anchor, hints);
-    const pane = line && paneOf(line);
+    const pane = line && panes.of(line);
     if (!pane || !isWithin(anchor, pane)) continue;
     keep(new RowReader(surface, line, reader, setting, pane).readFrom(anchor, phrases.filter(isFree)));
     // A short line shows only by the text beside it.
@@ -55,7 +55,7 @@ export function readRows(
     if (isNew && widthOf(anchor) > heightOf(anchor) * 3) lines.push(line);
   }
 
-  const known = { lines: lines.slice(0, MAX_LINES), paneOf, size, boxed: rows.filter(isWhole) };
+  const known = { lines: lines.slice(0, MAX_LINES), panes, size, boxed: rows.filter(isWhole) };
   for (const row of readBareRows(surface, known, reader, setting)) {
     rows = rows.filter((other) => !overlaps(other, row) || saysMore(other, row));
     keep(row);

@@ -78,6 +78,15 @@ export class Surface {
     return this.colours[Math.min(this.height - 1, Math.max(0, y)) * this.width + column]! & 0xffffff;
   }
 
+  /** A part of it as a picture of its own. */
+  between(left: number, right: number): Surface {
+    const [width, { height }] = [right - left, this];
+    const colours = new Int32Array(width * height);
+    for (let y = 0; y < height; y++)
+      colours.set(this.colours.subarray(y * this.width + left, y * this.width + right), y * width);
+    return new Surface({ width, height, pixels: new Uint8Array(colours.buffer) });
+  }
+
   /** At half its size, where the soft edges of large letters are as sharp as those of small ones. */
   halved(): Surface {
     const [width, height] = [this.width >> 1, this.height >> 1];

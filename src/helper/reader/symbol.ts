@@ -25,6 +25,9 @@ const LEGEND_WORDS = 24;
 /** In heights of the text: a short time frame is no word. */
 const LEGEND_REACH = 16;
 
+/** The ticker at its place. */
+export type Legend = Word & Text;
+
 /**
  * "NQ1! 21,450.25 ▲ +0.4%", "Chart - ES 03-26", "1234: Demo - EURUSD,H1". Brokers and programs have names in capitals
  * too, so a ticker needs the shape of one, or a neighbour that only a ticker has.
@@ -44,7 +47,7 @@ export function symbolInTitle(title: string): string | undefined {
  * The ticker that begins a line in the picture's upper left corner, or beside a list of quotes there; nothing when
  * several may be meant.
  */
-export function symbolInLegend(surface: Surface, reader: TextReader): (Word & Text) | undefined {
+export function symbolInLegend(surface: Surface, reader: TextReader): Legend | undefined {
   const words = findWords(surface, Math.floor(surface.width / 3), Math.floor(surface.height / 4));
   // The labels of a price axis on the left stand before the legend only by chance.
   const leaders = words.filter((word) => !words.some((other) => other !== word && isAsWide(word, other)));

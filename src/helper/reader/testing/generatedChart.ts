@@ -23,12 +23,14 @@ const THEMES = [
   { ground: "#ffffff", grid: "#e6e9ef", text: "#131722", panel: "#f0f3fa" },
   { ground: "#f7f3e8", grid: "#e4dfd0", text: "#5d606b", panel: "#ffffff" },
 ];
+/** `worth`: what one makes in dollars when the price rises by one. */
 const MARKETS = [
-  { symbol: "NQ1!", price: 21_450, step: 25, decimals: 2 },
-  { symbol: "EURUSD", price: 1.085, step: 0.0005, decimals: 5 },
-  { symbol: "AAPL", price: 189, step: 0.5, decimals: 2 },
-  { symbol: "BTCUSD", price: 97_000, step: 200, decimals: 0 },
+  { symbol: "NQ1!", price: 21_450, step: 25, decimals: 2, tick: 0.25, worth: 20 },
+  { symbol: "EURUSD", price: 1.085, step: 0.0005, decimals: 5, tick: 0.0001, worth: 100_000 },
+  { symbol: "AAPL", price: 189, step: 0.5, decimals: 2, tick: 0.01, worth: 1 },
+  { symbol: "BTCUSD", price: 97_000, step: 200, decimals: 0, tick: 1, worth: 1 },
 ];
+const DOLLARS: Partial<Record<PnlUnit, number>> = { USD: 1, EUR: 1.08, GBP: 1.27 };
 const SIZES = [
   1, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 25, 71, 100, 250, 1000, 15_000, 0.5, 0.01, 0.25, 1.5, 2.75, 0.003,
 ];
@@ -176,8 +178,6 @@ export function generateChart(
   const slots = Array.from({ length: 9 }, (_, slot) => 84 + ((plot.bottom - 104) * slot) / 8 + next() * 8);
   const minus = pick(["−", "-"]);
   const [unit, before, after, decimals] = pick(UNITS);
-  const reach = unit === "PERCENT" ? 9 : pick([9, 90, 900, 9000, 40_000]);
-  const amount = (value: number) => Number(value.toFixed(decimals)) + 0;
   const amountText = (value: number) =>
     `${value < 0 ? minus : "+"}${before}${format(value, decimals)}${after}`;
   const anywhere = () => 20 + next() * (plot.right - 330);
@@ -207,28 +207,32 @@ export function generateChart(
   for (const slot of [0, 2, 6, 8]) if (next() < 0.6) pick(clutter)(slots[slot]!);
 
   const entryY = slots[pick([3, 4, 5])]!;
-  const pnl = amount((next() - 0.5) * reach + (tick * reach) / 9);
+  const worthOfOne = () => {
+    const dollars = DOLLARS[unit];
+    if (dollars) return (Math.abs(size) * (Math.abs(size) < 1000 ? market.worth : 1)) / dollars;
+    return unit === "PERCENT" ? 100 / priceAt(entryY) : unit === "POINTS" ? 1 : 1 / market.tick;
+  };
+  /** What the position makes when the price stands at `y`. */
+  const amountAt = (y: number) => {
+    const value = (priceAt(y) - priceAt(entryY)) * Math.sign(size) * worthOfOne();
+    return Number(value.toFixed(decimals)) + 0;
+  };
+  const pnl = amountAt(close);
+  const [above, below] = [slots[1]!, slots[7]!];
   const levels = {
-    takeProfit: next() < 0.6 ? amount(reach * (1 + next())) : undefined,
-    stopLoss: next() < 0.6 ? -amount(reach * (0.6 + next())) : undefined,
+    takeProfit: next() < 0.6 ? amountAt(size > 0 ? above : below) : undefined,
+    stopLoss: next() < 0.6 ? amountAt(size > 0 ? below : above) : undefined,
   };
   const left = anywhere();
   const colour = size > 0 ? pick(["#2962ff", "#1e88e5", "#7e57c2"]) : pick([RED, "#2962ff", "#d81b60"]);
   const [namesLevels, isTagged, lineFrom] = [next() < 0.5, next() < 0.5, next() < 0.3 ? left : 0];
   if (position !== "none" && position !== "scrolled-away") {
-    for (const [name, value, slot, hue] of [
-      ["TP", levels.takeProfit, size > 0 ? 1 : 7, GREEN],
-      ["SL", levels.stopLoss, size > 0 ? 7 : 1, pick([ORANGE, RED])],
+    for (const [name, value, y, hue] of [
+      ["TP", levels.takeProfit, size > 0 ? above : below, GREEN],
+      ["SL", levels.stopLoss, size > 0 ? below : above, pick([ORANGE, RED])],
     ] as const)
       if (value !== undefined)
-        pen.row(
-          [namesLevels ? name : format(size, 0), amountText(value)],
-          left,
-          slots[slot]!,
-          hue,
-          plot.right,
-          [5, 4],
-        );
+        pen.row([namesLevels ? name : format(size, 0), amountText(value)], left, y, hue, plot.right, [5, 4]);
     const right = pen.row(
       [`${size < 0 ? minus : ""}${format(size, 0)}`, amountText(pnl)],
       left,
