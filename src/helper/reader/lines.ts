@@ -74,13 +74,17 @@ export function findHints(
 ): Hints {
   const hints: Hints = new Map();
   for (let y = Math.max(0, top) + 4; y < Math.min(height, bottom) - 4; y++) {
-    let [count, last] = [0, 0];
-    // Few patterns of dots repeat at this step.
-    for (let at = y * width; at < (y + 1) * width; at += 7) {
+    // Uneven steps fall into no pattern of dots, and meet each of its colours again after a few.
+    let [count, last, second, third, fourth, fifth] = [0, 0, 0, 0, 0, 0];
+    for (let x = 0, step = 6; x < width; x += step) {
+      const at = y * width + x;
+      step = 13 - step;
       const colour = colours[at]!;
       if (colour === colours[at - 4 * width] || colour === colours[at + 4 * width]) continue;
-      if (colour === last && contrast(colour, colours[at - 4 * width]!) > LINE_CONTRAST) count++;
-      last = colour;
+      const isAgain =
+        colour === last || colour === second || colour === third || colour === fourth || colour === fifth;
+      if (isAgain && contrast(colour, colours[at - 4 * width]!) > LINE_CONTRAST) count++;
+      [last, second, third, fourth, fifth] = [colour, last, second, third, fourth];
     }
     if (count > 1) hints.set(y, count);
   }

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { isMadeAtCurrentPrice } from "./liveAmount.ts";
+import { evidenceFor } from "./liveAmount.ts";
 
 /** A pixel for each point, from 6,000 at the top; the price stands at `current`. */
 const axisAt = (current: number) => {
@@ -16,27 +16,27 @@ const row = (price: number, size: number, text: string, unit: "USD" | "EUR" | "P
 });
 
 test.each([
-  ["a long in profit", row(5800, 2, "10000"), [], 5900, "ES1!", true],
-  ["a long's take-profit", row(5900, 2, "10000"), [], 5850, "ES1!", false],
-  ["a short in euros", row(5800, -2, "-9100", "EUR"), [], 5900, "ES1!", true],
-  ["points without a known symbol", row(5800, 1, "100", "POINTS"), [], 5900, undefined, true],
-  ["money without a known symbol", row(5800, 1, "100"), [], 5900, undefined, undefined],
-  ["a position and its stop", row(5800, 2, "500"), [row(5700, 2, "-1000")], 5850, undefined, true],
-  ["the stop of that position", row(5700, 2, "-1000"), [row(5800, 2, "500")], 5850, undefined, false],
-  ["a trade that has just begun", row(5800, 1, "50"), [], 5801, "ES1!", true],
-  ["what may be the target of an order as well", row(5800, -1, "5000"), [], 5700, "ES1!", undefined, 5900],
+  ["a long in profit", row(5800, 2, "10000"), [], 5900, "ES1!", 1],
+  ["a long's take-profit", row(5900, 2, "10000"), [], 5850, "ES1!", -1],
+  ["a short in euros", row(5800, -2, "-9100", "EUR"), [], 5900, "ES1!", 1],
+  ["points without a known symbol", row(5800, 1, "100", "POINTS"), [], 5900, undefined, 1],
+  ["money without a known symbol", row(5800, 1, "100"), [], 5900, undefined, 0],
+  ["a position and its stop", row(5800, 2, "500"), [row(5700, 2, "-1000")], 5850, undefined, 1],
+  ["the stop of that position", row(5700, 2, "-1000"), [row(5800, 2, "500")], 5850, undefined, -1],
+  ["a trade that has just begun", row(5800, 1, "50"), [], 5801, "ES1!", 1],
+  ["what may be the target of an order as well", row(5800, -1, "5000"), [], 5700, "ES1!", 0, 5900],
   [
     "the entry from which its stop is measured",
-    row(5800, 2, "300"),
+    row(5800, 2, "3000"),
     [row(5700, 2, "-10000")],
     5950,
     "ES1!",
-    true,
+    1,
   ],
-  ["a long's target at a broker with unknown lots", row(5900, 2, "777"), [], 5850, undefined, false],
-  ["a sum at a broker with unknown lots", row(5800, 2, "777"), [], 5850, undefined, undefined],
+  ["a long's target at a broker with unknown lots", row(5900, 2, "777"), [], 5850, undefined, -1],
+  ["a sum at a broker with unknown lots", row(5800, 2, "777"), [], 5850, undefined, 0],
 ] as const)("%s", (_, entry, levels, current, symbol, expected, order?: number) => {
   const lines = [entry, ...levels].map(({ line }) => line.y);
   if (order) lines.push(6000 - order);
-  expect(isMadeAtCurrentPrice(entry, [...levels], lines, axisAt(current), symbol)).toBe(expected);
+  expect(evidenceFor(entry, [...levels], lines, axisAt(current), symbol)).toBe(expected);
 });

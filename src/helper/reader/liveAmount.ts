@@ -30,18 +30,18 @@ const [LEAST_RATE, HIGHEST_RATE] = [0.88, 1.13];
 const TAG_HEIGHT = 2.2;
 
 /**
- * `others` may be its levels, and whatever stands on `lines` has tags of its own. Nothing where the amount may be
- * either's, or no tag may be that of the price.
+ * How many amounts speak for it: its own, and those of its levels among the `others`. Whatever stands on `lines` has
+ * tags of its own. Less than nothing when its amount asks for a price without a tag.
  */
-export function isMadeAtCurrentPrice(
+export function evidenceFor(
   row: Row,
   others: Row[],
   lines: number[],
   axis: PriceAxis,
   symbol?: string,
-): boolean | undefined {
+): number {
   const { size, amount, label } = row;
-  if (!size) return undefined;
+  if (!size) return 0;
   const { y } = row.line;
   const entry = axis.priceAt(y);
   const play = axis.toleranceAt(y);
@@ -65,7 +65,9 @@ export function isMadeAtCurrentPrice(
   };
   const fits = (way: number, moves: Range[]) => moves.some(({ low, high }) => way >= low && way <= high);
   const worths = worthsOfOne(row, entry, axis, symbol);
-  if (levels.some((level) => fits(axis.priceAt(level.line.y) - entry, movesFor(level, worths)))) return true;
+  const measured = levels.filter((level) =>
+    fits(axis.priceAt(level.line.y) - entry, movesFor(level, worths)),
+  ).length;
 
   const moves = movesFor(row, [...worths, ...worthByLevels(row, levels, axis)]);
   // The position's own tag hides that of the price, and a level so near to its entry would have the position beside it.
@@ -75,13 +77,15 @@ export function isMadeAtCurrentPrice(
     move !== undefined &&
     [move.low, move.high].every((way) => heightsTo(axis.yOf(entry + way)) < TAG_HEIGHT) &&
     neighbours.every((line) => heightsTo(line) > TAG_HEIGHT * 2);
-  if (isFresh) return true;
-  if (ways.length === 0) return undefined;
-  if (ways.every((way) => way * size * amount < 0)) return false;
-  if (moves.length === 0) return undefined;
-  if (!ways.some((way) => fits(way, moves))) return false;
+  if (isFresh) return measured + 1;
+  if (ways.length === 0) return measured;
+  const isContradicted =
+    ways.every((way) => way * size * amount < 0) ||
+    (moves.length > 0 && !ways.some((way) => fits(way, moves)));
+  if (isContradicted) return measured || -1;
   // It may as well be the level of what stands there.
-  return neighbours.some((line) => fits(entry - axis.priceAt(line), moves)) ? undefined : true;
+  const isAmbiguous = neighbours.some((line) => fits(entry - axis.priceAt(line), moves));
+  return moves.length === 0 || isAmbiguous ? measured : measured + 1;
 }
 
 /** What its levels say that a position makes when the price rises or falls by one. */

@@ -16,6 +16,7 @@ import { findLargePhrases, isTouched, type Phrase } from "./text/phrases.ts";
 import type { Text, TextReader } from "./text/textReader.ts";
 
 const MIN_LABELS = 3;
+const MIN_WITH_TAGS = 4;
 const LARGE_TEXT_HEIGHT = 13;
 const MAX_LABELS = 24;
 const MAX_COLUMNS = 6;
@@ -69,6 +70,10 @@ export function readPriceAxes(
     if (axes.some(({ textHeight }) => textHeight < LARGE_TEXT_HEIGHT)) break;
     const found = find();
     const columns = findColumns(found)
+      .filter(
+        (column) =>
+          column.length >= MIN_LABELS || column.length + tagsBeside(column, found).length >= MIN_WITH_TAGS,
+      )
       .filter(([first]) => axes.every(({ left, right }) => first!.right < left || first!.left > right))
       .filter((column) => isOnOneGround(surface, column))
       .sort((a, b) => b.length - a.length)
@@ -98,13 +103,18 @@ function readAxis(
 ): PriceAxis | undefined {
   const textHeight = median(column.map(heightOf));
   const play = Math.max(1.5, textHeight * PLAY);
-  const found = readScale(column, surface, reader, priceOf, play);
+  // Where tags cover all but two of the labels, the tags tell the scale too.
+  const found =
+    column.length < MIN_LABELS
+      ? readScale([...column, ...tagsBeside(column, phrases)], surface, reader, priceOf, play, MIN_WITH_TAGS)
+      : readScale(column, surface, reader, priceOf, play, MIN_LABELS);
   if (!found) return undefined;
   const { scale, ticks } = found;
   const top = Math.min(...ticks.map(({ middle }) => middle));
   const bottom = Math.max(...ticks.map(({ middle }) => middle));
   const step = median(column.slice(1).map((phrase, index) => phrase.top - column[index]!.top));
-  const strip = { left: Math.min(...column.map(({ left }) => left)), right: column[0]!.right };
+  const { right, ground } = column[0]!;
+  const strip = { left: Math.min(...column.map(({ left }) => left)), right, ground };
   // Beyond the labels that were read, others may be cut short or lie under a tag.
   const inStrip = phrases.filter(({ left, right }) => left < strip.right && right > strip.left);
   const goesOnAt = (y: number) => {
@@ -138,6 +148,7 @@ function readScale(
   reader: TextReader,
   priceOf: PriceReader,
   play: number,
+  least: number,
 ): { scale: Scale; ticks: Tick[] } | undefined {
   // A digit may be lost under what touches a label, but not under the marks that touch them all.
   const touched = new Set(column.filter((phrase) => isTouched(surface, phrase)));
@@ -150,13 +161,20 @@ function readScale(
       ticks.push({ ...phrase, ...text, price, middle: text.middle + heightOf(phrase) * RISE });
     if (index >= 3 && ticks.length === 0) return undefined;
     if (ticks.length === MANY_QUOTES && !scaleOf(ticks, play)) return undefined;
-    // Three that agree from one end to the other speak for those between.
-    const agreeing = ticks.length === MIN_LABELS && index < MIN_LABELS ? scaleOf(ticks, play) : undefined;
-    if (agreeing?.ticks.length === MIN_LABELS) return agreeing;
+    // Those that agree from one end to the other speak for those between.
+    const agreeing = ticks.length === least && index < least ? scaleOf(ticks, play) : undefined;
+    if (agreeing?.ticks.length === least) return agreeing;
   }
   const found = scaleOf(ticks, play);
+  if (!found || found.ticks.length < least) return undefined;
   // In a list of quotes a few may fall evenly by chance; on an axis, the others are those of an indicator's pane.
-  return found && found.ticks.length > Math.min(MIN_LABELS + 1, ticks.length / 2) ? found : undefined;
+  const middles = found.ticks.map(({ middle }) => middle);
+  const [top, bottom] = [Math.min(...middles), Math.max(...middles)];
+  const among = ticks.filter(({ middle }) => middle >= top && middle <= bottom).length;
+  const count = found.ticks.length;
+  const isAxis =
+    count > MIN_LABELS + 1 || count > ticks.length / 2 || (count > MIN_LABELS && count === among);
+  return isAxis ? found : undefined;
 }
 
 /** The price of a row: exactly, where the axis tags it, else as near as the place of its line tells. */
@@ -254,7 +272,19 @@ function findColumns(phrases: Phrase[]): Phrase[][] {
     if (column) column.push(phrase);
     else columns.push([phrase]);
   }
-  return columns.filter(({ length }) => length >= MIN_LABELS);
+  return columns.filter(({ length }) => length > 1);
+}
+
+/** Flush with the labels, each on a ground of its own. */
+function tagsBeside([label]: Phrase[], phrases: Phrase[]): Phrase[] {
+  const { left, right, ground } = label!;
+  const size = heightOf(label!);
+  return phrases.filter(
+    (phrase) =>
+      Math.min(Math.abs(phrase.left - left), Math.abs(phrase.right - right)) <= size * 0.35 &&
+      Math.abs(heightOf(phrase) - size) <= size * 0.25 &&
+      contrast(phrase.ground, ground) >= 24,
+  );
 }
 
 /** Tags of one colour make a column too, but each has a ground of its own. */
@@ -280,7 +310,7 @@ const scaleOf = (ticks: Tick[], play: number) =>
     play,
   );
 
-/** The even or logarithmic scale that most labels agree with. */
+/** The even or logarithmic scale that most labels agree with, over most of the height: an indicator's pane is low. */
 function bestScale(ticks: Tick[], play: number): { scale: Scale; ticks: Tick[] } | undefined {
   let best: { scale: Scale; ticks: Tick[]; merit: number } | undefined;
   for (const upper of ticks)
@@ -289,7 +319,9 @@ function bestScale(ticks: Tick[], play: number): { scale: Scale; ticks: Tick[] }
       for (const scale of scalesThrough(upper, lower)) {
         const miss = (tick: Tick) => Math.abs(scale.yOf(tick.price) - tick.middle);
         const agreeing = ticks.filter((tick) => miss(tick) <= play);
-        const merit = agreeing.reduce((sum, tick) => sum + 1 - miss(tick) / play / ticks.length, 0);
+        const middles = agreeing.map(({ middle }) => middle);
+        const closeness = agreeing.reduce((sum, tick) => sum + 1 - miss(tick) / play / ticks.length, 0);
+        const merit = closeness * (Math.max(...middles) - Math.min(...middles));
         if (agreeing.length >= MIN_LABELS && merit > (best?.merit ?? 0))
           best = { scale, ticks: agreeing, merit };
       }
@@ -311,7 +343,7 @@ function scalesThrough(upper: Tick, lower: Tick): Scale[] {
 /** Where a border crosses both the axis and the chart beside it; at most `reach` beyond the outermost label. */
 function paneEdge(
   surface: Surface,
-  strip: Pick<Box, "left" | "right">,
+  strip: Pick<Phrase, "left" | "right" | "ground">,
   from: number,
   direction: number,
   reach: number,
@@ -328,7 +360,9 @@ function paneEdge(
     const isOneColour = columns.every(
       (x) => contrast(surface.at(x, y + direction), surface.at(strip.left, y + direction)) < 8,
     );
-    if (isOneColour && columns.every(changes)) break;
+    // The end of a tag may be level with a line of the grid.
+    const isInTag = contrast(surface.at(strip.left + 2, y), strip.ground) > 24;
+    if (isOneColour && !isInTag && columns.every(changes)) break;
   }
   return y;
 }

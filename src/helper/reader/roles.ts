@@ -1,6 +1,6 @@
 import { type Amount, type Label, says } from "./labels.ts";
 import type { Line } from "./lines.ts";
-import { isMadeAtCurrentPrice } from "./liveAmount.ts";
+import { evidenceFor } from "./liveAmount.ts";
 import type { PriceAxis } from "./priceAxis.ts";
 import type { Row, Setting } from "./rowReader.ts";
 import { alike, contrast, hueOf } from "./surface.ts";
@@ -26,8 +26,8 @@ export interface Entry extends Sighting {
   label: Label & { amount: Amount };
   /** What its words call it. */
   named?: "takeProfit" | "stopLoss";
-  /** Its amount is what a position makes at the current price. */
-  isAtPrice?: boolean;
+  /** What the amounts on the chart say for it, or against it when negative. */
+  evidence: number;
 }
 
 export interface Roles {
@@ -49,7 +49,7 @@ export function assignRoles(rows: Row[], earlier: Sighting[], { axis, symbol }: 
   const lines = rows.map(({ line }) => line.y);
   for (const entry of axis ? entries : []) {
     const others = entries.filter((other) => other !== entry);
-    entry.isAtPrice = isMadeAtCurrentPrice(entry, others, lines, axis!, symbol);
+    entry.evidence = evidenceFor(entry, others, lines, axis!, symbol);
   }
   const candidates = entries.filter(
     (entry): entry is Entry & { size: number } => entry.size !== undefined && mayBePosition(entry, axis),
@@ -94,10 +94,10 @@ export function assignRoles(rows: Row[], earlier: Sighting[], { axis, symbol }: 
 }
 
 function mayBePosition(entry: Entry, axis?: PriceAxis): boolean {
-  const { named, line, isLive, role, isAtPrice, label } = entry;
+  const { named, line, isLive, role, evidence, label } = entry;
   if (named || isRule(line) || !isProfit(entry, axis)) return false;
   if (isLive || role === "position") return true;
-  return role === "unknown" && (isAtPrice !== false || says(label, "position", "profit"));
+  return role === "unknown" && (evidence >= 0 || says(label, "position", "profit"));
 }
 
 const namesPosition = (label: Label): boolean => says(label, "position", "profit", "long", "short");
@@ -154,6 +154,7 @@ function entryOf(row: Row, earlier: Sighting[], orders: string): Entry | undefin
     amount: amount.value,
     orders,
     named: nameOf(row, label),
+    evidence: 0,
     role: unchanged?.role ?? (twins.length === 1 && twins[0]!.role === "position" ? "position" : "unknown"),
     isLive: hasMoved || (unchanged?.isLive ?? false),
   };
@@ -224,7 +225,6 @@ const isBorneOut = (entry: Entry, entries: Entry[]): boolean =>
 function weigh(entry: Entry, entries: Entry[]): number {
   const signs: [boolean, number][] = [
     [entry.isLive, 8],
-    [entry.isAtPrice === true, 6],
     [entry.role === "position", 4],
     [namesPosition(entry.label), 4],
     [isBracketed(entry, entries), 3],
@@ -236,12 +236,15 @@ function weigh(entry: Entry, entries: Entry[]): number {
     [!hasLevelColour(entry), 1],
     [isBlue(entry), 1],
   ];
-  return signs.reduce((sum, [holds, weight]) => (holds ? sum + weight : sum), 0);
+  return signs.reduce(
+    (sum, [holds, weight]) => (holds ? sum + weight : sum),
+    Math.max(0, entry.evidence) * 6,
+  );
 }
 
 /** Orders that wait for their entry have levels too, and a position out of sight leaves its levels in view. */
 function doubtAbout(entry: Entry, candidates: Entry[], rows: Row[]): string | undefined {
-  if (entry.isLive || entry.isAtPrice || entry.role === "position" || namesPosition(entry.label))
+  if (entry.isLive || entry.evidence > 0 || entry.role === "position" || namesPosition(entry.label))
     return undefined;
   // "Buy 1 at 1.0842": an order would tell its type.
   if (isBorneOut(entry, candidates) || (says(entry.label, "buy", "sell") && says(entry.label, "price")))
@@ -267,10 +270,7 @@ function doubtAbout(entry: Entry, candidates: Entry[], rows: Row[]): string | un
       cells.some(({ isFilled }) => isFilled) &&
       cells.some(({ text }) => /[+-].?\d/.test(text)),
   );
-  const isPlain =
-    !entry.line.isSolid ||
-    entry.isAtPrice === false ||
-    ((hasOrder || mayHidePosition) && !hasFilledSize(entry));
+  const isPlain = !entry.line.isSolid || ((hasOrder || mayHidePosition) && !hasFilledSize(entry));
   return isPlain && (hasLevelColour(entry) || (hasOrder && entry.amount < 0 && !isBlue(entry)))
     ? "The row is drawn like a take-profit or a stop-loss, and its amount has not moved yet."
     : undefined;
