@@ -123,7 +123,7 @@ function findStrokes(colours: Int32Array, { length, along, breadth, across }: Di
     if (metAt(line, LINE_CONTRAST).length < least) continue;
     // Where it falls between two pixels, the stronger one has its colour.
     const strengthOf = (place: number) => metAt(place, LINE_CONTRAST * 2).length;
-    const core = strengthOf(line + 1) > strengthOf(line) ? line + 1 : line;
+    const core = [line + 1, line - 1].find((beside) => strengthOf(beside) > strengthOf(line)) ?? line;
     const met = metAt(core, LINE_CONTRAST);
     const colour = commonest(met)!;
     const same = met.filter((each) => contrast(each, colour) < 12).length;

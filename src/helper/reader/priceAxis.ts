@@ -74,11 +74,14 @@ export function readPriceAxes(
         (column) =>
           column.length >= MIN_LABELS || column.length + tagsBeside(column, found).length >= MIN_WITH_TAGS,
       )
-      .filter(([first]) => axes.every(({ left, right }) => first!.right < left || first!.left > right))
       .filter((column) => isOnOneGround(surface, column))
       .sort((a, b) => b.length - a.length)
       .slice(0, MAX_COLUMNS);
-    axes.push(...columns.flatMap((column) => readAxis(column, found, surface, reader, priceOf) ?? []));
+    for (const column of columns) {
+      const isFree = axes.every(({ left, right }) => column[0]!.right < left || column[0]!.left > right);
+      const axis = isFree && readAxis(column, found, surface, reader, priceOf);
+      if (axis) axes.push(axis);
+    }
   }
   return axes.sort((a, b) => b.left - a.left);
 }
