@@ -83,8 +83,9 @@ export function evidenceFor(
     ways.every((way) => way * size * amount < 0) ||
     (moves.length > 0 && !ways.some((way) => fits(way, moves)));
   if (isContradicted) return measured || -1;
-  // It may as well be the level of what stands there.
-  const isAmbiguous = neighbours.some((line) => fits(entry - axis.priceAt(line), moves));
+  // It may as well be the level of what stands there, with its size or with that of the closing order.
+  const distances = neighbours.map((line) => entry - axis.priceAt(line));
+  const isAmbiguous = distances.some((distance) => fits(distance, moves) || fits(-distance, moves));
   return moves.length === 0 || isAmbiguous ? measured : measured + 1;
 }
 

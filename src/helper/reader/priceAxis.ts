@@ -16,7 +16,7 @@ import { findLargePhrases, isTouched, type Phrase } from "./text/phrases.ts";
 import type { Text, TextReader } from "./text/textReader.ts";
 
 const MIN_LABELS = 3;
-const MIN_WITH_TAGS = 4;
+const SURE_LABELS = 4;
 const LARGE_TEXT_HEIGHT = 13;
 const MAX_LABELS = 24;
 const MAX_COLUMNS = 6;
@@ -72,10 +72,10 @@ export function readPriceAxes(
     const columns = findColumns(found)
       .filter(
         (column) =>
-          column.length >= MIN_LABELS || column.length + tagsBeside(column, found).length >= MIN_WITH_TAGS,
+          column.length >= MIN_LABELS || column.length + tagsBeside(column, found).length >= SURE_LABELS,
       )
       .filter((column) => isOnOneGround(surface, column))
-      .sort((a, b) => b.length - a.length)
+      .sort((a, b) => reachOf(b) - reachOf(a))
       .slice(0, MAX_COLUMNS);
     for (const column of columns) {
       const isFree = axes.every(({ left, right }) => column[0]!.right < left || column[0]!.left > right);
@@ -106,11 +106,7 @@ function readAxis(
 ): PriceAxis | undefined {
   const textHeight = median(column.map(heightOf));
   const play = Math.max(1.5, textHeight * PLAY);
-  // Where tags cover all but two of the labels, the tags tell the scale too.
-  const found =
-    column.length < MIN_LABELS
-      ? readScale([...column, ...tagsBeside(column, phrases)], surface, reader, priceOf, play, MIN_WITH_TAGS)
-      : readScale(column, surface, reader, priceOf, play, MIN_LABELS);
+  const found = readScale(column, tagsBeside(column, phrases), surface, reader, priceOf, play);
   if (!found) return undefined;
   const { scale, ticks } = found;
   const top = Math.min(...ticks.map(({ middle }) => middle));
@@ -147,17 +143,18 @@ function readAxis(
 
 function readScale(
   column: Phrase[],
+  tags: Phrase[],
   surface: Surface,
   reader: TextReader,
   priceOf: PriceReader,
   play: number,
-  least: number,
 ): { scale: Scale; ticks: Tick[] } | undefined {
   // A digit may be lost under what touches a label, but not under the marks that touch them all.
   const touched = new Set(column.filter((phrase) => isTouched(surface, phrase)));
   const isLegible = (phrase: Phrase) => !touched.has(phrase) || touched.size > column.length / 2;
   const ticks: Tick[] = [];
-  for (const [index, phrase] of endsFirst(column).entries()) {
+  // Tags cover labels, and tell the scale too. An indicator's pane has next to none.
+  for (const [index, phrase] of [...endsFirst(column), ...tags].entries()) {
     const text = reader.read(surface, phrase);
     const price = priceOf(text);
     if (text && price !== undefined && isLegible(phrase))
@@ -165,11 +162,11 @@ function readScale(
     if (index >= 3 && ticks.length === 0) return undefined;
     if (ticks.length === MANY_QUOTES && !scaleOf(ticks, play)) return undefined;
     // Those that agree from one end to the other speak for those between.
-    const agreeing = ticks.length === least && index < least ? scaleOf(ticks, play) : undefined;
-    if (agreeing?.ticks.length === least) return agreeing;
+    const agreeing = ticks.length === SURE_LABELS && index < SURE_LABELS ? scaleOf(ticks, play) : undefined;
+    if (agreeing?.ticks.length === SURE_LABELS) return agreeing;
   }
   const found = scaleOf(ticks, play);
-  if (!found || found.ticks.length < least) return undefined;
+  if (!found || (column.length < MIN_LABELS && found.ticks.length < SURE_LABELS)) return undefined;
   // In a list of quotes a few may fall evenly by chance; on an axis, the others are those of an indicator's pane.
   const middles = found.ticks.map(({ middle }) => middle);
   const [top, bottom] = [Math.min(...middles), Math.max(...middles)];
@@ -207,12 +204,12 @@ function readTags(
   surface: Surface,
   inStrip: Phrase[],
   reader: TextReader,
-  { top, bottom, ticks }: Omit<PriceAxis, "tags">,
+  { top, bottom, ground }: Box & Pick<Phrase, "ground">,
   priceOf: PriceReader,
 ): Tag[] {
   return inStrip
     .filter((phrase) => middleOf(phrase) > top && middleOf(phrase) < bottom)
-    .filter(({ ground }) => contrast(ground, ticks[0]!.ground) > 24)
+    .filter((phrase) => contrast(phrase.ground, ground) > 24)
     .flatMap((phrase) => {
       const price = priceOf(reader.read(surface, phrase));
       return price === undefined ? [] : [{ price, y: middleOf(phrase), ground: phrase.ground }];
@@ -289,6 +286,9 @@ function tagsBeside([label]: Phrase[], phrases: Phrase[]): Phrase[] {
       contrast(phrase.ground, ground) >= 24,
   );
 }
+
+/** An indicator's pane may have more labels than its chart, but is lower. */
+const reachOf = (column: Phrase[]): number => column.at(-1)!.top - column[0]!.top;
 
 /** Tags of one colour make a column too, but each has a ground of its own. */
 function isOnOneGround(surface: Surface, column: Phrase[]): boolean {
