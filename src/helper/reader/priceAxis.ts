@@ -260,7 +260,8 @@ function findColumns(phrases: Phrase[]): Phrase[][] {
   for (const phrase of phrases.toSorted((a, b) => a.top - b.top)) {
     const size = heightOf(phrase);
     if (widthOf(phrase) < size * 1.1 || widthOf(phrase) > size * 10) continue;
-    const column = columns.find((others) => {
+    // A label that is cut off at the top begins a column of its own.
+    const column = columns.findLast((others) => {
       const last = others.at(-1)!;
       return (
         Math.min(Math.abs(last.left - phrase.left), Math.abs(last.right - phrase.right)) <= size * 0.35 &&
