@@ -35,11 +35,7 @@ test.each([
     [2, undefined, 40],
   ],
   ["a short in words", [row(200, RED, "solid", "Short 3", "+5 USD")], [-3, undefined, undefined]],
-  [
-    "a plus beside a stop without a sign",
-    [row(200, GREEN, "dashed", "+2", "+5 USD"), stop],
-    [2, undefined, -200],
-  ],
+  ["a gain drawn like a target, beside a stop", [row(200, GREEN, "dashed", "+2", "+5 USD"), stop], NOTHING],
   [
     "gains written without a plus",
     [row(100, GREEN, "dashed", "TP 500 pts", "[2]"), row(200, BLUE, "solid", "5 pts", "[2]")],
@@ -63,6 +59,11 @@ test.each([
   ["a size that has lost its minus", [row(50, RED, "solid", "[2]", "+5 USD"), target], NOTHING],
   ["a row in a list of quotes", [row(200, 0x303030, "solid", "ES", "199.87", "+0.10%")], NOTHING],
   ["an order with its levels", [target, row(200, BLUE, "solid", "[2]", "Buy Limit"), stop], NOTHING],
+  [
+    "the target of an order, drawn like a position",
+    [row(50, BLUE, "solid", "[2]", "Sell Limit"), row(300, BLUE, "solid", "2", "+500 USD")],
+    NOTHING,
+  ],
   ["a target alone", [target], NOTHING],
   ["a red stop alone", [row(300, RED, "dashed", "2", "-200 USD")], NOTHING],
   ["a drawing's measure", [row(200, BLUE, "solid", "0.5", "50%")], NOTHING],

@@ -64,12 +64,10 @@ export function assignRoles(rows: Row[], earlier: Sighting[], { axis, symbol }: 
   const log = [`${rows.length} rows stand on lines; ${candidates.length} of them could be a position.`];
   const [best, second] = ranked;
   if (!best) return { entries, log };
-  // A chart that names one level names them all.
-  const isAloneUnnamed = !second && rows.some(isNamedLevel);
   const doubt =
     second?.weight === best.weight
       ? "Two rows look alike, and neither amount has moved yet."
-      : isBracketed(best.entry, rivals) || isAloneUnnamed
+      : isBracketed(best.entry, rivals)
         ? undefined
         : doubtAbout(best.entry, candidates, rows);
   const position = best.entry;
@@ -108,11 +106,6 @@ const isRule = ({ colour, ground }: Line): boolean =>
 
 const isOrder = ({ label }: Row): boolean =>
   typeof label !== "string" && !label.amount && says(label, "limit", "stop", "buy", "sell");
-
-const isNamedLevel = ({ label }: Row): boolean =>
-  typeof label !== "string" &&
-  (label.size ?? label.amount) !== undefined &&
-  says(label, "takeProfit") !== says(label, "stopLoss");
 
 /** The waiting orders whose level it may be: of its size, and on the side where its amount is made or lost. */
 function ordersOwning({ size, amount, line }: Entry, rows: Row[]): Row[] {
@@ -217,21 +210,13 @@ function isBracketed(entry: Entry, entries: Entry[]): boolean {
   return above.some((upper) => below.some((lower) => upper.amount * lower.amount < 0));
 }
 
-/** Its size has a sign, and that of its level has none. */
-const isBorneOut = (entry: Entry, entries: Entry[]): boolean =>
-  entry.label.size!.isSigned &&
-  entries.some((other) => !other.label.size?.isSigned && isLevelOf(other, entry));
-
 function weigh(entry: Entry, entries: Entry[]): number {
   const signs: [boolean, number][] = [
     [entry.isLive, 8],
     [entry.role === "position", 4],
     [namesPosition(entry.label), 4],
     [isBracketed(entry, entries), 3],
-    // A minus may also be that of a level which sells.
-    [entry.size! > 0 && isBorneOut(entry, entries), 2],
     [hasFilledSize(entry), 1],
-    [says(entry.label, "price"), 1],
     [entry.line.isSolid, 1],
     [!hasLevelColour(entry), 1],
     [isBlue(entry), 1],
@@ -247,8 +232,8 @@ function doubtAbout(entry: Entry, candidates: Entry[], rows: Row[]): string | un
   if (entry.isLive || entry.evidence > 0 || entry.role === "position" || namesPosition(entry.label))
     return undefined;
   // "Buy 1 at 1.0842": an order would tell its type.
-  if (isBorneOut(entry, candidates) || (says(entry.label, "buy", "sell") && says(entry.label, "price")))
-    return undefined;
+  const hasOrder = ordersOwning(entry, rows).length > 0;
+  if (says(entry.label, "buy", "sell") && says(entry.label, "price") && !hasOrder) return undefined;
   const orders = rows.filter(isOrder);
   const isDrawnAlike = (other: Entry) =>
     other.size === entry.size &&
@@ -263,15 +248,14 @@ function doubtAbout(entry: Entry, candidates: Entry[], rows: Row[]): string | un
     (!isBlue(entry) || orders.some(({ line }) => (line.y - entry.line.y) * (line.y - pair.line.y) < 0))
   )
     return "The rows may be the two levels of an order.";
-  const hasOrder = ordersOwning(entry, rows).length > 0;
   const mayHidePosition = rows.some(
     ({ label, cells }) =>
       typeof label === "string" &&
       cells.some(({ isFilled }) => isFilled) &&
       cells.some(({ text }) => /[+-].?\d/.test(text)),
   );
-  const isPlain = !entry.line.isSolid || ((hasOrder || mayHidePosition) && !hasFilledSize(entry));
-  return isPlain && (hasLevelColour(entry) || (hasOrder && entry.amount < 0 && !isBlue(entry)))
+  const isPlain = !entry.line.isSolid || (mayHidePosition && !hasFilledSize(entry));
+  return (isPlain && hasLevelColour(entry)) || (hasOrder && !hasFilledSize(entry))
     ? "The row is drawn like a take-profit or a stop-loss, and its amount has not moved yet."
     : undefined;
 }
