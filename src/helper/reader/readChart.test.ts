@@ -157,6 +157,40 @@ test("most of a row's places may lie under a crosshair", SLOW, () => {
   expect(exact.length).toBeGreaterThan(scans.length / 2);
 });
 
+/** Two charts without a current price; on the left one a row that looks like a target. */
+function twoCharts(amount: string) {
+  const canvas = createCanvas(1400, 600);
+  const pen = canvas.getContext("2d");
+  pen.font = "13px Inter";
+  pen.fillRect(0, 0, 1400, 600);
+  pen.fillStyle = "#b2b5be";
+  for (const [right, price] of [
+    [700, 5900],
+    [1400, 21_000],
+  ] as const) {
+    pen.fillRect(right - 2, 0, 2, 600);
+    for (let y = 50; y < 600; y += 50) pen.fillText(`${price - y / 10}.00`, right - 70, y + 5);
+  }
+  pen.fillStyle = pen.strokeStyle = "#089981";
+  for (let x = 0; x < 620; x += 9) pen.fillRect(x, 300, 5, 1);
+  pen.clearRect(200, 290, 130, 21);
+  pen.strokeRect(200.5, 290.5, 130, 20);
+  pen.fillRect(226, 290, 1, 20);
+  pen.fillText("2", 209, 305);
+  pen.fillText(amount, 234, 305);
+  return { width: 1400, height: 600, pixels: canvas.data() };
+}
+
+test("a row waits for its amount to move beside another chart too", () => {
+  const first = readChart({ picture: twoCharts("+500 USD"), title: "ES1!" }, reader);
+  expect(first.observation.position).toBeUndefined();
+  const second = readChart(
+    { picture: twoCharts("+510 USD"), title: "ES1!", earlier: first.sightings },
+    reader,
+  );
+  expect(second.observation).toMatchObject({ position: 2, pnl: 510 });
+});
+
 test("alerts, drawings, resting orders and price tags are no trade", SLOW, () => {
   for (const seed of seeds(100, 12))
     expect(
