@@ -75,18 +75,17 @@ export function findHints(
   const hints: Hints = new Map();
   for (let y = Math.max(0, top) + 4; y < Math.min(height, bottom) - 4; y++) {
     // Uneven steps fall into no pattern of dots, and meet each of its colours again after a few.
-    let [count, last, second, third, fourth, fifth] = [0, 0, 0, 0, 0, 0];
+    let [count, last, second, third] = [0, 0, 0, 0];
     for (let x = 0, step = 6; x < width; x += step) {
       const at = y * width + x;
       step = 13 - step;
       const colour = colours[at]!;
       if (colour === colours[at - 4 * width] || colour === colours[at + 4 * width]) continue;
-      const isAgain =
-        colour === last || colour === second || colour === third || colour === fourth || colour === fifth;
-      if (isAgain && contrast(colour, colours[at - 4 * width]!) > LINE_CONTRAST) count++;
-      [last, second, third, fourth, fifth] = [colour, last, second, third, fourth];
+      if (contrast(colour, colours[at - 4 * width]!) <= LINE_CONTRAST) continue;
+      if (colour === last || colour === second || colour === third) count++;
+      [last, second, third] = [colour, last, second];
     }
-    if (count > 1) hints.set(y, count);
+    if (count > 2) hints.set(y, count);
   }
   return hints;
 }
