@@ -40,36 +40,22 @@ export function evidenceFor(
   axis: PriceAxis,
   symbol?: string,
 ): number {
-  const { size, amount, label } = row;
+  const { size, amount } = row;
   if (!size) return 0;
   const { y } = row.line;
   const entry = axis.priceAt(y);
   const play = axis.toleranceAt(y);
-  const levels = others
-    .filter((other) => other.label.amount.unit === label.amount.unit)
-    .filter((other) => other.size === undefined || Math.abs(other.size) === Math.abs(size));
   const neighbours = lines.filter((line) => line !== y);
   const ways = axis.tags
     .filter((tag) => neighbours.every((line) => Math.abs(line - tag.y) > axis.textHeight * 0.5))
     .map(({ price }) => price - entry)
     .filter((way) => Math.abs(way) > play);
 
-  /** How far the price has to go from the entry for an amount, each way to count it. */
-  const movesFor = (row: Row, worths: Range[]): Range[] => {
-    const decimals = /[.,](\d{1,2}|\d{4,})(?!\d)/.exec(row.label.amount.text)?.[1]?.length ?? 0;
-    return worths.map(({ low, high }) => {
-      const ends = [row.amount / low, row.amount / high].map((way) => way * Math.sign(size));
-      const doubt = play + (0.5 * 0.1 ** decimals) / low;
-      return { low: Math.min(...ends) - doubt, high: Math.max(...ends) + doubt };
-    });
-  };
-  const fits = (way: number, moves: Range[]) => moves.some(({ low, high }) => way >= low && way <= high);
-  const worths = worthsOfOne(row, entry, axis, symbol);
-  const measured = levels.filter((level) =>
-    fits(axis.priceAt(level.line.y) - entry, movesFor(level, worths)),
-  ).length;
-
-  const moves = movesFor(row, [...worths, ...worthByLevels(row, levels, axis)]);
+  const measured = levelsOf(row, others, axis, symbol).length;
+  const moves = movesFor(row, row, axis, [
+    ...worthsOfOne(row, axis, symbol),
+    ...worthByLevels(row, others, axis),
+  ]);
   // The position's own tag hides that of the price, and a level so near to its entry would have the position beside it.
   const heightsTo = (place: number) => Math.abs(place - y) / axis.textHeight;
   const [move] = moves;
@@ -89,9 +75,42 @@ export function evidenceFor(
   return moves.length === 0 || isAmbiguous ? measured : measured + 1;
 }
 
+/** The `others` whose amounts are what the position makes from its own line to theirs. */
+export function levelsOf<Level extends Row>(
+  position: Row,
+  others: Level[],
+  axis: PriceAxis,
+  symbol?: string,
+): Level[] {
+  const worths = worthsOfOne(position, axis, symbol);
+  const entry = axis.priceAt(position.line.y);
+  return others
+    .filter((other) => mayBeLevelOf(other, position))
+    .filter((level) => fits(axis.priceAt(level.line.y) - entry, movesFor(level, position, axis, worths)));
+}
+
+const mayBeLevelOf = ({ size, label }: Row, position: Row): boolean =>
+  label.amount.unit === position.label.amount.unit &&
+  (size === undefined || Math.abs(size) === Math.abs(position.size ?? 0));
+
+/** How far the price has to go from the position's entry for an amount, each way to count it. */
+function movesFor({ amount, label }: Row, position: Row, axis: PriceAxis, worths: Range[]): Range[] {
+  const decimals = /[.,](\d{1,2}|\d{4,})(?!\d)/.exec(label.amount.text)?.[1]?.length ?? 0;
+  return worths.map(({ low, high }) => {
+    const ends = [amount / low, amount / high].map((way) => way * Math.sign(position.size!));
+    const doubt = axis.toleranceAt(position.line.y) + (0.5 * 0.1 ** decimals) / low;
+    return { low: Math.min(...ends) - doubt, high: Math.max(...ends) + doubt };
+  });
+}
+
+const fits = (way: number, moves: Range[]): boolean =>
+  moves.some(({ low, high }) => way >= low && way <= high);
+
 /** What its levels say that a position makes when the price rises or falls by one. */
-function worthByLevels({ size, line }: Row, levels: Row[], axis: PriceAxis): Range[] {
-  const worths = levels
+function worthByLevels(position: Row, others: Row[], axis: PriceAxis): Range[] {
+  const { size, line } = position;
+  const worths = others
+    .filter((other) => mayBeLevelOf(other, position))
     .map((level) => {
       const distance = (axis.priceAt(level.line.y) - axis.priceAt(line.y)) * Math.sign(size! * level.amount);
       const doubt = axis.toleranceAt(line.y);
@@ -108,7 +127,8 @@ function worthByLevels({ size, line }: Row, levels: Row[], axis: PriceAxis): Ran
 }
 
 /** What a position of this size makes when the price rises by one: each way to count it. */
-function worthsOfOne({ size, label }: Row, entry: number, axis: PriceAxis, symbol?: string): Range[] {
+function worthsOfOne({ size, label, line }: Row, axis: PriceAxis, symbol?: string): Range[] {
+  const entry = axis.priceAt(line.y);
   const exactly = (worth: number) => [{ low: worth, high: worth }];
   const instrument = symbol ? classifyInstrument(symbol.replace(/[/-]/, "")) : undefined;
   const { unit } = label.amount;

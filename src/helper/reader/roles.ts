@@ -1,6 +1,6 @@
 import { type Amount, type Label, says } from "./labels.ts";
 import type { Line } from "./lines.ts";
-import { evidenceFor } from "./liveAmount.ts";
+import { evidenceFor, levelsOf } from "./liveAmount.ts";
 import type { PriceAxis } from "./priceAxis.ts";
 import type { Row, Setting } from "./rowReader.ts";
 import { alike, contrast, hueOf } from "./surface.ts";
@@ -73,7 +73,9 @@ export function assignRoles(rows: Row[], earlier: Sighting[], { axis, symbol }: 
   const position = best.entry;
   if (doubt) return { entries, log: [...log, doubt] };
 
-  const levels = entries.filter((entry) => entry !== position && isAttached(entry, position, axis));
+  const others = entries.filter((entry) => entry !== position);
+  const measured = axis ? levelsOf(position, others, axis, symbol) : [];
+  const levels = others.filter((entry) => measured.includes(entry) || isAttached(entry, position, axis));
   if (
     hasLostItsMinus(
       position,

@@ -1,5 +1,5 @@
 import { readBareRows } from "./bareRows.ts";
-import type { Label } from "./labels.ts";
+import { type Label, says } from "./labels.ts";
 import { findLines, type Hints, type Line, lineOfRow } from "./lines.ts";
 import { type Panes, textHeightBy } from "./panes.ts";
 import type { PriceAxis } from "./priceAxis.ts";
@@ -63,17 +63,16 @@ export function readRows(
   return joinParts(rows);
 }
 
-/** A size and its amount may stand in boxes of their own, apart on one line. */
+/** An amount may stand in a box of its own, apart on one line from its size or name. */
 function joinParts(rows: Row[]): Row[] {
   const joined = new Map<Row, Row | undefined>();
   for (const row of rows) {
-    const size = partAlone(row, "size");
-    const [other, another] = size
-      ? rows.filter((each) => partAlone(each, "amount") && isApartFrom(row, each))
+    const [other, another] = lacksAmount(row)
+      ? rows.filter((each) => amountAlone(each) && isApartFrom(row, each))
       : [];
-    const amount = other && !another && partAlone(other, "amount");
-    if (!size || !amount) continue;
-    const label = { words: [], size, amount: { ...amount, cell: amount.cell + row.cells.length } };
+    const amount = other && !another && amountAlone(other);
+    if (!amount || typeof row.label === "string") continue;
+    const label = { ...row.label, amount: { ...amount, cell: amount.cell + row.cells.length } };
     const whole = { ...row, cells: [...row.cells, ...other.cells], label };
     grow(whole, other);
     joined.set(row, whole).set(other, undefined);
@@ -81,11 +80,13 @@ function joinParts(rows: Row[]): Row[] {
   return rows.flatMap((row) => (joined.has(row) ? (joined.get(row) ?? []) : row));
 }
 
-/** The size or the amount of a row that has nothing else. */
-function partAlone<Part extends "size" | "amount">({ label }: Row, part: Part): Label[Part] {
-  const isAlone = typeof label !== "string" && label.words.length === 0 && !(label.size && label.amount);
-  return isAlone ? label[part] : undefined;
-}
+const lacksAmount = ({ label }: Row): boolean =>
+  typeof label !== "string" &&
+  !label.amount &&
+  (label.words.length === 0 ? label.size !== undefined : says(label, "takeProfit", "target", "stopLoss"));
+
+const amountAlone = ({ label }: Row): Label["amount"] =>
+  typeof label === "string" || label.size || label.words.length > 0 ? undefined : label.amount;
 
 const isApartFrom = (one: Row, other: Row): boolean =>
   Math.abs(one.line.y - other.line.y) <= 2 &&
