@@ -86,6 +86,9 @@ test.each([
   ["axis-of-another-chart", { position: 2, pnl: -32, entryPrice: 5957.25 }],
   ["border-far-from-its-prices", { position: -3, pnl: 1510.5, entryPrice: 20_082 }],
   ["size-apart-from-its-amount", { position: -2.75, pnl: 6.7, currency: "PERCENT" }],
+  ["name-apart-from-its-amount", { position: 2.5, takeProfit: expect.objectContaining({ value: 163.92 }) }],
+  ["dotted-line-of-a-level", { position: 2, stopLoss: expect.objectContaining({ value: -49.8 }) }],
+  ["indicator-below-its-chart", { visiblePriceHigh: expect.closeTo(21_615, -1) }],
   ["row-pushed-off-its-line", { entryPrice: expect.toBeOneOf([71.23, undefined]) }],
 ])("a chart drawn by a browser: %s", SLOW, async (name, expected, title = "ES1!") => {
   const { observation } = readChart({ picture: await pictureOf(name), title }, reader);
