@@ -40,6 +40,7 @@ test.each([
   [["(3 770,00 USD)", "-1"], -1, -3770, "USD"],
   [["Target1", "2", "+28 pts", "X"], 2, 28, "POINTS"],
   [["Sold 2", "EUR -1,674.53"], 2, -1674.53, "EUR"],
+  [["-3 (+347 ticks)"], -3, 347, "TICKS"],
 ])("%j", (cells, size, value, unit) => {
   expect(parseLabel(cells)).toMatchObject({ size: { value: size }, amount: { value, unit } });
 });

@@ -165,7 +165,7 @@ function parseCells(cells: string[], { symbol, isPrice }: Chart): Label | string
     }
     rest = rest
       .replace(LONG_NUMBER, (number) => (isPrice?.(parseNumber(number) ?? 0) ? " " : number))
-      .replace(/[|!:;·•@]|,(?!\d)/g, " ")
+      .replace(/[|!:;·•@]|,(?!\d)|\( *\)/g, " ")
       .trim()
       .replace(/ +/g, " ")
       .replace(/^[x×] ?| ?[x×]$/gi, "");
