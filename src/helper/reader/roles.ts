@@ -229,13 +229,15 @@ function weigh(entry: Entry, entries: Entry[]): number {
   );
 }
 
+const LIKE_A_LEVEL = "The row is drawn like a take-profit or a stop-loss, and its amount has not moved yet.";
+
 /** Orders that wait for their entry have levels too, and a position out of sight leaves its levels in view. */
 function doubtAbout(entry: Entry, candidates: Entry[], rows: Row[]): string | undefined {
-  if (entry.isLive || entry.evidence > 0 || entry.role === "position" || namesPosition(entry.label))
-    return undefined;
-  // "Buy 1 at 1.0842": an order would tell its type.
-  const hasOrder = ordersOwning(entry, rows).length > 0;
-  if (says(entry.label, "buy", "sell") && says(entry.label, "price") && !hasOrder) return undefined;
+  const { label, isLive, evidence, role } = entry;
+  if (isLive || evidence > 0 || role === "position" || says(label, "position", "profit")) return undefined;
+  if (ordersOwning(entry, rows).length > 0 && !hasFilledSize(entry)) return LIKE_A_LEVEL;
+  // "Long 1", "Buy 1 at 1.0842": an order would tell its type.
+  if (says(label, "long", "short") || (says(label, "buy", "sell") && says(label, "price"))) return undefined;
   const orders = rows.filter(isOrder);
   const isDrawnAlike = (other: Entry) =>
     other.size === entry.size &&
@@ -257,9 +259,7 @@ function doubtAbout(entry: Entry, candidates: Entry[], rows: Row[]): string | un
       cells.some(({ text }) => /[+-].?\d/.test(text)),
   );
   const isPlain = !entry.line.isSolid || (mayHidePosition && !hasFilledSize(entry));
-  return (isPlain && hasLevelColour(entry)) || (hasOrder && !hasFilledSize(entry))
-    ? "The row is drawn like a take-profit or a stop-loss, and its amount has not moved yet."
-    : undefined;
+  return isPlain && hasLevelColour(entry) ? LIKE_A_LEVEL : undefined;
 }
 
 /** The side that a level speaks for: 1 where it gains above the position or loses below it. */
