@@ -11,6 +11,7 @@ import {
   Surface,
   widthOf,
 } from "../surface.ts";
+import { boxAround } from "./boxAround.ts";
 import { findBlots } from "./glyphs.ts";
 import type { Ink } from "./ink.ts";
 import { liftInk } from "./liftInk.ts";
@@ -46,11 +47,17 @@ export interface BareText {
 /** The whole of the text that `spot` is a part of, between the chart's edges. */
 export function bareTextAt(picture: Surface, spot: Box, chart: Box, lines: Line[]): BareText | undefined {
   const rim = Math.ceil(heightOf(spot) * 0.8);
+  const box = boxAround(
+    picture,
+    spot,
+    lines.map(({ y }) => y),
+  );
+  const limits = box ?? { ...chart, top: 0, bottom: picture.height };
   const area = {
-    left: Math.max(chart.left, spot.left - heightOf(spot) * REACH),
-    right: Math.min(chart.right, spot.right + heightOf(spot) * REACH),
-    top: spot.top - rim,
-    bottom: spot.bottom + rim,
+    left: Math.max(limits.left, spot.left - heightOf(spot) * REACH),
+    right: Math.min(limits.right, spot.right + heightOf(spot) * REACH),
+    top: Math.max(limits.top, spot.top - rim),
+    bottom: Math.min(limits.bottom, spot.bottom + rim),
   };
   const moved = (box: Box, sign: number) => ({
     top: box.top + sign * area.top,
@@ -58,7 +65,7 @@ export function bareTextAt(picture: Surface, spot: Box, chart: Box, lines: Line[
     left: box.left + sign * area.left,
     right: box.right + sign * area.left,
   });
-  const ink = liftInk(picture, area, spot, lines);
+  const ink = liftInk(picture, area, spot, lines, box);
   const { width, height, values } = ink;
   const lineYs = lines.map(({ y }) => y - area.top);
   for (const y of lineYs) clearGlimpse(ink, y, moved(spot, -1));
@@ -72,7 +79,7 @@ export function bareTextAt(picture: Surface, spot: Box, chart: Box, lines: Line[
 
   const ownLines = lineYs.filter((_, index) => ink.colours.some((own) => alike(own, lines[index]!.colour)));
   const marks = [...marksBefore(ink, text, digits), ...rules.filter(({ left }) => left < text.left)];
-  const sign = signAmong(marks, text, digits, ownLines, ink);
+  const sign = signAmong(marks, text, digits, box ? [] : ownLines, ink);
   const { left } = text;
   if (typeof sign === "object") text.left = sign.left;
 
@@ -94,7 +101,7 @@ export function bareTextAt(picture: Surface, spot: Box, chart: Box, lines: Line[
       before:
         sign === "doubtful" ||
         rules.some((rule) => meet(rule, { ...text, right: left })) ||
-        text.left < size * (area.left === chart.left ? 0.25 : 1.4) ||
+        text.left < size * (area.left === limits.left ? 0.25 : 1.4) ||
         isCovered(text.left - size * 0.85, text.left) ||
         isCovered(text.left - size * 0.3, text.left, ink.panels) ||
         // Room for a word.
@@ -103,7 +110,7 @@ export function bareTextAt(picture: Surface, spot: Box, chart: Box, lines: Line[
         isCovered(text.left, text.right, [...covers, ...ink.panels]) ||
         rules.some((rule) => meet(rule, { ...text, left })),
       after:
-        width - text.right < size * 0.4 ||
+        (!box && width - text.right < size * 0.4) ||
         isCovered(text.right, text.right + size * (isAtAxis ? 0.35 : 1), [...covers, ...ink.panels]),
       below: covers.some((cover) => meet(cover, { ...text, top: digits.bottom, bottom: digits.bottom + 1 })),
     },
@@ -172,7 +179,7 @@ function rowsOfDigits({ width, height, values }: Ink, spot: Box): Box {
         .subarray(y * width + spot.left, y * width + Math.min(width, spot.right))
         .filter((value) => value > INKED && value < FULL).length,
   );
-  const floor = median([...soft.slice(0, spot.top - 2), ...soft.slice(spot.bottom + 2)]);
+  const floor = median([...soft.slice(0, Math.max(0, spot.top - 2)), ...soft.slice(spot.bottom + 2)]);
   const least = floor + (median(soft.slice(spot.top, spot.bottom)) - floor) * 0.36;
   let [top, bottom] = [Math.floor(middleOf(spot)), Math.floor(middleOf(spot))];
   while (soft[top - 1]! > least) top--;

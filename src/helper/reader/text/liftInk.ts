@@ -1,5 +1,5 @@
 import type { Line } from "../lines.ts";
-import { type Box, type Colour, contrast, heightOf, type Surface, widthOf } from "../surface.ts";
+import { type Box, type Colour, commonest, contrast, heightOf, type Surface, widthOf } from "../surface.ts";
 import type { Ink } from "./ink.ts";
 import { isSoft } from "./textSpots.ts";
 
@@ -35,8 +35,8 @@ interface Palette {
  * Every pixel of `area` is ink laid over the chart, and what the chart has there is what it has next above or below
  * in the same column. `spot` is a part of the text; `lines` are those nearby.
  */
-export function liftInk(surface: Surface, area: Box, spot: Box, lines: Line[]): LiftedInk {
-  const palette = paletteAround(surface, area, spot, lines);
+export function liftInk(surface: Surface, area: Box, spot: Box, lines: Line[], box?: Box): LiftedInk {
+  const palette = paletteAround(surface, area, spot, lines, box);
   const { ground } = palette;
   const inks = inkOfColumns(surface, area, spot, palette, lines);
   const isStrong = (colour: Colour) => contrast(colour, ground) > PALE;
@@ -115,21 +115,25 @@ function remembered<T>(find: (colour: Colour) => T): (colour: Colour) => T {
 }
 
 /** From the rows above and below the text. */
-function paletteAround(surface: Surface, area: Box, spot: Box, lines: Line[]): Palette {
+function paletteAround(surface: Surface, area: Box, spot: Box, lines: Line[], box?: Box): Palette {
   const size = heightOf(spot);
   const counts = new Map<Colour, number>();
   let soft: Colour[] = [];
-  for (let step = Math.ceil(size * 0.4); step < size * 4; step += Math.ceil(step / 8))
-    for (const y of [spot.top - step, spot.bottom + step]) {
-      if (y < 1 || y >= surface.height - 1 || lines.some((line) => Math.abs(y + 0.5 - line.y) <= 2)) continue;
-      for (let x = area.left, run = 1; x < area.right; x++, run++) {
-        const colour = surface.at(x, y);
-        if (x + 1 < area.right && colour === surface.at(x + 1, y)) continue;
-        if (isSoft(surface, x, y)) soft.push(colour);
-        else counts.set(colour, (counts.get(colour) ?? 0) + run);
-        run = 0;
-      }
+  const rows: number[] = [];
+  if (box) rows.push(box.top, box.top + 1, box.bottom - 2, box.bottom - 1);
+  else
+    for (let step = Math.ceil(size * 0.4); step < size * 4; step += Math.ceil(step / 8))
+      rows.push(spot.top - step, spot.bottom + step);
+  for (const y of rows) {
+    if (y < 1 || y >= surface.height - 1 || lines.some((line) => Math.abs(y + 0.5 - line.y) <= 2)) continue;
+    for (let x = area.left, run = 1; x < area.right; x++, run++) {
+      const colour = surface.at(x, y);
+      if (x + 1 < area.right && colour === surface.at(x + 1, y)) continue;
+      if (isSoft(surface, x, y)) soft.push(colour);
+      else counts.set(colour, (counts.get(colour) ?? 0) + run);
+      run = 0;
     }
+  }
   const fills: Colour[] = [];
   for (const [colour] of [...counts].filter(([, count]) => count >= size).sort((a, b) => b[1] - a[1]))
     if (fills.length < MAX_FILLS && fills.every((fill) => contrast(colour, fill) > SAME)) fills.push(colour);
@@ -147,7 +151,19 @@ function paletteAround(surface: Surface, area: Box, spot: Box, lines: Line[]): P
     if (soft.length - rest.length >= size) curves.push(colour);
     soft = rest;
   }
-  return { ground, fills: [...lines.map(({ colour }) => colour), ground, ...fills], curves };
+  // A line may shine through the box around the text.
+  const shining = lines.flatMap(({ y }) =>
+    [y - 1, y, y + 1]
+      .map(Math.floor)
+      .filter((row) => box && row >= spot.top && row < spot.bottom)
+      .map(
+        (row) =>
+          commonest(
+            surface.colours.subarray(row * surface.width + area.left, row * surface.width + area.right),
+          )! & 0xffffff,
+      ),
+  );
+  return { ground, fills: [...lines.map(({ colour }) => colour), ground, ...shining, ...fills], curves };
 }
 
 /** The colours that explain the soft pixels in and near the spot best, with the fewest changes on the way. */
@@ -155,6 +171,7 @@ function inkOfColumns(surface: Surface, area: Box, spot: Box, palette: Palette, 
   const { ground, fills, curves } = palette;
   const size = heightOf(spot);
   const reach = Math.ceil(size * 0.35);
+  const beside = [Math.max(area.top, spot.top - reach), Math.min(area.bottom - 1, spot.bottom + reach)];
   const soft: { x: number; colour: Colour; behinds: Colour[]; mayBeChart: boolean }[] = [];
   for (
     let x = Math.max(area.left, spot.left - size * 5);
@@ -164,9 +181,7 @@ function inkOfColumns(surface: Surface, area: Box, spot: Box, palette: Palette, 
     for (let y = spot.top + (x % 2); y < spot.bottom; y += 2) {
       if (!isSoft(surface, x, y) || lines.some((line) => Math.abs(y + 0.5 - line.y) < 1.5)) continue;
       const colour = surface.at(x, y);
-      const behinds = [
-        ...new Set([ground, surface.at(x, spot.top - reach), surface.at(x, spot.bottom + reach)]),
-      ];
+      const behinds = [...new Set([ground, ...beside.map((row) => surface.at(x, row))])];
       const mayBeChart =
         fills.includes(colour) ||
         curves.some((curve) => behinds.some((behind) => mixOf(colour, behind, curve).miss < 8));
@@ -174,7 +189,8 @@ function inkOfColumns(surface: Surface, area: Box, spot: Box, palette: Palette, 
     }
 
   // A text's colour is one that the chart has anyway, or the strongest of a few of its letters.
-  const known = [0xffffff, 0, ...fills, ...curves];
+  const extremes = [0xffffff, 0];
+  const known = [...extremes, ...fills, ...curves];
   const candidates = new Set(known);
   const plain = soft.filter(
     ({ behinds, mayBeChart }) => !mayBeChart && behinds.every((behind) => contrast(behind, ground) < PALE),
@@ -216,7 +232,15 @@ function inkOfColumns(surface: Surface, area: Box, spot: Box, palette: Palette, 
     stretch;
     stretch = stretch.before
   ) {
-    inks.fill(stretch.ink, stretch.from, to);
+    const { ink, from } = stretch;
+    const end = to;
+    // A grey was taken for a faint white or black.
+    const greys = plain
+      .filter(({ x }) => extremes.includes(ink) && x >= area.left + from && x < area.left + end)
+      .map(({ colour }) => ({ colour, ...mixOf(colour, ground, ink) }))
+      .filter(({ miss }) => miss < 8)
+      .sort((a, b) => b.share - a.share);
+    inks.fill(greys[0]?.colour ?? ink, from, end);
     to = stretch.from;
   }
   return inks;

@@ -10,6 +10,7 @@ import {
   type Surface,
   widthOf,
 } from "../surface.ts";
+import { boxAround } from "./boxAround.ts";
 import { EDGE_CONTRAST, findPieces, MAX_HEIGHT } from "./pieces.ts";
 
 export const MIN_LETTER_HEIGHT = 7;
@@ -96,7 +97,10 @@ export function isCrossed(surface: Surface, phrase: Phrase, text: string): boole
       .map((y) => surface.at(x, y));
   // Digits that cling to the line, and to each other, have been left out of the phrase.
   const before = /^[+\-a-z]/i.test(text) ? 2 : size * 4;
-  for (let x = phrase.left - before; x < phrase.right + (/[\d.,]$/.test(text) ? size * 4 : 0); x++) {
+  const behind = /[\d.,]$/.test(text) ? size * 4 : 0;
+  const box = boxAround(surface, phrase) ?? { left: 0, right: surface.width };
+  const end = Math.min(phrase.right + behind, box.right);
+  for (let x = Math.max(phrase.left - before, box.left); x < end; x++) {
     if (
       hasWall(surface, phrase, x + 3, phrase.left - 1) ||
       hasWall(surface, phrase, phrase.right + size * 2, x - 2)
@@ -113,9 +117,26 @@ export function isCrossed(surface: Surface, phrase: Phrase, text: string): boole
       hueOf(colour ?? 0) === undefined
         ? count(inside) > size * 0.3 && contrast(colour ?? 0, phrase.ground) >= 24
         : count([...strokeAt(x, phrase.top - 2, 2), ...strokeAt(x, phrase.bottom, 2)]) > 2;
-    if (isOverIt && outside.every((colours) => count(colours) > size * 2)) return true;
+    if (!isOverIt || outside.some((colours) => count(colours) <= size * 2)) continue;
+    if (!isOfGrid(surface, phrase, colour ?? 0)) return true;
   }
   return false;
+}
+
+/** Several thin lines of one colour pass the text. */
+function isOfGrid(surface: Surface, { top, bottom }: Box, colour: Colour): boolean {
+  const size = bottom - top;
+  const rows = [top - size * 3, top - size * 2, bottom + size * 2, bottom + size * 3];
+  let [lines, last] = [0, 0];
+  for (let x = 3; x < surface.width - 3; x++) {
+    const crossed = rows.filter(
+      (y) => contrast(surface.at(x, y), colour) < 4 && contrast(surface.at(x - 3, y), colour) > 24,
+    );
+    const isLine = crossed.length > 2;
+    if (isLine && x - last > size) lines++;
+    if (isLine) last = x;
+  }
+  return lines > 3;
 }
 
 const isDivider = (piece: Box): boolean => heightOf(piece) >= 14 && widthOf(piece) * 7 <= heightOf(piece);

@@ -54,6 +54,8 @@ function chanceOf(text: string, steps: Float32Array[]): number {
 
 function twinsAt(text: string, at: number): string {
   const character = text[at]!;
+  // "2 - +40" and "2 · +40": what stands before a sign is none.
+  if (character === "-" && /^- [+-]/.test(text.slice(at))) return "-·";
   // "1,000" and "1.000" are a thousand times apart; anywhere else the digits tell what the sign means.
   const tells =
     /(?<![\d.,])[1-9]\d{0,2}$/.test(text.slice(0, at)) && /^\d{3}(?![.,]?\d)/.test(text.slice(at + 1));
