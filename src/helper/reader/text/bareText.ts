@@ -47,11 +47,13 @@ export interface BareText {
 /** The whole of the text that `spot` is a part of, between the chart's edges. */
 export function bareTextAt(picture: Surface, spot: Box, chart: Box, lines: Line[]): BareText | undefined {
   const rim = Math.ceil(heightOf(spot) * 0.8);
-  const box = boxAround(
+  const inside = boxAround(
     picture,
     spot,
     lines.map(({ y }) => y),
   );
+  const goesOn = inside && spot.right - inside.right > heightOf(spot) * 1.5;
+  const box = goesOn ? undefined : inside;
   const limits = box ?? { ...chart, top: 0, bottom: picture.height };
   const area = {
     left: Math.max(limits.left, spot.left - heightOf(spot) * REACH),
