@@ -130,17 +130,22 @@ function columnAt(surface: Surface, { top, bottom, text }: Band, x: number, ahea
 /** The commonest colour; of a gradient, its middle. */
 function groundOf(surface: Surface, { left, top, right, bottom }: Box): Colour {
   const step = 1 + ((right - left) >> 5);
-  const rows = Array.from({ length: bottom - top }, (_, row) =>
-    Array.from({ length: Math.ceil((right - left) / step) }, (_, at) =>
-      surface.at(left + at * step, top + row),
-    ),
-  );
-  const all = rows.flat();
-  const distance = (ground: Colour) =>
-    all.reduce((sum, colour) => sum + Math.min(INK_CONTRAST, contrast(colour, ground)), 0);
-  const grounds = [...new Set(rows.map((row) => commonest(row)!))];
-  const distances = grounds.map(distance);
-  return grounds[distances.indexOf(Math.min(...distances))]!;
+  const counts = new Map<Colour, number>();
+  const grounds = new Set<Colour>();
+  for (let y = top; y < bottom; y++) {
+    const row: Colour[] = [];
+    for (let x = left; x < right; x += step) row.push(surface.at(x, y));
+    for (const colour of row) counts.set(colour, (counts.get(colour) ?? 0) + 1);
+    grounds.add(commonest(row)!);
+  }
+  let [best, least] = [0, Infinity];
+  for (const ground of grounds) {
+    let distance = 0;
+    for (const [colour, count] of counts)
+      distance += count * Math.min(INK_CONTRAST, contrast(colour, ground));
+    if (distance < least) [best, least] = [ground, distance];
+  }
+  return best;
 }
 
 /** Nothing for the dashes of a line, or of a border. */

@@ -89,25 +89,28 @@ export function isTouched(surface: Surface, phrase: Phrase, text = ""): boolean 
 /** A thin upright line runs over the text, or where it may go on, and on above and below the label. */
 export function isCrossed(surface: Surface, phrase: Phrase, text: string): boolean {
   const size = heightOf(phrase);
-  const strokeAt = (x: number, from: number, rows: number) =>
-    Array.from({ length: rows }, (_, row) => from + row)
-      .filter((y) =>
-        [-3, 3].every((side) => contrast(surface.at(x, y), surface.at(x + side, y)) > GRID_CONTRAST),
-      )
-      .map((y) => surface.at(x, y));
+  const strokeAt = (x: number, from: number, rows: number) => {
+    const stroke: Colour[] = [];
+    for (let y = from; y < from + rows; y++) {
+      const colour = surface.at(x, y);
+      const standsOut = (beside: number) => contrast(colour, surface.at(beside, y)) > GRID_CONTRAST;
+      if (standsOut(x - 3) && standsOut(x + 3)) stroke.push(colour);
+    }
+    return stroke;
+  };
   // Digits that cling to the line, and to each other, have been left out of the phrase.
   const before = /^[+\-a-z]/i.test(text) ? 2 : size * 4;
   const behind = /[\d.,]$/.test(text) ? size * 4 : 0;
   const box = boxAround(surface, phrase) ?? { left: 0, right: surface.width };
   const end = Math.min(phrase.right + behind, box.right);
   for (let x = Math.max(phrase.left - before, box.left); x < end; x++) {
+    const above = strokeAt(x, phrase.top - size * 9, size * 8);
     if (
+      above.length <= size * 2 ||
       hasWall(surface, phrase, x + 3, phrase.left - 1) ||
       hasWall(surface, phrase, phrase.right + size * 2, x - 2)
     )
       continue;
-    const above = strokeAt(x, phrase.top - size * 9, size * 8);
-    if (above.length <= size * 2) continue;
     const outside = [above, strokeAt(x, phrase.bottom + size, size * 8)];
     const colour = commonest(outside.flat());
     const count = (colours: Colour[]) => colours.filter((each) => contrast(each, colour ?? 0) < 24).length;

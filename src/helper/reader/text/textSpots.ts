@@ -13,17 +13,16 @@ const MAX_SPOTS = 3;
 export function findTextSpots(surface: Surface, strip: Box, size: number): Box[] {
   const [squares, rows] = [Math.ceil((strip.right - strip.left) / size), strip.bottom - strip.top];
   // For each square, the soft pixels above each row.
-  const sums = Array.from({ length: squares }, (_, square) => {
-    const left = strip.left + square * size;
-    const right = Math.min(left + size, strip.right);
-    const sum = [0];
-    for (let y = strip.top; y < strip.bottom; y++) {
+  const sums = Array.from({ length: squares }, () => new Uint16Array(rows + 1));
+  for (let row = 0; row < rows; row++)
+    for (let square = 0; square < squares; square++) {
+      const left = strip.left + square * size;
+      const right = Math.min(left + size, strip.right);
       let count = 0;
-      for (let x = left; x < right && count < MOST_SOFT; x++) if (isSoft(surface, x, y)) count++;
-      sum.push(sum[y - strip.top]! + count);
+      for (let x = left; x < right && count < MOST_SOFT; x++)
+        if (isSoft(surface, x, strip.top + row)) count++;
+      sums[square]![row + 1] = sums[square]![row]! + count;
     }
-    return sum;
-  });
 
   const margin = Math.round(size * 0.5);
   const found: (Box & { score: number })[] = [];
