@@ -47,13 +47,11 @@ export interface BareText {
 /** The whole of the text that `spot` is a part of, between the chart's edges. */
 export function bareTextAt(picture: Surface, spot: Box, chart: Box, lines: Line[]): BareText | undefined {
   const rim = Math.ceil(heightOf(spot) * 0.8);
-  const inside = boxAround(
+  const box = boxAround(
     picture,
     spot,
     lines.map(({ y }) => y),
   );
-  const goesOn = inside && spot.right - inside.right > heightOf(spot) * 1.5;
-  const box = goesOn ? undefined : inside;
   const limits = box ?? { ...chart, top: 0, bottom: picture.height };
   const area = {
     left: Math.max(limits.left, spot.left - heightOf(spot) * REACH),
@@ -69,19 +67,21 @@ export function bareTextAt(picture: Surface, spot: Box, chart: Box, lines: Line[
   });
   const ink = liftInk(picture, area, spot, lines, box);
   const { width, height, values } = ink;
-  const lineYs = lines.map(({ y }) => y - area.top);
+  // The ground of a box has taken in whatever line shines through it.
+  const lineYs = box ? [] : lines.map(({ y }) => y - area.top);
   for (const y of lineYs) clearGlimpse(ink, y, moved(spot, -1));
-  const digits = rowsOfDigits(ink, moved(spot, -1));
+  const digits = rowsOfDigits(ink, moved(spot, -1), box !== undefined);
   const size = heightOf(digits);
   if (size < MIN_DIGIT_HEIGHT) return undefined;
 
+  if (box) eraseDividers(ink, digits);
   const { letters, rules, shapes } = sortOut(ink, digits, lineYs);
   const text = chainOf(letters, digits);
   if (!text) return undefined;
 
   const ownLines = lineYs.filter((_, index) => ink.colours.some((own) => alike(own, lines[index]!.colour)));
   const marks = [...marksBefore(ink, text, digits), ...rules.filter(({ left }) => left < text.left)];
-  const sign = signAmong(marks, text, digits, box ? [] : ownLines, ink);
+  const sign = signAmong(marks, text, digits, ownLines, ink);
   const { left } = text;
   if (typeof sign === "object") text.left = sign.left;
 
@@ -164,6 +164,19 @@ function sortOut(ink: Ink, digits: Box, lineYs: number[]): Record<"letters" | "r
   };
 }
 
+/** The thin lines between the parts of a label, from its top to its bottom. */
+function eraseDividers({ width, height, values }: Ink, digits: Box): void {
+  if (digits.top < 2 || height - digits.bottom < 2) return;
+  for (let x = 0; x < width; x++) {
+    const column = Array.from({ length: height }, (_, y) => values[y * width + x]!);
+    const shade = median(column);
+    // A stroke of a letter over a line that shines through is stronger than the line.
+    const even = column.filter((value) => Math.abs(value - shade) < FAINT);
+    if (shade > FAINT && even.length >= height * 0.85)
+      for (let y = 0; y < height; y++) values[y * width + x] = 0;
+  }
+}
+
 /** What only grazes the digits hides none. */
 const coreOf = (digits: Box, left: number, right: number): Box => ({
   left,
@@ -173,7 +186,7 @@ const coreOf = (digits: Box, left: number, right: number): Box => ({
 });
 
 /** Those rows around the spot's middle in which strokes have many more soft edges than in the rows beyond. */
-function rowsOfDigits({ width, height, values }: Ink, spot: Box): Box {
+function rowsOfDigits({ width, height, values }: Ink, spot: Box, isBoxed: boolean): Box {
   const soft = Array.from(
     { length: height },
     (_, y) =>
@@ -183,6 +196,8 @@ function rowsOfDigits({ width, height, values }: Ink, spot: Box): Box {
   );
   const floor = median([...soft.slice(0, Math.max(0, spot.top - 2)), ...soft.slice(spot.bottom + 2)]);
   const least = floor + (median(soft.slice(spot.top, spot.bottom)) - floor) * 0.36;
+  const isLetters = (count: number) => count > least;
+  if (isBoxed) return { ...spot, top: soft.findIndex(isLetters), bottom: soft.findLastIndex(isLetters) + 1 };
   let [top, bottom] = [Math.floor(middleOf(spot)), Math.floor(middleOf(spot))];
   while (soft[top - 1]! > least) top--;
   while (soft[bottom]! > least) bottom++;

@@ -1,85 +1,102 @@
 import { type Box, contrast, heightOf, middleOf, type Surface } from "../surface.ts";
 
 const EDGE_CONTRAST = 14;
-/** A box's border, or its ground, keeps its colour but for what shines through it. */
-const SHINE = 40;
+/** The border of a box, or else its ground, keeps its colour but for what shines through it. */
+const SHINE = 64;
+/** What is as strong as the edge interrupts it for no more pixels. */
+const MAX_GAP = 3;
 /** In heights of the text. */
 const [MAX_PADDING, MAX_RADIUS, MIN_WIDTH, MAX_WIDTH] = [1.3, 0.7, 2, 60];
-/** How far a spot may reach beyond its text. */
+/** How far a spot may reach beyond its text, in its own heights. */
 const SLACK = 0.25;
-const MAX_GAP = 3;
 
-/** An upper or lower edge, seen from the text. */
-interface Edge {
-  y: number;
-  left: number;
-  right: number;
-}
-
-/** The inside of the border or of the filled box around a text, of which `spot` is a part. */
+/**
+ * The inside of the border, or of the filled box, around a text of which `spot` is a part. At the heights of `lineYs`
+ * a line may shine through.
+ */
 export function boxAround(surface: Surface, spot: Box, lineYs: number[] = []): Box | undefined {
   const size = heightOf(spot);
-  const slack = Math.floor(size * SLACK);
   const x = (spot.left + spot.right) >> 1;
-  const shining = lineYs.filter((lineY) => Math.abs(lineY - middleOf(spot)) < size * 0.35);
-  const edges = (from: number, inwards: number): Edge[] =>
-    Array.from({ length: Math.ceil(size * (MAX_PADDING + SLACK)) }, (_, step) => from - step * inwards)
-      .filter((y) => shining.every((lineY) => Math.abs(y + 0.5 - lineY) > 2.5))
-      .map((y) => edgeAt(surface, x, y, inwards, size));
-  const below = edges(spot.bottom - slack, -1).filter((edge) => edge.right - edge.left >= size * MIN_WIDTH);
-  const reach = Math.ceil(size * MAX_RADIUS);
-  for (const above of edges(spot.top - 1 + slack, 1)) {
-    const bottom = below.find(
-      ({ left, right }) => Math.abs(left - above.left) <= MAX_GAP && Math.abs(right - above.right) <= MAX_GAP,
-    );
-    if (!bottom) continue;
-    const left = sideNear(surface, Math.max(above.left, bottom.left), -1, above.y, bottom.y, reach);
-    const right = sideNear(surface, Math.min(above.right, bottom.right), 1, above.y, bottom.y, reach);
-    if (left === undefined || right === undefined) continue;
-    const soft = (y: number, inwards: number) =>
-      Number(contrast(surface.at(x, y), surface.at(x, y + inwards)) > EDGE_CONTRAST);
-    return {
-      left: left + 1,
-      right,
-      top: above.y + 1 + soft(above.y + 1, 1),
-      bottom: bottom.y - soft(bottom.y - 1, -1),
-    };
-  }
+  const shining = lineYs.filter((y) => Math.abs(y - middleOf(spot)) < size * 0.35);
+  const slack = Math.floor(size * SLACK);
+  const rowsFrom = (first: number, outwards: number) =>
+    Array.from(
+      { length: Math.ceil(size * MAX_PADDING) + slack },
+      (_, step) => first + step * outwards,
+    ).filter((row) => shining.every((y) => Math.abs(row + 0.5 - y) > 2.5));
+  const above = rowsFrom(spot.top - 1 + slack, -1);
+  const below = rowsFrom(spot.bottom - slack, 1);
+  for (const [rows, opposite, inwards] of [
+    [above, below, 1],
+    [below, above, -1],
+  ] as const)
+    for (const row of rows) {
+      const [left, right] = endsOfEdge(surface, x, row, inwards, size * MAX_WIDTH);
+      if (right - left < size * MIN_WIDTH) continue;
+      const other = opposite.find((each) => isEdge(surface, left, right, each, -inwards));
+      const box =
+        other &&
+        sidesOf(surface, { left, right, top: Math.min(row, other), bottom: Math.max(row, other) }, size);
+      // A part of the text may have an edge of its own, and a text may go on beyond its first box.
+      if (box && spot.left > box.left - size && spot.right < box.right + size) return box;
+    }
   return undefined;
 }
 
-function edgeAt(surface: Surface, x: number, y: number, inwards: number, size: number): Edge {
+/** How far the edge at this row goes on to both sides. */
+function endsOfEdge(
+  surface: Surface,
+  x: number,
+  y: number,
+  inwards: number,
+  reach: number,
+): [number, number] {
   const [outer, inner] = [surface.at(x, y), surface.at(x, y + inwards)];
-  const reachTo = (direction: number) => {
-    let [last, count] = [0, 0];
-    for (let far = 0; far < size * MAX_WIDTH && far - last <= MAX_GAP; far++) {
+  const lastTo = (direction: number) => {
+    let last = 0;
+    for (let far = 0; far < reach && far - last <= MAX_GAP; far++) {
       const [here, beside] = [
         surface.at(x + far * direction, y),
         surface.at(x + far * direction, y + inwards),
       ];
       if (contrast(here, beside) <= EDGE_CONTRAST) continue;
-      if (contrast(here, outer) <= SHINE || contrast(beside, inner) <= SHINE)
-        [last, count] = [far, count + 1];
+      if (contrast(here, outer) <= SHINE || contrast(beside, inner) <= SHINE) last = far;
     }
-    return count > last * 0.85 ? last : 0;
+    return last;
   };
-  return { y, left: x - reachTo(-1), right: x + reachTo(1) };
+  return [x - lastTo(-1), x + lastTo(1)];
 }
 
-function sideNear(
-  surface: Surface,
-  end: number,
-  outwards: number,
-  top: number,
-  bottom: number,
-  reach: number,
-) {
+function isEdge(surface: Surface, left: number, right: number, y: number, inwards: number): boolean {
+  let count = 0;
+  for (let x = left; x <= right; x++)
+    if (contrast(surface.at(x, y), surface.at(x, y + inwards)) > EDGE_CONTRAST) count++;
+  return count > (right - left) * 0.75;
+}
+
+/** The inside of a box whose upper and lower edge are known, if it has sides. */
+function sidesOf(surface: Surface, { left, right, top, bottom }: Box, size: number): Box | undefined {
   const inset = Math.round((bottom - top) * 0.15);
-  for (let x = end - MAX_GAP * outwards; (x - end) * outwards <= reach; x += outwards) {
-    let count = 0;
-    for (let y = top + inset; y < bottom - inset; y++)
-      if (contrast(surface.at(x, y), surface.at(x - 2 * outwards, y)) > EDGE_CONTRAST) count++;
-    if (count >= (bottom - top - inset * 2) * 0.8) return x;
-  }
-  return undefined;
+  const sideNear = (end: number, outwards: number) =>
+    Array.from(
+      { length: MAX_GAP + Math.ceil(size * MAX_RADIUS) },
+      (_, step) => end + (step - MAX_GAP) * outwards,
+    ).find((x) => {
+      let count = 0;
+      for (let y = top + inset; y < bottom - inset; y++)
+        // A side that falls between two columns is soft.
+        if (contrast(surface.at(x, y), surface.at(x - 2 * outwards, y)) > EDGE_CONTRAST) count++;
+      return count >= (bottom - top - inset * 2) * 0.8;
+    });
+  const [first, last] = [sideNear(left, -1), sideNear(right, 1)];
+  if (first === undefined || last === undefined) return undefined;
+  const middle = (first + last) >> 1;
+  const isSoft = (y: number, inwards: number) =>
+    Number(contrast(surface.at(middle, y), surface.at(middle, y + inwards)) > EDGE_CONTRAST);
+  return {
+    left: first + 1,
+    right: last,
+    top: top + 1 + isSoft(top + 1, 1),
+    bottom: bottom - isSoft(bottom - 1, -1),
+  };
 }
