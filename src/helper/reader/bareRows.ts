@@ -38,8 +38,6 @@ export function readBareRows(
       if (!bare || !isWorthReading(surface, bare, boxed)) continue;
       seen.push(bare.place);
       const line = near.find(({ colour }) => bare.colours.some((own) => alike(colour, own))) ?? near[0]!;
-      // A label's own border may have passed for a line, and reach into another chart.
-      if (!paneOf({ ...line, y: middleOf(bare.place) })) continue;
       const read = readBare(bare, reader);
       if (!read) continue;
       const cell = {
