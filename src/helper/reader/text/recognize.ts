@@ -62,6 +62,8 @@ function twinsAt(text: string, at: number): string {
   if (".,".includes(character)) return tells ? character : ".,";
   // "Stop1", "Stopl" and "Stop|" look the same.
   if ("1Iil|".includes(character) && /[a-z]$/.test(text.slice(0, at))) return "1Iil|";
+  if ("s$".includes(character) && /[a-z]{2}$/.test(text.slice(0, at)) && !/^[-+\d]/.test(text.slice(at + 1)))
+    return "sS$";
   const cases = [...new Set(character.toUpperCase() + character.toLowerCase())].join("");
   return TWINS.find((twins) => twins.includes(character)) ?? cases;
 }

@@ -46,7 +46,10 @@ export class TextReader {
     if (middle === undefined) return undefined;
     const { text, confidence } = this.recognize(ink);
     if (!/[^-?×|· ]/.test(text)) return undefined;
-    const words = text.replace(TRIMMINGS, "").replace(/(?<=[a-z])I/g, "l");
+    const words = text
+      .replace(TRIMMINGS, "")
+      .replace(/(?<=[a-z])I/g, "l")
+      .replace(/(?<=[a-z]{2})\$(?![-+\d])/g, "s");
     const isLikely = confidence >= (HANGS_ON_ITS_SIGN.test(words) ? 0.95 : MIN_CONFIDENCE);
     return { text: words, confidence, isSure: isLikely && !DAMAGED.test(words), middle };
   }
