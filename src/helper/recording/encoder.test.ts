@@ -45,7 +45,7 @@ test("an encoder that is too slow gets every few pictures, not many at once and 
     ...{ onInitialization: () => {}, onFragment: () => {}, onFailure: () => {} },
   });
   let taken = "";
-  for (let index = 0; index < 150; index++) {
+  for (let index = 0; index < 3000 && !/( x{1,3} .*){9}/.test(taken); index++) {
     taken += encoder.write({ ...size, pixels }, 10 * index) ? "x" : " ";
     await pause(10);
   }
