@@ -1,5 +1,5 @@
-import { type Canvas, createCanvas, type SKRSContext2D } from "@napi-rs/canvas";
-import { CANDLE_SECONDS, type Candle, type Market } from "./market.ts";
+import { type Canvas, createCanvas, Path2D, type SKRSContext2D } from "@napi-rs/canvas";
+import { CANDLE_SECONDS, type Candle, dollars, type Market } from "./market.ts";
 
 const COLOR = {
   ground: "#131722",
@@ -15,6 +15,16 @@ const COLOR = {
   short: "#f0525f",
 };
 const FONT = "Inter, 'Segoe UI', 'Helvetica Neue', 'DejaVu Sans', sans-serif";
+
+/** The drawing tools in the program's left bar. */
+const TOOLS = [
+  "M-7 0H7M0-7V7",
+  "M-7 6L7-6",
+  "M-7-5H7M-7 0H7M-7 5H7",
+  "M-7 6L-2-4L3 3L7-6",
+  "M-6-6H6V6H-6Z",
+  "M0-7V7M-4-7H4",
+];
 
 /** Everything is laid out on this grid and scaled to the frame's size. */
 const WIDTH = 1280;
@@ -151,54 +161,11 @@ export class ChartPainter {
     context.strokeStyle = COLOR.faint;
     context.lineWidth = 1.6;
     context.lineCap = "round";
-    for (const [index, tool] of [
-      [
-        0,
-        [
-          [-7, 0, 7, 0],
-          [0, -7, 0, 7],
-        ],
-      ],
-      [1, [[-7, 6, 7, -6]]],
-      [
-        2,
-        [
-          [-7, -5, 7, -5],
-          [-7, 0, 7, 0],
-          [-7, 5, 7, 5],
-        ],
-      ],
-      [
-        3,
-        [
-          [-7, 6, -2, -4],
-          [-2, -4, 3, 3],
-          [3, 3, 7, -6],
-        ],
-      ],
-      [
-        4,
-        [
-          [-6, -6, 6, -6],
-          [6, -6, 6, 6],
-          [6, 6, -6, 6],
-          [-6, 6, -6, -6],
-        ],
-      ],
-      [
-        5,
-        [
-          [0, -7, 0, 7],
-          [-4, -7, 4, -7],
-        ],
-      ],
-    ] as [number, number[][]][])
-      for (const [fromX, fromY, toX, toY] of tool as [number, number, number, number][]) {
-        context.beginPath();
-        context.moveTo(22 + fromX, 74 + index * 40 + fromY);
-        context.lineTo(22 + toX, 74 + index * 40 + toY);
-        context.stroke();
-      }
+    context.translate(22, 74);
+    for (const tool of TOOLS) {
+      context.stroke(new Path2D(tool));
+      context.translate(0, 40);
+    }
     return frame;
   }
 
@@ -363,6 +330,3 @@ export class ChartPainter {
     );
   }
 }
-
-const dollars = (amount: number): string =>
-  `${amount < 0 ? "−" : "+"}$${Math.abs(amount).toLocaleString("en-US", { minimumFractionDigits: 2 })}`;

@@ -31,6 +31,10 @@ const WAVES = [
   { swing: 3.6, seconds: 1.9 },
 ];
 
+/** An amount as the chart writes it. */
+export const dollars = (amount: number): string =>
+  `${amount < 0 ? "−" : "+"}$${Math.abs(amount).toLocaleString("en-US", { minimumFractionDigits: 2 })}`;
+
 /** A repeatable number from 0 to 1 for every whole number. */
 export function chance(seed: number, n: number): number {
   let x = Math.imul(n ^ Math.imul(seed, 0x9e3779b1), 0x85ebca6b);

@@ -1,5 +1,5 @@
 import type { JsonObject } from "#contract/helperProtocol.ts";
-import { chance, type Market, type Position } from "./market.ts";
+import { chance, dollars, type Market, type Position } from "./market.ts";
 
 const ABSENT_SCANS_BEFORE_FLAT = 4;
 
@@ -9,10 +9,8 @@ export interface Scan {
   position?: JsonObject;
 }
 
-const money = (value: number): string =>
-  `${value < 0 ? "−" : "+"}$${Math.abs(value).toLocaleString("en-US", { minimumFractionDigits: 2 })}`;
 const level = (value: number | undefined) =>
-  value === undefined ? undefined : { value, unit: "USD", text: money(value) };
+  value === undefined ? undefined : { value, unit: "USD", text: dollars(value) };
 
 /** Reads the chart as text recognition would: now and then it misses the position's label. */
 export class ScriptedWatcher {
@@ -64,7 +62,7 @@ export class ScriptedWatcher {
           detected,
           ...(detected ? { position: quantity } : {}),
           ...reading,
-          evidence: detected ? [String(Math.abs(quantity)), money(this.market.profit(seconds))] : [],
+          evidence: detected ? [String(Math.abs(quantity)), dollars(this.market.profit(seconds))] : [],
           textSnippets: [scenario.symbol, scenario.name],
           recognizedTextCount: detected ? 24 : 21,
           priceAxisReadable: true,
