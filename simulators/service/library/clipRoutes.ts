@@ -1,7 +1,7 @@
 import type { FastifyRequest } from "fastify";
 import { z } from "zod";
 import type { CloudClipProject, Page, UploadSession } from "#contract/service/clips.ts";
-import { randomId } from "../accounts.ts";
+import { type Account, randomId } from "../accounts.ts";
 import { parse, Refusal } from "../refusal.ts";
 import type { Servers } from "../server.ts";
 import type { ServiceState } from "../state.ts";
@@ -17,15 +17,21 @@ import {
   uploadSchema,
 } from "./clipSchemas.ts";
 
-/** An account's cloud library: records, their objects, editable projects and metadata. */
-export function clipRoutes({ api, state }: Servers): void {
-  const { clips, storage } = state;
+/** An account's cloud library. */
+export function clipRoutes(servers: Servers): void {
+  recordRoutes(servers);
+  objectRoutes(servers);
+  projectRoutes(servers);
+}
+
+function recordRoutes({ api, state }: Servers): void {
+  const { clips } = state;
 
   api.get("/v1/clips", (request) =>
     pageOf(clips.of(state.activeCaller(request)), request, ({ number }) => number, recordOf),
   );
   api.post("/v1/clips", (request) =>
-    recordOf(clips.add(syncingCaller(request), parse(createClipSchema, request.body))),
+    recordOf(clips.add(syncingCaller(state, request), parse(createClipSchema, request.body))),
   );
   api.get("/v1/clips/:clipId", (request) => recordOf(clipOf(state, request)));
   api.patch("/v1/clips/:clipId", (request) => {
@@ -40,9 +46,14 @@ export function clipRoutes({ api, state }: Servers): void {
     clips.remove(clipOf(state, request));
     return reply.status(204).send();
   });
+}
+
+/** The files of a clip: uploaded through sessions of the object store, and downloaded from it. */
+function objectRoutes({ api, state }: Servers): void {
+  const { clips, storage } = state;
 
   api.post("/v1/clips/:clipId/uploads", (request): UploadSession => {
-    syncingCaller(request);
+    syncingCaller(state, request);
     const clip = clipOf(state, request);
     const { object_kind: kind, size, content_type } = parse(uploadSchema, request.body);
     const key = parse(z.string(), request.headers["idempotency-key"]);
@@ -92,6 +103,11 @@ export function clipRoutes({ api, state }: Servers): void {
     if (!file) throw new Refusal(404, "not_found", "The clip has no such object.");
     return { url: storage.link(file), size: file.size };
   });
+}
+
+/** What a clip's editor and its public page know beyond its record. */
+function projectRoutes({ api, state }: Servers): void {
+  const { clips } = state;
 
   api.get("/v1/clips/:clipId/project", (request) => {
     const { project } = clipOf(state, request);
@@ -122,13 +138,12 @@ export function clipRoutes({ api, state }: Servers): void {
     clips.touch(clip);
     return reply.status(204).send();
   });
+}
 
-  function syncingCaller(request: FastifyRequest) {
-    const account = state.activeCaller(request);
-    if (!account.cloud_sync_enabled)
-      throw new Refusal(403, "forbidden", "Cloud sync is off for this account.");
-    return account;
-  }
+function syncingCaller(state: ServiceState, request: FastifyRequest): Account {
+  const account = state.activeCaller(request);
+  if (!account.cloud_sync_enabled) throw new Refusal(403, "forbidden", "Cloud sync is off for this account.");
+  return account;
 }
 
 /** The caller's own clip that the route names. */
