@@ -46,11 +46,10 @@ export class Query {
   constructor(
     world: World,
     private readonly parameters: URLSearchParams,
-    ...rules: object[]
+    rules: object = {},
   ) {
     for (const key of parameters.keys())
-      if (!COMMON_KEYS.includes(key) && !rules.some((known) => key in known))
-        throw invalid(key, "is not a filter of this route");
+      if (!COMMON_KEYS.includes(key) && !(key in rules)) throw invalid(key, "is not a filter of this route");
     this.to = this.time("to", world.now);
     this.from = this.time("from", Date.parse(this.to) - 30 * DAY_MS);
     const account = this.get("account")?.trim();
