@@ -7,7 +7,7 @@ export { type CloudRenderHooks, CloudRenderService } from "./render/cloudRenderS
 export type { RenderOrder } from "./render/preparation.ts";
 export type { CloudRenderJobEntry } from "./render/savedRequests.ts";
 export { CloudRenderWithdrawn } from "./render/verdicts.ts";
-export { LibrarySources, type LibrarySourcesOptions } from "./sources/provider.ts";
+export { LibrarySources, type LibrarySourcesOptions } from "./sources/librarySources.ts";
 export { receiptAfterEdit, receiptAfterSave } from "./sources/receipt.ts";
 export { safeStorageSecretBox } from "./storage/secretBox.ts";
 export { sessionAddressCheck } from "./storage/sessionAddress.ts";

@@ -6,7 +6,7 @@ import { rawClip } from "#core/library/testing/clips.ts";
 import { RenderService } from "#core/render/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { readCloudProject } from "../../project/savedProject.ts";
-import { LibrarySources } from "../../sources/provider.ts";
+import { LibrarySources } from "../../sources/librarySources.ts";
 import { sessionAddressCheck } from "../../storage/sessionAddress.ts";
 import { CloudClipSync } from "../cloudClipSync.ts";
 import { CloudSyncJournal } from "../journal.ts";
