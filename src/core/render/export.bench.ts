@@ -10,7 +10,15 @@ import { buildSubtitleDocument } from "./drawing/subtitleDocument.ts";
 import { decomposeAtempo } from "./programs/filterText.ts";
 import { defaultSpawn, type ProcessSpawner } from "./programs/mediaProcess.ts";
 import { RenderService } from "./renderService.ts";
-import { ffmpeg, played, recordFragments, testClip, testFolder, testLayout } from "./testing/testFootage.ts";
+import {
+  ffmpeg,
+  LIVE_VP8,
+  played,
+  recordFragments,
+  testClip,
+  testFolder,
+  testLayout,
+} from "./testing/testFootage.ts";
 
 /**
  * Exports of 1080p, each beside the one ffmpeg command with which a competent user makes the same video from a
@@ -225,34 +233,8 @@ async function compareTalk() {
 /** A camera of 720p with sound, written live as a browser does. */
 async function recordTalker(seconds: number): Promise<string> {
   const [loop, path] = [at("camera-loop.webm"), at("camera.webm")];
-  const encode = [
-    "-c:v",
-    "libvpx",
-    "-threads",
-    "1",
-    "-deadline",
-    "realtime",
-    "-b:v",
-    "1M",
-    "-g",
-    "100",
-    "-c:a",
-    "libopus",
-  ];
-  await ffmpeg(
-    "-f",
-    "lavfi",
-    "-i",
-    "testsrc2=s=1280x720:r=30",
-    "-f",
-    "lavfi",
-    "-i",
-    "sine",
-    "-t",
-    "10",
-    ...encode,
-    loop,
-  );
+  const source = ["-f", "lavfi", "-i", "testsrc2=s=1280x720:r=30", "-f", "lavfi", "-i", "sine", "-t", "10"];
+  await ffmpeg(...source, ...LIVE_VP8, "-b:v", "1M", "-g", "100", "-c:a", "libopus", loop);
   await ffmpeg("-stream_loop", String(seconds / 10 - 1), "-i", loop, "-c", "copy", "-live", "1", path);
   return path;
 }

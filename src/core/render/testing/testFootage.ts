@@ -62,26 +62,15 @@ export function recordFootage(folder: string): Promise<SegmentRef[]> {
   return recordFragments(folder, [...source, ...encode, ...keyFrames], FRAGMENT_SECONDS);
 }
 
+/** As fast as a browser encodes its camera. */
+export const LIVE_VP8 = ["-c:v", "libvpx", "-threads", "1", "-deadline", "realtime"];
+
 /** A white camera with a tone, written like a live recorder's: it declares no length. */
 export async function recordCamera(path: string, seconds: number): Promise<void> {
   await ffmpeg(
     ...["-f", "lavfi", "-i", `color=white:s=64x48:r=${RATE}:d=${seconds}`],
     ...["-f", "lavfi", "-i", `sine=f=440:d=${seconds}`],
-    ...[
-      "-c:v",
-      "libvpx",
-      "-threads",
-      "1",
-      "-deadline",
-      "realtime",
-      "-c:a",
-      "libopus",
-      "-f",
-      "webm",
-      "-live",
-      "1",
-      path,
-    ],
+    ...[...LIVE_VP8, "-c:a", "libopus", "-f", "webm", "-live", "1", path],
   );
 }
 

@@ -10,7 +10,6 @@ import { recordFootage } from "./testFootage.ts";
 
 /** For the tests of one file: a folder that holds a recording, and render services that work in it. */
 export function testRecording() {
-  // Encoding takes many times longer on a busy machine.
   const folder = join(tmpdir(), `velmora-test-${randomUUID()}`);
   const at = (...parts: string[]) => join(folder, ...parts);
   const footage: SegmentRef[] = [];

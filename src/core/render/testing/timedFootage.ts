@@ -1,7 +1,7 @@
 import type { SegmentRef } from "#model/clip.ts";
 import type { EditSegment } from "#model/editing/editSegments.ts";
 import { segmentOutputSeconds } from "#model/editing/outputTime.ts";
-import { ffmpeg, ffmpegOutput, recordFragments } from "./testFootage.ts";
+import { ffmpeg, ffmpegOutput, LIVE_VP8, recordFragments } from "./testFootage.ts";
 
 /** Footage whose every frame carries its number and whose sound tells its second, and the means to read both back. */
 
@@ -70,32 +70,9 @@ export async function recordTimedCamera(path: string, seconds: number, stills: S
   const t = `mod(t,${TONE.period})`;
   const tone = `aevalsrc='0.5*sin(2*PI*(${TONE.lowest}+${TONE.risePerSecond / 2}*${t})*${t})':s=48000:d=${seconds}`;
   await ffmpeg(
-    ...[
-      "-f",
-      "lavfi",
-      "-i",
-      `${numberedFrames(seconds, "bt601")},${without(stills)}`,
-      "-f",
-      "lavfi",
-      "-i",
-      tone,
-    ],
-    ...[
-      "-vsync",
-      "vfr",
-      "-c:v",
-      "libvpx",
-      "-threads",
-      "1",
-      "-deadline",
-      "realtime",
-      "-qmax",
-      "4",
-      "-b:v",
-      "1M",
-      "-g",
-      "100",
-    ],
+    ...["-f", "lavfi", "-i", `${numberedFrames(seconds, "bt601")},${without(stills)}`],
+    ...["-f", "lavfi", "-i", tone],
+    ...["-vsync", "vfr", ...LIVE_VP8, "-qmax", "4", "-b:v", "1M", "-g", "100"],
     ...["-c:a", "libopus", "-compression_level", "0", "-f", "webm", "-live", "1", path],
   );
 }
