@@ -1,5 +1,4 @@
 import { clamp } from "#model/clamp.ts";
-
 import { createVideo, openFile, releaseVideo, SEEK_LEAD_SECONDS, start, stop } from "./videoElement.ts";
 
 /** A playing camera runs freely and is only corrected for drift; a paused one is exact to the frame. */

@@ -1,9 +1,8 @@
 import { Check, Pencil, TriangleAlert } from "lucide-react";
 import { type KeyboardEvent, useEffect, useRef, useState } from "react";
-import type { Ticker, TickerAssetClass } from "#contract/account/tickers.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { EM_DASH } from "#model/tradeFigures.ts";
-import { errorMessage, useAccountStore, useVelmoraStore } from "../../store/index.ts";
+import { errorMessage, useVelmoraStore } from "../../store/index.ts";
 import { Badge, Button, classes, Input, PillTabs, Popover, Spinner, tabPanelProps } from "../../ui/index.ts";
 import {
   defaultAssetClassFor,
@@ -14,11 +13,10 @@ import {
   rowLabel,
   tickerRows,
 } from "./tickerRows.ts";
+import { useTickerSearch } from "./useTickerSearch.ts";
 import "./tickerPicker.css";
 
 const PREFIX = "ce-ticker";
-const TICKER_SEARCH_DEBOUNCE_MS = 200;
-const TICKER_SEARCH_LIMIT = 20;
 const TICKER_SEARCH_MAX_QUERY = 32;
 const HINT_MS = 6000;
 
@@ -210,39 +208,4 @@ function TickerPanel({ symbol, query, onQuery, apply, close }: TickerPanelProps)
       </button>
     </>
   );
-}
-
-interface TickerSearchState {
-  status: "hint" | "searching" | "ready" | "error";
-  results: Ticker[];
-  error?: string;
-}
-
-/** Searches once the typing pauses; only the newest search is answered. */
-function useTickerSearch(assetClass: TickerAssetClass, q: string) {
-  const [state, setState] = useState<TickerSearchState>({ status: "hint", results: [] });
-  const [attempt, setAttempt] = useState(0);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another attempt searches again
-  useEffect(() => {
-    setState(({ results }) => (q ? { status: "searching", results } : { status: "hint", results: [] }));
-    if (!q) return;
-    let current = true;
-    const timer = setTimeout(async () => {
-      const { searchTickers } = useAccountStore.getState();
-      const found = await searchTickers({ asset_class: assetClass, q, limit: TICKER_SEARCH_LIMIT }).then(
-        (results): TickerSearchState => ({ status: "ready", results }),
-        (failure): TickerSearchState => ({
-          status: "error",
-          results: [],
-          error: errorMessage(failure, "Velmora could not search the ticker catalogue."),
-        }),
-      );
-      if (current) setState(found);
-    }, TICKER_SEARCH_DEBOUNCE_MS);
-    return () => {
-      current = false;
-      clearTimeout(timer);
-    };
-  }, [assetClass, q, attempt]);
-  return { ...state, retry: () => setAttempt(attempt + 1) };
 }

@@ -114,39 +114,7 @@ export function TextModal({ initial, editingId }: { initial: TextElementInput; e
           </Button>
         ))}
       </div>
-      <div className="ce-text-style">
-        <Swatches
-          label="Text colour"
-          colors={TEXT_COLOR_SWATCHES}
-          value={style.color}
-          onChange={(color) => restyle({ color })}
-        />
-        <Swatches
-          label="Background"
-          colors={TEXT_BACKGROUND_SWATCHES}
-          value={style.backgroundColor}
-          onChange={(backgroundColor) => restyle({ backgroundColor })}
-        />
-        <Field label="Font">
-          {(id) => (
-            <Select
-              id={id}
-              value={style.fontFamily}
-              options={FAMILIES}
-              onChange={(fontFamily) => restyle({ fontFamily })}
-            />
-          )}
-        </Field>
-        <div className="vl-field">
-          <span className="ce-label">Weight</span>
-          <Segmented
-            label="Weight"
-            value={style.fontWeight}
-            options={WEIGHTS}
-            onChange={(fontWeight) => restyle({ fontWeight })}
-          />
-        </div>
-      </div>
+      <Look style={style} onChange={restyle} />
       <div className="ce-text-measures">
         <SliderField
           label="Size"
@@ -181,6 +149,45 @@ export function TextModal({ initial, editingId }: { initial: TextElementInput; e
         </span>
       </div>
     </Dialog>
+  );
+}
+
+/** All but the size, which stands with the other measures. */
+function Look({ style, onChange }: { style: TextStyle; onChange(patch: Partial<TextStyle>): void }) {
+  return (
+    <div className="ce-text-style">
+      <Swatches
+        label="Text colour"
+        colors={TEXT_COLOR_SWATCHES}
+        value={style.color}
+        onChange={(color) => onChange({ color })}
+      />
+      <Swatches
+        label="Background"
+        colors={TEXT_BACKGROUND_SWATCHES}
+        value={style.backgroundColor}
+        onChange={(backgroundColor) => onChange({ backgroundColor })}
+      />
+      <Field label="Font">
+        {(id) => (
+          <Select
+            id={id}
+            value={style.fontFamily}
+            options={FAMILIES}
+            onChange={(fontFamily) => onChange({ fontFamily })}
+          />
+        )}
+      </Field>
+      <div className="vl-field">
+        <span className="ce-label">Weight</span>
+        <Segmented
+          label="Weight"
+          value={style.fontWeight}
+          options={WEIGHTS}
+          onChange={(fontWeight) => onChange({ fontWeight })}
+        />
+      </div>
+    </div>
   );
 }
 
