@@ -4,9 +4,10 @@ import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import type { ChartWatcherStatus } from "#contract/capture.ts";
 import { describeAccounts, startService } from "#simulators/service/index.ts";
+import { ask } from "./driver/bridge.ts";
 import { skipGuides } from "./driver/guides.ts";
 import { startApplication, waitUntil } from "./driver/index.ts";
-import { ask, CHART, playStep, simulatedChart } from "./driver/simulatedChart.ts";
+import { CHART, playStep, simulatedChart } from "./driver/simulatedChart.ts";
 
 /**
  * The application beside a simulated chart and service, with a library of its own. With a display a person trades and looks;

@@ -6,7 +6,7 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 import { removeFolder } from "#core/common/testing/removeFolder.ts";
 import type { Fault } from "#simulators/service/faults.ts";
 import { type Service, startService } from "#simulators/service/index.ts";
-import { command, signIn } from "../driver/account.ts";
+import { command, signIn } from "../driver/bridge.ts";
 import { clipOfSize, giveConsent, STORAGE } from "../driver/cloud.ts";
 import { writeLibrary } from "../driver/editor.ts";
 import { skipGuides } from "../driver/guides.ts";

@@ -6,12 +6,12 @@ import { removeFolder } from "#core/common/testing/removeFolder.ts";
 import { findChromium } from "#desktop/chromium/findChromium.ts";
 import type { ScenarioStep } from "#simulators/capture-helper/scenario.ts";
 import { startService } from "#simulators/service/index.ts";
-import { sectionAfter, signIn } from "../driver/account.ts";
+import { ask, sectionAfter, signIn } from "../driver/bridge.ts";
 import { skipGuides } from "../driver/guides.ts";
 import { waitUntil } from "../driver/index.ts";
 import { OnlineComputer } from "../driver/onlineComputer.ts";
 import { lockedSecretStore, testWithKeychain } from "../driver/secretStore.ts";
-import { ask, CHART, simulatedChart } from "../driver/simulatedChart.ts";
+import { CHART, simulatedChart } from "../driver/simulatedChart.ts";
 
 const POLL = "POST /v1/auth/device/token";
 const OFFLINE = { drop: true, times: Infinity };

@@ -4,9 +4,10 @@ import { dirname, join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { expect } from "vitest";
 import type { ClipRecord } from "#model/clip.ts";
+import { ask } from "../driver/bridge.ts";
 import { testOn } from "../driver/computer.ts";
 import { type DrivenWindow, waitUntil } from "../driver/index.ts";
-import { ask, playStep, startSession } from "../driver/simulatedChart.ts";
+import { playStep, startSession } from "../driver/simulatedChart.ts";
 
 /** The helper's own words about what it does come once a second in between. */
 const SAID_BY_HELPER = /^(Buffering|Recording|Keeping the moments after)/;

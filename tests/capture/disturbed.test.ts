@@ -9,9 +9,10 @@ import type { ClipRecord } from "#model/clip.ts";
 import { buildMediaTimeline } from "#model/editing/mediaTimeline.ts";
 import type { AppSettings } from "#model/settings.ts";
 import { readClockMark } from "#simulators/capture-helper/clockMark.ts";
+import { ask } from "../driver/bridge.ts";
 import { type Computer, testOn } from "../driver/computer.ts";
 import { type DrivenWindow, waitUntil } from "../driver/index.ts";
-import { ask, cachedFootage, playStep, startSession } from "../driver/simulatedChart.ts";
+import { cachedFootage, playStep, startSession } from "../driver/simulatedChart.ts";
 
 const PATIENCE_MS = 120_000;
 const LOOKS_PER_SECOND = 10;

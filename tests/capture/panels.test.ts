@@ -4,10 +4,11 @@ import { join } from "node:path";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import { removeFolder } from "#core/common/testing/removeFolder.ts";
 import type { Scenario } from "#simulators/capture-helper/scenario.ts";
+import { ask } from "../driver/bridge.ts";
 import { startDisplay, type VirtualDisplay } from "../driver/display.ts";
 import { type DrivenApplication, type DrivenWindow, startApplication, waitUntil } from "../driver/index.ts";
 import { RealPointer } from "../driver/realPointer.ts";
-import { ask, CHART, simulatedChart } from "../driver/simulatedChart.ts";
+import { CHART, simulatedChart } from "../driver/simulatedChart.ts";
 
 const MARKUP = "<img src=x onerror=alert(1)>";
 

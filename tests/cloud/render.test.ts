@@ -12,13 +12,13 @@ import {
 import { MEDIA_DETOUR } from "#desktop/chromium/pageBridge.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { startService } from "#simulators/service/index.ts";
+import { ask } from "../driver/bridge.ts";
 import { endTrade, filmTrade, giveConsent, tradingDesk, untilState } from "../driver/cloud.ts";
 import { ffmpeg, openInEditor, pictureAt, storedClip, writeLibrary } from "../driver/editor.ts";
 import { skipGuides } from "../driver/guides.ts";
 import { accessibilityFaults, waitUntil } from "../driver/index.ts";
 import { OnlineComputer } from "../driver/onlineComputer.ts";
 import { testWithKeychain } from "../driver/secretStore.ts";
-import { ask } from "../driver/simulatedChart.ts";
 
 /** Two computers of one trader; neither has been started. */
 const testOn = testWithKeychain.extend<{ computers: [OnlineComputer, OnlineComputer] }>({

@@ -6,6 +6,7 @@ import { seededRandom } from "#core/common/testing/seededRandom.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { startService } from "#simulators/service/index.ts";
 import { planBadNetwork } from "#simulators/service/library/badNetwork.ts";
+import { ask } from "../driver/bridge.ts";
 import {
   clipOfSize,
   cloudViews,
@@ -24,7 +25,6 @@ import { skipGuides } from "../driver/guides.ts";
 import { waitUntil } from "../driver/index.ts";
 import { OnlineComputer } from "../driver/onlineComputer.ts";
 import { testWithKeychain } from "../driver/secretStore.ts";
-import { ask } from "../driver/simulatedChart.ts";
 
 vi.setConfig({ maxConcurrency: 3 });
 

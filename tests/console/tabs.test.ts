@@ -1,5 +1,5 @@
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
-import { command, signIn } from "../driver/account.ts";
+import { command, signIn } from "../driver/bridge.ts";
 import { accessibilityFaults } from "../driver/index.ts";
 import { type OpenConsole, openConsole } from "../driver/staffConsole.ts";
 

@@ -5,6 +5,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import { removeFolder } from "#core/common/testing/removeFolder.ts";
 import { XDesktop } from "#desktop/x11/xDesktop.ts";
+import { ask } from "../driver/bridge.ts";
 import { startManagedDisplay, type VirtualDisplay } from "../driver/display.ts";
 import { editableClip, segment, writeLibrary } from "../driver/editor.ts";
 import {
@@ -15,7 +16,7 @@ import {
   waitUntil,
 } from "../driver/index.ts";
 import { RealPointer } from "../driver/realPointer.ts";
-import { ask, CHART, simulatedChart } from "../driver/simulatedChart.ts";
+import { CHART, simulatedChart } from "../driver/simulatedChart.ts";
 
 /** One application, on a display at 200 %, to which one thing after the other happens. */
 

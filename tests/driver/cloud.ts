@@ -4,9 +4,10 @@ import { join } from "node:path";
 import type { CloudClipView } from "#contract/account/section.ts";
 import { sha256Of } from "#core/common/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
+import { ask } from "./bridge.ts";
 import { editableClip, segment } from "./editor.ts";
 import type { OnlineComputer } from "./onlineComputer.ts";
-import { ask, playStep, simulatedCamera, simulatedChart, startSession } from "./simulatedChart.ts";
+import { playStep, simulatedCamera, simulatedChart, startSession } from "./simulatedChart.ts";
 import { waitUntil } from "./waiting.ts";
 
 export const MIB = 1024 * 1024;

@@ -4,9 +4,9 @@ import { join } from "node:path";
 import type { ClipRecord, ClipUserEdit } from "#model/clip.ts";
 import type { EditSegment } from "#model/editing/editSegments.ts";
 import type { Rect } from "#model/geometry.ts";
+import { ask } from "./bridge.ts";
 import { skipGuides } from "./guides.ts";
 import type { DrivenApplication, DrivenWindow, Spot } from "./index.ts";
-import { ask } from "./simulatedChart.ts";
 
 /** Clips to edit, and the ways to work the editor that a role and a name do not reach. */
 

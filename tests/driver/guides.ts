@@ -1,6 +1,6 @@
 import { TUTORIAL_IDS } from "#model/guides.ts";
+import { ask } from "./bridge.ts";
 import type { DrivenWindow } from "./drivenWindow.ts";
-import { ask } from "./simulatedChart.ts";
 
 /** Goes past the welcome and every tour: without an account, and for these accounts. */
 export async function skipGuides(page: DrivenWindow, ...accounts: { id: string }[]): Promise<void> {

@@ -4,9 +4,8 @@ import { join } from "node:path";
 import type { AccountCommand } from "#contract/account/commands.ts";
 import { removeFolder } from "#core/common/testing/removeFolder.ts";
 import type { Account, Service } from "#simulators/service/index.ts";
-import { command } from "./account.ts";
+import { ask, command } from "./bridge.ts";
 import { type DrivenApplication, type DrivenWindow, startApplication } from "./index.ts";
-import { ask } from "./simulatedChart.ts";
 import { systemBrowser } from "./systemBrowser.ts";
 
 /** One user's computer, which remembers all that its application has said and written. */

@@ -1,11 +1,14 @@
 import { readdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import type { DesktopApi, RequestKey, StartCaptureInput } from "#contract/desktopApi.ts";
+import type { StartCaptureInput } from "#contract/desktopApi.ts";
 import type { CaptureManifest } from "#contract/helperProtocol.ts";
 import { findChromium } from "#desktop/chromium/findChromium.ts";
 import type { Scenario, ScenarioStep } from "#simulators/capture-helper/scenario.ts";
+import { ask } from "./bridge.ts";
 import type { DrivenWindow } from "./drivenWindow.ts";
 import { waitUntil } from "./waiting.ts";
+
+export { ask };
 
 const CAPTURE_HELPER = join(import.meta.dirname, "../../dist/node/capture-helper.js");
 
@@ -83,11 +86,3 @@ export async function startSession(
   };
   await waitUntil("a session with its camera", start, 100_000);
 }
-
-/** One request through the page's own bridge. */
-export const ask = <K extends RequestKey>(
-  page: DrivenWindow,
-  request: K,
-  ...args: Parameters<DesktopApi[K]>
-): Promise<Awaited<ReturnType<DesktopApi[K]>>> =>
-  page.evaluate(`velmora.${request}(...${JSON.stringify(args)})`);

@@ -1,5 +1,5 @@
 import { startService } from "#simulators/service/index.ts";
-import { signIn } from "./account.ts";
+import { signIn } from "./bridge.ts";
 import { skipGuides } from "./guides.ts";
 import { startApplication } from "./index.ts";
 

@@ -2,6 +2,7 @@ import { readFileSync } from "node:fs";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { ClipRecord } from "#model/clip.ts";
 import { type Service, startService } from "#simulators/service/index.ts";
+import { ask } from "../driver/bridge.ts";
 import { giveConsent } from "../driver/cloud.ts";
 import {
   editableClip,
@@ -15,7 +16,6 @@ import {
 import { skipGuides } from "../driver/guides.ts";
 import { accessibilityFaults, type DrivenWindow } from "../driver/index.ts";
 import { OnlineComputer } from "../driver/onlineComputer.ts";
-import { ask } from "../driver/simulatedChart.ts";
 
 let service: Service;
 let computer: OnlineComputer;

@@ -20,6 +20,7 @@ import { outputDurationSeconds } from "#page/editor/model/plan.ts";
 import { createEditorState, toUserEdit } from "#page/editor/model/savedEdit.ts";
 import { segment } from "#page/editor/testing/plannedClip.ts";
 import { randomOperation } from "#page/editor/testing/randomOperation.ts";
+import { ask } from "../driver/bridge.ts";
 import {
   boxOf,
   clipFolder,
@@ -30,7 +31,6 @@ import {
   writeLibrary,
 } from "../driver/editor.ts";
 import { type DrivenApplication, type DrivenWindow, startApplication, waitUntil } from "../driver/index.ts";
-import { ask } from "../driver/simulatedChart.ts";
 
 /**
  * The recording and the camera are made of a few pure colours, and each has a bar whose place tells its moment. The

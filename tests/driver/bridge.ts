@@ -1,11 +1,19 @@
 import type { AccountCommand } from "#contract/account/commands.ts";
-import type { AccountResult } from "#contract/account/results.ts";
 import type { AccountSection } from "#contract/account/section.ts";
+import type { AccountApi, DesktopApi, RequestKey } from "#contract/desktopApi.ts";
 import type { Account } from "#simulators/service/index.ts";
 import type { DrivenWindow } from "./drivenWindow.ts";
 
+/** One request through the page's own bridge. */
+export const ask = <K extends RequestKey>(
+  page: DrivenWindow,
+  request: K,
+  ...args: Parameters<DesktopApi[K]>
+): Promise<Awaited<ReturnType<DesktopApi[K]>>> =>
+  page.evaluate(`velmora.${request}(...${JSON.stringify(args)})`);
+
 /** One account command through the page's own bridge. */
-export const command = (page: DrivenWindow, asked: AccountCommand): Promise<AccountResult> =>
+export const command = (page: DrivenWindow, asked: AccountCommand): ReturnType<AccountApi["command"]> =>
   page.evaluate(`velmoraAccount.command(${JSON.stringify(asked)})`);
 
 /** As `command`, for one that is to be answered with the account's section. */
