@@ -3,13 +3,13 @@ import { stat } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { basename, join } from "node:path";
 import { afterAll, beforeAll, describe, expect, type TestContext, test } from "vitest";
-import type { AccountCommand } from "#contract/account/commands.ts";
-import type { AccountApi, DesktopApi, RequestKey, StartCaptureInput } from "#contract/desktopApi.ts";
+import type { DesktopApi, RequestKey, StartCaptureInput } from "#contract/desktopApi.ts";
 import { removeFolder } from "#core/common/testing/removeFolder.ts";
 import { clipSchema } from "#model/clip.ts";
 import type { ScenarioStep } from "#simulators/capture-helper/scenario.ts";
+import { ask, command } from "./driver/bridge.ts";
 import { type DrivenApplication, type DrivenWindow, startApplication, waitUntil } from "./driver/index.ts";
-import { ask, CHART, cachedFootage, playStep, simulatedChart } from "./driver/simulatedChart.ts";
+import { CHART, cachedFootage, playStep, simulatedChart } from "./driver/simulatedChart.ts";
 
 const SESSION: StartCaptureInput = {
   source: CHART,
@@ -109,17 +109,12 @@ describe("on a desktop without capture", () => {
   });
 
   test("an account command is answered with a record, never an exception", async () => {
-    const answer = (command: object) =>
-      page.evaluate(
-        (asked: AccountCommand) =>
-          (window as unknown as { velmoraAccount: AccountApi }).velmoraAccount.command(asked),
-        command as AccountCommand,
-      );
-    expect(await answer({ type: "account.get-state" })).toMatchObject({
+    expect(await command(page, { type: "account.get-state" })).toMatchObject({
       type: "state",
       account: { account: { status: "signed_out" } },
     });
-    expect(await answer({ type: "account.delete" })).toMatchObject({ error: { code: "invalid_request" } });
+    const unknown = { type: "account.delete" } as never;
+    expect(await command(page, unknown)).toMatchObject({ error: { code: "invalid_request" } });
   });
 
   test("a click copies to the clipboard", async () => {

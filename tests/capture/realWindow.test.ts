@@ -1,14 +1,15 @@
-import { execFileSync } from "node:child_process";
 import { mkdtempSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { removeFolder } from "#core/common/testing/removeFolder.ts";
+import { ask } from "../driver/bridge.ts";
+import { ffmpeg } from "../driver/editor.ts";
 import { skipGuides } from "../driver/guides.ts";
 import { watchChart } from "../driver/helperProcess.ts";
 import { startApplication, waitUntil } from "../driver/index.ts";
 import { CORNER_COLOUR, openRealChart } from "../driver/realChart.ts";
-import { ask, footageIn } from "../driver/simulatedChart.ts";
+import { footageIn } from "../driver/simulatedChart.ts";
 
 const PATIENCE_MS = 90_000;
 const SHORT = { size: -2, entry: 6004, takeProfit: 5982, stopLoss: 6018 };
@@ -25,27 +26,8 @@ async function setUp() {
 
 /** The share of the pixels that have this colour, in a frame from the video's middle. */
 function shareOfColour(video: string, seconds: number, colour: number[]): number {
-  const pixels = execFileSync(
-    "ffmpeg",
-    [
-      "-v",
-      "error",
-      "-ss",
-      `${seconds}`,
-      "-i",
-      video,
-      "-frames:v",
-      "1",
-      "-s",
-      "160x160",
-      "-f",
-      "rawvideo",
-      "-pix_fmt",
-      "rgb24",
-      "-",
-    ],
-    { timeout: 30_000 },
-  );
+  const frame = ["-ss", `${seconds}`, "-i", video, "-frames:v", "1", "-s", "160x160"];
+  const pixels = ffmpeg(...frame, "-f", "rawvideo", "-pix_fmt", "rgb24", "-");
   let count = 0;
   for (let at = 0; at < pixels.length; at += 3)
     if (colour.every((value, channel) => Math.abs(pixels[at + channel]! - value) < 30)) count++;

@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { copyFileSync, mkdirSync, mkdtempSync, writeFileSync } from "node:fs";
+import { copyFileSync, mkdtempSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { basename, join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
@@ -7,9 +7,10 @@ import { removeFolder } from "#core/common/testing/removeFolder.ts";
 import type { ClipRecord, ExportAspect } from "#model/clip.ts";
 import type { Rect } from "#model/geometry.ts";
 import type { ClipLayout, LayoutElement } from "#model/layouts/layout.ts";
+import { ask } from "../driver/bridge.ts";
+import { editableClip, ffmpeg, segment, writeLibrary } from "../driver/editor.ts";
 import { skipGuides } from "../driver/guides.ts";
 import { type DrivenApplication, type DrivenWindow, startApplication, waitUntil } from "../driver/index.ts";
-import { ask } from "../driver/simulatedChart.ts";
 
 const home = mkdtempSync(join(tmpdir(), "velmora-layouts-"));
 const TIME = "2026-01-02T10:00:00.000Z";
@@ -37,32 +38,16 @@ const CASES = SHAPES.flatMap((shape) => [
   { ...shape, region: REGION },
 ]).map((shape, index) => ({ ...shape, symbol: `T${index}X` }));
 
-function record(
-  { symbol, template = "clean", aspect, layout, region }: (typeof CASES)[number],
-  index: number,
-): ClipRecord {
-  const id = `0b8f2a34-5a0e-4c8e-9d2b-${String(index).padStart(12, "0")}`;
-  const directory = join(home, "Videos/Velmora/Clips", id);
-  const rawPath = join(directory, "preview.mp4");
-  mkdirSync(directory, { recursive: true });
-  copyFileSync(join(home, "recording.mp4"), rawPath);
-  const segments = [{ start: 0, end: SECONDS, speed: 1, kind: "context" as const }];
-  const plan = { segments, sourceDurationSeconds: SECONDS, estimatedDurationSeconds: SECONDS };
-  return {
-    ...{ id, symbol, template, region, rawPath, side: "short", quantity: 2, pnl: 120.5, pnlUnit: "USD" },
-    ...{
-      openedAt: TIME,
-      closedAt: TIME,
-      durationSeconds: SECONDS,
-      segments: [],
-      hasGaps: false,
-      status: "raw",
-    },
-    recordedSize: { width: 320, height: 180 },
+function record({ symbol, template = "clean", aspect, layout, region }: (typeof CASES)[number]): ClipRecord {
+  const plan = [segment(0, SECONDS)];
+  const clip = editableClip(home, symbol, SECONDS, plan, {
+    ...{ template, region, recordedSize: { width: 320, height: 180 } },
     markers: [{ id: "in", type: "entry", offsetSeconds: 0, label: "Entry" }],
-    vault: { directory, adoptedAt: TIME, fileCount: 1, sourceBytes: 1, cameraCopied: false },
-    userEdit: { ...plan, overlays: [], updatedAt: TIME, aspect, selectedLayoutId: layout },
-  };
+  });
+  copyFileSync(join(home, "recording.mp4"), clip.rawPath!);
+  const edit = { segments: plan, sourceDurationSeconds: SECONDS, estimatedDurationSeconds: SECONDS };
+  const look = { aspect, selectedLayoutId: layout };
+  return { ...clip, userEdit: { ...edit, ...look, overlays: [], updatedAt: TIME } };
 }
 
 const element = (
@@ -95,10 +80,8 @@ const DESIGN: ClipLayout = {
 
 beforeAll(async () => {
   const picture = ["-f", "lavfi", "-i", `smptebars=s=320x180:r=5:d=${SECONDS}`, "-pix_fmt", "yuv420p"];
-  execFileSync("ffmpeg", ["-v", "error", ...picture, "-colorspace", "bt709", join(home, "recording.mp4")]);
-  mkdirSync(join(home, "user-data"));
-  const state = { schemaVersion: 4, clips: CASES.map(record) };
-  writeFileSync(join(home, "user-data/velmora-state.json"), JSON.stringify(state));
+  ffmpeg(...picture, "-colorspace", "bt709", join(home, "recording.mp4"));
+  writeLibrary(home, CASES.map(record));
   application = await startApplication({ home });
   page = await application.window("Velmora");
   await page.resize(1180, 780);
@@ -189,7 +172,7 @@ test("the designer shows an exported clip as its next export will look", async (
   await page.evaluate(() => {
     for (const part of document.querySelectorAll<HTMLElement>(".designer-box")) part.hidden = false;
   });
-  const frame = execFileSync("ffmpeg", ["-v", "error", "-i", path, "-frames:v", "1", "-f", "apng", "-"]);
+  const frame = ffmpeg("-i", path, "-frames:v", "1", "-f", "apng", "-");
   const exported = coarsely(frame, { x: 0, y: 0, width: 1920, height: 1080 });
   const differences = designed.map((value, index) => Math.abs(value - exported[index]!));
   // Window and export may choose different cuts of the face; a text in another place or colour differs by far more.
