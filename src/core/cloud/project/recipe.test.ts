@@ -1,7 +1,7 @@
-import { createHash } from "node:crypto";
 import { truncateSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
+import { sha256Of } from "#core/common/index.ts";
 import { rawClip, temporaryFolder } from "#core/library/testing/clips.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { abortable, apiFailure, CloudRenderFallback, CloudRenderTerminal } from "./failures.ts";
@@ -87,7 +87,7 @@ test("a clip's files become hashed inputs, and no path stays in its recipe", asy
     "media_2 segment video/mp4",
     "media_3 camera video/webm",
   ]);
-  expect(inputs[2]).toMatchObject({ bytes: 5, sha256: createHash("sha256").update("1.m4s").digest("hex") });
+  expect(inputs[2]).toMatchObject({ bytes: 5, sha256: sha256Of("1.m4s") });
   expect(recipe.clip.segments[1]).toMatchObject({
     path: "input:media_2",
     initializationPath: "input:media_1",

@@ -1,7 +1,8 @@
-import { createHash, randomBytes } from "node:crypto";
+import { randomBytes } from "node:crypto";
 import { truncateSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
+import { sha256Of } from "#core/common/index.ts";
 import { temporaryFolder } from "#core/library/testing/clips.ts";
 import { checksumOfFile } from "./checksums.ts";
 import type { StorageAnswer } from "./putToStorage.ts";
@@ -44,7 +45,7 @@ function upload(answers: (StorageAnswer | Error | ((path: string) => StorageAnsw
     waits,
     control,
     filePath,
-    sha256: createHash("sha256").update(content).digest("hex"),
+    sha256: sha256Of(content),
   };
 }
 
