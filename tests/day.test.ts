@@ -2,7 +2,7 @@ import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { type Account, startService } from "#simulators/service/index.ts";
-import { ffmpeg } from "./driver/editor.ts";
+import { ffmpeg } from "./driver/clips.ts";
 import { type DrivenWindow, waitUntil } from "./driver/index.ts";
 import { OnlineComputer } from "./driver/onlineComputer.ts";
 import { simulatedChart } from "./driver/simulatedChart.ts";

@@ -7,8 +7,8 @@ import { removeFolder } from "#core/common/testing/removeFolder.ts";
 import type { Fault } from "#simulators/service/faults.ts";
 import { type Service, startService } from "#simulators/service/index.ts";
 import { command, signIn } from "../driver/bridge.ts";
+import { writeLibrary } from "../driver/clips.ts";
 import { clipOfSize, giveConsent, STORAGE } from "../driver/cloud.ts";
-import { writeLibrary } from "../driver/editor.ts";
 import { skipGuides } from "../driver/guides.ts";
 import {
   accessibilityFaults,

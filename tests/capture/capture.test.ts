@@ -1,10 +1,9 @@
-import { execFileSync } from "node:child_process";
-import { readFileSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { expect } from "vitest";
 import type { ClipRecord } from "#model/clip.ts";
 import { ask } from "../driver/bridge.ts";
+import { probe, streamsOf } from "../driver/clips.ts";
 import { testOn } from "../driver/computer.ts";
 import { type DrivenWindow, waitUntil } from "../driver/index.ts";
 import { playStep, startSession } from "../driver/simulatedChart.ts";
@@ -14,15 +13,6 @@ const SAID_BY_HELPER = /^(Buffering|Recording|Keeping the moments after)/;
 
 const firstClip = (page: DrivenWindow, isDone: (clip: ClipRecord) => boolean): Promise<ClipRecord> =>
   waitUntil("the clip", async () => (await ask(page, "bootstrap")).clips.find(isDone), 100_000);
-
-/** One fact about each stream or picture of a recording that lies in these parts. */
-function probe(parts: string[], ...facts: string[]): string[] {
-  const whole = `${parts[0]}.whole`;
-  writeFileSync(whole, Buffer.concat(parts.map((part) => readFileSync(part))));
-  const output = ["-v", "error", ...facts, "-of", "csv=p=0", whole];
-  return execFileSync("ffprobe", output, { encoding: "utf8", timeout: 20_000 }).trim().split("\n");
-}
-const streamsOf = (...parts: string[]): string[] => probe(parts, "-show_entries", "stream=codec_type").sort();
 
 testOn(
   "a trade of 30 s is one clip with its footage, the camera and the sound, whatever the chart seems to show",
@@ -98,8 +88,9 @@ testOn(
     expect(clip.durationSeconds - exit).toBeGreaterThanOrEqual(5);
 
     for (const { path } of clip.segments) expect(dirname(path)).toBe(join(clip.vault!.directory, "source"));
-    const footage = [clip.segments[0]!.initializationPath, ...clip.segments.map(({ path }) => path)];
-    expect(streamsOf(...footage)).toEqual(["video"]);
+    const parts = [clip.segments[0]!.initializationPath, ...clip.segments.map(({ path }) => path)];
+    const footage = `concat:${parts.join("|")}`;
+    expect(streamsOf(footage)).toEqual(["video"]);
     const pictures = probe(footage, "-show_entries", "packet=pts_time").map(Number.parseFloat);
     expect(Math.max(...pictures)).toBeCloseTo(clip.durationSeconds, 0);
     expect(streamsOf(clip.webcamPath!)).toEqual(["audio", "video"]);

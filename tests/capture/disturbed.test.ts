@@ -10,6 +10,7 @@ import { buildMediaTimeline } from "#model/editing/mediaTimeline.ts";
 import type { AppSettings } from "#model/settings.ts";
 import { readClockMark } from "#simulators/capture-helper/clockMark.ts";
 import { ask } from "../driver/bridge.ts";
+import { streamsOf } from "../driver/clips.ts";
 import { type Computer, testOn } from "../driver/computer.ts";
 import { type DrivenWindow, waitUntil } from "../driver/index.ts";
 import { cachedFootage, playStep, startSession } from "../driver/simulatedChart.ts";
@@ -119,7 +120,7 @@ class Trader {
     for (const [index, clip] of clips.entries()) {
       this.watched.add(clip.id);
       await expectRightSeconds(await this.exports(clip), trades[index]!);
-      await expectCamera(clip, trades[index]!);
+      expectCamera(clip, trades[index]!);
     }
     return clips;
   }
@@ -264,10 +265,9 @@ async function clocksIn({ exportPath, recordedSize }: ClipRecord): Promise<numbe
   );
 }
 
-async function expectCamera({ webcamPath = "", vault }: ClipRecord, trade: string): Promise<void> {
+function expectCamera({ webcamPath = "", vault }: ClipRecord, trade: string): void {
   expect(dirname(webcamPath), `the camera of ${trade}`).toBe(join(vault!.directory, "camera"));
-  const streams = ["-v", "error", "-show_entries", "stream=codec_type", "-of", "csv=p=0", webcamPath];
-  expect((await run("ffprobe", streams, { timeout: PATIENCE_MS })).stdout.trim()).toBe("video");
+  expect(streamsOf(webcamPath)).toEqual(["video"]);
 }
 
 /** A process that has ended stays listed until somebody collects it. */

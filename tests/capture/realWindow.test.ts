@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { removeFolder } from "#core/common/testing/removeFolder.ts";
 import { ask } from "../driver/bridge.ts";
-import { ffmpeg } from "../driver/editor.ts";
+import { ffmpeg } from "../driver/clips.ts";
 import { skipGuides } from "../driver/guides.ts";
 import { watchChart } from "../driver/helperProcess.ts";
 import { startApplication, waitUntil } from "../driver/index.ts";

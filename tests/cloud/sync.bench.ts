@@ -2,8 +2,8 @@ import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { readFileSync } from "node:fs";
 import { startService } from "#simulators/service/index.ts";
+import { writeLibrary } from "../driver/clips.ts";
 import { clipOfSize, giveConsent, MIB } from "../driver/cloud.ts";
-import { writeLibrary } from "../driver/editor.ts";
 import { skipGuides } from "../driver/guides.ts";
 import { OnlineComputer } from "../driver/onlineComputer.ts";
 

@@ -1,12 +1,13 @@
-import { execFileSync } from "node:child_process";
-import { createHash } from "node:crypto";
 import { existsSync, readFileSync } from "node:fs";
 import { expect, vi } from "vitest";
+import { sha256Of } from "#core/common/index.ts";
 import { seededRandom } from "#core/common/testing/seededRandom.ts";
 import type { ClipRecord } from "#model/clip.ts";
+import { segment } from "#page/editor/testing/plannedClip.ts";
 import { startService } from "#simulators/service/index.ts";
 import { planBadNetwork } from "#simulators/service/library/badNetwork.ts";
 import { ask } from "../driver/bridge.ts";
+import { editableClip, ffmpeg, streamsOf, writeLibrary } from "../driver/clips.ts";
 import {
   clipOfSize,
   cloudViews,
@@ -20,7 +21,6 @@ import {
   tradingDesk,
   untilState,
 } from "../driver/cloud.ts";
-import { editableClip, ffmpeg, segment, writeLibrary } from "../driver/editor.ts";
 import { skipGuides } from "../driver/guides.ts";
 import { waitUntil } from "../driver/index.ts";
 import { OnlineComputer } from "../driver/onlineComputer.ts";
@@ -38,14 +38,9 @@ const testOn = testWithKeychain.extend<{ computer: OnlineComputer }>({
   },
 });
 
-const sha256 = (path: string | undefined) => createHash("sha256").update(readFileSync(path!)).digest("hex");
+const sha256 = (path: string | undefined) => sha256Of(readFileSync(path!));
 const inCloud = ({ service }: OnlineComputer, id: string) => service.state.clips.find(service.trader, id);
 const button = (name: string | RegExp) => ({ role: "button", name });
-const streamsOf = (path: string) =>
-  execFileSync("ffprobe", ["-v", "error", "-show_entries", "stream=codec_type", "-of", "csv=p=0", path], {
-    encoding: "utf8",
-    timeout: 20_000,
-  }).trim();
 
 async function openWith(computer: OnlineComputer, clips: ClipRecord[], environment?: Record<string, string>) {
   writeLibrary(computer.home, clips);
@@ -91,7 +86,7 @@ testOn(
     const stored = inCloud(computer, id)!;
     expect(streamsOf(webcamPath!)).toContain("audio");
     expect(Object.keys(stored.objects)).toEqual(["source", "thumbnail", "editable_source"]);
-    for (const { path } of Object.values(stored.objects)) expect(streamsOf(path)).toBe("video");
+    for (const { path } of Object.values(stored.objects)) expect(streamsOf(path)).toEqual(["video"]);
 
     await page.click(button("Profile"));
     await page.waitForText("Raw footage, without your edits");

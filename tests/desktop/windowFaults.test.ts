@@ -5,9 +5,10 @@ import { setTimeout as pause } from "node:timers/promises";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import { removeFolder } from "#core/common/testing/removeFolder.ts";
 import { XDesktop } from "#desktop/x11/xDesktop.ts";
+import { segment } from "#page/editor/testing/plannedClip.ts";
 import { ask } from "../driver/bridge.ts";
+import { editableClip, writeLibrary } from "../driver/clips.ts";
 import { startManagedDisplay, type VirtualDisplay } from "../driver/display.ts";
-import { editableClip, segment, writeLibrary } from "../driver/editor.ts";
 import {
   type DrivenApplication,
   type DrivenWindow,

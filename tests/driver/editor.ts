@@ -1,68 +1,8 @@
-import { execFileSync } from "node:child_process";
-import { mkdirSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
 import type { ClipRecord, ClipUserEdit } from "#model/clip.ts";
-import type { EditSegment } from "#model/editing/editSegments.ts";
 import type { Rect } from "#model/geometry.ts";
 import { ask } from "./bridge.ts";
 import { skipGuides } from "./guides.ts";
 import type { DrivenApplication, DrivenWindow, Spot } from "./index.ts";
-
-/** Clips to edit, and the ways to work the editor that a role and a name do not reach. */
-
-export const ffmpeg = (...args: string[]): Buffer =>
-  execFileSync("ffmpeg", ["-v", "error", "-y", ...args], { timeout: 120_000, maxBuffer: 1 << 28 });
-
-export { segment } from "#page/editor/testing/plannedClip.ts";
-
-export const clipFolder = (home: string, id: string): string => join(home, "Videos/Velmora/Clips", id);
-
-/** The record of a clip whose recording is "preview.mp4" in its folder, which this makes. */
-export function editableClip(
-  home: string,
-  symbol: string,
-  durationSeconds: number,
-  segments: EditSegment[],
-  fields: Partial<ClipRecord> = {},
-): ClipRecord {
-  const id = crypto.randomUUID();
-  const directory = clipFolder(home, id);
-  mkdirSync(directory, { recursive: true });
-  return {
-    id,
-    symbol,
-    side: "long",
-    quantity: 1,
-    pnl: 12.5,
-    pnlUnit: "USD",
-    openedAt: "2026-01-02T10:00:05.000Z",
-    closedAt: "2026-01-02T10:00:35.000Z",
-    durationSeconds,
-    segments: [],
-    hasGaps: false,
-    rawPath: join(directory, "preview.mp4"),
-    vault: {
-      directory,
-      adoptedAt: "2026-01-02T10:01:00.000Z",
-      fileCount: 1,
-      sourceBytes: 1,
-      cameraCopied: false,
-    },
-    template: "clean",
-    markers: [
-      { id: "in", type: "entry", offsetSeconds: durationSeconds / 8, label: "Entry" },
-      { id: "out", type: "exit", offsetSeconds: (durationSeconds / 8) * 7, label: "Exit" },
-    ],
-    autoEdit: { sourceDurationSeconds: durationSeconds, estimatedDurationSeconds: 1, segments },
-    status: "raw",
-    ...fields,
-  };
-}
-
-export function writeLibrary(home: string, clips: ClipRecord[]): void {
-  mkdirSync(join(home, "user-data"), { recursive: true });
-  writeFileSync(join(home, "user-data/velmora-state.json"), JSON.stringify({ schemaVersion: 4, clips }));
-}
 
 /** The main window, past the welcome, the sign-in and the tours. */
 export async function enterWorkspace(application: DrivenApplication): Promise<DrivenWindow> {

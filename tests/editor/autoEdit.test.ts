@@ -5,7 +5,8 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 import { removeFolder } from "#core/common/testing/removeFolder.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { ask } from "../driver/bridge.ts";
-import { clipFolder, editableClip, ffmpeg, storedClip, writeLibrary } from "../driver/editor.ts";
+import { clipFolder, editableClip, ffmpeg, writeLibrary } from "../driver/clips.ts";
+import { storedClip } from "../driver/editor.ts";
 import { type DrivenApplication, type DrivenWindow, startApplication, waitUntil } from "../driver/index.ts";
 
 const home = mkdtempSync(join(tmpdir(), "velmora-autoedit-"));

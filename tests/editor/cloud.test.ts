@@ -1,18 +1,12 @@
 import { readFileSync } from "node:fs";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { ClipRecord } from "#model/clip.ts";
+import { segment } from "#page/editor/testing/plannedClip.ts";
 import { type Service, startService } from "#simulators/service/index.ts";
 import { ask } from "../driver/bridge.ts";
+import { editableClip, ffmpeg, writeLibrary } from "../driver/clips.ts";
 import { giveConsent } from "../driver/cloud.ts";
-import {
-  editableClip,
-  ffmpeg,
-  openInEditor,
-  savedEdit,
-  segment,
-  storedClip,
-  writeLibrary,
-} from "../driver/editor.ts";
+import { openInEditor, savedEdit, storedClip } from "../driver/editor.ts";
 import { skipGuides } from "../driver/guides.ts";
 import { accessibilityFaults, type DrivenWindow } from "../driver/index.ts";
 import { OnlineComputer } from "../driver/onlineComputer.ts";

@@ -7,7 +7,8 @@ import type { EditorElement } from "#page/editor/model/document.ts";
 import { DEFAULT_REGION_STYLE, DEFAULT_TEXT_STYLE } from "#page/editor/model/limits.ts";
 import { createEditorState, toUserEdit } from "#page/editor/model/savedEdit.ts";
 import { segment } from "#page/editor/testing/plannedClip.ts";
-import { editableClip, enterWorkspace, ffmpeg, writeLibrary } from "../driver/editor.ts";
+import { editableClip, ffmpeg, writeLibrary } from "../driver/clips.ts";
+import { enterWorkspace } from "../driver/editor.ts";
 import { type DrivenWindow, startApplication } from "../driver/index.ts";
 
 const HOUR = 3600;

@@ -16,18 +16,15 @@ import type { ClipRecord, ClipUserEdit } from "#model/clip.ts";
 import { DEFAULT_TEXT_STYLE } from "#page/editor/model/limits.ts";
 import { createEditorState, toUserEdit } from "#page/editor/model/savedEdit.ts";
 import { segment } from "#page/editor/testing/plannedClip.ts";
+import { clipFolder, editableClip, ffmpeg, writeLibrary } from "../driver/clips.ts";
 import {
-  clipFolder,
-  editableClip,
   enterWorkspace,
-  ffmpeg,
   openInEditor,
   pictureAt,
   pressAt,
   savedEdit,
   spotIn,
   storedClip,
-  writeLibrary,
 } from "../driver/editor.ts";
 import {
   accessibilityFaults,

@@ -21,15 +21,8 @@ import { createEditorState, toUserEdit } from "#page/editor/model/savedEdit.ts";
 import { segment } from "#page/editor/testing/plannedClip.ts";
 import { randomOperation } from "#page/editor/testing/randomOperation.ts";
 import { ask } from "../driver/bridge.ts";
-import {
-  boxOf,
-  clipFolder,
-  editableClip,
-  enterWorkspace,
-  ffmpeg,
-  openInEditor,
-  writeLibrary,
-} from "../driver/editor.ts";
+import { clipFolder, editableClip, ffmpeg, writeLibrary } from "../driver/clips.ts";
+import { boxOf, enterWorkspace, openInEditor } from "../driver/editor.ts";
 import { type DrivenApplication, type DrivenWindow, startApplication, waitUntil } from "../driver/index.ts";
 
 /**

@@ -7,8 +7,9 @@ import { removeFolder } from "#core/common/testing/removeFolder.ts";
 import type { ClipRecord, ExportAspect } from "#model/clip.ts";
 import type { Rect } from "#model/geometry.ts";
 import type { ClipLayout, LayoutElement } from "#model/layouts/layout.ts";
+import { segment } from "#page/editor/testing/plannedClip.ts";
 import { ask } from "../driver/bridge.ts";
-import { editableClip, ffmpeg, segment, writeLibrary } from "../driver/editor.ts";
+import { editableClip, ffmpeg, probe, writeLibrary } from "../driver/clips.ts";
 import { skipGuides } from "../driver/guides.ts";
 import { type DrivenApplication, type DrivenWindow, startApplication, waitUntil } from "../driver/index.ts";
 
@@ -130,11 +131,8 @@ test("the dialog tells the size and name of the file, for every shape", async ()
   }
   for (const [index, shape] of CASES.entries()) {
     const path = await exportOf(shape.symbol);
-    const sides = ["-select_streams", "v", "-show_entries", "stream=width,height", "-of", "csv=p=0"];
-    const size = execFileSync("ffprobe", ["-v", "error", ...sides, path], { encoding: "utf8" }).match(
-      /\d+/g,
-    )!;
-    expect.soft(promises[index], JSON.stringify(shape)).toEqual([size.join(" × "), basename(path)]);
+    const [size] = probe(path, "-select_streams", "v", "-show_entries", "stream=width,height");
+    expect.soft(promises[index], JSON.stringify(shape)).toEqual([size!.replace(",", " × "), basename(path)]);
   }
   const { exportSettings } = (await ask(page, "bootstrap")).settings;
   expect(exportSettings, "clips without a camera do not mute the next").toMatchObject({
