@@ -21,15 +21,11 @@ export function drawClockMark(frame: Canvas, now: number): void {
   }
 }
 
-/** Epoch milliseconds, from a frame's brightness (0 to 255) by pixel; `near` is any moment within 200 days. */
-export function readClockMark(
-  brightness: (x: number, y: number) => number,
-  frameHeight: number,
-  near = Date.now(),
-): number {
+/** Epoch milliseconds, from a frame's brightness (0 to 255) by pixel, of a frame of the last 200 days. */
+export function readClockMark(brightness: (x: number, y: number) => number, frameHeight: number): number {
   let ticks = 0;
   for (let bit = 0; bit < BITS; bit++)
     ticks = ticks * 2 + (brightness(bit * SQUARE + SQUARE / 2, frameHeight - SQUARE / 2) > LIT_ABOVE ? 1 : 0);
   const round = 2 ** BITS * TICK_MS;
-  return ticks * TICK_MS + Math.round((near - ticks * TICK_MS) / round) * round;
+  return ticks * TICK_MS + Math.round((Date.now() - ticks * TICK_MS) / round) * round;
 }

@@ -37,13 +37,8 @@ export async function spotIn(page: DrivenWindow, selector: string, across = 0.5,
   return { x: x + width * across, y: y + height * down };
 }
 
-export async function pressAt(
-  page: DrivenWindow,
-  selector: string,
-  across?: number,
-  down?: number,
-): Promise<void> {
-  const spot = await spotIn(page, selector, across, down);
+export async function pressAt(page: DrivenWindow, selector: string, across?: number): Promise<void> {
+  const spot = await spotIn(page, selector, across);
   await page.drag(spot, spot, 0);
 }
 

@@ -71,7 +71,7 @@ describe("commands", () => {
     expect(staffRequests().map(({ url }) => url)).toEqual([`/v1/developer/${path}`]);
   });
 
-  const ofSize = (bytes: number, letter = "a") => ({ t: letter.repeat(bytes - '{"t":""}'.length) });
+  const ofSize = (bytes: number) => ({ t: "a".repeat(bytes - '{"t":""}'.length) });
 
   test.each<[string, Fault, RegExp | undefined]>([
     ["empty", { status: 204, body: "" }, /cannot read/],

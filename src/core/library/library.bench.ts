@@ -93,9 +93,9 @@ async function writeBarely(path: string, text: string): Promise<void> {
   await rename(`${path}.tmp`, path);
 }
 
-async function fastest(action: (run: number) => Promise<unknown>, runs = 3): Promise<number> {
+async function fastest(action: (run: number) => Promise<unknown>): Promise<number> {
   const times: number[] = [];
-  for (let run = 0; run < runs; run += 1) times.push(await milliseconds(() => action(run)));
+  for (let run = 0; run < 3; run += 1) times.push(await milliseconds(() => action(run)));
   return Math.min(...times);
 }
 

@@ -29,8 +29,8 @@ export class SecretStoreKeychain implements Keychain {
   opened?: Promise<void>;
   private key?: Buffer;
 
-  open(environment: NodeJS.ProcessEnv = process.env): void {
-    if (!environment.DBUS_SESSION_BUS_ADDRESS) return;
+  open(): void {
+    if (!process.env.DBUS_SESSION_BUS_ADDRESS) return;
     const read = this.readKey().catch(() => {});
     this.opened = Promise.race([read, new Promise<void>((late) => setTimeout(late, PATIENCE_MS).unref())]);
   }

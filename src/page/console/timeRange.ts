@@ -12,7 +12,8 @@ export const DEVELOPER_RANGE_PRESETS = [
 ] as const;
 type RangePreset = (typeof DEVELOPER_RANGE_PRESETS)[number];
 
-export function rangeFilter({ days, bucket }: RangePreset, now = Date.now()): DeveloperFilter {
+export function rangeFilter({ days, bucket }: RangePreset): DeveloperFilter {
+  const now = Date.now();
   return { from: new Date(now - days * DAY_MS).toISOString(), to: new Date(now).toISOString(), bucket };
 }
 

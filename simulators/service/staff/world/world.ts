@@ -109,7 +109,7 @@ export class World {
     this.publish({ id, stream: source, kind, at, account_id: account.id, summary, data });
   }
 
-  audit(operator: Account, account: Account, kind: string, facts: Partial<StoredEvent> = {}): void {
+  audit(operator: Account, account: Account, kind: string, facts: Partial<StoredEvent>): void {
     this.note(account, {
       source: "audit",
       kind,
