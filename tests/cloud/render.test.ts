@@ -154,7 +154,8 @@ testOn.concurrent(
     const { exportPath } = await ask(page, "renderClip", clip.id, "clean");
     expect(await sourceSecondAt(exportPath!, 0.5, 0.1, 0.5)).toBeCloseTo(1.5, 0);
     expect(await notices(computer)).toContainEqual({
-      ...{ level: "warning", title: "Rendering on this PC" },
+      level: "warning",
+      title: "Rendering on this PC",
       message: expect.stringMatching(/\. Exporting locally instead\.$/),
     });
 

@@ -61,7 +61,10 @@ export const giveConsent = (
 ) =>
   computer.send({
     type: "account.cloud.enable",
-    ...{ copy_version: 1, media_tracks_enabled: false, auto_upload: false, upload_existing: false },
+    copy_version: 1,
+    media_tracks_enabled: false,
+    auto_upload: false,
+    upload_existing: false,
     ...choices,
   });
 

@@ -42,7 +42,9 @@ const CASES = SHAPES.flatMap((shape) => [
 function record({ symbol, template = "clean", aspect, layout, region }: (typeof CASES)[number]): ClipRecord {
   const plan = [segment(0, SECONDS)];
   const clip = editableClip(home, symbol, SECONDS, plan, {
-    ...{ template, region, recordedSize: { width: 320, height: 180 } },
+    template,
+    region,
+    recordedSize: { width: 320, height: 180 },
     markers: [{ id: "in", type: "entry", offsetSeconds: 0, label: "Entry" }],
   });
   copyFileSync(join(home, "recording.mp4"), clip.rawPath!);
@@ -58,14 +60,12 @@ const element = (
 ) => ({ id: kind, kind, rect: { x, y, width, height }, z: 1, ...look }) as LayoutElement;
 
 const DESIGN: ClipLayout = {
-  ...{
-    id: "design",
-    name: "Design",
-    aspect: "desktop",
-    background: "#203040",
-    createdAt: TIME,
-    updatedAt: TIME,
-  },
+  id: "design",
+  name: "Design",
+  aspect: "desktop",
+  background: "#203040",
+  createdAt: TIME,
+  updatedAt: TIME,
   elements: [
     element("chart", [0.05, 0.3, 0.4, 0.6], { z: 0, crop: { x: 0.2, y: 0.1, width: 0.7, height: 0.9 } }),
     element("finalPnl", [0.05, 0.05, 0.1, 0.2], { fontSize: 0.14, bold: true, align: "left" }),

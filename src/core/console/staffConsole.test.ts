@@ -180,12 +180,10 @@ describe("the live feed", () => {
         clip_id: "c1",
         trade: { ticker: "NQ", direction: "short" },
       } as const),
-      ...{
-        expected_account_id: account.id,
-        occurred_at: service.state.clock.iso(),
-        app_version: "1",
-        platform: "linux",
-      },
+      expected_account_id: account.id,
+      occurred_at: service.state.clock.iso(),
+      app_version: "1",
+      platform: "linux",
     };
     await graph.api.call((client) => client.recordActivity(event));
     await eventually(() =>

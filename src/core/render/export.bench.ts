@@ -199,7 +199,9 @@ async function compareTalk() {
   const seconds = footage.length * 10;
   const webcamPath = await recordTalker(seconds);
   const pnlTimeline = Array.from({ length: seconds }, (_, atSeconds) => ({
-    ...{ atSeconds, pnl: Math.round(400 * Math.sin(atSeconds / 7)), unit: "USD" as const },
+    atSeconds,
+    pnl: Math.round(400 * Math.sin(atSeconds / 7)),
+    unit: "USD" as const,
   }));
   const whole = { startSeconds: 0, endSeconds: seconds };
   const clip = testClip(

@@ -11,7 +11,10 @@ test("a picture keeps its colours in a player that takes video for BT.709", asyn
   const green = [37, 166, 154];
   const video: Buffer[] = [];
   const encoder = new Encoder({
-    ...{ ffmpegPath: "ffmpeg", input: size, output: size, fps: 30 },
+    ffmpegPath: "ffmpeg",
+    input: size,
+    output: size,
+    fps: 30,
     onInitialization: (data) => video.push(data),
     onFragment: ({ data }) => video.push(data),
     onFailure: (reason) => expect.fail(reason),
@@ -41,8 +44,13 @@ test("an encoder that is too slow gets every few pictures, not many at once and 
   writeFileSync(ffmpegPath, program, { mode: 0o755 });
   const size = { width: 2000, height: 1000 };
   const encoder = new Encoder({
-    ...{ ffmpegPath, input: size, output: size, fps: 30 },
-    ...{ onInitialization: () => {}, onFragment: () => {}, onFailure: () => {} },
+    ffmpegPath,
+    input: size,
+    output: size,
+    fps: 30,
+    onInitialization: () => {},
+    onFragment: () => {},
+    onFailure: () => {},
   });
   let taken = "";
   for (let index = 0; index < 3000 && !/( x{1,3} .*){9}/.test(taken); index++) {

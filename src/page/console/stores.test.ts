@@ -33,16 +33,14 @@ async function answer(index: number, payload: Record<string, unknown> | null) {
 }
 
 const frame = (facts: Partial<DeveloperLiveEvent> = {}): DeveloperLiveEvent => ({
-  ...{
-    type: "event",
-    id: "1",
-    stream: "activity",
-    kind: "trade_started",
-    at: "",
-    account_id: null,
-    summary: "",
-    data: {},
-  },
+  type: "event",
+  id: "1",
+  stream: "activity",
+  kind: "trade_started",
+  at: "",
+  account_id: null,
+  summary: "",
+  data: {},
   ...facts,
 });
 const push = (facts?: Partial<DeveloperLiveEvent>) =>

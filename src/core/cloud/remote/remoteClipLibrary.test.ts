@@ -48,12 +48,10 @@ async function setUp() {
   const saveInCloud = (fields: object = {}, layout?: object) => {
     const clip = { ...portableClipMetadata(original, "clean"), rawPath: "input:media_0", ...fields };
     cloud.project = {
-      ...{
-        clip_id: original.id,
-        recipe_version: 1,
-        inputs: [{}],
-        revision: (cloud.project?.revision ?? 0) + 1,
-      },
+      clip_id: original.id,
+      recipe_version: 1,
+      inputs: [{}],
+      revision: (cloud.project?.revision ?? 0) + 1,
       recipe: { clip, template: "clean", layout, settings: portableSettings({}) },
       source: projectObject(cloud, "editable_source", cloud.objects.editable_source!.checksum_sha256),
     };

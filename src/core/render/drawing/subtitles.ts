@@ -68,7 +68,10 @@ async function holdInside(
   // Drawn in the middle of a canvas twice as large, which shows whole even what is too large for the frame.
   const sample: SubtitleText = {
     ...text,
-    ...{ x: canvas.width, y: canvas.height, color: WHITE, background: text.background && WHITE },
+    x: canvas.width,
+    y: canvas.height,
+    color: WHITE,
+    background: text.background && WHITE,
     letterScale: await letterScale(runtime, files, text.fontName),
     cues: [{ startSeconds: 0, endSeconds: 1, text: longest }],
   };
@@ -135,8 +138,14 @@ async function measureLetterScale(
 ): Promise<number> {
   const { width, height, fontSize } = SAMPLE;
   const letter: SubtitleText = {
-    ...{ fontName, fontSize, color: WHITE, bold: false, align: "center" },
-    ...{ x: width * 0.75, y: height / 2, cues: [{ startSeconds: 0, endSeconds: 1, text: "H" }] },
+    fontName,
+    fontSize,
+    color: WHITE,
+    bold: false,
+    align: "center",
+    x: width * 0.75,
+    y: height / 2,
+    cues: [{ startSeconds: 0, endSeconds: 1, text: "H" }],
   };
   const pixels = await drawOnBlack(runtime, files, SAMPLE, [
     `drawtext=text=H:font=${escapeFilterArgument(fontName)}:fontsize=${fontSize}:fontcolor=white:x=20:y=20`,

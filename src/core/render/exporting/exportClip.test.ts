@@ -86,7 +86,12 @@ describe("an export shows the right moments", () => {
 test("a region is magnified inside its border, whatever its size", async () => {
   const style = { cornerRadius: 0.1, shadow: false, borderColor: "#ffffff", borderWidth: 0.1 };
   const region: StoredElement = {
-    ...{ id: "region", trackId: "overlay-1", kind: "region", startSeconds: 1, endSeconds: 8, style },
+    id: "region",
+    trackId: "overlay-1",
+    kind: "region",
+    startSeconds: 1,
+    endSeconds: 8,
+    style,
     source: { x: 0, y: 0, width: 0.1, height: 0.1 },
     frame: { x: 0.5, y: 0, width: 41 / 160, height: 45 / 90 },
   };

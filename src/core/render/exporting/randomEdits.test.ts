@@ -138,8 +138,12 @@ test.each(seeded)(
       placement: { frame: fractionsOf(CAMERA), cornerRadius: 0 },
     };
     const region: StoredElement = {
-      ...{ id: "region", trackId: "overlay-1", kind: "region", ...range() },
-      ...{ source: { x: 0, y: 0, width: 1, height: 0.25 }, frame: fractionsOf(REGION) },
+      id: "region",
+      trackId: "overlay-1",
+      kind: "region",
+      ...range(),
+      source: { x: 0, y: 0, width: 1, height: 0.25 },
+      frame: fractionsOf(REGION),
       style: { cornerRadius: 0, shadow: false, borderColor: css(borderColor), borderWidth: 0 },
     };
     const frameOnly: StoredElement = {
@@ -149,15 +153,15 @@ test.each(seeded)(
     };
     // Letters in the colour of their box make a plain patch of it.
     const caption: TextOverlay = {
-      ...{
-        id: "caption",
-        text: pick(["HHHH", "{elapsed}"]),
-        position: "center",
-        x: 0.25,
-        y: 0.915,
-        fontSize: 0.12,
-      },
-      ...{ ...range(), color: css(boxColor), backgroundColor: css(boxColor) },
+      id: "caption",
+      text: pick(["HHHH", "{elapsed}"]),
+      position: "center",
+      x: 0.25,
+      y: 0.915,
+      fontSize: 0.12,
+      ...range(),
+      color: css(boxColor),
+      backgroundColor: css(boxColor),
     };
     const camera = { webcamPath: at("camera.webm"), webcamHasAudio: true, webcamOffsetSeconds: offset };
     const edit = { ...TINY, webcam, overlays: [caption], elements: [region, frameOnly] };

@@ -85,8 +85,10 @@ export interface Box {
 }
 
 export const fractionsOf = ({ x, y, width, height }: Box) => ({
-  ...{ x: x / TIMED.width, y: y / TIMED.height },
-  ...{ width: width / TIMED.width, height: height / TIMED.height },
+  x: x / TIMED.width,
+  y: y / TIMED.height,
+  width: width / TIMED.width,
+  height: height / TIMED.height,
 });
 
 export interface Frame {
