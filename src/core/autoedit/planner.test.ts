@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import type { AutoEditOptions } from "#contract/desktopApi.ts";
+import { seededRandom } from "#core/common/testing/seededRandom.ts";
 import type { ClipMarker } from "#model/clip.ts";
 import type { EditSegment } from "#model/editing/editSegments.ts";
 import { buildMediaTimeline } from "#model/editing/mediaTimeline.ts";
@@ -89,17 +90,8 @@ test("touching cuts are told as one", () => {
   expect([59.5, -1, 3725].map(clock)).toEqual(["1:00", "0:00", "62:05"]);
 });
 
-/** A small seeded generator, so that a failure can be repeated. */
-function randomFrom(seed: number): () => number {
-  let state = seed;
-  return () => {
-    state = (Math.imul(state, 1664525) + 1013904223) >>> 0;
-    return state / 2 ** 32;
-  };
-}
-
 test("1,000 random clips: every plan is in order, inside the clip, on the speed grid and shows the trade", () => {
-  const random = randomFrom(7);
+  const random = seededRandom(7);
   const between = (low: number, high: number) => low + random() * (high - low);
   for (let round = 0; round < 1000; round++) {
     const seconds = between(5, 900);

@@ -1,4 +1,5 @@
 import { resolveExportFontFamily, SUBTITLES_ONLY } from "#model/captionFonts.ts";
+import { clamp } from "#model/clamp.ts";
 import type { ClipRecord, TextOverlay } from "#model/clip.ts";
 import { parseCssColor, type RgbaColor, toFfmpegColor, WHITE } from "#model/colors.ts";
 import { mapSourceRangeToOutputSpans, type OutputSpan } from "#model/editing/outputTime.ts";
@@ -31,7 +32,7 @@ function sanitizeFontFamily(value: unknown): string | undefined {
 }
 
 const clampFraction = (value: number | undefined, fallback: number) =>
-  value !== undefined && Number.isFinite(value) ? Math.min(1, Math.max(0, value)) : fallback;
+  value !== undefined && Number.isFinite(value) ? clamp(value, 0, 1) : fallback;
 
 interface OverlayLook {
   /** The font's size. */

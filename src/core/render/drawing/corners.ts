@@ -1,3 +1,4 @@
+import { clamp } from "#model/clamp.ts";
 import type { RgbaColor } from "#model/colors.ts";
 import type { Size } from "#model/geometry.ts";
 import type { FilterGraph } from "../programs/filterGraph.ts";
@@ -64,7 +65,7 @@ function coverage({ width, height }: Size, radius: number, x: number, y: number)
   // Inside, or on a straight side.
   if (!(distance > 0) || across === 0 || down === 0) return 1;
   const pixelsOutside = ((distance - 1) * distance) / Math.hypot(across / radiusX, down / radiusY);
-  return Math.min(1, Math.max(0, 0.5 - pixelsOutside));
+  return clamp(0.5 - pixelsOutside, 0, 1);
 }
 
 /** A still stream of the shape in grey, written once as a portable graymap. */

@@ -1,3 +1,4 @@
+import { clamp } from "#model/clamp.ts";
 import { type OutputWindow, segmentOutputSeconds } from "#model/editing/outputTime.ts";
 
 /** An edit placed on the output's clock. Picture, sound and everything drawn take their times from here. */
@@ -49,10 +50,7 @@ export function placeOnOutput(
 /** When a range of the recording plays. Cuts close up, so it is one window; an empty one when all of it is cut. */
 export function outputWindowOf({ stretches }: Piece, range: SourceRange): OutputWindow {
   const playedUntil = (second: number) =>
-    stretches.reduce(
-      (sum, { start, end, speed }) => sum + Math.min(end - start, Math.max(0, second - start)) / speed,
-      0,
-    );
+    stretches.reduce((sum, { start, end, speed }) => sum + clamp(second - start, 0, end - start) / speed, 0);
   return { startSeconds: playedUntil(range.start), endSeconds: playedUntil(range.end) };
 }
 

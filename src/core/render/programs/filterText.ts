@@ -1,3 +1,4 @@
+import { clamp } from "#model/clamp.ts";
 import type { Rect } from "#model/geometry.ts";
 import { hasLineBreakOrNul } from "./mediaPaths.ts";
 
@@ -36,7 +37,7 @@ export function duringFrames(frames: { firstFrame: number; frames: number; frame
 
 /** Cuts a fractional rectangle out of whatever picture comes in. */
 export function fractionalCrop(rect: Rect): string {
-  const part = (value: number) => filterNumber(Number.isFinite(value) ? Math.min(1, Math.max(0, value)) : 0);
+  const part = (value: number) => filterNumber(Number.isFinite(value) ? clamp(value, 0, 1) : 0);
   return `crop=w=iw*${part(rect.width)}:h=ih*${part(rect.height)}:x=iw*${part(rect.x)}:y=ih*${part(rect.y)}`;
 }
 
