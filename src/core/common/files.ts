@@ -20,6 +20,12 @@ export const exists = (path: string): Promise<boolean> =>
     () => false,
   );
 
+/** Whether a file is there that holds anything. */
+export async function isFilledFile(path: string | undefined): Promise<boolean> {
+  const file = path ? await stat(path).catch(() => undefined) : undefined;
+  return Boolean(file?.isFile() && file.size > 0);
+}
+
 /** By the paths alone; `directory` is absolute, and counts as inside itself. */
 export function isInside(candidate: string, directory: string): boolean {
   const absolute = resolve(candidate);

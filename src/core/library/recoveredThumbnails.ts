@@ -1,4 +1,4 @@
-import { stat } from "node:fs/promises";
+import { isFilledFile } from "#core/common/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import type { ClipVault } from "./clipVault.ts";
 import type { ClipStore } from "./store/clipStore.ts";
@@ -14,7 +14,7 @@ export async function backfillRecoveredThumbnails(
 ): Promise<{ generated: number; failed: number }> {
   const counts = { generated: 0, failed: 0 };
   for (const clip of store.getClips(isRecovered)) {
-    if (await hasStill(clip)) continue;
+    if (await isFilledFile(clip.thumbnailPath)) continue;
     try {
       const thumbnailPath = await renderer.createClipThumbnail(clip);
       if (!thumbnailPath) throw new Error("no frame could be read");
@@ -35,8 +35,3 @@ export async function backfillRecoveredThumbnails(
 const isRecovered = ({ segments, detection }: ClipRecord): boolean =>
   segments.length > 0 &&
   (detection?.evidence?.some((line) => line.toLowerCase().includes(RECOVERY_EVIDENCE)) ?? false);
-
-async function hasStill({ thumbnailPath }: ClipRecord): Promise<boolean> {
-  const file = thumbnailPath ? await stat(thumbnailPath).catch(() => undefined) : undefined;
-  return Boolean(file?.isFile() && file.size > 0);
-}

@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import { mkdir, rm, stat } from "node:fs/promises";
 import { join } from "node:path";
 import type { DesktopEvent } from "#contract/desktopApi.ts";
-import { describeError } from "#core/common/index.ts";
+import { describeError, isFilledFile } from "#core/common/index.ts";
 import type { ClipStore, ClipVault } from "#core/library/index.ts";
 import { removeUnfinished, type Video } from "#core/render/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
@@ -208,7 +208,7 @@ export class ClipMergeService {
   private async cameraPartOf({ clip, probe }: MergeSource, warnings: string[]): Promise<MergeCameraPart> {
     const { durationSeconds } = probe;
     const { webcamPath: path, webcamOffsetSeconds: offsetSeconds = 0 } = clip;
-    if (!path || !(await isFilled(path))) return { durationSeconds };
+    if (!path || !(await isFilledFile(path))) return { durationSeconds };
     try {
       return {
         durationSeconds,
@@ -285,11 +285,6 @@ async function removeMergedMedia(directory: string): Promise<void> {
     await rm(join(directory, name), { force: true }).catch(() => {});
   await removeUnfinished(directory);
 }
-
-const isFilled = async (path: string): Promise<boolean> => {
-  const file = await stat(path).catch(() => undefined);
-  return Boolean(file?.isFile() && file.size > 0);
-};
 
 async function bytesOf(path: string): Promise<number> {
   const file = await stat(path).catch(() => undefined);

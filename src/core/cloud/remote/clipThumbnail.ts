@@ -1,5 +1,4 @@
-import { stat } from "node:fs/promises";
-import { withTimeLimit } from "#core/common/index.ts";
+import { isFilledFile, withTimeLimit } from "#core/common/index.ts";
 import type { RenderService } from "#core/render/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 
@@ -12,8 +11,7 @@ export async function ensureClipThumbnail(
   video: Pick<ClipRecord, "rawPath" | "exportPath" | "durationSeconds">,
   destinationPath?: string,
 ): Promise<string | undefined> {
-  const file = clip.thumbnailPath ? await stat(clip.thumbnailPath).catch(() => undefined) : undefined;
-  if (file?.isFile() && file.size > 0) return clip.thumbnailPath;
+  if (await isFilledFile(clip.thumbnailPath)) return clip.thumbnailPath;
   const source = { ...clip, rawPath: undefined, exportPath: undefined, segments: [], ...video };
   const still = renderer.createClipThumbnail(source, destinationPath);
   return withTimeLimit(still, STILL_PATIENCE_MS, "No still in time.").catch(() => undefined);

@@ -1,6 +1,7 @@
 import { createHash } from "node:crypto";
-import { copyFile, stat } from "node:fs/promises";
+import { copyFile } from "node:fs/promises";
 import { basename, extname, join } from "node:path";
+import { isFilledFile } from "#core/common/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { effectiveRegion } from "#model/exporting/exportCanvas.ts";
 import type { Rect } from "#model/geometry.ts";
@@ -97,12 +98,6 @@ function assertJpegPath(path: string): void {
   if (![".jpg", ".jpeg"].includes(extname(path).toLowerCase()))
     throw new TypeError("Thumbnail path must point to a JPEG file");
 }
-
-const isFilledFile = (path: string): Promise<boolean> =>
-  stat(path).then(
-    (file) => file.isFile() && file.size > 0,
-    () => false,
-  );
 
 /** The library's still of a clip. One that is there already is never made again. */
 export async function createClipThumbnail(

@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { mkdir, stat } from "node:fs/promises";
+import { mkdir } from "node:fs/promises";
 import type { DesktopEvent } from "#contract/desktopApi.ts";
 import {
   CloudRenderFallback,
@@ -7,7 +7,7 @@ import {
   CloudRenderWithdrawn,
   type RenderOrder,
 } from "#core/cloud/index.ts";
-import { describeError, isDiskFull, isNodeError, Lane } from "#core/common/index.ts";
+import { describeError, isDiskFull, isFilledFile, isNodeError, Lane } from "#core/common/index.ts";
 import { removeUnfinished } from "#core/render/index.ts";
 import { type ClipRecord, remoteClipNeedsDownload } from "#model/clip.ts";
 import { cloudExportName } from "#model/exporting/exportName.ts";
@@ -223,8 +223,7 @@ export async function assertHasFootage(clip: ClipRecord): Promise<void> {
   if (remoteClipNeedsDownload(clip))
     throw new Error("Download the editable cloud recording before exporting.");
   if (clip.cloudSource || clip.segments.length > 0) return;
-  const recording = clip.rawPath ? await stat(clip.rawPath).catch(() => undefined) : undefined;
-  if (!recording?.isFile() || recording.size === 0)
+  if (!(await isFilledFile(clip.rawPath)))
     throw new Error("This clip has no recorded video segments on disk, so there is nothing to export.");
 }
 
