@@ -35,8 +35,8 @@ export type PillContent = keyof typeof HEIGHTS;
 interface PillDrag {
   /** The point of the window that stays under the pointer. */
   grab: Point;
-  /** The system's cursor drives the move, not what the page tells; open until the cursor has been asked anew. */
-  tracking?: boolean;
+  /** Where a display that answers late still sees the cursor: from before the press. */
+  staleCursor?: Point;
   startedAt: number;
 }
 
@@ -136,15 +136,15 @@ export class PillWindow {
     this.interaction.note();
     switch (phase) {
       case "start": {
-        const cursor = this.panel.cursor();
-        const tracking = this.isCut ? undefined : cursor !== undefined && this.isOverPill(cursor);
-        this.drag = { grab: { x, y }, tracking, startedAt: Date.now() };
+        const staleCursor = this.isCut ? this.panel.cursor() : undefined;
+        this.drag = { grab: { x, y }, staleCursor, startedAt: Date.now() };
         this.panel.takePointer(true);
         this.lookAgainIn(POINTER_POLL_MS);
         return;
       }
       case "move":
-        if (this.drag && !this.drag.tracking) this.dragTo({ x, y });
+        // The page measures from where its window was; added to where it is by now, that would throw the pill away.
+        if (!this.panel.cursor()) this.dragTo({ x, y });
         return;
       case "end":
         this.endDrag();
@@ -224,8 +224,11 @@ export class PillWindow {
     else if (Date.now() - this.drag.startedAt > DRAG_MAX_MS) this.endDrag();
     else {
       this.interaction.note();
-      this.drag.tracking ??= isOver;
-      if (this.drag.tracking && cursor) this.dragTo(cursor);
+      const { staleCursor } = this.drag;
+      if (cursor && !(cursor.x === staleCursor?.x && cursor.y === staleCursor.y)) {
+        this.drag.staleCursor = undefined;
+        this.dragTo(cursor);
+      }
     }
     if (this.drag) this.lookAgainIn(POINTER_POLL_MS);
     else this.lookAgainIn(this.isCut ? UNHURRIED_POLL_MS : nextLookMs(cursor, this.pointerRects));

@@ -125,6 +125,16 @@ describe("the pointer", () => {
     expect(savedPosition()).toEqual({ x: 522, y: 318, collapsed: false });
   });
 
+  test("a pill thrown faster than the news of it still follows the hand, not what its page saw", async () => {
+    desk.window.say("velmora-overlay:rect:", [PILL]);
+    desk.cursor = { x: 1400, y: 500 };
+    drag("start", { x: 100, y: 30 });
+    desk.cursor = { x: 622, y: 348 };
+    for (const x of [300, 500, 700]) drag("move", { x, y: 30 });
+    await pass(20);
+    expect(desk.window.bounds()).toMatchObject({ x: 522, y: 318 });
+  });
+
   test("a drag whose end is never told ends after 20 s, within reach", async () => {
     drag("start", { x: 20, y: 20 });
     drag("move", { x: 5020, y: 20 });
