@@ -15,6 +15,7 @@ import {
   displayAreas,
   isOverlayReachable,
   readOverlayPosition,
+  wholeInView,
   writeOverlayPosition,
 } from "./placement.ts";
 
@@ -50,8 +51,8 @@ export class PillWindow {
   private pointerRects: Bounds[] = [];
   private drag?: PillDrag;
   private collapsed: boolean;
-  /** A popover near the screen's bottom edge lifts the pill for as long as it is open. */
-  private lift?: { from: number; to: number };
+  /** A popover at the screen's edge brings the pill into view for as long as it is open. */
+  private shift?: { from: Point; to: Point };
 
   constructor(
     private readonly shell: Shell,
@@ -105,22 +106,19 @@ export class PillWindow {
     this.collapsed = collapsed;
   }
 
-  /** Gives the window the room that its content needs; the pill keeps its place when there is room below it. */
+  /** Gives the window the room that its content needs; the pill keeps its place when there is room beside it. */
   fit(content: PillContent): void {
-    const bounds = this.window.bounds();
+    const { x, y } = this.window.bounds();
     const size = sizeOf(content, this.collapsed);
-    let top = this.lift?.to === bounds.y ? this.lift.from : bounds.y;
-    this.lift = undefined;
-    const area = this.areas().find(
-      ({ x, y, width, height }) =>
-        bounds.x >= x && bounds.x < x + width && bounds.y >= y && bounds.y < y + height,
-    );
-    if (area && content !== "pill" && !this.collapsed) {
-      const lifted = Math.max(area.y, Math.min(top, area.y + area.height - size.height));
-      if (lifted !== top && content !== "tour") this.lift = { from: top, to: lifted };
-      top = lifted;
+    const from = this.home({ x, y });
+    let to = from;
+    if (content !== "pill" && !this.collapsed) {
+      const drawn = { x: from.x + BLEED, y: from.y, width: this.drawnTo() - BLEED, height: size.height };
+      const seen = wholeInView(drawn, this.areas());
+      to = content === "tour" ? { x: from.x, y: seen.y } : { x: seen.x - BLEED, y: seen.y };
     }
-    this.window.setBounds({ x: bounds.x, y: top, ...size });
+    this.shift = content === "tour" ? undefined : { from, to };
+    this.window.setBounds({ ...to, ...size });
   }
 
   /** What the page draws, and with it where presses are meant for the pill. */
@@ -153,7 +151,7 @@ export class PillWindow {
 
   resetPosition(): void {
     const { x, y } = this.defaultPosition(this.window.bounds().width);
-    this.lift = undefined;
+    this.shift = undefined;
     this.window.setPosition(x, y);
     this.save();
   }
@@ -161,8 +159,7 @@ export class PillWindow {
   save(): void {
     clearTimeout(this.saveTimer);
     if (this.window.isDestroyed()) return;
-    const { x, y } = this.window.bounds();
-    writeOverlayPosition(this.positionFile, { x, y: this.lift?.from ?? y }, this.collapsed);
+    writeOverlayPosition(this.positionFile, this.home(this.window.bounds()), this.collapsed);
   }
 
   destroy(): void {
@@ -171,6 +168,17 @@ export class PillWindow {
     clearTimeout(this.poll);
     this.drag = undefined;
     if (!this.window.isDestroyed()) this.window.destroy();
+  }
+
+  /** Where the trader left the pill that now stands here. */
+  private home({ x, y }: Point): Point {
+    const { shift } = this;
+    return shift?.to.x === x && shift.to.y === y ? shift.from : { x, y };
+  }
+
+  /** How far to the right its page draws. */
+  private drawnTo(): number {
+    return Math.max(BLEED, ...this.pointerRects.map(({ x, width }) => x + width));
   }
 
   private areas(): Bounds[] {
@@ -187,8 +195,7 @@ export class PillWindow {
     if (this.window.isDestroyed()) return false;
     const areas = this.areas();
     const bounds = this.window.bounds();
-    const drawnTo = this.pointerRects.map(({ x, width }) => x + width + BLEED);
-    if (drawnTo.length > 0) bounds.width = Math.min(bounds.width, Math.max(...drawnTo));
+    if (this.pointerRects.length > 0) bounds.width = Math.min(bounds.width, this.drawnTo() + BLEED);
     if (areas.length === 0 || isOverlayReachable(bounds, areas)) return false;
     const { x, y } = clampOverlayIntoView(bounds, areas);
     if (x === bounds.x && y === bounds.y) return false;
@@ -253,7 +260,7 @@ export class PillWindow {
     if (!this.drag) return;
     this.interaction.note();
     this.drag = undefined;
-    this.lift = undefined;
+    this.shift = undefined;
     this.ensureReachable();
     this.save();
   }

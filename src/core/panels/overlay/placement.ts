@@ -38,17 +38,32 @@ export function isOverlayReachable(rect: Bounds, areas: Bounds[]): boolean {
   });
 }
 
-/** The nearest position within reach; the top never rises above the display's, where a menu bar would cover it. */
-export function clampOverlayIntoView(rect: Bounds, areas: Bounds[]): Point {
+/** The display that shows most of it. */
+function areaBeneath(rect: Bounds, areas: Bounds[]): Bounds | undefined {
   const surface = (area: Bounds) => {
     const { width, height } = overlapWith(rect, area);
     return width * height;
   };
-  const target = areas.toSorted((one, other) => surface(other) - surface(one))[0];
+  return areas.toSorted((one, other) => surface(other) - surface(one))[0];
+}
+
+const clamped = (value: number, low: number, high: number) =>
+  Math.round(Math.max(low, Math.min(value, high)));
+
+/** The nearest position where all of it can be seen. */
+export function wholeInView(rect: Bounds, areas: Bounds[]): Point {
+  const target = areaBeneath(rect, areas) ?? rect;
+  return {
+    x: clamped(rect.x, target.x, target.x + target.width - rect.width),
+    y: clamped(rect.y, target.y, target.y + target.height - rect.height),
+  };
+}
+
+/** The nearest position within reach; the top never rises above the display's, where a menu bar would cover it. */
+export function clampOverlayIntoView(rect: Bounds, areas: Bounds[]): Point {
+  const target = areaBeneath(rect, areas);
   if (!target) return { x: rect.x, y: rect.y };
   const needed = neededOf(rect);
-  const clamped = (value: number, low: number, high: number) =>
-    Math.round(Math.max(low, Math.min(value, high)));
   return {
     x: clamped(rect.x, target.x - (rect.width - needed.width), target.x + target.width - needed.width),
     y: clamped(rect.y, target.y, target.y + target.height - needed.height),

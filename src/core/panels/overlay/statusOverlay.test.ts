@@ -169,12 +169,17 @@ describe("popovers", () => {
     expect(desk.window.bounds().height).toBe(64);
   });
 
-  test("near the lower edge the pill rises for its popover and returns", () => {
-    desk.window.setPosition(300, 960);
+  test.each([
+    ["below the lower edge", { x: 300, y: 960 }, { x: 300, y: 1040 - 336 }],
+    ["in a lower corner, half of it outside", { x: -200, y: 960 }, { x: -12, y: 1040 - 336 }],
+    ["beyond the right edge", { x: 1700, y: 100 }, { x: 1920 - 412, y: 100 }],
+  ])("a popover that would open %s moves the pill for as long as it is open", (_, place, seen) => {
+    desk.window.say("velmora-overlay:rect:", [PILL]);
+    desk.window.setPosition(place.x, place.y);
     intend({ type: "open-settings" });
-    expect(desk.window.bounds()).toEqual({ x: 300, y: 1040 - 336, width: 880, height: 336 });
+    expect(desk.window.bounds()).toEqual({ ...seen, width: 880, height: 336 });
     intend({ type: "close-settings" });
-    expect(desk.window.bounds()).toEqual({ x: 300, y: 960, width: 880, height: 64 });
+    expect(desk.window.bounds()).toEqual({ ...place, width: 880, height: 64 });
   });
 
   test("every intent is passed on, a malformed one is not", () => {
