@@ -171,8 +171,12 @@ export class CapturePanels {
     const { shell, store, showMainWindow } = this.services;
     const clip = clipId ? store.getClip(clipId) : undefined;
     const path = clip?.exportPath ?? clip?.rawPath;
-    if (path) await shell.openPath(path);
-    else showMainWindow();
+    if (!path) return showMainWindow();
+    await shell.openPath(path).catch((error) => {
+      // The file may have been moved away; the library tells what is left of the clip.
+      showMainWindow();
+      throw error;
+    });
   }
 }
 
