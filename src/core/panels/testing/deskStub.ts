@@ -42,6 +42,12 @@ export class WindowStub {
     this.updates.push(JSON.parse(/^\w+\((.*)\)$/s.exec(script)![1]!));
   }
 
+  /** A link of the page was pressed. */
+  navigate: (address: string) => unknown = () => {};
+  onNavigate(decide: (address: string) => unknown): void {
+    this.navigate = decide;
+  }
+
   bounds = () => ({ ...this.place });
   setBounds(bounds: Bounds): void {
     this.place = { ...bounds };
@@ -69,6 +75,7 @@ export class WindowStub {
   hide(): void {
     this.visible = false;
   }
+  close = () => this.destroy();
   destroy(): void {
     this.destroyed = true;
     this.visible = false;

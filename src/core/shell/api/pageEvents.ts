@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import { type DesktopEvent, type DesktopNotice, IPC } from "#contract/desktopApi.ts";
 import type { ClipStore } from "#core/library/index.ts";
 import type { Shell, Unsubscribe } from "#desktop/shell.ts";
@@ -57,7 +58,7 @@ export class PageEvents {
 
   private openClip(id: string): void {
     const exported = this.store.getClip(id)?.exportPath;
-    if (exported) this.shell.revealInFolder(exported);
+    if (exported && existsSync(exported)) this.shell.revealInFolder(exported);
     else this.mainWindow.show();
   }
 }
