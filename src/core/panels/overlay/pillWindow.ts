@@ -145,6 +145,8 @@ export class PillWindow {
         if (!this.panel.cursor()) this.dragTo({ x, y });
         return;
       case "end":
+        // The last look at the cursor was before the release.
+        this.keepUp(this.panel.cursor());
         this.endDrag();
     }
   }
@@ -231,11 +233,7 @@ export class PillWindow {
     else if (Date.now() - this.drag.startedAt > DRAG_MAX_MS) this.endDrag();
     else {
       this.interaction.note();
-      const { staleCursor } = this.drag;
-      if (cursor && !(cursor.x === staleCursor?.x && cursor.y === staleCursor.y)) {
-        this.drag.staleCursor = undefined;
-        this.dragTo(cursor);
-      }
+      this.keepUp(cursor);
     }
     if (this.drag) this.lookAgainIn(POINTER_POLL_MS);
     else this.lookAgainIn(this.isCut ? UNHURRIED_POLL_MS : nextLookMs(cursor, this.pointerRects));
@@ -245,6 +243,13 @@ export class PillWindow {
     clearTimeout(this.poll);
     this.poll = setTimeout(() => this.followPointer(), milliseconds);
     this.poll.unref();
+  }
+
+  private keepUp(cursor: Point | undefined): void {
+    const stale = this.drag?.staleCursor;
+    if (!this.drag || !cursor || (cursor.x === stale?.x && cursor.y === stale.y)) return;
+    this.drag.staleCursor = undefined;
+    this.dragTo(cursor);
   }
 
   /** Moves the window until the grabbed point lies under the pointer. */

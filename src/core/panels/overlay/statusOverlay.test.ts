@@ -131,8 +131,8 @@ describe("the pointer", () => {
     drag("start", { x: 100, y: 30 });
     desk.cursor = { x: 622, y: 348 };
     for (const x of [300, 500, 700]) drag("move", { x, y: 30 });
-    await pass(20);
-    expect(desk.window.bounds()).toMatchObject({ x: 522, y: 318 });
+    drag("end");
+    expect(savedPosition()).toMatchObject({ x: 522, y: 318 });
   });
 
   test("a drag whose end is never told ends after 20 s, within reach", async () => {
