@@ -51,8 +51,11 @@ export class PillWindow {
   private pointerRects: Bounds[] = [];
   private drag?: PillDrag;
   private collapsed: boolean;
-  /** A popover at the screen's edge brings the pill into view for as long as it is open. */
-  private shift?: { from: Point; to: Point };
+  /** Where the trader left it, while a popover at the screen's edge has brought it into view. */
+  private home?: Point;
+  /** Grown out of the small pill and not moved since: it keeps itself in view, and the small one its place. */
+  private unfolded = false;
+  private content: PillContent = "pill";
 
   constructor(
     private readonly shell: Shell,
@@ -72,6 +75,7 @@ export class PillWindow {
     });
     this.panel.window.on("moved", () => this.saveSoon());
     this.stopWatchingDisplays = shell.onDisplaysChanged(() => {
+      this.home = undefined;
       if (this.ensureReachable()) this.save();
     });
   }
@@ -104,20 +108,23 @@ export class PillWindow {
 
   collapse(collapsed: boolean): void {
     this.collapsed = collapsed;
+    this.unfolded = !collapsed;
   }
 
   /** Gives the window the room that its content needs; the pill keeps its place when there is room beside it. */
   fit(content: PillContent): void {
+    this.content = content;
     const { x, y } = this.window.bounds();
     const size = sizeOf(content, this.collapsed);
-    const from = this.home({ x, y });
+    const from = this.home ?? { x, y };
     let to = from;
-    if (content !== "pill" && !this.collapsed) {
+    if (!this.collapsed && (this.unfolded || content !== "pill")) {
       const drawn = { x: from.x + BLEED, y: from.y, width: this.drawnTo() - BLEED, height: size.height };
       const seen = wholeInView(drawn, this.areas());
       to = content === "tour" ? { x: from.x, y: seen.y } : { x: seen.x - BLEED, y: seen.y };
     }
-    this.shift = content === "tour" ? undefined : { from, to };
+    const stays = content === "tour" || (to.x === from.x && to.y === from.y);
+    this.home = stays ? undefined : from;
     this.window.setBounds({ ...to, ...size });
   }
 
@@ -126,7 +133,9 @@ export class PillWindow {
     this.pointerRects = rects;
     this.window.setShape?.(rects.map((rect) => ({ ...rect, radius: radiusOf(rect) })));
     if (this.window.isVisible()) this.followPointer();
-    if (!this.drag && this.ensureReachable()) this.save();
+    if (this.drag) return;
+    if (this.unfolded) this.fit(this.content);
+    if (this.unfolded || this.ensureReachable()) this.save();
   }
 
   followDrag({ phase, x, y }: OverlayDrag): void {
@@ -153,7 +162,8 @@ export class PillWindow {
 
   resetPosition(): void {
     const { x, y } = this.defaultPosition(this.window.bounds().width);
-    this.shift = undefined;
+    this.home = undefined;
+    this.unfolded = false;
     this.window.setPosition(x, y);
     this.save();
   }
@@ -161,7 +171,8 @@ export class PillWindow {
   save(): void {
     clearTimeout(this.saveTimer);
     if (this.window.isDestroyed()) return;
-    writeOverlayPosition(this.positionFile, this.home(this.window.bounds()), this.collapsed);
+    const at = (!this.unfolded && this.home) || this.window.bounds();
+    writeOverlayPosition(this.positionFile, at, this.collapsed);
   }
 
   destroy(): void {
@@ -170,12 +181,6 @@ export class PillWindow {
     clearTimeout(this.poll);
     this.drag = undefined;
     if (!this.window.isDestroyed()) this.window.destroy();
-  }
-
-  /** Where the trader left the pill that now stands here. */
-  private home({ x, y }: Point): Point {
-    const { shift } = this;
-    return shift?.to.x === x && shift.to.y === y ? shift.from : { x, y };
   }
 
   /** How far to the right its page draws. */
@@ -201,6 +206,7 @@ export class PillWindow {
     if (areas.length === 0 || isOverlayReachable(bounds, areas)) return false;
     const { x, y } = clampOverlayIntoView(bounds, areas);
     if (x === bounds.x && y === bounds.y) return false;
+    this.home = undefined;
     this.window.setPosition(x, y);
     return true;
   }
@@ -265,7 +271,8 @@ export class PillWindow {
     if (!this.drag) return;
     this.interaction.note();
     this.drag = undefined;
-    this.shift = undefined;
+    this.home = undefined;
+    this.unfolded = false;
     this.ensureReachable();
     this.save();
   }

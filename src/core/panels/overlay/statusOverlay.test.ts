@@ -216,6 +216,17 @@ describe("where it stands", () => {
     expect(desk.window.bounds()).toEqual({ x: 1022, y: 18, width: 880, height: 64 });
   });
 
+  test("the small pill at the screen's edge unfolds into view and goes back where it was", () => {
+    intend({ type: "collapse", collapsed: true });
+    desk.window.setPosition(1862, 500);
+    intend({ type: "collapse", collapsed: false });
+    desk.window.say("velmora-overlay:rect:", [PILL]);
+    expect(desk.window.bounds()).toMatchObject({ x: 1920 - 412, y: 500 });
+    expect(savedPosition()).toMatchObject({ x: 1920 - 412 });
+    intend({ type: "collapse", collapsed: true });
+    expect(desk.window.bounds()).toMatchObject({ x: 1862, y: 500 });
+  });
+
   test.each([
     ["140 points on the screen are enough", { x: 1780, y: 500 }, { x: 1780, y: 500 }],
     ["139 are not", { x: 1781, y: 500 }, { x: 1022, y: 18 }],
