@@ -121,7 +121,7 @@ export class PillWindow {
     if (!this.collapsed && (this.unfolded || content !== "pill")) {
       const drawn = { x: from.x + BLEED, y: from.y, width: this.drawnTo() - BLEED, height: size.height };
       const seen = wholeInView(drawn, this.areas());
-      to = content === "tour" ? { x: from.x, y: seen.y } : { x: seen.x - BLEED, y: seen.y };
+      to = { x: seen.x - BLEED, y: seen.y };
     }
     const stays = content === "tour" || (to.x === from.x && to.y === from.y);
     this.home = stays ? undefined : from;

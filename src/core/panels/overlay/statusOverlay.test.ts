@@ -276,6 +276,14 @@ describe("the guided tour", () => {
     expect(desk.window.bounds().height).toBe(64);
   });
 
+  test("can be read to its end where the small pill unfolds at the screen's edge", () => {
+    intend({ type: "collapse", collapsed: true });
+    desk.window.setPosition(1862, 900);
+    intend({ type: "collapse", collapsed: false });
+    desk.window.say("velmora-overlay:rect:", [PILL]);
+    expect(desk.window.bounds()).toEqual({ x: 1920 - 412, y: 1040 - 336, width: 880, height: 336 });
+  });
+
   test("a press meant for another account's card counts for nobody", () => {
     account = "bea";
     press("skip");
