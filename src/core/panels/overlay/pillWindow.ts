@@ -55,7 +55,6 @@ export class PillWindow {
   private home?: Point;
   /** Grown out of the small pill and not moved since: it keeps itself in view, and the small one its place. */
   private unfolded = false;
-  private content: PillContent = "pill";
 
   constructor(
     private readonly shell: Shell,
@@ -113,16 +112,11 @@ export class PillWindow {
 
   /** Gives the window the room that its content needs; the pill keeps its place when there is room beside it. */
   fit(content: PillContent): void {
-    this.content = content;
     const { x, y } = this.window.bounds();
     const size = sizeOf(content, this.collapsed);
     const from = this.home ?? { x, y };
-    let to = from;
-    if (!this.collapsed && (this.unfolded || content !== "pill")) {
-      const drawn = { x: from.x + BLEED, y: from.y, width: this.drawnTo() - BLEED, height: size.height };
-      const seen = wholeInView(drawn, this.areas());
-      to = { x: seen.x - BLEED, y: seen.y };
-    }
+    const needsView = !this.collapsed && (this.unfolded || content !== "pill");
+    const to = needsView ? this.inView(from, size.height) : from;
     const stays = content === "tour" || (to.x === from.x && to.y === from.y);
     this.home = stays ? undefined : from;
     this.window.setBounds({ ...to, ...size });
@@ -134,8 +128,7 @@ export class PillWindow {
     this.window.setShape?.(rects.map((rect) => ({ ...rect, radius: radiusOf(rect) })));
     if (this.window.isVisible()) this.followPointer();
     if (this.drag) return;
-    if (this.unfolded) this.fit(this.content);
-    if (this.unfolded || this.ensureReachable()) this.save();
+    if (this.unfolded ? this.keepInView() : this.ensureReachable()) this.save();
   }
 
   followDrag({ phase, x, y }: OverlayDrag): void {
@@ -181,6 +174,23 @@ export class PillWindow {
     clearTimeout(this.poll);
     this.drag = undefined;
     if (!this.window.isDestroyed()) this.window.destroy();
+  }
+
+  /** The nearest place where all that its page draws can be seen. */
+  private inView({ x, y }: Point, height: number): Point {
+    const drawn = { x: x + BLEED, y, width: this.drawnTo() - BLEED, height };
+    const seen = wholeInView(drawn, this.areas());
+    return { x: seen.x - BLEED, y: seen.y };
+  }
+
+  /** True when the window had to move. */
+  private keepInView(): boolean {
+    const { x, y, height } = this.window.bounds();
+    const seen = this.inView({ x, y }, height);
+    if (seen.x === x && seen.y === y) return false;
+    this.home ??= { x, y };
+    this.window.setPosition(seen.x, seen.y);
+    return true;
   }
 
   /** How far to the right its page draws. */

@@ -38,21 +38,22 @@ export function isOverlayReachable(rect: Bounds, areas: Bounds[]): boolean {
   });
 }
 
-/** The display that shows most of it. */
-function areaBeneath(rect: Bounds, areas: Bounds[]): Bounds | undefined {
-  const surface = (area: Bounds) => {
-    const { width, height } = overlapWith(rect, area);
-    return width * height;
-  };
-  return areas.toSorted((one, other) => surface(other) - surface(one))[0];
+function surfaceOn(area: Bounds, rect: Bounds): number {
+  const { width, height } = overlapWith(rect, area);
+  return width * height;
 }
+
+/** The display that shows most of it. */
+const areaBeneath = (rect: Bounds, areas: Bounds[]): Bounds | undefined =>
+  areas.toSorted((one, other) => surfaceOn(other, rect) - surfaceOn(one, rect))[0];
 
 const clamped = (value: number, low: number, high: number) =>
   Math.round(Math.max(low, Math.min(value, high)));
 
-/** The nearest position where all of it can be seen. */
+/** The nearest position where all of it can be seen, on the display where it begins. */
 export function wholeInView(rect: Bounds, areas: Bounds[]): Point {
-  const target = areaBeneath(rect, areas) ?? rect;
+  const corner = { ...rect, width: 1, height: 1 };
+  const target = areas.find((area) => surfaceOn(area, corner) > 0) ?? areaBeneath(rect, areas) ?? rect;
   return {
     x: clamped(rect.x, target.x, target.x + target.width - rect.width),
     y: clamped(rect.y, target.y, target.y + target.height - rect.height),

@@ -216,7 +216,9 @@ describe("where it stands", () => {
     expect(desk.window.bounds()).toEqual({ x: 1022, y: 18, width: 880, height: 64 });
   });
 
-  test("the small pill at the screen's edge unfolds into view and goes back where it was", () => {
+  test("the small pill at its display's edge unfolds into view and goes back where it was", () => {
+    const [screen] = desk.screens;
+    desk.useScreens(screen!, { ...screen!, id: 2, workArea: { ...screen!.workArea, x: 1920 } });
     intend({ type: "collapse", collapsed: true });
     desk.window.setPosition(1862, 500);
     intend({ type: "collapse", collapsed: false });
