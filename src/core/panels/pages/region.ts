@@ -36,7 +36,8 @@ globalThis.velmoraRegionUpdate = (update) => {
     height: rect.height,
   }))
     region.style.setProperty(side, `${value}px`);
-  byId("sizeLabel").textContent = sizeLabel;
+  // Two lines are pixels over points.
+  byId("sizeLabel").textContent = sizeLabel.replaceAll(/ (?!\()/g, "\u00a0");
   byId("ratioLabel").textContent = ratioLabel;
   show(byId("readout"), rect.width > READOUT_MIN.width && rect.height > READOUT_MIN.height);
   // The picker takes no keys: buttons beyond the display's edge would leave no way to begin.
