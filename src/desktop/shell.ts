@@ -76,6 +76,8 @@ export interface Shell {
   quit(): void;
   /** Ends the process now, asking nobody. */
   exit(code: number): void;
+  /** Once this process has ended, the application starts anew. */
+  startAgain(): void;
   setLoginItem(openAtLogin: boolean): void;
   /** Windows: the identity under which the task bar groups the application. Elsewhere nothing. */
   setAppUserModelId(id: string): void;

@@ -26,8 +26,9 @@ function desktop(plan: Partial<ShutdownPlan>) {
     },
     quit,
     exit: (code: number) => steps.push(`exit ${code}`),
+    startAgain: () => steps.push("starts again"),
   } as unknown as Shell;
-  new Shutdown(shell, {
+  const shutdown = new Shutdown(shell, {
     finishPage: () => undefined,
     detach: () => steps.push("detach"),
     steps: () => [],
@@ -35,7 +36,7 @@ function desktop(plan: Partial<ShutdownPlan>) {
     handOver: () => false,
     ...plan,
   });
-  return { quit, steps };
+  return { shutdown, quit, steps };
 }
 
 test("a quit ends every service once, whatever one of them says, and then the application", async () => {
@@ -66,11 +67,15 @@ test("a step that hangs is named and left behind", async () => {
   expect(warned).toHaveBeenCalledWith("Shutdown deadline of 10000ms passed during: capture. Exiting anyway.");
 });
 
-test("an update that takes over ends the application itself", async () => {
-  const { quit, steps } = desktop({ handOver: () => true });
+test.each([
+  ["gets it back once it has ended", false, ["detach", "starts again", "ended"]],
+  ["gets it from an update that takes over", true, ["detach"]],
+])("whoever opens the application while it ends %s", async (_, updates, expected) => {
+  const { shutdown, quit, steps } = desktop({ handOver: () => updates });
   quit();
+  shutdown.startAgain();
   await vi.runAllTimersAsync();
-  expect(steps).toEqual(["detach"]);
+  expect(steps).toEqual(expected);
 });
 
 test("a timer that fires before its time by the clock ends nothing early", async () => {

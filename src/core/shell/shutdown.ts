@@ -30,6 +30,7 @@ export interface ShutdownPlan {
 export class Shutdown {
   private phase: "running" | "ending" | "ended" = "running";
   private failure?: string;
+  private wantedAgain = false;
 
   constructor(
     private readonly shell: Shell,
@@ -53,6 +54,12 @@ export class Shutdown {
     if (this.started) return;
     this.failure = explanation;
     this.shell.quit();
+  }
+
+  /** Somebody has opened the application while it was ending. */
+  startAgain(): void {
+    if (this.phase === "ended") this.shell.startAgain();
+    else this.wantedAgain = true;
   }
 
   private async end(): Promise<void> {
@@ -81,8 +88,12 @@ export class Shutdown {
     if (this.failure) {
       this.shell.showErrorBox("Velmora has to close", this.failure);
       this.shell.exit(1);
-    } else if (!inTime) this.shell.exit(0);
-    else if (!this.plan.handOver()) this.shell.quit();
+      return;
+    }
+    if (inTime && this.plan.handOver()) return;
+    if (this.wantedAgain) this.shell.startAgain();
+    if (inTime) this.shell.quit();
+    else this.shell.exit(0);
   }
 }
 

@@ -75,6 +75,7 @@ export async function start(shell: Shell): Promise<void> {
     finishPage: () => mainWindow.current?.run("globalThis.velmoraSaveEdits?.()"),
     detach() {
       running.updates?.stop();
+      mainWindow.retire();
       running.unregisterIpc?.();
       running.panels?.dispose();
       running.controller?.removeAllListeners("session");
@@ -85,6 +86,7 @@ export async function start(shell: Shell): Promise<void> {
   });
   endOnUncaughtErrors(shell, shutdown);
   shell.on("second-instance", (handedOver) => {
+    if (shutdown.started) return shutdown.startAgain();
     mainWindow.show();
     const intent = secondInstanceIntent(environment, handedOver);
     if (intent.kind === "environment-conflict")

@@ -1,3 +1,4 @@
+import { spawn } from "node:child_process";
 import { release } from "node:os";
 import { join } from "node:path";
 import { openDriverChannel } from "../common/driverChannel.ts";
@@ -90,6 +91,7 @@ export class ChromiumShell implements Shell {
   private readonly displayListeners = new Set<(change: DisplayChange) => void>();
   private display?: XDesktop;
   private quitting = false;
+  private startsAgain = false;
   private instance?: Promise<Instance>;
   private ready?: Promise<void>;
   private firstPageSettled: () => void = () => {};
@@ -153,7 +155,11 @@ export class ChromiumShell implements Shell {
 
   async acquireSingleInstance(handOver: unknown): Promise<boolean> {
     const instance = await this.openInstance();
-    if (!instance.first) await instance.handOver(handOver);
+    if (!instance.first && !(await instance.handOver(handOver))) {
+      // The other one has ended since it was asked.
+      this.instance = undefined;
+      return this.acquireSingleInstance(handOver);
+    }
     // A quit may have come while the application was being loaded.
     return instance.first && !this.quitting;
   }
@@ -258,8 +264,16 @@ export class ChromiumShell implements Shell {
     if (this.quitting) return;
     this.quitting = true;
     this.server.close();
-    const end = () => process.exit(code);
+    const end = () => {
+      if (this.startsAgain)
+        spawn(process.execPath, process.argv.slice(1), { detached: true, stdio: "ignore" }).unref();
+      process.exit(code);
+    };
     void Promise.allSettled([...this.sessions.values()].map((session) => session.stop())).then(end);
+  }
+
+  startAgain(): void {
+    this.startsAgain = true;
   }
 
   setLoginItem(): void {}

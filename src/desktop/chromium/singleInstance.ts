@@ -9,8 +9,8 @@ const ATTEMPTS = 5;
 export interface Instance {
   /** Nobody else runs on this folder; what later starts hand over arrives here. */
   first: boolean;
-  /** Tells the instance that was first. */
-  handOver(message: unknown): Promise<void>;
+  /** Tells the instance that was first; false when it is no longer there. */
+  handOver(message: unknown): Promise<boolean>;
 }
 
 /**
@@ -30,11 +30,11 @@ export async function openInstance(
     if (await send(address, ""))
       return {
         first: false,
-        handOver: async (message) => void (await send(address, JSON.stringify(message))),
+        handOver: (message) => send(address, JSON.stringify(message)),
       };
     if (!(await listen(server, join(folder, String(newest + 1))))) continue;
     for (const name of earlier) rmSync(join(folder, name), { force: true });
-    return { first: true, handOver: async () => {} };
+    return { first: true, handOver: async () => true };
   }
   throw new Error(`Velmora could not find out whether it runs already on ${userData}.`);
 }

@@ -127,6 +127,7 @@ export class ElectronShell implements Shell {
 
   quit = () => app.quit();
   exit = (code: number) => app.exit(code);
+  startAgain = () => app.relaunch();
   setLoginItem(openAtLogin: boolean): void {
     // What a development run would register is Electron, not the application.
     if (app.isPackaged) app.setLoginItemSettings({ openAtLogin });

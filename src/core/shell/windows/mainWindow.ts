@@ -29,7 +29,7 @@ const SMALLEST = { width: 1180, height: 780 };
 export class MainWindow {
   private window: ShellWindow | undefined;
   private showWhenReady: Unsubscribe | undefined;
-  /** Until start-up has opened it the page would find nobody to answer. */
+  /** Before start-up has opened it, and once the application ends, the page would find nobody to answer. */
   private opened = false;
   private duringSession: "aside" | "in-place" | undefined;
   private readonly answers = new Map<string, { handler: RequestHandler; stop?: Unsubscribe }>();
@@ -74,6 +74,11 @@ export class MainWindow {
     for (const [channel, answer] of this.answers) answer.stop = window.handle(channel, answer.handler);
     reloadAfterCrash(window, "main", () => this.load(window));
     this.load(window);
+  }
+
+  /** Nothing brings it back from now on. */
+  retire(): void {
+    this.opened = false;
   }
 
   private load(window: ShellWindow): void {
