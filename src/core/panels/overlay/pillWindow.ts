@@ -155,9 +155,7 @@ export class PillWindow {
 
   resetPosition(): void {
     const { x, y } = this.defaultPosition(this.window.bounds().width);
-    this.home = undefined;
-    this.unfolded = false;
-    this.window.setPosition(x, y);
+    this.settleAt(x, y);
     this.save();
   }
 
@@ -216,8 +214,7 @@ export class PillWindow {
     if (areas.length === 0 || isOverlayReachable(bounds, areas)) return false;
     const { x, y } = clampOverlayIntoView(bounds, areas);
     if (x === bounds.x && y === bounds.y) return false;
-    this.home = undefined;
-    this.window.setPosition(x, y);
+    this.settleAt(x, y);
     return true;
   }
 
@@ -274,15 +271,20 @@ export class PillWindow {
     const { grab } = this.drag;
     const { x, y } = this.window.bounds();
     const [left, top] = [Math.round(x + pointer.x - grab.x), Math.round(y + pointer.y - grab.y)];
-    if (left !== x || top !== y) this.window.setPosition(left, top);
+    if (left !== x || top !== y) this.settleAt(left, top);
+  }
+
+  /** It stays there, whatever closes or folds. */
+  private settleAt(x: number, y: number): void {
+    this.home = undefined;
+    this.unfolded = false;
+    this.window.setPosition(x, y);
   }
 
   private endDrag(): void {
     if (!this.drag) return;
     this.interaction.note();
     this.drag = undefined;
-    this.home = undefined;
-    this.unfolded = false;
     this.ensureReachable();
     this.save();
   }

@@ -178,6 +178,9 @@ describe("popovers", () => {
     desk.window.setPosition(place.x, place.y);
     intend({ type: "open-settings" });
     expect(desk.window.bounds()).toEqual({ ...seen, width: 880, height: 336 });
+    // A press beside the buttons drags it nowhere.
+    drag("start", { x: 20, y: 20 });
+    drag("end");
     intend({ type: "close-settings" });
     expect(desk.window.bounds()).toEqual({ ...place, width: 880, height: 64 });
   });
