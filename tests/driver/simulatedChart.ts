@@ -8,8 +8,6 @@ import { ask } from "./bridge.ts";
 import type { DrivenWindow } from "./drivenWindow.ts";
 import { waitUntil } from "./waiting.ts";
 
-export { ask };
-
 const CAPTURE_HELPER = join(import.meta.dirname, "../../dist/node/capture-helper.js");
 
 /** The simulated chart's window, as the page's list of sources has it. */

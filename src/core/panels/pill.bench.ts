@@ -2,9 +2,10 @@ import { mkdtempSync, readdirSync, readFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { removeFolder } from "#core/common/testing/removeFolder.ts";
+import { ask } from "../../../tests/driver/bridge.ts";
 import { startDisplay } from "../../../tests/driver/display.ts";
 import { startApplication } from "../../../tests/driver/index.ts";
-import { ask, CHART, simulatedChart } from "../../../tests/driver/simulatedChart.ts";
+import { CHART, simulatedChart } from "../../../tests/driver/simulatedChart.ts";
 
 const SETTLE_MS = 4000;
 const MOMENT_MS = 3000;
