@@ -93,10 +93,15 @@ test("Post publishes the cut on the stage, and exports again only after an edit"
 });
 
 test("an edit after the upload is shown as not synced until it is saved to the cloud", async () => {
+  await computer.send({ type: "account.cloud.disable" });
   await page.press("Delete");
   await savedEdit(page, clip);
   await click(/^Synced Edited changes not saved/);
   await page.waitForText("Edited changes not synced");
+  await click("Turn on cloud sync");
+  await click("Not now");
+  await giveConsent(computer);
+  await click(/^Synced Edited changes not saved/);
   expect(await accessibilityFaults(page)).toEqual([]);
   await click("Save edited changes");
   await page.locate({ role: "button", name: "Synced" }, 90_000);

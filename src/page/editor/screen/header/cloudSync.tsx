@@ -88,16 +88,21 @@ export function EditorCloudSync() {
             </p>
           )}
           {upload.notice && <p className="ce-note">{upload.notice}</p>}
-          {view.warning && (
-            <Button
-              variant="primary"
-              busy={view.busy}
-              disabled={upload.action !== "upload" || upload.disabled}
-              onClick={() => saveToCloud(close)}
-            >
-              {view.busy ? "Saving edited changes…" : saveLabel}
-            </Button>
-          )}
+          {view.warning &&
+            (upload.action === "consent" ? (
+              <Button variant="primary" onClick={() => useAccountStore.getState().openCloudConsent()}>
+                Turn on cloud sync
+              </Button>
+            ) : (
+              <Button
+                variant="primary"
+                busy={view.busy}
+                disabled={upload.action !== "upload" || upload.disabled}
+                onClick={() => saveToCloud(close)}
+              >
+                {view.busy ? "Saving edited changes…" : saveLabel}
+              </Button>
+            ))}
         </>
       )}
     </Popover>
