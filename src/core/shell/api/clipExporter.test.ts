@@ -133,6 +133,8 @@ test("automatic exports take turns, and leave out what the user exports meanwhil
   const segments = await footage(1);
   for (const id of ["first", "second", "third"]) await capture({ ...trade(segments), id });
   await started(renders, 1);
+  // Their cards need not wait for a picture.
+  await expect.poll(() => store.getClips().map((clip) => clip.thumbnailPath)).not.toContain(undefined);
   const byHand = exporter.export("second", {});
   await started(renders, 2);
   await renders[1]!.finish();

@@ -48,8 +48,9 @@ export class ClipExporter {
     if (event.type !== "clip-updated") return;
     const clip = event.payload;
     if (clip.status !== "raw" || clip.segments.length === 0) return;
-    if (!this.services.store.getSettings().autoExportEnabled) void this.media.illustrate(clip);
-    else if (this.running.has(clip.id)) this.grown.add(clip.id);
+    void this.media.illustrate(clip);
+    if (!this.services.store.getSettings().autoExportEnabled) return;
+    if (this.running.has(clip.id)) this.grown.add(clip.id);
     else if (this.goesToCloud(clip, AUTOMATIC)) void this.exportByItself(clip);
     else
       void this.automatic.run(async () => {

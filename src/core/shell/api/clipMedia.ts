@@ -77,7 +77,7 @@ export class ClipMedia {
     return running;
   }
 
-  /** Gives the library a picture of a clip that no export will give one. Never fails: a card can do without. */
+  /** Gives the library a picture of a clip before any export does. Never fails: a card can do without. */
   async illustrate(clip: ClipRecord): Promise<void> {
     const { clips, renderer } = this.services;
     try {
