@@ -13,6 +13,7 @@ import {
   framesOf,
   recordTimedCamera,
   recordTimedScreen,
+  TONE,
   toneOf,
 } from "#core/render/testing/timedFootage.ts";
 import { type ClipRecord, clipSchema, type MergeInfo } from "#model/clip.ts";
@@ -168,6 +169,24 @@ test("encoded parts and their cameras keep every moment, also one in which nothi
   expect((await numbersFrom(merged.webcamPath!, 59)).slice(0, 91)).toEqual([0, ...recorded(2, 90)]);
   const toneAt = await toneOf(merged.webcamPath!);
   expect([toneAt(1), toneAt(3), toneAt(5.5)]).toEqual([undefined, expect.closeTo(3, 1.5), undefined]);
+});
+
+test("a camera that ran on through a hole in its recording stays with the chart", async () => {
+  const webcamPath = join(folder, "running-on.webm");
+  await recordTimedCamera(webcamPath, 8, []);
+  const fragment = (startedAt: number, durationSeconds: number) => ({
+    ...{ path: "part.m4s", initializationPath: "init.mp4" },
+    ...{ startedAt, durationSeconds, endedAt: startedAt + durationSeconds },
+  });
+  const segments = [fragment(100, 2), fragment(104, 5)];
+  await store.upsertClip(clip("si", { rawPath: paths.seven, webcamPath, segments }));
+  const { clipId } = await service.merge(["nq", "si"]);
+  await service.settled();
+
+  const merged = store.getClip(clipId)!;
+  expect(merged.merge!.filmed).toEqual([{ start: 8, end: expect.closeTo(14, 1) }]);
+  const toneAt = await toneOf(merged.webcamPath!);
+  expect([toneAt(9), toneAt(12)]).toEqual([expect.closeTo(1, 1), expect.closeTo(6 - TONE.period, 1)]);
 });
 
 test("a source that cannot be read fails the card, says why and leaves no media", async () => {

@@ -6,6 +6,7 @@ import { describeError, isFilledFile } from "#core/common/index.ts";
 import type { ClipStore, ClipVault } from "#core/library/index.ts";
 import { removeUnfinished, type Video } from "#core/render/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
+import { cameraSecondAt, holesIn } from "#model/editing/cameraClock.ts";
 import { MERGE_MAX_PARTS, MERGE_MIN_PARTS, mergeEligibility } from "#model/editing/mergeRules.ts";
 import { type MergePlanInput, placeholderMergedClip, planMergedClip } from "./mergedClip.ts";
 import { attempt, MergeFailure } from "./mergeFailure.ts";
@@ -147,7 +148,7 @@ export class ClipMergeService {
     for (const clip of clips) {
       const source = await this.prepare(clip);
       sources.push(source);
-      cameraParts.push(await this.cameraPartOf(source, warnings));
+      cameraParts.push(...(await this.cameraPartsOf(source, warnings)));
       report((sources.length / clips.length) * PREPARED);
     }
 
@@ -205,18 +206,21 @@ export class ClipMergeService {
     return { clip: prepared, probe };
   }
 
-  private async cameraPartOf({ clip, probe }: MergeSource, warnings: string[]): Promise<MergeCameraPart> {
+  /** The camera ran on through the recording's holes, so its part begins anew behind each. */
+  private async cameraPartsOf({ clip, probe }: MergeSource, warnings: string[]): Promise<MergeCameraPart[]> {
     const { durationSeconds } = probe;
-    const { webcamPath: path, webcamOffsetSeconds: offsetSeconds = 0 } = clip;
-    if (!path || !(await isFilledFile(path))) return { durationSeconds };
+    const { webcamPath: path, merge } = clip;
+    if (!path || !(await isFilledFile(path))) return [{ durationSeconds }];
     try {
-      return {
-        durationSeconds,
-        camera: { offsetSeconds, video: await this.options.media.probe(path), filmed: clip.merge?.filmed },
-      };
+      const video = await this.options.media.probe(path);
+      const starts = [0, ...holesIn(clip).map((hole) => hole.mediaOffsetSeconds)];
+      return starts.map((start, index) => ({
+        durationSeconds: (starts[index + 1] ?? durationSeconds) - start,
+        camera: { offsetSeconds: -cameraSecondAt(clip, start), video, filmed: merge?.filmed },
+      }));
     } catch (error) {
       warnings.push(`${clip.symbol}: its camera recording could not be read (${describeError(error)})`);
-      return { durationSeconds };
+      return [{ durationSeconds }];
     }
   }
 

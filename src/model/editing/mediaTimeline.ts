@@ -15,7 +15,7 @@ interface MediaTimelineEntry {
   mediaOffsetSeconds: number;
 }
 
-interface MediaGap {
+export interface MediaGap {
   startedAt: number;
   endedAt: number;
   missingSeconds: number;

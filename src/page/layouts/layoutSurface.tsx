@@ -2,6 +2,7 @@ import { Camera, ChartCandlestick } from "lucide-react";
 import type { CSSProperties, ReactNode } from "react";
 import type { ClipRecord } from "#model/clip.ts";
 import { BLACK, parseCssColor, toCssColor } from "#model/colors.ts";
+import { cameraSecondAt } from "#model/editing/cameraClock.ts";
 import { effectiveRegion } from "#model/exporting/exportCanvas.ts";
 import { FULL_SOURCE, type Rect } from "#model/geometry.ts";
 import type { ClipLayout, LayoutElement } from "#model/layouts/layout.ts";
@@ -122,7 +123,7 @@ function MediaElement({ element, clip, atSeconds, still }: ElementProps & { stil
   return (
     <Frame
       video={video}
-      atSeconds={isChart ? atSeconds : Math.max(0, atSeconds - (clip?.webcamOffsetSeconds ?? 0))}
+      atSeconds={isChart ? atSeconds : Math.max(0, cameraSecondAt(clip, atSeconds))}
       style={framing(element, region)}
       fallback={fallback}
     />

@@ -1,23 +1,23 @@
+import { withoutHoles } from "#model/editing/cameraClock.ts";
 import { isWholeFrame } from "#model/exporting/exportCanvas.ts";
 import type { WebcamPlacement } from "#model/geometry.ts";
 import { hasPicture, type Video } from "../playing/media.ts";
-import { framesShowing, type Piece, type SourceRange } from "../playing/pieces.ts";
+import { framesShowing, type Piece, type SourceRange, throughHoles } from "../playing/pieces.ts";
 import { playVideo } from "../playing/playback.ts";
 import type { FilterGraph } from "../programs/filterGraph.ts";
 import type { CameraRecording } from "../recording/cameraRecording.ts";
 import { finishFit, layOver, type PictureFit, type PixelBox, scaleToFit } from "./fitPicture.ts";
 
 /** The camera's picture as an export shows it. */
-export interface CameraPicture {
+export interface CameraPicture extends Pick<CameraRecording, "startSeconds" | "holes"> {
   video: Video;
-  startSeconds: number;
   /** While it ran and the edit shows it. */
   shown: readonly SourceRange[];
 }
 
 /** None, with a warning, when the recording holds no picture. */
 export function cameraPicture(
-  { path, media, startSeconds, lane, filmed }: CameraRecording,
+  { path, media, startSeconds, holes, lane, filmed }: CameraRecording,
   warnings: string[],
 ): CameraPicture | undefined {
   if (!media || !hasPicture(media)) {
@@ -26,12 +26,13 @@ export function cameraPicture(
     );
     return undefined;
   }
-  const ran = filmed ?? [{ start: startSeconds, end: startSeconds + media.durationSeconds }];
+  const endSeconds = startSeconds + media.durationSeconds;
+  const ran = filmed ?? [{ start: withoutHoles(holes, startSeconds), end: withoutHoles(holes, endSeconds) }];
   const shown = ran.map(({ start, end }) => ({
     start: Math.max(lane.start, start),
     end: Math.min(lane.end, end),
   }));
-  return { video: media, startSeconds, shown };
+  return { video: media, startSeconds, holes, shown };
 }
 
 export const cameraFit = ({ source, fit, cornerRadius }: Required<WebcamPlacement>): PictureFit => ({
@@ -43,7 +44,7 @@ export const cameraFit = ({ source, fit, cornerRadius }: Required<WebcamPlacemen
 export function drawCameraPicture(
   graph: FilterGraph,
   below: string,
-  { video, startSeconds, shown }: CameraPicture,
+  { video, startSeconds, holes, shown }: CameraPicture,
   box: PixelBox,
   look: PictureFit,
   piece: Piece,
@@ -51,7 +52,8 @@ export function drawCameraPicture(
   return shown.reduce((picture, range) => {
     const frames = framesShowing(piece, range);
     if (!frames) return picture;
-    const playing = playVideo(graph, video, frames, { startSeconds, shape: scaleToFit(box, look) });
+    const filmed = throughHoles(frames, holes);
+    const playing = playVideo(graph, video, filmed, { startSeconds, shape: scaleToFit(box, look) });
     return layOver(graph, picture, finishFit(graph, playing, box, look), box);
   }, below);
 }

@@ -11,6 +11,7 @@ import {
   testClip,
 } from "../testing/testFootage.ts";
 import { testRecording } from "../testing/testRecording.ts";
+import { framesOf, recordTimedCamera, TIMED, TONE, toneOf } from "../testing/timedFootage.ts";
 
 const { at, footage, service } = testRecording();
 
@@ -150,4 +151,29 @@ describe("a failed export leaves nothing behind and the old file as it was", () 
       "The edit plan covers 8.00s but only 4.00s of footage was retained (4.00s missing across 1 recording group(s)).",
     );
   });
+});
+
+test("the camera keeps picture and sound with the chart behind a hole in the recording", async () => {
+  await recordTimedCamera(at("running-on.webm"), 12, []);
+  const missed = 3;
+  const holed = footage.map((segment, index) => {
+    const late = index < 2 ? 0 : missed;
+    return { ...segment, startedAt: segment.startedAt + late, endedAt: segment.endedAt + late };
+  });
+  const camera = { webcamPath: at("running-on.webm"), webcamHasAudio: true, webcamOffsetSeconds: -0.5 };
+  const placement = { frame: { x: 0, y: 0, width: 1, height: 1 }, cornerRadius: 0 };
+  const webcam = { startSeconds: 0, endSeconds: 8, placement };
+  const clip = testClip(holed, [played(0, 8)], camera, { ...TINY, webcam });
+  const { outputPath } = await service().renderClip(clip, "clean", at("running-on.mp4"));
+
+  const [frames, toneAt] = [await framesOf(outputPath), await toneOf(outputPath)];
+  for (const [second, filmed] of [
+    [1, 1.5],
+    [3.8, 4.3],
+    [4.2, 7.7],
+    [7.2, 10.7],
+  ] as const) {
+    expect(frames[Math.round(second * TIMED.rate)]!.numberIn() / TIMED.rate).toBeCloseTo(filmed, 1);
+    expect(toneAt(second)).toBeCloseTo(filmed % TONE.period, 1);
+  }
 });

@@ -1,19 +1,18 @@
 import { type ExportQuality, qualityProfile } from "#model/exporting/exportSettings.ts";
 import type { Media } from "../playing/media.ts";
-import { isCutOut, outputWindowOf, type Piece, pieceSeconds, type SourceRange } from "../playing/pieces.ts";
+import { isCutOut, outputWindowOf, type Piece, pieceSeconds, throughHoles } from "../playing/pieces.ts";
 import { playSound } from "../playing/sound.ts";
 import { buildConcatManifest, CONCAT_INPUT_ARGUMENTS, type ConcatEntry } from "../programs/concatList.ts";
 import { aacArguments } from "../programs/encodeArguments.ts";
 import { FilterGraph, type WorkFiles } from "../programs/filterGraph.ts";
 import { filterNumber } from "../programs/filterText.ts";
 import type { MediaTools } from "../programs/mediaTools.ts";
+import type { CameraRecording } from "../recording/cameraRecording.ts";
 import type { ExportScene } from "./exportScene.ts";
 
 /** The camera's sound, the only sound of an export. */
-export interface CameraSound {
+export interface CameraSound extends Pick<CameraRecording, "startSeconds" | "holes" | "lane"> {
   media: Media;
-  startSeconds: number;
-  lane: SourceRange;
 }
 
 /** None when it is not wanted, was never recorded, or the edit lets nothing of it be heard. */
@@ -21,12 +20,12 @@ export function cameraSound(scene: ExportScene): CameraSound | undefined {
   const { clip, camera, edit, warnings } = scene;
   if (!scene.includeCameraAudio || !camera || clip.webcamHasAudio !== true || clip.userEdit?.webcam?.hidden)
     return undefined;
-  const { path, media, startSeconds, lane } = camera;
+  const { path, media, startSeconds, holes, lane } = camera;
   if (isCutOut(edit, lane))
     warnings.push(
       "The camera lane falls in footage this edit removed, so the export carries no sound from it.",
     );
-  else if (media?.hasAudio) return { media, startSeconds, lane };
+  else if (media?.hasAudio) return { media, startSeconds, holes, lane };
   else warnings.push(`The camera recording at ${path} carries no sound, so this export is silent.`);
   return undefined;
 }
@@ -40,12 +39,13 @@ export async function renderSound(
   camera: CameraSound,
   { edit, quality, files }: { edit: Piece; quality: ExportQuality; files: WorkFiles },
 ): Promise<string> {
-  const { media, startSeconds, lane } = camera;
+  const { media, startSeconds, holes, lane } = camera;
+  const recorded = throughHoles(edit, holes);
   const graph = new FilterGraph(files);
   const played =
-    edit.stretches.length <= STRETCHES_PER_RUN
-      ? playSound(graph, media, startSeconds, edit.stretches)
-      : `${graph.input(await playInRuns(tools, camera, edit, files), CONCAT_INPUT_ARGUMENTS)}:a:0`;
+    recorded.stretches.length <= STRETCHES_PER_RUN
+      ? playSound(graph, media, startSeconds, recorded.stretches)
+      : `${graph.input(await playInRuns(tools, camera, recorded, files), CONCAT_INPUT_ARGUMENTS)}:a:0`;
   const heard = outputWindowOf(edit, lane);
   const seconds = filterNumber(pieceSeconds(edit));
   const sound = graph.chain(

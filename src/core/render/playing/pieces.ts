@@ -1,4 +1,6 @@
 import { clamp } from "#model/clamp.ts";
+import { withHoles } from "#model/editing/cameraClock.ts";
+import type { MediaGap } from "#model/editing/mediaTimeline.ts";
 import { type OutputWindow, segmentOutputSeconds } from "#model/editing/outputTime.ts";
 
 /** An edit placed on the output's clock. Picture, sound and everything drawn take their times from here. */
@@ -45,6 +47,21 @@ export function placeOnOutput(
     return stretch;
   });
   return { stretches, frameRate, firstFrame: 0, frames: Math.max(1, frameAt(outputStart, frameRate)) };
+}
+
+/** The same frames of what ran on through the recording's holes, as the camera does. */
+export function throughHoles(piece: Piece, holes: readonly MediaGap[]): Piece {
+  const stretches = piece.stretches.flatMap((stretch) => {
+    const { start, end, speed, outputStart } = stretch;
+    const behind = holes.map((hole) => hole.mediaOffsetSeconds).filter((at) => at > start && at < end);
+    return [start, ...behind].map((from, index) => ({
+      start: withHoles(holes, from),
+      end: withHoles(holes, from) + (behind[index] ?? end) - from,
+      speed,
+      outputStart: outputStart + (from - start) / speed,
+    }));
+  });
+  return { ...piece, stretches };
 }
 
 /** When a range of the recording plays. Cuts close up, so it is one window; an empty one when all of it is cut. */

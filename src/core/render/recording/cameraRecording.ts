@@ -2,6 +2,8 @@ import { stat } from "node:fs/promises";
 import { join } from "node:path";
 import { describeError } from "#core/common/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
+import { holesIn } from "#model/editing/cameraClock.ts";
+import type { MediaGap } from "#model/editing/mediaTimeline.ts";
 import { type Media, measureMedia } from "../playing/media.ts";
 import type { SourceRange } from "../playing/pieces.ts";
 import { assertSafeAbsoluteMediaPath, CAMERA_EXTENSIONS } from "../programs/mediaPaths.ts";
@@ -12,8 +14,10 @@ export interface CameraRecording {
   path: string;
   /** None when ffprobe can make nothing of it. */
   media?: Media;
-  /** The source second at which it started; negative when it ran before the screen recording. */
+  /** When it started, in seconds since the screen recording did; negative when it ran before. */
   startSeconds: number;
+  /** In the screen recording. The camera ran on. */
+  holes: readonly MediaGap[];
   /** Where the edit lets it be seen and heard: everywhere without a lane. */
   lane: SourceRange;
   /** Where a merged recording holds footage; any other does all through. */
@@ -23,7 +27,7 @@ export interface CameraRecording {
 /** A camera that cannot be used is told in the warnings; it never fails an export. */
 export async function openCameraRecording(
   tools: MediaTools,
-  { webcamPath: path, webcamOffsetSeconds = 0, userEdit, merge }: ClipRecord,
+  { webcamPath: path, webcamOffsetSeconds = 0, segments, userEdit, merge }: ClipRecord,
   workingDirectory: string,
   warnings: string[],
 ): Promise<CameraRecording | undefined> {
@@ -46,6 +50,7 @@ export async function openCameraRecording(
     path,
     media,
     startSeconds: Number.isFinite(webcamOffsetSeconds) ? webcamOffsetSeconds : 0,
+    holes: holesIn({ segments }),
     lane: { start: lane?.startSeconds ?? 0, end: lane?.endSeconds ?? Infinity },
     filmed: merge?.filmed,
   };

@@ -1,5 +1,6 @@
 import { createStore } from "zustand";
 import type { ClipRecord } from "#model/clip.ts";
+import { cameraSecondAt } from "#model/editing/cameraClock.ts";
 import type { Size } from "#model/geometry.ts";
 import { clipWebcamUrl } from "../../logic/mediaAddresses.ts";
 import { cameraElement, type EditorState } from "../model/document.ts";
@@ -221,7 +222,7 @@ export class Playback {
     const at = shownSeconds(cue);
     this.camera.follow({
       src,
-      seconds: at - (clip.webcamOffsetSeconds ?? 0),
+      seconds: cameraSecondAt(clip, at),
       blank: clip.merge?.filmed?.every(({ start, end }) => at < start || at >= end) ?? false,
       speed: this.followed?.awaited ? this.followed.rate : cue.segment.speed,
       playing: this.store.getState().playing,

@@ -1,0 +1,28 @@
+import { clamp } from "../clamp.ts";
+import type { ClipRecord } from "../clip.ts";
+import { buildMediaTimeline, type MediaGap } from "./mediaTimeline.ts";
+
+/** The camera runs on through the holes in a recording, which its joined media leaves out. */
+
+export const holesIn = ({ segments }: Pick<ClipRecord, "segments">): MediaGap[] =>
+  buildMediaTimeline(segments).gaps;
+
+/** Seconds since the recording began, holes included, at a second of the joined media. */
+export const withHoles = (holes: readonly MediaGap[], mediaSeconds: number): number =>
+  holes.reduce(
+    (seconds, { mediaOffsetSeconds, missingSeconds }) =>
+      mediaOffsetSeconds <= mediaSeconds ? seconds + missingSeconds : seconds,
+    mediaSeconds,
+  );
+
+/** And back. What lies in a hole comes where the footage goes on. */
+export const withoutHoles = (holes: readonly MediaGap[], seconds: number): number =>
+  holes.reduce(
+    (left, { mediaOffsetSeconds, missingSeconds }) =>
+      left - clamp(left - mediaOffsetSeconds, 0, missingSeconds),
+    seconds,
+  );
+
+/** Where the camera's file stands at a second of the clip's recording; below 0 before it ran. */
+export const cameraSecondAt = (clip: ClipRecord, sourceSeconds: number): number =>
+  withHoles(holesIn(clip), sourceSeconds) - (clip.webcamOffsetSeconds ?? 0);
