@@ -108,6 +108,33 @@ test("a long library draws only what is near, down to its last clip", async () =
   expect(await page.locator(".clip-card").count()).toBeLessThan(40);
 });
 
+test("thousands of clips ready to post do not hold up the profile", async () => {
+  page = await pages.open({
+    prepare: ({ boot }) => {
+      const [clip] = boot.clips;
+      boot.clips = Array.from({ length: 5000 }, (_, index) => ({ ...clip!, id: `${index}` }));
+      const clips = boot.clips.map(({ id }) => ({ clip_id: id, state: "synced" }));
+      const account = { status: "active", safe_profile: { id: "ann", display_name: "Ann" } };
+      const cloud = { sync_enabled: true, sync_summary: {} };
+      Object.assign(boot, { account: { status: "ready", account, session: {}, cloud, last_error: null } });
+      Object.assign(window, {
+        velmoraAccount: {
+          command: async ({ type }: { type: string }) =>
+            type === "account.cloud.list" && { type: "cloud-list", clips },
+          onAccountEvent: () => () => {},
+        },
+      });
+    },
+  });
+  await skipTour(page);
+  await button("Profile").click();
+  const posts = page.locator(".profile-ready button");
+  await posts.first().waitFor();
+  expect(await posts.count()).toBeLessThan(60);
+  await page.locator(".app-view").evaluate((view) => view.scrollTo(0, view.scrollHeight));
+  await page.locator(".profile-ready [aria-posinset='5000']").waitFor();
+});
+
 test("back from a clip, the library stands where it was, with the focus on that clip", async () => {
   await openView("Clip library", {
     prepare: (stub) => {

@@ -4,7 +4,7 @@ import type { ClipRecord } from "#model/clip.ts";
 import { captureTime } from "../logic/clipFacts.ts";
 import { formatPnl } from "../logic/formats.ts";
 import { useAccountStore, useVelmoraStore } from "../store/index.ts";
-import { Button, Card, classes } from "../ui/index.ts";
+import { Button, Card, classes, Windowed } from "../ui/index.ts";
 import { clipSymbolLabel, pnlClass } from "./labels.ts";
 
 /** The synced clips that are not public yet. */
@@ -40,11 +40,14 @@ export function ReadyToPost() {
           )}
         </div>
       ) : (
-        <ul className="profile-ready">
-          {ready.map((clip) => (
-            <ReadyRow key={clip.id} clip={clip} unedited={cloud[clip.id]?.unedited} syncing={syncing} />
-          ))}
-        </ul>
+        <Windowed
+          items={ready}
+          itemKey={({ id }) => id}
+          className="profile-ready"
+          label="Clips ready to post"
+        >
+          {(clip) => <ReadyRow clip={clip} unedited={cloud[clip.id]?.unedited} syncing={syncing} />}
+        </Windowed>
       )}
     </Card>
   );
@@ -60,10 +63,10 @@ interface ReadyRowProps {
 const ReadyRow = memo(({ clip, unedited, syncing }: ReadyRowProps) => {
   const posting = useAccountStore((state) => state.postingClipId);
   return (
-    <li>
+    <>
       <strong className="vl-truncate">{clipSymbolLabel(clip.symbol)}</strong>
       <span className={classes("vl-num", pnlClass(clip.pnl))}>{formatPnl(clip.pnl, clip.pnlUnit)}</span>
-      <span className="vl-muted">
+      <span className="vl-truncate vl-muted">
         {captureTime(clip)}
         {unedited && " · Raw footage, without your edits or crop"}
       </span>
@@ -76,6 +79,6 @@ const ReadyRow = memo(({ clip, unedited, syncing }: ReadyRowProps) => {
       >
         Post
       </Button>
-    </li>
+    </>
   );
 });
