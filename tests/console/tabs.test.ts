@@ -223,8 +223,14 @@ test("answers with whole groups missing read 'not recorded', and one of another 
 
 test("locking needs the typed address and a reason", async () => {
   const { trader } = staff.service;
+  trader.username = "x".repeat(60);
   await openAccount(trader.email);
   await staff.press("Lock the account");
+  const overhang = await staff.page.evaluate(() => {
+    const body = document.querySelector(".vl-dialog-body")!;
+    return body.scrollWidth - body.clientWidth;
+  });
+  expect(overhang).toBe(0);
   const mayConfirm = () =>
     staff.page.evaluate("!document.querySelector('dialog footer button:last-child').disabled");
   await fill(/to confirm$/, "trader@example.org");
