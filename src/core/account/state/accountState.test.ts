@@ -178,3 +178,25 @@ test("a sign-out tells the uploads that their gate is shut", async () => {
   await session.logout();
   expect(gates).toEqual(["not_signed_in"]);
 });
+
+test("a whole library that changes at once is told in one section", async () => {
+  const { state, events } = await consented();
+  let queued = 0;
+  let changeClip = () => {};
+  state.attachCloud({
+    refreshGate: async () => {},
+    summary: () => ({ ...NO_CLOUD_CLIPS, queued }),
+    on(_, listener) {
+      changeClip = listener;
+    },
+  });
+  events.length = 0;
+  while (queued < 1000) {
+    queued++;
+    changeClip();
+  }
+  expect(state.section().cloud.sync_summary.queued).toBe(1000);
+  changeClip();
+  await new Promise(setImmediate);
+  expect(events).toHaveLength(1);
+});

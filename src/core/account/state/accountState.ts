@@ -37,6 +37,8 @@ export class AccountState extends EventEmitter<{ change: [{ section: AccountSect
   /** Set while a failed refresh waits to be repeated. */
   private retry?: NodeJS.Timeout;
   private built?: { section: AccountSection; text: string };
+  /** Set from a clip's change until the section has followed. */
+  private clipsChanged?: NodeJS.Immediate;
 
   constructor(
     directory: string,
@@ -62,12 +64,15 @@ export class AccountState extends EventEmitter<{ change: [{ section: AccountSect
 
   attachCloud(queue: UploadQueue): void {
     this.cloud = queue;
-    queue.on("clip", () => this.rebuild());
+    // A whole library can change at once.
+    queue.on("clip", () => {
+      this.clipsChanged ??= setImmediate(() => this.rebuild());
+    });
     this.rebuild();
   }
 
   section(): AccountSection {
-    return this.built?.section ?? this.rebuild();
+    return this.built && !this.clipsChanged ? this.built.section : this.rebuild();
   }
 
   /** The section, once the saved sign-in and the saved facts have been read. Sends no request. */
@@ -205,6 +210,8 @@ export class AccountState extends EventEmitter<{ change: [{ section: AccountSect
 
   /** Announces the section only when more than its time has changed. */
   private rebuild(): AccountSection {
+    clearImmediate(this.clipsChanged);
+    this.clipsChanged = undefined;
     const { consent, cloud } = this.facts;
     const blocked_reason = this.blockedReason();
     const content = {
