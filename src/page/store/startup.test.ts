@@ -1,8 +1,8 @@
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import type { DesktopBootstrap } from "#contract/desktopApi.ts";
 import { devClip } from "../testing/clips.ts";
 import { createDesktopStub } from "../testing/desktopStub.ts";
-import { startStore, state, toastTitles } from "./testing/testStore.ts";
+import { remoteClip, startStore, state, toastTitles } from "./testing/testStore.ts";
 
 const notice = {
   type: "notice",
@@ -78,4 +78,21 @@ test("opening another view closes what stood over the last one", async () => {
     layoutPickerClipId: undefined,
     exportDialog: undefined,
   });
+});
+
+test("a cloud library that is listed at once changes the page once, before whatever follows", async () => {
+  const { stub, store } = await startStore();
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const counts: number[] = [];
+  store.subscribe(({ boot }) => counts.push(boot!.clips.length));
+  const list = (ids: string[]) => {
+    for (const id of ids) stub.push({ type: "clip-created", payload: { ...remoteClip, id } });
+  };
+  list(["a", "b", "c"]);
+  vi.advanceTimersByTime(100);
+  list(["d", "e"]);
+  stub.push(notice);
+  vi.advanceTimersByTime(100);
+  expect(counts).toEqual([6, 8]);
 });

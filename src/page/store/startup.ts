@@ -1,6 +1,7 @@
 import { CLIPS_REMOVED_NOTICE_TITLE, clipsRemovedNoticeMessage } from "#contract/removedClips.ts";
 import { parseCaptureRegion } from "./captureRegion.ts";
 import { desktop } from "./desktop.ts";
+import { hearDesktop } from "./desktopEvents.ts";
 import { applyDesktopEvent } from "./events.ts";
 import type { ActionGroup } from "./state.ts";
 import { errorMessage } from "./stateHelpers.ts";
@@ -40,7 +41,13 @@ export const startupActions: ActionGroup<"initialize" | "setView" | "dismissToas
           }),
         }));
         endSubscription();
-        unsubscribe = desktop().onEvent((event) => set((state) => applyDesktopEvent(state, event)));
+        unsubscribe = hearDesktop((events) =>
+          set((before) => {
+            let state = before;
+            for (const event of events) state = { ...state, ...applyDesktopEvent(state, event) };
+            return state;
+          }),
+        );
       } catch (error) {
         if (request !== latestRequest) return () => {};
         const message = errorMessage(error, "The desktop bridge did not return startup status.");
