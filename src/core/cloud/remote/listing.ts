@@ -5,27 +5,27 @@ import { editsPending } from "../sources/receipt.ts";
 import { type AccountClips, CLOUD_CLIP_ID } from "./accountClips.ts";
 
 const PAGE_SIZE = 100;
-const LISTING_DEADLINE_MS = 30_000;
+const PAGE_DEADLINE_MS = 30_000;
 
 /** Gives every editable clip of the account's cloud library a record here. It only adds and updates. */
-export function listCloudClips(
+export async function listCloudClips(
   owned: AccountClips,
   onListed: (cloud: CloudClipRecord) => void,
 ): Promise<void> {
-  return owned.within(LISTING_DEADLINE_MS, async (signal) => {
-    const seen = new Set<string>();
-    let cursor: string | null | undefined;
-    do {
-      const query = { limit: PAGE_SIZE, cursor };
-      const page = await owned.use.account.api.call((client) => client.listClips(query, { signal }));
-      owned.assertOwner();
-      // Together, so that the library is not written once for each.
-      await Promise.all(page.items.map(async (cloud) => (await adopt(owned, cloud)) && onListed(cloud)));
-      cursor = page.next_cursor;
-      if (cursor && seen.has(cursor)) throw new Error("The cloud library returned a repeated page.");
-      if (cursor) seen.add(cursor);
-    } while (cursor);
-  });
+  const seen = new Set<string>();
+  let cursor: string | null | undefined;
+  do {
+    const query = { limit: PAGE_SIZE, cursor };
+    const page = await owned.within(PAGE_DEADLINE_MS, (signal) =>
+      owned.use.account.api.call((client) => client.listClips(query, { signal })),
+    );
+    owned.assertOwner();
+    // Together, so that the library is not written once for each.
+    await Promise.all(page.items.map(async (cloud) => (await adopt(owned, cloud)) && onListed(cloud)));
+    cursor = page.next_cursor;
+    if (cursor && seen.has(cursor)) throw new Error("The cloud library returned a repeated page.");
+    if (cursor) seen.add(cursor);
+  } while (cursor);
 }
 
 async function adopt(owned: AccountClips, cloud: CloudClipRecord): Promise<boolean> {

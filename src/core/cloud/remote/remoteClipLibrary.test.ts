@@ -86,6 +86,25 @@ test("a listing brings the clip with its still, at most twice a minute, and neve
   expect([store.getClips(), existsSync(remote.directoryFor(clip))]).toEqual([[], false]);
 });
 
+test("a library of many pages is listed to its end, however long they take together", async () => {
+  const { remote, stored, state, trader, cloud, faults } = await setUp();
+  for (let newer = 0; newer < 100; newer++) state.clips.add(trader, { ...cloud.facts, id: randomUUID() });
+  const startTimer = globalThis.setTimeout;
+  const deadlines: (() => void)[] = [];
+  const timers = vi.spyOn(globalThis, "setTimeout").mockImplementation((run, delay) => {
+    if (delay === 30_000) deadlines.push(run);
+    return startTimer(run, delay);
+  });
+  onTestFinished(() => timers.mockRestore());
+  const lastPage = faults.hold("GET /v1/clips", "before", { skip: 1 });
+  const listed = remote.refresh();
+  await lastPage.reached;
+  deadlines[0]!();
+  lastPage.release();
+  await listed;
+  expect(stored()).toBeDefined();
+});
+
 test("a listing tells the page only what is new", async () => {
   const { remote, events, pass, saveInCloud } = await setUp();
   for (const change of [() => {}, () => {}, saveInCloud]) {
