@@ -1,6 +1,7 @@
 import { join } from "node:path";
 import { z } from "zod";
 import type { CloudClipRecord } from "#contract/service/clips.ts";
+import { exists } from "#core/common/index.ts";
 import { SHA256_ANY_CASE } from "../storage/verifiedDownload.ts";
 import type { AccountClips } from "./accountClips.ts";
 
@@ -59,8 +60,11 @@ export class ThumbnailQueue {
   private async cache(id: string, thumbnail: Thumbnail, signal: AbortSignal): Promise<void> {
     const { owned } = this;
     const { size: bytes, checksum_sha256: sha256, content_type } = thumbnail;
-    if (!owned.find(id)) return;
+    const known = owned.find(id);
+    if (!known) return;
     const thumbnailPath = join(owned.directoryFor(id), `thumbnail-${sha256}${EXTENSIONS[content_type]}`);
+    // Every listing names every clip again; reading thousands of stills each minute would never end.
+    if (known.thumbnailPath === thumbnailPath && (await exists(thumbnailPath))) return;
     await owned.download(id, { object_kind: "thumbnail", bytes, sha256 }, thumbnailPath, signal);
     const clip = owned.find(id);
     if (clip && clip.thumbnailPath !== thumbnailPath) await owned.change(id, { thumbnailPath });
