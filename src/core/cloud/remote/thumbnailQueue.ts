@@ -67,6 +67,7 @@ export class ThumbnailQueue {
     if (known.thumbnailPath === thumbnailPath && (await exists(thumbnailPath))) return;
     await owned.download(id, { object_kind: "thumbnail", bytes, sha256 }, thumbnailPath, signal);
     const clip = owned.find(id);
-    if (clip && clip.thumbnailPath !== thumbnailPath) await owned.change(id, { thumbnailPath });
+    // Nobody waits, so that the stills of a large library share the writes of its records.
+    if (clip && clip.thumbnailPath !== thumbnailPath) owned.change(id, { thumbnailPath }).catch(() => {});
   }
 }
