@@ -1,8 +1,10 @@
-import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promises";
+import { mkdir, mkdtemp, readdir, readFile, rename, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from "vitest";
 import { consoleLogger, Lane, parseTime, quarantineFile, systemSleep, writeFileAtomic } from "./index.ts";
+
+vi.mock("node:fs/promises", { spy: true });
 
 let folder: string;
 beforeEach(async () => {
@@ -28,6 +30,28 @@ describe("writeFileAtomic", () => {
     expect(await readFile(join(path, "inside"), "utf8")).toBe("kept");
   });
 });
+
+test.each([
+  ["win32", "EPERM", "new"],
+  ["win32", "EBUSY", "new"],
+  ["win32", "ENOSPC", "old"],
+  ["darwin", "EPERM", "old"],
+])(
+  "on %s a file that cannot be replaced at first because of %s ends up as the %s one",
+  async (platform, code, kept) => {
+    const path = join(folder, "state.json");
+    await writeFileAtomic(path, "old");
+    const real = Object.getOwnPropertyDescriptor(process, "platform")!;
+    onTestFinished(() => void Object.defineProperty(process, "platform", real));
+    Object.defineProperty(process, "platform", { ...real, value: platform });
+    const refusal = Object.assign(new Error(code), { code });
+    vi.mocked(rename).mockRejectedValueOnce(refusal).mockRejectedValueOnce(refusal);
+    onTestFinished(() => void vi.mocked(rename).mockReset());
+    await writeFileAtomic(path, "new").catch(() => {});
+    expect(await readFile(path, "utf8")).toBe(kept);
+    expect(await readdir(folder)).toEqual(["state.json"]);
+  },
+);
 
 test("an unreadable file moves aside under the moment's name; a missing one gives null", async () => {
   const path = join(folder, "account-state.json");

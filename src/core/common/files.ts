@@ -1,6 +1,7 @@
 import { randomBytes } from "node:crypto";
 import { mkdir, open, readFile, rename, rm, stat, writeFile } from "node:fs/promises";
 import { dirname, resolve, sep } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
 import { type Clock, isoNow, systemClock } from "./clock.ts";
 import { isNodeError } from "./errors.ts";
 
@@ -32,6 +33,25 @@ export function isInside(candidate: string, directory: string): boolean {
   return absolute === directory || absolute.startsWith(directory.endsWith(sep) ? directory : directory + sep);
 }
 
+const LOCKED = ["EPERM", "EACCES", "EBUSY"];
+const LONGEST_PAUSE_MS = 2_560;
+
+/**
+ * Renames a file, also over another one. Windows refuses that while a virus scanner, the search index or a player has
+ * either of them open, which is over in a moment, or in some seconds after a long video was written.
+ */
+export async function moveFile(from: string, to: string): Promise<void> {
+  for (let pauseMs = 10; ; pauseMs *= 2) {
+    try {
+      return await rename(from, to);
+    } catch (error) {
+      const isLocked = process.platform === "win32" && LOCKED.some((code) => isNodeError(error, code));
+      if (!isLocked || pauseMs > LONGEST_PAUSE_MS) throw error;
+    }
+    await pause(pauseMs);
+  }
+}
+
 const OWNER_ONLY = 0o600;
 
 /**
@@ -53,7 +73,7 @@ export async function writeFileAtomic(
     } finally {
       await file.close();
     }
-    await rename(temporary, path);
+    await moveFile(temporary, path);
   } catch (error) {
     await rm(temporary, { force: true }).catch(() => {});
     throw error;
@@ -67,7 +87,7 @@ export const fileStamp = (clock = systemClock): string => isoNow(clock).replace(
 export async function quarantineFile(path: string, clock: Clock): Promise<string | null> {
   const aside = `${path}.corrupt-${fileStamp(clock)}-${randomBytes(3).toString("hex")}`;
   try {
-    await rename(path, aside);
+    await moveFile(path, aside);
     return aside;
   } catch {
     return null;

@@ -1,19 +1,8 @@
 import { execFile } from "node:child_process";
-import {
-  constants,
-  copyFile,
-  lstat,
-  open,
-  readdir,
-  readFile,
-  realpath,
-  rename,
-  rm,
-  stat,
-} from "node:fs/promises";
+import { constants, copyFile, lstat, open, readdir, readFile, realpath, rm, stat } from "node:fs/promises";
 import { basename, extname, join } from "node:path";
 import { promisify } from "node:util";
-import { isInside } from "../common/index.ts";
+import { isInside, moveFile } from "../common/index.ts";
 
 /** Copying a clip's files so that the copy is either whole or not there. */
 
@@ -36,7 +25,7 @@ export async function placeWhole<T>(destination: string, write: (partial: string
   try {
     const result = await write(partial);
     await flushToDisk(partial);
-    await rename(partial, destination);
+    await moveFile(partial, destination);
     return result;
   } catch (error) {
     await rm(partial, { force: true }).catch(() => {});

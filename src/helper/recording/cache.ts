@@ -7,6 +7,8 @@ const MAX_KEPT_BYTES = 4 * 1024 ** 3;
 const MAX_KEPT_TRADES = 200;
 /** The core may still be copying the footage of a manifest that is younger, however large it is. */
 const COPY_GRACE_MS = 30 * 60_000;
+const RENAME_TRIES = 5;
+const RENAME_PAUSE_MS = 10;
 
 /**
  * The folder of footage and manifests, as one recorder uses it. A finished trade's footage stays for as long as
@@ -112,7 +114,15 @@ const manifestPrefix = (sessionId: string): string => `${sessionId.replace(/[^\w
 
 function writeWhole(path: string, manifest: CaptureManifest): void {
   writeFileSync(`${path}.new`, JSON.stringify(manifest));
-  renameSync(`${path}.new`, path);
+  for (let tries = 1; ; tries += 1)
+    try {
+      renameSync(`${path}.new`, path);
+      return;
+    } catch (error) {
+      if (tries === RENAME_TRIES) throw error;
+      // A virus scanner looks at the old one, and Windows keeps it in place for so long.
+      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, RENAME_PAUSE_MS);
+    }
 }
 
 function segmentsOf(manifest: string): CaptureManifest["segments"] {

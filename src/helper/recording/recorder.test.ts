@@ -6,6 +6,7 @@ import {
   mkdtempSync,
   readdirSync,
   readFileSync,
+  renameSync,
   rmSync,
   statSync,
   utimesSync,
@@ -328,6 +329,18 @@ test("a trade ends though the disk stays full and every try to go on fails", asy
   film(3, 3.1);
   film(8, 9);
   expect((await completion()).segments).toEqual([]);
+});
+
+test("a manifest that a virus scanner holds for a moment is replaced all the same", async () => {
+  start("on-trade");
+  mark("one", 0);
+  film(0, 1);
+  vi.mocked(renameSync).mockImplementationOnce(() => {
+    throw new Error("EPERM");
+  });
+  end("one", 1);
+  expect(renameSync).toHaveLastReturnedWith(undefined);
+  expect(failures).toEqual([]);
 });
 
 test("a cache that is deleted during a session is made again, and no trade names what went with it", async () => {

@@ -1,7 +1,8 @@
 import { createHash } from "node:crypto";
-import { mkdir, open, rename, rm, stat } from "node:fs/promises";
+import { mkdir, open, rm, stat } from "node:fs/promises";
 import { dirname } from "node:path";
 import { DesktopApiError } from "#core/account/index.ts";
+import { moveFile } from "#core/common/index.ts";
 import { checksumOfFile } from "./checksums.ts";
 
 export const SHA256_ANY_CASE = /^[0-9a-f]{64}$/i;
@@ -56,7 +57,7 @@ export async function downloadVerified(
     if (bytes !== expected.bytes || hash.digest("hex") !== expected.sha256.toLowerCase())
       throw new Error(failures.damaged);
     signal.throwIfAborted();
-    await rename(partial, path);
+    await moveFile(partial, path);
   } catch (error) {
     await Promise.allSettled([body?.cancel(), rm(partial, { force: true })]);
     throw error;

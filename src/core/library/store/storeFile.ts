@@ -1,4 +1,4 @@
-import { readdir, rename, rm } from "node:fs/promises";
+import { readdir, rm } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import {
@@ -7,6 +7,7 @@ import {
   isNodeError,
   Lane,
   type Logger,
+  moveFile,
   readFileOrNull,
   writeFileAtomic,
 } from "../../common/index.ts";
@@ -206,7 +207,7 @@ export class StoreFile {
   private async moveAside(): Promise<string | undefined> {
     const aside = `${this.path}.corrupt-${fileStamp()}.json`;
     try {
-      await rename(this.path, aside);
+      await moveFile(this.path, aside);
     } catch (error) {
       if (!isNodeError(error, "ENOENT")) {
         const { file } = this.wording;

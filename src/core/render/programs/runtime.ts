@@ -1,5 +1,6 @@
-import { mkdir, mkdtemp, rename, rm } from "node:fs/promises";
+import { mkdir, mkdtemp, rm } from "node:fs/promises";
 import { basename, dirname, extname, join } from "node:path";
+import { moveFile } from "#core/common/index.ts";
 import type { Shell } from "#desktop/shell.ts";
 import { removeUnfinished, unfinishedName, WORKING_FOLDER_PREFIX } from "./leftovers.ts";
 import type { MediaTools } from "./mediaTools.ts";
@@ -46,7 +47,7 @@ export async function placeWhenComplete<T>(
   const staging = join(folder, unfinishedName(basename(destination, extension), extension));
   try {
     const result = await write(staging);
-    await rename(staging, destination);
+    await moveFile(staging, destination);
     return result;
   } finally {
     await rm(staging, { force: true }).catch(() => {});
