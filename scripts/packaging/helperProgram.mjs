@@ -3,6 +3,7 @@ import { execFileSync } from "node:child_process";
 import { cpSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join, relative } from "node:path";
+import { NtExecutable, NtExecutableResource } from "resedit";
 import { root } from "../setup.mjs";
 import { CLOSED_PROGRAM, NODE_FUSE } from "./settings.mjs";
 
@@ -21,7 +22,7 @@ export async function makeHelperProgram(folder, platform, version) {
   mkdirSync(dirname(program), { recursive: true });
   if (platform === "darwin") writeFileSync(join(program, "../../Info.plist"), propertyList(version));
 
-  writeFileSync(program, withoutWindowsSignature(readFileSync(process.execPath)), { mode: 0o755 });
+  writeFileSync(program, forWindows(readFileSync(process.execPath)), { mode: 0o755 });
   const codesign = (...args) => process.platform === "darwin" && execFileSync("codesign", [...args, program]);
   codesign("--remove-signature");
   const postject = join(root, "node_modules/postject/dist/cli.js");
@@ -68,14 +69,24 @@ const starter = (path) => `const start = require("node:path").join(process.execP
 require("node:module").createRequire(start)(start);
 `;
 
-/** Node's own signature would not survive the change, and a broken one cannot be replaced. It ends the file. */
-function withoutWindowsSignature(program) {
+const MANIFEST = 24;
+/** Without it Windows tells a program the sizes of 100 %, and shows it only a part of an enlarged screen. */
+const KNOWS_ENLARGED_SCREENS = `<application xmlns="urn:schemas-microsoft-com:asm.v3"><windowsSettings>
+  <dpiAwareness xmlns="http://schemas.microsoft.com/SMI/2016/WindowsSettings">PerMonitorV2, PerMonitor</dpiAwareness>
+</windowsSettings></application>`;
+
+/** Node's own signature goes: it would not survive the change, and a broken one cannot be replaced. */
+function forWindows(program) {
   if (program.toString("latin1", 0, 2) !== "MZ") return program;
-  const HEADER_POINTER = 0x3c;
-  const CERTIFICATE_ENTRY = 168;
-  const entry = program.readUInt32LE(HEADER_POINTER) + CERTIFICATE_ENTRY;
-  const start = program.readUInt32LE(entry);
-  return start === 0 ? program : program.fill(0, entry, entry + 8).subarray(0, start);
+  const executable = NtExecutable.from(program, { ignoreCert: true });
+  const resources = NtExecutableResource.from(executable);
+  const manifest = resources.entries.find(({ type }) => type === MANIFEST);
+  const text = Buffer.from(manifest.bin)
+    .toString()
+    .replace("</assembly>", `${KNOWS_ENLARGED_SCREENS}</assembly>`);
+  manifest.bin = new TextEncoder().encode(text).buffer;
+  resources.outputResource(executable);
+  return Buffer.from(executable.generate());
 }
 
 /** The Screen Recording grant goes to this identity; it shows no icon in the Dock. */
