@@ -84,9 +84,15 @@ function missingForRelease(platform) {
 }
 
 function lackingAbilities(ffmpeg) {
-  const list = (kind) => spawnSync(ffmpeg, [kind], { encoding: "utf8", timeout: 60_000 }).stdout;
-  const known = `${list("-encoders")} ${list("-filters")}`.split(/\s+/);
-  return ["libx264", "aac", "drawtext", "subtitles"].filter((name) => !known.includes(name));
+  const run = (...args) => spawnSync(ffmpeg, args, { encoding: "utf8", timeout: 60_000 });
+  const known = ["-encoders", "-filters", "-protocols"].flatMap((kind) => run(kind).stdout.split(/\s+/));
+  const lacking = ["libx264", "aac", "drawtext", "subtitles", "concatf"].filter(
+    (name) => !known.includes(name),
+  );
+  // Some builds have the filter and no means to find a font.
+  const draw = "-f lavfi -i color=s=64x64 -vf drawtext=font=Arial:text=A -frames:v 1 -f null -".split(" ");
+  if (lacking.length === 0 && run(...draw).status !== 0) lacking.push("fonts by name");
+  return lacking;
 }
 
 /** What Homebrew installs is tied to Homebrew's libraries. */
