@@ -14,6 +14,8 @@ export function endOnUncaughtErrors(shell: Shell, shutdown: Shutdown): void {
     const details = file ? `\n\nThe details are in ${file}` : "";
     shutdown.fail(`${advice}\n\n${describeError(error)}${details}`);
   };
+  // Whoever read what the application prints may have ended, such as a terminal.
+  for (const output of [process.stdout, process.stderr]) output.on("error", () => {});
   process.on("uncaughtException", end);
   process.on("unhandledRejection", end);
 }

@@ -52,6 +52,7 @@ export interface ElectronShellOptions {
 }
 
 const onLinux = process.platform === "linux";
+const USUAL_NAMES: Partial<Record<ShellFolder, string>> = { videos: "Videos", pictures: "Pictures" };
 
 /** Runs the application in Electron. To be made, and told its media scheme, before the program's first wait. */
 export class ElectronShell implements Shell {
@@ -101,7 +102,18 @@ export class ElectronShell implements Shell {
     app.on("activate", () => events.emit("activate"));
   }
 
-  folder = (name: ShellFolder) => this.options.folders?.[name] ?? app.getPath(name);
+  folder(name: ShellFolder): string {
+    const own = this.options.folders?.[name];
+    if (own) return own;
+    try {
+      return app.getPath(name);
+    } catch (error) {
+      // Windows does not name a folder that the user has deleted or whose drive is absent.
+      const usual = USUAL_NAMES[name];
+      if (!usual) throw error;
+      return join(app.getPath("home"), usual);
+    }
+  }
 
   supports(capability: ShellCapability): boolean {
     if (capability === "keychain") return this.keychain.isAvailable();
