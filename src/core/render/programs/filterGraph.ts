@@ -3,6 +3,7 @@ import { join } from "node:path";
 
 /** Systems limit the length of a command line; a long graph goes through a file. */
 const LONGEST_INLINE_GRAPH = 8_000;
+export const GRAPH_FILE_OPTION = "-filter_complex_script";
 
 /** Collects the inputs and nodes of one ffmpeg run and gives every stream a label of its own. */
 export class FilterGraph {
@@ -46,7 +47,7 @@ export class FilterGraph {
     const text = this.nodes.join(";");
     const graph =
       text.length > LONGEST_INLINE_GRAPH
-        ? ["-filter_complex_script", this.files.addNumbered("graph", ".txt", text)]
+        ? [GRAPH_FILE_OPTION, this.files.addNumbered("graph", ".txt", text)]
         : ["-filter_complex", text];
     await this.files.ready();
     return ["-copyts", ...this.inputArguments, ...graph];

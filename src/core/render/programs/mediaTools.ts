@@ -1,6 +1,7 @@
 import { Lane } from "#core/common/index.ts";
 import { RenderFailure, type RenderStage } from "../renderFailure.ts";
 import { addressOf } from "./concatList.ts";
+import { GRAPH_FILE_OPTION } from "./filterGraph.ts";
 import { assertSafeAbsoluteMediaPath, CAMERA_EXTENSIONS, MEDIA_EXTENSIONS } from "./mediaPaths.ts";
 import { assertMeasurableFile, type MediaProbe, PROBE_QUESTION, parseProbeOutput } from "./mediaProbe.ts";
 import { assertSucceeded, type ProcessEnd, type ProcessSpawner, runProcess } from "./mediaProcess.ts";
@@ -30,6 +31,8 @@ export interface MediaToolsOptions {
 }
 
 const ENCODER_TRIAL_MS = 10_000;
+/** Of ffmpeg 7, the first that reads every option from a file where it is asked to. */
+const LIBAVFILTER_OF_7 = 10;
 
 /** Progress and faults, nothing else: what ffmpeg writes last ends up in the sentence that tells of a failure. */
 const REPORT_ARGUMENTS = ["-hide_banner", "-loglevel", "error", "-stats", "-nostdin", "-y"];
@@ -37,6 +40,7 @@ const REPORT_ARGUMENTS = ["-hide_banner", "-loglevel", "error", "-stats", "-nost
 /** ffmpeg and ffprobe as this computer runs them. On Windows all ffmpeg jobs take turns. */
 export class MediaTools {
   private encoderList: Promise<string> | undefined;
+  private readsOptionsFromFiles: Promise<boolean> | undefined;
   private readonly windowsQueue = new Lane();
   private windowsEncoder: HardwareEncoder | undefined;
   private readonly rejectedWindowsEncoders = new Set<HardwareEncoder>();
@@ -132,7 +136,8 @@ export class MediaTools {
       onProgress({ seconds: done, totalSeconds, ratio: done / totalSeconds });
     };
     const { silenceCheckMs } = this.options;
-    const run = { ...this.ffmpeg, args: [...REPORT_ARGUMENTS, ...args], stage, timeoutMs, silenceCheckMs };
+    const understood = [...REPORT_ARGUMENTS, ...(await this.inWordsOfItsVersion(args))];
+    const run = { ...this.ffmpeg, args: understood, stage, timeoutMs, silenceCheckMs };
     const end = await runProcess({
       ...run,
       onStderr: (kept) => {
@@ -142,6 +147,16 @@ export class MediaTools {
     });
     assertSucceeded(end, run);
     if (reached < totalSeconds) report(totalSeconds);
+  }
+
+  /** Newer versions no longer know the option that reads a filter graph from a file. */
+  private async inWordsOfItsVersion(args: readonly string[]): Promise<readonly string[]> {
+    const option = args.indexOf(GRAPH_FILE_OPTION);
+    if (option < 0) return args;
+    this.readsOptionsFromFiles ??= this.capture(this.options.ffmpegPath, ["-version"], "validate").then(
+      ({ stdout }) => Number(/libavfilter +(\d+)/.exec(stdout)?.[1]) >= LIBAVFILTER_OF_7,
+    );
+    return (await this.readsOptionsFromFiles) ? args.with(option, "-/filter_complex") : args;
   }
 
   private async capture(command: string, args: readonly string[], stage: RenderStage): Promise<ProcessEnd> {
