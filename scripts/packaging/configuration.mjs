@@ -41,6 +41,8 @@ export async function checkedConfiguration(staged, trial) {
       entitlements,
       entitlementsInherit: entitlements,
       extendInfo: {
+        // The camera is recorded while no window of the application may show.
+        LSAppNapIsDisabled: true,
         NSCameraUsageDescription: "Velmora records your camera beside the chart when you turn it on.",
         NSMicrophoneUsageDescription: "Velmora records your voice with the camera when you turn it on.",
       },

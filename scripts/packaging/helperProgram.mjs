@@ -89,7 +89,10 @@ function forWindows(program) {
   return Buffer.from(executable.generate());
 }
 
-/** The Screen Recording grant goes to this identity; it shows no icon in the Dock. */
+/**
+ * The Screen Recording grant goes to this identity. It shows no icon in the Dock, nor any window, and macOS would
+ * slow the recording down for that.
+ */
 const propertyList = (version) => `<?xml version="1.0" encoding="UTF-8"?>
 <plist version="1.0">
 <dict>
@@ -101,6 +104,7 @@ const propertyList = (version) => `<?xml version="1.0" encoding="UTF-8"?>
   <key>CFBundleShortVersionString</key><string>${version}</string>
   <key>CFBundleVersion</key><string>${version}</string>
   <key>LSUIElement</key><true/>
+  <key>LSAppNapIsDisabled</key><true/>
   <key>NSScreenCaptureUsageDescription</key><string>Velmora records the chart you choose while you trade.</string>
 </dict>
 </plist>
