@@ -1,8 +1,10 @@
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, expect, test } from "vitest";
+import { afterEach, expect, onTestFinished, test } from "vitest";
+import { removeFolder } from "#core/common/testing/removeFolder.ts";
 import { type DrivenApplication, startApplication } from "../driver/index.ts";
+import { ask, simulatedChart } from "../driver/simulatedChart.ts";
 
 const running: DrivenApplication[] = [];
 async function start(home?: string): Promise<DrivenApplication> {
@@ -32,6 +34,28 @@ test("closing the main window ends the application, though its panels wait hidde
   await application.window("Velmora Status");
   await window.close();
   expect(await application.ended).toBe(0);
+});
+
+test("a capture helper that is slow to start holds up no window, and is told of once it is there", async () => {
+  const home = mkdtempSync(join(tmpdir(), "velmora-test-"));
+  onTestFinished(() => removeFolder(home));
+  const environment = simulatedChart(home, "darwin", {});
+  const slow = join(home, "slow.mjs");
+  writeFileSync(
+    slow,
+    `setTimeout(() => import(${JSON.stringify(environment.VELMORA_CAPTURE_HELPER)}), 9000);`,
+  );
+  const application = await startApplication({
+    home,
+    environment: { ...environment, VELMORA_CAPTURE_HELPER: slow },
+  });
+  running.push(application);
+  const window = await application.window("Velmora");
+  const screen = window.evaluate(`new Promise((resolve) => velmora.onEvent(({ type, payload }) =>
+    type === "permissions" && resolve(payload.screen)))`);
+  expect((await ask(window, "bootstrap")).nativeEngine.health).toBe("starting");
+  expect(await screen).toBe("granted");
+  expect((await ask(window, "bootstrap")).nativeEngine.health).toBe("ready");
 });
 
 test("when Chromium dies, the application says so and ends in order", async () => {

@@ -29,7 +29,7 @@ import { developmentCsp } from "./contentPolicy.ts";
 import { openLayouts, openLibrary, reconcile, recoverRecordings } from "./libraryStart.ts";
 import { MEDIA_SCHEME, mediaRootsOf, serveMedia } from "./mediaScheme.ts";
 import { explainEnvironmentConflict, secondInstanceIntent } from "./secondInstance.ts";
-import { Shutdown, type ShutdownStep } from "./shutdown.ts";
+import { finishesWithin, Shutdown, type ShutdownStep } from "./shutdown.ts";
 import type { AppUpdates } from "./tray/appUpdates.ts";
 import { startTrayAndUpdates } from "./tray/trayAndUpdates.ts";
 import { endOnUncaughtErrors } from "./uncaughtErrors.ts";
@@ -38,6 +38,7 @@ import { CapturePanels } from "./windows/panels.ts";
 import { openWorkingFolder } from "./workingFolder.ts";
 
 const CANNOT_START = "Velmora cannot start";
+const HELPER_PATIENCE_MS = 3_000;
 
 /** What start-up has built so far: a quit at any moment ends exactly this. */
 interface Running {
@@ -144,7 +145,8 @@ async function buildServices(
   running.store = store;
   const backend = createCaptureBackend(shell);
   running.backend = backend;
-  await backend.start();
+  // The system examines a new program before its first start. Meanwhile the window opens; it hears of the helper later.
+  await finishesWithin(HELPER_PATIENCE_MS, backend.start());
   const permissions = new PermissionService(backend, shell);
 
   const programs = findMediaPrograms(shell);

@@ -30,8 +30,8 @@ import type { Services } from "./services.ts";
  * name it in the contract, check its arguments there, and answer it in one of the files listed here.
  */
 export function registerIpc(services: Services, rules: FrameRules): Unsubscribe {
-  const { shell, mainWindow, store, clips, account, remote, vault, controller, backend, reconciler } =
-    services;
+  const { shell, mainWindow, store, clips, account, remote, vault } = services;
+  const { controller, backend, permissions, reconciler } = services;
   const events = new PageEvents(shell, mainWindow, store, account);
   const media = new ClipMedia(services, events);
   const projects = new ProjectStates(services, events);
@@ -67,7 +67,13 @@ export function registerIpc(services: Services, rules: FrameRules): Unsubscribe 
 
   const forward = (event: DesktopEvent) => events.send(event);
   const tellChanged = (payload: ClipRecord) => events.send({ type: "clip-updated", payload });
-  const tellStatus = () => events.send({ type: "native-status", payload: backend.getStatus() });
+  const tellStatus = async () => {
+    const status = backend.getStatus();
+    events.send({ type: "native-status", payload: status });
+    // On macOS only the helper knows what it may record.
+    if (status.health === "ready")
+      events.send({ type: "permissions", payload: await permissions.snapshot() });
+  };
   const tellRemoved = (ids: string[]) => {
     events.send({ type: "clips-removed", payload: { ids } });
     events.notify({
