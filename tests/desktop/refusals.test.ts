@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, expect, onTestFinished, test } from "vitest";
 import { removeFolder } from "#core/common/testing/removeFolder.ts";
+import { enterWorkspace } from "../driver/editor.ts";
 import { type DrivenApplication, startApplication } from "../driver/index.ts";
 import { ask, simulatedChart } from "../driver/simulatedChart.ts";
 
@@ -36,26 +37,28 @@ test("closing the main window ends the application, though its panels wait hidde
   expect(await application.ended).toBe(0);
 });
 
-test("a capture helper that is slow to start holds up no window, and is told of once it is there", async () => {
+test("a capture helper that is slow to start holds up no window, and its sources are listed once it is there", async () => {
   const home = mkdtempSync(join(tmpdir(), "velmora-test-"));
   onTestFinished(() => removeFolder(home));
-  const environment = simulatedChart(home, "darwin", {});
-  const slow = join(home, "slow.mjs");
+  const { VELMORA_CAPTURE_HELPER: helper, ...environment } = simulatedChart(home, "darwin", {});
+  const [slowHelper, go] = [join(home, "slow.mjs"), join(home, "go")];
   writeFileSync(
-    slow,
-    `setTimeout(() => import(${JSON.stringify(environment.VELMORA_CAPTURE_HELPER)}), 9000);`,
+    slowHelper,
+    `import { existsSync } from "node:fs";
+    const look = () => (existsSync(${JSON.stringify(go)}) ? import(${JSON.stringify(helper)}) : setTimeout(look, 50));
+    look();`,
   );
   const application = await startApplication({
     home,
-    environment: { ...environment, VELMORA_CAPTURE_HELPER: slow },
+    environment: { ...environment, VELMORA_CAPTURE_HELPER: slowHelper },
   });
   running.push(application);
-  const window = await application.window("Velmora");
-  const screen = window.evaluate(`new Promise((resolve) => velmora.onEvent(({ type, payload }) =>
-    type === "permissions" && resolve(payload.screen)))`);
-  expect((await ask(window, "bootstrap")).nativeEngine.health).toBe("starting");
-  expect(await screen).toBe("granted");
-  expect((await ask(window, "bootstrap")).nativeEngine.health).toBe("ready");
+  const window = await enterWorkspace(application);
+  await window.click({ role: "button", name: "Start session" });
+  const { nativeEngine, permissions } = await ask(window, "bootstrap");
+  expect([nativeEngine.health, permissions.screen]).toEqual(["starting", "unknown"]);
+  writeFileSync(go, "");
+  await window.waitForText("Futures — TradingView");
 });
 
 test("when Chromium dies, the application says so and ends in order", async () => {

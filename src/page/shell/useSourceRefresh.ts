@@ -4,13 +4,11 @@ import { useVelmoraStore } from "../store/index.ts";
 /** Keeps the recordable windows and the privacy permissions fresh on the screens that show them. */
 export function useSourceRefresh(): void {
   const pickerOpen = useVelmoraStore((state) => state.sourcePickerOpen);
+  const helperIsReady = useVelmoraStore((state) => state.boot?.nativeEngine.health === "ready");
   const version = useVelmoraStore((state) => (state.view === "capture" ? state.boot?.version : undefined));
 
   useEffect(() => {
-    if (!pickerOpen) return;
-    const { refreshPermissions, loadSources, refreshThumbnails } = useVelmoraStore.getState();
-    void refreshPermissions();
-    void loadSources().then(() => refreshThumbnails());
+    if (pickerOpen) refresh();
   }, [pickerOpen]);
 
   useEffect(() => {
@@ -18,17 +16,22 @@ export function useSourceRefresh(): void {
   }, [version]);
 
   useEffect(() => {
-    const onFocus = () => {
-      const { boot, sourcePickerOpen, view } = useVelmoraStore.getState();
-      if (boot && (sourcePickerOpen || view === "capture")) refresh();
-    };
-    window.addEventListener("focus", onFocus);
-    return () => window.removeEventListener("focus", onFocus);
-  }, []);
+    // The capture helper may start later than the page, and start again.
+    if (helperIsReady) refreshShown();
+    window.addEventListener("focus", refreshShown);
+    return () => window.removeEventListener("focus", refreshShown);
+  }, [helperIsReady]);
+}
+
+function refreshShown() {
+  const { boot, sourcePickerOpen, view } = useVelmoraStore.getState();
+  if (boot && (sourcePickerOpen || view === "capture")) refresh();
 }
 
 function refresh() {
-  const { loadSources, refreshPermissions } = useVelmoraStore.getState();
-  void loadSources();
+  const { loadSources, refreshPermissions, refreshThumbnails, sourcePickerOpen } = useVelmoraStore.getState();
   void refreshPermissions();
+  void loadSources().then(() => {
+    if (sourcePickerOpen) void refreshThumbnails();
+  });
 }
