@@ -52,7 +52,8 @@ export async function raiseWindow(handle: number): Promise<{ raised: boolean; de
   if (!Number.isSafeInteger(handle)) throw new Error("Only a window can be brought forward.");
   if (process.platform !== "win32")
     return { raised: false, detail: "Only Windows lets the helper bring a window forward." };
-  const script = `(Add-Type -PassThru -Name Raiser -MemberDefinition '${RAISER}')::Raise([IntPtr]${handle})`;
+  const raiser = `Add-Type -PassThru -Name Raiser -MemberDefinition @'\n${RAISER}\n'@`;
+  const script = `(${raiser})::Raise([IntPtr]${handle})`;
   const encoded = Buffer.from(script, "utf16le").toString("base64");
   const { stdout } = await run(
     "powershell.exe",
