@@ -8,11 +8,11 @@ export function useSourceRefresh(): void {
   const version = useVelmoraStore((state) => (state.view === "capture" ? state.boot?.version : undefined));
 
   useEffect(() => {
-    if (pickerOpen) refresh();
+    if (pickerOpen) void refresh();
   }, [pickerOpen]);
 
   useEffect(() => {
-    if (version !== undefined) refresh();
+    if (version !== undefined) void refresh();
   }, [version]);
 
   useEffect(() => {
@@ -25,13 +25,13 @@ export function useSourceRefresh(): void {
 
 function refreshShown() {
   const { boot, sourcePickerOpen, view } = useVelmoraStore.getState();
-  if (boot && (sourcePickerOpen || view === "capture")) refresh();
+  if (boot && (sourcePickerOpen || view === "capture")) void refresh();
 }
 
-function refresh() {
+async function refresh() {
   const { loadSources, refreshPermissions, refreshThumbnails, sourcePickerOpen } = useVelmoraStore.getState();
-  void refreshPermissions();
-  void loadSources().then(() => {
-    if (sourcePickerOpen) void refreshThumbnails();
-  });
+  // A helper that was refused the screen is not told the windows' names.
+  await refreshPermissions();
+  await loadSources();
+  if (sourcePickerOpen) await refreshThumbnails();
 }

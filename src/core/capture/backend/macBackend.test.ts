@@ -114,6 +114,25 @@ test("only one connection is held, and an answer needs no more than a known id",
   await expect(backend.request("markTrade")).rejects.toThrow("Native command markTrade failed.");
 });
 
+test("a helper that was started without the screen's grant makes room for one that has it", async () => {
+  let isGranted = false;
+  macBackend((launch) => {
+    const socket = dial(launch);
+    socket.write(hello(launch, { screenPermission: isGranted }));
+    createInterface({ input: socket }).on("line", (text) => {
+      const { id, command } = JSON.parse(text);
+      if (command === "permissions") socket.write(line({ id, result: { screen: isGranted } }));
+    });
+  });
+  await backend.start();
+  await backend.request("permissions");
+  expect(launches).toHaveLength(1);
+  isGranted = true;
+  for (const _ of [1, 2]) expect(await backend.request("permissions")).toEqual({ screen: true });
+  expect(launches).toHaveLength(2);
+  expect(backend.getStatus()).toMatchObject({ health: "ready", identity: { screenPermission: true } });
+});
+
 test("a lost helper is explained by its log and started again in a folder of its own", async () => {
   macBackend((launch) => dial(launch).write(hello(launch)));
   await backend.start();

@@ -6,7 +6,7 @@ import { mkdtemp, readFile, rm } from "node:fs/promises";
 import { createServer, type Server, type Socket } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { CAPTURE_PROTOCOL_VERSION, type JsonObject } from "#contract/helperProtocol.ts";
+import { CAPTURE_PROTOCOL_VERSION, type HelperCommand, type JsonObject } from "#contract/helperProtocol.ts";
 import { isNodeError, withTimeLimit } from "#core/common/index.ts";
 import { MAC_BACKEND_DESCRIPTOR, unsupportedBackendDescriptor } from "./descriptors.ts";
 import { HelperBackend } from "./helperBackend.ts";
@@ -61,6 +61,7 @@ export class MacCaptureBackend extends HelperBackend {
   private processWatch: NodeJS.Timeout | undefined;
   private early: string[] = [];
   private earlyCharacters = 0;
+  private isRefusedScreen = false;
 
   constructor(options: MacBackendOptions) {
     const { platform = process.platform, packaged } = options;
@@ -97,6 +98,23 @@ export class MacCaptureBackend extends HelperBackend {
         throw new Error(
           status.message ?? "Screen Recording changed, but the native capture helper could not restart.",
         );
+    }
+    return answer;
+  }
+
+  /** Whoever hears of a new grant finds a helper that has it: macOS gives it only to processes that start later. */
+  protected override async perform(
+    command: HelperCommand,
+    payload: object,
+    timeoutMs: number,
+  ): Promise<JsonObject> {
+    const answer = await super.perform(command, payload, timeoutMs);
+    if (command !== "permissions") return answer;
+    const wasRefused = this.isRefusedScreen;
+    this.isRefusedScreen = answer.screen !== true;
+    if (wasRefused && !this.isRefusedScreen) {
+      await this.stop();
+      await this.startAnew();
     }
     return answer;
   }

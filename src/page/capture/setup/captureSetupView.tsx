@@ -56,10 +56,7 @@ function CaptureSetup({ boot }: { boot: DesktopBootstrap }) {
         <Button
           icon={<RefreshCw className={checking ? "vl-spinning" : undefined} />}
           disabled={checking || store.screenPermissionRequesting}
-          onClick={() => {
-            void store.loadSources();
-            void store.refreshPermissions();
-          }}
+          onClick={() => store.refreshPermissions().then(store.loadSources)}
         >
           Refresh live status
         </Button>
