@@ -35,7 +35,7 @@ export class SystemDesktop implements Desktop {
   open(sourceId: string): Source {
     const screen = screens().find((each) => `screen:${each.id()}` === sourceId);
     if (screen) {
-      const name = screen.name();
+      const name = nameOf(screen);
       return { name: () => name, take: () => pictureOf(screen, "The display cannot be recorded") };
     }
     const window = windows().find((each) => `window:${each.id()}` === sourceId);
@@ -103,10 +103,13 @@ const boundsOf = (source: Monitor | Window) => ({
   height: source.height(),
 });
 
+/** The system cannot name every display, such as that of a remote session. */
+const nameOf = (screen: Monitor): string => attempt(() => screen.name()) || "Display";
+
 function screenEntry(screen: Monitor): SourceEntry {
   return {
     id: `screen:${screen.id()}`,
-    name: screen.name(),
+    name: nameOf(screen),
     displayId: screen.id(),
     isCapturable: true,
     ...boundsOf(screen),
