@@ -90,9 +90,6 @@ export class ElectronShell implements Shell {
     const hasFeed = app.isPackaged && existsSync(join(process.resourcesPath, "app-update.yml"));
     if (hasFeed && !onLinux) this.updater = createUpdater(electronUpdater.autoUpdater);
 
-    const menu = applicationMenu(process.platform);
-    Menu.setApplicationMenu(menu ? Menu.buildFromTemplate(menu) : null);
-
     const { events } = this;
     app.on("second-instance", (_event, _args, _folder, handedOver) =>
       events.emit("second-instance", handedOver),
@@ -129,6 +126,9 @@ export class ElectronShell implements Shell {
 
   whenReady(): Promise<void> {
     this.ready ??= app.whenReady().then(() => {
+      // Not earlier: while it starts, macOS loads the program's own, and copy and paste would have no keys.
+      const menu = applicationMenu(process.platform);
+      Menu.setApplicationMenu(menu ? Menu.buildFromTemplate(menu) : null);
       screen.on("display-added", () => this.displayEvents.emit("changed", "added"));
       screen.on("display-removed", () => this.displayEvents.emit("changed", "removed"));
       screen.on("display-metrics-changed", () => this.displayEvents.emit("changed", "metrics-changed"));
