@@ -12,6 +12,7 @@ export class ElectronWindow extends PageWindow implements ShellWindow {
   readonly id: number;
   /** As last ordered: at a scale such as 150 % Windows would add a rounding error to the size with every move. */
   private placed: Bounds;
+  private isToHide = false;
 
   constructor(
     private readonly window: BrowserWindow,
@@ -122,9 +123,22 @@ export class ElectronWindow extends PageWindow implements ShellWindow {
     return this.page.debugger.sendCommand(method, params);
   }
 
-  show = () => this.native?.show();
+  show(): void {
+    this.isToHide = false;
+    this.native?.show();
+  }
   showInactive = () => this.native?.showInactive();
-  hide = () => this.native?.hide();
+  hide(): void {
+    const { native } = this;
+    if (!native?.isFullScreen()) {
+      native?.hide();
+      return;
+    }
+    // macOS would leave a black screen in its place, and takes a second to bring the window back from there.
+    this.isToHide = true;
+    native.once("leave-full-screen", () => this.isToHide && native.hide());
+    native.setFullScreen(false);
+  }
   focus = () => this.native?.focus();
   blur = () => this.native?.blur();
   minimize = () => this.native?.minimize();
