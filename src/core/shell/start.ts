@@ -83,7 +83,12 @@ export async function start(shell: Shell): Promise<void> {
     },
     steps: () => shutdownSteps(running),
     giveUp: () => running.updates?.cancelInstall(),
-    handOver: () => running.updates?.installAfterShutdown() ?? false,
+    handOver() {
+      const isInstalling = running.updates?.installAfterShutdown() ?? false;
+      // macOS unpacks and checks the new version first, and nobody answers the page any longer.
+      if (isInstalling) mainWindow.current?.hide();
+      return isInstalling;
+    },
   });
   endOnUncaughtErrors(shell, shutdown);
   shell.on("second-instance", (handedOver) => {
