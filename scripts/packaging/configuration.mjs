@@ -1,4 +1,4 @@
-import { readFileSync } from "node:fs";
+import { readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { validateConfiguration } from "app-builder-lib/out/util/config/config.js";
 import { root } from "../setup.mjs";
@@ -18,6 +18,7 @@ export async function checkedConfiguration(staged, trial) {
     files: ["package.json", "dist/**"],
     // Everything is bundled: there are no packages to rebuild or to gather.
     beforeBuild: async () => false,
+    afterPack: signWindowsPrograms,
     extraResources: [{ from: join(staged, "resources"), to: "." }],
     icon: join(staged, "icon.png"),
     asar: true,
@@ -53,4 +54,12 @@ export async function checkedConfiguration(staged, trial) {
   };
   await validateConfiguration(configuration, { isEnabled: false });
   return configuration;
+}
+
+/** On Windows electron-builder signs Electron's programs only, and the system may refuse to run ours. */
+async function signWindowsPrograms({ packager, appOutDir, electronPlatformName }) {
+  if (electronPlatformName !== "win32") return;
+  const resources = join(appOutDir, "resources");
+  for (const path of readdirSync(resources, { recursive: true }))
+    if (/\.(exe|node)$/.test(path)) await packager.signIf(join(resources, path));
 }
