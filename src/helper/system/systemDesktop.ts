@@ -121,7 +121,8 @@ function windowEntry(window: Window): SourceEntry {
   const isOnScreen = !window.isMinimized();
   return {
     id: `window:${window.id()}`,
-    name: window.title() || (appName ?? ""),
+    // macOS tells no titles before the screen's grant.
+    name: attempt(() => window.title()) || (appName ?? ""),
     appName,
     displayId: attempt(() => window.currentMonitor().id()),
     isCapturable: isOnScreen,
