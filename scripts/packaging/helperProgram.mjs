@@ -3,7 +3,7 @@ import { execFileSync } from "node:child_process";
 import { cpSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join, relative } from "node:path";
-import { NtExecutable, NtExecutableResource } from "resedit";
+import { NtExecutable, NtExecutableResource, Resource } from "resedit";
 import { root } from "../setup.mjs";
 import { CLOSED_PROGRAM, NODE_FUSE } from "./settings.mjs";
 
@@ -85,6 +85,17 @@ function forWindows(program) {
     .toString()
     .replace("</assembly>", `${KNOWS_ENLARGED_SCREENS}</assembly>`);
   manifest.bin = new TextEncoder().encode(text).buffer;
+  // The task manager and virus scanners would call it Node, under a name that is not Node's.
+  const [about] = Resource.VersionInfo.fromEntries(resources.entries);
+  for (const language of about.getAllLanguagesForStringValues())
+    about.setStringValues(language, {
+      FileDescription: "Velmora Capture",
+      ProductName: "Velmora",
+      CompanyName: "Velmora",
+      InternalName: "VelmoraWinHelper",
+      OriginalFilename: "VelmoraWinHelper.exe",
+    });
+  about.outputToResourceEntries(resources.entries);
   resources.outputResource(executable);
   return Buffer.from(executable.generate());
 }
