@@ -1,6 +1,19 @@
 import { execFile } from "node:child_process";
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
+import { createHash } from "node:crypto";
+import { once } from "node:events";
+import {
+  cpSync,
+  existsSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
+import { createServer } from "node:http";
 import { createRequire, isBuiltin } from "node:module";
+import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { promisify } from "node:util";
@@ -128,6 +141,41 @@ describe("a release for Windows", () => {
     for (const name of loaded) expect(require.resolve(name)).toContain(code);
     expect(require("node-screenshots")).toHaveProperty("Monitor");
   });
+});
+
+test("an installed build starts, installs an update and ends", async () => {
+  await staged.win32;
+  const [app, resources] = [join(home, "win32/app"), join(home, "win32/resources")];
+  const installer = "the new version";
+  const sha512 = createHash("sha512").update(installer).digest("base64");
+  const release = `version: 9.9.9\nfiles:\n  - { url: setup.exe, sha512: "${sha512}", size: ${installer.length} }\n`;
+  const feed = createServer(({ url }, answer) => {
+    const known = url?.startsWith("/latest.yml") ? release : url === "/setup.exe" ? installer : undefined;
+    answer.writeHead(known ? 200 : 404).end(known);
+  });
+  await once(feed.listen(0, "127.0.0.1"), "listening");
+  onTestFinished(() => void feed.close());
+  const { port } = feed.address() as AddressInfo;
+  writeFileSync(
+    join(resources, "app-update.yml"),
+    `provider: generic\nurl: http://127.0.0.1:${port}\nupdaterCacheDirName: updates\n`,
+  );
+  // Starts what Windows does not let the application start by itself, such as this file that is no program.
+  writeFileSync(
+    join(resources, "elevate.exe"),
+    `#!/bin/sh\ncat "$1" > "${home}/installed"; shift; echo " $*" >> "${home}/installed"\n`,
+    { mode: 0o755 },
+  );
+  for (const program of ["ffmpeg", "ffprobe"]) symlinkSync(program, join(resources, "bin", `${program}.exe`));
+  cpSync(join(import.meta.dirname, "electronStandIn.cjs"), join(app, "node_modules/electron/index.js"));
+  writeFileSync(join(app, "node_modules/electron/package.json"), "{}");
+
+  const { stdout } = await run(process.execPath, [join(app, "dist/node/electron.js")], {
+    env: { PATH: process.env.PATH, LOCALAPPDATA: home, STAND_IN_HOME: home, STAND_IN_RESOURCES: resources },
+    timeout: 60_000,
+  });
+  expect(stdout).toContain("Velmora 0.1.0 answers its page");
+  await expect.poll(() => read(home, "installed")).toBe("the new version --updated /S --force-run\n");
 });
 
 test("the helper for macOS is an application of its own that reads a chart and records it", async () => {
