@@ -57,7 +57,7 @@ class WindowSource implements Source {
 
   constructor(private readonly window: Window) {
     this.id = window.id();
-    this.appName = attempt(() => window.appName());
+    this.appName = appNameOf(window);
   }
 
   name(): string {
@@ -116,8 +116,11 @@ function screenEntry(screen: Monitor): SourceEntry {
   };
 }
 
+/** Some programs tell Windows no name. */
+const appNameOf = (window: Window) => attempt(() => window.appName()) || undefined;
+
 function windowEntry(window: Window): SourceEntry {
-  const appName = attempt(() => window.appName());
+  const appName = appNameOf(window);
   const isOnScreen = !window.isMinimized();
   return {
     id: `window:${window.id()}`,
