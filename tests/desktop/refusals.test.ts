@@ -3,9 +3,10 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, expect, onTestFinished, test } from "vitest";
 import { removeFolder } from "#core/common/testing/removeFolder.ts";
+import { ask } from "../driver/bridge.ts";
 import { enterWorkspace } from "../driver/editor.ts";
 import { type DrivenApplication, startApplication } from "../driver/index.ts";
-import { ask, simulatedChart } from "../driver/simulatedChart.ts";
+import { simulatedChart } from "../driver/simulatedChart.ts";
 
 const running: DrivenApplication[] = [];
 async function start(home?: string): Promise<DrivenApplication> {
