@@ -839,6 +839,21 @@ describe("an interrupted recording", () => {
     expect(storedClips(rig)).toHaveLength(2);
   });
 
+  test("that was saved changes nothing more, although its snapshot is still there", async () => {
+    const rig = await startedRig();
+    await rig.at(0).position(1);
+    const snapshot = rig.store.getOpenTrade();
+    await close(rig, 20);
+    await saved(rig);
+    const clip: ClipRecord = { ...storedClips(rig)[0]!, status: "ready" };
+    await rig.store.upsertClip(clip);
+    await rig.store.setOpenTrade(snapshot!);
+    await rig.relaunch();
+    await rig.controller.recoverOrphanedCaptures();
+    expect(storedClips(rig)).toEqual([clip]);
+    expect(rig.store.getOpenTrade()).toBeUndefined();
+  });
+
   test("by a crash of the application waits for the helper to finish what it was writing", async () => {
     const rig = createRig();
     rig.helper.record("session-1", rig.at(0).now, rig.at(10).now);

@@ -4,7 +4,12 @@ import { buildMediaTimeline } from "#model/editing/mediaTimeline.ts";
 import { present } from "../trades/fieldChecks.ts";
 import { type Delivery, detectGaps, footageMissingFrom, mergeSegmentRefs } from "../trades/footage.ts";
 import { layOnFootage, planOverFootage } from "../trades/footagePlan.ts";
-import { rebuiltClip, recoveredDetection, recoveredOnFootage } from "../trades/recoveredClip.ts";
+import {
+  hasConfirmedExit,
+  rebuiltClip,
+  recoveredDetection,
+  recoveredOnFootage,
+} from "../trades/recoveredClip.ts";
 import type { Trade } from "../trades/trade.ts";
 import { isoTime, provisionalClip } from "../trades/tradeClip.ts";
 import type { Announcer } from "./announcer.ts";
@@ -65,7 +70,10 @@ export class TradeClips {
     if (library.isClipDeleted(id)) return undefined;
     const stored = library.getClip(id) ?? (await this.restoreFromFolder(id));
     const hasGrown = this.wants(delivery);
-    const isUnfinished = trade ?? this.snapshots.find(delivery.sessionId);
+    // A snapshot can outlive its trade, as on a full disk or in a crash.
+    const isUnfinished =
+      trade ??
+      (stored && !hasConfirmedExit(stored, delivery.sessionId) && this.snapshots.find(delivery.sessionId));
     if (!hasGrown && !(isUnfinished && stored?.segments.length)) return stored;
     const record = stored ?? (await this.create(id, delivery, trade));
 
@@ -91,7 +99,7 @@ export class TradeClips {
       thumbnailPath: still ?? current.thumbnailPath,
       // A recording joined from the footage before this one is too short now.
       rawPath: hasGrown ? undefined : current.rawPath,
-      status: "raw",
+      status: hasGrown ? "raw" : current.status,
       failureReason: undefined,
     });
     await this.save(clip, "clip-updated", trade);

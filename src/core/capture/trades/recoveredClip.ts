@@ -57,15 +57,18 @@ export function recoveredOnFootage(
   footage: SegmentRef[],
 ): ClipRecord {
   const { sessionId } = delivery;
-  const unconfirmed = exitMarker(sessionId, 0).id;
-  if (record.markers.some(({ id, type }) => type === "exit" && id !== unconfirmed))
-    return layOnFootage(sessionId, record, footage);
+  if (hasConfirmedExit(record, sessionId)) return layOnFootage(sessionId, record, footage);
   const ended = { ...record, closedAt: endOf(delivery, snapshot, footage) };
   const laid = layOnFootage(sessionId, ended, footage);
   if (!snapshot) return laid;
   const facts = latestFacts(snapshot);
   const { markers } = layOnFootage(sessionId, { ...ended, markers: facts.markers, segments: [] }, footage);
   return present({ ...laid, ...facts, markers });
+}
+
+export function hasConfirmedExit({ markers }: ClipRecord, sessionId: string): boolean {
+  const unconfirmed = exitMarker(sessionId, 0).id;
+  return markers.some(({ id, type }) => type === "exit" && id !== unconfirmed);
 }
 
 export const recoveredDetection = ({ detection }: ClipRecord): ClipRecord["detection"] => ({
