@@ -32,6 +32,8 @@ interface RecordingListener {
   /** The recording has ended by itself; what was written stays. */
   failed(reason: string): void;
   soundLost(reason: string): void;
+  /** What comes from now on would be placed too early. */
+  fellBehind(): void;
 }
 
 interface Deferred<T> {
@@ -120,6 +122,7 @@ export class CameraRecording {
         ready: { send: `${channel}:ready` },
         failed: { send: `${channel}:error` },
         audioFailed: { send: `${channel}:audio-error` },
+        fellBehind: { send: `${channel}:behind` },
         chunk: { send: `${channel}:chunk` },
         stopped: { send: `${channel}:stopped` },
         onMute: { subscribe: `${channel}:mute` },
@@ -134,6 +137,7 @@ export class CameraRecording {
     window.receive(`${channel}:audio-error`, (text) =>
       this.listener.soundLost(text ? String(text) : "The input device disconnected."),
     );
+    window.receive(`${channel}:behind`, () => this.listener.fellBehind());
     window.receive(`${channel}:chunk`, (bytes) => this.append(bytes));
     window.receive(`${channel}:stopped`, () => this.stopped.resolve());
     window.on("crashed", (reason) => this.pageEnded(reason));

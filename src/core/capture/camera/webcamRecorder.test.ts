@@ -128,6 +128,34 @@ test("a microphone that is switched off is silent from then on", async () => {
   await camera.stop();
 });
 
+test("a recording goes on in another file when the computer has slept", async () => {
+  const sleep = `<script>
+    const [now, start] = [Date.now, MediaRecorder.prototype.start];
+    MediaRecorder.prototype.start = function (...settings) {
+      setTimeout(() => { Date.now = () => now() + 3_600_000 }, 2500);
+      start.apply(this, settings);
+    };
+  </script>`;
+  const sleepy: Shell = Object.assign(Object.create(shell) as Shell, {
+    createWindow: (options: WindowOptions) => {
+      const window = shell.createWindow(options);
+      const load = window.loadDocument.bind(window);
+      window.loadDocument = (page) => load(sleep + page);
+      sleepy.createWindow = shell.createWindow;
+      return window;
+    },
+  });
+  const camera = new WebcamRecorder(sleepy);
+  const { path } = await camera.start(input());
+  await expect
+    .poll(() => camera.getState())
+    .toMatchObject({ status: "recording", path: expect.not.stringContaining(path!) });
+  await firstPictures(camera);
+  await camera.stop();
+  expect(readdirSync(folder)).toHaveLength(2);
+  expect(secondsOf(path!)).toBeGreaterThan(1);
+});
+
 test("a chosen camera is found again by its name when its id has changed", async () => {
   const camera = new WebcamRecorder(shell);
   const devices = await camera.listCameraDevices();

@@ -28,6 +28,7 @@ export class WebcamRecorder implements WebcamCapture {
   private state: WebcamState = IDLE;
   private recording: CameraRecording | null = null;
   private hasSound = false;
+  private isMuted = false;
   private isFileInUse: (path: string) => boolean = () => false;
 
   constructor(private readonly shell: CameraShell) {}
@@ -47,6 +48,7 @@ export class WebcamRecorder implements WebcamCapture {
   }
 
   muteMicrophone(isMuted: boolean): void {
+    this.isMuted = isMuted;
     this.recording?.mute(isMuted);
   }
 
@@ -108,7 +110,7 @@ export class WebcamRecorder implements WebcamCapture {
     }
     await this.sweep(outputDirectory);
 
-    const recording = this.openRecording(outputDirectory);
+    const recording = this.openRecording(input);
     try {
       const report = await recording.start({ wantsSound, camera: cameraDevice });
       this.hasSound = wantsSound && report.audio === true;
@@ -132,7 +134,7 @@ export class WebcamRecorder implements WebcamCapture {
     return this.getState();
   }
 
-  private openRecording(folder: string): CameraRecording {
+  private openRecording(input: CameraStartInput): CameraRecording {
     const whileRecording = (change: (reason: string) => Partial<WebcamState>) => (reason: string) => {
       if (this.recording === recording && this.state.status === "recording")
         this.state = { ...this.state, ...change(reason) };
@@ -141,7 +143,7 @@ export class WebcamRecorder implements WebcamCapture {
       status: "failed",
       message: `Velmora stopped recording the camera: ${reason}`,
     }));
-    const recording: CameraRecording = new CameraRecording(this.shell, folder, {
+    const recording: CameraRecording = new CameraRecording(this.shell, input.outputDirectory, {
       failed: (reason) => {
         recordFailure(reason);
         void this.lane.run(async () => {
@@ -152,6 +154,14 @@ export class WebcamRecorder implements WebcamCapture {
         audio: "failed",
         audioMessage: `Microphone recording stopped: ${reason}`,
       })),
+      fellBehind: () =>
+        void this.lane.run(async () => {
+          if (this.recording !== recording) return;
+          const microphoneEnabled = input.microphoneEnabled && !this.isMuted;
+          // A trade may still want what was recorded so far.
+          await this.startRecording({ ...input, microphoneEnabled, isFileInUse: () => true });
+          this.recording?.mute(this.isMuted);
+        }),
     });
     this.recording = recording;
     return recording;

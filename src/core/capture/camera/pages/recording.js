@@ -2,6 +2,7 @@
 
 const VIDEO_BITS_PER_SECOND = 3_500_000;
 const AUDIO_BITS_PER_SECOND = 128_000;
+const CLOCK_TOLERANCE_MS = 2000;
 
 /** The error's own name says whether access was refused or the device is missing. */
 const describe = (error) => (error?.name ? `${error.name}: ${messageOf(error)}` : messageOf(error));
@@ -87,6 +88,16 @@ function sendChunks(recorder, stream) {
   };
 }
 
+/** The recording's own clock knows nothing of a system clock that is set forward, nor of some computers' sleep. */
+function watchClock() {
+  const lag = () => Date.now() - performance.now();
+  let least = lag();
+  setInterval(() => {
+    least = Math.min(least, lag());
+    if (lag() - least > CLOCK_TOLERANCE_MS) velmoraWebcam.fellBehind();
+  }, 1000);
+}
+
 async function record() {
   let stream;
   try {
@@ -114,6 +125,7 @@ async function record() {
     });
 
     recorder.start(settings.chunkIntervalMs);
+    watchClock();
     const { width, height } = camera.getSettings();
     velmoraWebcam.ready({
       startedAt: Date.now(),
