@@ -316,6 +316,26 @@ test("a disk that runs full costs a trade only the seconds that found no room", 
   expect(worstDrift(manifest)).toBeLessThan(0.5);
 });
 
+test("a trade that ends on a full disk keeps its footage once there is room", async () => {
+  start("rolling");
+  mark("one", 0);
+  film(0, 1.5);
+  await until(() => expect(recorder.retainedSeconds).toBeGreaterThanOrEqual(1));
+  const { writeFileSync: write } = await vi.importActual<typeof import("node:fs")>("node:fs");
+  vi.mocked(writeFileSync).mockImplementation((path, ...content) => {
+    if (String(path).includes("manifests")) throw new Error("ENOSPC");
+    write(path, ...content);
+  });
+  end("one", 5);
+  film(1.5, 8);
+  const { segments, manifestPath } = await completion();
+  vi.mocked(writeFileSync).mockReset();
+  await recorder.stop();
+  expect(segments).toHaveLength(3);
+  expect(segments.every(({ path }) => existsSync(path))).toBe(true);
+  expect(JSON.parse(readFileSync(manifestPath!, "utf8")).segments).toEqual(segments);
+});
+
 test("a trade ends though the disk stays full and every try to go on fails", async () => {
   zero = Date.now();
   start("on-trade");

@@ -62,6 +62,8 @@ export class Recorder {
   /** Segments that a manifest names: the cache decides how long they stay. */
   private readonly pinned = new WeakSet<Segment>();
   private readonly trades = new Map<string, Trade>();
+  /** Of finished trades that a full disk has not taken yet. Without its manifest footage is tidied away. */
+  private unwritten: CaptureManifest[] = [];
 
   constructor(
     private readonly settings: Omit<Required<StartCapturePayload>, "sourceType" | "sourceId" | "now">,
@@ -111,6 +113,8 @@ export class Recorder {
     for (const trade of this.trades.values()) this.complete(trade);
     this.ring = [];
     this.tidy();
+    // There is room now that the ring has gone.
+    this.onDisk(() => this.writeFinished());
   }
 
   record(frame: Frame): void {
@@ -178,6 +182,7 @@ export class Recorder {
   }
 
   release(sessionId: string): void {
+    this.unwritten = this.unwritten.filter((manifest) => manifest.sessionId !== sessionId);
     if (!this.trades.has(sessionId)) this.onDisk(() => this.cache.forget(sessionId, this.filesInUse()));
   }
 
@@ -232,6 +237,11 @@ export class Recorder {
     this.ring.push(segment);
     for (const trade of this.trades.values()) this.pin(trade, [segment]);
     this.completeThrough(segment.endedAt);
+    try {
+      this.writeFinished();
+    } catch {
+      // The user has been told.
+    }
     const oldest = segment.endedAt - this.settings.bufferSeconds;
     for (const old of this.ring.filter(({ endedAt }) => endedAt < oldest))
       if (!this.pinned.has(old)) this.onDisk(() => rmSync(old.path, { force: true }));
@@ -256,15 +266,21 @@ export class Recorder {
     // The exit is told late, when its footage and more has long been recorded.
     trade.segments = trade.segments.filter(({ startedAt }) => startedAt < trade.retainThrough);
     const manifest = this.describe(trade);
-    this.onDisk(() => {
-      this.cache.write(manifest);
-      // Until then they alone keep the last segment from being tidied away.
-      this.cache.dropUnfinished(trade.sessionId);
-    });
+    this.unwritten.push(manifest);
+    this.onDisk(() => this.writeFinished());
     this.listener.completed(manifest);
     this.listener.wantsFrames(this.wantsFrames);
     if (!this.wantsFrames) this.endTake();
     this.tidy();
+  }
+
+  private writeFinished(): void {
+    for (const manifest of [...this.unwritten]) {
+      this.cache.write(manifest);
+      // Until then they alone would tell the next start of the last segment.
+      this.cache.dropUnfinished(manifest.sessionId);
+      this.unwritten.shift();
+    }
   }
 
   private writeManifest(trade: Trade): void {
@@ -298,7 +314,8 @@ export class Recorder {
   }
 
   private filesInUse(): (path: string) => boolean {
-    const held = [...this.ring, ...[...this.trades.values()].flatMap(({ segments }) => segments)];
+    const kept = [...this.trades.values(), ...this.unwritten];
+    const held = [...this.ring, ...kept.flatMap(({ segments }) => segments)];
     const paths = new Set(held.flatMap(({ path, initializationPath }) => [path, initializationPath]));
     const stems = [...this.unfinished];
     return (path) => paths.has(path) || stems.some((stem) => path.startsWith(`${stem}-`));
