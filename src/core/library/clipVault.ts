@@ -201,10 +201,8 @@ export class ClipVault {
    * Takes the clip's part of the camera recording, which covers a whole capture session and may still be growing; every
    * second of the clip is already in it.
    */
-  async bringCamera(
-    directory: string,
-    { webcamPath = "", webcamOffsetSeconds: offsetSeconds = 0, segments }: ClipRecord,
-  ): Promise<BroughtCamera> {
+  async bringCamera(directory: string, clip: ClipRecord): Promise<BroughtCamera> {
+    const { webcamPath = "", webcamOffsetSeconds: offsetSeconds = 0 } = clip;
     try {
       await stat(webcamPath);
       const folder = join(directory, "camera");
@@ -212,7 +210,7 @@ export class ClipVault {
       if (await resolvesInside(webcamPath, await realpath(folder)))
         return { path: webcamPath, offsetSeconds, copied: true, alreadyPresent: true };
       const path = join(folder, basename(webcamPath));
-      const begin = await this.takeCameraPart(webcamPath, path, offsetSeconds, segments);
+      const begin = await this.takeCameraPart(webcamPath, path, offsetSeconds, clip);
       return { path, offsetSeconds: begin, copied: true };
     } catch (error) {
       const warning =
@@ -227,12 +225,13 @@ export class ClipVault {
     recording: string,
     path: string,
     offsetSeconds: number,
-    segments: SegmentRef[],
+    { segments, cloudProject }: ClipRecord,
   ): Promise<number> {
     const { cutCamera } = this;
     const until = buildMediaTimeline(segments).wallClockSeconds - offsetSeconds;
     try {
-      if (cutCamera) {
+      // The cloud knows a synced clip by its recordings, and takes edits of no others.
+      if (cutCamera && !cloudProject) {
         const cut = (partial: string) => cutCamera(recording, partial, Math.max(0, -offsetSeconds), until);
         return Math.round((offsetSeconds + (await placeWhole(path, cut))) * 1000) / 1000;
       }
