@@ -41,6 +41,8 @@ test.each([
   [["Target1", "2", "+28 pts", "X"], 2, 28, "POINTS"],
   [["Sold 2", "EUR -1,674.53"], 2, -1674.53, "EUR"],
   [["-3 (+347 ticks)"], -3, 347, "TICKS"],
+  [["-15", "P/L -241 T"], -15, -241, "TICKS"],
+  [["Short 0.05 BTC", "+12.30 USD"], 0.05, 12.3, "USD"],
 ])("%j", (cells, size, value, unit) => {
   expect(parseLabel(cells)).toMatchObject({ size: { value: size }, amount: { value, unit } });
 });

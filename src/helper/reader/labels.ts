@@ -41,8 +41,8 @@ type Meaning =
 
 const WORDS: [Meaning, RegExp][] = [
   ["takeProfit", /\b(take ?profit|profit ?target|t[ /]?p)(?![a-z])/gi],
-  // "Target1" and "Stop1" are names; the size stands apart.
-  ["target", /\btarget([1-9l]\b|(?![a-z\d]))/gi],
+  // "Target 1" and "Stop1" are names; the size stands apart.
+  ["target", /\btarget( ?[1-9l](?![\w.,])|(?![a-z\d]))/gi],
   ["stopLoss", /\b(stop ?loss|trailing ?stop|s[ /]?l)(?![a-z])/gi],
   ["limit", /\b(limit|lmt)\b/gi],
   ["stop", /\b(stop|stp)([1-9l]\b|\b)/gi],
@@ -63,7 +63,7 @@ const UNITS: [PnlUnit | undefined, string][] = [
   ["USD", "US\\$|USD|\\$"],
   ["EUR", "EUR|€"],
   ["GBP", "GBP|£"],
-  ["TICKS", "ticks?"],
+  ["TICKS", "ticks?|T"],
   ["PIPS", "pips?"],
   ["POINTS", "points?|pts?"],
   ["PERCENT", "%"],
@@ -91,7 +91,7 @@ const PRICE = new RegExp(
   "i",
 );
 /** A row may name the chart's instrument in its broker's way: "MNQH6" for "MNQ1!". */
-const TICKER = /(?<![\w.,])[A-Z]{2}[A-Z\d/]*!?/g;
+const TICKER = /(?<![\w.,])[A-Z]{2}[A-Z\d/]*(?:-[A-Z]{3,4})?!?/g;
 /** Between two parts of a label, where it is no sign. */
 const DASH = / [-/] ?(?=[+(-]|[a-z]{1,2}[^$])/gi;
 /** The round ends of a label are read as brackets. Before a bare amount, one may as well mean a loss. */
@@ -147,7 +147,10 @@ function parseCells(cells: string[], { symbol, isPrice }: Chart): Label | string
     let rest = text
       .replace(ROUND_ENDS, "$1")
       .replace(DASH, " ")
-      .replace(TICKER, (word) => (symbol?.includes(word.slice(0, 2)) && !isWord(word) ? " " : word));
+      .replace(TICKER, (word, at, whole) => {
+        const isOfChart = symbol ? symbol.includes(word.slice(0, 2)) : /\d ?$/.test(whole.slice(0, at));
+        return isOfChart && !isWord(word) ? " " : word;
+      });
     rest = (symbol ? rest.replace(symbol, " ") : rest).replace(PRICE, () => {
       label.words.push({ meaning: "price", cell });
       return " ";

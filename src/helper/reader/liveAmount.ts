@@ -1,4 +1,5 @@
 import type { PnlUnit } from "#model/clip.ts";
+import { findFuturesContract, pointValue } from "#model/futuresContracts.ts";
 import { classifyInstrument } from "#model/instruments.ts";
 import type { PriceAxis } from "./priceAxis.ts";
 
@@ -130,7 +131,7 @@ function worthByLevels(position: Row, others: Row[], axis: PriceAxis): Range[] {
 function worthsOfOne({ size, label, line }: Row, axis: PriceAxis, symbol?: string): Range[] {
   const entry = axis.priceAt(line.y);
   const exactly = (worth: number) => [{ low: worth, high: worth }];
-  const instrument = symbol ? classifyInstrument(symbol.replace(/[/-]/, "")) : undefined;
+  const instrument = symbol ? classifyInstrument(symbol) : undefined;
   const { unit } = label.amount;
   if (unit === "PERCENT") return exactly(100 / entry);
   if (unit === "POINTS") return [...exactly(1), ...exactly(stepsInOne(axis))];
@@ -156,8 +157,14 @@ function worthsOfOne({ size, label, line }: Row, axis: PriceAxis, symbol?: strin
     }
     case "crypto":
       return inMoney(units * (instrument.symbol.startsWith("XAU") ? OUNCES_OF_A_LOT : 1), "USD");
-    case "stock":
-      return [unit, ...Object.keys(DOLLARS)].flatMap((currency) => inMoney(units, currency));
+    case "stock": {
+      // "ES" may as well be the future that a chart names without its month.
+      const contract = findFuturesContract(instrument.symbol);
+      return [
+        ...(contract ? inMoney(units * pointValue(contract), contract.currency) : []),
+        ...[unit, ...Object.keys(DOLLARS)].flatMap((currency) => inMoney(units, currency)),
+      ];
+    }
   }
 }
 

@@ -3,7 +3,7 @@ import type { ProtectiveLevel } from "#model/clip.ts";
 import type { Picture } from "../picture.ts";
 import { liftCrosshair } from "./crosshair.ts";
 import { findHints, hasLineLike, type Line } from "./lines.ts";
-import { panesAround } from "./panes.ts";
+import { type Pane, panesAround } from "./panes.ts";
 import { axisOfRow, type PriceAxis, priceOfRow, readPriceAxes, tagsNear } from "./priceAxis.ts";
 import { assignRoles, type Entry, type Roles, type Sighting } from "./roles.ts";
 import type { Row } from "./rowReader.ts";
@@ -52,10 +52,7 @@ export function readChart({ picture, title, held, earlier = [] }: ScanRequest, r
   const titled = title === undefined ? undefined : symbolInTitle(title);
   const legend = titled ? undefined : symbolInLegend(surface, reader);
   const axes = readPriceAxes(surface, phrases, reader, titled ?? legend?.text);
-  const charts = chartsOf(surface, axes, reader, legend).map((chart) => ({
-    ...chart,
-    symbol: titled ?? chart.legend?.text,
-  }));
+  const charts = chartsOf(surface, axes, reader, titled, legend);
   const shown = charts.filter(({ symbol }) => !held?.symbol || !symbol || symbol === held.symbol);
   if (shown.length === 0) {
     const { symbol } = charts[0]!;
@@ -138,20 +135,24 @@ export function readChart({ picture, title, held, earlier = [] }: ScanRequest, r
   };
 }
 
-/** Each with its own legend, where several stand side by side. */
-function chartsOf(surface: Surface, axes: PriceAxis[], reader: TextReader, legend?: Legend) {
-  if (axes.length < 2) return [{ axis: axes[0], panes: panesAround(surface, axes[0]), legend }];
-  const charts = axes.map((axis) => ({ axis, panes: panesAround(surface, axis) }));
+/** Each with its own legend, unless the window's title or its one legend tells the symbol of them all. */
+function chartsOf(surface: Surface, axes: PriceAxis[], reader: TextReader, titled?: string, legend?: Legend) {
+  const charts = (axes.length > 0 ? axes : [undefined]).map((axis) => ({
+    axis,
+    panes: panesAround(surface, axis),
+  }));
+  const isIn = ({ left, right }: Pane) => legend && legend.left >= left && legend.left < right;
   return charts.map((chart) => {
     const { left, right } = chart.panes;
-    const isOfOther = charts.some(
-      ({ panes }) => panes.left !== left && legend && legend.left >= panes.left && legend.left < panes.right,
-    );
-    const own = isOfOther ? symbolInLegend(surface.between(left, right), reader) : legend;
-    return {
-      ...chart,
-      legend: isOfOther && own ? { ...own, left: own.left + left, right: own.right + left } : own,
-    };
+    const isOfOther = charts.some(({ panes }) => panes.left !== left && isIn(panes));
+    const isToldBelow = !titled && (isOfOther || (!legend && left > 0));
+    const own = isToldBelow ? symbolInLegend(surface.between(left, right), reader) : undefined;
+    const known = own
+      ? { ...own, left: own.left + left, right: own.right + left }
+      : isOfOther
+        ? undefined
+        : legend;
+    return { ...chart, symbol: titled ?? known?.text, legend: known };
   });
 }
 

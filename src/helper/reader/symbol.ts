@@ -1,3 +1,4 @@
+import { findFuturesContract } from "#model/futuresContracts.ts";
 import { classifyInstrument } from "#model/instruments.ts";
 import type { Surface } from "./surface.ts";
 import type { Text, TextReader } from "./text/textReader.ts";
@@ -11,6 +12,10 @@ const BEHIND_TICKER =
   /^(?:(?:@\w+)? (?:- )?[$€£]?\d[\d,]*(?:\.\d+)?(?![.\d])| [A-Z]{3}\d\d\b|[a-z.#]*, ?(?:[MH]\d|\d+[smhDW]\b|Daily|Weekly|Monthly))/;
 const BEFORE_TICKER = /(?:\d[.,]\d+ (?:[|·] )?|Chart - )$/;
 const ONLY_A_BROWSER = /^(?: [-–—] .*(?:Chrom|Firefox|Edge|Safari|Brave|Opera).*)?$/;
+/** "03-26" or "MAR26" behind a future. */
+const CONTRACT = /^ ?(?:(0[1-9]|1[0-2])-|(JAN|FEB|MAR|APR|MAY|JUN|JUL|AUG|SEP|OCT|NOV|DEC) ?'?)\d?(\d)\b/i;
+const MONTHS = "JAN FEB MAR APR MAY JUN JUL AUG SEP OCT NOV DEC".split(" ");
+const MONTH_CODES = "FGHJKMNQUVXZ";
 /** Capitals that name an account, a program, an order or a time frame. */
 const NO_TICKER = /^(DEMO|LIVE|PAPER|SIM\d*|MT[45]|TWS|USD|EUR|GBP|UTC|BUY|SELL|TP|SL|\d+[SMHDW]|[MHDW]\d+)$/;
 /** In a chart's corner also a button, a candle's price, an indicator, an order or an exchange. */
@@ -18,10 +23,11 @@ const NO_LEGEND =
   /^(REAL|PRO|DOM|[OHLC]\d[\d.]*|([SEW]?MA|VWAP|RSI|MACD|ATR|ADX|CCI|OBV|VOL|BB|NASDAQ)\d*|LMT|STP|MKT|NYSE|CME)$/;
 /** A continuous or dated future, an index, or a name in letters. Any other digit was misread, or lost its "!". */
 const READ_TICKER =
-  /^(?:[A-Z_-]+: ?)?((?:[A-Z\d]{1,4}[1-4]!|[A-Z\d]{1,4}[FGHJKMNQUVXZ](?:[2-9]|(?:20)?[23]\d)|[A-Z]{2,5}\d{1,3}[05]|(?:10+)?[A-Z]{2,}(?:[/-][A-Z]{3,4})?)(?:\.[A-Z]{1,3})?)(?=$|[ ,·(]|-(?![A-Z])|\.( |[MHDW]\d))/;
+  /^(?:[A-Z_-]+: ?)?((?:[A-Z\d]{1,4}[1-4]!|[A-Z\d]{1,4}[FGHJKMNQUVXZ](?:[2-9]|(?:20)?[23]\d)|[A-Z]{2,5}\d{1,3}[05]|(?:10+)?[A-Z]{2,}(?:[/-][A-Z]{3,4})?|[A-Z\d]{2,4}(?= \d\d-\d\d))(?:\.[A-Z]{1,3})?)(?=$|[ ,·(]|-(?![A-Z])|\.( |[MHDW]\d))/;
 /** A misreading seldom makes an instrument that is known. */
 const MIN_KNOWN_CONFIDENCE = 0.5;
 const LEGEND_WORDS = 24;
+const MIN_COLUMN = 3;
 /** In heights of the text: a short time frame is no word. */
 const LEGEND_REACH = 16;
 
@@ -33,12 +39,13 @@ export type Legend = Word & Text;
  * too, so a ticker needs the shape of one, or a neighbour that only a ticker has.
  */
 export function symbolInTitle(title: string): string | undefined {
-  for (const { 0: whole, 1: prefix, 2: ticker = "", index } of title.matchAll(TITLE_TICKER)) {
+  for (const { 0: whole, 1: prefix, 2: written = "", index } of title.matchAll(TITLE_TICKER)) {
+    const ticker = bare(written);
     const [before, behind] = [title.slice(0, index), title.slice(index + whole.length)];
-    const hasShape = ticker.endsWith("!") || isKnown(ticker) || kindOf(ticker) === "crypto";
+    const hasShape = ticker.endsWith("!") || isKnown(ticker) || classifyInstrument(ticker).kind === "crypto";
     const isAlone = before === "" && ticker.length > 1 && ONLY_A_BROWSER.test(behind);
     const hasNeighbour = prefix || BEFORE_TICKER.test(before) || BEHIND_TICKER.test(behind);
-    if ((hasShape || isAlone || hasNeighbour) && !NO_TICKER.test(ticker)) return ticker;
+    if ((hasShape || isAlone || hasNeighbour) && !NO_TICKER.test(ticker)) return withContract(ticker, behind);
   }
   return undefined;
 }
@@ -50,25 +57,36 @@ export function symbolInTitle(title: string): string | undefined {
 export function symbolInLegend(surface: Surface, reader: TextReader): Legend | undefined {
   const words = findWords(surface, Math.floor(surface.width / 3), Math.floor(surface.height / 4));
   // The labels of a price axis on the left stand before the legend only by chance.
-  const leaders = words.filter((word) => !words.some((other) => other !== word && isAsWide(word, other)));
+  const leaders = words.filter((word) => words.filter((other) => isAsWide(word, other)).length < MIN_COLUMN);
   const tickers = words
     .filter((word) => !word.isTouched && !leaders.some((other) => follows(word, other)))
     .sort((a, b) => a.left + a.top * 2 - (b.left + b.top * 2))
     .slice(0, LEGEND_WORDS)
     .flatMap((word) => {
       const read = reader.read(surface, word);
-      const ticker = read && tickerIn(read);
+      const [next] = words.filter((other) => isOnLineOf(other, word)).sort((a, b) => a.left - b.left);
+      const line = `${read?.text} ${(next && reader.read(surface, next)?.text) ?? ""}`;
+      const ticker = read && tickerIn({ ...read, text: line });
+      const isNamed = words.some((other) => isNameUnder(other, word));
       // A lone word in capitals may be anything, and a legend goes on, or has the instrument's name below.
-      const goesOn = words.some((other) => isOnLineOf(other, word) || isNameUnder(other, word));
-      const isLegend = ticker && (isKnown(ticker) || goesOn);
-      return isLegend ? [{ ...word, ...read, text: ticker }] : [];
+      return ticker && (isKnown(ticker) || next || isNamed)
+        ? [{ ...word, ...read, text: ticker, isNamed }]
+        : [];
     });
   const quotes = tickers.filter((one) => tickers.filter((other) => isListedWith(one, other)).length > 2);
   const beside = Math.max(surface.width / 5, ...quotes.map(() => surface.width / 3));
   const found = tickers.filter((word) => word.left < beside && !quotes.includes(word));
-  const known = found.filter(({ text }) => isKnown(text));
+  const known = found.filter(({ text, isNamed }) => isNamed || isKnown(text));
   const [first, ...others] = known.length > 0 ? known : found;
   return others.every(({ text }) => text === first?.text) ? first : undefined;
+}
+
+/** "ES" with "03-27" behind it is "ESH7". */
+function withContract(root: string, behind: string): string {
+  const [, number, name = "", year] = CONTRACT.exec(behind) ?? [];
+  if (!year || !findFuturesContract(root)) return root;
+  const month = number ? Number(number) - 1 : MONTHS.indexOf(name.toUpperCase());
+  return `${root}${MONTH_CODES[month]}${year}`;
 }
 
 const isListedWith = (one: Word, other: Word): boolean => Math.abs(one.left - other.left) < one.size * 0.4;
@@ -103,10 +121,13 @@ const isNameUnder = (word: Word, heading: Word): boolean =>
 
 function tickerIn({ text, isSure, confidence }: Text): string | undefined {
   const lettered = text.replace(/(?<=[A-Z])0+(?![\d!])/g, (zeros) => "O".repeat(zeros.length));
-  const ticker = READ_TICKER.exec(lettered)?.[1];
-  if (!ticker || NO_TICKER.test(ticker) || NO_LEGEND.test(ticker)) return undefined;
+  const [whole, written = ""] = READ_TICKER.exec(lettered) ?? [];
+  const root = bare(written);
+  if (!whole || NO_TICKER.test(root) || NO_LEGEND.test(root)) return undefined;
+  const ticker = withContract(root, lettered.slice(whole.length));
   return isSure || (isKnown(ticker) && confidence > MIN_KNOWN_CONFIDENCE) ? ticker : undefined;
 }
 
-const kindOf = (symbol: string) => classifyInstrument(symbol.replace(/[/-]/, "")).kind;
-const isKnown = (symbol: string): boolean => ["futures", "forex"].includes(kindOf(symbol));
+/** "BTC/USD" and "BTC-USD" are "BTCUSD". */
+const bare = (symbol: string): string => symbol.replace(/[/-]/, "");
+const isKnown = (symbol: string): boolean => ["futures", "forex"].includes(classifyInstrument(symbol).kind);

@@ -20,7 +20,7 @@ const MAX_BLOTS = 4_000;
 /** In heights of the text. A face with fixed widths sets a "!" or a point further apart than letters. */
 const MAX_GAP = { letter: 0.4, mark: 0.75 };
 
-/** In heights of the text. What is taller is a border. */
+/** In heights of the text. What is taller, or leaves the corner on both sides, is a border. */
 const MAX_CANDLE = 12;
 
 /** Letters with no wide blank or comma between them, and the signs among and behind them. */
@@ -50,6 +50,7 @@ export function findWords(surface: Surface, width: number, height: number): Word
   const touches = (word: Run, other: Run) =>
     other.size > word.size * 1.5 &&
     heightOf(other) < word.size * MAX_CANDLE &&
+    !(other.right >= width && other.bottom >= height) &&
     other.top < middleOf(word) &&
     other.bottom > middleOf(word) &&
     Math.max(other.left - word.right, word.left - other.right) < word.size * 0.5;
