@@ -10,13 +10,16 @@ const BEYOND_DOUBT = 0.97;
 /** Whether these stand in a text changes nothing in its meaning. */
 const IDLE = "_ |·':";
 const TWINS = ["Iil", "Xx×", "0Oo"];
+/** One letter of these is told by the others. */
+const WORDS = ["buy", "sell", "long", "short", "stop", "target", "ticks", "pips", "pts", "points"];
+const LETTERS = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz";
 
 export const recognize: Recognize = (ink) => {
   const looks: Float32Array[][] = [];
   let best = { text: "", confidence: 0 };
   for (const stretch of STRETCHES) {
     looks.push(chancesAlong(lineOf(ink, stretch)));
-    const readings = [...new Set(looks.map(likeliest))].map((text) => ({
+    const readings = [...new Set(looks.map(likeliest).map(spelt))].map((text) => ({
       text,
       confidence: looks.reduce((sum, steps) => sum + chanceOf(text, steps), 0) / looks.length,
     }));
@@ -37,15 +40,29 @@ function likeliest(steps: Float32Array[]): string {
     .trim();
 }
 
+/** "pfs" is "pts". */
+const spelt = (text: string): string =>
+  text.replace(/[a-z]{3,}/gi, (read) => {
+    const isOther = (letter: string, at: number) => letter !== read[at]!.toLowerCase();
+    const word = WORDS.find((each) => each.length === read.length && [...each].filter(isOther).length === 1);
+    return [...(word ?? read)].map((letter, at) => (isOther(letter, at) ? letter : read[at])).join("");
+  });
+
 /** That the line says this, or what means the same: summed over all ways to spread it over the steps. */
 function chanceOf(text: string, steps: Float32Array[]): number {
-  const wanted = [...text].flatMap((character, at) => (IDLE.includes(character) ? [] : twinsAt(text, at)));
+  const told = text.replace(/[a-z]+/gi, (word) =>
+    WORDS.includes(word.toLowerCase()) ? "*".repeat(word.length) : word,
+  );
+  const wanted = [...text].flatMap((character, at) =>
+    IDLE.includes(character) ? [] : told[at] === "*" ? LETTERS : twinsAt(text, at),
+  );
   const stages = [IDLE, ...wanted.flatMap((twins) => [twins, IDLE])];
   const places = stages.map((twins) => [...twins].map((character) => ALPHABET.indexOf(character)));
   let reached: number[] = stages.map((_, stage) => (stage === 0 ? 1 : 0));
   for (const chances of steps)
     reached = reached.map((staying, stage, before) => {
-      const skipping = stages[stage] === stages[stage - 2] ? 0 : (before[stage - 2] ?? 0);
+      const isTwice = stages[stage] === stages[stage - 2] && stages[stage] !== LETTERS;
+      const skipping = isTwice ? 0 : (before[stage - 2] ?? 0);
       const here = places[stage]!.reduce((sum, place) => sum + chances[place]!, 0);
       return (staying + (before[stage - 1] ?? 0) + skipping) * here;
     });
@@ -62,6 +79,7 @@ function twinsAt(text: string, at: number): string {
   if (".,".includes(character)) return tells ? character : ".,";
   // "Stop1", "Stopl" and "Stop|" look the same.
   if ("1Iil|".includes(character) && /[a-z]$/.test(text.slice(0, at))) return "1Iil|";
+  if ("1Iil".includes(character) && /[a-z] $/i.test(text.slice(0, at))) return "1Iil";
   if ("s$".includes(character) && /[a-z]{2}$/.test(text.slice(0, at)) && !/^[-+\d]/.test(text.slice(at + 1)))
     return "sS$";
   const cases = [...new Set(character.toUpperCase() + character.toLowerCase())].join("");

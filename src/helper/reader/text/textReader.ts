@@ -49,6 +49,7 @@ export class TextReader {
     const words = text
       .replace(TRIMMINGS, "")
       .replace(/(?<=[a-z])I/g, "l")
+      .replace(/(?<=[a-z] )[Iil](?= |$)/gi, "1")
       .replace(/(?<=[a-z]{2})\$(?![-+\d])/g, "s");
     const isLikely = confidence >= (HANGS_ON_ITS_SIGN.test(words) ? 0.95 : MIN_CONFIDENCE);
     return { text: words, confidence, isSure: isLikely && !DAMAGED.test(words), middle };
