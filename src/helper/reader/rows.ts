@@ -93,10 +93,13 @@ const isApartFrom = (one: Row, other: Row): boolean =>
   alike(one.line.colour, other.line.colour) &&
   Math.max(other.left - one.right, one.left - other.right) < heightOf(one) * MAX_PART_GAP;
 
-/** The grey line at a pane's end. */
-const isBorder = ({ y, colour }: Line, axis?: PriceAxis): boolean =>
-  hueOf(colour) === undefined &&
-  (!axis || axis.ticks.every(({ middle }) => middle < y) || axis.ticks.every(({ middle }) => middle > y));
+/** The grey line at a pane's end, beyond all prices on the axis. */
+function isBorder({ y, colour }: Line, axis?: PriceAxis): boolean {
+  if (hueOf(colour) !== undefined || !axis) return hueOf(colour) === undefined;
+  const prices = [...axis.ticks.map(({ middle }) => middle), ...axis.tags.map((tag) => tag.y)];
+  const reach = axis.textHeight / 2;
+  return prices.every((price) => price < y - reach) || prices.every((price) => price > y + reach);
+}
 
 function mayBeAnchor(phrase: Phrase, axis?: PriceAxis): boolean {
   const shape = widthOf(phrase) / heightOf(phrase);
