@@ -54,7 +54,7 @@ const WORDS: [Meaning, RegExp][] = [
   ["profit", /\b([uo]?p ?[&/n] ?l|[uo]?pl)(?![a-z])/gi],
   [
     "filler",
-    /(?<![a-z])(qty|quantity|size|profit|loss|avg|entry|net|cts?|lots?|contracts?|shares?|units?|open|unreali[sz]ed|close|reverse)\b/gi,
+    /(?<![a-z])(qty|quantity|size|profit|loss|avg|entry|net|cts?|lots?|contracts?|sh(?:are)?s?|units?|open|unreali[sz]ed|close|reverse)\b/gi,
   ],
 ];
 
@@ -96,7 +96,7 @@ const TICKER = /(?<![\w.,])[A-Z]{2}[A-Z\d/]*(?:-[A-Z]{3,4})?!?/g;
 const DASH = / [-/] ?(?=[+(-]|[a-z]{1,2}[^$])/gi;
 /** The round ends of a label are read as brackets. Before a bare amount, one may as well mean a loss. */
 const ROUND_ENDS = /^(?:\( ?(?=[a-z+-])(?!US))?([^()]*)\)?$/i;
-const SECOND_AMOUNT = new RegExp(`\\( ?[+-]?${NUMBER} ?(?:${UNIT}) ?\\)`, "i");
+const SECOND_AMOUNT = new RegExp(`\\( ?[+-]?${NUMBER} ?(?:${UNIT}) ?\\)|[+-]${NUMBER} ?%`, "i");
 
 export const says = ({ words }: Label, ...meanings: Meaning[]): boolean =>
   words.some(({ meaning }) => meanings.includes(meaning));
@@ -135,6 +135,13 @@ export function parseLabel(cells: string[], chart: Chart = {}): Label | string {
   };
 }
 
+/** "1.000" beside "12,50" is a thousand. Without a neighbour that tells, it is none that can be read. */
+function inStyleOf(cells: string[], size: string): string {
+  if (!/^[1-9]\d{0,2}[.]\d{3}$/.test(size)) return size;
+  const begins = (sign: string) => cells.some((cell) => new RegExp(`\\d[${sign}]\\d{1,2}(?!\\d)`).test(cell));
+  return begins(",") ? size.replace(".", "") : begins(".") ? size : "";
+}
+
 const isLikePrice = ({ value, isSigned }: NonNullable<Label["size"]>): boolean =>
   !isSigned && value >= 1 && (value >= 1000 || !Number.isInteger(value));
 
@@ -163,7 +170,7 @@ function parseCells(cells: string[], { symbol, isPrice }: Chart): Label | string
     const amount = findAmount(rest.replace(SECOND_AMOUNT, " ")) ?? findAmount(rest);
     if (amount) {
       if (label.amount && label.amount.unit === amount.unit) return "it holds two amounts";
-      label.amount ??= { ...amount, cell };
+      if (!label.amount || label.amount.unit === "PERCENT") label.amount = { ...amount, cell };
       rest = rest.replace(amount.text, " ").replace(SECOND_AMOUNT, " ");
     }
     rest = rest
@@ -174,7 +181,7 @@ function parseCells(cells: string[], { symbol, isPrice }: Chart): Label | string
       .replace(/^[x×] ?| ?[x×]$/gi, "");
     const size = SIZE.exec(rest);
     // Numbers from both sides of the amount are no groups of one.
-    const magnitude = size && text.includes(size[2]!) && parseNumber(size[2]!);
+    const magnitude = size && text.includes(size[2]!) && parseNumber(inStyleOf(cells, size[2]!));
     if (magnitude) {
       if (!amount && label.words.some((word) => word.meaning === "profit" && word.cell === cell))
         return "its P&L has no unit";

@@ -103,9 +103,29 @@ export function findLines(surface: Surface, hints: Hints, size: number): Line[] 
         0,
       )!,
   );
+  // The upper and lower border of a label.
+  const isOfLabel = (line: Line) =>
+    merged.some(
+      (other) =>
+        Math.abs(other.left - line.left) <= 3 &&
+        Math.abs(other.length - line.length) <= 6 &&
+        Math.abs(other.y - line.y) > 2 &&
+        Math.abs(other.y - line.y) < size * 3 &&
+        hasSide(surface, line, other.y, size),
+    );
   return merged
-    .filter((line, index) => line.y !== merged[index - 1]?.y)
+    .filter((line, index) => line.y !== merged[index - 1]?.y && !isOfLabel(line))
     .sort((a, b) => weight(b) - weight(a));
+}
+
+/** Something of the line's colour joins its left end to the one at `y`. */
+function hasSide(surface: Surface, line: Line, y: number, size: number): boolean {
+  return [0.25, 0.35, 0.65, 0.75].every((share) => {
+    const row = Math.floor(line.y + (y - line.y) * share);
+    return Array.from({ length: size + 3 }, (_, step) => surface.at(line.left + 2 - step, row)).some(
+      (colour) => contrast(colour, line.ground) > LINE_CONTRAST / 2 && alike(colour, line.colour),
+    );
+  });
 }
 
 /** Whether a line like this one still crosses the picture near `y`. */
@@ -191,7 +211,15 @@ function trace(
     (x) => x >= start && x < start + length && contrast(surface.at(x, y), colour) < 12,
   ).length;
   const isOpen = inked + bare >= length * 0.8 || exact >= size * 5;
-  return isOpen && inked >= bare * 0.2
+  const [above, below] = [-2, 2].map((side) =>
+    commonest(
+      Array.from({ length: 32 }, (_, at) => surface.at(start + ((length * at) >> 5), y + side * reach)),
+    ),
+  );
+  const step = contrast(above!, below!);
+  const isEdgeOfBox =
+    step > LINE_CONTRAST && [above!, below!].every((side) => contrast(colour, side) <= step);
+  return isOpen && inked >= bare * 0.2 && !isEdgeOfBox
     ? { y: y + 0.5, colour, ground, isSolid: bare < inked * 0.12, left: start, length }
     : undefined;
 }

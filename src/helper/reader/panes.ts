@@ -64,9 +64,31 @@ type Band = Pick<Box, "top" | "bottom">;
 /** The first column on the way that nothing crosses. */
 function borderBetween(surface: Surface, from: number, to: number, bands: Band[]): number | undefined {
   const step = Math.sign(to - from);
+  const isBorder = (x: number, band: Band) =>
+    isUnbroken(surface, x, band) && !isCrosshair(surface, x, band) && !isOfGrid(surface, x, band);
   for (let x = Math.round(from); (to - x) * step > 0; x += step)
-    if (bands.some((band) => isUnbroken(surface, x, band) && !isCrosshair(surface, x, band))) return x;
+    if (bands.some((band) => isBorder(x, band))) return x;
   return undefined;
+}
+
+const rowsOf = ({ top, bottom }: Band, count: number): number[] =>
+  Array.from({ length: count }, (_, index) => Math.round(top + ((bottom - top) * (index + 0.5)) / count));
+
+/** Lines of its colour stand to its sides in even steps, whether candles cross them or not. */
+function isOfGrid(surface: Surface, x: number, band: Band): boolean {
+  const rows = rowsOf(band, 16);
+  const ground = surface.at(x - 5, rows[0]!);
+  const colour = [x - 1, x, x + 1].map((each) => surface.at(each, rows[0]!)).find((each) => each !== ground);
+  const isLine = (column: number) =>
+    rows.filter((y) => surface.at(column, y) === colour && surface.at(column - 4, y) !== colour).length > 9;
+  const steps: number[] = [];
+  for (let column = 4; column < surface.width; column++)
+    if (Math.abs(column - x) > 8 && isLine(column)) steps.push(column - x);
+  return steps.some(
+    (step) =>
+      Math.abs(step) < surface.width / 5 &&
+      steps.some((other) => Math.min(Math.abs(other - 2 * step), Math.abs(other + step)) <= 2),
+  );
 }
 
 /** What runs up to a crosshair goes on behind it. */
@@ -81,12 +103,16 @@ function isCrosshair(surface: Surface, x: number, { top, bottom }: Band): boolea
   return crossing > ending;
 }
 
-function isUnbroken(surface: Surface, x: number, { top, bottom }: Band): boolean {
-  for (let y = Math.max(0, Math.round(top)); y < Math.min(surface.height - 1, bottom); y++) {
+function isUnbroken(surface: Surface, x: number, band: Band): boolean {
+  const [top, bottom] = [Math.max(0, Math.round(band.top)), Math.min(surface.height - 1, band.bottom)];
+  // Between two grounds it may be as wide and as pale as the lines of the grid that run up to it.
+  const isBetween = rowsOf(band, 5).every((y) => contrast(surface.at(x - 4, y), surface.at(x + 4, y)) > 4);
+  let bare = isBetween ? (bottom - top) * 0.1 : 0;
+  for (let y = top; y < bottom; y++) {
     const colour = surface.at(x, y);
     const standsOut = [x - 1, x + 1].some((beside) => contrast(colour, surface.at(beside, y)) > 4);
     // Where the lines of a table end at it, a soft border is a little paler.
-    if (!standsOut || contrast(colour, surface.at(x, y + 1)) > 24) return false;
+    if ((!standsOut && --bare < 0) || contrast(colour, surface.at(x, y + 1)) > 24) return false;
   }
   return true;
 }

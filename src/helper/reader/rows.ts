@@ -13,7 +13,18 @@ import {
   type Setting,
   saysMore,
 } from "./rowReader.ts";
-import { alike, type Box, grow, heightOf, hueOf, middleOf, type Surface, widthOf } from "./surface.ts";
+import {
+  alike,
+  type Box,
+  type Colour,
+  commonest,
+  grow,
+  heightOf,
+  hueOf,
+  middleOf,
+  type Surface,
+  widthOf,
+} from "./surface.ts";
 import type { Phrase } from "./text/phrases.ts";
 import type { TextReader } from "./text/textReader.ts";
 
@@ -21,6 +32,7 @@ const MAX_ROWS = 24;
 const MAX_LINES = 12;
 /** In heights of the text. */
 const MAX_PART_GAP = 20;
+const MAX_TAG_DISTANCE = 12;
 
 /** First the boxed labels, from the phrases that stand on a line; then the bare texts along the lines. */
 export function readRows(
@@ -46,7 +58,7 @@ export function readRows(
   const lines = findLines(surface, hints, size).filter((line) => !isBorder(line, axis) && panes.of(line));
   for (const anchor of phrases.toSorted((a, b) => widthOf(b) - widthOf(a))) {
     if (rows.length >= MAX_ROWS || !mayBeAnchor(anchor, axis) || !isFree(anchor)) continue;
-    const line = lineOfRow(surface, anchor, hints);
+    const line = lineOfRow(surface, anchor, hints) ?? (axis && lineToTag(surface, anchor, axis));
     const pane = line && panes.of(line);
     if (!pane || !isWithin(anchor, pane)) continue;
     keep(new RowReader(surface, line, reader, setting, pane).readFrom(anchor, phrases.filter(isFree)));
@@ -61,6 +73,32 @@ export function readRows(
     keep(row);
   }
   return joinParts(rows);
+}
+
+/** A label beside the axis may hide its whole line, but for the end that joins it to its tag. */
+function lineToTag(surface: Surface, label: Phrase, axis: PriceAxis): Line | undefined {
+  const [size, y] = [heightOf(label), middleOf(label)];
+  const [left, right] = [Math.round(label.right), Math.round(axis.left)];
+  if (right < left || right - left > size * MAX_TAG_DISTANCE) return undefined;
+  const joins = ({ ground }: { ground: Colour }) =>
+    hueOf(ground) !== undefined &&
+    Array.from({ length: right - left }, (_, step) => surface.at(left + step, Math.round(y))).some((colour) =>
+      alike(colour, ground),
+    );
+  const tag = axis.tags.find((each) => Math.abs(each.y - y) < size * 0.3 && joins(each));
+  const above = Array.from({ length: widthOf(label) }, (_, x) =>
+    surface.at(label.left + x, Math.round(y - size * 2)),
+  );
+  return (
+    tag && {
+      y: tag.y,
+      colour: tag.ground,
+      ground: commonest(above)!,
+      isSolid: true,
+      left,
+      length: right - left,
+    }
+  );
 }
 
 /** An amount may stand in a box of its own, apart on one line from its size or name. */

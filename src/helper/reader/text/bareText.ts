@@ -70,7 +70,7 @@ export function bareTextAt(picture: Surface, spot: Box, chart: Box, lines: Line[
   // The ground of a box has taken in whatever line shines through it.
   const lineYs = box ? [] : lines.map(({ y }) => y - area.top);
   for (const y of lineYs) clearGlimpse(ink, y, moved(spot, -1));
-  const digits = rowsOfDigits(ink, moved(spot, -1), box !== undefined);
+  const digits = rowsOfDigits(ink, moved(spot, -1), lineYs, box !== undefined);
   const size = heightOf(digits);
   if (size < MIN_DIGIT_HEIGHT) return undefined;
 
@@ -186,7 +186,7 @@ const coreOf = (digits: Box, left: number, right: number): Box => ({
 });
 
 /** Those rows around the spot's middle in which strokes have many more soft edges than in the rows beyond. */
-function rowsOfDigits({ width, height, values }: Ink, spot: Box, isBoxed: boolean): Box {
+function rowsOfDigits({ width, height, values }: Ink, spot: Box, lineYs: number[], isBoxed: boolean): Box {
   const soft = Array.from(
     { length: height },
     (_, y) =>
@@ -198,9 +198,12 @@ function rowsOfDigits({ width, height, values }: Ink, spot: Box, isBoxed: boolea
   const least = floor + (median(soft.slice(spot.top, spot.bottom)) - floor) * 0.36;
   const isLetters = (count: number) => count > least;
   if (isBoxed) return { ...spot, top: soft.findIndex(isLetters), bottom: soft.findLastIndex(isLetters) + 1 };
+  // Where the line runs through the text, little is left of either.
+  const through = lineYs.filter((y) => Math.abs(y - middleOf(spot)) < heightOf(spot) * 0.3);
+  const goesOn = (y: number) => soft[y]! > least || through.some((line) => Math.abs(y + 0.5 - line) <= 2.5);
   let [top, bottom] = [Math.floor(middleOf(spot)), Math.floor(middleOf(spot))];
-  while (soft[top - 1]! > least) top--;
-  while (soft[bottom]! > least) bottom++;
+  while (goesOn(top - 1)) top--;
+  while (goesOn(bottom)) bottom++;
   return { ...spot, top, bottom };
 }
 

@@ -11,7 +11,8 @@ const BEYOND_DOUBT = 0.97;
 const IDLE = "_ |·':";
 const TWINS = ["Iil", "Xx×", "0Oo"];
 /** One letter of these is told by the others. */
-const WORDS = ["buy", "sell", "long", "short", "stop", "target", "ticks", "pips", "pts", "points"];
+const WORDS =
+  "buy sell long short position take profit target stop loss limit lots ticks pips pts points".split(" ");
 const LETTERS = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz";
 
 export const recognize: Recognize = (ink) => {
@@ -42,10 +43,15 @@ function likeliest(steps: Float32Array[]): string {
 
 /** "pfs" is "pts". */
 const spelt = (text: string): string =>
-  text.replace(/[a-z]{3,}/gi, (read) => {
-    const isOther = (letter: string, at: number) => letter !== read[at]!.toLowerCase();
-    const word = WORDS.find((each) => each.length === read.length && [...each].filter(isOther).length === 1);
-    return [...(word ?? read)].map((letter, at) => (isOther(letter, at) ? letter : read[at])).join("");
+  text.replace(/[a-z][a-z0]{2,}/gi, (read) => {
+    const missesIn = (word: string) =>
+      word.length === read.length
+        ? [...word].filter((letter, at) => letter !== read[at]!.toLowerCase()).length
+        : Infinity;
+    const word = WORDS.find((each) => missesIn(each) === 1);
+    if (!word || WORDS.some((each) => missesIn(each) === 0)) return read;
+    const shown = /^[A-Z]{2}/.test(read) ? word.toUpperCase() : word;
+    return /^[A-Z]/.test(read) ? shown[0]!.toUpperCase() + shown.slice(1) : shown;
   });
 
 /** That the line says this, or what means the same: summed over all ways to spread it over the steps. */
