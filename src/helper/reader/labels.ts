@@ -73,7 +73,7 @@ const NUMBER = "\\d+(?:[.,']\\d+)*";
 /** Blanks group digits only behind a sign: without one, the first group may be the size. */
 const SPACED = "\\d{1,3}(?: \\d{3})+(?:[.,]\\d+)?";
 const AMOUNTS = [
-  `(?<open>\\((?=\\D{1,5}[\\d.,' ]+\\)))?(?<sign>[+-])? ?(?<!\\d)(?<unit>US\\$|[$€£¥]) ?(?<inner>[+-])?(?<number>${SPACED}(?= *$| [^\\d])|${NUMBER})\\)?(?: ?(?:USD|EUR|GBP))?`,
+  `(?<open>\\((?=\\D{1,5}[\\d.,' ]+\\)))?(?<sign>[+-])? ?(?<!\\d)(?<unit>US\\$|[$€£¥]) ?(?<inner>[+-])?(?<number>${SPACED}(?= *(?:\\)|$)| [^\\d])|${NUMBER})\\)?(?: ?(?:USD|EUR|GBP))?`,
   `(?<sign>[+-]) ?(?<number>${SPACED}|${NUMBER}) ?(?<unit>${UNIT})(?![a-z\\d])`,
   `(?<open>\\() ?(?<number>${SPACED}|${NUMBER}) ?(?<unit>${UNIT}) ?\\)`,
   `(?<unit>USD|EUR|GBP) ?(?<sign>[+-]) ?(?<number>${SPACED}|${NUMBER})(?![.,]?\\d| ?(?:${UNIT}))`,
@@ -202,7 +202,7 @@ function findAmount(text: string): Amount | undefined {
     const found = pattern.exec(text);
     const { open, sign, inner, unit, number } = found?.groups ?? {};
     // No chart counts thousandths of a tick or of a cent's money: those three digits are a group.
-    const isWhole = /tick|[$€£]|USD|EUR|GBP/i.test(unit!);
+    const isWhole = /^t|[$€£]|USD|EUR|GBP/i.test(unit!);
     const magnitude =
       number && parseNumber(isWhole ? number.replace(/^(\d{1,3})\.(?=\d{3}$)/, "$1,") : number);
     if (!found || typeof magnitude !== "number") continue;

@@ -287,7 +287,7 @@ function isAttached(level: Entry, position: Entry, axis?: PriceAxis): boolean {
   )
     return false;
   if (level.size === undefined) return level.named !== undefined;
-  const isPart = Math.abs(level.size) <= Math.abs(position.size!);
+  const isPart = hasSameUnit(level, position) && Math.abs(level.size) <= Math.abs(position.size!);
   return level.named
     ? hasSameUnit(level, position) || Math.abs(level.size) === Math.abs(position.size!)
     : isPart && (level.label.amount.isSigned || (isLevelOf(level, position) && isProfit(level, axis)));

@@ -121,7 +121,8 @@ function joinParts(rows: Row[]): Row[] {
 const lacksAmount = ({ label }: Row): boolean =>
   typeof label !== "string" &&
   !label.amount &&
-  (label.words.length === 0 ? label.size !== undefined : says(label, "takeProfit", "target", "stopLoss"));
+  (says(label, "takeProfit", "target", "stopLoss") ||
+    (label.size !== undefined && !says(label, "limit", "stop")));
 
 const amountAlone = ({ label }: Row): Label["amount"] =>
   typeof label === "string" || label.size || label.words.length > 0 ? undefined : label.amount;

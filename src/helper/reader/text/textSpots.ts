@@ -4,7 +4,7 @@ const SOFT_CONTRAST = 14;
 /** Soft pixels in one row of a square as large as the text: letters have about four, a dotted line has more. */
 const [LEAST_SOFT, MOST_SOFT] = [1, 4];
 const MIN_SCORE = 3;
-const MAX_SPOTS = 3;
+const MAX_SPOTS = 5;
 
 /**
  * Where text may stand within a strip, the likeliest first. Candles are upright boxes of one colour and have no soft
