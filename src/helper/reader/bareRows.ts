@@ -25,7 +25,8 @@ export function readBareRows(
   const seen: Box[] = boxed.filter(({ cells }) => cells.some(({ isFilled }) => isFilled));
   const rows: Row[] = [];
   const paneOf = new Map(lines.map((line) => [line, panes.of(line)!]));
-  for (const strip of lines.map((line) => stripAlong(surface, line, size, paneOf.get(line)!)))
+  const bareLines = lines.filter((line) => boxed.every((row) => Math.abs(row.line.y - line.y) > 2));
+  for (const strip of bareLines.map((line) => stripAlong(surface, line, size, paneOf.get(line)!)))
     for (const spot of findTextSpots(surface, strip, size)) {
       const near = lines.filter(
         (line) =>
