@@ -5,7 +5,8 @@ import type { Pane, Panes } from "./panes.ts";
 import { chartAt, isWithin, PALE_CONTRAST, type Row, type Setting } from "./rowReader.ts";
 import { alike, type Box, contrast, heightOf, meet, middleOf, type Surface, widthOf } from "./surface.ts";
 import { type BareText, bareTextAt } from "./text/bareText.ts";
-import { isCrossed } from "./text/phrases.ts";
+import { isCrossed, type Phrase } from "./text/phrases.ts";
+import { sharpTextAt } from "./text/sharpText.ts";
 import type { Text, TextReader } from "./text/textReader.ts";
 import { findTextSpots } from "./text/textSpots.ts";
 
@@ -13,12 +14,21 @@ import { findTextSpots } from "./text/textSpots.ts";
 const MAX_LINE_DISTANCE = 1.6;
 const [MIN_WIDTH, MAX_WIDTH] = [3, 48];
 const BEGINS_WITH_WORD = /^([a-z]{2}|p:)/i;
+const BEGINS_WITH_SIDE = /^(buy|sell) /i;
+/** "#48214932 BUY": the number that a terminal gives to a trade. */
+const BEGINS_WITH_TICKET = /^\W{0,2}\d{6,} (buy|sell) /i;
 const COVERED = "something covers a part of it";
 
 /** The texts without a box on, above or below these lines, of which the plainest comes first. */
 export function readBareRows(
   surface: Surface,
-  { lines, panes, size, boxed }: { lines: Line[]; panes: Panes; size: number; boxed: Row[] },
+  {
+    lines,
+    panes,
+    size,
+    boxed,
+    phrases,
+  }: { lines: Line[]; panes: Panes; size: number; boxed: Row[]; phrases: Phrase[] },
   reader: TextReader,
   setting: Setting,
 ): Row[] {
@@ -27,15 +37,16 @@ export function readBareRows(
   const paneOf = new Map(lines.map((line) => [line, panes.of(line)!]));
   const bareLines = lines.filter((line) => boxed.every((row) => Math.abs(row.line.y - line.y) > 2));
   for (const strip of bareLines.map((line) => stripAlong(surface, line, size, paneOf.get(line)!)))
-    for (const spot of findTextSpots(surface, strip, size)) {
-      const near = lines.filter(
-        (line) =>
-          isWithin(strip, paneOf.get(line)!) &&
-          Math.abs(line.y - middleOf(spot)) < size * (MAX_LINE_DISTANCE + 0.3),
-      );
+    for (const { spot, isSharp, look } of looksAt(surface, strip, size, phrases)) {
+      const distance = (line: Line) => Math.abs(line.y - middleOf(spot));
+      const near = lines
+        .filter(
+          (line) => isWithin(strip, paneOf.get(line)!) && distance(line) < size * (MAX_LINE_DISTANCE + 0.3),
+        )
+        .sort((a, b) => distance(a) - distance(b));
       if (near.length === 0 || seen.some((box) => meet(box, spot))) continue;
-      const bare = bareTextAt(surface, spot, strip, near);
-      seen.push(spot);
+      const bare = look(surface, near);
+      if (!isSharp) seen.push(spot);
       if (!bare || !isWorthReading(surface, bare, boxed)) continue;
       seen.push(bare.place);
       const line = near.find(({ colour }) => bare.colours.some((own) => alike(colour, own))) ?? near[0]!;
@@ -50,17 +61,37 @@ export function readBareRows(
       };
       const label = labelOf(bare, read, chartAt(line, setting));
       const readOn = (other: Surface) => {
-        const again = bareTextAt(other, spot, strip, near);
+        const again = look(other, near);
         return again && readBare(again, reader)?.text;
       };
       const isCovered =
         typeof label !== "string" &&
         label.amount &&
-        (isCrossed(surface, cell, read.text) ||
+        ((!isSharp && isCrossed(surface, cell, read.text)) ||
           (setting.veil && isVeiled(setting.veil, surface, cell, read.text, readOn)));
       rows.push({ ...bare.place, line, cells: [cell], label: isCovered ? COVERED : label });
     }
   return rows;
+}
+
+/** Where a text may stand, and how to read it there: letters that are not smoothed were found as phrases. */
+function looksAt(surface: Surface, strip: Box, size: number, phrases: Phrase[]) {
+  const sharp = phrases.filter(
+    (phrase) =>
+      meet(phrase, strip) && isWithin(phrase, strip) && widthOf(phrase) >= heightOf(phrase) * MIN_WIDTH,
+  );
+  return [
+    ...sharp.map((spot) => ({
+      spot,
+      isSharp: true,
+      look: (picture: Surface, near: Line[]) => sharpTextAt(picture, spot, strip, near),
+    })),
+    ...findTextSpots(surface, strip, size).map((spot) => ({
+      spot,
+      isSharp: false,
+      look: (picture: Surface, near: Line[]) => bareTextAt(picture, spot, strip, near),
+    })),
+  ];
 }
 
 function stripAlong({ height }: Surface, { y }: Line, size: number, pane: Pane): Box {
@@ -93,7 +124,23 @@ function isWorthReading(surface: Surface, { place, isHidden }: BareText, boxed: 
 /** No word has a sign: the mark before it is the end of a line. */
 function readBare({ surface, phrase, unmarked }: BareText, reader: TextReader): Text | undefined {
   const words = phrase.left < unmarked.left ? reader.read(surface, unmarked) : undefined;
-  return words && BEGINS_WITH_WORD.test(words.text) ? words : reader.read(surface, phrase);
+  const text = words && BEGINS_WITH_WORD.test(words.text) ? words : reader.read(surface, phrase);
+  return text && BEGINS_WITH_TICKET.test(text.text)
+    ? (readBehindTicket(surface, phrase, reader) ?? text)
+    : text;
+}
+
+function readBehindTicket(surface: Surface, phrase: Phrase, reader: TextReader): Text | undefined {
+  let blank = 0;
+  for (let left = phrase.left; left < phrase.right; left++) {
+    if (surface.covered(left, phrase.top, phrase.bottom, phrase.ground, PALE_CONTRAST) === 0) blank++;
+    else {
+      const text = blank > heightOf(phrase) * 0.2 ? reader.read(surface, { ...phrase, left }) : undefined;
+      if (text && BEGINS_WITH_SIDE.test(text.text)) return text;
+      blank = 0;
+    }
+  }
+  return undefined;
 }
 
 function labelOf({ isHidden, isSigned }: BareText, { text, isSure }: Text, chart: Chart): Label | string {

@@ -49,8 +49,15 @@ test.each([
   [["Buy 3 (-$5 820.00)"], 3, -5820, "USD"],
   [["1.250", "-12.40 USD"], 1.25, -12.4, "USD"],
   [["Short 0.05 BTC", "+12.30 USD"], 0.05, 12.3, "USD"],
+  [["SELL 1.50, 1 272.00 USD"], 1.5, 1272, "USD"],
 ])("%j", (cells, size, value, unit) => {
   expect(parseLabel(cells)).toMatchObject({ size: { value: size }, amount: { value, unit } });
+});
+
+test("a comma parts a level's name from an amount with blanks", () => {
+  const label = parseLabel(["TP, 25 810.00 USD"]);
+  expect(label).toMatchObject({ amount: { value: 25_810, text: "25 810.00 USD" } });
+  expect(label).not.toHaveProperty("size");
 });
 
 test("the line's price and the broker's name of the instrument are no size", () => {

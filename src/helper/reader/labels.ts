@@ -83,6 +83,8 @@ const AMOUNTS = [
 /** Without a sign, but beside a size. */
 const SPACED_AMOUNT = new RegExp(`(?<![\\d.,+-])${SPACED} ?(?:${UNIT})(?![a-z\\d])`, "i");
 const SIZE = new RegExp(`^([+-]?) ?(\\d{1,3}(?: \\d{3})+|${NUMBER}) ?([KM]?)$`);
+/** "Sell 1.50, 1 272.00 USD": a comma parts it from whatever stands before. */
+const AMOUNT_BEHIND_COMMA = new RegExp(`(?<=[a-z\\d][.,] )${SPACED} ?(?:${UNIT})$`, "i");
 const LONG_NUMBER = new RegExp(`(?<![\\d.,+-])(?:${SPACED}|\\d[\\d.,]{3,})`, "g");
 const UNIT_ALONE = new RegExp(`^(?:${UNIT})(?: x)?$`, "i");
 /** The last groups may be those of an amount that follows: "@ 18 878 3 000,00 USD". */
@@ -121,18 +123,17 @@ export function parseNumber(text: string): number | undefined {
 
 /** A row's cells, left to right; a sentence says why they are no label of a position or an order. */
 export function parseLabel(cells: string[], chart: Chart = {}): Label | string {
-  const label = parseCells(cells, chart);
+  const parseJoining = (groups: RegExp) => {
+    const joined = cells.map((cell) => cell.replace(groups, (amount) => amount.replace(/ (?=\d{3})/g, "'")));
+    const label = joined.some((cell, index) => cell !== cells[index]) ? parseCells(joined, chart) : undefined;
+    if (typeof label !== "object" || !label.amount) return label;
+    return { ...label, amount: { ...label.amount, text: label.amount.text.replace(/'/g, " ") } };
+  };
+  const label = parseJoining(AMOUNT_BEHIND_COMMA) ?? parseCells(cells, chart);
   if (typeof label !== "string") return label;
   // "1 325,00 USD" beside "+500", or "4 3 000,00 USD": the first group is no size where another number is one.
-  const grouped = cells.map((cell) =>
-    cell.replace(SPACED_AMOUNT, (amount) => amount.replace(/ (?=\d{3})/g, "'")),
-  );
-  const again = grouped.some((cell, index) => cell !== cells[index]) && parseCells(grouped, chart);
-  if (!again || typeof again === "string" || !again.size || isLikePrice(again.size)) return label;
-  return {
-    ...again,
-    amount: again.amount && { ...again.amount, text: again.amount.text.replace(/'/g, " ") },
-  };
+  const again = parseJoining(SPACED_AMOUNT);
+  return typeof again !== "object" || !again.size || isLikePrice(again.size) ? label : again;
 }
 
 /** "1.000" beside "12,50" is a thousand. Without a neighbour that tells, it is none that can be read. */

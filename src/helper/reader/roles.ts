@@ -170,14 +170,14 @@ function nameOf({ cells }: Row, label: Label): Entry["named"] {
 }
 
 /** An amount without a sign may be the line's own price, or a drawing's measure. */
-function isProfit({ label, line, role, isLive }: Entry, axis?: PriceAxis): boolean {
+function isProfit({ label, line, role, isLive, evidence }: Entry, axis?: PriceAxis): boolean {
   const { value, unit, isSigned } = label.amount;
   if (isSigned) return true;
   // The comma of a small price label is easily taken for a point.
   const isNear = (price: number, reach: number) =>
     [1, 1000, 0.001].some((factor) => Math.abs(value * factor - price) <= reach);
   if (axis && isNear(axis.priceAt(line.y), axis.toleranceAt(line.y) * 4)) return false;
-  if (isLive || role === "position" || namesPosition(label)) return true;
+  if (isLive || role === "position" || evidence > 0 || namesPosition(label)) return true;
   if (label.size!.isSigned || (unit === "PERCENT" && says(label, "buy", "sell"))) return true;
   if (unit === "TICKS" || unit === "PIPS" || unit === "POINTS") return true;
   const isMoney = unit === "USD" || unit === "EUR" || unit === "GBP";

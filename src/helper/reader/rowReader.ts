@@ -20,6 +20,7 @@ import type { Text, TextReader } from "./text/textReader.ts";
 /** In heights of the text. */
 export const MIN_AMOUNT_WIDTH = 1.6;
 export const MAX_CELL_WIDTH = 36;
+const BORDER_CONTRAST = 30;
 const FILL_CONTRAST = 48;
 /** Shows where a pale box without a border ends. */
 export const PALE_CONTRAST = 12;
@@ -186,13 +187,25 @@ function neighbours(anchor: Phrase, level: Phrase[]): Phrase[] {
 /** It has a ground of its own, or a border above and below. */
 function isBoxed(surface: Surface, phrase: Phrase, chartGround: Colour): boolean {
   const { left, right, top, bottom, ground } = phrase;
+  const inkAt = (x: number, y: number) =>
+    [0, 1, 2, 3, 4]
+      .map((step) => surface.at(x + step, y))
+      .find((colour) => contrast(colour, ground) > BORDER_CONTRAST);
+  // No label reaches so far beyond a text in it: that is another line.
+  const goesOn = (y: number) =>
+    [left, right].some((end, side) =>
+      [30, 31.5, 33].every((far) => {
+        const x = Math.round(end + heightOf(phrase) * (side === 0 ? -far : far));
+        const colour = x > 0 && x < surface.width - 5 ? inkAt(x, y) : undefined;
+        return colour !== undefined && contrast(colour, inkAt(left - 2, y)!) < 12;
+      }),
+    );
   const hasBorder = (from: number, direction: number) =>
     Array.from({ length: Math.ceil(heightOf(phrase) * 1.3) }, (_, step) => from + step * direction).some(
       // It may be dashed.
       (y) =>
-        [left - 2, ((left + right) >> 1) - 2, right - 3].every((x) =>
-          [0, 1, 2, 3, 4].some((step) => contrast(surface.at(x + step, y), ground) > 30),
-        ),
+        [left - 2, ((left + right) >> 1) - 2, right - 3].every((x) => inkAt(x, y) !== undefined) &&
+        !goesOn(y),
     );
   return contrast(ground, chartGround) > 12 || (hasBorder(top - 2, -1) && hasBorder(bottom - 1, 1));
 }

@@ -55,7 +55,9 @@ export function readRows(
   const isFree = (box: Box) => !rows.some((row) => isWhole(row) && overlaps(box, row));
 
   const size = textHeightBy(axis);
-  const lines = findLines(surface, hints, size).filter((line) => !isBorder(line, axis) && panes.of(line));
+  const lines = findLines(surface, hints, size).filter(
+    (line) => !isBorder(line, axis) && panes.of(line) && !phrases.some((phrase) => isOfText(line, phrase)),
+  );
   for (const anchor of phrases.toSorted((a, b) => widthOf(b) - widthOf(a))) {
     if (rows.length >= MAX_ROWS || !mayBeAnchor(anchor, axis) || !isFree(anchor)) continue;
     const line = lineOfRow(surface, anchor, hints) ?? (axis && lineToTag(surface, anchor, axis));
@@ -67,7 +69,7 @@ export function readRows(
     if (isNew && widthOf(anchor) > heightOf(anchor) * 3) lines.push(line);
   }
 
-  const known = { lines: lines.slice(0, MAX_LINES), panes, size, boxed: rows.filter(isWhole) };
+  const known = { lines: lines.slice(0, MAX_LINES), panes, size, boxed: rows.filter(isWhole), phrases };
   for (const row of readBareRows(surface, known, reader, setting)) {
     rows = rows.filter((other) => !overlaps(other, row) || saysMore(other, row));
     keep(row);
@@ -131,6 +133,10 @@ const isApartFrom = (one: Row, other: Row): boolean =>
   Math.abs(one.line.y - other.line.y) <= 2 &&
   alike(one.line.colour, other.line.colour) &&
   Math.max(other.left - one.right, one.left - other.right) < heightOf(one) * MAX_PART_GAP;
+
+/** The feet of letters in one row of pixels. A line goes on beyond its text. */
+const isOfText = ({ y, left, length }: Line, phrase: Phrase): boolean =>
+  y > phrase.top && y < phrase.bottom && left >= phrase.left - 2 && left + length <= phrase.right + 2;
 
 /** The grey line at a pane's end, beyond all prices on the axis. */
 function isBorder({ y, colour }: Line, axis?: PriceAxis): boolean {

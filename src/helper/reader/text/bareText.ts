@@ -283,7 +283,7 @@ function chainOf(letters: Box[], digits: Box): Box | undefined {
   return chains.filter((chain) => shared(chain) > 0).sort((a, b) => shared(b) - shared(a))[0];
 }
 
-function beginsFlat({ width, values }: Ink, text: Box, digits: Box): boolean {
+export function beginsFlat({ width, values }: Ink, text: Box, digits: Box): boolean {
   const size = heightOf(digits);
   for (let x = text.left; x < text.left + size * 0.3; x++)
     for (let y = digits.top; y < digits.bottom; y++)

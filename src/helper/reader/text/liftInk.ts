@@ -269,7 +269,7 @@ interface Mix {
 }
 
 /** The mix of two colours that is nearest to a third. */
-function mixOf(colour: Colour, behind: Colour, front: Colour): Mix {
+export function mixOf(colour: Colour, behind: Colour, front: Colour): Mix {
   let along = 0;
   let way = 0;
   let step = 0;

@@ -132,8 +132,13 @@ function isOfGrid(surface: Surface, { top, bottom }: Box, colour: Colour): boole
   const rows = [top - size * 3, top - size * 2, bottom + size * 2, bottom + size * 3];
   let [lines, last] = [0, 0];
   for (let x = 3; x < surface.width - 3; x++) {
-    const crossed = rows.filter(
-      (y) => contrast(surface.at(x, y), colour) < 4 && contrast(surface.at(x - 3, y), colour) > 24,
+    // It may be dashed.
+    const crossed = rows.filter((row) =>
+      [0, 1, 2, 3, 4].some(
+        (step) =>
+          contrast(surface.at(x, row + step), colour) < 4 &&
+          contrast(surface.at(x - 3, row + step), colour) > 24,
+      ),
     );
     const isLine = crossed.length > 2;
     if (isLine && x - last > size) lines++;
