@@ -39,17 +39,18 @@ export function readBareRows(
   for (const strip of bareLines.map((line) => stripAlong(surface, line, size, paneOf.get(line)!)))
     for (const { spot, isSharp, look } of looksAt(surface, strip, size, phrases)) {
       const distance = (line: Line) => Math.abs(line.y - middleOf(spot));
-      const near = lines
-        .filter(
-          (line) => isWithin(strip, paneOf.get(line)!) && distance(line) < size * (MAX_LINE_DISTANCE + 0.3),
-        )
-        .sort((a, b) => distance(a) - distance(b));
+      const near = lines.filter(
+        (line) => isWithin(strip, paneOf.get(line)!) && distance(line) < size * (MAX_LINE_DISTANCE + 0.3),
+      );
       if (near.length === 0 || seen.some((box) => meet(box, spot))) continue;
       const bare = look(surface, near);
       if (!isSharp) seen.push(spot);
       if (!bare || !isWorthReading(surface, bare, boxed)) continue;
       seen.push(bare.place);
-      const line = near.find(({ colour }) => bare.colours.some((own) => alike(colour, own))) ?? near[0]!;
+      const nearest = Math.min(...near.map(distance));
+      const line =
+        near.find(({ colour }) => bare.colours.some((own) => alike(colour, own))) ??
+        near.find((each) => distance(each) <= nearest + size * 0.5)!;
       const read = readBare(bare, reader);
       if (!read) continue;
       const cell = {
