@@ -47,10 +47,10 @@ export function readBareRows(
       if (!isSharp) seen.push(spot);
       if (!bare || !isWorthReading(surface, bare, boxed)) continue;
       seen.push(bare.place);
-      const nearest = Math.min(...near.map(distance));
-      const line =
-        near.find(({ colour }) => bare.colours.some((own) => alike(colour, own))) ??
-        near.find((each) => distance(each) <= nearest + size * 0.5)!;
+      const alikes = near.filter(({ colour }) => bare.colours.some((own) => alike(colour, own)));
+      const mayBeItsOwn = alikes.length > 0 ? alikes : near;
+      const nearest = Math.min(...mayBeItsOwn.map(distance));
+      const line = mayBeItsOwn.find((each) => distance(each) <= nearest + size * 0.5)!;
       const read = readBare(bare, reader);
       if (!read) continue;
       const cell = {
