@@ -12,7 +12,7 @@ const IDLE = "_ |·':";
 const TWINS = ["Iil", "Xx×", "0Oo"];
 /** One letter of these is told by the others. */
 const WORDS =
-  "buy sell long short position take profit target stop loss limit lots ticks pips pts points".split(" ");
+  "buy sell long short position take profit target stop loss limit lots ticks pips pts points pos".split(" ");
 const LETTERS = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz";
 
 export const recognize: Recognize = (ink) => {
