@@ -71,11 +71,17 @@ export function readRows(
 
   const known = { lines: lines.slice(0, MAX_LINES), panes, size, boxed: rows.filter(isWhole), phrases };
   for (const row of readBareRows(surface, known, reader, setting)) {
-    rows = rows.filter((other) => !overlaps(other, row) || saysMore(other, row));
+    rows = rows.filter((other) => !overlaps(other, row) || saysMore(other, row) || saysTheSame(other, row));
     keep(row);
   }
   return joinParts(rows);
 }
+
+const saysTheSame = ({ label }: Row, other: Row): boolean =>
+  typeof label !== "string" &&
+  typeof other.label !== "string" &&
+  label.size?.value === other.label.size?.value &&
+  label.amount?.text === other.label.amount?.text;
 
 /** A label beside the axis may hide its whole line, but for the end that joins it to its tag. */
 function lineToTag(surface: Surface, label: Phrase, axis: PriceAxis): Line | undefined {
