@@ -109,10 +109,12 @@ function readAxis(
   const found = readScale(column, tagsBeside(column, phrases), surface, reader, priceOf, play);
   if (!found) return undefined;
   const { scale, ticks } = found;
-  const top = Math.min(...ticks.map(({ middle }) => middle));
-  const bottom = Math.max(...ticks.map(({ middle }) => middle));
   const step = median(column.slice(1).map((phrase, index) => phrase.top - column[index]!.top));
   const { right, ground } = column[0]!;
+  // The next label is a whole step away from the last one, but not from a tag.
+  const labels = ticks.filter((tick) => contrast(tick.ground, ground) < 24);
+  const middles = (labels.length > 0 ? labels : ticks).map(({ middle }) => middle);
+  const [top, bottom] = [Math.min(...middles), Math.max(...middles)];
   const strip = { left: Math.min(...column.map(({ left }) => left)), right, ground };
   // Beyond the labels that were read, others may be cut short or lie under a tag.
   const inStrip = phrases.filter(({ left, right }) => left < strip.right && right > strip.left);
