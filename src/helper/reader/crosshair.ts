@@ -128,13 +128,16 @@ function findStrokes(colours: Int32Array, { length, along, breadth, across }: Di
     const colour = commonest(met)!;
     const same = met.filter((each) => contrast(each, colour) < 12).length;
     if (hueOf(colour) !== undefined || same < met.length * 0.7) continue;
+    const at = (step: number, place = core) => colours[place * across + step * along] ?? 0;
+    // Between candles that stand close, the ground looks like a line.
+    const side = Array.from({ length: Math.floor(length / STEP) }, (_, step) => at(step * STEP, core - 3));
+    if (contrast(commonest(side)!, colour) < LINE_CONTRAST) continue;
     const isEdge = (beside: number) => metAt(beside, SOFT_EDGE_CONTRAST, 4).length > met.length * 0.7;
     let [from, to] = [core, core + 1];
     while (isEdge(from - 1) && to - from < MAX_WIDTH) from--;
     while (isEdge(to) && to - from < MAX_WIDTH) to++;
     line = to;
     if (to - from >= MAX_WIDTH) continue;
-    const at = (step: number, place = core) => colours[place * across + step * along] ?? 0;
     const isSeen = (step: number) => contrast(at(step), colour) < 24;
     // The soft end of a dash.
     const isEnd = (step: number) =>

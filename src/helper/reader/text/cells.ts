@@ -114,8 +114,8 @@ function withinBorders(surface: Surface, { top, bottom, text }: Band, part: Part
 function columnAt(surface: Surface, { top, bottom, text }: Band, x: number, ahead: Part) {
   const covered = (from: number, to: number) =>
     from < to ? surface.covered(x, from, to, ahead.ground, ahead.least) : 0;
-  const beyond = (share: number) => Math.round(heightOf(text) * share);
-  const outside = covered(top, text.top - beyond(0.2)) + covered(text.bottom - 1 + beyond(0.33), bottom);
+  const reach = reachOf(text);
+  const outside = covered(top, reach.top) + covered(reach.bottom, bottom);
   const isThrough =
     covered(top, top + 1) > 0 && covered(bottom - 1, bottom) > 0 && covered(top, bottom) > 0.7;
   // Where a cell is filled with its border's colour, only the row above the text shows that it has ended.
@@ -123,9 +123,18 @@ function columnAt(surface: Surface, { top, bottom, text }: Band, x: number, ahea
     text.top > top &&
     covered(text.top - 1, text.bottom) > 0.8 &&
     shareOfRow(surface, ahead, text.top - 1) === 1;
-  if (isThrough || isOtherGround || outside > 0) return "wall";
-  return covered(text.top, text.bottom - 1) > 0 ? "ink" : "blank";
+  const isInk = covered(text.top, text.bottom - 1) > 0;
+  // The label's round corner may hang over the last digit.
+  const isUnderCorner = isInk && covered(reach.top, text.top) + covered(text.bottom - 1, reach.bottom) === 0;
+  if (isThrough || isOtherGround || (outside > 0 && !isUnderCorner)) return "wall";
+  return isInk ? "ink" : "blank";
 }
+
+/** The rows that an accent, a "$" or a comma may take. */
+const reachOf = (text: Box) => ({
+  top: text.top - Math.round(heightOf(text) * 0.2),
+  bottom: text.bottom - 1 + Math.round(heightOf(text) * 0.33),
+});
 
 /** The commonest colour; of a gradient, its middle. */
 function groundOf(surface: Surface, { left, top, right, bottom }: Box): Colour {
@@ -151,8 +160,9 @@ function groundOf(surface: Surface, { left, top, right, bottom }: Box): Colour {
 /** Nothing for the dashes of a line, or of a border. */
 function withRowsOfInk(surface: Surface, whole: Band, cell: Part): Phrase | undefined {
   const band = withinBorders(surface, whole, { ...cell, right: cell.right - 1 });
+  const reach = reachOf(band.text);
   const rows: number[] = [];
-  for (let y = band.top; y < band.bottom; y++)
+  for (let y = Math.max(band.top, reach.top); y < Math.min(band.bottom, reach.bottom); y++)
     for (let x = cell.left; x < cell.right - 1 && rows.at(-1) !== y; x++)
       if (contrast(surface.at(x, y), cell.ground) > cell.least) rows.push(y);
   return rows.length > heightOf(band.text) * 0.45 && widthOf(cell) - 1 > rows.length * 0.22
