@@ -25,6 +25,7 @@ test.each([
   ["97000.1 BTC/USD | Pro", "BTCUSD"],
   ["BTC-USDT-SWAP 97,000 | OKX", "BTCUSDT"],
   ["UK100, 15m - WebTrader", "UK100"],
+  ["GER40 m15 - Demo workspace", "GER40"],
   ["/ES - Charts", "ES"],
   ["ESH26-CME[M]  5 Min  #1", "ESH26"],
   ["AAPL@SMART 5 min candles", "AAPL"],
@@ -68,6 +69,8 @@ test.each([
   [["# SAP", "SAP SE"], "SAP"],
   [["MES 03-27 (2 Minute)"], "MESH7"],
   [["XRP/USD 1.8731", "", "", "XRPUSD O1.8769"], "XRPUSD"],
+  [["US 500 · 10 min"], "US500"],
+  [["XAUUSD,M15 4303.60", "", "", "EURUSD 1.1782"], "XAUUSD"],
   [["CNBC", "", "", "MNQH26 · 1h"], "MNQH26"],
 ])("the legend %j shows %s", (lines, symbol) => {
   expect(legendOf(lines)).toBe(symbol);

@@ -1,6 +1,6 @@
 import { findFuturesContract } from "#model/futuresContracts.ts";
 import { classifyInstrument } from "#model/instruments.ts";
-import type { Surface } from "./surface.ts";
+import { contrast, type Surface } from "./surface.ts";
 import type { Text, TextReader } from "./text/textReader.ts";
 import { findWords, type Word } from "./text/words.ts";
 
@@ -9,7 +9,7 @@ const TITLE_TICKER =
   /(?<![^\s[])([A-Z_]+:(?=\w)|[/@])?((?=\d*[A-Z])[A-Z\d]+(?:\/[A-Z]{3,4}|-USD[TC]?)?(?:!|\.[A-Z]\b)?)(?![A-Z\d*]|[a-z]+(?![a-z]*,))/g;
 /** A price, the month of a contract or a time frame. */
 const BEHIND_TICKER =
-  /^(?:(?:@\w+)? (?:- )?[$€£]?\d[\d,]*(?:\.\d+)?(?![.\d])| [A-Z]{3}\d\d\b|[a-z.#]*, ?(?:[MH]\d|\d+[smhDW]\b|Daily|Weekly|Monthly))/;
+  /^(?:(?:@\w+)? (?:- )?[$€£]?\d[\d,]*(?:\.\d+)?(?![.\d])| [A-Z]{3}\d\d\b|[a-z.#]*, ?(?:[MH]\d|\d+[smhDW]\b|Daily|Weekly|Monthly)| [MHmh]\d\d?\b)/;
 const BEFORE_TICKER = /(?:\d[.,]\d+ (?:[|·] )?|Chart - )$/;
 const ONLY_A_BROWSER = /^(?: [-–—] .*(?:Chrom|Firefox|Edge|Safari|Brave|Opera).*)?$/;
 /** "03-26" or "MAR26" behind a future. */
@@ -24,6 +24,10 @@ const NO_LEGEND =
 /** A continuous or dated future, an index, or a name in letters. Any other digit was misread, or lost its "!". */
 const READ_TICKER =
   /^(?:[A-Z_-]+: ?)?((?:[A-Z\d]{1,4}[1-4]!|[A-Z\d]{1,4}[FGHJKMNQUVXZ](?:[2-9]|(?:20)?[23]\d)|[A-Z]{2,5}\d{1,3}[05]|(?:10+)?[A-Z]{2,}(?:[/-][A-Z]{3,4})?|[A-Z\d]{2,4}(?= \d\d-\d\d))(?:\.[A-Z]{1,3})?)(?=$|[ ,·(]|-(?![A-Z])|\.( |[MHDW]\d))/;
+/** "US 500", and "NAS1 00" in a face with a narrow "1". */
+const SPACED_INDEX = /^((?:US|UK|EU|GER|FRA|AUS|JP|HK|NAS)\d?) (?=\d{2,4}(?![.,]?\d))/;
+/** "XAUUSD,M15", "NVDA, 5m" */
+const TIME_FRAME = /^[^ ,]+[, ] ?(?:[MHmh]\d|\d+[smhDW]\b)/;
 /** A misreading seldom makes an instrument that is known. */
 const MIN_KNOWN_CONFIDENCE = 0.5;
 const LEGEND_WORDS = 24;
@@ -70,14 +74,16 @@ export function symbolInLegend(surface: Surface, reader: TextReader): Legend | u
       const isNamed = words.some((other) => isNameUnder(other, word));
       // A lone word in capitals may be anything, and a legend goes on, or has the instrument's name below.
       return ticker && (isKnown(ticker) || next || isNamed)
-        ? [{ ...word, ...read, text: ticker, isNamed }]
+        ? [{ ...word, ...read, text: ticker, isNamed, hasTimeFrame: TIME_FRAME.test(line) }]
         : [];
     });
   const quotes = tickers.filter((one) => tickers.filter((other) => isListedWith(one, other)).length > 2);
   const beside = Math.max(surface.width / 5, ...quotes.map(() => surface.width / 3));
   const found = tickers.filter((word) => word.left < beside && !quotes.includes(word));
+  // A list of quotes has no time frames.
+  const charted = found.filter(({ hasTimeFrame }) => hasTimeFrame);
   const known = found.filter(({ text, isNamed }) => isNamed || isKnown(text));
-  const [first, ...others] = known.length > 0 ? known : found;
+  const [first, ...others] = [charted, known].find(({ length }) => length > 0) ?? found;
   return others.every(({ text }) => text === first?.text) ? first : undefined;
 }
 
@@ -89,7 +95,7 @@ function withContract(root: string, behind: string): string {
   return `${root}${MONTH_CODES[month]}${year}`;
 }
 
-const isListedWith = (one: Word, other: Word): boolean => Math.abs(one.left - other.left) < one.size * 0.4;
+const isListedWith = (one: Word, other: Word): boolean => Math.abs(one.left - other.left) < one.size * 0.3;
 
 const isAsWide = (word: Word, other: Word): boolean =>
   Math.abs(word.left - other.left) + Math.abs(word.right - other.right) < word.size * 0.4;
@@ -98,7 +104,11 @@ const isAsWide = (word: Word, other: Word): boolean =>
 function follows(word: Word, other: Word): boolean {
   const size = Math.max(word.size, other.size);
   const [across, down] = [word.left - other.left, word.baseline - other.baseline];
-  const isBehind = across > 0 && word.left - other.right < size * 6 && Math.abs(down) < size * 0.3;
+  const isBehind =
+    across > 0 &&
+    word.left - other.right < size * 6 &&
+    Math.abs(down) < size * 0.3 &&
+    contrast(word.ground, other.ground) < 8;
   // The buttons above a chart, with their borders, are larger than its legend.
   const isBelow =
     other.size < word.size * 1.7 &&
@@ -120,7 +130,9 @@ const isNameUnder = (word: Word, heading: Word): boolean =>
   Math.abs(word.left - heading.left) < heading.size * 0.4;
 
 function tickerIn({ text, isSure, confidence }: Text): string | undefined {
-  const lettered = text.replace(/(?<=[A-Z])0+(?![\d!])/g, (zeros) => "O".repeat(zeros.length));
+  const lettered = text
+    .replace(SPACED_INDEX, "$1")
+    .replace(/(?<=[A-Z])0+(?![\d!])/g, (zeros) => "O".repeat(zeros.length));
   const [whole, written = ""] = READ_TICKER.exec(lettered) ?? [];
   const root = bare(written);
   if (!whole || NO_TICKER.test(root) || NO_LEGEND.test(root)) return undefined;

@@ -44,7 +44,7 @@ test.each([
   ["2'019.37", "2019.37"],
   ["CL1!", "CL1!"],
   ["12  ×", "12"],
-  ["Pos: -15", "Pos: -15"],
+  ["POS: -15", "POS: -15"],
 ])("%s is read in any face", (written, text) => {
   for (const font of FONTS) expect(read(written, font), font).toMatchObject({ text, isSure: true });
 });

@@ -38,7 +38,8 @@ export interface Word extends Phrase, Run {
 
 /** The words in the picture's upper left corner, left to right. Unlike a phrase, a word is not cut by the grid. */
 export function findWords(surface: Surface, width: number, height: number): Word[] {
-  const blots = findBlots(inkOfCorner(surface, width, height), 0, 1).sort((a, b) => a.left - b.left);
+  const ink = inkOfCorner(surface, width, height);
+  const blots = findBlots(ink, 0, 1).sort((a, b) => a.left - b.left);
   const runs: Run[] = [];
   if (blots.length > MAX_BLOTS) return [];
   for (const [index, blot] of blots.entries()) {
@@ -54,11 +55,23 @@ export function findWords(surface: Surface, width: number, height: number): Word
     other.top < middleOf(word) &&
     other.bottom > middleOf(word) &&
     Math.max(other.left - word.right, word.left - other.right) < word.size * 0.5;
+  const isInk = (x: number, y: number) => ink.values[y * width + x] === 1;
+  // A letter that a long line runs through is one with it, and no part of the word.
+  const isCutShort = ({ left, right, top, baseline, size, isEnded }: Run) => {
+    for (let y = top; y < baseline - size * 0.35; y++)
+      for (let step = 0; step < size * MAX_GAP.letter; step++)
+        if (isInk(left - 1 - step, y) || (!isEnded && isInk(right + step, y))) return true;
+    return false;
+  };
   return runs
     .filter((run) => run.size <= MAX_HEIGHT && widthOf(run) > run.size * 1.35 && run.bottom < height)
     .map((run) => {
       const box = { ...run, right: run.right + 1, bottom: run.bottom + 1 };
-      return { ...box, ground: surface.around(box), isTouched: runs.some((other) => touches(run, other)) };
+      return {
+        ...box,
+        ground: surface.around(box),
+        isTouched: isCutShort(run) || runs.some((other) => touches(run, other)),
+      };
     });
 }
 
