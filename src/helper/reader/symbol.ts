@@ -77,7 +77,7 @@ export function symbolInLegend(surface: Surface, reader: TextReader): Legend | u
         ? [{ ...word, ...read, text: ticker, isNamed, hasTimeFrame: TIME_FRAME.test(line) }]
         : [];
     });
-  const quotes = tickers.filter((one) => tickers.filter((other) => isListedWith(one, other)).length > 2);
+  const quotes = tickers.filter((one) => tickers.filter((other) => isListedWith(one, other)).length > 1);
   const beside = Math.max(surface.width / 5, ...quotes.map(() => surface.width / 3));
   const found = tickers.filter((word) => word.left < beside && !quotes.includes(word));
   // A list of quotes has no time frames.
@@ -95,7 +95,9 @@ function withContract(root: string, behind: string): string {
   return `${root}${MONTH_CODES[month]}${year}`;
 }
 
-const isListedWith = (one: Word, other: Word): boolean => Math.abs(one.left - other.left) < one.size * 0.3;
+const isListedWith = (one: Word, other: Word): boolean =>
+  Math.abs(one.left - other.left) < one.size * 0.3 &&
+  Math.abs(one.baseline - other.baseline) > one.size * 0.5;
 
 const isAsWide = (word: Word, other: Word): boolean =>
   Math.abs(word.left - other.left) + Math.abs(word.right - other.right) < word.size * 0.4;
