@@ -9,7 +9,7 @@ const STRETCHES = [1, 1.15, 0.9];
 const BEYOND_DOUBT = 0.97;
 /** Whether these stand in a text changes nothing in its meaning. */
 const IDLE = "_ |·':";
-const TWINS = ["Iil", "Xx×", "0Oo"];
+const TWINS = ["Iil", "Xx×", "0Oo", "Ttf"];
 /** One letter of these is told by the others. */
 const WORDS =
   "buy sell long short position take profit target stop loss limit lots ticks pips pts points pos".split(" ");
@@ -42,9 +42,9 @@ function likeliest(steps: Float32Array[]): string {
     .trim();
 }
 
-/** "pfs" is "pts". */
+/** "pfs" is "pts", and "5 pf" is "5 pt". */
 const spelt = (text: string): string =>
-  text.replace(/[a-z][a-z0]{2,}/gi, (read) => {
+  text.replace(/(?<=\d ?)pf\b/g, "pt").replace(/[a-z][a-z0]{2,}/gi, (read) => {
     const missesIn = (word: string) =>
       word.length === read.length
         ? [...word].filter((letter, at) => letter !== read[at]!.toLowerCase()).length
