@@ -153,7 +153,7 @@ function labelOf({ isHidden, isSigned }: BareText, { text, isSure }: Text, chart
     (isHidden.below && /\.\d{3}(?!\d)/.test(text));
   if (mayBeCutShort) return COVERED;
   const label = parseLabel([text], chart);
-  const isSizeLast =
-    typeof label !== "string" && label.size && label.amount && !/\d/.test(text.split(label.amount.text)[0]!);
-  return isSizeLast ? "the number behind its amount may be any other" : label;
+  if (typeof label === "string" || !label.size || !label.amount) return label;
+  const isDoubtful = !/\d/.test(text.split(label.amount.text)[0]!);
+  return { ...label, size: { ...label.size, isDoubtful } };
 }

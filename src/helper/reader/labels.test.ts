@@ -50,6 +50,9 @@ test.each([
   [["1.250", "-12.40 USD"], 1.25, -12.4, "USD"],
   [["Short 0.05 BTC", "+12.30 USD"], 0.05, 12.3, "USD"],
   [["SELL 1.50, 1 272.00 USD"], 1.5, 1272, "USD"],
+  [["+3.100,00 € +2"], 2, 3100, "EUR"],
+  [["PNL -23.80 € 2"], 2, -23.8, "EUR"],
+  [["-0.25 €45"], -0.25, 45, "EUR"],
 ])("%j", (cells, size, value, unit) => {
   expect(parseLabel(cells)).toMatchObject({ size: { value: size }, amount: { value, unit } });
 });

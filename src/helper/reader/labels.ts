@@ -8,10 +8,18 @@ export interface Amount {
   unit?: PnlUnit;
   text: string;
   isSigned: boolean;
+  /** In plain brackets: a loss to accountants, while others write their gains so too. */
+  isInBrackets?: boolean;
 }
 
 export interface Label {
-  size?: { value: number; isSigned: boolean; cell: number };
+  size?: {
+    value: number;
+    isSigned: boolean;
+    cell: number;
+    /** It may be any other number, unless the prices say that it is the size. */
+    isDoubtful?: boolean;
+  };
   amount?: Amount & { cell: number };
   /** What its words say, with the cell that they stand in. */
   words: { meaning: Meaning; cell: number }[];
@@ -73,7 +81,7 @@ const NUMBER = "\\d+(?:[.,']\\d+)*";
 /** Blanks group digits only behind a sign: without one, the first group may be the size. */
 const SPACED = "\\d{1,3}(?: \\d{3})+(?:[.,]\\d+)?";
 const AMOUNTS = [
-  `(?<open>\\((?=\\D{1,5}[\\d.,' ]+\\)))?(?<sign>[+-])? ?(?<!\\d)(?<unit>US\\$|[$€£¥]) ?(?<inner>[+-])?(?<number>${SPACED}(?= *(?:\\)|$)| [^\\d])|${NUMBER})\\)?(?: ?(?:USD|EUR|GBP))?`,
+  `(?<open>\\((?=\\D{1,5}[\\d.,' ]+\\)))?(?<sign>[+-])? ?(?<!\\d|\\d[.,]\\d\\d (?=\\S [+-]?\\d+$))(?<unit>US\\$|[$€£¥]) ?(?<inner>[+-])?(?<number>${SPACED}(?= *(?:\\)|$)| [^\\d])|${NUMBER})\\)?(?: ?(?:USD|EUR|GBP))?`,
   `(?<sign>[+-]) ?(?<number>${SPACED}|${NUMBER}) ?(?<unit>${UNIT})(?![a-z\\d])`,
   `(?<open>\\() ?(?<number>${SPACED}|${NUMBER}) ?(?<unit>${UNIT}) ?\\)`,
   `(?<unit>USD|EUR|GBP) ?(?<sign>[+-]) ?(?<number>${SPACED}|${NUMBER})(?![.,]?\\d| ?(?:${UNIT}))`,
@@ -207,12 +215,14 @@ function findAmount(text: string): Amount | undefined {
     const magnitude =
       number && parseNumber(isWhole ? number.replace(/^(\d{1,3})\.(?=\d{3}$)/, "$1,") : number);
     if (!found || typeof magnitude !== "number") continue;
-    const isLoss = (sign ?? inner) === "-" || (open !== undefined && !sign && !inner);
+    const isInBrackets = open !== undefined && !sign && !inner && magnitude > 0;
+    const isLoss = (sign ?? inner) === "-" || isInBrackets;
     return {
       value: isLoss && magnitude > 0 ? -magnitude : magnitude,
       unit: UNITS.find(([, names]) => new RegExp(`^(?:${names})$`, "i").test(unit!))?.[0],
       text: found[0].trim(),
-      isSigned: Boolean(open ?? sign ?? inner) || magnitude === 0,
+      isSigned: Boolean(sign ?? inner) || magnitude === 0,
+      ...(isInBrackets && { isInBrackets }),
     };
   }
   return undefined;

@@ -80,7 +80,7 @@ test.each([
   ["strong-grid-beside-a-label", { position: -7, pnl: -31.65 }],
   ["grey-text-over-candles", { position: 2, pnl: -3089.53 }],
   ["dashed-line-under-its-text", { position: 2.35, pnl: 252.67 }],
-  ["pointed-end", { position: -3, pnl: -115.54 }],
+  ["pointed-end", { position: -3, evidence: ["3 Short", "(115.54 GBP)"] }],
   ["minus-on-the-colour-of-its-line", { position: -9, pnl: 2570.82 }],
   ["reverse-button", { position: -7, pnl: -403.67 }],
   ["line-ending-before-the-size", { position: expect.toBeOneOf([9, undefined]) }],

@@ -89,3 +89,16 @@ test("a level stays one when its position has left the view", () => {
   const level = row(100, RED, "solid", "[-2]", "+500 USD");
   expect(rolesOf([level, row(200, BLUE, "solid", "[2]", "+5 USD")], [level], [level])).toEqual(NOTHING);
 });
+
+test.each([
+  ["a gain", 5900, { value: 10_000, unit: "USD" }],
+  ["a loss", 5700, { value: -10_000, unit: "USD" }],
+  ["unknown without a current price", undefined, { unit: undefined }],
+])("an amount in plain brackets is %s", (_, current, expected) => {
+  const [priceAt, yOf] = [(y: number) => 6000 - y, (price: number) => 6000 - price];
+  const tags = current ? [{ price: current, y: yOf(current), ground: 0 }] : [];
+  const scale = { ticks: [], tags, textHeight: 9, step: 30, toleranceAt: () => 2, priceAt, yOf };
+  const axis = { left: 900, right: 960, top: 0, bottom: 600, ...scale };
+  const rows = [row(200, BLUE, "solid", "Long 2 ($10,000.00)")];
+  expect(assignRoles(rows, [], { axis, symbol: "ES1!" }).position?.label.amount).toMatchObject(expected);
+});

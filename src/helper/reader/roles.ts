@@ -28,6 +28,8 @@ export interface Entry extends Sighting {
   named?: "takeProfit" | "stopLoss";
   /** What the amounts on the chart say for it, or against it when negative. */
   evidence: number;
+  /** What they say of an amount in plain brackets: 1 for a gain, -1 for a loss. */
+  sign?: number;
 }
 
 export interface Roles {
@@ -49,7 +51,12 @@ export function assignRoles(rows: Row[], earlier: Sighting[], { axis, symbol }: 
   const lines = rows.map(({ line }) => line.y);
   for (const entry of axis ? entries : []) {
     const others = entries.filter((other) => other !== entry);
-    entry.evidence = evidenceFor(entry, others, lines, axis!, symbol);
+    const evidence = (amount: number) => evidenceFor({ ...entry, amount }, others, lines, axis!, symbol);
+    entry.evidence = evidence(entry.amount);
+    if (!entry.label.amount.isInBrackets) continue;
+    const forGain = evidence(-entry.amount);
+    if (Math.max(forGain, entry.evidence) > 0) entry.sign = Math.sign(forGain - entry.evidence);
+    entry.evidence = Math.max(forGain, entry.evidence);
   }
   const candidates = entries.filter(
     (entry): entry is Entry & { size: number } => entry.size !== undefined && mayBePosition(entry, axis),
@@ -85,16 +92,29 @@ export function assignRoles(rows: Row[], earlier: Sighting[], { axis, symbol }: 
     return { entries, log: [...log, "The size has no sign, but its levels are those of a short position."] };
   for (const entry of entries) entry.role = levels.includes(entry) ? "level" : "unknown";
   position.role = "position";
+  const { takeProfit, stopLoss } = sortLevels(levels, position);
+  const signed = (level?: Entry) =>
+    level && withSign(level, Math.sign((position.line.y - level.line.y) * position.size));
   return {
-    position,
-    ...sortLevels(levels, position),
+    position: withSign(position, position.sign),
+    takeProfit: signed(takeProfit),
+    stopLoss: signed(stopLoss),
     entries,
     log: [...log, `The position is ${position.size} at ${position.label.amount.text}.`],
   };
 }
 
+/** Where nothing tells what the brackets mean, the amount has no unit, and so is not told. */
+function withSign<Kind extends Entry>(entry: Kind, sign = 0): Kind {
+  const { amount } = entry.label;
+  if (!amount.isInBrackets) return entry;
+  const told = sign ? { value: Math.abs(amount.value) * sign } : { unit: undefined };
+  return { ...entry, label: { ...entry.label, amount: { ...amount, ...told } } };
+}
+
 function mayBePosition(entry: Entry, axis?: PriceAxis): boolean {
   const { named, line, isLive, role, evidence, label } = entry;
+  if (label.size?.isDoubtful && evidence <= 0) return false;
   if (named || isRule(line) || !isProfit(entry, axis)) return false;
   if (isLive || role === "position") return true;
   return role === "unknown" && (evidence >= 0 || says(label, "position", "profit"));
