@@ -307,11 +307,16 @@ function isAttached(level: Entry, position: Entry, axis?: PriceAxis): boolean {
   )
     return false;
   if (level.size === undefined) return level.named !== undefined;
+  if (mayBeThousands(level) && Math.abs(level.size) !== Math.abs(position.size!)) return false;
   const isPart = hasSameUnit(level, position) && Math.abs(level.size) <= Math.abs(position.size!);
   return level.named
     ? hasSameUnit(level, position) || Math.abs(level.size) === Math.abs(position.size!)
     : isPart && (level.label.amount.isSigned || (isLevelOf(level, position) && isProfit(level, axis)));
 }
+
+/** "TP 3 375.00 USD" */
+const mayBeThousands = ({ label: { size, amount } }: Entry): boolean =>
+  size?.cell === amount.cell && !size.isDoubtful && /^\d{3}(?!\d)/.test(amount.text);
 
 /** Of several targets the nearest counts. A stop may have been moved into profit. */
 function sortLevels(levels: Entry[], position: Entry): Pick<Roles, "takeProfit" | "stopLoss"> {
