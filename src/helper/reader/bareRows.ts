@@ -154,6 +154,6 @@ function labelOf({ isHidden, isSigned }: BareText, { text, isSure }: Text, chart
   if (mayBeCutShort) return COVERED;
   const label = parseLabel([text], chart);
   if (typeof label === "string" || !label.size || !label.amount) return label;
-  const isDoubtful = !/\d/.test(text.split(label.amount.text)[0]!);
+  const isDoubtful = label.size.isDoubtful || !/\d/.test(text.split(label.amount.text)[0]!);
   return { ...label, size: { ...label.size, isDoubtful } };
 }

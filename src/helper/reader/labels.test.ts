@@ -52,6 +52,7 @@ test.each([
   [["SELL 1.50, 1 272.00 USD"], 1.5, 1272, "USD"],
   [["+3.100,00 € +2"], 2, 3100, "EUR"],
   [["PNL -23.80 € 2"], 2, -23.8, "EUR"],
+  [["219.00 USD -150"], -150, 219, "USD"],
   [["-0.25 €45"], -0.25, 45, "EUR"],
 ])("%j", (cells, size, value, unit) => {
   expect(parseLabel(cells)).toMatchObject({ size: { value: size }, amount: { value, unit } });

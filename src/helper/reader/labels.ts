@@ -84,10 +84,12 @@ const AMOUNTS = [
   `(?<open>\\((?=\\D{1,5}[\\d.,' ]+\\)))?(?<sign>[+-])? ?(?<!\\d|\\d[.,]\\d\\d (?=\\S [+-]?\\d+$))(?<unit>US\\$|[$€£¥]) ?(?<inner>[+-])?(?<number>${SPACED}(?= *(?:\\)|$)| [^\\d])|${NUMBER})\\)?(?: ?(?:USD|EUR|GBP))?`,
   `(?<sign>[+-]) ?(?<number>${SPACED}|${NUMBER}) ?(?<unit>${UNIT})(?![a-z\\d])`,
   `(?<open>\\() ?(?<number>${SPACED}|${NUMBER}) ?(?<unit>${UNIT}) ?\\)`,
-  `(?<unit>USD|EUR|GBP) ?(?<sign>[+-]) ?(?<number>${SPACED}|${NUMBER})(?![.,]?\\d| ?(?:${UNIT}))`,
+  `(?<!\\d[.,]\\d\\d (?=\\w+ [+-]\\d+$))(?<unit>USD|EUR|GBP) ?(?<sign>[+-]) ?(?<number>${SPACED}|${NUMBER})(?![.,]?\\d| ?(?:${UNIT}))`,
   `(?<![\\d.,])(?<number>${NUMBER}) ?(?<unit>${UNIT})(?![a-z\\d])`,
   `(?<sign>[+-]) ?(?<unit>USD|EUR|GBP) ?(?<number>${NUMBER})`,
 ].map((pattern) => new RegExp(pattern, "i"));
+/** Either number may be the amount: "31.25 USD -1.25". */
+const UNIT_BETWEEN = /\d[.,]\d\d (?:USD|EUR|GBP|[$€£]) [+-]?\d/;
 /** Without a sign, but beside a size. */
 const SPACED_AMOUNT = new RegExp(`(?<![\\d.,+-])${SPACED} ?(?:${UNIT})(?![a-z\\d])`, "i");
 const SIZE = new RegExp(`^([+-]?) ?(\\d{1,3}(?: \\d{3})+|${NUMBER}) ?([KM]?)$`);
@@ -196,7 +198,8 @@ function parseCells(cells: string[], { symbol, isPrice }: Chart): Label | string
         return "its P&L has no unit";
       if (label.size) return "it holds two numbers that could be the size";
       const value = Number((magnitude * ({ K: 1e3, M: 1e6 }[size[3]!] ?? 1)).toPrecision(12));
-      label.size = { value: size[1] === "-" ? -value : value, isSigned: size[1] !== "", cell };
+      const isDoubtful = amount && UNIT_BETWEEN.test(text);
+      label.size = { value: size[1] === "-" ? -value : value, isSigned: size[1] !== "", cell, isDoubtful };
     } else if (/\d/.test(rest) || rest.length > (amount ? 0 : 2))
       return `"${rest}" belongs to no position or order`;
   }
