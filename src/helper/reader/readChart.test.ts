@@ -85,6 +85,7 @@ test.each([
   ["reverse-button", { position: -7, pnl: -403.67 }],
   ["line-ending-before-the-size", { position: expect.toBeOneOf([9, undefined]) }],
   ["line-between-two-chips", { position: -8, pnl: 21 }],
+  ["cents-apart-from-their-money", { position: -0.05, pnl: 9.36 }],
   ["pale-chips", { position: 2, pnl: 200 }],
   ["round-ends", { position: -0.75, pnl: 1.4 }],
   ["faint-comma", { position: expect.toBeOneOf([2500, undefined]) }],

@@ -14,7 +14,7 @@ import {
   widthOf,
 } from "./surface.ts";
 import { cutIntoCells, MAX_CELL_GAP, STRONG_INK_CONTRAST } from "./text/cells.ts";
-import { isCrossed, isTouched, type Phrase } from "./text/phrases.ts";
+import { isCrossed, isTouched, lacksCents, type Phrase } from "./text/phrases.ts";
 import type { Text, TextReader } from "./text/textReader.ts";
 
 /** In heights of the text. */
@@ -99,6 +99,7 @@ export class RowReader {
         isTouched(picture, cell, cell.text) ||
         isFragment(cell, level) ||
         isCrossed(picture, cell, cell.text) ||
+        lacksCents(picture, cell, cell.text) ||
         mayBeLineEnd(picture, cell, line, isSize),
     );
     const { top, bottom } = main;

@@ -202,3 +202,14 @@ function takeSign(surface: Surface, phrase: Phrase, signsByRow: Map<number, Box[
   const sign = before(phrase);
   if (sign && (phrase.left - sign.right <= height * 0.25 || !before(sign))) phrase.left = sign.left;
 }
+
+/** Whole money with a point behind it: "$9" of "$9.36". */
+export function lacksCents(surface: Surface, { right, top, bottom, ground }: Phrase, text: string): boolean {
+  const size = bottom - top;
+  const middle = Math.round(top + size * 0.6);
+  const isPoint = (x: number) =>
+    surface.covered(x, top, middle, ground, 60) === 0 && surface.covered(x, middle, bottom, ground, 60) > 0;
+  return (
+    /[$€£] ?[+-]?\d+$/.test(text) && Array.from({ length: size }, (_, step) => right + step - 1).some(isPoint)
+  );
+}
