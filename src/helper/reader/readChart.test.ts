@@ -87,6 +87,8 @@ test.each([
   ["line-between-two-chips", { position: -8, pnl: 21 }],
   ["cents-apart-from-their-money", { position: -0.05, pnl: 9.36 }],
   ["pale-chips", { position: 2, pnl: 200 }],
+  ["chips-with-faint-borders", { position: -0.2, pnl: 10 }, "EURUSD"],
+  ["minus-on-a-dotted-line", { position: -2, pnl: -362.5 }],
   ["round-ends", { position: -0.75, pnl: 1.4 }],
   ["faint-comma", { position: expect.toBeOneOf([2500, undefined]) }],
   ["large-soft-labels", { position: -10, pnl: -1529.5, entryPrice: 2604.27 }, "GC1!"],

@@ -13,6 +13,7 @@ import {
   type Surface,
   widthOf,
 } from "./surface.ts";
+import { boxAround } from "./text/boxAround.ts";
 import { cutIntoCells, MAX_CELL_GAP, STRONG_INK_CONTRAST } from "./text/cells.ts";
 import { isCrossed, isTouched, lacksCents, type Phrase } from "./text/phrases.ts";
 import type { Text, TextReader } from "./text/textReader.ts";
@@ -126,7 +127,7 @@ export class RowReader {
 
 export const chartAt = ({ y }: Line, { symbol, axis }: Setting): Chart => ({
   symbol,
-  isPrice: (value) => axis !== undefined && Math.abs(value - axis.priceAt(y)) <= axis.toleranceAt(y) * 2,
+  isPrice: axis && ((value) => Math.abs(value - axis.priceAt(y)) <= axis.toleranceAt(y) * 2),
 });
 
 export const isWithin = ({ left, right }: Pane, pane: Pane): boolean =>
@@ -208,7 +209,11 @@ function isBoxed(surface: Surface, phrase: Phrase, chartGround: Colour): boolean
         [left - 2, ((left + right) >> 1) - 2, right - 3].every((x) => inkAt(x, y) !== undefined) &&
         !goesOn(y),
     );
-  return contrast(ground, chartGround) > 12 || (hasBorder(top - 2, -1) && hasBorder(bottom - 1, 1));
+  return (
+    contrast(ground, chartGround) > 12 ||
+    (hasBorder(top - 2, -1) && hasBorder(bottom - 1, 1)) ||
+    boxAround(surface, phrase) !== undefined
+  );
 }
 
 function labelOf(
@@ -237,7 +242,8 @@ function mayBeLineEnd(picture: Surface, cell: Cell, line: Line, isSize: boolean)
   const size = heightOf(cell);
   const isInk = (x: number) => picture.covered(x, cell.top, cell.bottom - 1, cell.ground, 60) > 0;
   const hasLineColour = (colour: Colour) => contrast(colour, line.colour) <= 40;
-  if (!cell.text.startsWith("-") || hasLineColour(cell.ground)) return false;
+  // A dotted line is paler than its label, on which it would not show.
+  if (!cell.text.startsWith("-") || contrast(cell.ground, line.colour) <= 60) return false;
   if (!hasLineColour(picture.at(cell.left + 1, Math.floor(line.y)))) return false;
   if (!isSize) {
     const y = Math.floor(line.y - size * 0.3);
