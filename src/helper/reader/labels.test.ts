@@ -70,6 +70,14 @@ test("the line's price and the broker's name of the instrument are no size", () 
   expect(parseLabel(["21,450.25", "+$5.00"], chart)).not.toHaveProperty("size");
 });
 
+test("a number behind its side is the size where the axis shows that it is no price", () => {
+  const cells = ["Long 1,200", "8 064.00 $"];
+  const label = parseLabel(cells, { isPrice: (value) => value === 496 });
+  expect(label).toMatchObject({ size: { value: 1200 }, amount: { value: 8064, unit: "USD" } });
+  expect(parseLabel(cells, { isPrice: (value) => value === 1200 })).not.toHaveProperty("size.value", 1200);
+  expect(parseLabel(cells)).toBeTypeOf("string");
+});
+
 test.each([
   [["P&L +529"]],
   [["+1$0", "-5 points"]],

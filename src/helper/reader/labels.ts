@@ -95,6 +95,8 @@ const SPACED_AMOUNT = new RegExp(`(?<![\\d.,+-])${SPACED} ?(?:${UNIT})(?![a-z\\d
 const SIZE = new RegExp(`^([+-]?) ?(\\d{1,3}(?: \\d{3})+|${NUMBER}) ?([KM]?)$`);
 /** "Sell 1.50, 1 272.00 USD": a comma parts it from whatever stands before. */
 const AMOUNT_BEHIND_COMMA = new RegExp(`(?<=[a-z\\d][.,] )${SPACED} ?(?:${UNIT})$`, "i");
+/** "Long 1,200" */
+const SIDE_AND_SIZE = /^(?:long|short|buy|sell|bought|sold) \d{1,3}(?:[,.' ]\d{3})*$/i;
 const LONG_NUMBER = new RegExp(`(?<![\\d.,+-])(?:${SPACED}|\\d[\\d.,]{3,})`, "g");
 const UNIT_ALONE = new RegExp(`^(?:${UNIT})(?: x)?$`, "i");
 /** The last groups may be those of an amount that follows: "@ 18 878 3 000,00 USD". */
@@ -143,7 +145,9 @@ export function parseLabel(cells: string[], chart: Chart = {}): Label | string {
   if (typeof label !== "string") return label;
   // "1 325,00 USD" beside "+500", or "4 3 000,00 USD": the first group is no size where another number is one.
   const again = parseJoining(SPACED_AMOUNT);
-  return typeof again !== "object" || !again.size || isLikePrice(again.size) ? label : again;
+  const isSize = (size: NonNullable<Label["size"]>) =>
+    !isLikePrice(size) || (chart.isPrice?.(size.value) === false && SIDE_AND_SIZE.test(cells[size.cell]!));
+  return typeof again === "object" && again.size && isSize(again.size) ? again : label;
 }
 
 /** "1.000" beside "12,50" is a thousand. Without a neighbour that tells, it is none that can be read. */
