@@ -61,6 +61,11 @@ test.each([
     [row(100, GREEN, "dashed", "TP 3 375.00 USD"), row(200, BLUE, "solid", "Long 25", "+400 USD")],
     [25, undefined, undefined],
   ],
+  [
+    "a target whose name has a cell of its own, as the position's size has",
+    [row(100, GREEN, "dashed", "[TP]", "3 375.00 USD"), row(200, BLUE, "solid", "[Long 25]", "+400 USD")],
+    [25, 3375, undefined],
+  ],
   ["a size that has lost its minus", [row(50, RED, "solid", "[2]", "+5 USD"), target], NOTHING],
   ["a row in a list of quotes", [row(200, 0x303030, "solid", "ES", "199.87", "+0.10%")], NOTHING],
   ["an order with its levels", [target, row(200, BLUE, "solid", "[2]", "Buy Limit"), stop], NOTHING],

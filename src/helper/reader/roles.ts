@@ -94,7 +94,11 @@ export function assignRoles(rows: Row[], earlier: Sighting[], { axis, symbol }: 
   position.role = "position";
   const { takeProfit, stopLoss } = sortLevels(levels, position);
   const signed = (level?: Entry) =>
-    level && withSign(level, Math.sign((position.line.y - level.line.y) * position.size));
+    level &&
+    withSign(
+      hasThousands(level, position) ? withThousands(level) : level,
+      Math.sign((position.line.y - level.line.y) * position.size),
+    );
   return {
     position: withSign(position, position.sign),
     takeProfit: signed(takeProfit),
@@ -307,7 +311,12 @@ function isAttached(level: Entry, position: Entry, axis?: PriceAxis): boolean {
   )
     return false;
   if (level.size === undefined) return level.named !== undefined;
-  if (mayBeThousands(level) && Math.abs(level.size) !== Math.abs(position.size!)) return false;
+  if (
+    mayBeThousands(level) &&
+    !hasThousands(level, position) &&
+    Math.abs(level.size) !== Math.abs(position.size!)
+  )
+    return false;
   const isPart = hasSameUnit(level, position) && Math.abs(level.size) <= Math.abs(position.size!);
   return level.named
     ? hasSameUnit(level, position) || Math.abs(level.size) === Math.abs(position.size!)
@@ -317,6 +326,25 @@ function isAttached(level: Entry, position: Entry, axis?: PriceAxis): boolean {
 /** "TP 3 375.00 USD" */
 const mayBeThousands = ({ label: { size, amount } }: Entry): boolean =>
   size?.cell === amount.cell && !size.isDoubtful && /^\d{3}(?!\d)/.test(amount.text);
+
+/** "TP" and "3 375.00 USD" in cells of their own, on a chart that gives a size its own cell too. */
+const hasThousands = (level: Entry, { label: { size, amount } }: Entry): boolean =>
+  mayBeThousands(level) &&
+  size?.cell !== amount.cell &&
+  level.label.words.length > 0 &&
+  level.label.words.every(({ cell }) => cell !== level.label.amount.cell);
+
+function withThousands(level: Entry): Entry {
+  const { amount } = level.label;
+  const value = level.size! * 1000 + amount.value;
+  const text = `${level.size} ${amount.text}`;
+  return {
+    ...level,
+    size: undefined,
+    amount: value,
+    label: { ...level.label, size: undefined, amount: { ...amount, value, text } },
+  };
+}
 
 /** Of several targets the nearest counts. A stop may have been moved into profit. */
 function sortLevels(levels: Entry[], position: Entry): Pick<Roles, "takeProfit" | "stopLoss"> {
