@@ -89,6 +89,7 @@ test.each([
   ["pale-chips", { position: 2, pnl: 200 }],
   ["chips-with-faint-borders", { position: -0.2, pnl: 10 }, "EURUSD"],
   ["minus-on-a-dotted-line", { position: -2, pnl: -362.5 }],
+  ["round-letters", { position: -50, stopLoss: expect.objectContaining({ value: 2 }) }],
   ["round-ends", { position: -0.75, pnl: 1.4 }],
   ["faint-comma", { position: expect.toBeOneOf([2500, undefined]) }],
   ["large-soft-labels", { position: -10, pnl: -1529.5, entryPrice: 2604.27 }, "GC1!"],

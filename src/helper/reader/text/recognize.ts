@@ -13,8 +13,8 @@ const TWINS = ["Iil", "Xx×", "0Oo", "Ttf"];
 /** One letter of these is told by the others. */
 const WORDS =
   "buy sell long short position take profit target stop loss limit lots ticks pips pts points pos".split(" ");
-/** And the digits that look like some. */
-const LETTERS = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz01";
+/** And the digits and signs that look like some. */
+const LETTERS = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz015$";
 
 export const recognize: Recognize = (ink) => {
   const looks: Float32Array[][] = [];
