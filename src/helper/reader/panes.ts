@@ -65,7 +65,9 @@ type Band = Pick<Box, "top" | "bottom">;
 function borderBetween(surface: Surface, from: number, to: number, bands: Band[]): number | undefined {
   const step = Math.sign(to - from);
   const isBorder = (x: number, band: Band) =>
-    isUnbroken(surface, x, band) && !isCrosshair(surface, x, band) && !isOfGrid(surface, x, band);
+    isUnbroken(surface, x, band) &&
+    !isCrosshair(surface, x, band) &&
+    (partsPanels(surface, x, band) || !isOfGrid(surface, x, band));
   for (let x = Math.round(from); (to - x) * step > 0; x += step)
     if (bands.some((band) => isBorder(x, band))) return x;
   return undefined;
@@ -73,6 +75,14 @@ function borderBetween(surface: Surface, from: number, to: number, bands: Band[]
 
 const rowsOf = ({ top, bottom }: Band, count: number): number[] =>
   Array.from({ length: count }, (_, index) => Math.round(top + ((bottom - top) * (index + 0.5)) / count));
+
+const isBetweenGrounds = (surface: Surface, x: number, band: Band): boolean =>
+  rowsOf(band, 5).every((y) => contrast(surface.at(x - 4, y), surface.at(x + 4, y)) > 4);
+
+/** No line of a grid does, while a border may stand just where the grid would have its next one. */
+const partsPanels = (surface: Surface, x: number, band: Band): boolean =>
+  // On a shorter way a candle may pass for a ground.
+  band.bottom - band.top > surface.height / 3 && isBetweenGrounds(surface, x, band);
 
 /** Lines of its colour stand to its sides in even steps, whether candles cross them or not. */
 function isOfGrid(surface: Surface, x: number, band: Band): boolean {
@@ -106,11 +116,12 @@ function isCrosshair(surface: Surface, x: number, { top, bottom }: Band): boolea
 function isUnbroken(surface: Surface, x: number, band: Band): boolean {
   const [top, bottom] = [Math.max(0, Math.round(band.top)), Math.min(surface.height - 1, band.bottom)];
   // Between two grounds it may be as wide and as pale as the lines of the grid that run up to it.
-  const isBetween = rowsOf(band, 5).every((y) => contrast(surface.at(x - 4, y), surface.at(x + 4, y)) > 4);
-  let bare = isBetween ? (bottom - top) * 0.1 : 0;
+  let bare = isBetweenGrounds(surface, x, band) ? (bottom - top) * 0.1 : 0;
+  // A label at the chart's end may lie over the first of its two pixels.
+  const near = partsPanels(surface, x, band) ? [x - 2, x - 1, x + 1, x + 2] : [x - 1, x + 1];
   for (let y = top; y < bottom; y++) {
     const colour = surface.at(x, y);
-    const standsOut = [x - 1, x + 1].some((beside) => contrast(colour, surface.at(beside, y)) > 4);
+    const standsOut = near.some((beside) => contrast(colour, surface.at(beside, y)) > 4);
     // Where the lines of a table end at it, a soft border is a little paler.
     if ((!standsOut && --bare < 0) || contrast(colour, surface.at(x, y + 1)) > 24) return false;
   }

@@ -63,6 +63,7 @@ test.each([
   ["quotes-beside-a-tag", { position: undefined }],
   ["quotes-beside-a-line", { position: undefined }],
   ["quotes-beside-a-pane", { position: undefined }],
+  ["border-under-a-label", { position: undefined }],
   ["price-behind-the-row", { position: -4, pnl: 16, currency: "TICKS" }],
   ["target-on-a-solid-line", { position: undefined }],
   ["dashed-border", { position: 0.08, pnl: 4309.02 }],
