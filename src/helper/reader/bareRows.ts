@@ -145,7 +145,21 @@ function readBehindTicket(surface: Surface, phrase: Phrase, reader: TextReader):
   return undefined;
 }
 
-function labelOf({ isHidden, isSigned }: BareText, { text, isSure }: Text, chart: Chart): Label | string {
+/** "-2   427.50 USD": a blank between thousands is no wider than the others. */
+function partSize({ surface, phrase }: BareText, text: string): string {
+  if (!/^[+-]?\d+ \d/.test(text)) return text;
+  const columns = Array.from({ length: widthOf(phrase) }, (_, x) =>
+    surface.covered(phrase.left + x, phrase.top, phrase.bottom, phrase.ground, PALE_CONTRAST) > 0 ? "#" : " ",
+  );
+  const gaps = (columns.join("").trim().match(/ +/g) ?? []).map(({ length }) => length);
+  const narrowest = gaps.toSorted((a, b) => b - a)[text.split(" ").length - 2] ?? 0;
+  const first = gaps.find((gap) => gap >= narrowest) ?? 0;
+  const isWide = first > narrowest * 1.8 && first > heightOf(phrase) * 0.7;
+  return isWide ? text.replace(" ", " | ") : text;
+}
+
+function labelOf(bare: BareText, { text, isSure }: Text, chart: Chart): Label | string {
+  const { isHidden, isSigned } = bare;
   if (!isSure || (isSigned && /^\d/.test(text))) return "a part of it is not legible";
   // A word, a sign or a unit shows that the number beside it is whole.
   const mayBeCutShort =
@@ -153,7 +167,7 @@ function labelOf({ isHidden, isSigned }: BareText, { text, isSure }: Text, chart
     (isHidden.after && !/[a-z%)$€£]$/i.test(text)) ||
     (isHidden.below && /\.\d{3}(?!\d)/.test(text));
   if (mayBeCutShort) return COVERED;
-  const label = parseLabel([text], chart);
+  const label = parseLabel([partSize(bare, text)], chart);
   if (typeof label === "string" || !label.size || !label.amount) return label;
   const isDoubtful = label.size.isDoubtful || !/\d/.test(text.split(label.amount.text)[0]!);
   return { ...label, size: { ...label.size, isDoubtful } };

@@ -72,6 +72,7 @@ test.each([
   ["bare-text-in-two-colours", { position: -3, pnl: 96.19 }],
   ["unsmoothed-text-behind-a-ticket", { textSnippets: ["SELL 1.50, 1 272.00 USD"] }, "XAUUSD"],
   ["bare-minus-of-three-pixels", { position: -2, pnl: 9.08 }],
+  ["wide-blank-behind-the-size", { position: -2, pnl: 427.5 }],
   ["bare-amount-under-a-panel", { position: undefined }],
   ["line-shining-through-its-text", { position: -25, pnl: -750.5 }],
   ["line-through-its-own-text", { position: 1.5, pnl: -0.07, currency: "PERCENT" }, "EURUSD"],
