@@ -7,6 +7,7 @@ export type Recognize = (line: Ink) => { text: string; confidence: number };
 /** A line that leaves a doubt is looked at again, wider and narrower. */
 const STRETCHES = [1, 1.15, 0.9];
 const BEYOND_DOUBT = 0.97;
+const PLAIN = 0.8;
 /** Whether these stand in a text changes nothing in its meaning. */
 const IDLE = "_ |·':";
 const TWINS = ["Iil", "Xx×", "0Oo", "Ttf"];
@@ -21,15 +22,22 @@ export const recognize: Recognize = (ink) => {
   let best = { text: "", confidence: 0 };
   for (const stretch of STRETCHES) {
     looks.push(chancesAlong(lineOf(ink, stretch)));
-    const readings = [...new Set(looks.map(likeliest).map(spelt))].map((text) => ({
-      text,
-      confidence: looks.reduce((sum, steps) => sum + chanceOf(text, steps), 0) / looks.length,
-    }));
-    best = readings.sort((a, b) => b.confidence - a.confidence)[0]!;
+    const seen = looks.map(likeliest);
+    best = surest(seen, looks);
+    // "DELL" is no "SELL" where it is plain to see.
+    if (best.confidence < PLAIN) best = surest(seen.map(spelt), looks);
     if (best.confidence > BEYOND_DOUBT || !/[\da-z]/i.test(best.text)) break;
   }
   return best;
 };
+
+const surest = (texts: string[], looks: Float32Array[][]) =>
+  [...new Set(texts)]
+    .map((text) => ({
+      text,
+      confidence: looks.reduce((sum, steps) => sum + chanceOf(text, steps), 0) / looks.length,
+    }))
+    .sort((a, b) => b.confidence - a.confidence)[0]!;
 
 /** A character lasts for one step or several; the same one twice has a step without any between. */
 function likeliest(steps: Float32Array[]): string {

@@ -45,6 +45,8 @@ test.each([
   ["CL1!", "CL1!"],
   ["12  ×", "12"],
   ["POS: -15", "POS: -15"],
+  ["DELL 100", "DELL 100"],
+  ["BUD", "BUD"],
 ])("%s is read in any face", (written, text) => {
   for (const font of FONTS) expect(read(written, font), font).toMatchObject({ text, isSure: true });
 });
