@@ -11,9 +11,10 @@ const PLAIN = 0.8;
 /** Whether these stand in a text changes nothing in its meaning. */
 const IDLE = "_ |·':";
 const TWINS = ["Iil", "Xx×", "0Oo", "Ttf"];
-/** One letter of these is told by the others. */
-const WORDS =
-  "buy sell long short position take profit target stop loss limit lots ticks pips pts points pos".split(" ");
+/** One letter of these is told by the others. "Buy" and "Sell" are not among them: "BUD" and "DELL" are instruments. */
+const WORDS = "long short position take profit target stop loss limit lots ticks pips pts points pos".split(
+  " ",
+);
 /** And the digits and signs that look like some. */
 const LETTERS = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz015$";
 
@@ -24,7 +25,7 @@ export const recognize: Recognize = (ink) => {
     looks.push(chancesAlong(lineOf(ink, stretch)));
     const seen = looks.map(likeliest);
     best = surest(seen, looks);
-    // "DELL" is no "SELL" where it is plain to see.
+    // "PINS" are no "PIPS" where it is plain to see.
     if (best.confidence < PLAIN) best = surest(seen.map(spelt), looks);
     if (best.confidence > BEYOND_DOUBT || !/[\da-z]/i.test(best.text)) break;
   }

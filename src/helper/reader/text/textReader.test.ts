@@ -47,6 +47,8 @@ test.each([
   ["POS: -15", "POS: -15"],
   ["DELL 100", "DELL 100"],
   ["BUD", "BUD"],
+  ["PINS", "PINS"],
+  ["CAKE", "CAKE"],
 ])("%s is read in any face", (written, text) => {
   for (const font of FONTS) expect(read(written, font), font).toMatchObject({ text, isSure: true });
 });
@@ -59,4 +61,10 @@ test("half of a digit is not taken for a whole one", () => {
   for (const font of FONTS)
     for (const text of ["128", "+$40", "3.56"])
       expect(read(text, font, 0.5)?.isSure, `${text} ${font}`).toBeFalsy();
+});
+
+test("an instrument is never taken for the side that it resembles", () => {
+  for (const font of [...FONTS, '8px "DejaVu Sans"', '9px "Liberation Sans"', 'bold 9px "Liberation Serif"'])
+    for (const text of ["DELL 100", "CELL 100", "BUD 5", "BUL 5", "BOY 5"])
+      expect(read(text, font)?.text, `${text} ${font}`).not.toMatch(/sell|buy/i);
 });
