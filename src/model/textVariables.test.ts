@@ -23,7 +23,7 @@ test.each([
   ["{elapsed} / {tp}", 75, "1:05 / —"],
   ["{elapsed}", 3, "0:00"],
   ["{{side}} {foo} { pnl } {p1}", 0, "{Long} {foo} { pnl } {p1}"],
-  ["ربح {pnl} {foo}", 0, "ربح \u2066+$125.50\u2069 {foo}"],
+  ["ربح {pnl} {foo}!\nES", 0, "\u2068ربح \u2068+$125.50\u2069 {foo}!\u2069\n\u2068ES\u2069"],
 ])("%s at %s s reads %s", (content, at, text) => {
   expect(resolveTextTemplate(content, clip, at)).toBe(text);
 });

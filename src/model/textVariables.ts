@@ -1,5 +1,6 @@
 import type { ClipRecord, PnlSample } from "./clip.ts";
 import { roundSeconds } from "./editing/outputTime.ts";
+import { inReadingOrder, setApart } from "./readingOrder.ts";
 import { EM_DASH, formatNumberPlain, formatPnlValue, formatShortTimecode } from "./tradeFigures.ts";
 
 /** The variables that captions may hold in braces, such as {symbol}, and what they stand for at a moment of the clip. */
@@ -45,22 +46,18 @@ export function resolveTextTemplate(
   sourceSeconds: number,
 ): string {
   if (typeof content !== "string") return "";
-  return fillVariables(content, (name) =>
+  const text = fillVariables(content, (name) =>
     isTextVariable(name) ? resolveVariable(name, clip, sourceSeconds) : undefined,
   );
+  return inReadingOrder(text);
 }
 
-const RIGHT_TO_LEFT = /[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufeff]/;
-
-/** Puts a value in the place of each variable that has one. Among Arabic or Hebrew it is set apart, or "+$12" would read "12$+". */
-export function fillVariables(content: string, read: (name: string) => string | undefined): string {
-  const setApart = RIGHT_TO_LEFT.test(content);
-  return content.replace(VARIABLE_PATTERN, (match, name: string) => {
+/** Puts a value in the place of each variable that has one. */
+export const fillVariables = (content: string, read: (name: string) => string | undefined): string =>
+  content.replace(VARIABLE_PATTERN, (match, name: string) => {
     const value = read(name.toLowerCase());
-    if (value === undefined) return match;
-    return setApart ? `\u2066${value}\u2069` : value;
+    return value === undefined ? match : setApart(value, content);
   });
-}
 
 export function resolveVariable(name: string, clip: ClipFacts | undefined, sourceSeconds: number): string {
   if (!clip) return EM_DASH;

@@ -1,5 +1,6 @@
 import { clamp } from "../clamp.ts";
 import { parseCssColor, type RgbaColor, WHITE } from "../colors.ts";
+import { inReadingOrder, setApart } from "../readingOrder.ts";
 import { type ClipFacts, entrySeconds, mergedTradeAt, unrealizedPnlAt } from "../textVariables.ts";
 import { EM_DASH, formatAmount, formatElapsed, formatQuantity } from "../tradeFigures.ts";
 import type { LayoutElement } from "./layout.ts";
@@ -16,8 +17,9 @@ export function layoutTextAt(
 ): string | undefined {
   const value = layoutValueAt(element, clip, sourceSeconds);
   if (value === undefined) return undefined;
-  if (element.label?.trim()) return `${element.label} ${value}`;
-  return value.trim() ? value : undefined;
+  const { label } = element;
+  const text = label?.trim() ? `${label} ${setApart(value, label)}` : value;
+  return text.trim() ? inReadingOrder(text) : undefined;
 }
 
 /** The text without its label. A fact that was never read is the em dash. */

@@ -100,6 +100,7 @@ export function TextModal({ initial, editingId }: { initial: TextElementInput; e
         ref={textArea}
         data-autofocus
         className="vl-input"
+        dir="auto"
         aria-label="Caption"
         placeholder="Type your caption…"
         rows={2}
