@@ -1,7 +1,7 @@
 import { mkdtemp, readdir, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { placeWhenComplete } from "./runtime.ts";
 
 test("a finished file takes the place of what killed runs had written in its folder, and of nothing else", async () => {
@@ -12,4 +12,13 @@ test("a finished file takes the place of what killed runs had written in its fol
     await writeFile(join(folder, name), "part");
   await placeWhenComplete(join(folder, "ES.mp4"), (staging) => writeFile(staging, "whole"));
   expect((await readdir(folder)).sort()).toEqual([...others, "ES.mp4"].sort());
+});
+
+test("a folder that does not take the file is told before the work begins", async () => {
+  const write = vi.fn();
+  const unwritable = join(tmpdir(), `${"long".repeat(62)}.mp4`);
+  await expect(placeWhenComplete(unwritable, write)).rejects.toThrow(
+    `Velmora could not write to ${tmpdir()}: `,
+  );
+  expect(write).not.toHaveBeenCalled();
 });

@@ -1,7 +1,8 @@
-import { mkdir, mkdtemp, rm } from "node:fs/promises";
+import { mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
 import { basename, dirname, extname, join } from "node:path";
-import { moveFile } from "#core/common/index.ts";
+import { describeError, exists, moveFile } from "#core/common/index.ts";
 import type { Shell } from "#desktop/shell.ts";
+import { RenderFailure } from "../renderFailure.ts";
 import { removeUnfinished, unfinishedName, WORKING_FOLDER_PREFIX } from "./leftovers.ts";
 import type { MediaTools } from "./mediaTools.ts";
 
@@ -46,9 +47,16 @@ export async function placeWhenComplete<T>(
   const extension = extname(destination);
   const staging = join(folder, unfinishedName(basename(destination, extension), extension));
   try {
+    // A folder that takes no files must not be found out after hours of work.
+    await writeFile(staging, "").catch((error: unknown) => {
+      throw new RenderFailure("validate", `Velmora could not write to ${folder}: ${describeError(error)}`);
+    });
     const result = await write(staging);
     await moveFile(staging, destination);
     return result;
+  } catch (error) {
+    if (await exists(folder)) throw error;
+    throw new RenderFailure("render", `${folder} was moved or deleted while Velmora wrote to it.`);
   } finally {
     await rm(staging, { force: true }).catch(() => {});
   }
