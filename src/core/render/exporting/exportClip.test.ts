@@ -1,4 +1,4 @@
-import { chmod, copyFile, readdir, readFile, rm, stat, writeFile } from "node:fs/promises";
+import { chmod, copyFile, readdir, readFile, rm, stat, truncate, writeFile } from "node:fs/promises";
 import { describe, expect, test } from "vitest";
 import type { ClipRecord, ClipTemplate, StoredElement } from "#model/clip.ts";
 import {
@@ -120,6 +120,12 @@ describe("a failed export leaves nothing behind and the old file as it was", () 
     ["ffmpeg dies", 'echo half > "$last"; kill -9 $$', "FFmpeg failed with signal SIGKILL"],
     ["ffmpeg hangs", 'echo half > "$last"; exec sleep 60', "FFmpeg failed with signal SIGKILL"],
     ["the disk fills", "trap '' XFSZ; ulimit -f 1", /^FFmpeg failed with exit code .*: File too large/s],
+    ["footage vanishes", "echo Impossible to open >&2", "FFmpeg failed with exit code 0: Impossible to open"],
+    [
+      "the folder goes",
+      `rm -r "$(dirname "$last")"`,
+      "failed was moved or deleted while Velmora wrote to it.",
+    ],
   ])("when %s", async (name, misbehaviour, sentence) => {
     const output = at("failed", "export.mp4");
     const clip = testClip(footage, [played(0, 4)], {}, TINY);
@@ -129,6 +135,14 @@ describe("a failed export leaves nothing behind and the old file as it was", () 
     await expect(failing).rejects.toThrow(sentence);
     expect(await readdir(at("failed")).catch(() => [])).toEqual([]);
     expect(await readdir(at("temp"))).toEqual([]);
+  });
+
+  test("when the recording is a copy that was not finished", async () => {
+    const rawPath = at("half.mp4");
+    await service().materializeClipPreview(testClip(footage, [played(0, 8)]), rawPath);
+    await truncate(rawPath, (await stat(rawPath)).size / 2);
+    const exporting = service().renderClip(testClip([], [played(0, 8)], { rawPath }), "clean", at("cut.mp4"));
+    await expect(exporting).rejects.toThrow("so every cut after the hole would show the wrong moment.");
   });
 
   test("when a fragment is missing", async () => {

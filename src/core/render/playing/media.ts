@@ -54,6 +54,9 @@ const ENTRIES = [
   "packet=stream_index,pts_time,dts_time,duration_time,flags",
 ].join(":");
 
+/** A copy that was not finished declares the length of the whole. */
+const CUT_OFF_SECONDS = 1;
+
 export async function measureMedia(tools: MediaTools, path: string): Promise<Media> {
   const question = ["-show_entries", ENTRIES, "-of", "compact"];
   const answer = await tools.ffprobe(path, question, [...CAMERA_EXTENSIONS, BYTE_LIST_EXTENSION]);
@@ -62,11 +65,12 @@ export async function measureMedia(tools: MediaTools, path: string): Promise<Med
   const stream = streams.find(({ codec_type }) => codec_type === "video");
   const packets = readPackets(answer, Number(stream?.index));
   // A recording that was written live declares no length, and fragments count theirs from the recorder's start.
-  const declared = path.endsWith(BYTE_LIST_EXTENSION) ? 0 : measuredNumber(format?.duration);
+  const declared = (!path.endsWith(BYTE_LIST_EXTENSION) && measuredNumber(format?.duration)) || 0;
+  const isCutOff = packets.seconds > 0 && declared - packets.seconds > CUT_OFF_SECONDS;
   return {
     path,
     origin: measuredNumber(stream?.start_time) ?? measuredNumber(format?.start_time) ?? 0,
-    durationSeconds: declared || packets.seconds,
+    durationSeconds: isCutOff ? packets.seconds : declared || packets.seconds,
     hasAudio: streams.some(({ codec_type }) => codec_type === "audio"),
     picture: stream && pictureOf(stream, packets),
   };

@@ -112,7 +112,7 @@ export function assertSucceeded(
   { code, signal, stderr }: ProcessEnd,
   run: Pick<ProcessRun, "name" | "stage">,
 ) {
-  // FFmpeg ends well even when the end of its file could not be written.
+  // FFmpeg ends well even when the end of its file could not be written, or footage behind a cut is gone.
   if (code === 0 && !CUT_SHORT.test(stderr)) return;
   const outcome = signal ? `signal ${signal}` : `exit code ${code}`;
   const complaints = stderr.split(/[\r\n]+/).filter((line) => line.trim() && !PROGRESS_LINE.test(line));
@@ -124,5 +124,5 @@ export function assertSucceeded(
   );
 }
 
-const CUT_SHORT = /No space left on device|Error writing trailer of/;
+const CUT_SHORT = /No space left on device|Error writing trailer of|Impossible to open/;
 const PROGRESS_LINE = /^(frame|size)=/;
