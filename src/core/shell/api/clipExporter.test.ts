@@ -12,6 +12,7 @@ import { DEFAULT_EXPORT_SETTINGS } from "#model/exporting/exportSettings.ts";
 import { ClipExporter } from "./clipExporter.ts";
 import { ClipMedia } from "./clipMedia.ts";
 import type { PageEvents } from "./pageEvents.ts";
+import { exportRequests } from "./requests/exportRequests.ts";
 import type { Services } from "./services.ts";
 
 let folder: string;
@@ -246,6 +247,18 @@ test("a disk without room for the video is told in plain words", async () => {
   );
   await expect(exporting).rejects.toThrow(/^This computer's disk is too full for the export\./);
   expect(store.getClip(clip.id)!.failureReason).toContain("Free some space");
+});
+
+test("on a full disk an export tells of the disk, not of the choices that it was to remember", async () => {
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  const { store, exporter } = await setUp();
+  const clip = trade(await footage(1));
+  await store.upsertClip(clip);
+  vi.spyOn(store, "flush").mockRejectedValue(new Error("ENOSPC: no space left on device, write"));
+  const services = { store, controller: { setSettings() {} } } as unknown as Services;
+  const exporting = exportRequests(services, exporter).renderClip(clip.id, "clean", { quality: "fast" });
+  await expect(exporting).rejects.toThrow(/^This computer's disk is too full for the export\./);
+  expect(store.getSettings().exportSettings).toMatchObject({ quality: "fast" });
 });
 
 test("what is saved while the footage is copied and rendered survives the export", async () => {

@@ -1,4 +1,5 @@
 import type { ExportSettingsPatch } from "#contract/desktopApi.ts";
+import { describeError } from "#core/common/index.ts";
 import { estimateExportCost } from "#model/exporting/exportEstimate.ts";
 import {
   type ExportSettings,
@@ -24,7 +25,9 @@ export function exportRequests(
     if (!patch) return undefined;
     const choices = intoClipFolder(patch);
     const exportSettings = lastingExportChoices(store.getClip(id) ?? {}, choices);
-    controller.setSettings(await store.updateSettings({ exportSettings }));
+    // They hold until the application ends also where they cannot be stored, which must not stop the export.
+    await store.updateSettings({ exportSettings }).catch((error) => console.warn(describeError(error)));
+    controller.setSettings(store.getSettings());
     return choices;
   }
 
