@@ -163,6 +163,15 @@ test("a refresh that failed is repeated by itself, and its failure ends with a s
   expect((await refreshing).last_error).toBeNull();
 });
 
+test("a service that wants fewer questions is not asked again at each of its answers", async () => {
+  const { rig, state, send } = await consented();
+  rig.faults.fail(ME, { status: 429, times: Infinity });
+  await state.refresh();
+  const asked = rig.faults.requests(ME).length;
+  for (const _ of [1, 2]) await send({ type: "account.profile.get" });
+  expect(rig.faults.requests(ME)).toHaveLength(asked);
+});
+
 test("a damaged cache is moved aside, and the consent is asked for again", async () => {
   const { rig } = await consented();
   writeFileSync(rig.file("account-state.json"), "{");

@@ -36,6 +36,8 @@ export class AccountState extends EventEmitter<{ change: [{ section: AccountSect
   private lastError: AccountErrorRecord | null = null;
   /** Set while a failed refresh waits to be repeated. */
   private retry?: NodeJS.Timeout;
+  /** The last refresh came too soon for the service: then no other answer is a reason to hurry the next. */
+  private mustWait = false;
   private built?: { section: AccountSection; text: string };
   /** Set from a clip's change until the section has followed. */
   private clipsChanged?: NodeJS.Immediate;
@@ -54,7 +56,7 @@ export class AccountState extends EventEmitter<{ change: [{ section: AccountSect
       // An upload writes to an address that needs no token: it would outlive the sign-out.
       if (status !== "active") void this.refreshGate();
     });
-    api.on("answered", () => this.retry && void this.refresh());
+    api.on("answered", () => this.retry && !this.mustWait && void this.refresh());
   }
 
   dispose(): void {
@@ -119,6 +121,7 @@ export class AccountState extends EventEmitter<{ change: [{ section: AccountSect
       if (!isStale()) await this.adopt(me, me.account.id === asked.account_id ? asked.consent : null);
     } catch (thrown) {
       const error = toAccountError(thrown);
+      this.mustWait = error.code === "rate_limited";
       this.logger.info("account_me_refresh_failed", { code: error.code, request_id: error.request_id });
       const signedOutByChoice = this.session.view().state === "none" && !this.session.statusReason;
       if (!isStale() && !signedOutByChoice) this.lastError = error;
