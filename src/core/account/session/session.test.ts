@@ -151,6 +151,19 @@ describe("tokens", () => {
     expect(rig.faults.requests("DELETE /v1/me/profile/avatar")).toHaveLength(1);
   });
 
+  test("are gone before the service has answered a sign-out, which then looks like no theft", async () => {
+    const { rig, session, send } = await signedIn();
+    rig.pass(DAY_SECONDS);
+    const answer = rig.faults.hold("POST /v1/auth/logout", "after");
+    const leaving = session.logout();
+    await answer.reached;
+    expect(existsSync(rig.file("credentials.bin"))).toBe(false);
+    await send({ type: "account.profile.get" });
+    expect([session.currentStatus, session.statusReason]).toEqual(["signed_out", null]);
+    answer.release();
+    await leaving;
+  });
+
   test("are wiped by a sign-out that the service does not hear", async () => {
     const { rig, session } = await signedIn();
     rig.faults.fail("*", { drop: true });

@@ -61,6 +61,8 @@ export class SessionManager extends EventEmitter<{ status: [Standing]; account: 
   private cancelCount = 0;
   private rotation?: Promise<boolean>;
   private restored?: Promise<void>;
+  /** The sign-in, by its count, that the user is ending: nothing more of it is kept, and how it ends is no news. */
+  private leaving?: number;
 
   constructor(private readonly parts: Collaborators) {
     super();
@@ -161,7 +163,10 @@ export class SessionManager extends EventEmitter<{ status: [Standing]; account: 
   async logout(): Promise<void> {
     this.cancelSignIn();
     const { signInCount } = this;
-    const { api, logger } = this.parts;
+    const { api, credentials, logger } = this.parts;
+    this.leaving = signInCount;
+    // Whoever quits before the service has answered must not start signed in.
+    void credentials.clear();
     if (this.#record)
       await api
         .call((client) => client.logout({ totalTimeoutMs: LOGOUT_PATIENCE_MS }))
@@ -241,6 +246,7 @@ export class SessionManager extends EventEmitter<{ status: [Standing]; account: 
   private async hold(record: StoredCredentials): Promise<void> {
     const { credentials, logger } = this.parts;
     this.#record = record;
+    if (this.leaving === this.signInCount) return;
     try {
       await credentials.save(record);
       this.saveFailed = false;
@@ -256,7 +262,7 @@ export class SessionManager extends EventEmitter<{ status: [Standing]; account: 
     this.#record = undefined;
     this.saveFailed = false;
     // A code that waits for approval is still the news.
-    if (!this.flow) this.setStanding(standing);
+    if (!this.flow) this.setStanding(this.leaving === this.signInCount ? signedOut() : standing);
     await this.parts.credentials.clear();
   }
 
