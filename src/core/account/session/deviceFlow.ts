@@ -1,11 +1,15 @@
 import type { SignInPrompt } from "#contract/account/section.ts";
 import type { DeviceStartAnswer, TokenAnswer } from "#contract/service/account.ts";
+import { systemSleep } from "#core/common/index.ts";
 import type { AccountApiClient } from "../api/accountApi.ts";
 import { toDesktopApiError } from "../errors/desktopApiError.ts";
 import { desktopTokens } from "./signInFailures.ts";
 
 type Outcome =
   { status: "pending" | "expired" | "denied" | "cancelled" } | { status: "approved"; tokens: TokenAnswer };
+
+/** The page's timer keeps the service's interval, and so is often a moment early. */
+const EARLY_MS = 500;
 
 /** One code that waits for approval in the browser (RFC 8628). The device code never leaves this object. */
 export class DeviceFlow {
@@ -14,7 +18,8 @@ export class DeviceFlow {
   private readonly endsAt: number;
   private readonly cancelled = new AbortController();
   private intervalMs: number;
-  private nextPollAt: number;
+  private polledAt = Date.now();
+  private pauseMs: number;
 
   constructor(
     { device_code, expires_in, interval, ...shown }: DeviceStartAnswer,
@@ -24,7 +29,7 @@ export class DeviceFlow {
     const interval_seconds = Math.max(1, Math.ceil(interval));
     this.#deviceCode = device_code;
     this.intervalMs = interval_seconds * 1000;
-    this.nextPollAt = Date.now() + this.intervalMs;
+    this.pauseMs = this.intervalMs;
     this.endsAt = Date.now() + expires_in * 1000;
     this.prompt = { ...shown, expires_at: new Date(this.endsAt).toISOString(), interval_seconds };
   }
@@ -41,21 +46,28 @@ export class DeviceFlow {
   async poll(): Promise<Outcome> {
     const now = Date.now();
     if (this.isExpired) return { status: "expired" };
-    if (now < this.nextPollAt) return { status: "pending" };
-    this.nextPollAt = now + this.intervalMs;
+    // A clock that was set back is no reason to wait for hours.
+    const restMs = this.pauseMs - Math.abs(now - this.polledAt);
+    if (restMs > EARLY_MS) return { status: "pending" };
+    // One question at a time: the second would be refused while the first one's answer, the tokens, is on its way.
+    this.pauseMs = Infinity;
+    let retryAfterSeconds = 0;
     try {
+      if (restMs > 0) await systemSleep(restMs, this.cancelled.signal);
+      this.polledAt = Date.now();
       const body = { device_code: this.#deviceCode, installation_id: this.installationId };
       const answer = await this.api.call((api) => api.deviceToken(body, { signal: this.cancelled.signal }));
       if (answer.status === "approved")
         return { status: "approved", tokens: desktopTokens(answer.tokens, "sign-in") };
       if (answer.status !== "slow_down") return answer;
       this.intervalMs = Math.max(this.intervalMs, answer.interval * 1000);
-      this.nextPollAt = now + this.intervalMs;
     } catch (thrown) {
       if (this.cancelled.signal.aborted) return { status: "cancelled" };
       const error = toDesktopApiError(thrown);
       if (!error.isAutoRetryable) throw error;
-      this.nextPollAt = now + Math.max(this.intervalMs, (error.retryAfterSeconds ?? 0) * 1000);
+      retryAfterSeconds = error.retryAfterSeconds ?? 0;
+    } finally {
+      this.pauseMs = Math.max(this.intervalMs, retryAfterSeconds * 1000);
     }
     return { status: "pending" };
   }

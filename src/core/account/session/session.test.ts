@@ -223,6 +223,19 @@ describe("a device code", () => {
     ]);
   });
 
+  test("that was approved signs in although the clock was set back, and however slowly the answer comes", async () => {
+    const { rig, session, approve } = await waiting();
+    await approve();
+    rig.pass(-3600);
+    const answer = rig.faults.hold(POLL, "after");
+    const poll = session.pollSignIn();
+    await answer.reached;
+    rig.pass(5);
+    expect(await session.pollSignIn()).toBe("pending");
+    answer.release();
+    expect(await poll).toBe("approved");
+  });
+
   test("runs out by this computer's clock, and cannot be opened again", async () => {
     const { rig, session, send } = await waiting();
     expect(await send({ type: "account.sign-in.open-browser" })).toMatchObject({
