@@ -2,7 +2,16 @@ import { mkdir, mkdtemp, readdir, readFile, rename, rm, writeFile } from "node:f
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from "vitest";
-import { consoleLogger, Lane, parseTime, quarantineFile, systemSleep, writeFileAtomic } from "./index.ts";
+import {
+  consoleLogger,
+  exists,
+  Lane,
+  parseTime,
+  quarantineFile,
+  removeFile,
+  systemSleep,
+  writeFileAtomic,
+} from "./index.ts";
 
 vi.mock("node:fs/promises", { spy: true });
 
@@ -31,6 +40,12 @@ describe("writeFileAtomic", () => {
   });
 });
 
+function runOn(platform: string): void {
+  const real = Object.getOwnPropertyDescriptor(process, "platform")!;
+  onTestFinished(() => void Object.defineProperty(process, "platform", real));
+  Object.defineProperty(process, "platform", { ...real, value: platform });
+}
+
 test.each([
   ["win32", "EPERM", "new"],
   ["win32", "EBUSY", "new"],
@@ -41,9 +56,7 @@ test.each([
   async (platform, code, kept) => {
     const path = join(folder, "state.json");
     await writeFileAtomic(path, "old");
-    const real = Object.getOwnPropertyDescriptor(process, "platform")!;
-    onTestFinished(() => void Object.defineProperty(process, "platform", real));
-    Object.defineProperty(process, "platform", { ...real, value: platform });
+    runOn(platform);
     const refusal = Object.assign(new Error(code), { code });
     vi.mocked(rename).mockRejectedValueOnce(refusal).mockRejectedValueOnce(refusal);
     onTestFinished(() => void vi.mocked(rename).mockReset());
@@ -52,6 +65,16 @@ test.each([
     expect(await readdir(folder)).toEqual(["state.json"]);
   },
 );
+
+test("a file that a virus scanner has open on Windows is deleted all the same", async () => {
+  const path = join(folder, "credentials.bin");
+  await writeFile(path, "secret");
+  runOn("win32");
+  vi.mocked(rm).mockRejectedValueOnce(Object.assign(new Error("EBUSY"), { code: "EBUSY" }));
+  onTestFinished(() => void vi.mocked(rm).mockReset());
+  await removeFile(path);
+  expect(await exists(path)).toBe(false);
+});
 
 test("an unreadable file moves aside under the moment's name; a missing one gives null", async () => {
   const path = join(folder, "account-state.json");

@@ -37,13 +37,13 @@ const LOCKED = ["EPERM", "EACCES", "EBUSY"];
 const LONGEST_PAUSE_MS = 2_560;
 
 /**
- * Renames a file, also over another one. Windows refuses that while a virus scanner, the search index or a player has
- * either of them open, which is over in a moment, or in some seconds after a long video was written.
+ * Windows refuses to rename or delete a file while a virus scanner, the search index or a player has it open, which is
+ * over in a moment, or in some seconds after a long video was written.
  */
-export async function moveFile(from: string, to: string): Promise<void> {
+async function onceUnlocked(work: () => Promise<void>): Promise<void> {
   for (let pauseMs = 10; ; pauseMs *= 2) {
     try {
-      return await rename(from, to);
+      return await work();
     } catch (error) {
       const isLocked = process.platform === "win32" && LOCKED.some((code) => isNodeError(error, code));
       if (!isLocked || pauseMs > LONGEST_PAUSE_MS) throw error;
@@ -51,6 +51,12 @@ export async function moveFile(from: string, to: string): Promise<void> {
     await pause(pauseMs);
   }
 }
+
+/** Also over another file. */
+export const moveFile = (from: string, to: string): Promise<void> => onceUnlocked(() => rename(from, to));
+
+/** Does nothing when there is no such file. */
+export const removeFile = (path: string): Promise<void> => onceUnlocked(() => rm(path, { force: true }));
 
 const OWNER_ONLY = 0o600;
 

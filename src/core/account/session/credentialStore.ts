@@ -1,5 +1,4 @@
 import { existsSync } from "node:fs";
-import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import { z } from "zod";
 import {
@@ -9,6 +8,7 @@ import {
   parseJson,
   quarantineFile,
   readFileOrNull,
+  removeFile,
   systemClock,
   writeFileAtomic,
 } from "#core/common/index.ts";
@@ -89,7 +89,7 @@ export class CredentialStore {
 
   clear(): Promise<void> {
     return this.lane
-      .run(() => rm(this.path, { force: true }))
+      .run(() => removeFile(this.path))
       .catch((error) => this.logger.warn("credentials_clear_failed", { error: describeError(error) }));
   }
 
