@@ -1,4 +1,3 @@
-import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import { z } from "zod";
 import { cloudConsentSchema, safeProfileSchema } from "#contract/account/section.ts";
@@ -8,6 +7,7 @@ import {
   type Logger,
   quarantineFile,
   readFileOrNull,
+  removeFile,
   systemClock,
   writeFileAtomic,
 } from "#core/common/index.ts";
@@ -62,9 +62,14 @@ export class AccountCache {
       } catch (error) {
         this.logger.warn("account_state_write_failed", { error: describeError(error) });
         // Better to ask again than to bring back, at the next start, what was withdrawn.
-        if (consentChanged) await rm(this.path).catch(() => {});
+        if (consentChanged) await removeFile(this.path).catch(() => {});
       }
     });
+  }
+
+  /** Every write asked for so far has ended. */
+  settled(): Promise<void> {
+    return this.lane.run(async () => {});
   }
 
   private async read(): Promise<void> {

@@ -73,6 +73,15 @@ test("a withdrawal holds on this computer although the service could not be told
   expect(state.section().cloud.blocked_reason).toBe("consent_required");
 });
 
+test("a quit right after a withdrawal does not undo it", async () => {
+  const { rig, state, dispose } = await consented();
+  void state.updateCloudConsent({ media_tracks_enabled: false });
+  await dispose();
+  expect(JSON.parse(readFileSync(rig.file("account-state.json"), "utf8"))).toMatchObject({
+    consent: { media_tracks_enabled: false },
+  });
+});
+
 test("a withdrawal that cannot be written is not undone by a restart; any other failed write costs no consent", async () => {
   const { rig, state } = await consented();
   const consentAtNextStart = async () => (await rig.launch()).state.section().cloud.consent;

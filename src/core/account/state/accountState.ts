@@ -59,9 +59,11 @@ export class AccountState extends EventEmitter<{ change: [{ section: AccountSect
     api.on("answered", () => this.retry && !this.mustWait && void this.refresh());
   }
 
-  dispose(): void {
+  /** Resolves once what was decided last, such as the end of a consent, is on disk. */
+  dispose(): Promise<void> {
     this.stopRetrying();
     this.removeAllListeners();
+    return this.cache.settled();
   }
 
   attachCloud(queue: UploadQueue): void {
