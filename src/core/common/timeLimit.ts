@@ -1,7 +1,12 @@
-/** Passes on what the promise settles to, or fails with `message` when that takes too long. */
-export function withTimeLimit<T>(promise: Promise<T>, milliseconds: number, message: string): Promise<T> {
+/** Passes on what the promise settles to, or fails with `late`, an error or its message, when that takes too long. */
+export function withTimeLimit<T>(
+  promise: Promise<T>,
+  milliseconds: number,
+  late: string | Error,
+): Promise<T> {
   return new Promise((resolve, reject) => {
-    const timer = setTimeout(() => reject(new Error(message)), milliseconds).unref();
+    const fail = () => reject(typeof late === "string" ? new Error(late) : late);
+    const timer = setTimeout(fail, milliseconds).unref();
     promise.then(resolve, reject).finally(() => clearTimeout(timer));
   });
 }

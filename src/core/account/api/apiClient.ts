@@ -74,7 +74,8 @@ export function createApiClient(settings: TransportOptions) {
       transport
         .exchange({ method: "POST", path: "/v1/auth/device/token", auth: "none", body }, options)
         .then(readDevicePoll),
-    refresh: (body: { refresh_token: string }) => postSignedOut("/v1/auth/refresh", body),
+    refresh: (body: { refresh_token: string }, options?: CallOptions) =>
+      postSignedOut("/v1/auth/refresh", body, options),
     logout: (options?: CallOptions) => post("/v1/auth/logout", undefined, options),
 
     getMe: () => checked(meSchema, get("/v1/me")),

@@ -1,5 +1,5 @@
 import { existsSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
-import { describe, expect, test } from "vitest";
+import { describe, expect, test, vi } from "vitest";
 import { silentLogger } from "#core/common/index.ts";
 import type { Fault } from "#simulators/service/index.ts";
 import { accountRig } from "../testing/accountRig.ts";
@@ -94,6 +94,23 @@ describe("tokens", () => {
     });
     expect(await send({ type: "account.profile.get" })).toMatchObject({ type: "profile" });
     expect(state.section().account.status).toBe("active");
+  });
+
+  test("that come late are still taken, and not asked for twice", async () => {
+    const { rig, session } = await signedIn();
+    rig.pass(DAY_SECONDS);
+    const answer = rig.faults.hold(REFRESH, "after");
+    const timers = vi.spyOn(globalThis, "setTimeout");
+    const renewal = session.refreshAccessToken();
+    const [giveUp] = timers.mock.calls.find(([, delay]) => delay === 15_000)!;
+    timers.mockRestore();
+    await answer.reached;
+    giveUp();
+    await expect(renewal).rejects.toMatchObject({ code: "timeout" });
+    const later = session.getAccessToken();
+    answer.release();
+    expect(rig.state.sessions.tokens()).toContain(await later);
+    expect(rig.faults.requests(REFRESH)).toHaveLength(1);
   });
 
   test("that were revoked elsewhere end the sign-in at the next request", async () => {

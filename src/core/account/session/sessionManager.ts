@@ -2,7 +2,7 @@ import { EventEmitter } from "node:events";
 import type { SignInPollStatus } from "#contract/account/results.ts";
 import type { AccountView, SessionView, SignInPrompt } from "#contract/account/section.ts";
 import type { TokenAnswer } from "#contract/service/account.ts";
-import { describeError, type Logger, parseTime } from "#core/common/index.ts";
+import { describeError, type Logger, parseTime, withTimeLimit } from "#core/common/index.ts";
 import type { AccountApiClient, TokenSource } from "../api/accountApi.ts";
 import { COPY } from "../errors/customerTexts.ts";
 import { DesktopApiError, toDesktopApiError } from "../errors/desktopApiError.ts";
@@ -34,6 +34,10 @@ const NOT_SAVED: Persistence = {
 /** An access token this close to its end is renewed before it is used. */
 const ACCESS_SKEW_MS = 30_000;
 const DEFAULT_REFRESH_LIFETIME_MS = 365 * 24 * 60 * 60 * 1000;
+/** How long a request waits for new tokens. */
+const RENEWAL_PATIENCE_MS = 15_000;
+/** Their answer is awaited longer: the service has spent the old ones, and would take their second use for a theft. */
+const RENEWAL_TIMEOUT_MS = 60_000;
 /** A silent service must not keep the user signed in. */
 const LOGOUT_PATIENCE_MS = 5000;
 
@@ -186,7 +190,7 @@ export class SessionManager extends EventEmitter<{ status: [Standing]; account: 
     this.rotation ??= this.rotate().finally(() => {
       this.rotation = undefined;
     });
-    return this.rotation;
+    return withTimeLimit(this.rotation, RENEWAL_PATIENCE_MS, new DesktopApiError({ code: "timeout" }));
   }
 
   async endRevoked(): Promise<void> {
@@ -217,7 +221,9 @@ export class SessionManager extends EventEmitter<{ status: [Standing]; account: 
       return false;
     }
     try {
-      const tokens = desktopTokens(await api.call((client) => client.refresh({ refresh_token })), "refresh");
+      const limit = { timeoutMs: RENEWAL_TIMEOUT_MS };
+      const answer = await api.call((client) => client.refresh({ refresh_token }, limit));
+      const tokens = desktopTokens(answer, "refresh");
       const replaced = stillHeld();
       if (replaced) await this.hold(recordOf(tokens, Date.now(), replaced));
       return replaced !== undefined;
