@@ -154,7 +154,7 @@ export async function buildAccountGraph(input: AccountGraphInput) {
       staff.live.dispose();
       session.cancelSignIn();
       session.removeAllListeners();
-      await Promise.all([state.dispose(), activity.dispose(), cloudQueues.dispose(), session.settled()]);
+      await Promise.all([state.dispose(), activity.dispose(), cloudQueues.dispose(), session.close()]);
     },
   };
 }

@@ -113,6 +113,14 @@ describe("tokens", () => {
     expect(rig.faults.requests(REFRESH)).toHaveLength(1);
   });
 
+  test("are not renewed by what still runs while the application ends", async () => {
+    const { rig, session, dispose } = await signedIn();
+    await dispose();
+    rig.pass(DAY_SECONDS);
+    expect(await session.getAccessToken()).toBeNull();
+    expect(rig.faults.requests(REFRESH)).toEqual([]);
+  });
+
   test("that were revoked elsewhere end the sign-in at the next request", async () => {
     const { rig, send } = await signedIn();
     rig.state.sessions.revokeAll(rig.trader);
@@ -174,7 +182,7 @@ describe("tokens", () => {
     const answer = rig.faults.hold("POST /v1/auth/logout", "after");
     const leaving = session.logout();
     await answer.reached;
-    expect(existsSync(rig.file("credentials.bin"))).toBe(false);
+    await expect.poll(() => existsSync(rig.file("credentials.bin"))).toBe(false);
     await send({ type: "account.profile.get" });
     expect([session.currentStatus, session.statusReason]).toEqual(["signed_out", null]);
     answer.release();

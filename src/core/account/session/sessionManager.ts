@@ -67,6 +67,7 @@ export class SessionManager extends EventEmitter<{ status: [Standing]; account: 
   private restored?: Promise<void>;
   /** The sign-in, by its count, that the user is ending: nothing more of it is kept, and how it ends is no news. */
   private leaving?: number;
+  private closed = false;
 
   constructor(private readonly parts: Collaborators) {
     super();
@@ -204,14 +205,19 @@ export class SessionManager extends EventEmitter<{ status: [Standing]; account: 
     await saved;
   }
 
-  /** A rotation that is cut off loses the sign-in: the service has spent the token that is on disk. */
-  async settled(): Promise<void> {
+  /**
+   * Renews nothing from now on, and waits for what has begun: a rotation that is cut off loses the sign-in, for the
+   * service has spent the token that is on disk.
+   */
+  async close(): Promise<void> {
+    this.closed = true;
     await this.rotation?.catch(() => {});
     await this.parts.credentials.settled();
   }
 
   private async rotate(): Promise<boolean> {
     if (!this.#record) return false;
+    if (this.closed) throw new DesktopApiError({ code: "timeout" });
     const { api, logger } = this.parts;
     const { refresh_token, refresh_expires_at } = this.#record;
     /** Nothing after a sign-out or another sign-in: what the service answers then is about neither. */
