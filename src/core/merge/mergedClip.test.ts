@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import type { ClipRecord, ClipUserEdit } from "#model/clip.ts";
+import { recordedBefore } from "#model/recordedPositions.ts";
 import { type MergePlanInput, planMergedClip } from "./mergedClip.ts";
 
 const clip = (symbol: string, facts: Partial<ClipRecord> = {}): ClipRecord => ({
@@ -157,4 +158,21 @@ test("a common crop stays only where the picture was copied", () => {
   ];
   expect(merge(sources, 60).region).toEqual(region);
   expect(merge(sources, 60, "normalized").region).toBeUndefined();
+});
+
+test("two recordings of one position have the result of the later one", () => {
+  const first = clip("ES", { pnl: 50, pnlUnit: "USD" });
+  const detection = {
+    source: "tradingview-position-label" as const,
+    evidence: [recordedBefore(first)],
+  };
+  const second = clip("ES again", {
+    pnl: 80,
+    pnlUnit: "USD",
+    closedAt: "2026-01-02T11:00:00.000Z",
+    detection,
+  });
+  const other = clip("NQ", { pnl: 5, pnlUnit: "USD" });
+  const sources = [first, second, other].map((source): [ClipRecord, number] => [source, 30]);
+  expect(merge(sources, 90).pnl).toBe(85);
 });

@@ -19,6 +19,7 @@ import {
 import { mergePartsOf, partCountOf } from "#model/editing/mergeRules.ts";
 import { planOutputSeconds, roundSeconds } from "#model/editing/outputTime.ts";
 import { type Rect, rectsMatch } from "#model/geometry.ts";
+import { lastOfEachPosition } from "#model/recordedPositions.ts";
 import {
   fillVariables,
   isTextVariable,
@@ -299,7 +300,7 @@ function mergeScalars(parts: readonly MergePart[], clips: readonly ClipRecord[])
     ...(levels && { levels: copyOf(levels) }),
     ...(detectedEntryPrice !== undefined && { detectedEntryPrice }),
     ...(detectedExitPrice !== undefined && { detectedExitPrice }),
-    ...summedPnl(parts),
+    ...summedPnl(lastOfEachPosition(clips).flatMap(mergePartsOf)),
     openedAt: pickIso(
       parts.map((part) => part.openedAt),
       (time, best) => time < best,

@@ -15,6 +15,7 @@ import type { ChartObservation } from "#contract/capture.ts";
 import { UNFINISHED_MANIFEST } from "#contract/helperProtocol.ts";
 import { ClipVault, defaultClipsRoot, defaultStatePath } from "#core/library/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
+import { lastOfEachPosition } from "#model/recordedPositions.ts";
 import { UnsupportedPlatformCaptureBackend } from "../backend/unsupportedBackend.ts";
 import type { CameraState, WebcamCapture } from "../camera/types.ts";
 import { CaptureController } from "./captureController.ts";
@@ -252,6 +253,75 @@ describe("a trade", () => {
     await expect(rig.at(12).controller.stopTradeRecording()).resolves.toBe(true);
     expect(storedClips(rig)).toMatchObject([{ pnl: 250 }]);
     await expect(rig.controller.stopTradeRecording()).resolves.toBe(false);
+  });
+});
+
+describe("a position that is still open when its recording stops", () => {
+  const seen = { price: 100, entryPriceTolerance: 1, pnl: 50, currency: "USD" };
+  const startAgain = async (rig: CaptureRig) => {
+    await rig.controller.stop();
+    await rig.controller.start(SOURCE);
+  };
+  test.each<[string, number, (rig: CaptureRig) => Promise<unknown>, object?]>([
+    ["with a new session", 1, startAgain],
+    [
+      "after the application has started anew",
+      1,
+      async (rig) => {
+        await rig.controller.stop();
+        await rig.relaunch();
+        await rig.controller.start(SOURCE);
+      },
+    ],
+    [
+      "after the application has crashed",
+      1,
+      async (rig) => {
+        rig.helper.record(markedTrade(rig), rig.at(0).now, rig.at(20).now);
+        await rig.relaunch();
+        await rig.controller.recoverOrphanedCaptures();
+        await rig.controller.start(SOURCE);
+      },
+    ],
+    ["as it grows", 1, (rig) => rig.controller.stopTradeRecording(), { price: 130 }],
+    [
+      "once it was closed and opened anew",
+      2,
+      async (rig) => {
+        await rig.controller.stopTradeRecording();
+        await rig.at(25).position(0, flat);
+      },
+    ],
+    [
+      "once the new session has seen the chart without it",
+      2,
+      async (rig) => {
+        await startAgain(rig);
+        for (let second = 21; second < 25; second++) await rig.at(second).scan({ detected: false }, 0);
+      },
+    ],
+    ["as another one", 2, startAgain, { price: 110 }],
+  ])("and is recorded again %s has %i result(s)", async (_, results, goOn, change) => {
+    const rig = await startedRig();
+    await rig.at(0).position(2, seen);
+    rig.at(20);
+    await goOn(rig);
+    await rig.at(30).position(3, { ...seen, pnl: 80, ...change });
+    await rig.at(40).controller.stop();
+    expect(storedClips(rig)).toMatchObject([{ pnl: 80 }, { pnl: 50 }]);
+    expect(lastOfEachPosition(storedClips(rig))).toHaveLength(results);
+  });
+
+  test("has one result however often it is recorded, and whichever clip is deleted", async () => {
+    const rig = await startedRig();
+    for (let part = 0; part < 3; part++) {
+      await rig.at(part * 30).position(1, seen);
+      rig.at(part * 30 + 20);
+      await startAgain(rig);
+    }
+    const clips = storedClips(rig);
+    expect(lastOfEachPosition(clips)).toEqual([clips[0]]);
+    expect(lastOfEachPosition(clips.toSpliced(1, 1))).toEqual([clips[0]]);
   });
 });
 

@@ -1,6 +1,8 @@
 import { clipIdForSession } from "#core/library/index.ts";
 import type { ClipRecord, SegmentRef } from "#model/clip.ts";
 import { buildMediaTimeline } from "#model/editing/mediaTimeline.ts";
+import { priceWhenLeftOpen } from "#model/recordedPositions.ts";
+import type { TradeSession } from "#model/trade.ts";
 import { present } from "../trades/fieldChecks.ts";
 import { type Delivery, detectGaps, footageMissingFrom, mergeSegmentRefs } from "../trades/footage.ts";
 import { layOnFootage, planOverFootage } from "../trades/footagePlan.ts";
@@ -37,8 +39,22 @@ export class TradeClips {
     return provisionalClip(clipIdForSession(trade.id), trade, this.settings.framing);
   }
 
+  find(sessionId: string): ClipRecord | undefined {
+    return this.library.getClip(clipIdForSession(sessionId));
+  }
+
+  /** The last clip of this symbol, if this position was still open when it ended: its price tells. */
+  findLeftOpen({ symbol, entryPrice, entryPriceTolerance }: TradeSession): ClipRecord | undefined {
+    const isRecordedHere = ({ merge, cloudSource }: ClipRecord) => !merge && !cloudSource;
+    const [last] = this.library.getClips((clip) => clip.symbol === symbol && isRecordedHere(clip));
+    if (!last || entryPrice === null || entryPriceTolerance === null) return undefined;
+    // Both readings may be off.
+    const isSame = Math.abs(priceWhenLeftOpen(last) - entryPrice) <= 2 * entryPriceTolerance;
+    return isSame ? last : undefined;
+  }
+
   hasFootage(sessionId: string): boolean {
-    return Boolean(this.library.getClip(clipIdForSession(sessionId))?.segments.length);
+    return Boolean(this.find(sessionId)?.segments.length);
   }
 
   /** Whether the library lacks some of this footage, and would take it. */
@@ -129,7 +145,9 @@ export class TradeClips {
       ...clip,
       hasGaps: hadGaps || delivery.hasGaps || lacksAnEnd(footage) || detectGaps(footage),
       manifestPath: delivery.manifestPath ?? record.manifestPath,
-      detection: delivery.isOrphan ? recoveredDetection(clip) : clip.detection,
+      detection: delivery.isOrphan
+        ? recoveredDetection(clip, trade ? undefined : this.snapshots.find(delivery.sessionId))
+        : clip.detection,
     };
   }
 

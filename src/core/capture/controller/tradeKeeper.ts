@@ -1,5 +1,7 @@
 import type { ChartObservation, ChartWatcherStatus } from "#contract/capture.ts";
 import { clipIdForSession } from "#core/library/index.ts";
+import type { ClipRecord } from "#model/clip.ts";
+import { leftOpen, recordedBefore } from "#model/recordedPositions.ts";
 import type { TradeSession } from "#model/trade.ts";
 import { CLOSE_HOLD_SECONDS } from "../trades/closeGuard.ts";
 import type { ManualLevels } from "../trades/manualLevels.ts";
@@ -65,7 +67,10 @@ export class TradeKeeper {
   async stop(): Promise<boolean> {
     const trade = this.open;
     if (!trade) return false;
-    trade.endedUnseen = !this.native.isRecording && this.desk.goneSince === undefined;
+    if (this.desk.goneSince === undefined) {
+      trade.endedUnseen = !this.native.isRecording;
+      trade.circumstances.push(leftOpen(this.desk.entryPrice));
+    }
     await this.obey(() => this.desk.stop(this.options.now()));
     return true;
   }
@@ -125,6 +130,8 @@ export class TradeKeeper {
 
   private async opened(session: TradeSession, reading: ChartPosition | undefined): Promise<void> {
     const trade = new Trade(session, reading, this.options.now());
+    const earlier = this.findEarlierClip(session);
+    if (earlier) trade.circumstances.push(recordedBefore(earlier));
     this.latest = trade;
     this.landing.expect(trade);
     this.announcer.stateChanged();
@@ -133,6 +140,12 @@ export class TradeKeeper {
       this.pin(trade, "Trade detected but not pinned", "saw the position open but could not pin the footage"),
       this.recordActivity("trade_started", trade),
     ]);
+  }
+
+  /** Of the same position, when its recording was stopped before it was closed. */
+  private findEarlierClip(session: TradeSession): ClipRecord | undefined {
+    if (this.desk.wasFlat) return undefined;
+    return this.latest ? this.clips.find(this.latest.id) : this.clips.findLeftOpen(session);
   }
 
   private async closed(session: TradeSession, flatReading: ChartPosition | undefined): Promise<void> {

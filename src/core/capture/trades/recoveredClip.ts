@@ -1,5 +1,6 @@
 import type { ClipMarker, ClipRecord, OpenTradeSnapshot, SegmentRef } from "#model/clip.ts";
 import { buildMediaTimeline } from "#model/editing/mediaTimeline.ts";
+import { leftOpen } from "#model/recordedPositions.ts";
 import { present } from "./fieldChecks.ts";
 import type { Delivery } from "./footage.ts";
 import { layOnFootage } from "./footagePlan.ts";
@@ -71,11 +72,15 @@ export function hasConfirmedExit({ markers }: ClipRecord, sessionId: string): bo
   return markers.some(({ id, type }) => type === "exit" && id !== unconfirmed);
 }
 
-export const recoveredDetection = ({ detection }: ClipRecord): ClipRecord["detection"] => ({
-  ...detection,
-  source: "tradingview-position-label",
-  evidence: [...new Set([...(detection?.evidence ?? []), RECOVERY_EVIDENCE])],
-});
+/** `snapshot` is of a trade that nobody follows any more. */
+export function recoveredDetection(
+  { detection }: ClipRecord,
+  snapshot: OpenTradeSnapshot | undefined,
+): ClipRecord["detection"] {
+  const evidence = [...(detection?.evidence ?? []), RECOVERY_EVIDENCE];
+  if (snapshot && !exitOf(snapshot)) evidence.push(leftOpen(snapshot.entryPrice));
+  return { ...detection, source: "tradingview-position-label", evidence: [...new Set(evidence)] };
+}
 
 function latestFacts({ quantity, pnl, pnlUnit, takeProfit, stopLoss, levels, markers }: OpenTradeSnapshot) {
   return { quantity, pnl, pnlUnit, takeProfit, stopLoss, levels, markers };
@@ -83,7 +88,9 @@ function latestFacts({ quantity, pnl, pnlUnit, takeProfit, stopLoss, levels, mar
 
 /** The exit that was being confirmed, else the one that the helper was told, else the end of the footage. */
 function endOf(delivery: Delivery, snapshot: OpenTradeSnapshot | undefined, footage: SegmentRef[]): string {
-  const exit = snapshot?.markers.find(({ type }) => type === "exit");
+  const exit = snapshot && exitOf(snapshot);
   if (snapshot && exit) return isoTime(Date.parse(snapshot.openedAt) + exit.offsetSeconds * 1000);
   return isoTime(Math.min(delivery.exitedAt ?? Infinity, buildMediaTimeline(footage).lastEndedAt) * 1000);
 }
+
+const exitOf = ({ markers }: OpenTradeSnapshot) => markers.find(({ type }) => type === "exit");

@@ -31,6 +31,8 @@ export class Trade {
   /** Why its footage could not be written, when the helper last said so. */
   trouble?: string;
   metadata: TradeMetadata = {};
+  /** How its recording belongs together with others of the same position. */
+  readonly circumstances: string[] = [];
   /** They win over the chart, which goes on being read so that clearing them hands the levels straight back. */
   typedLevels?: ManualLevels;
   readonly timelines: TradeTimelines;

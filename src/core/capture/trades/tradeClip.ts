@@ -13,7 +13,7 @@ export interface Framing extends Pick<ClipRecord, "template" | "region"> {
 }
 
 export function provisionalClip(id: string, trade: Trade, framing: Framing): ClipRecord {
-  const { session, metadata } = trade;
+  const { session, metadata, circumstances } = trade;
   const { preRollSeconds, postRollSeconds } = framing;
   const closedAt = session.closedAt ?? session.openedAt;
   const { markers: _, ...autoEdit } = createEditPlan({
@@ -39,7 +39,8 @@ export function provisionalClip(id: string, trade: Trade, framing: Framing): Cli
     detection: present({
       source: "tradingview-position-label" as const,
       confidence: metadata.confidence,
-      evidence: metadata.evidence,
+      evidence:
+        circumstances.length > 0 ? [...(metadata.evidence ?? []), ...circumstances] : metadata.evidence,
     }),
     status: "raw",
   });

@@ -17,6 +17,10 @@ export class TradeDesk {
   private absence: { since?: number } | null = null;
   private heldReading?: ChartPosition;
   private missedClose: MissedClose | null = null;
+  /** A new watcher tells of a position, but never that there is none. */
+  private readonly emptyChart = new MissedClose(undefined);
+  /** The chart was without a position since this desk first looked, or stopped a trade that was still on it. */
+  wasFlat = false;
 
   constructor(
     private readonly holdSeconds: number,
@@ -52,6 +56,8 @@ export class TradeDesk {
 
   onScan(status: ChartWatcherStatus, now: number): Ruling | undefined {
     if (status.lastObservation?.positionOffScreen) this.absence ??= {};
+    this.emptyChart.observe(status, now);
+    if (this.emptyChart.goneSince !== undefined) this.wasFlat = true;
     if (status.positionOpen) this.missedClose = null;
     this.missedClose?.observe(status, now);
     const since = this.missedClose?.goneSince;
@@ -69,8 +75,11 @@ export class TradeDesk {
 
   /** Ends the open trade, as of the moment its position went if it has. */
   stop(now: number): Ruling | undefined {
-    const release = this.guard.release(this.goneSince ?? now);
-    return release && this.believe(release, this.heldReading);
+    const { goneSince } = this;
+    const release = this.guard.release(goneSince ?? now);
+    const ruling = release && this.believe(release, this.heldReading);
+    if (ruling) this.wasFlat = goneSince !== undefined;
+    return ruling;
   }
 
   /** A new helper looks at the chart from now on, and knows nothing of the open trade. */
@@ -107,6 +116,8 @@ export class TradeDesk {
     };
     this.absence = this.missedClose = null;
     this.heldReading = undefined;
-    return { ...this.engine.ingestPosition({ symbol, position, timestamp, ...whereItStands }), reading };
+    const result = this.engine.ingestPosition({ symbol, position, timestamp, ...whereItStands });
+    if (position === 0 || result.closedSessions.length > 0) this.wasFlat = true;
+    return { ...result, reading };
   }
 }

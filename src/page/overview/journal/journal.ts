@@ -1,4 +1,5 @@
 import type { ClipRecord, PnlUnit } from "#model/clip.ts";
+import { lastOfEachPosition } from "#model/recordedPositions.ts";
 import { journalDateFromKey, journalDateKey, WEEKDAYS } from "./journalDates.ts";
 
 /** The library as trading statistics: trades in one unit, by the local date on which they closed. */
@@ -106,10 +107,15 @@ export function buildJournal(clips: readonly ClipRecord[], selectedUnit?: PnlUni
   };
 }
 
-/** A merged clip repeats the trades of its parts, so it counts only when none of them is counted otherwise. */
+/**
+ * A position that was recorded in several clips counts once. A merged clip repeats the trades of its parts, so it counts
+ * only when none of them is counted otherwise.
+ */
 function withoutRepeatedTrades(clips: readonly ClipRecord[]): ClipRecord[] {
-  const kept = clips.filter((clip) => !clip.merge);
-  const counted = new Set(kept.filter(measure).map(({ id }) => id));
+  const recorded = clips.filter((clip) => !clip.merge);
+  const known = recorded.filter(measure);
+  const counted = new Set(known.map(({ id }) => id));
+  const kept = [...recorded.filter((clip) => !measure(clip)), ...lastOfEachPosition(known)];
   const merges = clips.flatMap((clip) => (clip.merge ? { clip, parts: clip.merge.parts } : []));
   for (const { clip, parts } of merges.sort((a, b) => b.parts.length - a.parts.length)) {
     if (parts.some(({ clipId }) => counted.has(clipId))) continue;
