@@ -38,7 +38,7 @@ export function JobRow({ job, onCancel }: { job: CloudRenderJob; onCancel: () =>
   const facts = [
     live && stage ? renderProgressPresentation(stage, ratio).label : status,
     job.queue && `${job.queue} queue`,
-    createdAt && dateAndTime.format(createdAt),
+    createdAt && dateAndTime(createdAt),
   ];
   const measured = job.status !== "queued" && !STAGES_WITHOUT_MEASURE.includes(stage);
   return (

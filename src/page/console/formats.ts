@@ -1,3 +1,5 @@
+import { localTime } from "../logic/formats.ts";
+
 /** The service's numbers, amounts, sizes and times as text in the user's locale. None of these fails. */
 
 export const NOT_RECORDED = "not recorded";
@@ -15,7 +17,6 @@ const RELATIVE_UNITS = [
 ] as const;
 
 const numbers = (options?: Intl.NumberFormatOptions) => new Intl.NumberFormat(undefined, options).format;
-const times = (options: Intl.DateTimeFormatOptions) => new Intl.DateTimeFormat(undefined, options).format;
 
 const count = numbers();
 const whole = numbers({ maximumFractionDigits: 0 });
@@ -24,11 +25,11 @@ const twoDecimals = numbers({ minimumFractionDigits: 2, maximumFractionDigits: 2
 export const upToTwoDecimals = numbers({ maximumFractionDigits: 2 });
 export const formatCompact = numbers({ notation: "compact", maximumFractionDigits: 1 });
 const toTheSecond = { hour: "numeric", minute: "2-digit", second: "2-digit" } as const;
-const dateTime = times({ year: "numeric", month: "short", day: "numeric", ...toTheSecond });
-const clock = times({ ...toTheSecond, hour: "2-digit", hourCycle: "h23" });
-const hour = times({ hour: "numeric" });
-const day = times({ month: "short", day: "numeric" });
-const month = times({ month: "short", year: "2-digit" });
+const dateTime = localTime({ year: "numeric", month: "short", day: "numeric", ...toTheSecond });
+const clock = localTime({ ...toTheSecond, hour: "2-digit", hourCycle: "h23" });
+const hour = localTime({ hour: "numeric" });
+const day = localTime({ month: "short", day: "numeric" });
+const month = localTime({ month: "short", year: "2-digit" });
 const relative = new Intl.RelativeTimeFormat(undefined, { numeric: "auto" });
 
 export const isNumber = (value: unknown): value is number => Number.isFinite(value);

@@ -1,4 +1,5 @@
 import type { ClipRecord } from "#model/clip.ts";
+import { localTime } from "./formats.ts";
 
 /** What the cards and rows of the library say about a clip. */
 
@@ -9,11 +10,11 @@ export function mergeIdentity(clip: ClipRecord): { label: string; count: number 
   return { label: [...new Set(parts.map((part) => part.symbol))].join(" + "), count: parts.length };
 }
 
-export const dateAndTime = new Intl.DateTimeFormat(undefined, { dateStyle: "medium", timeStyle: "short" });
+export const dateAndTime = localTime({ dateStyle: "medium", timeStyle: "short" });
 
 export function captureTime(clip: ClipRecord): string {
   const closedAt = Date.parse(clip.closedAt);
-  return Number.isNaN(closedAt) ? "capture time not recorded" : dateAndTime.format(closedAt);
+  return Number.isNaN(closedAt) ? "capture time not recorded" : dateAndTime(closedAt);
 }
 
 export function findClips(clips: readonly ClipRecord[], search: string): readonly ClipRecord[] {

@@ -1,5 +1,9 @@
-import { expect, test } from "vitest";
-import { formatDuration, formatPnl } from "./formats.ts";
+import { afterEach, expect, test, vi } from "vitest";
+import { formatDuration, formatPnl, localTime } from "./formats.ts";
+
+afterEach(() => {
+  vi.unstubAllEnvs();
+});
 
 test.each([
   [12.5, "GBP", "+£12.50"],
@@ -20,4 +24,13 @@ test.each([
   [Number.NaN, "0:00"],
 ])("%f seconds read %s", (seconds, text) => {
   expect(formatDuration(seconds)).toBe(text);
+});
+
+test("a time is written in the zone where the computer is now", () => {
+  vi.stubEnv("TZ", "UTC");
+  const write = localTime({ dateStyle: "short", timeStyle: "short", hourCycle: "h23" });
+  const evening = new Date("2026-03-02T20:30:00Z");
+  const inLondon = write(evening);
+  vi.stubEnv("TZ", "Asia/Tokyo");
+  expect([inLondon, write(evening)]).toEqual(["3/2/26, 20:30", "3/3/26, 05:30"]);
 });

@@ -20,6 +20,15 @@ export function formatPnl(pnl: number | undefined, unit: PnlUnit = "USD"): strin
   return `${sign}${CURRENCY_SIGNS[unit] ?? "$"}${money.format(size)}`;
 }
 
+/**
+ * Writes moments in the computer's time zone. A formatter keeps the zone that it was made in, while a date follows the
+ * system's: so the date says what the clock shows, and the formatter writes just that.
+ */
+export function localTime(options: Intl.DateTimeFormatOptions): (time: Date | number) => string {
+  const { format } = new Intl.DateTimeFormat(undefined, { ...options, timeZone: "UTC" });
+  return (time) => format(Number(time) - new Date(time).getTimezoneOffset() * 60_000);
+}
+
 /** Whole minutes and two-digit seconds: "62:05" is an hour and two minutes. */
 export function formatDuration(seconds: number): string {
   const whole = seconds > 0 && Number.isFinite(seconds) ? Math.floor(seconds) : 0;

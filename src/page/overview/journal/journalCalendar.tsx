@@ -1,6 +1,6 @@
 import { Check, ChevronLeft, ChevronRight, ChevronsLeft, ChevronsRight } from "lucide-react";
 import { useMemo, useState } from "react";
-import { formatPnl } from "../../logic/formats.ts";
+import { formatPnl, localTime } from "../../logic/formats.ts";
 import { Button, classes, IconButton, Input } from "../../ui/index.ts";
 import { type JournalDay, sumOf, type TradingJournal } from "./journal.ts";
 import {
@@ -18,7 +18,7 @@ import {
 import { countLabel, dateLabel, journalTone } from "./journalTexts.ts";
 import { TradeRow } from "./tradeRow.tsx";
 
-const monthName = new Intl.DateTimeFormat(undefined, { month: "long", year: "numeric" });
+const monthName = localTime({ month: "long", year: "numeric" });
 
 /** A month of trading days; a day opens its trades below. */
 export function JournalCalendar({ journal }: { journal: TradingJournal }) {
@@ -46,7 +46,7 @@ export function JournalCalendar({ journal }: { journal: TradingJournal }) {
           </span>
         </span>
       </div>
-      <fieldset className="journal-grid" aria-label={monthName.format(first)}>
+      <fieldset className="journal-grid" aria-label={monthName(first)}>
         {WEEKDAYS.map((weekday) => (
           <span key={weekday} className="journal-weekday">
             {weekday}

@@ -1,4 +1,4 @@
-import { formatPnl } from "../../logic/formats.ts";
+import { formatPnl, localTime } from "../../logic/formats.ts";
 import type { TradingJournal } from "./journal.ts";
 import { journalDateFromKey } from "./journalDates.ts";
 
@@ -20,15 +20,10 @@ export const countLabel = (count: number): string => `${count} ${count === 1 ? "
 
 export const percent = (value: number | null): string => (value === null ? "—" : `${value.toFixed(1)}%`);
 
-const shortDate = new Intl.DateTimeFormat(undefined, { month: "short", day: "numeric" });
-const longDate = new Intl.DateTimeFormat(undefined, {
-  weekday: "short",
-  month: "long",
-  day: "numeric",
-  year: "numeric",
-});
+const shortDate = localTime({ month: "short", day: "numeric" });
+const longDate = localTime({ weekday: "short", month: "long", day: "numeric", year: "numeric" });
 export const dateLabel = (key: string, long = false): string =>
-  (long ? longDate : shortDate).format(journalDateFromKey(key));
+  (long ? longDate : shortDate)(journalDateFromKey(key));
 
 const compact = new Intl.NumberFormat(undefined, { notation: "compact", maximumFractionDigits: 1 });
 export const formatAxis = (value: number): string => compact.format(value).replace("-", "−");

@@ -1,11 +1,11 @@
 import { ArrowDownRight, ArrowUpRight, ChevronRight } from "lucide-react";
 import { dateAndTime } from "../../logic/clipFacts.ts";
-import { formatPnl } from "../../logic/formats.ts";
+import { formatPnl, localTime } from "../../logic/formats.ts";
 import { useVelmoraStore } from "../../store/index.ts";
 import type { JournalTrade } from "./journal.ts";
 import { journalTone } from "./journalTexts.ts";
 
-const timeOnly = new Intl.DateTimeFormat(undefined, { hour: "numeric", minute: "2-digit" });
+const timeOnly = localTime({ hour: "numeric", minute: "2-digit" });
 
 export interface TradeRowProps {
   trade: JournalTrade;
@@ -30,7 +30,7 @@ export function TradeRow({ trade: { clip, closedAt, pnl, unit }, compact = false
             </strong>{" "}
             <small>{clip.side}</small>
           </span>
-          <small className="vl-num">{(compact ? timeOnly : dateAndTime).format(closedAt)}</small>
+          <small className="vl-num">{(compact ? timeOnly : dateAndTime)(closedAt)}</small>
         </span>
         <b className={`vl-num journal--${journalTone(pnl)}`}>{formatPnl(pnl, unit)}</b>
         <ChevronRight aria-hidden />

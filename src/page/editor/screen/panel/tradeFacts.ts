@@ -1,18 +1,13 @@
 import type { ClipRecord, PnlUnit } from "#model/clip.ts";
 import { EM_DASH } from "#model/tradeFigures.ts";
-import { formatPnl } from "../../../logic/formats.ts";
+import { formatPnl, localTime } from "../../../logic/formats.ts";
 import { formatTimecode } from "../../model/view.ts";
 
-const clock = new Intl.DateTimeFormat(undefined, { timeStyle: "medium", hourCycle: "h23" });
-const day = new Intl.DateTimeFormat(undefined, {
-  weekday: "short",
-  day: "numeric",
-  month: "short",
-  year: "numeric",
-});
+const clock = localTime({ timeStyle: "medium", hourCycle: "h23" });
+const day = localTime({ weekday: "short", day: "numeric", month: "short", year: "numeric" });
 
-const moment = (format: Intl.DateTimeFormat, time: number) =>
-  Number.isNaN(time) ? EM_DASH : format.format(time);
+const moment = (write: (time: number) => string, time: number) =>
+  Number.isNaN(time) ? EM_DASH : write(time);
 const amount = (value: number | undefined, unit?: PnlUnit) =>
   value === undefined ? EM_DASH : formatPnl(value, unit);
 
