@@ -1,6 +1,6 @@
 import { join } from "node:path";
 import { z } from "zod";
-import { cloudConsentSchema, safeProfileSchema } from "#contract/account/section.ts";
+import { type CloudConsent, cloudConsentSchema, safeProfileSchema } from "#contract/account/section.ts";
 import {
   describeError,
   Lane,
@@ -20,6 +20,8 @@ const cacheSchema = z.object({
   cloud: z.object({ server_sync_enabled: z.boolean(), retention_ends_at: z.string().nullable() }),
   /** Given on this computer; no answer of the service ever sets it. */
   consent: cloudConsentSchema.nullable(),
+  /** Of the accounts that were signed in before this one, by their ids. */
+  earlier_consents: z.record(z.string(), cloudConsentSchema.nullable()).default({}),
   fetched_at: z.string().nullable(),
 });
 export type AccountFacts = z.infer<typeof cacheSchema>;
@@ -30,6 +32,7 @@ export const NO_FACTS: AccountFacts = {
   safe_profile: null,
   cloud: { server_sync_enabled: false, retention_ends_at: null },
   consent: null,
+  earlier_consents: {},
   fetched_at: null,
 };
 
@@ -52,10 +55,20 @@ export class AccountCache {
     return this.loaded;
   }
 
+  consentOf(accountId: string): CloudConsent | null {
+    const { account_id, consent, earlier_consents } = this.facts;
+    return accountId === account_id ? consent : (earlier_consents[accountId] ?? null);
+  }
+
   /** The facts hold at once. Never fails. */
-  replace(facts: AccountFacts): Promise<void> {
-    const consentChanged = facts.consent !== this.facts.consent;
-    this.facts = facts;
+  replace(facts: Omit<AccountFacts, "earlier_consents">): Promise<void> {
+    const { account_id, consent, earlier_consents } = this.facts;
+    const consentChanged = facts.consent !== consent;
+    const isAnother = account_id !== null && account_id !== facts.account_id;
+    this.facts = {
+      ...facts,
+      earlier_consents: isAnother ? { ...earlier_consents, [account_id]: consent } : earlier_consents,
+    };
     return this.lane.run(async () => {
       try {
         await writeFileAtomic(this.path, `${JSON.stringify(this.facts, null, 2)}\n`);

@@ -39,6 +39,8 @@ test("one person's consent never opens the gate for the next, not for a moment",
 test("whoever signs in again has their consent back, until the service switches sync off", async () => {
   const { rig, session, state, signIn } = await consented();
   await session.logout();
+  await signIn(rig.staff);
+  await session.logout();
   await signIn();
   expect(state.blockedReason()).toBeNull();
   rig.trader.cloud_sync_enabled = false;

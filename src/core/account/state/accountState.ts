@@ -120,7 +120,7 @@ export class AccountState extends EventEmitter<{ change: [{ section: AccountSect
     const isStale = () => signInCount !== this.session.signInCount || asked !== this.cache.facts;
     try {
       const me = await this.api.call((api) => api.getMe());
-      if (!isStale()) await this.adopt(me, me.account.id === asked.account_id ? asked.consent : null);
+      if (!isStale()) await this.adopt(me, this.cache.consentOf(me.account.id));
     } catch (thrown) {
       const error = toAccountError(thrown);
       this.mustWait = error.code === "rate_limited";
