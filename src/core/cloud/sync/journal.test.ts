@@ -71,3 +71,17 @@ test("a change that cannot be written stands, is reported, and goes with the nex
     "paused",
   ]);
 });
+
+test("how much of a video was sent is told, and written with the next change", async () => {
+  const { open, path } = journals();
+  const journal = open();
+  const told: number[] = [];
+  journal.on("view", ({ percent }) => told.push(percent));
+  await journal.update("a", { state: "uploading" });
+  const before = readFileSync(path, "utf8");
+  journal.noteProgress("a", 1, 4);
+  await journal.settled();
+  expect([told, readFileSync(path, "utf8")]).toEqual([[0, 25], before]);
+  await journal.update("a", { state: "paused" });
+  expect(JSON.parse(readFileSync(path, "utf8")).clips.a).toMatchObject({ bytes_sent: 1, bytes_total: 4 });
+});

@@ -109,6 +109,14 @@ export class CloudSyncJournal extends EventEmitter<{ view: [CloudClipView] }> {
     await this.changed(before, entry);
   }
 
+  /** Storage knows how far a transfer came, so the file is not written again for that alone. */
+  noteProgress(clipId: string, bytes_sent: number, bytes_total: number): void {
+    const before = this.of(clipId);
+    const entry = { ...before, bytes_sent, bytes_total, updated_at: isoNow(this.clock) };
+    this.entries.set(clipId, entry);
+    this.tell(before, entry);
+  }
+
   async remove(clipId: string): Promise<void> {
     if (this.file === "unread") await this.load();
     const before = this.of(clipId);
@@ -140,9 +148,13 @@ export class CloudSyncJournal extends EventEmitter<{ view: [CloudClipView] }> {
     // Changes that arrive during a write share the next one.
     this.nextWrite ??= this.writes.run(() => this.write());
     const written = this.nextWrite;
+    this.tell(before, entry);
+    return written;
+  }
+
+  private tell(before: JournalEntry, entry: JournalEntry): void {
     const view = viewOf(entry);
     if (!isDeepStrictEqual(view, { ...viewOf(before), updated_at: view.updated_at })) this.emit("view", view);
-    return written;
   }
 
   private async read(): Promise<void> {

@@ -39,7 +39,7 @@ export async function transfer(
   const file = { filePath: path, size, contentType: content_type, chunkSize: chunk_size };
   const isVideo = object_kind === "source" || object_kind === "export";
   const report = ({ bytesSent, bytesTotal }: UploadProgress) =>
-    journal.update(clipId, { bytes_sent: bytesSent, bytes_total: bytesTotal }).catch(() => {});
+    journal.noteProgress(clipId, bytesSent, bytesTotal);
   // A poster that follows later leaves its clip "synced".
   const stage = (state: "verifying" | "uploading") => (isRunning(journal.of(clipId)) ? state : undefined);
   try {
