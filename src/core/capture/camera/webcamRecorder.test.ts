@@ -17,6 +17,16 @@ import type { Shell, ShellWindow, WindowOptions } from "#desktop/shell.ts";
 import { WEBCAM_PARTITION } from "./hiddenPage.ts";
 import { WebcamRecorder } from "./webcamRecorder.ts";
 
+const written = vi.hoisted((): import("node:fs").WriteStream[] => []);
+vi.mock("node:fs", async (original) => {
+  const fs = await original<typeof import("node:fs")>();
+  const createWriteStream = (path: string) => {
+    written.push(fs.createWriteStream(path));
+    return written.at(-1);
+  };
+  return { ...fs, createWriteStream };
+});
+
 let home: string;
 let folder: string;
 let shell: Shell;
@@ -132,7 +142,10 @@ test("a recording goes on in another file when the computer has slept", async ()
   const sleep = `<script>
     const [now, start] = [Date.now, MediaRecorder.prototype.start];
     MediaRecorder.prototype.start = function (...settings) {
-      setTimeout(() => { Date.now = () => now() + 3_600_000 }, 2500);
+      let pieces = 0;
+      this.addEventListener("dataavailable", ({ data }) => {
+        if (data.size > 0 && ++pieces === 3) Date.now = () => now() + 3_600_000;
+      });
       start.apply(this, settings);
     };
   </script>`;
@@ -188,6 +201,27 @@ test("a camera page that dies is reported, and what it recorded stays", async ()
   );
   expect(await camera.stop()).toMatchObject({ status: "failed", path });
   expect(streamsOf(path!)).toContain("video");
+});
+
+test("a camera that a full disk has stopped records again once there is room, unless it was stopped meanwhile", async () => {
+  const camera = new WebcamRecorder(shell);
+  const { path } = await camera.start(input());
+  await firstPictures(camera);
+  const fillDisk = async () => {
+    written.at(-1)!.destroy(new Error("ENOSPC: no space left on device, write"));
+    await expect.poll(() => camera.getState().status).toBe("failed");
+  };
+  await fillDisk();
+  await expect
+    .poll(() => camera.getState())
+    .toMatchObject({ status: "recording", audio: "recording", path: expect.not.stringContaining(path!) });
+  await firstPictures(camera);
+  expect(streamsOf(path!)).toContain("video");
+
+  await fillDisk();
+  await camera.stop();
+  await new Promise((resolve) => setTimeout(resolve, 3000));
+  expect(camera.getState().status).toBe("failed");
 });
 
 test("only recordings that a clip uses outlive the next session", async () => {

@@ -1,6 +1,6 @@
-import { mkdir, readdir, rm } from "node:fs/promises";
+import { mkdir, readdir, rm, statfs } from "node:fs/promises";
 import { join } from "node:path";
-import { describeError, Lane, withTimeLimit } from "#core/common/index.ts";
+import { describeError, isDiskFull, Lane, withTimeLimit } from "#core/common/index.ts";
 import type { CameraDevice } from "#model/settings.ts";
 import { CameraRecording, type RecordingStart } from "./cameraRecording.ts";
 import type { CameraShell } from "./hiddenPage.ts";
@@ -9,6 +9,9 @@ import { askForMedia } from "./mediaPermission.ts";
 import type { CameraFacts, CameraStartInput, CameraState, WebcamCapture } from "./types.ts";
 
 const SAVING_TIMEOUT_MS = 5_000;
+const ROOM_CHECK_MS = 2_000;
+/** Enough for some minutes. */
+const ROOM_BYTES = 100 * 1024 ** 2;
 
 /** The state, and what only the recorder knows about the file. */
 export interface WebcamState extends CameraState {
@@ -30,6 +33,8 @@ export class WebcamRecorder implements WebcamCapture {
   private hasSound = false;
   private isMuted = false;
   private isFileInUse: (path: string) => boolean = () => false;
+  /** Runs while a full disk keeps the camera from recording. */
+  private roomCheck?: NodeJS.Timeout;
 
   constructor(private readonly shell: CameraShell) {}
 
@@ -143,11 +148,18 @@ export class WebcamRecorder implements WebcamCapture {
       status: "failed",
       message: `Velmora stopped recording the camera: ${reason}`,
     }));
+    const goOnWithRoom = () =>
+      void this.lane.run(async () => {
+        const disk = this.roomCheck && (await statfs(input.outputDirectory).catch(() => undefined));
+        if (disk && disk.bavail * disk.bsize > ROOM_BYTES) await this.goOn(input);
+      });
     const recording: CameraRecording = new CameraRecording(this.shell, input.outputDirectory, {
       failed: (reason) => {
         recordFailure(reason);
         void this.lane.run(async () => {
-          if (this.recording === recording) await this.endRecording(true);
+          if (this.recording !== recording) return;
+          await this.endRecording(true);
+          if (isDiskFull(reason)) this.roomCheck = setInterval(goOnWithRoom, ROOM_CHECK_MS).unref();
         });
       },
       soundLost: whileRecording((reason) => ({
@@ -156,18 +168,24 @@ export class WebcamRecorder implements WebcamCapture {
       })),
       fellBehind: () =>
         void this.lane.run(async () => {
-          if (this.recording !== recording) return;
-          const microphoneEnabled = input.microphoneEnabled && !this.isMuted;
-          // A trade may still want what was recorded so far.
-          await this.startRecording({ ...input, microphoneEnabled, isFileInUse: () => true });
-          this.recording?.mute(this.isMuted);
+          if (this.recording === recording) await this.goOn(input);
         }),
     });
     this.recording = recording;
     return recording;
   }
 
+  /** In another file. */
+  private async goOn(input: CameraStartInput): Promise<void> {
+    const microphoneEnabled = input.microphoneEnabled && !this.isMuted;
+    // A trade may still want what was recorded so far.
+    await this.startRecording({ ...input, microphoneEnabled, isFileInUse: () => true });
+    this.recording?.mute(this.isMuted);
+  }
+
   private async endRecording(keepFile: boolean): Promise<void> {
+    clearInterval(this.roomCheck);
+    this.roomCheck = undefined;
     const { recording } = this;
     if (!recording) return;
     await recording.end();
