@@ -47,7 +47,8 @@ export function libraryRequests(
         });
       if (!written) await store.flush();
       const posted = account?.cloud.view(id).posted;
-      if (account?.cloud.isInCloud(id) || posted || clip.cloudSource)
+      // While its account is signed out, the clip itself knows best.
+      if (account?.cloud.isInCloud(id) || posted || clip.cloudSource || clip.cloudProject)
         events.notify(cloudCopyStays(clip.symbol, posted));
       return true;
     },
