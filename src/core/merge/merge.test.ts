@@ -49,6 +49,7 @@ const media = new ClipMergeMedia(render);
 let store: ClipStore;
 let vault: ClipVault;
 let events: DesktopEvent[];
+let withoutStill: ClipRecord[];
 let service: ClipMergeService;
 let paths: Record<"seven" | "eight" | "wide" | "camera", string>;
 
@@ -88,6 +89,7 @@ const serviceWith = (merging: ClipMergeMedia) =>
     media: merging,
     ensurePreview: async (each) => each,
     thumbnail: async () => undefined,
+    illustrateLater: (each) => withoutStill.push(each),
     sendEvent: (event) => events.push(event),
   });
 
@@ -106,6 +108,7 @@ beforeEach(async () => {
     await store.upsertClip(each);
   vault = new ClipVault(join(folder, "Clips"), { isDeleted: (id) => store.isClipDeleted(id) });
   events = [];
+  withoutStill = [];
   service = serviceWith(media);
 });
 afterEach(() => vi.restoreAllMocks());
@@ -138,6 +141,7 @@ test("two clips become one of their whole length, with a camera track as long", 
   expect(ratios).toEqual([...new Set(ratios)].sort((a, b) => a - b));
   expect(ratios.at(-1)).toBe(1);
   expect(events.slice(-2).map(({ type }) => type)).toEqual(["render-progress-cleared", "clip-updated"]);
+  expect(withoutStill, "its still is made later").toEqual([merged]);
 });
 
 test("recordings of different sizes are encoded into one picture", async () => {

@@ -21,6 +21,8 @@ export interface ClipMergeServiceOptions {
   /** Answers the clip with a playable single-file recording at `rawPath`. */
   ensurePreview: (clip: ClipRecord) => Promise<ClipRecord>;
   thumbnail: (clip: ClipRecord) => Promise<string | undefined>;
+  /** Gives the clip the still that could not be waited for. */
+  illustrateLater: (clip: ClipRecord) => void;
   sendEvent: (event: DesktopEvent) => void;
   /** Fails with a sentence when the signed-in user may not use the clip. */
   assertOwner?: (clip: ClipRecord) => void;
@@ -195,6 +197,7 @@ export class ClipMergeService {
     await clipVault.writeSidecar(merged);
     sendEvent({ type: "render-progress-cleared", payload: { clipId: id } });
     sendEvent({ type: "clip-updated", payload: merged });
+    if (!thumbnailPath) this.options.illustrateLater(merged);
   }
 
   private async prepare(clip: ClipRecord): Promise<MergeSource> {
