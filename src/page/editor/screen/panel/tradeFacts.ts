@@ -18,6 +18,11 @@ export function tradeFacts(clip: ClipRecord): Record<string, string | number> {
   const segments: { durationSeconds: number }[] = merge?.parts ?? clip.segments;
   const [opened, closed] = [Date.parse(clip.openedAt), Date.parse(clip.closedAt)];
   const onDisk = segments.reduce((sum, { durationSeconds }) => sum + durationSeconds, 0);
+  const trades: Pick<ClipRecord, "openedAt" | "closedAt">[] = merge?.parts ?? [clip];
+  const held = trades.reduce(
+    (sum, trade) => sum + Date.parse(trade.closedAt) - Date.parse(trade.openedAt),
+    0,
+  );
   const camera = clip.webcamHasAudio ? "Recorded, with audio" : "Recorded";
   return {
     symbol: clip.symbol || EM_DASH,
@@ -29,9 +34,7 @@ export function tradeFacts(clip: ClipRecord): Record<string, string | number> {
     started: moment(clock, opened),
     ended: moment(clock, closed),
     day: moment(day, opened),
-    "in trade": formatTimecode(
-      Number.isNaN(closed - opened) ? clip.durationSeconds : (closed - opened) / 1000,
-    ),
+    "in trade": formatTimecode(Number.isNaN(held) ? clip.durationSeconds : held / 1000),
     "media on disk": `${segments.length} part${segments.length === 1 ? "" : "s"} · ${onDisk.toFixed(1)}s`,
     camera: clip.webcamPath ? camera : EM_DASH,
     "P&L samples": clip.pnlTimeline?.length || EM_DASH,

@@ -1,0 +1,18 @@
+import { expect, test } from "vitest";
+import type { MergeInfo } from "#model/clip.ts";
+import { devClip } from "../../../testing/clips.ts";
+import { tradeFacts } from "./tradeFacts.ts";
+
+test("a merged clip was in trade for as long as its trades, not for the hours between them", () => {
+  const trade = (openedAt: string, closedAt: string) => ({ openedAt, closedAt, durationSeconds: 40 });
+  const parts = [
+    trade("2026-01-02T15:00:00Z", "2026-01-02T15:00:30Z"),
+    trade("2026-01-02T10:00:00Z", "2026-01-02T10:01:00Z"),
+  ];
+  const merged = devClip(0, {
+    openedAt: parts[1]!.openedAt,
+    closedAt: parts[0]!.closedAt,
+    merge: { parts } as MergeInfo,
+  });
+  expect(tradeFacts(merged)["in trade"]).toBe("1:30.0");
+});
