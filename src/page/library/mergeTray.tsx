@@ -78,7 +78,7 @@ function Part({ item: { clip, label, eligibility }, index, last, dragged, onPoin
         dragged && "merge-part--dragged",
         !eligibility.ok && "merge-part--out",
       )}
-      title={eligibility.ok ? undefined : eligibility.reason}
+      title={eligibility.ok ? label : eligibility.reason}
       onPointerDown={onPointerDown}
     >
       <span className="merge-position vl-num">{index + 1}</span>
