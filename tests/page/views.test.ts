@@ -135,6 +135,35 @@ test("thousands of clips ready to post do not hold up the profile", async () => 
   await page.locator(".profile-ready [aria-posinset='5000']").waitFor();
 });
 
+test("a posted clip's picture that did not load comes when the connection returns", async () => {
+  page = await pages.open({
+    prepare: ({ boot }) => {
+      const account = { status: "active", safe_profile: { id: "ann", display_name: "Ann" } };
+      const cloud = { sync_enabled: true, sync_summary: {} };
+      Object.assign(boot, { account: { status: "ready", account, session: {}, cloud, last_error: null } });
+      const clip = { id: "post", symbol: "ES1!", pnl: { amount: 1 }, views: 0, thumbnail_url: "poster.png" };
+      Object.assign(window, {
+        velmoraAccount: {
+          command: async ({ type }: { type: string }) =>
+            type === "account.profile.clips" && { type: "profile-clips", clips: [clip] },
+          onAccountEvent: () => () => {},
+        },
+      });
+    },
+  });
+  await page.route("**/poster.png", (route) => route.abort(), { times: 1 });
+  await skipTour(page);
+  await button("Profile").click();
+  await page.locator(".posted-clip-frame").getByText("ES1!").waitFor();
+  await page.route("**/poster.png", (route) =>
+    route.fulfill({ path: "dist/page/brand/velmora-mark-64.png" }),
+  );
+  await page.context().setOffline(true);
+  await page.getByText("No internet connection").waitFor();
+  await page.context().setOffline(false);
+  await page.locator(".posted-clip-frame img").waitFor();
+});
+
 test("back from a clip, the library stands where it was, with the focus on that clip", async () => {
   await openView("Clip library", {
     prepare: (stub) => {

@@ -48,8 +48,7 @@ function SignedIn({ section }: { section: AccountSection }) {
   return (
     <div className="account-rail">
       <div className="account-rail-identity">
-        {/* A picture that did not load is tried again when the connection returns. */}
-        <Avatar key={String(online)} image={picture} size={26}>
+        <Avatar image={picture} size={26}>
           {initialOf(name) ?? "?"}
         </Avatar>
         <strong className="vl-truncate">{name ?? "Signed in"}</strong>

@@ -1,4 +1,5 @@
-import { type ReactNode, useState } from "react";
+import type { ReactNode } from "react";
+import { usePicture } from "./usePicture.ts";
 import "./avatar.css";
 
 interface AvatarProps {
@@ -9,14 +10,10 @@ interface AvatarProps {
 }
 
 export function Avatar({ image, size, children }: AvatarProps) {
-  const [failed, setFailed] = useState<string>();
+  const picture = usePicture(image);
   return (
     <span className="avatar" style={{ width: size, height: size, fontSize: size * 0.42 }} aria-hidden>
-      {image && image !== failed ? (
-        <img src={image} alt="" referrerPolicy="no-referrer" onError={() => setFailed(image)} />
-      ) : (
-        children
-      )}
+      {picture ? <img {...picture} alt="" referrerPolicy="no-referrer" /> : children}
     </span>
   );
 }

@@ -1,6 +1,6 @@
 import { Check, Ellipsis, ExternalLink, Link, Trash2 } from "lucide-react";
-import { useState } from "react";
 import type { PostedClipView } from "#contract/account/profile.ts";
+import { usePicture } from "../account/usePicture.ts";
 import { useAccountStore } from "../store/index.ts";
 import { IconButton, Menu, Spinner } from "../ui/index.ts";
 import {
@@ -23,7 +23,7 @@ interface ProfileClipCardProps {
 export function ProfileClipCard({ clip, copied, onCopy, onDelete }: ProfileClipCardProps) {
   const busy = useAccountStore((state) => state.postingClipId === clip.id);
   const openPostedClip = useAccountStore((state) => state.openPostedClip);
-  const [pictureFailed, setPictureFailed] = useState(false);
+  const picture = usePicture(clip.thumbnail_url);
   const symbol = clipSymbolLabel(clip.symbol);
   const direction = DIRECTION_LABELS[clip.direction];
   const pnl = postedPnlText(clip.pnl);
@@ -33,15 +33,8 @@ export function ProfileClipCard({ clip, copied, onCopy, onDelete }: ProfileClipC
   return (
     <article className="posted-clip" aria-label={[symbol, direction, pnl].filter(Boolean).join(" ")}>
       <div className="posted-clip-frame">
-        {clip.thumbnail_url && !pictureFailed ? (
-          <img
-            src={clip.thumbnail_url}
-            alt=""
-            loading="lazy"
-            draggable={false}
-            referrerPolicy="no-referrer"
-            onError={() => setPictureFailed(true)}
-          />
+        {picture ? (
+          <img {...picture} alt="" loading="lazy" draggable={false} referrerPolicy="no-referrer" />
         ) : (
           <strong aria-hidden>{symbol.toUpperCase()}</strong>
         )}
