@@ -64,12 +64,12 @@ function sourceLine({ phase, message, sourceName }: CaptureStatus, active: boole
   return "No source is recording. Choose a window or display to start the rolling buffer.";
 }
 
-/** A session that records nothing says why, and does not promise the open trade's clip. */
+/** A session that records nothing says why, and only a trade that can still be closed is asked to be. */
 function guidance(boot: DesktopBootstrap): string | undefined {
   const { phase, message, chartWatcher } = boot.capture;
   if (phase === "stalled" && message) return message;
   if (chartWatcher?.phase === "watching") return;
-  if (phase === "error" && chartWatcher?.phase === "trade-open") return;
+  if (["error", "post-roll"].includes(phase) && chartWatcher?.phase === "trade-open") return;
   return autoWatcherGuidance(boot);
 }
 
