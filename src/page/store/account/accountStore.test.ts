@@ -69,6 +69,12 @@ test("reads of the profile are joined, and one that a save overtook does not und
   expect(state()).toMatchObject({ profile: { display_name: "New" }, busy: false });
 });
 
+test("who works without an account is not told that their sign-in has ended", async () => {
+  become(null);
+  const search = state().searchTickers({ asset_class: "future", q: "nq" });
+  await expect(search).rejects.toThrow("Sign in to search the ticker catalogue.");
+});
+
 test("a list of posts that a post overtook does not undo it", async () => {
   const listed = state().loadPostedClips();
   const posted = state().postClip("a");

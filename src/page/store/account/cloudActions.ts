@@ -18,7 +18,8 @@ export const cloudActions: AccountActions<
 > = (set, get) => ({
   async searchTickers(query) {
     const bridge = window.velmoraAccount;
-    if (!bridge) throw new Error("Sign in to search the ticker catalogue.");
+    if (!bridge || get().section?.account.status === "signed_out")
+      throw new Error("Sign in to search the ticker catalogue.");
     const result = await bridge.command({ type: "tickers.search", ...query }).catch(() => null);
     if (result?.type === "tickers") return result.results.tickers;
     throw new Error(
