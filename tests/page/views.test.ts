@@ -164,6 +164,19 @@ test("a posted clip's picture that did not load comes when the connection return
   await page.locator(".posted-clip-frame img").waitFor();
 });
 
+test("a button has the focus still when its work is done", async () => {
+  await openView("Capture setup", {
+    prepare: (stub) => {
+      const restart = stub.restartNativeHelper;
+      stub.restartNativeHelper = () => new Promise((done) => setTimeout(() => done(restart()), 300));
+    },
+  });
+  await page.getByRole("tab", { name: "Diagnostics" }).click();
+  await button("Restart native helper").press("Enter");
+  await page.locator("[aria-busy=true]:focus").waitFor();
+  await page.locator("button:not([aria-busy]):focus").getByText("Restart native helper").waitFor();
+});
+
 test("back from a clip, the library stands where it was, with the focus on that clip", async () => {
   await openView("Clip library", {
     prepare: (stub) => {

@@ -15,14 +15,14 @@ type ButtonBase = ComponentProps<"button"> & {
 
 export type ButtonProps = ButtonBase & {
   icon?: ReactNode;
-  /** Shows a spinner in the icon's place and takes no presses. */
+  /** Shows a spinner in the icon's place and takes no presses, but keeps the focus for when the work is done. */
   busy?: boolean;
 };
 
 export function Button(props: ButtonProps) {
   const { icon, busy = false, hint, disabled, children, ...rest } = props;
   const button = (
-    <button type="button" disabled={disabled || busy} aria-busy={busy || undefined} {...attributes(rest)}>
+    <button type="button" disabled={disabled} aria-busy={busy || undefined} {...attributes(rest, busy)}>
       {busy ? <Spinner /> : icon}
       {children}
     </button>
@@ -51,17 +51,14 @@ export function IconButton({ label, hint, variant = "ghost", className, ...rest 
   );
 }
 
-function attributes({
-  variant = "secondary",
-  size = "medium",
-  className,
-  disabledReason,
-  ...rest
-}: ButtonBase) {
+function attributes(
+  { variant = "secondary", size = "medium", className, disabledReason, ...rest }: ButtonBase,
+  busy = false,
+) {
   return {
     ...rest,
     className: classes("vl-button", `vl-button--${variant}`, `vl-button--${size}`, className),
-    ...(disabledReason !== undefined && {
+    ...((busy || disabledReason !== undefined) && {
       "aria-disabled": true,
       onClick: (event: MouseEvent) => event.preventDefault(),
     }),
