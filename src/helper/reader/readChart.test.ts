@@ -256,3 +256,8 @@ test.each([0, 3, 5])(
     expect(watch(seed, moments).at(-1)).toEqual([0, 10]);
   },
 );
+
+test("a position ends although the chart has been given other colours meanwhile", SLOW, () => {
+  const moments = [...times(2, {}), ...times(4, { position: "none", isRecoloured: true })];
+  for (const seed of [0, 2, 5]) expect(watch(seed, moments).at(-1)).toEqual([0, 5]);
+});

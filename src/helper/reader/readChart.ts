@@ -22,6 +22,7 @@ export interface Anchor {
   entryPrice?: number;
   /** What showed beside the line, and far above and below it. */
   grounds?: Colour[];
+  axisGround?: Colour;
 }
 
 export interface ScanRequest {
@@ -129,7 +130,15 @@ export function readChart({ picture, title, held, earlier = [] }: ScanRequest, r
       positionLinePresent: true,
     },
     symbol,
-    anchor: { symbol, line, x: row.right, textHeight: heightOf(row), entryPrice: entry?.price, grounds },
+    anchor: {
+      symbol,
+      line,
+      x: row.right,
+      textHeight: heightOf(row),
+      entryPrice: entry?.price,
+      grounds,
+      axisGround: groundOf(axis),
+    },
     isGone: false,
     sightings,
   };
@@ -177,7 +186,7 @@ function lookFor(held: Anchor, surface: Surface, rows: Row[], axis?: PriceAxis) 
     axis !== undefined &&
     tagsNear(axis, y, [line.colour, ...turned]).some(({ price }) => price === entryPrice);
   const positionLinePresent = rows.some(mayBeIt) || (!positionOffScreen && (hasLine() || isTagged()));
-  const isGone = !positionOffScreen && !positionLinePresent && !isCovered(held, surface, y);
+  const isGone = !positionOffScreen && !positionLinePresent && !isCovered(held, surface, y, axis);
   return { positionOffScreen, positionLinePresent, isGone };
 }
 
@@ -191,12 +200,20 @@ function turnedColours(colour: Colour): Colour[] {
 }
 
 /** Next to nothing of the chart's ground shows where the line was. Far from there, a gradient has another colour. */
-function isCovered({ line, grounds }: Anchor, surface: Surface, y: number): boolean {
+function isCovered(held: Anchor, surface: Surface, y: number, axis?: PriceAxis): boolean {
+  const { line, grounds, axisGround } = held;
   if (!grounds || Math.abs(y - line.y) > surface.height * 0.05) return false;
+  // The chart may have been turned from dark to light since, and its axis with it.
+  const ground = groundOf(axis);
+  const isRecoloured = ground !== undefined && axisGround !== undefined && contrast(ground, axisGround) > 5;
+  const plain = isRecoloured ? [ground] : grounds;
   const colours = coloursAlong(surface, line, y);
-  const open = colours.filter((colour) => grounds.some((ground) => contrast(colour, ground) <= 5));
+  const open = colours.filter((colour) => plain.some((ground) => contrast(colour, ground) <= 5));
   return open.length < colours.length * 0.2;
 }
+
+const groundOf = (axis?: PriceAxis): Colour | undefined =>
+  commonest((axis?.ticks ?? []).map(({ ground }) => ground));
 
 const coloursAlong = (surface: Surface, { left, length }: Line, y: number): Colour[] =>
   Array.from({ length: 200 }, (_, step) =>

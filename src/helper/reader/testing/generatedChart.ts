@@ -68,6 +68,8 @@ export interface Moment {
   /** The crosshair stands so far into the position's row, from 0 to 1. */
   crosshair?: number;
   size?: { width: number; height: number };
+  /** Light colours instead of dark ones, or the other way round. */
+  isRecoloured?: boolean;
 }
 
 function randomFrom(seed: number) {
@@ -88,7 +90,8 @@ export function generateChart(
 ): { picture: Picture; truth: Truth; canvas: Canvas } {
   const { tick = 0, position = "open" } = moment;
   const { next, pick } = randomFrom(seed);
-  const [theme, market, face] = [pick(THEMES), pick(MARKETS), pick(FACES)];
+  const [ownTheme, market, face] = [pick(THEMES), pick(MARKETS), pick(FACES)];
+  const theme = moment.isRecoloured ? THEMES.at(THEMES.indexOf(ownTheme) - 2)! : ownTheme;
   const scale = pick([1, 1, 1.25, 1.5, 1.75, 2]);
   const { width: pixelsWide, height: pixelsHigh } = moment.size ?? {
     width: 900 * scale,
