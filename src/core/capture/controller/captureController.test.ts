@@ -325,6 +325,23 @@ describe("a position that is still open when its recording stops", () => {
   });
 });
 
+test.each([
+  ["closed an hour ago", 20, 20],
+  ["shown all the time, beside a full disk", 3599, 3600],
+])("a trade that is stopped beside a chart that was %s", async (_, lastSeen, end) => {
+  const rig = await startedRig();
+  await rig.at(0).position(1);
+  rig.helper.answers.endTrade = ({ sessionId }) => {
+    rig.helper.see("trade-completed", rig.helper.record(String(sessionId), rig.at(0).now, rig.at(20).now));
+    return {};
+  };
+  const lastFrameAt = rig.at(lastSeen).now / 1000;
+  rig.helper.see("capture-status", { phase: "stalled", stalled: true, lastFrameAt });
+  await rig.at(3600).handled();
+  await rig.controller.stop();
+  expect(Date.parse(storedClips(rig)[0]!.closedAt)).toBe(rig.at(end).now);
+});
+
 describe("footage", () => {
   test.each([0, -0.2, 99])(
     "says where the entry lies, although the helper tells a pre-roll of %s",

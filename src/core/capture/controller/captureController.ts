@@ -161,7 +161,7 @@ export class CaptureController extends EventEmitter<CaptureControllerEvents> {
 
   /** Ends the trade being recorded; false when there was none. */
   stopTradeRecording(): Promise<boolean> {
-    return this.session.readings.run(() => this.trades.stop()).finally(() => this.tellState());
+    return this.session.stopTrade().finally(() => this.tellState());
   }
 
   /** Lets the helper give up its own copy of a deleted clip's footage. Never fails: the cache makes room by itself. */

@@ -12,6 +12,7 @@ import type { SessionRequest, SessionState } from "./sessionState.ts";
 import type { TradeKeeper } from "./tradeKeeper.ts";
 
 const CLOSE_GUARD_TICK_MS = 1000;
+const BLIND_AFTER_MS = 3000;
 const WATCHER_STOPPED: ChartWatcherStatus = { phase: "stopped", message: "Chart detector is stopped" };
 
 /** Opens, reopens and closes a capture session: the helper's recording, the chart watcher and the camera. */
@@ -86,6 +87,11 @@ export class CaptureSession {
     this.transitions.run(reopen).catch(() => {});
   }
 
+  /** Ends the trade being recorded; false when there was none. */
+  stopTrade(): Promise<boolean> {
+    return this.readings.run(() => this.trades.stop(this.isChartInSight));
+  }
+
   async switchWatcher(isOn: boolean): Promise<void> {
     if (this.state.type !== "recording") return;
     const { sourceId } = this.state.request;
@@ -97,6 +103,12 @@ export class CaptureSession {
 
   private get isRunning(): boolean {
     return this.state.type === "arming" || (this.state.type === "recording" && this.report.phase !== "error");
+  }
+
+  /** Not while its window is closed or minimised. A full disk stalls the recording too, but the chart still shows. */
+  private get isChartInSight(): boolean {
+    const { stalled, lastFrameAt = 0 } = this.report;
+    return this.native.isRecording && !(stalled && this.clock.now() - lastFrameAt > BLIND_AFTER_MS);
   }
 
   private become(state: SessionState): void {
@@ -180,7 +192,7 @@ export class CaptureSession {
     clearInterval(this.closeGuardTimer);
     this.closeGuardTimer = undefined;
     await native.stopWatcher("Chart detector stopped with a warning");
-    await attempt(() => this.readings.run(() => trades.stop()));
+    await attempt(() => this.stopTrade());
     await attempt(() => native.stopCapture());
     await this.readings.run(async () => {
       await attempt(() => trades.finish());

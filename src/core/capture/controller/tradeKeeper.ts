@@ -64,11 +64,11 @@ export class TradeKeeper {
   }
 
   /** The user ends the trade; false when there was none. */
-  async stop(): Promise<boolean> {
+  async stop(isInSight: boolean): Promise<boolean> {
     const trade = this.open;
     if (!trade) return false;
     if (this.desk.goneSince === undefined) {
-      trade.endedUnseen = !this.native.isRecording;
+      trade.endedUnseen = !isInSight;
       trade.circumstances.push(leftOpen(this.desk.entryPrice));
     }
     await this.obey(() => this.desk.stop(this.options.now()));

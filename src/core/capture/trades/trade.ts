@@ -26,7 +26,7 @@ export class Trade {
   hasEarlierFootage = false;
   /** A restarted helper has taken it up. */
   wasResumed = false;
-  /** It was stopped while no helper looked, so it ends where its footage does. */
+  /** It was stopped while nobody saw the chart, so it ends where its footage does. */
   endedUnseen = false;
   /** Why its footage could not be written, when the helper last said so. */
   trouble?: string;
