@@ -218,6 +218,18 @@ test("a trade whose window is gone is finished with what there is", async () => 
   expect((await completion()).segments).toHaveLength(1);
 });
 
+test("a trade waits for what an encoder that is behind has still to write of it", async () => {
+  start("on-trade");
+  mark("one", 0);
+  film(0, 2);
+  recorder.interrupt();
+  film(3, 5);
+  end("one", 5);
+  recorder.interrupt();
+  film(9, 10);
+  expect((await completion()).segments.at(-1)!.endedAt - zero / 1000).toBeCloseTo(5, 0);
+});
+
 test("a window that is dragged to another size goes on in the trade's size, without a hole", async () => {
   start("on-trade");
   mark("one", 0);

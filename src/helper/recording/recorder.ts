@@ -50,8 +50,8 @@ export class Recorder {
   private readonly cache: Cache;
   private isRunning = false;
   private take: Take | undefined;
-  /** The stems of the takes that may still write. */
-  private readonly unfinished = new Set<string>();
+  /** The takes that may still write, the oldest first. */
+  private readonly unfinished = new Set<Take>();
   private flushed: Promise<void> = Promise.resolve();
   private retryAt = 0;
   private opening: Frame | undefined;
@@ -147,8 +147,11 @@ export class Recorder {
   /** No frames come for now: the footage has a hole from here, and no finished trade waits for its end. */
   interrupt(): void {
     this.endTake();
-    // A new take shows nothing earlier than its first frame.
-    void this.flushed.then(() => this.completeThrough((this.take?.startedAt ?? this.now()) / 1000));
+    // What is still to come shows nothing earlier than its first frame.
+    void this.flushed.then(() => {
+      const [next] = this.unfinished;
+      this.completeThrough((next?.startedAt ?? this.now()) / 1000);
+    });
   }
 
   /** The frame that first showed a position. Its trade is marked later, and would begin without its entry. */
@@ -195,12 +198,11 @@ export class Recorder {
       this.video = { ...size, since: frame.takenAt / 1000 };
 
     this.onDisk(() => this.cache.makeFolders());
-    const stem = this.cache.newStem();
     const take: Take = new Take(frame, {
       ffmpegPath: this.settings.ffmpegPath,
       fps: this.settings.fps,
       size: sizeOf(this.video),
-      stem,
+      stem: this.cache.newStem(),
       after: this.flushed,
       isFull: ({ durationSeconds, endedAt }) =>
         endedAt * 1000 > (this.flatSince ?? Infinity) ||
@@ -217,7 +219,7 @@ export class Recorder {
       },
     });
     this.take = take;
-    this.unfinished.add(stem);
+    this.unfinished.add(take);
     return take;
   }
 
@@ -225,7 +227,7 @@ export class Recorder {
     const { take } = this;
     if (!take) return;
     this.take = undefined;
-    this.flushed = take.end().then(() => void this.unfinished.delete(take.stem));
+    this.flushed = take.end().then(() => void this.unfinished.delete(take));
   }
 
   private secure(segment: Segment): void {
@@ -317,8 +319,8 @@ export class Recorder {
     const kept = [...this.trades.values(), ...this.unwritten];
     const held = [...this.ring, ...kept.flatMap(({ segments }) => segments)];
     const paths = new Set(held.flatMap(({ path, initializationPath }) => [path, initializationPath]));
-    const stems = [...this.unfinished];
-    return (path) => paths.has(path) || stems.some((stem) => path.startsWith(`${stem}-`));
+    const takes = [...this.unfinished];
+    return (path) => paths.has(path) || takes.some(({ stem }) => path.startsWith(`${stem}-`));
   }
 
   /** A disk that fails is told of, and ends nothing that could go on. */
