@@ -41,6 +41,15 @@ test("the figures of a size that is not believed reach neither the scan's report
   expect(verdicts.at(-1)!.reading).toMatchObject({ symbol: "ES1!", position: 0, pnl: 20 });
 });
 
+test("a position that took a while to be believed is told with the P&L of the moment that it is dated to", () => {
+  const confirmation = new Confirmation();
+  const [, opened] = [0, 750].map((pnl, at) => {
+    const scan = scanOf("2");
+    return confirmation.judge({ ...scan, observation: { ...scan.observation, pnl } }, at);
+  });
+  expect(opened!.reading).toMatchObject({ occurredAt: 0, pnl: 0 });
+});
+
 test.each([
   [["ES1!", "EST", "ES1!", "ES1!"], "ES1!"],
   [["ES1!", undefined], "ES1!"],

@@ -27,7 +27,9 @@ export interface Verdict {
 /** Believes a position, a change of its size or its end only once enough scans agree. */
 export class Confirmation {
   held: { size: number; anchor: Anchor; seen: ChartObservation } | undefined;
-  private pending: { size: number; symbol?: string; since: number; scans: number } | undefined;
+  private pending:
+    | { size: number; symbol?: string; since: number; scans: number; first: ChartObservation }
+    | undefined;
 
   /** A size waits for the scan that agrees with it. */
   get isInDoubt(): boolean {
@@ -56,9 +58,10 @@ export class Confirmation {
 
     const before = this.pending?.size === size && mayBeOne(this.pending, anchor) ? this.pending : undefined;
     const since = before?.since ?? at;
+    const first = before?.first ?? observation;
     const scans = (before?.scans ?? 0) + 1;
     const symbol = held?.anchor.symbol ?? anchor?.symbol ?? before?.symbol;
-    this.pending = { size, symbol, since, scans };
+    this.pending = { size, symbol, since, scans, first };
     if (scans < CONFIRMATIONS[size === 0 ? "close" : held ? "change" : "open"])
       return { observation: held && size !== 0 ? withoutPosition(observation) : observation };
 
@@ -69,15 +72,9 @@ export class Confirmation {
       return { observation, reading: { ...common, pnl: held?.seen.pnl, currency: held?.seen.currency } };
     }
     this.hold(size, { ...anchor, symbol }, observation);
-    const {
-      entryPrice: price,
-      entryPriceTolerance,
-      pnl,
-      currency,
-      confidence,
-      takeProfit,
-      stopLoss,
-    } = observation;
+    const { entryPrice: price, entryPriceTolerance, confidence, takeProfit, stopLoss } = observation;
+    // It has moved since then.
+    const { pnl, currency } = first;
     return {
       observation,
       reading: { ...common, price, entryPriceTolerance, pnl, currency, confidence, takeProfit, stopLoss },
