@@ -328,6 +328,27 @@ test("a disk that runs full costs a trade only the seconds that found no room", 
   expect(worstDrift(manifest)).toBeLessThan(0.5);
 });
 
+test("a full disk has room for a trade where the ring has taken it all", async () => {
+  start("rolling", { segmentSeconds: 1 });
+  film(0, 9);
+  await until(() => expect(recorder.segmentCount).toBeGreaterThanOrEqual(8));
+  const { writeFileSync: write } = await vi.importActual<typeof import("node:fs")>("node:fs");
+  const countSegments = () => readdirSync(folder).filter((name) => name.endsWith(".m4s")).length;
+  const room = countSegments();
+  vi.mocked(appendFileSync).mockImplementation((path, data) => {
+    if (!existsSync(String(path)) && countSegments() >= room) throw new Error("ENOSPC");
+    write(path, data, { flag: "a" });
+  });
+  film(9, 11);
+  await until(() => expect(recorder.failure).toContain("ENOSPC"));
+  // The next take begins once the clock has moved on.
+  zero = Date.now();
+  mark("one", 5);
+  film(5, 8);
+  await recorder.stop();
+  expect((await completion()).segments.at(-1)!.endedAt - zero / 1000).toBeCloseTo(8, 0);
+});
+
 test("a trade that ends on a full disk keeps its footage once there is room", async () => {
   start("rolling");
   mark("one", 0);

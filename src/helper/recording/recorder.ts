@@ -212,6 +212,7 @@ export class Recorder {
       onSegment: (segment) => this.keep(segment),
       onFailure: (reason) => {
         this.fail(reason);
+        if (reason.includes("ENOSPC")) this.makeRoom();
         if (this.take !== take) return;
         this.restarts += 1;
         this.retryAt = this.now() + RETRY_MS;
@@ -248,6 +249,14 @@ export class Recorder {
     for (const old of this.ring.filter(({ endedAt }) => endedAt < oldest))
       if (!this.pinned.has(old)) this.onDisk(() => rmSync(old.path, { force: true }));
     this.ring = this.ring.filter(({ endedAt }) => endedAt >= oldest);
+  }
+
+  /** A trade's footage is worth more than moments that no trade has asked for. Their older half goes. */
+  private makeRoom(): void {
+    const spare = this.ring.filter((segment) => !this.pinned.has(segment));
+    const given = new Set(spare.slice(0, Math.ceil(spare.length / 2)));
+    for (const { path } of given) this.onDisk(() => rmSync(path, { force: true }));
+    this.ring = this.ring.filter((segment) => !given.has(segment));
   }
 
   private pin(trade: Trade, segments: Segment[]): void {
