@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
-import { parseLabel, parseNumber } from "./labels.ts";
+import { parseNumber } from "./amounts.ts";
+import { parseLabel } from "./labels.ts";
 
 test.each([
   ["1,365.50", 1365.5],

@@ -1,29 +1,19 @@
-import type { ChartObservation, ChartTextCandidate } from "#contract/capture.ts";
+import type { ChartObservation } from "#contract/capture.ts";
 import type { ProtectiveLevel } from "#model/clip.ts";
 import type { Picture } from "../picture.ts";
+import { candidateOf, candidatesOf } from "./candidates.ts";
 import { liftCrosshair } from "./crosshair.ts";
-import { findHints, hasLineLike, type Line } from "./lines.ts";
+import type { Entry, Sighting } from "./entries.ts";
+import { type Anchor, groundOf, groundsAround, lookFor } from "./heldPosition.ts";
+import { findHints } from "./lines.ts";
 import { type Pane, panesAround } from "./panes.ts";
-import { axisOfRow, type PriceAxis, priceOfRow, readPriceAxes, tagsNear } from "./priceAxis.ts";
-import { assignRoles, type Entry, type Roles, type Sighting } from "./roles.ts";
-import type { Row } from "./rowReader.ts";
+import { axisOfRow, type PriceAxis, priceOfRow, readPriceAxes } from "./priceAxis.ts";
+import { assignRoles } from "./roles.ts";
 import { readRows } from "./rows.ts";
-import { alike, type Box, type Colour, commonest, contrast, heightOf, Surface, widthOf } from "./surface.ts";
+import { heightOf, Surface } from "./surface.ts";
 import { type Legend, symbolInLegend, symbolInTitle } from "./symbol.ts";
 import { findPhrases } from "./text/phrases.ts";
-import type { Text, TextReader } from "./text/textReader.ts";
-
-/** Where a position was last seen. */
-export interface Anchor {
-  symbol?: string;
-  line: Line;
-  x: number;
-  textHeight: number;
-  entryPrice?: number;
-  /** What showed beside the line, and far above and below it. */
-  grounds?: Colour[];
-  axisGround?: Colour;
-}
+import type { TextReader } from "./text/textReader.ts";
 
 export interface ScanRequest {
   picture: Picture;
@@ -112,9 +102,7 @@ export function readChart({ picture, title, held, earlier = [] }: ScanRequest, r
   const { row, line, label, size } = position;
   const entry = axis && priceOfRow(surface, axis, row);
   const cells = [...new Set([label.size!.cell, label.amount.cell])].map((cell) => row.cells[cell]!);
-  const grounds = [line.y, surface.height / 4, surface.height * 0.75].map(
-    (y) => commonest(coloursAlong(surface, line, y))!,
-  );
+  const grounds = groundsAround(surface, line);
   return {
     observation: {
       ...seen,
@@ -165,95 +153,8 @@ function chartsOf(surface: Surface, axes: PriceAxis[], reader: TextReader, title
   });
 }
 
-/** A row that is not read may be covered, scrolled away, or on a chart that is not shown just now. */
-function lookFor(held: Anchor, surface: Surface, rows: Row[], axis?: PriceAxis) {
-  const { entryPrice, line, textHeight } = held;
-  if (entryPrice !== undefined && !axis) return { isGone: false };
-  const y = axis && entryPrice !== undefined ? axis.yOf(entryPrice) : line.y;
-  const positionOffScreen = axis && entryPrice !== undefined ? !(y > axis.top && y < axis.bottom) : undefined;
-  const mayBeIt = (row: Row) =>
-    alike(row.line.colour, line.colour) &&
-    row.line.isSolid === line.isSolid &&
-    typeof row.label === "string" &&
-    Math.abs(row.right - held.x) < textHeight * 4;
-  const turned = turnedColours(line.colour);
-  const hasLine = () =>
-    [line.colour, ...(line.isSolid ? turned : [])].some((colour) =>
-      hasLineLike(surface, { ...line, colour }, y, textHeight),
-    );
-  // A dialog may cover the whole line, and leave only its tag on the axis.
-  const isTagged = () =>
-    axis !== undefined &&
-    tagsNear(axis, y, [line.colour, ...turned]).some(({ price }) => price === entryPrice);
-  const positionLinePresent = rows.some(mayBeIt) || (!positionOffScreen && (hasLine() || isTagged()));
-  const isGone = !positionOffScreen && !positionLinePresent && !isCovered(held, surface, y, axis);
-  return { positionOffScreen, positionLinePresent, isGone };
-}
-
-const REDS = [0x4536f2];
-const GREENS = [0x50af4c, 0x81cb0e, 0x9aa626];
-
-/** Some charts turn a position from green to red and back with its P&L. */
-function turnedColours(colour: Colour): Colour[] {
-  const isOneOf = (colours: Colour[]) => colours.some((each) => alike(each, colour));
-  return isOneOf(REDS) ? GREENS : isOneOf(GREENS) ? REDS : [];
-}
-
-/** Next to nothing of the chart's ground shows where the line was. Far from there, a gradient has another colour. */
-function isCovered(held: Anchor, surface: Surface, y: number, axis?: PriceAxis): boolean {
-  const { line, grounds, axisGround } = held;
-  if (!grounds || Math.abs(y - line.y) > surface.height * 0.05) return false;
-  // The chart may have been turned from dark to light since, and its axis with it.
-  const ground = groundOf(axis);
-  const isRecoloured = ground !== undefined && axisGround !== undefined && contrast(ground, axisGround) > 5;
-  const plain = isRecoloured ? [ground] : grounds;
-  const colours = coloursAlong(surface, line, y);
-  const open = colours.filter((colour) => plain.some((ground) => contrast(colour, ground) <= 5));
-  return open.length < colours.length * 0.2;
-}
-
-const groundOf = (axis?: PriceAxis): Colour | undefined =>
-  commonest((axis?.ticks ?? []).map(({ ground }) => ground));
-
-const coloursAlong = (surface: Surface, { left, length }: Line, y: number): Colour[] =>
-  Array.from({ length: 200 }, (_, step) =>
-    surface.at(Math.floor(left + (length * step) / 200), Math.floor(y) + (step % 2 ? 6 : -6)),
-  );
-
 function levelOf(level: Entry | undefined): ProtectiveLevel | undefined {
   if (!level?.label.amount.unit) return undefined;
   const { value, unit, text } = level.label.amount;
   return { value, unit, text };
-}
-
-function candidatesOf(
-  surface: Surface,
-  row: Row,
-  { position, takeProfit, stopLoss }: Roles,
-): ChartTextCandidate[] {
-  const { label } = row;
-  const role = [
-    { name: "position", entry: position },
-    { name: "take-profit", entry: takeProfit },
-    { name: "stop-loss", entry: stopLoss },
-  ].find(({ entry }) => entry?.row === row)?.name;
-  const rejectionReason =
-    typeof label === "string" ? label : role ? undefined : "it is neither the position nor one of its levels";
-  return row.cells.map((cell, index) => ({
-    ...candidateOf(surface, cell, role),
-    quantityHint: typeof label !== "string" && label.size?.cell === index ? label.size.value : undefined,
-    rejectionReason,
-  }));
-}
-
-function candidateOf({ width, height }: Surface, cell: Box & Text, visualRole?: string): ChartTextCandidate {
-  return {
-    text: cell.text,
-    confidence: cell.confidence,
-    x: cell.left / width,
-    y: 1 - cell.bottom / height,
-    width: widthOf(cell) / width,
-    height: heightOf(cell) / height,
-    visualRole,
-  };
 }

@@ -1,5 +1,6 @@
 import type { ChartObservation } from "#contract/capture.ts";
-import type { Anchor, Scan } from "../reader/readChart.ts";
+import type { Anchor } from "../reader/heldPosition.ts";
+import type { Scan } from "../reader/readChart.ts";
 
 export const CONFIRMATIONS = { open: 2, change: 2, close: 4 };
 /** For a chart that names its instrument nowhere; the trader can name the clip afterwards. */

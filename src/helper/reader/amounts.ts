@@ -1,0 +1,73 @@
+import type { PnlUnit } from "#model/clip.ts";
+
+export interface Amount {
+  value: number;
+  /** Absent for a currency that clips do not know. */
+  unit?: PnlUnit;
+  text: string;
+  isSigned: boolean;
+  /** In plain brackets: a loss to accountants, while others write their gains so too. */
+  isInBrackets?: boolean;
+}
+
+const UNITS: [PnlUnit | undefined, string][] = [
+  [undefined, "USD[TC]|JPY|CHF|CAD|AUD|NZD|HKD|SGD|INR|¥"],
+  ["USD", "US\\$|USD|\\$"],
+  ["EUR", "EUR|€"],
+  ["GBP", "GBP|£"],
+  ["TICKS", "ticks?|T"],
+  ["PIPS", "pips?"],
+  ["POINTS", "points?|pts?"],
+  ["PERCENT", "%"],
+];
+export const UNIT = UNITS.map(([, pattern]) => pattern).join("|");
+export const NUMBER = "\\d+(?:[.,']\\d+)*";
+/** Blanks group digits only behind a sign: without one, the first group may be the size. */
+export const SPACED = "\\d{1,3}(?: \\d{3})+(?:[.,]\\d+)?";
+const AMOUNTS = [
+  `(?<open>\\((?=\\D{1,5}[\\d.,' ]+\\)))?(?<sign>[+-])? ?(?<!\\d|\\d[.,]\\d\\d (?=\\S [+-]?\\d+$))(?<unit>US\\$|[$€£¥]) ?(?<inner>[+-])?(?<number>${SPACED}(?= *(?:\\)|$)| [^\\d])|${NUMBER})\\)?(?: ?(?:USD|EUR|GBP))?`,
+  `(?<sign>[+-]) ?(?<number>${SPACED}|${NUMBER}) ?(?<unit>${UNIT})(?![a-z\\d])`,
+  `(?<open>\\() ?(?<number>${SPACED}|${NUMBER}) ?(?<unit>${UNIT}) ?\\)`,
+  `(?<!\\d[.,]\\d\\d (?=\\w+ [+-]\\d+$))(?<unit>USD|EUR|GBP) ?(?<sign>[+-]) ?(?<number>${SPACED}|${NUMBER})(?![.,]?\\d| ?(?:${UNIT}))`,
+  `(?<![\\d.,])(?<number>${NUMBER}) ?(?<unit>${UNIT})(?![a-z\\d])`,
+  `(?<sign>[+-]) ?(?<unit>USD|EUR|GBP) ?(?<number>${NUMBER})`,
+].map((pattern) => new RegExp(pattern, "i"));
+/** Either of "." and "," may group thousands or begin the decimals; only "1,000" and "1.000" are told by the sign. */
+export function parseNumber(text: string): number | undefined {
+  const groups = text.split(/[.,' ]/);
+  if (groups.some((group) => !/^\d+$/.test(group)) || /^0\d/.test(text)) return undefined;
+  const signs = text.replace(/\d/g, "");
+  const last = signs.at(-1);
+  const hasDecimals =
+    (last === "." || last === ",") &&
+    (groups.at(-1)!.length !== 3 ||
+      groups[0] === "0" ||
+      groups[0]!.length > 3 ||
+      (signs.length === 1 ? last === "." : signs.at(-2) !== last));
+  const decimals = hasDecimals ? groups.pop() : "0";
+  if (groups.length > 1 && (groups[0]!.length > 3 || groups.slice(1).some(({ length }) => length !== 3)))
+    return undefined;
+  return Number(`${groups.join("")}.${decimals}`);
+}
+
+export function findAmount(text: string): Amount | undefined {
+  for (const pattern of AMOUNTS) {
+    const found = pattern.exec(text);
+    const { open, sign, inner, unit, number } = found?.groups ?? {};
+    // No chart counts thousandths of a tick or of a cent's money: those three digits are a group.
+    const isWhole = /^t|[$€£]|USD|EUR|GBP/i.test(unit!);
+    const magnitude =
+      number && parseNumber(isWhole ? number.replace(/^(\d{1,3})\.(?=\d{3}$)/, "$1,") : number);
+    if (!found || typeof magnitude !== "number") continue;
+    const isInBrackets = open !== undefined && !sign && !inner && magnitude > 0;
+    const isLoss = (sign ?? inner) === "-" || isInBrackets;
+    return {
+      value: isLoss && magnitude > 0 ? -magnitude : magnitude,
+      unit: UNITS.find(([, names]) => new RegExp(`^(?:${names})$`, "i").test(unit!))?.[0],
+      text: found[0].trim(),
+      isSigned: Boolean(sign ?? inner) || magnitude === 0,
+      ...(isInBrackets && { isInBrackets }),
+    };
+  }
+  return undefined;
+}

@@ -1,0 +1,63 @@
+import { MIN_LABELS, SURE_LABELS } from "./priceScale.ts";
+import { contrast, heightOf, type Surface, widthOf } from "./surface.ts";
+import type { Phrase } from "./text/phrases.ts";
+
+const MAX_COLUMNS = 6;
+
+/** The columns that may be the labels of an axis, the highest first; most often only reading tells. */
+export const findColumns = (surface: Surface, phrases: Phrase[]): Phrase[][] =>
+  columnsOf(phrases)
+    .filter(
+      (column) =>
+        column.length >= MIN_LABELS || column.length + tagsBeside(column, phrases).length >= SURE_LABELS,
+    )
+    .filter((column) => isOnOneGround(surface, column))
+    .sort((a, b) => reachOf(b) - reachOf(a))
+    .slice(0, MAX_COLUMNS);
+
+/** Phrases of one size, one below the other, flush on one side; top first. */
+function columnsOf(phrases: Phrase[]): Phrase[][] {
+  const columns: Phrase[][] = [];
+  for (const phrase of phrases.toSorted((a, b) => a.top - b.top)) {
+    const size = heightOf(phrase);
+    if (widthOf(phrase) < size * 1.1 || widthOf(phrase) > size * 10) continue;
+    // A label that is cut off at the top begins a column of its own.
+    const column = columns.findLast((others) => {
+      const last = others.at(-1)!;
+      return (
+        Math.min(Math.abs(last.left - phrase.left), Math.abs(last.right - phrase.right)) <= size * 0.35 &&
+        Math.abs(widthOf(last) - widthOf(phrase)) <= size * 1.6 &&
+        Math.abs(heightOf(last) - size) <= size * 0.25 &&
+        contrast(last.ground, phrase.ground) < 24
+      );
+    });
+    if (column) column.push(phrase);
+    else columns.push([phrase]);
+  }
+  return columns.filter(({ length }) => length > 1);
+}
+
+/** Flush with the labels, each on a ground of its own. */
+export function tagsBeside([label]: Phrase[], phrases: Phrase[]): Phrase[] {
+  const { left, right, ground } = label!;
+  const size = heightOf(label!);
+  return phrases.filter(
+    (phrase) =>
+      Math.min(Math.abs(phrase.left - left), Math.abs(phrase.right - right)) <= size * 0.35 &&
+      Math.abs(heightOf(phrase) - size) <= size * 0.25 &&
+      contrast(phrase.ground, ground) >= 24,
+  );
+}
+
+/** An indicator's pane may have more labels than its chart, but is lower. */
+const reachOf = (column: Phrase[]): number => column.at(-1)!.top - column[0]!.top;
+
+/** Tags of one colour make a column too, but each has a ground of its own. */
+function isOnOneGround(surface: Surface, column: Phrase[]): boolean {
+  const joined = column.slice(1).filter(({ left, right, top, ground }, index) => {
+    const above = column[index]!.bottom;
+    const between = [0.25, 0.5, 0.75].map((share) => Math.round(above + (top - above) * share));
+    return between.some((y) => contrast(surface.at((left + right) >> 1, y), ground) < 24);
+  });
+  return joined.length * 2 > column.length - 1;
+}

@@ -1,0 +1,54 @@
+import { MIN_LABELS } from "./priceScale.ts";
+import { type Box, contrast, heightOf, type Surface, widthOf } from "./surface.ts";
+import type { Phrase } from "./text/phrases.ts";
+import type { TextReader } from "./text/textReader.ts";
+
+const TIME = /^(\d\d? )?(\d\d?:\d\d|20\d\d$|(Jan|Feb|Mar|Apr|May|Ju[nl]|Aug|Sep|Oct|Nov|Dec)\b)/;
+
+/** Where a border crosses both the axis and the chart beside it; at most `reach` beyond the outermost label. */
+export function paneEdge(
+  surface: Surface,
+  strip: Pick<Phrase, "left" | "right" | "ground">,
+  from: number,
+  direction: number,
+  reach: number,
+): number {
+  const outwards = strip.left > surface.width / 2 ? -1 : 1;
+  const columns = [
+    strip.left + 2,
+    strip.right - 2,
+    ...[60, 110, 170, 230].map((offset) => strip.left + (offset + 60) * outwards),
+  ];
+  let y = Math.round(from);
+  for (; Math.abs(y - from) < reach && y > 0 && y < surface.height; y += direction) {
+    const changes = (x: number) => contrast(surface.at(x, y), surface.at(x, y + direction)) > 4;
+    const isOneColour = columns.every(
+      (x) => contrast(surface.at(x, y + direction), surface.at(strip.left, y + direction)) < 8,
+    );
+    // The end of a tag may be level with a line of the grid.
+    const isInTag = contrast(surface.at(strip.left + 2, y), strip.ground) > 24;
+    if (isOneColour && !isInTag && columns.every(changes)) break;
+  }
+  return y;
+}
+
+/** The border above the times seldom crosses the price axis, and looks like a line of the grid. */
+export function timeAxisTop(
+  surface: Surface,
+  phrases: Phrase[],
+  reader: TextReader,
+  below: Box,
+  size: number,
+): number | undefined {
+  const isOnRight = below.left > surface.width / 2;
+  const labels = phrases
+    .filter(({ top }) => top > below.top && top < below.bottom)
+    .filter(({ left, right }) => (isOnRight ? right < below.left : left > below.right))
+    .filter((phrase) => Math.abs(heightOf(phrase) - size) < size * 0.4 && widthOf(phrase) > size);
+  const time = labels.find((label) => {
+    const row = labels.filter(({ top }) => Math.abs(top - label.top) <= 1);
+    const isSpread = row.length >= MIN_LABELS && row.at(-1)!.left - row[0]!.right > size * 15;
+    return isSpread && TIME.test(reader.read(surface, label)?.text ?? "");
+  });
+  return time && Math.round(time.top - size * 0.8);
+}

@@ -1,0 +1,41 @@
+import type { ChartTextCandidate } from "#contract/capture.ts";
+import type { Roles } from "./roles.ts";
+import type { Row } from "./rowReader.ts";
+import { type Box, heightOf, type Surface, widthOf } from "./surface.ts";
+import type { Text } from "./text/textReader.ts";
+
+export function candidatesOf(
+  surface: Surface,
+  row: Row,
+  { position, takeProfit, stopLoss }: Roles,
+): ChartTextCandidate[] {
+  const { label } = row;
+  const role = [
+    { name: "position", entry: position },
+    { name: "take-profit", entry: takeProfit },
+    { name: "stop-loss", entry: stopLoss },
+  ].find(({ entry }) => entry?.row === row)?.name;
+  const rejectionReason =
+    typeof label === "string" ? label : role ? undefined : "it is neither the position nor one of its levels";
+  return row.cells.map((cell, index) => ({
+    ...candidateOf(surface, cell, role),
+    quantityHint: typeof label !== "string" && label.size?.cell === index ? label.size.value : undefined,
+    rejectionReason,
+  }));
+}
+
+export function candidateOf(
+  { width, height }: Surface,
+  cell: Box & Text,
+  visualRole?: string,
+): ChartTextCandidate {
+  return {
+    text: cell.text,
+    confidence: cell.confidence,
+    x: cell.left / width,
+    y: 1 - cell.bottom / height,
+    width: widthOf(cell) / width,
+    height: heightOf(cell) / height,
+    visualRole,
+  };
+}

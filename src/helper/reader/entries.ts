@@ -1,0 +1,118 @@
+import type { Amount } from "./amounts.ts";
+import { type Label, says } from "./labels.ts";
+import type { Line } from "./lines.ts";
+import type { PriceAxis } from "./priceAxis.ts";
+import type { Row } from "./rowReader.ts";
+import { alike, contrast, hueOf } from "./surface.ts";
+
+/** A row with an amount: what it says, and how it is drawn. */
+
+/** What one scan leaves of a row for the next. */
+export interface Sighting {
+  line: Line;
+  size?: number;
+  amount: number;
+  role: "position" | "level" | "unknown";
+  isLive: boolean;
+  /** Where the chart's resting orders stood. */
+  orders: string;
+}
+
+export interface Entry extends Sighting {
+  row: Row;
+  label: Label & { amount: Amount };
+  /** What its words call it. */
+  named?: "takeProfit" | "stopLoss";
+  /** What the amounts on the chart say for it, or against it when negative. */
+  evidence: number;
+  /** What they say of an amount in plain brackets: 1 for a gain, -1 for a loss. */
+  sign?: number;
+}
+
+export const namesPosition = (label: Label): boolean => says(label, "position", "profit", "long", "short");
+
+export const hasSameUnit = (a: Entry, b: Entry): boolean => a.label.amount.unit === b.label.amount.unit;
+
+export function entryOf(row: Row, earlier: Sighting[], orders: string): Entry | undefined {
+  const { label, line } = row;
+  if (typeof label === "string" || !label.amount) return undefined;
+  const { amount } = label;
+  const written = label.size?.value;
+  const isContradicted = written !== undefined && written < 0 && says(label, "long", "buy");
+  const size =
+    written === undefined || isContradicted
+      ? undefined
+      : says(label, "short", "sell")
+        ? -Math.abs(written)
+        : written;
+  const twins = earlier.filter(
+    (seen) => alike(seen.line.colour, line.colour) && seen.line.isSolid === line.isSolid,
+  );
+  const unchanged = twins.find((seen) => seen.amount === amount.value && seen.size === size);
+  const inPlace = earlier.find((seen) => seen.size === size && Math.abs(seen.line.y - line.y) < 1);
+  // The levels of an order that is dragged stay in place, and their amounts move too.
+  const hasMoved =
+    !unchanged && inPlace?.orders === orders && inPlace.role !== "level" && inPlace.amount !== amount.value;
+  return {
+    row,
+    line,
+    label: { ...label, amount },
+    size,
+    amount: amount.value,
+    orders,
+    named: nameOf(row, label),
+    evidence: 0,
+    role: unchanged?.role ?? (twins.length === 1 && twins[0]!.role === "position" ? "position" : "unknown"),
+    isLive: hasMoved || (unchanged?.isLive ?? false),
+  };
+}
+
+/** A position's row may carry plain buttons "TP" and "SL", with which those orders are made. */
+function nameOf({ cells }: Row, label: Label): Entry["named"] {
+  const isButton = (cell: number) =>
+    label.size !== undefined &&
+    cell < label.size.cell &&
+    cell !== label.amount?.cell &&
+    !cells[cell]!.isFilled &&
+    cells[label.size.cell]!.isFilled;
+  const named = { words: label.words.filter(({ cell }) => !isButton(cell)) };
+  if (says(named, "takeProfit") && says(named, "stopLoss")) return undefined;
+  if (says(named, "stopLoss") || says(label, "stop")) return "stopLoss";
+  return says(named, "takeProfit", "target") || says(label, "limit") ? "takeProfit" : undefined;
+}
+
+/** An amount without a sign may be the line's own price, or a drawing's measure. */
+export function isProfit({ label, line, role, isLive, evidence }: Entry, axis?: PriceAxis): boolean {
+  const { value, unit, isSigned } = label.amount;
+  if (isSigned) return true;
+  // The comma of a small price label is easily taken for a point.
+  const isNear = (price: number, reach: number) =>
+    [1, 1000, 0.001].some((factor) => Math.abs(value * factor - price) <= reach);
+  if (axis && isNear(axis.priceAt(line.y), axis.toleranceAt(line.y) * 4)) return false;
+  if (isLive || role === "position" || evidence > 0 || namesPosition(label)) return true;
+  if (label.size!.isSigned || (unit === "PERCENT" && says(label, "buy", "sell"))) return true;
+  if (unit === "TICKS" || unit === "PIPS" || unit === "POINTS") return true;
+  const isMoney = unit === "USD" || unit === "EUR" || unit === "GBP";
+  return (
+    isMoney &&
+    value === Number(value.toFixed(2)) &&
+    axis !== undefined &&
+    !isNear(axis.priceAt(line.y), axis.priceAt(axis.top) - axis.priceAt(axis.bottom))
+  );
+}
+
+export const hasFilledSize = ({ row: { cells }, label }: Entry): boolean =>
+  label.size !== undefined &&
+  cells[label.size.cell]!.isFilled &&
+  contrast(cells[label.size.cell]!.ground, cells[label.amount.cell]!.ground) > 30;
+const hasHue = ({ line }: Entry, from: number, to: number): boolean => {
+  const hue = hueOf(line.colour);
+  return hue !== undefined && hue >= from && hue <= to;
+};
+export const isGreen = (entry: Entry): boolean => hasHue(entry, 80, 185);
+export const isBlue = (entry: Entry): boolean => hasHue(entry, 195, 290);
+/** Red is also the colour of a short position, whose size has a sign. */
+export const hasLevelColour = (entry: Entry): boolean =>
+  entry.amount > 0
+    ? isGreen(entry)
+    : hasHue(entry, 20, 60) || (entry.size! > 0 && (hasHue(entry, 0, 20) || hasHue(entry, 330, 360)));

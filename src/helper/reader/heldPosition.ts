@@ -1,0 +1,74 @@
+import { hasLineLike, type Line } from "./lines.ts";
+import { type PriceAxis, tagsNear } from "./priceAxis.ts";
+import type { Row } from "./rowReader.ts";
+import { alike, type Colour, commonest, contrast, type Surface } from "./surface.ts";
+
+/** Where a position was last seen. */
+export interface Anchor {
+  symbol?: string;
+  line: Line;
+  x: number;
+  textHeight: number;
+  entryPrice?: number;
+  /** The commonest colours beside the line, and far above and below it. */
+  grounds?: Colour[];
+  axisGround?: Colour;
+}
+
+/** A row that is not read may be covered, scrolled away, or on a chart that is not shown just now. */
+export function lookFor(held: Anchor, surface: Surface, rows: Row[], axis?: PriceAxis) {
+  const { entryPrice, line, textHeight } = held;
+  if (entryPrice !== undefined && !axis) return { isGone: false };
+  const y = axis && entryPrice !== undefined ? axis.yOf(entryPrice) : line.y;
+  const positionOffScreen = axis && entryPrice !== undefined ? !(y > axis.top && y < axis.bottom) : undefined;
+  const mayBeIt = (row: Row) =>
+    alike(row.line.colour, line.colour) &&
+    row.line.isSolid === line.isSolid &&
+    typeof row.label === "string" &&
+    Math.abs(row.right - held.x) < textHeight * 4;
+  const turned = turnedColours(line.colour);
+  const hasLine = () =>
+    [line.colour, ...(line.isSolid ? turned : [])].some((colour) =>
+      hasLineLike(surface, { ...line, colour }, y, textHeight),
+    );
+  // A dialog may cover the whole line, and leave only its tag on the axis.
+  const isTagged = () =>
+    axis !== undefined &&
+    tagsNear(axis, y, [line.colour, ...turned]).some(({ price }) => price === entryPrice);
+  const positionLinePresent = rows.some(mayBeIt) || (!positionOffScreen && (hasLine() || isTagged()));
+  const isGone = !positionOffScreen && !positionLinePresent && !isCovered(held, surface, y, axis);
+  return { positionOffScreen, positionLinePresent, isGone };
+}
+
+const REDS = [0x4536f2];
+const GREENS = [0x50af4c, 0x81cb0e, 0x9aa626];
+
+/** Some charts turn a position from green to red and back with its P&L. */
+function turnedColours(colour: Colour): Colour[] {
+  const isOneOf = (colours: Colour[]) => colours.some((each) => alike(each, colour));
+  return isOneOf(REDS) ? GREENS : isOneOf(GREENS) ? REDS : [];
+}
+
+export const groundsAround = (surface: Surface, line: Line): Colour[] =>
+  [line.y, surface.height / 4, surface.height * 0.75].map((y) => commonest(coloursAlong(surface, line, y))!);
+
+/** Next to nothing of the chart's ground shows where the line was. Far from there, a gradient has another colour. */
+function isCovered(held: Anchor, surface: Surface, y: number, axis?: PriceAxis): boolean {
+  const { line, grounds, axisGround } = held;
+  if (!grounds || Math.abs(y - line.y) > surface.height * 0.05) return false;
+  // The chart may have been turned from dark to light since, and its axis with it.
+  const ground = groundOf(axis);
+  const isRecoloured = ground !== undefined && axisGround !== undefined && contrast(ground, axisGround) > 5;
+  const plain = isRecoloured ? [ground] : grounds;
+  const colours = coloursAlong(surface, line, y);
+  const open = colours.filter((colour) => plain.some((each) => contrast(colour, each) <= 5));
+  return open.length < colours.length * 0.2;
+}
+
+export const groundOf = (axis?: PriceAxis): Colour | undefined =>
+  commonest((axis?.ticks ?? []).map(({ ground }) => ground));
+
+const coloursAlong = (surface: Surface, { left, length }: Line, y: number): Colour[] =>
+  Array.from({ length: 200 }, (_, step) =>
+    surface.at(Math.floor(left + (length * step) / 200), Math.floor(y) + (step % 2 ? 6 : -6)),
+  );

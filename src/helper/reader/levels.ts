@@ -1,0 +1,99 @@
+import { type Entry, hasSameUnit, isGreen, isProfit } from "./entries.ts";
+import { says } from "./labels.ts";
+import type { PriceAxis } from "./priceAxis.ts";
+
+/** Which rows are the levels of a position, and what they say. */
+
+export interface Levels {
+  takeProfit?: Entry;
+  stopLoss?: Entry;
+}
+
+/** Where nothing tells what the brackets mean, the amount has no unit, and so is not told. */
+export function withSign<Kind extends Entry>(entry: Kind, sign = 0): Kind {
+  const { amount } = entry.label;
+  if (!amount.isInBrackets) return entry;
+  const told = sign ? { value: Math.abs(amount.value) * sign } : { unit: undefined };
+  return { ...entry, label: { ...entry.label, amount: { ...amount, ...told } } };
+}
+
+/** The side that a level speaks for: 1 where it gains above the position or loses below it. */
+const sideOf = (level: Entry, position: Entry): number =>
+  Math.sign(level.amount * (position.line.y - level.line.y));
+
+export const hasLostItsMinus = (position: Entry, levels: Entry[]): boolean =>
+  !position.label.size!.isSigned &&
+  !says(position.label, "long", "short", "buy", "sell") &&
+  levels.length > 0 &&
+  levels.every((level) => level.label.amount.isSigned && sideOf(level, position) < 0);
+
+/** Of its size and unit, and on the side where the amount is made or lost. */
+const isLevelOf = (level: Entry, position: Entry): boolean =>
+  Math.abs(level.size!) === Math.abs(position.size!) &&
+  hasSameUnit(level, position) &&
+  sideOf(level, position) === Math.sign(position.size!);
+
+export function isAttached(level: Entry, position: Entry, axis?: PriceAxis): boolean {
+  if (level.label.amount.unit === undefined || level.isLive) return false;
+  // A drawing may be called a target too.
+  if (
+    says(level.label, "target") &&
+    !(hasSameUnit(level, position) && (level.size === undefined || isLevelOf(level, position)))
+  )
+    return false;
+  if (level.size === undefined) return level.named !== undefined;
+  if (
+    mayBeThousands(level) &&
+    !hasThousands(level, position) &&
+    Math.abs(level.size) !== Math.abs(position.size!)
+  )
+    return false;
+  const isPart = hasSameUnit(level, position) && Math.abs(level.size) <= Math.abs(position.size!);
+  return level.named
+    ? hasSameUnit(level, position) || Math.abs(level.size) === Math.abs(position.size!)
+    : isPart && (level.label.amount.isSigned || (isLevelOf(level, position) && isProfit(level, axis)));
+}
+
+/** "TP 3 375.00 USD" */
+const mayBeThousands = ({ label: { size, amount } }: Entry): boolean =>
+  size?.cell === amount.cell && !size.isDoubtful && /^\d{3}(?!\d)/.test(amount.text);
+
+/** "TP" and "3 375.00 USD" in cells of their own, on a chart that gives a size its own cell too. */
+const hasThousands = (level: Entry, { label: { size, amount } }: Entry): boolean =>
+  mayBeThousands(level) &&
+  size?.cell !== amount.cell &&
+  level.label.words.length > 0 &&
+  level.label.words.every(({ cell }) => cell !== level.label.amount.cell);
+
+function withThousands(level: Entry): Entry {
+  const { amount } = level.label;
+  const value = level.size! * 1000 + amount.value;
+  const text = `${level.size} ${amount.text}`;
+  return {
+    ...level,
+    size: undefined,
+    amount: value,
+    label: { ...level.label, size: undefined, amount: { ...amount, value, text } },
+  };
+}
+
+/** Of several targets the nearest counts. A stop may have been moved into profit. */
+export function sortLevels(levels: Entry[], position: Entry & { size: number }): Levels {
+  const isStop = (level: Entry) =>
+    level.named
+      ? level.named === "stopLoss"
+      : level.amount <= 0 || (level.amount < position.amount && !isGreen(level));
+  const nearestFirst = levels.toSorted(
+    (a, b) => Math.abs(a.line.y - position.line.y) - Math.abs(b.line.y - position.line.y),
+  );
+  const told = (level?: Entry) =>
+    level &&
+    withSign(
+      hasThousands(level, position) ? withThousands(level) : level,
+      Math.sign((position.line.y - level.line.y) * position.size),
+    );
+  return {
+    takeProfit: told(nearestFirst.find((level) => !isStop(level))),
+    stopLoss: told(nearestFirst.find(isStop)),
+  };
+}

@@ -1,0 +1,121 @@
+import { classifyInstrument } from "#model/instruments.ts";
+import { parseNumber } from "./amounts.ts";
+import { heightOf, type Surface } from "./surface.ts";
+import { isTouched, type Phrase } from "./text/phrases.ts";
+import type { Text, TextReader } from "./text/textReader.ts";
+
+export const MIN_LABELS = 3;
+export const SURE_LABELS = 4;
+export const MAX_LABELS = 24;
+/** So many prices of which no three rise evenly are a list of quotes. */
+const MANY_QUOTES = 8;
+/** Low, since a price counts only where it agrees with others. */
+const MIN_CONFIDENCE = 0.5;
+/** A label is centred with the room for descenders, so its digits stand above their price. */
+const RISE = 0.07;
+
+export type Tick = Phrase & Text & { price: number };
+
+export interface Scale {
+  priceAt(y: number): number;
+  yOf(price: number): number;
+}
+
+/** The scale that most prices of a column agree with. */
+export function readScale(
+  column: Phrase[],
+  tags: Phrase[],
+  surface: Surface,
+  reader: TextReader,
+  priceOf: PriceReader,
+  play: number,
+): { scale: Scale; ticks: Tick[] } | undefined {
+  // A digit may be lost under what touches a label, but not under the marks that touch them all.
+  const touched = new Set(column.filter((phrase) => isTouched(surface, phrase)));
+  const isLegible = (phrase: Phrase) => !touched.has(phrase) || touched.size > column.length / 2;
+  const ticks: Tick[] = [];
+  // Tags cover labels, and tell the scale too. An indicator's pane has next to none.
+  for (const [index, phrase] of [...endsFirst(column), ...tags].entries()) {
+    const text = reader.read(surface, phrase);
+    const price = priceOf(text);
+    if (text && price !== undefined && isLegible(phrase))
+      ticks.push({ ...phrase, ...text, price, middle: text.middle + heightOf(phrase) * RISE });
+    if (index >= 3 && ticks.length === 0) return undefined;
+    if (ticks.length === MANY_QUOTES && !scaleOf(ticks, play)) return undefined;
+    // Those that agree from one end to the other speak for those between.
+    const agreeing = ticks.length === SURE_LABELS && index < SURE_LABELS ? scaleOf(ticks, play) : undefined;
+    if (agreeing?.ticks.length === SURE_LABELS) return agreeing;
+  }
+  const found = scaleOf(ticks, play);
+  if (!found || (column.length < MIN_LABELS && found.ticks.length < SURE_LABELS)) return undefined;
+  // In a list of quotes a few may fall evenly by chance; on an axis, the others are those of an indicator's pane.
+  const middles = found.ticks.map(({ middle }) => middle);
+  const [top, bottom] = [Math.min(...middles), Math.max(...middles)];
+  const among = ticks.filter(({ middle }) => middle >= top && middle <= bottom).length;
+  const count = found.ticks.length;
+  const isAxis =
+    count > MIN_LABELS + 1 || count > ticks.length / 2 || (count > MIN_LABELS && count === among);
+  return isAxis ? found : undefined;
+}
+
+export type PriceReader = (read: Text | undefined) => number | undefined;
+
+/** Before a price may stand the mark of its tick. "18.724" is in whole points or in thousandths: the symbol tells. */
+export function priceReader(symbol: string | undefined): PriceReader {
+  const instrument = symbol ? classifyInstrument(symbol) : undefined;
+  const hasThousandths =
+    instrument?.kind === "forex" || (instrument?.kind === "futures" && instrument.contract.tickSize < 0.01);
+  const isTold = instrument?.kind === "forex" || instrument?.kind === "futures";
+  return (read) => {
+    const [, sign, digits] = /^(?:- |(-))?[$€£]?(\d[\d.,' ]*)$/.exec(read?.text ?? "") ?? [];
+    if (!read || !digits || read.confidence <= MIN_CONFIDENCE) return undefined;
+    const plain = isTold
+      ? digits.replace(/^(\d{1,3})[.,](?=\d{3}$)/, hasThousandths ? "$1." : "$1,")
+      : digits;
+    const price = parseNumber(plain);
+    return price !== undefined && sign ? -price : price;
+  };
+}
+
+function endsFirst(column: Phrase[]): Phrase[] {
+  const ends = [column[0]!, column.at(-1)!, column[column.length >> 1]!];
+  return [...new Set([...ends, ...column])].slice(0, MAX_LABELS);
+}
+
+/** The mark of a tick may cling to its price, and looks like a minus. */
+const scaleOf = (ticks: Tick[], play: number) =>
+  bestScale(ticks, play) ??
+  bestScale(
+    ticks.map((tick) => ({ ...tick, price: Math.abs(tick.price) })),
+    play,
+  );
+
+/** The even or logarithmic scale that most labels agree with, over most of the height: an indicator's pane is low. */
+function bestScale(ticks: Tick[], play: number): { scale: Scale; ticks: Tick[] } | undefined {
+  let best: { scale: Scale; ticks: Tick[]; merit: number } | undefined;
+  for (const upper of ticks)
+    for (const lower of ticks) {
+      if (upper.middle >= lower.middle || upper.price <= lower.price) continue;
+      for (const scale of scalesThrough(upper, lower)) {
+        const miss = (tick: Tick) => Math.abs(scale.yOf(tick.price) - tick.middle);
+        const agreeing = ticks.filter((tick) => miss(tick) <= play);
+        const middles = agreeing.map(({ middle }) => middle);
+        const closeness = agreeing.reduce((sum, tick) => sum + 1 - miss(tick) / play / ticks.length, 0);
+        const merit = closeness * (Math.max(...middles) - Math.min(...middles));
+        if (agreeing.length >= MIN_LABELS && merit > (best?.merit ?? 0))
+          best = { scale, ticks: agreeing, merit };
+      }
+    }
+  return best;
+}
+
+function scalesThrough(upper: Tick, lower: Tick): Scale[] {
+  const through = (to: (price: number) => number, from: (value: number) => number): Scale => {
+    const perPixel = (to(lower.price) - to(upper.price)) / (lower.middle - upper.middle);
+    return {
+      priceAt: (y) => from(to(upper.price) + (y - upper.middle) * perPixel),
+      yOf: (price) => upper.middle + (to(price) - to(upper.price)) / perPixel,
+    };
+  };
+  return [through(Number, Number), ...(lower.price > 0 ? [through(Math.log, Math.exp)] : [])];
+}
