@@ -65,28 +65,15 @@ type Band = Pick<Box, "top" | "bottom">;
 function borderBetween(surface: Surface, from: number, to: number, bands: Band[]): number | undefined {
   const step = Math.sign(to - from);
   const isBorder = (x: number, band: Band) =>
-    isUnbroken(surface, x, band) &&
-    !isCrosshair(surface, x, band) &&
-    (partsPanels(surface, x, band) || !isOfGrid(surface, x, band));
+    isUnbroken(surface, x, band) && !isCrosshair(surface, x, band) && !isOfGrid(surface, x, band);
   for (let x = Math.round(from); (to - x) * step > 0; x += step)
     if (bands.some((band) => isBorder(x, band))) return x;
   return undefined;
 }
 
-const rowsOf = ({ top, bottom }: Band, count: number): number[] =>
-  Array.from({ length: count }, (_, index) => Math.round(top + ((bottom - top) * (index + 0.5)) / count));
-
-const isBetweenGrounds = (surface: Surface, x: number, band: Band): boolean =>
-  rowsOf(band, 5).every((y) => contrast(surface.at(x - 4, y), surface.at(x + 4, y)) > 4);
-
-/** No line of a grid does, while a border may stand just where the grid would have its next one. */
-const partsPanels = (surface: Surface, x: number, band: Band): boolean =>
-  // On a shorter way a candle may pass for a ground.
-  band.bottom - band.top > surface.height / 3 && isBetweenGrounds(surface, x, band);
-
 /** Lines of its colour stand to its sides in even steps, whether candles cross them or not. */
-function isOfGrid(surface: Surface, x: number, band: Band): boolean {
-  const rows = rowsOf(band, 16);
+function isOfGrid(surface: Surface, x: number, { top, bottom }: Band): boolean {
+  const rows = Array.from({ length: 16 }, (_, at) => Math.round(top + ((bottom - top) * (at + 0.5)) / 16));
   const ground = surface.at(x - 5, rows[0]!);
   const colour = [x - 1, x, x + 1].map((each) => surface.at(each, rows[0]!)).find((each) => each !== ground);
   const isLine = (column: number) =>
@@ -115,15 +102,11 @@ function isCrosshair(surface: Surface, x: number, { top, bottom }: Band): boolea
 
 function isUnbroken(surface: Surface, x: number, band: Band): boolean {
   const [top, bottom] = [Math.max(0, Math.round(band.top)), Math.min(surface.height - 1, band.bottom)];
-  // Between two grounds it may be as wide and as pale as the lines of the grid that run up to it.
-  let bare = isBetweenGrounds(surface, x, band) ? (bottom - top) * 0.1 : 0;
-  // A label at the chart's end may lie over the first of its two pixels.
-  const near = partsPanels(surface, x, band) ? [x - 2, x - 1, x + 1, x + 2] : [x - 1, x + 1];
   for (let y = top; y < bottom; y++) {
     const colour = surface.at(x, y);
-    const standsOut = near.some((beside) => contrast(colour, surface.at(beside, y)) > 4);
+    const standsOut = [x - 1, x + 1].some((beside) => contrast(colour, surface.at(beside, y)) > 4);
     // Where the lines of a table end at it, a soft border is a little paler.
-    if ((!standsOut && --bare < 0) || contrast(colour, surface.at(x, y + 1)) > 24) return false;
+    if (!standsOut || contrast(colour, surface.at(x, y + 1)) > 24) return false;
   }
   return true;
 }
