@@ -3,7 +3,7 @@ import { type Chart, type Label, parseLabel } from "./labels.ts";
 import type { Line } from "./lines.ts";
 import type { Pane, Panes } from "./panes.ts";
 import { chartAt, isWithin, PALE_CONTRAST, type Row, type Setting } from "./rowReader.ts";
-import { alike, type Box, contrast, heightOf, meet, middleOf, type Surface, widthOf } from "./surface.ts";
+import { alike, type Box, heightOf, meet, middleOf, type Surface, widthOf } from "./surface.ts";
 import { type BareText, bareTextAt } from "./text/bareText.ts";
 import { isCrossed, lacksCents, type Phrase } from "./text/phrases.ts";
 import { sharpTextAt } from "./text/sharpText.ts";
@@ -12,7 +12,7 @@ import { findTextSpots } from "./text/textSpots.ts";
 
 /** In heights of the text. */
 const MAX_LINE_DISTANCE = 1.6;
-const [MIN_WIDTH, MAX_WIDTH] = [3, 48];
+const MIN_WIDTH = 3;
 const BEGINS_WITH_WORD = /^([a-z]{2}|p:)/i;
 const BEGINS_WITH_SIDE = /^(buy|sell) /i;
 /** "#48214932 BUY": the number that a terminal gives to a trade. */
@@ -32,11 +32,10 @@ export function readBareRows(
   reader: TextReader,
   setting: Setting,
 ): Row[] {
-  const seen: Box[] = boxed.filter(({ cells }) => cells.some(({ isFilled }) => isFilled));
+  const seen: Box[] = [];
   const rows: Row[] = [];
   const paneOf = new Map(lines.map((line) => [line, panes.of(line)!]));
-  const bareLines = lines.filter((line) => boxed.every((row) => Math.abs(row.line.y - line.y) > 2));
-  for (const strip of bareLines.map((line) => stripAlong(surface, line, size, paneOf.get(line)!)))
+  for (const strip of lines.map((line) => stripAlong(surface, line, size, paneOf.get(line)!)))
     for (const { spot, isSharp, look } of looksAt(surface, strip, size, phrases)) {
       const distance = (line: Line) => Math.abs(line.y - middleOf(spot));
       const near = lines.filter(
@@ -45,7 +44,7 @@ export function readBareRows(
       if (near.length === 0 || seen.some((box) => meet(box, spot))) continue;
       const bare = look(surface, near);
       if (!isSharp) seen.push(spot);
-      if (!bare || !isWorthReading(surface, bare, boxed)) continue;
+      if (!bare || bare.isHidden.within || boxed.some((row) => meet(row, bare.place))) continue;
       seen.push(bare.place);
       const alikes = near.filter(({ colour }) => bare.colours.some((own) => alike(colour, own)));
       const mayBeItsOwn = alikes.length > 0 ? alikes : near;
@@ -103,24 +102,6 @@ function stripAlong({ height }: Surface, { y }: Line, size: number, pane: Pane):
     top: Math.max(1, Math.round(y - reach)),
     bottom: Math.min(height - 1, Math.round(y + reach)),
   };
-}
-
-/** Between two lines, or on an area, a part of a bare text may have passed for a boxed one. */
-function isWorthReading(surface: Surface, { place, isHidden }: BareText, boxed: Row[]): boolean {
-  const size = heightOf(place);
-  const isRead = boxed.some((row) => {
-    const { ground } = row.cells[0]!;
-    const isEndOf = (gap: number, x: number) =>
-      gap < size * 0.35 || contrast(surface.at(x, place.top - 1), ground) > PALE_CONTRAST;
-    return (
-      meet(row, place) &&
-      isEndOf(row.left - place.left, place.left) &&
-      isEndOf(place.right - row.right, place.right)
-    );
-  });
-  return (
-    !isRead && !isHidden.within && widthOf(place) >= size * MIN_WIDTH && widthOf(place) <= size * MAX_WIDTH
-  );
 }
 
 /** No word has a sign: the mark before it is the end of a line. */

@@ -25,7 +25,7 @@ export interface Line {
   length: number;
 }
 
-/** The line that a text stands on or beside. Of several, one in a colour of its label. */
+/** The line that a text stands on or beside. */
 export function lineOfRow(surface: Surface, row: Phrase, hints: Hints): Line | undefined {
   const size = heightOf(row);
   const beside = (middle: number, reach: number) =>
@@ -39,30 +39,14 @@ export function lineOfRow(surface: Surface, row: Phrase, hints: Hints): Line | u
       );
   // A few strokes in a row may be a text's.
   const level = beside(middleOf(row), size * 0.42).filter((line) => line.isSolid || line.length >= size * 6);
-  const colours = rowsAround(middleOf(row), size * 1.2)
-    .map((y) => surface.at((row.left + row.right) >> 1, y))
-    .filter((colour) => hueOf(colour) !== undefined);
-  const isOwn = (line: Line) => colours.some((colour) => alike(colour, line.colour));
-  const isCentred = (line: Line) => Math.abs(line.y - middleOf(row)) < size * 0.25;
-  const own =
-    longest(
-      level.filter(isCentred).filter(({ isSolid }) => isSolid),
-      size * 20,
-    ) ??
-    longest(level.filter(isOwn).filter(isCentred), size * 6) ??
-    longest(level.filter(isOwn), size * 2.5);
-  if (own) return own;
   // Labels that crowd each other at the axis are pushed off their lines.
   const near = hueOf(row.ground) === undefined ? [] : beside(middleOf(row), size * 2.2);
-  const found =
+  return (
     longest(
       near.filter(({ colour }) => contrast(colour, row.ground) < 12),
       size * 20,
-    ) ?? longest(level, size * 2.5);
-  if (found) return found;
-  const below = longest(beside(row.bottom + size * 0.4, size * 0.45), size * 12);
-  // The grey line below a text is a table's, and a label's own border goes no further than the label.
-  return below && hueOf(below.colour) !== undefined ? below : undefined;
+    ) ?? longest(level, size * 2.5)
+  );
 }
 
 /** The rows of pixels that may hold a line, with how often a glance along them met it. */

@@ -6,7 +6,6 @@ import type { PriceAxis } from "./priceAxis.ts";
 import {
   isWhole,
   isWithin,
-  MAX_CELL_WIDTH,
   MIN_AMOUNT_WIDTH,
   type Row,
   RowReader,
@@ -56,7 +55,11 @@ export function readRows(
 
   const size = textHeightBy(axis);
   const lines = findLines(surface, hints, size).filter(
-    (line) => !isBorder(line, axis) && panes.of(line) && !phrases.some((phrase) => isOfText(line, phrase)),
+    // Without an axis, a grey line may be the border of a pane.
+    (line) =>
+      (axis || hueOf(line.colour) !== undefined) &&
+      panes.of(line) &&
+      !phrases.some((phrase) => isOfText(line, phrase)),
   );
   for (const anchor of phrases.toSorted((a, b) => widthOf(b) - widthOf(a))) {
     if (rows.length >= MAX_ROWS || !mayBeAnchor(anchor, axis) || !isFree(anchor)) continue;
@@ -64,24 +67,15 @@ export function readRows(
     const pane = line && panes.of(line);
     if (!pane || !isWithin(anchor, pane)) continue;
     keep(new RowReader(surface, line, reader, setting, pane).readFrom(anchor, phrases.filter(isFree)));
-    // A short line shows only by the text beside it.
-    const isNew = line.isSolid && !isBorder(line, axis) && lines.every(({ y }) => Math.abs(y - line.y) > 2);
-    if (isNew && widthOf(anchor) > heightOf(anchor) * 3) lines.push(line);
   }
 
   const known = { lines: lines.slice(0, MAX_LINES), panes, size, boxed: rows.filter(isWhole), phrases };
   for (const row of readBareRows(surface, known, reader, setting)) {
-    rows = rows.filter((other) => !overlaps(other, row) || saysMore(other, row) || saysTheSame(other, row));
+    rows = rows.filter((other) => !overlaps(other, row) || saysMore(other, row));
     keep(row);
   }
   return joinParts(rows);
 }
-
-const saysTheSame = ({ label }: Row, other: Row): boolean =>
-  typeof label !== "string" &&
-  typeof other.label !== "string" &&
-  label.size?.value === other.label.size?.value &&
-  label.amount?.text === other.label.amount?.text;
 
 /** A label beside the axis may hide its whole line, but for the end that joins it to its tag. */
 function lineToTag(surface: Surface, label: Phrase, axis: PriceAxis): Line | undefined {
@@ -144,21 +138,12 @@ const isApartFrom = (one: Row, other: Row): boolean =>
 const isOfText = ({ y, left, length }: Line, phrase: Phrase): boolean =>
   y > phrase.top && y < phrase.bottom && left >= phrase.left - 2 && left + length <= phrase.right + 2;
 
-/** The grey line at a pane's end, beyond all prices on the axis. */
-function isBorder({ y, colour }: Line, axis?: PriceAxis): boolean {
-  if (hueOf(colour) !== undefined || !axis) return hueOf(colour) === undefined;
-  const prices = [...axis.ticks.map(({ middle }) => middle), ...axis.tags.map((tag) => tag.y)];
-  const reach = axis.textHeight / 2;
-  return prices.every((price) => price < y - reach) || prices.every((price) => price > y + reach);
-}
-
 function mayBeAnchor(phrase: Phrase, axis?: PriceAxis): boolean {
-  const shape = widthOf(phrase) / heightOf(phrase);
   // A size on a coloured ground may be all that was found of its label.
-  const isNarrow = shape < MIN_AMOUNT_WIDTH && hueOf(phrase.ground) === undefined;
-  const isTall = axis !== undefined && heightOf(phrase) > axis.textHeight * 2.4;
+  const isNarrow =
+    widthOf(phrase) < heightOf(phrase) * MIN_AMOUNT_WIDTH && hueOf(phrase.ground) === undefined;
   const isOnAxis = axis !== undefined && phrase.right > axis.left && phrase.left < axis.right;
-  return !isNarrow && !isOnAxis && !isTall && shape <= MAX_CELL_WIDTH;
+  return !isNarrow && !isOnAxis;
 }
 
 const overlaps = (box: Box, row: Box): boolean =>
