@@ -25,7 +25,7 @@ export const NUMBER = "\\d+(?:[.,']\\d+)*";
 /** Blanks group digits only behind a sign: without one, the first group may be the size. */
 export const SPACED = "\\d{1,3}(?: \\d{3})+(?:[.,]\\d+)?";
 const AMOUNTS = [
-  `(?<open>\\((?=\\D{1,5}[\\d.,' ]+\\)))?(?<sign>[+-])? ?(?<!\\d|\\d[.,]\\d\\d (?=\\S [+-]?\\d+$))(?<unit>US\\$|[$€£¥]) ?(?<inner>[+-])?(?<number>${SPACED}(?= *(?:\\)|$)| [^\\d])|${NUMBER})\\)?(?: ?(?:USD|EUR|GBP))?`,
+  `(?<open>\\((?=\\D{1,5}[\\d.,' ]+\\)))?(?<sign>[+-])? ?(?<!\\d|\\d[.,]\\d\\d (?=\\S [+-]?\\d+$))(?<unit>US\\$|[$€£¥]) ?(?<inner>[+-])?(?<number>${SPACED}|${NUMBER})\\)?(?: ?(?:USD|EUR|GBP))?`,
   `(?<sign>[+-]) ?(?<number>${SPACED}|${NUMBER}) ?(?<unit>${UNIT})(?![a-z\\d])`,
   `(?<open>\\() ?(?<number>${SPACED}|${NUMBER}) ?(?<unit>${UNIT}) ?\\)`,
   `(?<!\\d[.,]\\d\\d (?=\\w+ [+-]\\d+$))(?<unit>USD|EUR|GBP) ?(?<sign>[+-]) ?(?<number>${SPACED}|${NUMBER})(?![.,]?\\d| ?(?:${UNIT}))`,

@@ -48,14 +48,9 @@ export function readScale(
   }
   const found = scaleOf(ticks, play);
   if (!found || (column.length < MIN_LABELS && found.ticks.length < SURE_LABELS)) return undefined;
-  // In a list of quotes a few may fall evenly by chance; on an axis, the others are those of an indicator's pane.
-  const middles = found.ticks.map(({ middle }) => middle);
-  const [top, bottom] = [Math.min(...middles), Math.max(...middles)];
-  const among = ticks.filter(({ middle }) => middle >= top && middle <= bottom).length;
+  // In a list of quotes a few may fall evenly by chance.
   const count = found.ticks.length;
-  const isAxis =
-    count > MIN_LABELS + 1 || count > ticks.length / 2 || (count > MIN_LABELS && count === among);
-  return isAxis ? found : undefined;
+  return count > MIN_LABELS + 1 || count > ticks.length / 2 ? found : undefined;
 }
 
 export type PriceReader = (read: Text | undefined) => number | undefined;

@@ -123,7 +123,6 @@ function weigh(entry: Entry, entries: Entry[]): number {
     [entry.role === "position", 4],
     [namesPosition(entry.label), 4],
     [isBracketed(entry, entries), 3],
-    [hasFilledSize(entry), 1],
     [entry.line.isSolid, 1],
     [!hasLevelColour(entry), 1],
     [isBlue(entry), 1],
