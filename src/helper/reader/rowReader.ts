@@ -59,11 +59,7 @@ export class RowReader {
     const isPale = tint > PALE_CONTRAST && tint <= FILL_CONTRAST;
     for (const way of [
       () => this.inLabel(anchor),
-      () =>
-        this.boxed(
-          anchor,
-          others.filter((phrase) => isLevel(phrase, anchor) && this.isCell(phrase)),
-        ),
+      () => this.sideBySide(anchor, others),
       () => this.inLabel(anchor, STRONG_INK_CONTRAST),
       () => (isPale ? this.inLabel(anchor, PALE_CONTRAST) : undefined),
     ]) {
@@ -83,9 +79,17 @@ export class RowReader {
     return main && this.boxed(main, cells);
   }
 
+  private sideBySide(anchor: Phrase, others: Phrase[]): Row | undefined {
+    const level = others.filter((phrase) => isLevel(phrase, anchor) && this.isCell(phrase));
+    const apart = level.filter(
+      (phrase) => phrase === anchor || !level.some((other) => isPartOf(phrase, other)),
+    );
+    return apart.includes(anchor) ? this.boxed(anchor, apart) : undefined;
+  }
+
   private boxed(main: Phrase, phrases: Phrase[]): Row | undefined {
     const { line, picture } = this;
-    if (!phrases.includes(main) || !this.read(main)) return undefined;
+    if (!this.read(main)) return undefined;
     const level = phrases.filter((phrase) => isLevel(phrase, main));
     const cells = neighbours(main, level).flatMap((phrase) => this.read(phrase) ?? []);
     const label = labelOf(
@@ -104,7 +108,7 @@ export class RowReader {
   }
 
   private isCell(phrase: Phrase): boolean {
-    return isWithin(phrase, this.pane) && isBoxed(this.picture, phrase);
+    return isWithin(phrase, this.pane) && isBoxed(this.picture, phrase, this.line.ground);
   }
 
   private read(phrase: Phrase): Cell | undefined {
@@ -155,6 +159,10 @@ function isLevel(phrase: Box, anchor: Box): boolean {
   );
 }
 
+/** The inside of a large "0", or half of a "%", may have been taken for a phrase. */
+const isPartOf = (phrase: Box, other: Box): boolean =>
+  widthOf(phrase) < widthOf(other) && phrase.left >= other.left && phrase.right <= other.right;
+
 /** Another phrase on its ground stands so close that they are pieces of one text; one before it may hold the sign. */
 const isFragment = (cell: Phrase, others: Phrase[]): boolean =>
   others.some(
@@ -178,18 +186,33 @@ function neighbours(anchor: Phrase, level: Phrase[]): Phrase[] {
 }
 
 /** It has a ground of its own, or a border above and below. */
-function isBoxed(surface: Surface, phrase: Phrase): boolean {
+function isBoxed(surface: Surface, phrase: Phrase, chartGround: Colour): boolean {
   const { left, right, top, bottom, ground } = phrase;
   const inkAt = (x: number, y: number) =>
     [0, 1, 2, 3, 4]
       .map((step) => surface.at(x + step, y))
       .find((colour) => contrast(colour, ground) > BORDER_CONTRAST);
+  // No label reaches so far beyond a text in it: that is another line.
+  const goesOn = (y: number) =>
+    [left, right].some((end, side) =>
+      [30, 31.5, 33].every((far) => {
+        const x = Math.round(end + heightOf(phrase) * (side === 0 ? -far : far));
+        const colour = x > 0 && x < surface.width - 5 ? inkAt(x, y) : undefined;
+        return colour !== undefined && contrast(colour, inkAt(left - 2, y)!) < 12;
+      }),
+    );
   const hasBorder = (from: number, direction: number) =>
     Array.from({ length: Math.ceil(heightOf(phrase) * 1.3) }, (_, step) => from + step * direction).some(
       // It may be dashed.
-      (y) => [left - 2, ((left + right) >> 1) - 2, right - 3].every((x) => inkAt(x, y) !== undefined),
+      (y) =>
+        [left - 2, ((left + right) >> 1) - 2, right - 3].every((x) => inkAt(x, y) !== undefined) &&
+        !goesOn(y),
     );
-  return (hasBorder(top - 2, -1) && hasBorder(bottom - 1, 1)) || boxAround(surface, phrase) !== undefined;
+  return (
+    contrast(ground, chartGround) > 12 ||
+    (hasBorder(top - 2, -1) && hasBorder(bottom - 1, 1)) ||
+    boxAround(surface, phrase) !== undefined
+  );
 }
 
 function labelOf(
