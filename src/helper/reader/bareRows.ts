@@ -5,7 +5,7 @@ import type { Pane, Panes } from "./panes.ts";
 import { chartAt, isWithin, PALE_CONTRAST, type Row, type Setting } from "./rowReader.ts";
 import { alike, type Box, heightOf, meet, middleOf, type Surface, widthOf } from "./surface.ts";
 import { type BareText, bareTextAt } from "./text/bareText.ts";
-import { isCrossed, lacksCents, type Phrase } from "./text/phrases.ts";
+import { lacksCents, type Phrase } from "./text/phrases.ts";
 import { sharpTextAt } from "./text/sharpText.ts";
 import type { Text, TextReader } from "./text/textReader.ts";
 import { findTextSpots } from "./text/textSpots.ts";
@@ -67,8 +67,7 @@ export function readBareRows(
       const isCovered =
         typeof label !== "string" &&
         label.amount &&
-        ((!isSharp && isCrossed(surface, cell, read.text)) ||
-          lacksCents(surface, cell, read.text) ||
+        (lacksCents(surface, cell, read.text) ||
           (setting.veil && isVeiled(setting.veil, surface, cell, read.text, readOn)));
       rows.push({ ...bare.place, line, cells: [cell], label: isCovered ? COVERED : label });
     }

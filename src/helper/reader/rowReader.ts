@@ -15,7 +15,7 @@ import {
 } from "./surface.ts";
 import { boxAround } from "./text/boxAround.ts";
 import { cutIntoCells, MAX_CELL_GAP, STRONG_INK_CONTRAST } from "./text/cells.ts";
-import { isCrossed, isTouched, lacksCents, type Phrase } from "./text/phrases.ts";
+import { isTouched, lacksCents, type Phrase } from "./text/phrases.ts";
 import type { Text, TextReader } from "./text/textReader.ts";
 
 /** In heights of the text. */
@@ -98,7 +98,6 @@ export class RowReader {
       (cell, isSize) =>
         isTouched(picture, cell, cell.text) ||
         isFragment(cell, level) ||
-        isCrossed(picture, cell, cell.text) ||
         lacksCents(picture, cell, cell.text) ||
         mayBeLineEnd(picture, cell, line, isSize),
     );

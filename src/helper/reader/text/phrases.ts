@@ -1,16 +1,13 @@
 import {
   type Box,
   type Colour,
-  commonest,
   contrast,
   grow,
   heightOf,
-  hueOf,
   middleOf,
   type Surface,
   widthOf,
 } from "../surface.ts";
-import { boxAround } from "./boxAround.ts";
 import { EDGE_CONTRAST, findPieces, MAX_HEIGHT } from "./pieces.ts";
 
 export const MIN_LETTER_HEIGHT = 7;
@@ -84,67 +81,6 @@ export function isTouched(surface: Surface, phrase: Phrase, text = ""): boolean 
     }
     return false;
   });
-}
-
-/** A thin upright line runs over the text, or where it may go on, and on above and below the label. */
-export function isCrossed(surface: Surface, phrase: Phrase, text: string): boolean {
-  const size = heightOf(phrase);
-  const strokeAt = (x: number, from: number, rows: number) => {
-    const stroke: Colour[] = [];
-    for (let y = from; y < from + rows; y++) {
-      const colour = surface.at(x, y);
-      const standsOut = (beside: number) => contrast(colour, surface.at(beside, y)) > GRID_CONTRAST;
-      if (standsOut(x - 3) && standsOut(x + 3)) stroke.push(colour);
-    }
-    return stroke;
-  };
-  // Digits that cling to the line, and to each other, have been left out of the phrase.
-  const before = /^[+\-a-z]/i.test(text) ? 2 : size * 4;
-  const behind = /[\d.,]$/.test(text) ? size * 4 : 0;
-  const box = boxAround(surface, phrase) ?? { left: 0, right: surface.width };
-  const end = Math.min(phrase.right + behind, box.right);
-  for (let x = Math.max(phrase.left - before, box.left); x < end; x++) {
-    const above = strokeAt(x, phrase.top - size * 9, size * 8);
-    if (
-      above.length <= size * 2 ||
-      hasWall(surface, phrase, x + 3, phrase.left - 1) ||
-      hasWall(surface, phrase, phrase.right + size * 2, x - 2)
-    )
-      continue;
-    const outside = [above, strokeAt(x, phrase.bottom + size, size * 8)];
-    const colour = commonest(outside.flat());
-    const count = (colours: Colour[]) => colours.filter((each) => contrast(each, colour ?? 0) < 24).length;
-    const inside = Array.from({ length: size + 6 }, (_, row) => surface.at(x, phrase.top - 3 + row));
-    // Wicks above and below a label have the colours of its text or ground; a grey crosshair may be dashed.
-    const isOverIt =
-      hueOf(colour ?? 0) === undefined
-        ? count(inside) > size * 0.3 && contrast(colour ?? 0, phrase.ground) >= 24
-        : count([...strokeAt(x, phrase.top - 2, 2), ...strokeAt(x, phrase.bottom, 2)]) > 2;
-    if (!isOverIt || outside.some((colours) => count(colours) <= size * 2)) continue;
-    if (!isOfGrid(surface, phrase, colour ?? 0)) return true;
-  }
-  return false;
-}
-
-/** Several thin lines of one colour pass the text. */
-function isOfGrid(surface: Surface, { top, bottom }: Box, colour: Colour): boolean {
-  const size = bottom - top;
-  const rows = [top - size * 3, top - size * 2, bottom + size * 2, bottom + size * 3];
-  let [lines, last] = [0, 0];
-  for (let x = 3; x < surface.width - 3; x++) {
-    // It may be dashed.
-    const crossed = rows.filter((row) =>
-      [0, 1, 2, 3, 4].some(
-        (step) =>
-          contrast(surface.at(x, row + step), colour) < 4 &&
-          contrast(surface.at(x - 3, row + step), colour) > 24,
-      ),
-    );
-    const isLine = crossed.length > 2;
-    if (isLine && x - last > size) lines++;
-    if (isLine) last = x;
-  }
-  return lines > 3;
 }
 
 const isDivider = (piece: Box): boolean => heightOf(piece) >= 14 && widthOf(piece) * 7 <= heightOf(piece);
