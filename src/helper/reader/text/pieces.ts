@@ -1,4 +1,4 @@
-import { type Box, contrast, grow, heightOf, type Surface, widthOf } from "../surface.ts";
+import { type Box, contrast, grow, heightOf, type Surface } from "../surface.ts";
 
 /** Grid lines, and what shines through a label, stay below this. */
 export const EDGE_CONTRAST = 38;
@@ -50,10 +50,7 @@ export function findPieces({ width, height, colours }: Surface): Box[] {
     }
     above = runs;
   }
-  return pieces.filter(
-    (piece) =>
-      !piece.joined && !piece.isRuled && heightOf(piece) <= MAX_HEIGHT && !isFrame(piece, colours, width),
-  );
+  return pieces.filter((piece) => !piece.joined && !piece.isRuled && heightOf(piece) <= MAX_HEIGHT);
 }
 
 function isEdge(colours: Int32Array, at: number, width: number): boolean {
@@ -77,23 +74,4 @@ function join(a: Piece, b: Piece): Piece {
   older.isRuled ||= newer.isRuled;
   newer.joined = older;
   return older;
-}
-
-/** The outline of a small button or of a candle. */
-function isFrame(piece: Piece, colours: Int32Array, width: number): boolean {
-  const { left, top, right, bottom } = piece;
-  if (heightOf(piece) < 16 || widthOf(piece) < heightOf(piece) * 0.7) return false;
-  const edge = (x: number, y: number) => isEdge(colours, y * width + x, width);
-  const inset = Math.round(heightOf(piece) * 0.17);
-  for (let y = top + inset * 2; y < bottom - inset * 2; y++)
-    if (edge(left + inset, y) || edge(right - 1 - inset, y)) return false;
-  return [0.14, 0.3, 0.5, 0.7, 0.86].every((share) => {
-    const [x, y] = [Math.floor(left + widthOf(piece) * share), Math.floor(top + heightOf(piece) * share)];
-    return (
-      (edge(x, top) || edge(x, top + 1)) &&
-      (edge(x, bottom - 1) || edge(x, bottom - 2)) &&
-      (edge(left, y) || edge(left + 1, y)) &&
-      (edge(right - 1, y) || edge(right - 2, y))
-    );
-  });
 }
