@@ -88,10 +88,6 @@ const isDivider = (piece: Box): boolean => heightOf(piece) >= 14 && widthOf(piec
 function continues(surface: Surface, phrase: Phrase, letter: Box): boolean {
   const [low, high] = [heightOf(phrase), heightOf(letter)].sort((a, b) => a - b) as [number, number];
   const shared = Math.min(phrase.bottom, letter.bottom) - Math.max(phrase.top, letter.top);
-  // Blurred letters fall apart.
-  const isFragment =
-    letter.top >= phrase.top && letter.bottom <= phrase.bottom && phrase.right - letter.left >= 0;
-  if (isFragment && phrase.right - letter.left < high && high < low * 2.6 && high < 32) return true;
   if (phrase.right - letter.left > low) return false;
   const isComma =
     letter.top > middleOf(phrase) &&
