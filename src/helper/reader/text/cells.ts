@@ -66,8 +66,7 @@ function innerEdge(surface: Surface, seed: Part, direction: number): number {
 }
 
 /** The seed's own cell comes first. */
-function walk(surface: Surface, whole: Band, seed: Part, direction: number): Part[] {
-  let band = whole;
+function walk(surface: Surface, band: Band, seed: Part, direction: number): Part[] {
   const size = heightOf(seed);
   const start = (seed.left + seed.right) >> 1;
   const look = Math.round(size * 0.6);
@@ -86,10 +85,7 @@ function walk(surface: Surface, whole: Band, seed: Part, direction: number): Par
       break;
     const column = columnAt(surface, band, x, { ...seed, ...ahead(x), ground });
     if (column === "wall" || gap > size * MAX_GAP) cell = undefined;
-    if (column === "wall") {
-      ground = groundOf(surface, { ...whole, ...ahead(x) });
-      band = withinBorders(surface, whole, { ...seed, ...ahead(x), ground });
-    }
+    if (column === "wall") ground = groundOf(surface, { ...band, ...ahead(x) });
     if (column === "blank") lastBlank = x;
     if (column !== "ink") continue;
     if (!cell) {
@@ -103,30 +99,17 @@ function walk(surface: Surface, whole: Band, seed: Part, direction: number): Par
   return cells;
 }
 
-/** The rows of a filled cell take in the borders of its outlined neighbour. */
-function withinBorders(surface: Surface, { top, bottom, text }: Band, part: Part): Band {
-  while (top < text.top && shareOfRow(surface, part, top) === 1) top++;
-  while (bottom >= text.bottom && shareOfRow(surface, part, bottom - 1) === 1) bottom--;
-  return { top, bottom, text };
-}
-
 /** `ahead` is the text's next few columns, with the ground that is expected. */
 function columnAt(surface: Surface, { top, bottom, text }: Band, x: number, ahead: Part) {
   const covered = (from: number, to: number) =>
     from < to ? surface.covered(x, from, to, ahead.ground, ahead.least) : 0;
   const reach = reachOf(text);
   const outside = covered(top, reach.top) + covered(reach.bottom, bottom);
-  const isThrough =
-    covered(top, top + 1) > 0 && covered(bottom - 1, bottom) > 0 && covered(top, bottom) > 0.7;
-  // Where a cell is filled with its border's colour, only the row above the text shows that it has ended.
-  const isOtherGround =
-    text.top > top &&
-    covered(text.top - 1, text.bottom) > 0.8 &&
-    shareOfRow(surface, ahead, text.top - 1) === 1;
+  const isThrough = covered(top, bottom) > 0.7;
   const isInk = covered(text.top, text.bottom - 1) > 0;
   // The label's round corner may hang over the last digit.
   const isUnderCorner = isInk && covered(reach.top, text.top) + covered(text.bottom - 1, reach.bottom) === 0;
-  if (isThrough || isOtherGround || (outside > 0 && !isUnderCorner)) return "wall";
+  if (isThrough || (outside > 0 && !isUnderCorner)) return "wall";
   return isInk ? "ink" : "blank";
 }
 
@@ -158,8 +141,7 @@ function groundOf(surface: Surface, { left, top, right, bottom }: Box): Colour {
 }
 
 /** Nothing for the dashes of a line, or of a border. */
-function withRowsOfInk(surface: Surface, whole: Band, cell: Part): Phrase | undefined {
-  const band = withinBorders(surface, whole, { ...cell, right: cell.right - 1 });
+function withRowsOfInk(surface: Surface, band: Band, cell: Part): Phrase | undefined {
   const reach = reachOf(band.text);
   const rows: number[] = [];
   for (let y = Math.max(band.top, reach.top); y < Math.min(band.bottom, reach.bottom); y++)
