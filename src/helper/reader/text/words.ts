@@ -1,13 +1,4 @@
-import {
-  type Box,
-  commonest,
-  contrast,
-  grow,
-  heightOf,
-  middleOf,
-  type Surface,
-  widthOf,
-} from "../surface.ts";
+import { type Box, commonest, contrast, grow, heightOf, type Surface, widthOf } from "../surface.ts";
 import { findBlots } from "./glyphs.ts";
 import type { Ink } from "./ink.ts";
 import { GRID_CONTRAST, MIN_LETTER_HEIGHT, type Phrase } from "./phrases.ts";
@@ -19,9 +10,6 @@ const GROUND = { width: 24, height: 8 };
 const MAX_BLOTS = 4_000;
 /** In heights of the text. A face with fixed widths sets a "!" or a point further apart than letters. */
 const MAX_GAP = { letter: 0.4, mark: 0.75 };
-
-/** In heights of the text. What is taller, or leaves the corner on both sides, is a border. */
-const MAX_CANDLE = 12;
 
 /** Letters with no wide blank or comma between them, and the signs among and behind them. */
 interface Run extends Box {
@@ -48,13 +36,6 @@ export function findWords(surface: Surface, width: number, height: number): Word
     else if (run) grow(run, blot);
     else if (heightOf(blot) >= MIN_LETTER_HEIGHT) runs.push(runFrom(blot, blots.slice(0, index)));
   }
-  const touches = (word: Run, other: Run) =>
-    other.size > word.size * 1.5 &&
-    heightOf(other) < word.size * MAX_CANDLE &&
-    !(other.right >= width && other.bottom >= height) &&
-    other.top < middleOf(word) &&
-    other.bottom > middleOf(word) &&
-    Math.max(other.left - word.right, word.left - other.right) < word.size * 0.5;
   const isInk = (x: number, y: number) => ink.values[y * width + x] === 1;
   // A letter that a long line runs through is one with it, and no part of the word.
   const isCutShort = ({ left, right, top, baseline, size, isEnded }: Run) => {
@@ -70,7 +51,7 @@ export function findWords(surface: Surface, width: number, height: number): Word
       return {
         ...box,
         ground: surface.around(box),
-        isTouched: isCutShort(run) || runs.some((other) => touches(run, other)),
+        isTouched: isCutShort(run),
       };
     });
 }
