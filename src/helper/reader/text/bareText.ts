@@ -140,7 +140,6 @@ function clearGlimpse({ width, values }: Ink, lineY: number, spot: Box): void {
 function sortOut(ink: Ink, digits: Box, lineYs: number[]): Record<"letters" | "rules" | "shapes", Box[]> {
   const size = heightOf(digits);
   const beside = lineYs.filter((y) => y < digits.top - 1 || y > digits.bottom + 1);
-  for (const y of beside) bridge(ink, Math.floor(y));
   const bars = findBars(ink, digits);
   for (const y of beside) eraseLine(ink, y, digits);
   const rules = findRules(ink, digits);
@@ -150,8 +149,6 @@ function sortOut(ink: Ink, digits: Box, lineYs: number[]): Record<"letters" | "r
   const drawn = [...bars.filter((bar) => meet(bar, core)), ...rules];
   const isLetter = (blot: Box) =>
     !leavesRows(blot, digits) &&
-    // A tag on the axis reaches a little into the chart.
-    !((blot.left === 0 || blot.right === ink.width) && heightOf(blot) > size * 1.2) &&
     !(widthOf(blot) > size * 0.3 && isCrisp(ink, blot)) &&
     !drawn.some((box) =>
       meet(box, { left: blot.left - 1, top: blot.top - 1, right: blot.right + 1, bottom: blot.bottom + 1 }),
@@ -209,15 +206,6 @@ function rowsOfDigits({ width, height, values }: Ink, spot: Box, lineYs: number[
 
 const leavesRows = ({ top, bottom }: Box, digits: Box): boolean =>
   digits.top - top > heightOf(digits) * ABOVE || bottom - digits.bottom > heightOf(digits) * BELOW;
-
-/** Joins the candles that a line cuts in two. */
-function bridge({ width, values }: Ink, y: number): void {
-  for (let at = y * width; at < (y + 1) * width; at++) {
-    const value = values[at - 2 * width]!;
-    if (value >= FULL && values[at + 2 * width] === value)
-      for (const step of [-width, 0, width]) values[at + step] = value;
-  }
-}
 
 /** The columns of candles, which come in from above or below. */
 function findBars({ width, height, values }: Ink, digits: Box): Box[] {
