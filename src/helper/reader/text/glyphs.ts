@@ -47,18 +47,3 @@ export function findBlots({ width, values }: Ink, threshold: number, leastArea =
   }
   return blots;
 }
-
-/** What reaches in from a corner is the chart beside a label's pointed end: a letter is taller, and a sign stands left. */
-export function clearRightEnd({ width, height, values }: Ink): void {
-  for (const corner of [width - 1, height * width - 1]) {
-    const found = new Set(values[corner]! > 0 ? [corner] : []);
-    let reach = 0;
-    for (const at of found) {
-      reach = Math.max(reach, Math.abs(Math.floor(at / width) - Math.floor(corner / width)));
-      if (reach > height * 0.55) break;
-      const beside = [at % width > 0 ? at - 1 : at, at % width < width - 1 ? at + 1 : at];
-      for (const next of [...beside, at - width, at + width]) if (values[next]! > 0) found.add(next);
-    }
-    if (reach <= height * 0.55) for (const at of found) values[at] = 0;
-  }
-}

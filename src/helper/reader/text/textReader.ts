@@ -1,6 +1,6 @@
 import { createHash } from "node:crypto";
 import type { Surface } from "../surface.ts";
-import { clearRightEnd, middleOfText } from "./glyphs.ts";
+import { middleOfText } from "./glyphs.ts";
 import { type Ink, inkOf } from "./ink.ts";
 import type { Phrase } from "./phrases.ts";
 import type { Recognize } from "./recognize.ts";
@@ -41,7 +41,6 @@ export class TextReader {
   }
 
   private decipher(ink: Ink): Text | undefined {
-    clearRightEnd(ink);
     const middle = middleOfText(ink);
     if (middle === undefined) return undefined;
     const { text, confidence } = this.recognize(ink);
