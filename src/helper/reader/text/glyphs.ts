@@ -1,11 +1,11 @@
-import { type Box, heightOf, median, widthOf } from "../surface.ts";
+import { type Box, heightOf, median } from "../surface.ts";
 import { enlarge, type Ink } from "./ink.ts";
 
 const LARGE_HEIGHT = 40;
 const THRESHOLD = 80;
 
-/** Halfway between the baseline and the top of the digits. Letters stand on one line; candles do not, and have none. */
-export function middleOfText(ink: Ink): number | undefined {
+/** Halfway between the baseline and the top of the digits. */
+export function middleOfText(ink: Ink): number {
   const scale = LARGE_HEIGHT / ink.height;
   const blots = findBlots(
     enlarge(ink, { left: 0, top: 0, right: ink.width, bottom: ink.height }, scale),
@@ -16,12 +16,7 @@ export function middleOfText(ink: Ink): number | undefined {
   const baseline = -median(tall.map(({ bottom }) => -bottom));
   const standing = tall.filter(({ bottom }) => Math.abs(bottom - baseline) <= tallest * 0.07);
   const top = standing.map((blot) => blot.top).sort((a, b) => a - b)[Math.floor(standing.length / 6)] ?? 0;
-  const bars = tall.filter((blot) => widthOf(blot) < (baseline - top) * 0.3);
-  const isText =
-    tall.length > 0 &&
-    standing.length >= tall.length * 0.3 &&
-    (standing.length >= tall.length * 0.7 || bars.length < tall.length * 0.8);
-  return isText ? (top + baseline) / 2 / scale : undefined;
+  return (top + baseline) / 2 / scale;
 }
 
 export function findBlots({ width, values }: Ink, threshold: number, leastArea = 4): Box[] {

@@ -41,8 +41,6 @@ export class TextReader {
   }
 
   private decipher(ink: Ink): Text | undefined {
-    const middle = middleOfText(ink);
-    if (middle === undefined) return undefined;
     const { text, confidence } = this.recognize(ink);
     if (!/[^-?×|· ]/.test(text)) return undefined;
     const words = text
@@ -51,6 +49,6 @@ export class TextReader {
       .replace(/(?<=[a-z] )[Iil](?= |$)/gi, "1")
       .replace(/(?<=[a-z]{2})\$(?![-+\d])/g, "s");
     const isLikely = confidence >= (HANGS_ON_ITS_SIGN.test(words) ? 0.95 : MIN_CONFIDENCE);
-    return { text: words, confidence, isSure: isLikely && !DAMAGED.test(words), middle };
+    return { text: words, confidence, isSure: isLikely && !DAMAGED.test(words), middle: middleOfText(ink) };
   }
 }
