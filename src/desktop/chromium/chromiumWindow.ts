@@ -4,7 +4,7 @@ import type { Bounds, RoundedBounds, ShellWindow, Unsubscribe, WindowOptions } f
 import type { XDesktop } from "../x11/xDesktop.ts";
 import type { Browser, OpenedPage } from "./browser.ts";
 import type { DevtoolsEvent } from "./devtoolsPipe.ts";
-import { type FrameRecord, Frames } from "./frames.ts";
+import { Frames, type FrameTree } from "./frames.ts";
 import { isBlank } from "./loopbackServer.ts";
 import {
   BRIDGE_BINDING,
@@ -36,7 +36,10 @@ let lastWindowId = 0;
 
 export class ChromiumWindow extends PageWindow implements ShellWindow {
   readonly id = ++lastWindowId;
-  private readonly frames = new Frames();
+  private readonly frames = new Frames(async () => {
+    const { browser, sessionId } = await this.opened;
+    return browser.send("Page.getFrameTree", {}, sessionId);
+  });
   private readonly opened: Promise<OpenedPage & { browser: Browser }>;
   /** Settles when the page has its bridge and tells of its events. Its scripts and every command wait for that. */
   readonly connected: Promise<void>;
@@ -102,7 +105,7 @@ export class ChromiumWindow extends PageWindow implements ShellWindow {
     const source = bridgeScript(this.options.bridge ?? {}, this.host.mediaSchemes);
     const [, { frameTree }] = await Promise.all([
       send("Page.enable"),
-      send<{ frameTree: { frame: FrameRecord } }>("Page.getFrameTree"),
+      send<FrameTree>("Page.getFrameTree"),
       send("Runtime.enable"),
       // Keeping stacks for a debugger makes a script's first run slower by half.
       send("Runtime.setMaxCallStackSizeToCapture", { size: 0 }),

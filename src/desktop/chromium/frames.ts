@@ -7,6 +7,10 @@ export interface FrameRecord {
   url: string;
   urlFragment?: string;
 }
+/** What Page.getFrameTree answers. */
+export interface FrameTree {
+  frameTree: { frame: FrameRecord };
+}
 
 /** Which frame of a page each script context belongs to, so that a request carries its true sender. */
 export class Frames {
@@ -15,12 +19,19 @@ export class Frames {
 
   /** The page's current address. */
   url = "";
+  /** Whether the page's present scripts came with word of the navigation that brought them. */
+  private told = true;
+
+  constructor(private readonly askTree: () => Promise<FrameTree>) {}
 
   follow({ method, params }: DevtoolsEvent): void {
     switch (method) {
-      case "Page.frameNavigated":
-        this.navigated(params.frame as FrameRecord);
+      case "Page.frameNavigated": {
+        const frame = params.frame as FrameRecord;
+        this.navigated(frame);
+        if (!frame.parentId) this.told = true;
         return;
+      }
       case "Page.navigatedWithinDocument": {
         const { frameId, url } = params as { frameId: string; url: string };
         const frame = this.frames.get(frameId);
@@ -34,6 +45,7 @@ export class Frames {
       case "Runtime.executionContextCreated": {
         const { id, auxData } = params.context as { id: number; auxData?: { frameId?: string } };
         if (auxData?.frameId) this.contexts.set(id, auxData.frameId);
+        if (!this.told) this.catchUp().catch(() => {});
         return;
       }
       case "Runtime.executionContextDestroyed":
@@ -41,7 +53,14 @@ export class Frames {
         return;
       case "Runtime.executionContextsCleared":
         this.contexts.clear();
+        this.told = false;
     }
+  }
+
+  /** Where navigations overlap, Chromium may listen to the page's new process only once the page has arrived in it. */
+  private async catchUp(): Promise<void> {
+    const { frameTree } = await this.askTree();
+    if (!this.told) this.navigated(frameTree.frame);
   }
 
   navigated(frame: FrameRecord): void {
