@@ -6,14 +6,17 @@ import { findWords, type Word } from "./text/words.ts";
 
 /** Behind an exchange, or the "/" or "@" of a future, and before whatever a broker hangs on to it. */
 const TITLE_TICKER =
-  /(?<![^\s[])([A-Z_]+:(?=\w)|[/@])?((?=\d*[A-Z])[A-Z\d]+(?:\/[A-Z]{3,4}|-USD[TC]?)?(?:!|\.[A-Z]\b)?)(?![A-Z\d*]|[a-z]+(?![a-z]*,))/g;
-/** A price, the month of a contract or a time frame. */
+  /(?<![^\s[(])([A-Z_]+:(?=\w)|[/@])?((?=\d*[A-Z])[A-Z\d]+(?:\/[A-Z]{3,4}|-USD[TC]?)?(?:!|\.[A-Z]\b)?)(?![A-Z\d*]|[a-z]+(?![a-z]*,))/g;
+/** A price, a time frame, the month of a contract or the word "Chart". A whole number may be an index's own, as in "CAC 40". */
 const BEHIND_TICKER =
-  /^(?:(?:@\w+)? (?:- )?[$€£]?\d[\d,]*(?:\.\d+)?(?![.\d])| [A-Z]{3}\d\d\b|[a-z.#]*, ?(?:[MH]\d|\d+[smhDW]\b|Daily|Weekly|Monthly)| [MHmh]\d\d?\b)/;
+  /^(?:(?:@\w+|\))?(?: [-–])? \(?(?:[$€£]\d|\d+(?:,\d+)*[.,]\d+(?![.\d])|\d+ ?(?:[▲▼]|[smhDW]\b|[Mm]in)|Charts?\b)|[a-z.#]*, ?(?:[MH]\d|\d+[smhDW]\b|Daily|Weekly|Monthly)| (?:[MHmh]\d\d?|[A-Z]{3}\d\d|\d\d-\d\d)\b)/;
 const BEFORE_TICKER = /(?:\d[.,]\d+ (?:[|·] )?|Chart - )$/;
 const ONLY_A_BROWSER = /^(?: [-–—] .*(?:Chrom|Firefox|Edge|Safari|Brave|Opera).*)?$/;
 /** "03-26" or "MAR26" behind a future. */
-const CONTRACT = /^ ?(?:(0[1-9]|1[0-2])-|(JAN|FEB|MAR|APR|MAY|JUN|JUL|AUG|SEP|OCT|NOV|DEC) ?'?)\d?(\d)\b/i;
+const CONTRACT =
+  /^ ?(?:(0[1-9]|1[0-2])-|(JAN|FEB|MAR|APR|MAY|JUN|JUL|AUG|SEP|OCT|NOV|DEC) ?'?)\d?(\d)\b(?!-)/i;
+/** "FDXM0326" */
+const JOINED_CONTRACT = /\b([A-Z]{3,4})(0[1-9]|1[0-2])(2\d)\b/;
 const MONTHS = "JAN FEB MAR APR MAY JUN JUL AUG SEP OCT NOV DEC".split(" ");
 const MONTH_CODES = "FGHJKMNQUVXZ";
 /** Capitals that name an account, a program, an order or a time frame. */
@@ -43,9 +46,10 @@ export type Legend = Word & Text;
  * too, so a ticker needs the shape of one, or a neighbour that only a ticker has.
  */
 export function symbolInTitle(title: string): string | undefined {
-  for (const { 0: whole, 1: prefix, 2: written = "", index } of title.matchAll(TITLE_TICKER)) {
+  const text = splitContract(title);
+  for (const { 0: whole, 1: prefix, 2: written = "", index } of text.matchAll(TITLE_TICKER)) {
     const ticker = bare(written);
-    const [before, behind] = [title.slice(0, index), title.slice(index + whole.length)];
+    const [before, behind] = [text.slice(0, index), text.slice(index + whole.length)];
     const hasShape = ticker.endsWith("!") || isKnown(ticker) || classifyInstrument(ticker).kind === "crypto";
     const isAlone = before === "" && ticker.length > 1 && ONLY_A_BROWSER.test(behind);
     const hasNeighbour = prefix || BEFORE_TICKER.test(before) || BEHIND_TICKER.test(behind);
@@ -87,10 +91,13 @@ export function symbolInLegend(surface: Surface, reader: TextReader): Legend | u
   return others.every(({ text }) => text === first?.text) ? first : undefined;
 }
 
+/** "FDXM0327" is "FDXM 03-27". */
+const splitContract = (text: string): string => text.replace(JOINED_CONTRACT, "$1 $2-$3");
+
 /** "ES" with "03-27" behind it is "ESH7". */
 function withContract(root: string, behind: string): string {
   const [, number, name = "", year] = CONTRACT.exec(behind) ?? [];
-  if (!year || !findFuturesContract(root)) return root;
+  if (!year || !(number || findFuturesContract(root))) return root;
   const month = number ? Number(number) - 1 : MONTHS.indexOf(name.toUpperCase());
   return `${root}${MONTH_CODES[month]}${year}`;
 }
