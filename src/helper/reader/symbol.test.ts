@@ -48,7 +48,7 @@ test.each([
 
 /**
  * The symbol of a legend with these lines, behind whose third letter stands a stroke of this colour and width. A line
- * that begins with "# " is a heading.
+ * that begins with "# " is a heading, and a word in brackets stands in a field.
  */
 function legendOf(lines: string[], colour = "#000", stroke = 0): string | undefined {
   const [width, height] = [1200, 600];
@@ -58,10 +58,14 @@ function legendOf(lines: string[], colour = "#000", stroke = 0): string | undefi
   pen.fillRect(0, 0, width, height);
   pen.fillStyle = colour;
   pen.fillRect(Math.round(12 + pen.measureText(lines[0]!.slice(0, 2)).width + 4), 0, stroke, 70);
-  pen.fillStyle = "#fff";
+  pen.fillStyle = pen.strokeStyle = "#fff";
   for (const [index, line] of lines.entries()) {
     pen.font = line.startsWith("# ") ? "24px Inter" : "16px Inter";
-    pen.fillText(line.replace("# ", ""), 12, 24 + index * 22);
+    const [, field, text = line.replace("# ", "")] = /^\[(.*)\](.*)/.exec(line) ?? [];
+    pen.fillText(text, field ? 110 : 12, 24 + index * 22);
+    if (!field) continue;
+    pen.fillText(field, 22, 24 + index * 22);
+    pen.strokeRect(12.5, 4.5 + index * 22, 80, 28);
   }
   const surface = new Surface({ width, height, pixels: canvas.data() });
   return symbolInLegend(surface, new TextReader(recognize))?.text;
@@ -79,6 +83,13 @@ test.each([
   [["US 500 · 10 min"], "US500"],
   [["XAUUSD,M15 4303.60", "", "", "EURUSD 1.1782"], "XAUUSD"],
   [["CNBC", "", "", "MNQH26 · 1h"], "MNQH26"],
+  [["SPY 5 D 5m", "", "", "SPDR S&P 500"], "SPY"],
+  [["#2 CLG7  5 Min   Crude Oil Feb27"], "CLG7"],
+  [["Airbus (AIR)  5 minutes"], "AIR"],
+  [["Euro-Bund Mar 27 (FGBL0327)  5 minutes"], "FGBLH7"],
+  [["CAC 40 Jan 27", "", "", "CAC 40 Jan 27 (FCE0127)  5 minutes"], "FCEF7"],
+  [["US Tech 100 Cash  5 min"], undefined],
+  [["[PLTR]PALANTIR TECH 183.68"], undefined],
 ])("the legend %j shows %s", (lines, symbol) => {
   expect(legendOf(lines)).toBe(symbol);
 });

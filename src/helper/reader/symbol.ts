@@ -7,7 +7,7 @@ import { findWords, type Word } from "./text/words.ts";
 /** Behind an exchange, or the "/" or "@" of a future, and before whatever a broker hangs on to it. */
 const TITLE_TICKER =
   /(?<![^\s[(])([A-Z_]+:(?=\w)|[/@])?((?=\d*[A-Z])[A-Z\d]+(?:\/[A-Z]{3,4}|-USD[TC]?)?(?:!|\.[A-Z]\b)?)(?![A-Z\d*]|[a-z]+(?![a-z]*,))/g;
-/** A price, a time frame, the month of a contract or the word "Chart". A whole number may be an index's own, as in "CAC 40". */
+/** A price, a time frame, a contract's month or "Chart". A whole number may be an index's own, as in "CAC 40". */
 const BEHIND_TICKER =
   /^(?:(?:@\w+|\))?(?: [-–])? \(?(?:[$€£]\d|\d+(?:,\d+)*[.,]\d+(?![.\d])|\d+ ?(?:[▲▼]|[smhDW]\b|[Mm]in)|Charts?\b)|[a-z.#]*, ?(?:[MH]\d|\d+[smhDW]\b|Daily|Weekly|Monthly)| (?:[MHmh]\d\d?|[A-Z]{3}\d\d|\d\d-\d\d)\b)/;
 const BEFORE_TICKER = /(?:\d[.,]\d+ (?:[|·] )?|Chart - )$/;
@@ -21,16 +21,18 @@ const MONTHS = "JAN FEB MAR APR MAY JUN JUL AUG SEP OCT NOV DEC".split(" ");
 const MONTH_CODES = "FGHJKMNQUVXZ";
 /** Capitals that name an account, a program, an order or a time frame. */
 const NO_TICKER = /^(DEMO|LIVE|PAPER|SIM\d*|MT[45]|TWS|USD|EUR|GBP|UTC|BUY|SELL|TP|SL|\d+[SMHDW]|[MHDW]\d+)$/;
-/** In a chart's corner also a button, a candle's price, an indicator, an order or an exchange. */
+/** In a chart's corner also a button, a candle's price, an indicator, an order, an exchange or the start of a name. */
 const NO_LEGEND =
-  /^(REAL|PRO|DOM|[OHLC]\d[\d.]*|([SEW]?MA|VWAP|RSI|MACD|ATR|ADX|CCI|OBV|VOL|BB|NASDAQ)\d*|LMT|STP|MKT|NYSE|CME)$/;
+  /^(REAL|PRO|DOM|[OHLC]\d[\d.]*|([SEW]?MA|VWAP|RSI|MACD|ATR|ADX|CCI|OBV|VOL|BB|NASDAQ)\d*|LMT|STP|MKT|NYSE|CME|US|UK|EU|CAC|FTSE|IBEX)$/;
 /** A continuous or dated future, an index, or a name in letters. Any other digit was misread, or lost its "!". */
 const READ_TICKER =
-  /^(?:[A-Z_-]+: ?)?((?:[A-Z\d]{1,4}[1-4]!|[A-Z\d]{1,4}[FGHJKMNQUVXZ](?:[2-9]|(?:20)?[23]\d)|[A-Z]{2,5}\d{1,3}[05]|(?:10+)?[A-Z]{2,}(?:[/-][A-Z]{3,4})?|[A-Z\d]{2,4}(?= \d\d-\d\d))(?:\.[A-Z]{1,3})?)(?=$|[ ,·(]|-(?![A-Z])|\.( |[MHDW]\d))/;
+  /^(?:[A-Z_-]+: ?)?((?:[A-Z\d]{1,4}[1-4]!|[A-Z\d]{1,4}[FGHJKMNQUVXZ](?:[2-9]|(?:20)?[23]\d)|[A-Z]{2,5}\d{1,3}[05]|(?:10+)?[A-Z]{2,}(?:[/-][A-Z]{3,4})?|[A-Z\d]{2,4}(?= \d\d-\d\d))(?:\.[A-Z]{1,3})?)(?=$|[ ,·()]|-(?![A-Z])|\.( |[MHDW]\d))/;
+/** The number of a chart, whose "#" is read as "?", or an instrument's name, as in "Airbus (AIR) 5 minutes". */
+const BEFORE_READ_TICKER = /^(?:\?\d+ |[A-Z][^()]*[a-z][^()]*\((?=[^()]+\) (?:\d+ )?[Mm]in))/;
 /** "US 500", and "NAS1 00" in a face with a narrow "1". */
 const SPACED_INDEX = /^((?:US|UK|EU|GER|FRA|AUS|JP|HK|NAS)\d?) (?=\d{2,4}(?![.,]?\d))/;
-/** "XAUUSD,M15", "NVDA, 5m" */
-const TIME_FRAME = /^[^ ,]+[, ] ?(?:[MHmh]\d|\d+[smhDW]\b)/;
+/** "XAUUSD,M15", "NVDA, 5m", "SPY 5 D 5m" */
+const TIME_FRAME = /[, ](?:[MHmh]\d|\d+[smhDW]\b)/;
 /** A misreading seldom makes an instrument that is known. */
 const MIN_KNOWN_CONFIDENCE = 0.5;
 const LEGEND_WORDS = 24;
@@ -72,12 +74,13 @@ export function symbolInLegend(surface: Surface, reader: TextReader): Legend | u
     .slice(0, LEGEND_WORDS)
     .flatMap((word) => {
       const read = reader.read(surface, word);
-      const [next] = words.filter((other) => isOnLineOf(other, word)).sort((a, b) => a.left - b.left);
-      const line = `${read?.text} ${(next && reader.read(surface, next)?.text) ?? ""}`;
+      const next = words.filter((other) => isOnLineOf(other, word)).sort((a, b) => a.left - b.left);
+      const behind = next.map((other) => reader.read(surface, other)?.text);
+      const line = [read?.text, ...behind].join(" ");
       const ticker = read && tickerIn({ ...read, text: line });
       const isNamed = words.some((other) => isNameUnder(other, word));
       // A lone word in capitals may be anything, and a legend goes on, or has the instrument's name below.
-      return ticker && (isKnown(ticker) || next || isNamed)
+      return ticker && (isKnown(ticker) || next.length > 0 || isNamed)
         ? [{ ...word, ...read, text: ticker, isNamed, hasTimeFrame: TIME_FRAME.test(line) }]
         : [];
     });
@@ -116,7 +119,7 @@ function follows(word: Word, other: Word): boolean {
   const isBehind =
     across > 0 &&
     word.left - other.right < size * 6 &&
-    Math.abs(down) < size * 0.3 &&
+    (Math.abs(down) < size * 0.3 || (word.top > other.top && word.bottom < other.bottom)) &&
     contrast(word.ground, other.ground) < 8;
   // The buttons above a chart, with their borders, are larger than its legend.
   const isBelow =
@@ -139,7 +142,8 @@ const isNameUnder = (word: Word, heading: Word): boolean =>
   Math.abs(word.left - heading.left) < heading.size * 0.4;
 
 function tickerIn({ text, isSure, confidence }: Text): string | undefined {
-  const lettered = text
+  const lettered = splitContract(text)
+    .replace(BEFORE_READ_TICKER, "")
     .replace(SPACED_INDEX, "$1")
     .replace(/(?<=[A-Z])0+(?![\d!])/g, (zeros) => "O".repeat(zeros.length));
   const [whole, written = ""] = READ_TICKER.exec(lettered) ?? [];
