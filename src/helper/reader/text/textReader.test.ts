@@ -47,6 +47,8 @@ test.each([
   ["POS: -15", "POS: -15"],
   ["DELL 100", "DELL 100"],
   ["BUD", "BUD"],
+  ["▲ Buy 1.00", "Buy 1.00"],
+  ["▼ Sell 5.00", "Sell 5.00"],
   ["PINS", "PINS"],
   ["CAKE", "CAKE"],
 ])("%s is read in any face", (written, text) => {

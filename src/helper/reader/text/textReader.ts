@@ -15,8 +15,8 @@ export interface Text {
 }
 
 const MIN_CONFIDENCE = 0.75;
-/** Buttons, borders and pieces of a line at either end, and an apostrophe between thousands. */
-const TRIMMINGS = /^[×|· ]+|[-×|· ]*×\W*$|[-|· ]+$|(?<=\d)'(?=\d)/g;
+/** Buttons, borders, a side's arrow and pieces of a line at either end, and an apostrophe between thousands. */
+const TRIMMINGS = /^[×|· ]+|^\? (?=(?:buy|sell|long|short) )|[-×|· ]*×\W*$|[-|· ]+$|(?<=\d)'(?=\d)/gi;
 /** A number that begins with its point has lost its front. */
 const DAMAGED = /\?|^[.,:]\d/;
 /** "5,717" or "5.717", where a tail of one pixel makes a thousandfold. */
