@@ -77,6 +77,7 @@ test.each([
   ["line-shining-through-its-text", { position: -25, pnl: -750.5 }],
   ["line-through-its-own-text", { position: 1.5, pnl: -0.07, currency: "PERCENT" }, "EURUSD"],
   ["label-beside-its-tag", { position: 1, pnl: 1137.5, entryPrice: 6900 }],
+  ["label-far-from-its-tag", { position: 3, pnl: 1770, entryPrice: 2514.4 }, "RTY1!"],
   ["line-shining-through-a-label", { position: 0.5, pnl: 0.31 }],
   ["candles-shining-through-a-label", { position: 3, pnl: -27.23 }],
   ["strong-grid-beside-a-label", { position: -7, pnl: -31.65 }],

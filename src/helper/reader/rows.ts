@@ -31,7 +31,7 @@ const MAX_ROWS = 24;
 const MAX_LINES = 12;
 /** In heights of the text. */
 const MAX_PART_GAP = 20;
-const MAX_TAG_DISTANCE = 12;
+const MAX_TAG_DISTANCE = 20;
 
 /** First the boxed labels, from the phrases that stand on a line; then the bare texts along the lines. */
 export function readRows(
