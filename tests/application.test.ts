@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readdirSync, symlinkSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, symlinkSync, writeFileSync } from "node:fs";
 import { stat } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { basename, join } from "node:path";
@@ -290,7 +290,8 @@ describe.concurrent("beside a chart", () => {
   test("a helper that hangs does not keep the application from ending", async (context) => {
     const { application, page } = await openBesideChart([], context);
     await ask(page, "startCapture", SESSION);
-    process.kill((await ask(page, "bootstrap")).nativeEngine.identity!.processId, "SIGSTOP");
+    const helper = (await ask(page, "bootstrap")).nativeEngine.identity!.processId;
+    process.kill(helper, "SIGSTOP");
     process.kill(application.pid!, "SIGTERM");
     await waitUntil("the page to be refused", () =>
       ask(page, "bootstrap").then(
@@ -303,5 +304,7 @@ describe.concurrent("beside a chart", () => {
     expect(application.output).toContain(
       "Shutdown deadline of 10000ms passed during: capture. Exiting anyway.",
     );
+    // Whoever quits must not go on being recorded.
+    await expect.poll(() => existsSync(`/proc/${helper}`)).toBe(false);
   });
 });

@@ -52,20 +52,13 @@ export abstract class HelperBackend extends EventEmitter implements CaptureBacke
   private restartCount = 0;
   private restartTimer: NodeJS.Timeout | undefined;
   private log: string[] = [];
-  /** Until the helper has finished what it recorded. */
-  private isRecording = false;
   private readonly silence = new SilenceWatch(() => {
     if (this.stopping) return;
     this.killHelper();
     this.lose("The capture helper stopped responding.");
   });
-  /**
-   * However the application ends, a helper must not live on. One that has footage to write does that first, and ends
-   * because nobody listens any more.
-   */
-  private readonly killAtExit = () => {
-    if (!this.isRecording) this.killHelper();
-  };
+  /** However the application ends, a helper that records the screen must not live on. */
+  private readonly killAtExit = () => this.killHelper();
 
   constructor(
     readonly descriptor: CaptureBackendDescriptor,
@@ -157,11 +150,7 @@ export abstract class HelperBackend extends EventEmitter implements CaptureBacke
     const answer = await this.perform(command, payload, timeoutMs).finally(
       () => isStop && this.silence.end(),
     );
-    if (isStop) this.isRecording = false;
-    if (command === "startCapture" && this.stored.health === "ready") {
-      this.isRecording = true;
-      this.silence.begin();
-    }
+    if (command === "startCapture" && this.stored.health === "ready") this.silence.begin();
     return answer;
   }
 
@@ -248,7 +237,6 @@ export abstract class HelperBackend extends EventEmitter implements CaptureBacke
     this.handshake = null;
     clearTimeout(handshake?.timer);
     this.silence.end();
-    this.isRecording = false;
     process.off("exit", this.killAtExit);
     this.disconnect();
     this.framer.reset();

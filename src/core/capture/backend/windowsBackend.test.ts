@@ -167,18 +167,6 @@ describe("a ready helper", () => {
   });
 });
 
-test("an application that is cut off takes its helper along, unless that has footage to write", async () => {
-  helperThat("hello(); answer(() => ({ result: { answered: true } }));");
-  await backend.start();
-  const exit = () => process.listeners("exit").at(-1)!.call(process, 0);
-  await backend.request("startCapture");
-  exit();
-  expect(await backend.request("permissions")).toEqual({ answered: true });
-  await backend.request("stopCapture");
-  exit();
-  await expect.poll(() => backend.getStatus().health).toBe("error");
-});
-
 test("a stop during the launch ends it quietly", async () => {
   helperThat("answer(() => undefined);");
   const starting = backend.start();
