@@ -305,6 +305,6 @@ describe.concurrent("beside a chart", () => {
       "Shutdown deadline of 10000ms passed during: capture. Exiting anyway.",
     );
     // Whoever quits must not go on being recorded.
-    await expect.poll(() => existsSync(`/proc/${helper}`)).toBe(false);
+    await waitUntil("the helper to end", () => !existsSync(`/proc/${helper}`));
   });
 });
