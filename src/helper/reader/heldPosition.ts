@@ -15,12 +15,18 @@ export interface Anchor {
   axisGround?: Colour;
 }
 
+/** Its entry price lies beyond the prices in view; nothing when that cannot be told. */
+export const isOutOfSight = ({ entryPrice }: Anchor, axis?: PriceAxis): boolean | undefined =>
+  axis && entryPrice !== undefined
+    ? !(axis.yOf(entryPrice) > axis.top && axis.yOf(entryPrice) < axis.bottom)
+    : undefined;
+
 /** A row that is not read may be covered, scrolled away, or on a chart that is not shown just now. */
 export function lookFor(held: Anchor, surface: Surface, rows: Row[], axis?: PriceAxis) {
   const { entryPrice, line, textHeight } = held;
   if (entryPrice !== undefined && !axis) return { isGone: false };
   const y = axis && entryPrice !== undefined ? axis.yOf(entryPrice) : line.y;
-  const positionOffScreen = axis && entryPrice !== undefined ? !(y > axis.top && y < axis.bottom) : undefined;
+  const positionOffScreen = isOutOfSight(held, axis);
   const mayBeIt = (row: Row) =>
     alike(row.line.colour, line.colour) &&
     row.line.isSolid === line.isSolid &&

@@ -4,7 +4,7 @@ import type { Picture } from "../picture.ts";
 import { candidateOf, candidatesOf } from "./candidates.ts";
 import { liftCrosshair } from "./crosshair.ts";
 import type { Entry, Sighting } from "./entries.ts";
-import { type Anchor, groundOf, groundsAround, lookFor } from "./heldPosition.ts";
+import { type Anchor, groundOf, groundsAround, isOutOfSight, lookFor } from "./heldPosition.ts";
 import { findHints } from "./lines.ts";
 import { type Pane, panesAround } from "./panes.ts";
 import { axisOfRow, type PriceAxis, priceOfRow, readPriceAxes } from "./priceAxis.ts";
@@ -53,7 +53,7 @@ export function readChart({ picture, title, held, earlier = [] }: ScanRequest, r
 
   const hints = findHints(lifted, { top: 0, bottom: surface.height });
   const look = (chart: (typeof charts)[number]) => {
-    const setting = { ...chart, veil };
+    const setting = { ...chart, veil, isHeldOutOfSight: held && isOutOfSight(held, chart.axis) };
     const rows = readRows(lifted, phrases, reader, setting, chart.panes, hints).filter(
       ({ right, line }) => axisOfRow(axes, { x: right, line }) === chart.axis,
     );

@@ -112,3 +112,10 @@ test.each([
   const rows = [row(200, BLUE, "solid", "Long 2 ($10,000.00)")];
   expect(assignRoles(rows, [], { axis, symbol: "ES1!" }).position?.label.amount).toMatchObject(expected);
 });
+
+test("while the open position is out of sight, another row is one only once its amount moves", () => {
+  const hidden = { isHeldOutOfSight: true };
+  const first = assignRoles([row(200, BLUE, "solid", "[2]", "-200 USD")], [], hidden);
+  const next = assignRoles([row(200, BLUE, "solid", "[2]", "-190 USD")], first.entries, hidden);
+  expect([first.position?.size, next.position?.size]).toEqual([undefined, 2]);
+});

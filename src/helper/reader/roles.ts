@@ -28,7 +28,11 @@ export interface Roles extends Levels {
   log: string[];
 }
 
-export function assignRoles(rows: Row[], earlier: Sighting[], { axis, symbol }: Setting = {}): Roles {
+export function assignRoles(
+  rows: Row[],
+  earlier: Sighting[],
+  { axis, symbol, isHeldOutOfSight }: Setting = {},
+): Roles {
   const orders = String(
     rows
       .filter(isOrder)
@@ -57,11 +61,13 @@ export function assignRoles(rows: Row[], earlier: Sighting[], { axis, symbol }: 
   const [best, second] = ranked;
   if (!best) return { entries, log };
   const doubt =
-    second?.weight === best.weight
-      ? "Two rows look alike, and neither amount has moved yet."
-      : isBracketed(best.entry, rivals)
-        ? undefined
-        : doubtAbout(best.entry, candidates, rows);
+    isHeldOutOfSight && !best.entry.isLive
+      ? "The open position is out of sight, and the row may be one of its levels."
+      : second?.weight === best.weight
+        ? "Two rows look alike, and neither amount has moved yet."
+        : isBracketed(best.entry, rivals)
+          ? undefined
+          : doubtAbout(best.entry, candidates, rows);
   const position = best.entry;
   if (doubt) return { entries, log: [...log, doubt] };
 

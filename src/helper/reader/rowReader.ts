@@ -40,6 +40,8 @@ export interface Setting {
   symbol?: string;
   axis?: PriceAxis;
   veil?: Veil;
+  /** The prices in view leave out that of the open position. */
+  isHeldOutOfSight?: boolean;
 }
 
 /** Reads the boxed row on one line. */
