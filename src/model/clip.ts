@@ -217,6 +217,14 @@ const mergeInfoSchema = z.object({
 });
 export type MergeInfo = z.infer<typeof mergeInfoSchema>;
 
+/** A position that is still open when its recording stops may be recorded again, as another clip. */
+const recordedInPartsSchema = {
+  /** The clip in which the position was first recorded. */
+  continuesClipId: nonEmpty.optional(),
+  /** The entry price that the position had when the recording stopped without its exit. */
+  leftOpenAtPrice: z.number().optional(),
+};
+
 const sha256 = z.string().regex(/^[0-9a-fA-F]{64}$/);
 
 export const clipSchema = z.object({
@@ -246,6 +254,7 @@ export const clipSchema = z.object({
     .optional(),
   detectedEntryPrice: z.number().optional(),
   detectedExitPrice: z.number().optional(),
+  ...recordedInPartsSchema,
   id: nonEmpty,
   symbol: z.string(),
   /** Set when the user named the symbol by hand; the chart's reading no longer replaces it. */
@@ -347,6 +356,7 @@ export const openTradeSnapshotSchema = z.strictObject({
   takeProfit: protectiveLevelSchema.optional(),
   stopLoss: protectiveLevelSchema.optional(),
   levels: levelsSchema.optional(),
+  ...recordedInPartsSchema,
   updatedAt: time,
 });
 export type OpenTradeSnapshot = z.infer<typeof openTradeSnapshotSchema>;

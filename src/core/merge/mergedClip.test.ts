@@ -1,6 +1,5 @@
 import { expect, test } from "vitest";
 import type { ClipRecord, ClipUserEdit } from "#model/clip.ts";
-import { recordedBefore } from "#model/recordedPositions.ts";
 import { type MergePlanInput, planMergedClip } from "./mergedClip.ts";
 
 const clip = (symbol: string, facts: Partial<ClipRecord> = {}): ClipRecord => ({
@@ -162,15 +161,11 @@ test("a common crop stays only where the picture was copied", () => {
 
 test("two recordings of one position have the result of the later one", () => {
   const first = clip("ES", { pnl: 50, pnlUnit: "USD" });
-  const detection = {
-    source: "tradingview-position-label" as const,
-    evidence: [recordedBefore(first)],
-  };
   const second = clip("ES again", {
     pnl: 80,
     pnlUnit: "USD",
     closedAt: "2026-01-02T11:00:00.000Z",
-    detection,
+    continuesClipId: first.id,
   });
   const other = clip("NQ", { pnl: 5, pnlUnit: "USD" });
   const sources = [first, second, other].map((source): [ClipRecord, number] => [source, 30]);

@@ -262,6 +262,12 @@ describe("a position that is still open when its recording stops", () => {
     await rig.controller.stop();
     await rig.controller.start(SOURCE);
   };
+  const crash = async (rig: CaptureRig) => {
+    rig.helper.record(markedTrade(rig), rig.now - 20, rig.now);
+    await rig.relaunch();
+    await rig.controller.recoverOrphanedCaptures();
+    await rig.controller.start(SOURCE);
+  };
   test.each<[string, number, (rig: CaptureRig) => Promise<unknown>, object?]>([
     ["with a new session", 1, startAgain],
     [
@@ -273,16 +279,7 @@ describe("a position that is still open when its recording stops", () => {
         await rig.controller.start(SOURCE);
       },
     ],
-    [
-      "after the application has crashed",
-      1,
-      async (rig) => {
-        rig.helper.record(markedTrade(rig), rig.at(0).now, rig.at(20).now);
-        await rig.relaunch();
-        await rig.controller.recoverOrphanedCaptures();
-        await rig.controller.start(SOURCE);
-      },
-    ],
+    ["after the application has crashed", 1, crash],
     ["as it grows", 1, (rig) => rig.controller.stopTradeRecording(), { price: 130 }],
     [
       "once it was closed and opened anew",
@@ -314,10 +311,10 @@ describe("a position that is still open when its recording stops", () => {
 
   test("has one result however often it is recorded, and whichever clip is deleted", async () => {
     const rig = await startedRig();
-    for (let part = 0; part < 3; part++) {
+    for (const [part, end] of [startAgain, crash, startAgain].entries()) {
       await rig.at(part * 30).position(1, seen);
       rig.at(part * 30 + 20);
-      await startAgain(rig);
+      await end(rig);
     }
     const clips = storedClips(rig);
     expect(lastOfEachPosition(clips)).toEqual([clips[0]]);

@@ -1,7 +1,6 @@
 import { clipIdForSession } from "#core/library/index.ts";
 import type { ClipRecord, SegmentRef } from "#model/clip.ts";
 import { buildMediaTimeline } from "#model/editing/mediaTimeline.ts";
-import { priceWhenLeftOpen } from "#model/recordedPositions.ts";
 import type { TradeSession } from "#model/trade.ts";
 import { present } from "../trades/fieldChecks.ts";
 import { type Delivery, detectGaps, footageMissingFrom, mergeSegmentRefs } from "../trades/footage.ts";
@@ -47,9 +46,10 @@ export class TradeClips {
   findLeftOpen({ symbol, entryPrice, entryPriceTolerance }: TradeSession): ClipRecord | undefined {
     const isRecordedHere = ({ merge, cloudSource }: ClipRecord) => !merge && !cloudSource;
     const [last] = this.library.getClips((clip) => clip.symbol === symbol && isRecordedHere(clip));
-    if (!last || entryPrice === null || entryPriceTolerance === null) return undefined;
+    if (last?.leftOpenAtPrice === undefined || entryPrice === null || entryPriceTolerance === null)
+      return undefined;
     // Both readings may be off.
-    const isSame = Math.abs(priceWhenLeftOpen(last) - entryPrice) <= 2 * entryPriceTolerance;
+    const isSame = Math.abs(last.leftOpenAtPrice - entryPrice) <= 2 * entryPriceTolerance;
     return isSame ? last : undefined;
   }
 
@@ -145,9 +145,7 @@ export class TradeClips {
       ...clip,
       hasGaps: hadGaps || delivery.hasGaps || lacksAnEnd(footage) || detectGaps(footage),
       manifestPath: delivery.manifestPath ?? record.manifestPath,
-      detection: delivery.isOrphan
-        ? recoveredDetection(clip, trade ? undefined : this.snapshots.find(delivery.sessionId))
-        : clip.detection,
+      detection: delivery.isOrphan ? recoveredDetection(clip) : clip.detection,
     };
   }
 

@@ -1,7 +1,7 @@
 import type { ChartObservation, ChartWatcherStatus } from "#contract/capture.ts";
 import { clipIdForSession } from "#core/library/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
-import { leftOpen, recordedBefore } from "#model/recordedPositions.ts";
+import { firstClipIdOf } from "#model/recordedPositions.ts";
 import type { TradeSession } from "#model/trade.ts";
 import { CLOSE_HOLD_SECONDS } from "../trades/closeGuard.ts";
 import type { ManualLevels } from "../trades/manualLevels.ts";
@@ -69,7 +69,7 @@ export class TradeKeeper {
     if (!trade) return false;
     if (this.desk.goneSince === undefined) {
       trade.endedUnseen = !isInSight;
-      trade.circumstances.push(leftOpen(this.desk.entryPrice));
+      trade.leftOpenAtPrice = this.desk.entryPrice;
     }
     await this.obey(() => this.desk.stop(this.options.now()));
     return true;
@@ -131,7 +131,7 @@ export class TradeKeeper {
   private async opened(session: TradeSession, reading: ChartPosition | undefined): Promise<void> {
     const trade = new Trade(session, reading, this.options.now());
     const earlier = this.findEarlierClip(session);
-    if (earlier) trade.circumstances.push(recordedBefore(earlier));
+    trade.continuesClipId = earlier && firstClipIdOf(earlier);
     this.latest = trade;
     this.landing.expect(trade);
     this.announcer.stateChanged();
@@ -193,7 +193,7 @@ export class TradeKeeper {
     const { open: trade, desk, options } = this;
     if (trade)
       this.snapshots.write(
-        openTradeSnapshot(clipIdForSession(trade.id), trade, desk.goneSince, options.now()),
+        openTradeSnapshot(clipIdForSession(trade.id), trade, desk, options.now()),
         cadence,
       );
   }

@@ -1,6 +1,5 @@
 import type { ClipMarker, ClipRecord, OpenTradeSnapshot, SegmentRef } from "#model/clip.ts";
 import { buildMediaTimeline } from "#model/editing/mediaTimeline.ts";
-import { leftOpen } from "#model/recordedPositions.ts";
 import { present } from "./fieldChecks.ts";
 import type { Delivery } from "./footage.ts";
 import { layOnFootage } from "./footagePlan.ts";
@@ -72,18 +71,26 @@ export function hasConfirmedExit({ markers }: ClipRecord, sessionId: string): bo
   return markers.some(({ id, type }) => type === "exit" && id !== unconfirmed);
 }
 
-/** `snapshot` is of a trade that nobody follows any more. */
-export function recoveredDetection(
-  { detection }: ClipRecord,
-  snapshot: OpenTradeSnapshot | undefined,
-): ClipRecord["detection"] {
-  const evidence = [...(detection?.evidence ?? []), RECOVERY_EVIDENCE];
-  if (snapshot && !exitOf(snapshot)) evidence.push(leftOpen(snapshot.entryPrice));
-  return { ...detection, source: "tradingview-position-label", evidence: [...new Set(evidence)] };
-}
+export const recoveredDetection = ({ detection }: ClipRecord): ClipRecord["detection"] => ({
+  ...detection,
+  source: "tradingview-position-label",
+  evidence: [...new Set([...(detection?.evidence ?? []), RECOVERY_EVIDENCE])],
+});
 
-function latestFacts({ quantity, pnl, pnlUnit, takeProfit, stopLoss, levels, markers }: OpenTradeSnapshot) {
-  return { quantity, pnl, pnlUnit, takeProfit, stopLoss, levels, markers };
+function latestFacts(snapshot: OpenTradeSnapshot) {
+  const { quantity, pnl, pnlUnit, takeProfit, stopLoss, levels, markers } = snapshot;
+  const { continuesClipId, leftOpenAtPrice } = snapshot;
+  return {
+    quantity,
+    pnl,
+    pnlUnit,
+    takeProfit,
+    stopLoss,
+    levels,
+    markers,
+    continuesClipId,
+    leftOpenAtPrice,
+  };
 }
 
 /** The exit that was being confirmed, else the one that the helper was told, else the end of the footage. */

@@ -31,8 +31,10 @@ export class Trade {
   /** Why its footage could not be written, when the helper last said so. */
   trouble?: string;
   metadata: TradeMetadata = {};
-  /** How its recording belongs together with others of the same position. */
-  readonly circumstances: string[] = [];
+  /** The first clip of its position, when that was recorded before. */
+  continuesClipId?: string;
+  /** The price its position stood at when the recording was stopped without its exit. */
+  leftOpenAtPrice?: number;
   /** They win over the chart, which goes on being read so that clearing them hands the levels straight back. */
   typedLevels?: ManualLevels;
   readonly timelines: TradeTimelines;

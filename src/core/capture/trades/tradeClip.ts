@@ -3,6 +3,7 @@ import { createEditPlan, reversalMarkerLabel } from "#model/editing/defaultEditP
 import type { TradeEvent, TradeSession } from "#model/trade.ts";
 import { present } from "./fieldChecks.ts";
 import type { Trade } from "./trade.ts";
+import type { TradeDesk } from "./tradeDesk.ts";
 
 /** What the library keeps of a trade before its footage: everything by the trade's own timing. */
 
@@ -13,7 +14,7 @@ export interface Framing extends Pick<ClipRecord, "template" | "region"> {
 }
 
 export function provisionalClip(id: string, trade: Trade, framing: Framing): ClipRecord {
-  const { session, metadata, circumstances } = trade;
+  const { session, metadata } = trade;
   const { preRollSeconds, postRollSeconds } = framing;
   const closedAt = session.closedAt ?? session.openedAt;
   const { markers: _, ...autoEdit } = createEditPlan({
@@ -27,6 +28,7 @@ export function provisionalClip(id: string, trade: Trade, framing: Framing): Cli
     detectedEntryPrice: session.entryPrice ?? undefined,
     detectedExitPrice: session.exitPrice ?? undefined,
     ...tradeFacts(trade),
+    leftOpenAtPrice: trade.leftOpenAtPrice,
     ...trade.timelines.describe(preRollSeconds),
     closedAt: isoTime(closedAt),
     durationSeconds: autoEdit.sourceDurationSeconds,
@@ -39,18 +41,17 @@ export function provisionalClip(id: string, trade: Trade, framing: Framing): Cli
     detection: present({
       source: "tradingview-position-label" as const,
       confidence: metadata.confidence,
-      evidence:
-        circumstances.length > 0 ? [...(metadata.evidence ?? []), ...circumstances] : metadata.evidence,
+      evidence: metadata.evidence,
     }),
     status: "raw",
   });
 }
 
-/** `goneSince` is the exit that is still being confirmed, should this be the last snapshot. */
+/** Should it be the last one, the trade ended with the exit that is still being confirmed, or was left open. */
 export function openTradeSnapshot(
   clipId: string,
   trade: Trade,
-  goneSince: number | undefined,
+  { goneSince, entryPrice }: Pick<TradeDesk, "goneSince" | "entryPrice">,
   now: number,
 ): OpenTradeSnapshot {
   const { session } = trade;
@@ -61,12 +62,13 @@ export function openTradeSnapshot(
     clipId,
     ...tradeFacts(trade),
     entryPrice: session.entryPrice,
+    leftOpenAtPrice: goneSince === undefined ? entryPrice : undefined,
     markers,
     updatedAt: isoTime(now),
   });
 }
 
-const tradeFacts = ({ session, metadata, levels }: Trade) => ({
+const tradeFacts = ({ session, metadata, levels, continuesClipId }: Trade) => ({
   symbol: session.symbol,
   side: session.direction,
   quantity: session.maxQuantity,
@@ -76,6 +78,7 @@ const tradeFacts = ({ session, metadata, levels }: Trade) => ({
   takeProfit: metadata.takeProfit,
   stopLoss: metadata.stopLoss,
   levels,
+  continuesClipId,
 });
 
 /** A setup marker at 0, then one marker for each of the trade's events. */

@@ -1,6 +1,5 @@
 import { expect, test } from "vitest";
 import type { ClipRecord, MergeInfo, PnlUnit } from "#model/clip.ts";
-import { recordedBefore } from "#model/recordedPositions.ts";
 import { devClip } from "../../testing/clips.ts";
 import { buildJournal, sumOf } from "./journal.ts";
 import {
@@ -76,8 +75,8 @@ test("a clip that is listed twice counts once, as it was listed last", () => {
 
 test("a position that was recorded in two clips counts once, with its last result", () => {
   const first = trade(50);
-  const detection = { source: "tradingview-position-label" as const, evidence: [recordedBefore(first)] };
-  const second = trade(80, { closedAt: new Date(2025, 2, 5, 9).toISOString(), detection });
+  const closedAt = new Date(2025, 2, 5, 9).toISOString();
+  const second = trade(80, { closedAt, continuesClipId: first.id });
   expect(buildJournal([second, first])).toMatchObject({ netPnl: 80, trades: [{ pnl: 80 }], pendingCount: 0 });
   expect(buildJournal([first, { ...second, pnl: undefined }])).toMatchObject({ netPnl: 50, pendingCount: 1 });
 });
