@@ -64,8 +64,10 @@ export function findHints(
       const at = y * width + x;
       step = 13 - step;
       const colour = colours[at]!;
-      if (colour === colours[at - 4 * width] || colour === colours[at + 4 * width]) continue;
-      if (contrast(colour, colours[at - 4 * width]!) <= LINE_CONTRAST) continue;
+      const [above, below] = [colours[at - 4 * width]!, colours[at + 4 * width]!];
+      if (colour === above || colour === below) continue;
+      // Another line may run that close by.
+      if (Math.max(contrast(colour, above), contrast(colour, below)) <= LINE_CONTRAST) continue;
       if (colour === last || colour === second || colour === third) count++;
       [last, second, third] = [colour, last, second];
     }
@@ -151,12 +153,13 @@ function trace(
   const { colours, width } = surface;
   if (y < reach * 2 || y >= surface.height - reach * 2) return undefined;
   // Another line may run close by: two of three places on each side decide.
+  const [near, next, far] = [reach, reach + 2, reach * 2 + 1];
   const standsOut = (x: number, step: number, colour: Colour) =>
     Number(contrast(surface.at(x, y + step), colour) > LINE_CONTRAST);
   const differs = (x: number, colour: Colour, side: number) =>
-    standsOut(x, reach * side, colour) +
-      standsOut(x, (reach + 2) * side, colour) +
-      standsOut(x, (reach * 2 + 1) * side, colour) >=
+    standsOut(x, near * side, colour) +
+      standsOut(x, next * side, colour) +
+      standsOut(x, far * side, colour) >=
     2;
   const points: number[] = [];
   for (let x = Math.max(0, from); x < Math.min(width, to); x++) {
@@ -195,9 +198,11 @@ function trace(
     (x) => x >= start && x < start + length && contrast(surface.at(x, y), colour) < 12,
   ).length;
   const isOpen = inked + bare >= length * 0.8 || exact >= size * 5;
-  const [above, below] = [-2, 2].map((side) =>
+  const [above, below] = [-1, 1].map((side) =>
     commonest(
-      Array.from({ length: 32 }, (_, at) => surface.at(start + ((length * at) >> 5), y + side * reach)),
+      [near, next, far].flatMap((step) =>
+        Array.from({ length: 32 }, (_, at) => surface.at(start + ((length * at) >> 5), y + side * step)),
+      ),
     ),
   );
   const step = contrast(above!, below!);

@@ -109,14 +109,20 @@ test.each([
   expect({ position: undefined, entryPrice: undefined, ...observation }).toMatchObject(expected);
 });
 
-test(
-  "the tolerance covers the entry when the last price's line may be taken for the row's",
+test.each([
+  ["last-price-beside-the-entry", 1.27311],
+  ["last-price-four-pixels-away", 189.23],
+  ["last-price-six-pixels-away", 1.08445],
+])(
+  "the tolerance covers the entry although another line may be taken for the row's: %s",
   SLOW,
-  async () => {
-    const picture = await pictureOf("last-price-beside-the-entry");
+  async (name, entryPrice) => {
+    const picture = await pictureOf(name);
     const earlier = readChart({ picture }, reader).sightings.map((seen) => ({ ...seen, isLive: true }));
     const { observation } = readChart({ picture, earlier }, reader);
-    expect(Math.abs(observation.entryPrice! - 1.27311)).toBeLessThanOrEqual(observation.entryPriceTolerance!);
+    expect(Math.abs(observation.entryPrice! - entryPrice)).toBeLessThanOrEqual(
+      observation.entryPriceTolerance!,
+    );
   },
 );
 
