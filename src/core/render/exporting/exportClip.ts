@@ -27,7 +27,7 @@ import { RenderFailure } from "../renderFailure.ts";
 import { type ExportPicture, runExport, runWithFallback } from "./exportRun.ts";
 import type { ExportScene } from "./exportScene.ts";
 import type { CameraSound } from "./exportSound.ts";
-import { prepareExport } from "./prepareExport.ts";
+import { assertNotCutOff, prepareExport } from "./prepareExport.ts";
 import { verifyExport } from "./verifyExport.ts";
 
 export interface RenderResult {
@@ -72,7 +72,8 @@ export async function exportClip(
   design: ExportDesign,
 ): Promise<RenderResult> {
   const settings = normalizeExportSettings(wished);
-  const { plan, footage, resolvedOutputPath } = await prepareExport(clip, outputPath);
+  const prepared = await prepareExport(clip, outputPath);
+  const { plan, footage, resolvedOutputPath } = prepared;
   const warnings: string[] = [];
 
   return inWorkingFolder(runtime, "render", async (folder) => {
@@ -99,6 +100,7 @@ export async function exportClip(
       const { colors } = picture;
       const run = { ...composition, edit, canvas, colors, quality, files, outputPath: staging, onProgress };
       const still = await runExport(runtime, run, pipeline);
+      await assertNotCutOff(prepared);
       const expected = { ...canvas, requirement };
       return {
         still,

@@ -12,6 +12,8 @@ export interface PreparedExport {
   plan: EditPlan;
   footage: Footage;
   resolvedOutputPath: string;
+  /** By path, in bytes. */
+  sourceSizes: ReadonlyMap<string, number>;
 }
 
 /** Checks everything that can be checked before a program runs. */
@@ -35,22 +37,35 @@ export async function prepareExport(clip: ClipRecord, outputPath: string): Promi
   const kept = [clip.rawPath, clip.webcamPath].flatMap((path) => (path ? [resolve(path)] : []));
   if (sources.has(resolvedOutputPath) || kept.includes(resolvedOutputPath))
     throw new TypeError("Output path must not overwrite a source segment");
-  await Promise.all([...sources].map(assertSourceFile));
+  const sourceSizes = new Map(
+    await Promise.all([...sources].map(async (path) => [path, await sizeOfSource(path)] as const)),
+  );
 
-  if (joinedPath) return { plan: wholePlan, footage: { type: "file", path: joinedPath }, resolvedOutputPath };
+  const checked = { resolvedOutputPath, sourceSizes };
+  if (joinedPath) return { plan: wholePlan, footage: { type: "file", path: joinedPath }, ...checked };
   const plan = planForFootage(wholePlan, recordedSeconds(groups), groups.length);
-  return { plan, footage: { type: "fragments", groups }, resolvedOutputPath };
+  return { plan, footage: { type: "fragments", groups }, ...checked };
+}
+
+/** Where footage ends too early, ffmpeg goes on with the last picture and calls that a success. */
+export async function assertNotCutOff({ sourceSizes }: PreparedExport): Promise<void> {
+  for (const [path, size] of sourceSizes) {
+    const file = await stat(path).catch(() => undefined);
+    if (file && file.size < size)
+      throw new RenderFailure("verify", `The recording was cut off while it was exported: ${path}`);
+  }
 }
 
 function assertPositive(value: number, label: string): void {
   if (!(Number.isFinite(value) && value > 0)) throw new RangeError(`${label} must be greater than zero`);
 }
 
-async function assertSourceFile(path: string): Promise<void> {
+async function sizeOfSource(path: string): Promise<number> {
   const file = await stat(path).catch(() => undefined);
   if (!file) throw new RenderFailure("validate", `Segment file does not exist: ${path}`);
   if (!file.isFile()) throw new RenderFailure("validate", `Segment path is not a file: ${path}`);
   if (file.size === 0) throw new RenderFailure("validate", `Segment file is empty: ${path}`);
+  return file.size;
 }
 
 const CLAMP_SECONDS = 3;
