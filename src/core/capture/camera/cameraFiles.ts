@@ -10,7 +10,7 @@ const HEADER_BYTES = 4096;
 
 export const cameraFileName = (startedAtMs: number): string => `webcam-${Math.round(startedAtMs)}.webm`;
 
-/** What an interrupted run recorded of these moments, in epoch milliseconds. */
+/** The recording that shows most of these moments, in epoch milliseconds. A full disk, sleep or a crash begins another. */
 export async function findCameraRecording(
   folder: string,
   fromMs: number,
@@ -18,11 +18,23 @@ export async function findCameraRecording(
 ): Promise<CameraFacts | undefined> {
   const starts = (await readdir(folder).catch(() => []))
     .map((name) => Number(NAME.exec(name)?.[1]))
-    .filter((startedAtMs) => startedAtMs < untilMs);
-  if (starts.length === 0) return undefined;
-  const startedAtMs = Math.max(...starts);
-  const webcamPath = join(folder, cameraFileName(startedAtMs));
-  if ((await stat(webcamPath)).mtimeMs < fromMs) return undefined;
+    .filter((startedAtMs) => startedAtMs < untilMs)
+    .sort((a, b) => a - b);
+  const recordings = await Promise.all(
+    starts.map(async (startedAtMs, index) => {
+      const webcamPath = join(folder, cameraFileName(startedAtMs));
+      const writtenAtMs = await stat(webcamPath).then(
+        ({ mtimeMs }) => mtimeMs,
+        () => 0,
+      );
+      // There is one camera: it had ended when the next began.
+      const endedAtMs = Math.min(writtenAtMs, starts[index + 1] ?? untilMs);
+      return { webcamPath, startedAtMs, shownMs: endedAtMs - Math.max(startedAtMs, fromMs) };
+    }),
+  );
+  const [best] = recordings.sort((a, b) => b.shownMs - a.shownMs);
+  if (!best || best.shownMs < 0) return undefined;
+  const { webcamPath, startedAtMs } = best;
   const webcamHasAudio = (await readStart(webcamPath)).includes("A_OPUS");
   return { webcamPath, webcamOffsetSeconds: Math.round(startedAtMs - fromMs) / 1000, webcamHasAudio };
 }

@@ -72,11 +72,12 @@ export class CameraSession {
     const [fromMs, untilMs] = [firstStartedAt * 1000, lastEndedAt * 1000];
     // A camera that has stopped may have done so before the trade; its file tells.
     const facts = this.status?.status === "recording" ? this.camera?.describeForClip(fromMs) : undefined;
-    if (!facts || facts.webcamOffsetSeconds >= wallClockSeconds)
-      return findCameraRecording(this.folder, fromMs, untilMs).catch(() => undefined);
-    this.isClaimed = true;
-    await this.camera?.savedUntil(untilMs);
-    return facts;
+    if (facts && facts.webcamOffsetSeconds < wallClockSeconds) {
+      this.isClaimed = true;
+      await this.camera?.savedUntil(untilMs);
+      if (facts.webcamOffsetSeconds <= 0) return facts;
+    }
+    return findCameraRecording(this.folder, fromMs, untilMs).catch(() => undefined);
   }
 
   /** A recording that no clip took is deleted, unless a clip may yet come for it. */

@@ -6,6 +6,7 @@ import {
   rmSync,
   statSync,
   truncateSync,
+  utimesSync,
   writeFileSync,
 } from "node:fs";
 import { join } from "node:path";
@@ -478,6 +479,34 @@ describe("a session", () => {
     const status = await rig.controller.start(SOURCE);
     expect(status).toMatchObject({ phase: "in-trade", message: "Long NQ1! detected" });
     expect(rig.controller.getOverlayState().mode).toBe("in-trade");
+  });
+
+  test("gives a trade the longer part of a camera that a full disk has interrupted", async () => {
+    const state: CameraState = { status: "recording", audio: "disabled", bytesWritten: 1 };
+    const rig = createRig(
+      {},
+      {
+        ...camera(async () => {}),
+        start: async () => state,
+        getState: () => state,
+        describeForClip: () => ({ webcamPath: "/now.webm", webcamOffsetSeconds: 15, webcamHasAudio: false }),
+      },
+    );
+    const folder = cameraFolder(rig.videosFolder);
+    mkdirSync(folder, { recursive: true });
+    for (const [from, until] of [
+      [-9, 12],
+      [15, 30],
+    ] as const) {
+      const path = join(folder, `webcam-${rig.at(from).now}.webm`);
+      writeFileSync(path, `from ${from}`);
+      utimesSync(path, rig.at(until).now / 1000, rig.now / 1000);
+    }
+    await rig.at(-10).controller.start(SOURCE);
+    await rig.at(0).position(1);
+    await close(rig, 20);
+    await saved(rig);
+    expect(readFileSync(storedClips(rig)[0]!.webcamPath!, "utf8")).toBe("from -9");
   });
 
   test("tells once that its camera has stopped, and gives later trades none", async () => {
