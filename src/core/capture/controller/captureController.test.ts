@@ -299,6 +299,28 @@ describe("a position that is still open when its recording stops", () => {
       },
     ],
     ["as another one", 2, startAgain, { price: 110 }],
+    ["on another chart", 2, (rig) => rig.controller.stopTradeRecording(), { symbol: "ES1!" }],
+    [
+      "behind a look at another chart",
+      1,
+      async (rig) => {
+        await rig.controller.stopTradeRecording();
+        await rig.at(22).position(1, { symbol: "ES1!", price: 7 });
+        await rig.controller.stopTradeRecording();
+        await rig.store.removeClip(storedClips(rig)[0]!.id);
+      },
+    ],
+    [
+      "after its first clip was renamed",
+      1,
+      async (rig) => {
+        await rig.controller.stop();
+        const symbolEditedAt = new Date(rig.now).toISOString();
+        await rig.store.upsertClip({ ...storedClips(rig)[0]!, symbol: "NASDAQ", symbolEditedAt });
+        await rig.controller.start(SOURCE);
+      },
+    ],
+    ["as it turns round", 2, (rig) => rig.controller.stopTradeRecording(), { position: -3 }],
   ])("and is recorded again %s has %i result(s)", async (_, results, goOn, change) => {
     const rig = await startedRig();
     await rig.at(0).position(2, seen);

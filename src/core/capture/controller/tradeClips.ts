@@ -44,13 +44,15 @@ export class TradeClips {
 
   /** The last clip of this symbol, if this position was still open when it ended: its price tells. */
   findLeftOpen({ symbol, entryPrice, entryPriceTolerance }: TradeSession): ClipRecord | undefined {
-    const isRecordedHere = ({ merge, cloudSource }: ClipRecord) => !merge && !cloudSource;
-    const [last] = this.library.getClips((clip) => clip.symbol === symbol && isRecordedHere(clip));
-    if (last?.leftOpenAtPrice === undefined || entryPrice === null || entryPriceTolerance === null)
-      return undefined;
+    if (entryPrice === null || entryPriceTolerance === null) return undefined;
     // Both readings may be off.
-    const isSame = Math.abs(last.leftOpenAtPrice - entryPrice) <= 2 * entryPriceTolerance;
-    return isSame ? last : undefined;
+    const isSame = ({ leftOpenAtPrice = Infinity }: ClipRecord) =>
+      Math.abs(leftOpenAtPrice - entryPrice) <= 2 * entryPriceTolerance;
+    const isRecordedHere = ({ merge, cloudSource }: ClipRecord) => !merge && !cloudSource;
+    // One that the user has renamed may be of this symbol too.
+    const isOfSymbol = (clip: ClipRecord) => clip.symbol === symbol || (clip.symbolEditedAt && isSame(clip));
+    const [last] = this.library.getClips((clip) => Boolean(isRecordedHere(clip) && isOfSymbol(clip)));
+    return last && isSame(last) ? last : undefined;
   }
 
   hasFootage(sessionId: string): boolean {

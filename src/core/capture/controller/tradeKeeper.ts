@@ -145,7 +145,9 @@ export class TradeKeeper {
   /** Of the same position, when its recording was stopped before it was closed. */
   private findEarlierClip(session: TradeSession): ClipRecord | undefined {
     if (this.desk.wasFlat) return undefined;
-    return this.latest ? this.clips.find(this.latest.id) : this.clips.findLeftOpen(session);
+    const last = this.latest?.session;
+    if (last?.symbol !== session.symbol) return this.clips.findLeftOpen(session);
+    return last.currentDirection === session.direction ? this.clips.find(last.id) : undefined;
   }
 
   private async closed(session: TradeSession, flatReading: ChartPosition | undefined): Promise<void> {
