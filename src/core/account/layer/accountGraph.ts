@@ -147,6 +147,12 @@ export async function buildAccountGraph(input: AccountGraphInput) {
     get cloud() {
       return cloudQueues.current;
     },
+    /** The same, but after a sign-out that of whoever has left: their clips are in the cloud all the same. */
+    async lastCloud() {
+      const queue = cloudQueues.of(accountId() ?? (await state.lastAccountId()));
+      await queue.journal.load();
+      return queue;
+    },
     secretBox,
     checkSessionAddress,
     staff,

@@ -28,7 +28,10 @@ export class AccountQueues extends EventEmitter<QueueEvents> {
 
   /** While nobody is signed in, one that never sends anything. */
   get current(): CloudClipSync {
-    const owner = this.options.accountId();
+    return this.of(this.options.accountId());
+  }
+
+  of(owner: string | null): CloudClipSync {
     const queue = this.queues.get(owner) ?? this.open(owner);
     this.queues.set(owner, queue);
     return queue;

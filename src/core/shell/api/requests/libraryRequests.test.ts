@@ -2,6 +2,7 @@ import { mkdirSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import type { DesktopNotice } from "#contract/desktopApi.ts";
+import { accountRig } from "#core/account/testing/accountRig.ts";
 import { silentLogger } from "#core/common/index.ts";
 import { ClipStore, ClipVault } from "#core/library/index.ts";
 import { rawClip, temporaryFolder } from "#core/library/testing/clips.ts";
@@ -24,15 +25,33 @@ test("a clip can be deleted when only its folder leaves room to write the librar
   expect(JSON.parse(readFileSync(folder, "utf8"))).toMatchObject({ clips: [], deletedClipIds: ["a"] });
 });
 
-test("whoever deletes a clip while signed out hears that it stays in the cloud library", async () => {
+test("whoever deletes a clip hears whether it stays in the cloud, also once signed out", async () => {
+  const rig = await accountRig();
+  const before = await rig.launch();
+  await before.signIn();
+  const { journal } = before.cloudQueues.current;
+  await journal.update("synced", { source_uploaded: true });
+  await journal.update("posted", { source_uploaded: true, posted: true });
+  await journal.update("half sent", { state: "paused", cloud_created: true });
+  await before.send({ type: "account.logout" });
+  await before.dispose();
+
   const folder = temporaryFolder(onTestFinished);
   const vault = new ClipVault(join(folder, "Clips"));
   const store = new ClipStore(join(folder, "state.json"), { logger: silentLogger });
-  const cloudProject = { accountId: "trader", revision: 1, localEditsPending: false };
-  await store.upsertClip(rawClip({ id: "a", cloudProject }));
   const told: string[] = [];
   const events = { notify: ({ title }: DesktopNotice) => told.push(title) } as unknown as PageEvents;
   const controller = { async releaseClip(_id: string) {} };
-  await libraryRequests({ store, vault, controller } as Services, events).deleteClip("a");
-  expect(told).toEqual(["Deleted from this computer only"]);
+  const account = await rig.launch();
+  const services = { store, vault, controller, account };
+  const { deleteClip } = libraryRequests(services as unknown as Services, events);
+  // What an edit leaves on a clip that was never uploaded.
+  const cloudProject = { accountId: rig.trader.id, localEditsPending: true };
+  for (const id of ["edited", "half sent", "synced", "posted"]) {
+    await store.upsertClip(rawClip({ id, cloudProject }));
+    await deleteClip(id);
+  }
+  expect(told).toEqual(["Deleted from this computer only", "Deleted here, but still posted"]);
+  const { deleting } = (await account.lastCloud()).view("half sent");
+  expect(deleting).toBe(true);
 });

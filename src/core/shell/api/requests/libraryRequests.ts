@@ -32,8 +32,9 @@ export function libraryRequests(
       if (!clip) return false;
       // On a full disk the library can be written only once the folder has made room.
       const written = await store.removeClip(id).catch(() => false);
+      const cloud = await account?.lastCloud();
       // A file that is open would go on being sent, and be posted.
-      account?.cloud.forget(clip).catch(() => {});
+      cloud?.forget(clip).catch(() => {});
       void controller.releaseClip(id);
       await renders?.abandon(id).catch(() => {});
       const { directory, error } = await (clip.cloudSource && remote
@@ -46,9 +47,8 @@ export function libraryRequests(
           message: `Velmora could not delete ${directory}: ${error}`,
         });
       if (!written) await store.flush();
-      const posted = account?.cloud.view(id).posted;
-      // While its account is signed out, the clip itself knows best.
-      if (account?.cloud.isInCloud(id) || posted || clip.cloudSource || clip.cloudProject)
+      const posted = cloud?.view(id).posted;
+      if (cloud?.isInCloud(id) || posted || clip.cloudSource)
         events.notify(cloudCopyStays(clip.symbol, posted));
       return true;
     },
