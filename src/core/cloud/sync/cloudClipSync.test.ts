@@ -528,6 +528,15 @@ describe("a post", () => {
     expect([view(clip).posted, count(POST)]).toEqual([true, 3]);
   });
 
+  test("that is asked for again shows the export that was uploaded since", async () => {
+    const clip = rig.addClip(1000, { exportPath: rig.file(500, ".mp4") });
+    await upload(clip, { source: "export", postWhenSynced: true });
+    const { exportPath } = rig.change(clip.id, { exportPath: rig.file(600, ".mp4") });
+    await upload(clip, { source: "export" });
+    await upload(clip, { source: "export", postWhenSynced: true });
+    expect(same(inCloud(clip)?.post?.video, exportPath)).toBe(true);
+  });
+
   test.each([true, false])(
     "gains a late poster, unless it was taken down meanwhile (%s)",
     async (takenDown) => {

@@ -60,7 +60,8 @@ export function enqueued(
     clip !== undefined &&
     entry.synced_fingerprint === cloudFingerprint(clip) &&
     entry.project_fingerprint === projectRevision(clip, includeMediaTracks);
-  if (upToDate && !blockedReason) return entry.posted ? {} : post;
+  // Also of a posted clip: its public copy may be of an earlier export.
+  if (upToDate && !blockedReason) return post;
 
   const choices = {
     ...(source === "raw" && entry.source === "export" && { post_when_synced: false }),
