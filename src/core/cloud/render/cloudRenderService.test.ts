@@ -385,6 +385,19 @@ test("a deleted clip's job is given up, and cancelled as soon as the service ans
   expect(computer.hooks.recovered).not.toHaveBeenCalled();
 });
 
+test("the job of a clip that is deleted after a sign-out is cancelled once its account is back", async () => {
+  const computer = await setUp();
+  const { state, account, clip, hooks, job } = computer;
+  state.renders.hold();
+  await computer.interruptAt(READ);
+  await account.session.logout();
+  await computer.renders.abandon(clip.id);
+  await account.signIn();
+  void computer.renders.resume();
+  await vi.waitFor(() => expect(job().status).toBe("cancelled"), { timeout: 10_000 });
+  expect(hooks.recovered).not.toHaveBeenCalled();
+});
+
 test("a job that ended before its clip was deleted is said to be in the cloud", async () => {
   const computer = await setUp();
   computer.hooks.maySync = () => true;

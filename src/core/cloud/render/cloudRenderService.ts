@@ -131,7 +131,7 @@ export class CloudRenderService {
   async cancel(id: string): Promise<void> {
     const entry = await this.find(({ clip }) => clip.id === id);
     if (!entry && !this.preparing.has(id)) return this.cancelJob(id);
-    await this.abandon(id);
+    await this.withdraw(id, entry ? [entry] : []);
     if (entry) await this.options.hooks.stopped(entry, CANCELLED);
   }
 
@@ -155,15 +155,10 @@ export class CloudRenderService {
     await cancelled;
   }
 
-  /** Nothing more of the clip leaves this computer, or comes back to it, whatever the service says. */
+  /** Nothing more of the clip leaves this computer, or comes back to it, for any account and whatever the service says. */
   async abandon(clipId: string): Promise<void> {
-    this.preparing.get(clipId)?.abort(new CloudRenderWithdrawn(CANCELLED));
-    const entry = await this.find(({ clip }) => clip.id === clipId);
-    if (!entry) return;
-    const saved = this.saved.update(entry, { withdrawn: true });
-    this.active.get(entry)?.abort();
-    void this.release(entry);
-    await saved;
+    await this.saved.loaded;
+    await this.withdraw(clipId, this.saved.ofClip(clipId));
   }
 
   /** Uploads need no token, and would outlive their account's sign-out. */
@@ -325,6 +320,17 @@ export class CloudRenderService {
     if (error instanceof CloudRenderCancelled) return warn("Cloud export stopped");
     if (error instanceof CloudRenderTerminal) return warn("Cloud export needs attention");
     warn(error instanceof CloudRenderAttention ? "Cloud request needs attention" : "Cloud render paused");
+  }
+
+  private async withdraw(clipId: string, entries: CloudRenderJobEntry[]): Promise<void> {
+    this.preparing.get(clipId)?.abort(new CloudRenderWithdrawn(CANCELLED));
+    const saved = entries.map((entry) => this.saved.update(entry, { withdrawn: true }));
+    for (const entry of entries) {
+      this.active.get(entry)?.abort();
+      // The others' are released when their account is back.
+      if (entry.accountId === this.accountId) void this.release(entry);
+    }
+    await Promise.all(saved);
   }
 
   /** A job that the service is not told of may still put its video into the cloud library. */

@@ -93,6 +93,11 @@ export class SavedRequests {
     return this.entries.filter((entry) => entry.accountId === accountId && entry.withdrawn);
   }
 
+  /** Of every account. */
+  ofClip(clipId: string): CloudRenderJobEntry[] {
+    return this.entries.filter(({ clip, withdrawn }) => clip.id === clipId && !withdrawn);
+  }
+
   has(entry: CloudRenderJobEntry): boolean {
     return this.entries.includes(entry) && !entry.withdrawn;
   }
