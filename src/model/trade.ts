@@ -1,5 +1,8 @@
 import type { Side } from "./clip.ts";
 
+/** Of a chart that names its instrument nowhere; the trader can name the clip afterwards. */
+export const NO_SYMBOL = "UNKNOWN";
+
 export type TradeCloseReason = "position-flat" | "replaced";
 
 /** One change of a trade. Positions are signed: negative for a short. */

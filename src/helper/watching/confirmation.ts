@@ -1,10 +1,9 @@
 import type { ChartObservation } from "#contract/capture.ts";
+import { NO_SYMBOL } from "#model/trade.ts";
 import type { Anchor } from "../reader/heldPosition.ts";
 import type { Scan } from "../reader/readChart.ts";
 
 export const CONFIRMATIONS = { open: 2, change: 2, close: 4 };
-/** For a chart that names its instrument nowhere; the trader can name the clip afterwards. */
-const NO_SYMBOL = "UNKNOWN";
 
 /** The "position" event. */
 interface PositionReading

@@ -142,6 +142,20 @@ describe("a trade", () => {
     expect(markersOf(storedClips(rig)[1])).toEqual(["entry 15", "exit 35"]);
   });
 
+  test("that is followed at once by one in another instrument ends there, whichever side that is on", async () => {
+    const rig = await startedRig();
+    await rig.at(0).position(1, { pnl: 80, currency: "USD" });
+    await rig.at(20).position(0, flat);
+    await rig.at(25).position(-2, { symbol: "GC1!", pnl: 5, currency: "USD" });
+    await close(rig, 40);
+    await saved(rig, 2);
+    expect(storedClips(rig)).toMatchObject([
+      { symbol: "GC1!", side: "short", quantity: 2 },
+      { symbol: "NQ1!", side: "long", quantity: 1, pnl: 80 },
+    ]);
+    expect(markersOf(storedClips(rig)[1])).toEqual(["entry 15", "exit 35"]);
+  });
+
   test("is not touched by a misread size, and the diagnostics say so", async () => {
     const rig = await startedRig();
     await rig.at(0).position(2);

@@ -1,5 +1,5 @@
 import type { Side } from "#model/clip.ts";
-import type { TradeCloseReason, TradeEvent, TradeSession } from "#model/trade.ts";
+import { NO_SYMBOL, type TradeCloseReason, type TradeEvent, type TradeSession } from "#model/trade.ts";
 
 /** One reading of the position that the chart shows. */
 export interface PositionUpdate {
@@ -76,7 +76,10 @@ export class TradeEngine {
       if (reading.position !== 0) this.open(reading, result);
     } else if (reading.position === 0) {
       this.close(session, reading, "position-flat", result);
-    } else if (sideOf(reading.position) === sideOf(before) && this.isOtherTrade(reading)) {
+    } else if (
+      (update.absentSince !== undefined && isOtherInstrument(session, reading)) ||
+      (sideOf(reading.position) === sideOf(before) && this.isOtherTrade(reading))
+    ) {
       const timestamp = update.absentSince ?? reading.timestamp;
       this.close(session, { ...reading, timestamp }, "replaced", result);
       result.symbol = reading.symbol;
@@ -239,6 +242,9 @@ export class TradeEngine {
     return id;
   }
 }
+
+const isOtherInstrument = (one: { symbol: string }, other: { symbol: string }): boolean =>
+  one.symbol !== other.symbol && one.symbol !== NO_SYMBOL && other.symbol !== NO_SYMBOL;
 
 const sideOf = (position: number): Side => (position > 0 ? "long" : "short");
 
