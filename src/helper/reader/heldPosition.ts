@@ -22,7 +22,12 @@ export const isOutOfSight = ({ entryPrice }: Anchor, axis?: PriceAxis): boolean 
     : undefined;
 
 /** A row that is not read may be covered, scrolled away, or on a chart that is not shown just now. */
-export function lookFor(held: Anchor, surface: Surface, rows: Row[], axis?: PriceAxis) {
+export function lookFor(
+  held: Anchor,
+  { surface, lifted }: { surface: Surface; lifted: Surface },
+  rows: Row[],
+  axis?: PriceAxis,
+) {
   const { entryPrice, line, textHeight } = held;
   if (entryPrice !== undefined && !axis) return { isGone: false };
   const y = axis && entryPrice !== undefined ? axis.yOf(entryPrice) : line.y;
@@ -35,7 +40,8 @@ export function lookFor(held: Anchor, surface: Surface, rows: Row[], axis?: Pric
   const turned = turnedColours(line.colour);
   const hasLine = () =>
     [line.colour, ...(line.isSolid ? turned : [])].some((colour) =>
-      hasLineLike(surface, { ...line, colour }, y, textHeight),
+      // A crosshair may run on the line, or close beside it.
+      [surface, lifted].some((picture) => hasLineLike(picture, { ...line, colour }, y, textHeight)),
     );
   // A dialog may cover the whole line, and leave only its tag on the axis.
   const isTagged = () =>
@@ -65,7 +71,7 @@ function isCovered(held: Anchor, surface: Surface, y: number, axis?: PriceAxis):
   // The chart may have been turned from dark to light since, and its axis with it.
   const ground = groundOf(axis);
   const isRecoloured = ground !== undefined && axisGround !== undefined && contrast(ground, axisGround) > 5;
-  const plain = isRecoloured ? [ground] : grounds;
+  const plain = isRecoloured ? [ground] : [line.ground, ...grounds];
   const colours = coloursAlong(surface, line, y);
   const open = colours.filter((colour) => plain.some((each) => contrast(colour, each) <= 5));
   return open.length < colours.length * 0.2;

@@ -114,12 +114,18 @@ function hasSide(surface: Surface, line: Line, y: number, size: number): boolean
   });
 }
 
-/** Whether a line like this one still crosses the picture near `y`. */
+/** Whether a line like this one still crosses the picture near `y`, perhaps under the dashes of a crosshair. */
 export function hasLineLike(surface: Surface, line: Line, y: number, textHeight: number): boolean {
   return rowsAround(y, textHeight * 0.4).some((row) => {
     const found = trace(surface, row, 0, surface.width, textHeight, line.colour);
-    return found?.isSolid === line.isSolid && found.length >= Math.min(line.length, textHeight * 30) * 0.5;
+    if (!found || found.length < Math.min(line.length, textHeight * 30) * 0.5) return false;
+    return found.isSolid || !line.isSolid || hasNoGaps(surface, found);
   });
+}
+
+function hasNoGaps(surface: Surface, { y, left, length, ground }: Line): boolean {
+  const row = Array.from({ length }, (_, step) => surface.at(left + step, Math.floor(y)));
+  return row.filter((colour) => contrast(colour, ground) > LINE_CONTRAST / 2).length > length * 0.88;
 }
 
 function rowsAround(middle: number, reach: number): number[] {

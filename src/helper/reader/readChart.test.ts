@@ -151,6 +151,35 @@ test("a line that has turned red under an unreadable row is still the position's
   expect(readChart({ picture, held: blue }, reader).observation.positionLinePresent).toBe(false);
 });
 
+/** Where a position was held, with other things on its line since. */
+function placeOfHeld(draw: (pen: CanvasRenderingContext2D) => void) {
+  const canvas = createCanvas(800, 200);
+  const pen = canvas.getContext("2d") as unknown as CanvasRenderingContext2D;
+  pen.fillStyle = "#ffffff";
+  pen.fillRect(0, 0, 800, 200);
+  pen.font = "13px Inter";
+  pen.fillStyle = "#333333";
+  pen.fillText("Positions", 20, 190);
+  draw(pen);
+  const line = { y: 100.5, colour: 0xff6229, ground: 0xffffff, isSolid: true, left: 0, length: 800 };
+  const held = { line, x: 780, textHeight: 12, grounds: [0xd5dfe4, 0xd5dfe4, 0xd5dfe4] };
+  return readChart({ picture: { width: 800, height: 200, pixels: canvas.data() }, held }, reader);
+}
+
+test("a position stays open under a crosshair on its line, and ends when only the crosshair is left", () => {
+  const crosshair = (pen: CanvasRenderingContext2D) => {
+    pen.fillStyle = "#4a4a4a";
+    for (let x = 0; x < 800; x += 8) pen.fillRect(x, 100, 4, 1);
+  };
+  const covered = placeOfHeld((pen) => {
+    pen.fillStyle = "#2962ff";
+    pen.fillRect(0, 100, 800, 1);
+    crosshair(pen);
+  });
+  expect(covered).toMatchObject({ isGone: false, observation: { positionLinePresent: true } });
+  expect(placeOfHeld(crosshair).isGone).toBe(true);
+});
+
 test.each([
   ["narrow-end-of-a-symbol", "ES1!"],
   ["quotes-beside-the-chart", "RTY1!"],

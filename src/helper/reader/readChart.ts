@@ -90,7 +90,9 @@ export function readChart({ picture, title, held, earlier = [] }: ScanRequest, r
     .flatMap(({ roles }) => roles.entries)
     .map(({ row: _row, label: _label, ...sighting }) => sighting);
   if (!position) {
-    const { isGone, ...whereabouts } = held ? lookFor(held, surface, rows, axis) : { isGone: false };
+    const { isGone, ...whereabouts } = held
+      ? lookFor(held, { surface, lifted }, rows, axis)
+      : { isGone: false };
     return {
       observation: { ...seen, ...whereabouts },
       symbol,
