@@ -19,14 +19,15 @@ export function paneEdge(
     strip.right - 2,
     ...[60, 110, 170, 230].map((offset) => strip.left + (offset + 60) * outwards),
   ];
+  const isGroundAt = (row: number) => contrast(surface.at(strip.left + 2, row), strip.ground) <= 24;
   let y = Math.round(from);
   for (; Math.abs(y - from) < reach && y > 0 && y < surface.height; y += direction) {
     const changes = (x: number) => contrast(surface.at(x, y), surface.at(x, y + direction)) > 4;
     const isOneColour = columns.every(
       (x) => contrast(surface.at(x, y + direction), surface.at(strip.left, y + direction)) < 8,
     );
-    // The end of a tag may be level with a line of the grid.
-    const isInTag = contrast(surface.at(strip.left + 2, y), strip.ground) > 24;
+    // The end of a tag may be level with a line of the grid, which does not cross the axis.
+    const isInTag = !isGroundAt(y) && (isGroundAt(y + direction) || !isGroundAt(y + direction * 4));
     if (isOneColour && !isInTag && columns.every(changes)) break;
   }
   return y;

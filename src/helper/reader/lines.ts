@@ -41,12 +41,13 @@ export function lineOfRow(surface: Surface, row: Phrase, hints: Hints): Line | u
   const level = beside(middleOf(row), size * 0.42).filter((line) => line.isSolid || line.length >= size * 6);
   // Labels that crowd each other at the axis are pushed off their lines.
   const near = hueOf(row.ground) === undefined ? [] : beside(middleOf(row), size * 2.2);
-  return (
-    longest(
-      near.filter(({ colour }) => contrast(colour, row.ground) < 12),
-      size * 20,
-    ) ?? longest(level, size * 2.5)
+  const own = longest(
+    near.filter(({ colour }) => contrast(colour, row.ground) < 12),
+    size * 20,
   );
+  const through = longest(level, size * 2.5);
+  // An amount has the colour of the price's dotted line where both are red for a fall.
+  return own && (own.isSolid || !through?.isSolid) ? own : through;
 }
 
 /** The rows of pixels that may hold a line, with how often a glance along them met it. */

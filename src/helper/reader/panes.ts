@@ -44,7 +44,7 @@ export function panesAround(surface: Surface, axis?: PriceAxis): Panes {
   const room = Math.max(margin, widthOf(axis) * 1.5);
   const [before, behind] = [axis.left - room, axis.right + room];
   const middles = axis.ticks.map(({ middle }) => middle);
-  const labelled = { top: Math.min(...middles), bottom: Math.max(...middles) };
+  const labelled = { top: Math.min(...middles), bottom: Math.max(...middles), hiddenShare: 0.05 };
   const left = borderBetween(surface, before, 0, [labelled]) ?? 0;
   const right = borderBetween(surface, behind, surface.width, [labelled]) ?? surface.width;
   const of = (line: Line) => {
@@ -59,7 +59,10 @@ export function panesAround(surface: Surface, axis?: PriceAxis): Panes {
   return { left, right, of };
 }
 
-type Band = Pick<Box, "top" | "bottom">;
+interface Band extends Pick<Box, "top" | "bottom"> {
+  /** Of a border: the lines of the grid end at it, and may have its colour. */
+  hiddenShare?: number;
+}
 
 /** The first column on the way that nothing crosses. */
 function borderBetween(surface: Surface, from: number, to: number, bands: Band[]): number | undefined {
@@ -102,11 +105,12 @@ function isCrosshair(surface: Surface, x: number, { top, bottom }: Band): boolea
 
 function isUnbroken(surface: Surface, x: number, band: Band): boolean {
   const [top, bottom] = [Math.max(0, Math.round(band.top)), Math.min(surface.height - 1, band.bottom)];
+  let hidden = (bottom - top) * (band.hiddenShare ?? 0);
   for (let y = top; y < bottom; y++) {
     const colour = surface.at(x, y);
     const standsOut = [x - 1, x + 1].some((beside) => contrast(colour, surface.at(beside, y)) > 4);
     // Where the lines of a table end at it, a soft border is a little paler.
-    if (!standsOut || contrast(colour, surface.at(x, y + 1)) > 24) return false;
+    if ((!standsOut && --hidden < 0) || contrast(colour, surface.at(x, y + 1)) > 24) return false;
   }
   return true;
 }

@@ -99,7 +99,8 @@ function readAxis(
   };
   const edge = (from: number, direction: number) => {
     let steps = 1;
-    while (steps < MAX_LABELS && goesOnAt(from + direction * steps * step)) steps++;
+    const goesOn = () => [steps, steps + 1].some((ahead) => goesOnAt(from + direction * ahead * step));
+    while (steps < MAX_LABELS && goesOn()) steps++;
     return paneEdge(surface, strip, from, direction, steps * step + textHeight);
   };
   const end = edge(bottom, 1);

@@ -104,6 +104,11 @@ test.each([
   ["dotted-line-of-a-level", { position: 2, stopLoss: expect.objectContaining({ value: -49.8 }) }],
   ["indicator-below-its-chart", { visiblePriceHigh: expect.closeTo(21_615, -1) }],
   ["row-pushed-off-its-line", { entryPrice: expect.toBeOneOf([71.23, undefined]) }],
+  ["quotes-level-with-the-price", { position: 2, pnl: -22 }, "MNQH7"],
+  ["price-line-in-the-colour-of-the-amount", { position: 6, pnl: -60 }, "GCG7"],
+  ["ticket-beyond-the-axis", { takeProfit: expect.objectContaining({ value: 12 }) }, "DAX"],
+  ["tags-over-two-labels", { visiblePriceLow: expect.closeTo(20_295.4, 0) }, "DAX"],
+  ["tag-cut-by-the-border-of-its-pane", { visiblePriceLow: expect.closeTo(401.88, 1) }, "TSLA"],
 ])("a chart drawn by a browser: %s", SLOW, async (name, expected, title = "ES1!") => {
   const { observation } = readChart({ picture: await pictureOf(name), title }, reader);
   expect({ position: undefined, entryPrice: undefined, ...observation }).toMatchObject(expected);

@@ -42,7 +42,7 @@ export function assignRoles(
   const entries = rows.flatMap((row) => entryOf(row, earlier, orders) ?? []);
   const lines = rows.map(({ line }) => line.y);
   for (const entry of axis ? entries : []) {
-    const others = entries.filter((other) => other !== entry);
+    const others = entries.filter((other) => other !== entry && isBesideAxisWith(entry, other, axis));
     const evidence = (amount: number) => evidenceFor({ ...entry, amount }, others, lines, axis!, symbol);
     entry.evidence = evidence(entry.amount);
     if (!entry.label.amount.isInBrackets) continue;
@@ -71,7 +71,7 @@ export function assignRoles(
   const position = best.entry;
   if (doubt) return { entries, log: [...log, doubt] };
 
-  const others = entries.filter((entry) => entry !== position);
+  const others = entries.filter((entry) => entry !== position && isBesideAxisWith(position, entry, axis));
   const measured = axis ? levelsOf(position, others, axis, symbol) : [];
   const levels = others.filter((entry) => measured.includes(entry) || isAttached(entry, position, axis));
   if (
@@ -90,6 +90,10 @@ export function assignRoles(
     log: [...log, `The position is ${position.size} at ${position.label.amount.text}.`],
   };
 }
+
+/** Beyond the axis, an order ticket may hold a take-profit too. */
+const isBesideAxisWith = (one: Entry, other: Entry, axis?: PriceAxis): boolean =>
+  !axis || one.row.left > axis.left === other.row.left > axis.left;
 
 function mayBePosition(entry: Entry, axis?: PriceAxis): boolean {
   const { named, line, isLive, role, evidence, label } = entry;
