@@ -38,8 +38,10 @@ export function readBareRows(
   for (const strip of lines.map((line) => stripAlong(surface, line, size, paneOf.get(line)!)))
     for (const { spot, isSharp, look } of looksAt(surface, strip, size, phrases)) {
       const distance = (line: Line) => Math.abs(line.y - middleOf(spot));
+      const centre = (spot.left + spot.right) / 2;
+      const isInPaneOf = (line: Line) => isWithin({ left: centre, right: centre }, paneOf.get(line)!);
       const near = lines.filter(
-        (line) => isWithin(strip, paneOf.get(line)!) && distance(line) < size * (MAX_LINE_DISTANCE + 0.3),
+        (line) => distance(line) < size * (MAX_LINE_DISTANCE + 0.3) && isInPaneOf(line),
       );
       if (near.length === 0 || seen.some((box) => meet(box, spot))) continue;
       const bare = look(surface, near);
@@ -69,7 +71,13 @@ export function readBareRows(
         label.amount &&
         (lacksCents(surface, cell, read.text) ||
           (setting.veil && isVeiled(setting.veil, surface, cell, read.text, readOn)));
-      rows.push({ ...bare.place, line, cells: [cell], label: isCovered ? COVERED : label });
+      rows.push({
+        ...bare.place,
+        line,
+        inks: bare.colours,
+        cells: [cell],
+        label: isCovered ? COVERED : label,
+      });
     }
   return rows;
 }

@@ -7,6 +7,7 @@ import { alike, type Colour, commonest, contrast, type Surface } from "./surface
 export interface Anchor {
   symbol?: string;
   line: Line;
+  inks?: Colour[];
   x: number;
   textHeight: number;
   entryPrice?: number;
@@ -28,7 +29,7 @@ export function lookFor(
   rows: Row[],
   axis?: PriceAxis,
 ) {
-  const { entryPrice, line, textHeight } = held;
+  const { entryPrice, line, inks = [], textHeight } = held;
   if (entryPrice !== undefined && !axis) return { isGone: false };
   const y = axis && entryPrice !== undefined ? axis.yOf(entryPrice) : line.y;
   const positionOffScreen = isOutOfSight(held, axis);
@@ -39,14 +40,14 @@ export function lookFor(
     Math.abs(row.right - held.x) < textHeight * 4;
   const turned = turnedColours(line.colour);
   const hasLine = () =>
-    [line.colour, ...(line.isSolid ? turned : [])].some((colour) =>
+    [line.colour, ...inks, ...(line.isSolid ? turned : [])].some((colour) =>
       // A crosshair may run on the line, or close beside it.
       [surface, lifted].some((picture) => hasLineLike(picture, { ...line, colour }, y, textHeight)),
     );
   // A dialog may cover the whole line, and leave only its tag on the axis.
   const isTagged = () =>
     axis !== undefined &&
-    tagsNear(axis, y, [line.colour, ...turned]).some(({ price }) => price === entryPrice);
+    tagsNear(axis, y, [line.colour, ...inks, ...turned]).some(({ price }) => price === entryPrice);
   const positionLinePresent = rows.some(mayBeIt) || (!positionOffScreen && (hasLine() || isTagged()));
   const isGone = !positionOffScreen && !positionLinePresent && !isCovered(held, surface, y, axis);
   return { positionOffScreen, positionLinePresent, isGone };

@@ -122,12 +122,16 @@ function readAxis(
 export function priceOfRow(
   surface: Surface,
   axis: PriceAxis,
-  { line, cells }: { line: Line; cells: (Phrase & { isFilled: boolean })[] },
+  { line, inks = [], cells }: { line: Line; inks?: Colour[]; cells: (Phrase & { isFilled: boolean })[] },
 ): { price: number; tolerance: number } | undefined {
   const estimate = axis.priceAt(line.y);
   const play = axis.toleranceAt(line.y);
   const middle = middleOf(cells[0]!);
-  const colours = [line.colour, ...cells.filter(({ isFilled }) => isFilled).map(({ ground }) => ground)];
+  const colours = [
+    line.colour,
+    ...inks,
+    ...cells.filter(({ isFilled }) => isFilled).map(({ ground }) => ground),
+  ];
   const tags = tagsNear(axis, line.y, colours);
   const [tag, otherTag] = tags.filter(({ price }) => Math.abs(price - estimate) <= play);
   // A row that is pushed off its price together with its tag may have come to lie on another line.

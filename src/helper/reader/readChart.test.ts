@@ -147,6 +147,16 @@ test("an amount is not cut at the blank between its thousands", SLOW, async () =
   expect(observation.takeProfit?.value).toBe(6338.91);
 });
 
+test("a position stays open when its line shows again from under the last price's", SLOW, async () => {
+  const held = readChart({ picture: await pictureOf("price-line-over-the-entry") }, reader).anchor;
+  expect(held).toBeDefined();
+  const { anchor, isGone } = readChart(
+    { picture: await pictureOf("price-line-back-in-the-text"), held },
+    reader,
+  );
+  expect({ anchor, isGone }).toEqual({ anchor: undefined, isGone: false });
+});
+
 test("a line that has turned red under an unreadable row is still the position's", SLOW, async () => {
   const line = { y: 50.5, colour: 0x819908, ground: 0, isSolid: true, left: 0, length: 500 };
   const held = { line, x: 480, textHeight: 12 };

@@ -123,6 +123,7 @@ export function readChart({ picture, title, held, earlier = [] }: ScanRequest, r
     anchor: {
       symbol,
       line,
+      inks: row.inks,
       x: row.right,
       textHeight: heightOf(row),
       entryPrice: entry?.price,

@@ -30,6 +30,8 @@ type Cell = Phrase & Text & { isFilled: boolean };
 /** Labels side by side on a horizontal line. */
 export interface Row extends Box {
   line: Line;
+  /** The colours of a bare text. Its line has one of them too, but the last price's may have hidden that. */
+  inks?: Colour[];
   cells: Cell[];
   /** Or why it is none. */
   label: Label | string;

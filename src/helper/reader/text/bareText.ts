@@ -79,7 +79,8 @@ export function bareTextAt(picture: Surface, spot: Box, chart: Box, lines: Line[
   const text = chainOf(letters, digits);
   if (!text) return undefined;
 
-  const ownLines = lineYs.filter((_, index) => ink.colours.some((own) => alike(own, lines[index]!.colour)));
+  const colours = [...new Set(ink.colours.slice(text.left, text.right))];
+  const ownLines = lineYs.filter((_, index) => colours.some((own) => alike(own, lines[index]!.colour)));
   const marks = [...marksBefore(ink, text, digits), ...rules.filter(({ left }) => left < text.left)];
   const sign = signAmong(marks, text, digits, ownLines, ink);
   const { left } = text;
@@ -97,7 +98,7 @@ export function bareTextAt(picture: Surface, spot: Box, chart: Box, lines: Line[
     phrase,
     unmarked: { ...phrase, left },
     place: moved(phrase, 1),
-    colours: ink.colours,
+    colours,
     isSigned: beginsFlat(ink, text, digits),
     isHidden: {
       before:

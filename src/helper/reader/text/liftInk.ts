@@ -16,6 +16,7 @@ const CHANGE_COST = 12;
 
 /** A text's ink, and whatever else has its colour, without the chart behind it. */
 export interface LiftedInk extends Ink {
+  /** That of each column. */
   colours: Colour[];
   /** Wide stretches of one colour, however pale, that the text may run under. */
   panels: Box[];
@@ -103,7 +104,7 @@ export function liftInk(surface: Surface, area: Box, spot: Box, lines: Line[], b
     width,
     height,
     values,
-    colours: [...new Set(inks)],
+    colours: inks,
     panels: panels.filter((panel) => widthOf(panel) > heightOf(spot) * 2),
     bodies: signsOfFront >= 3 ? [] : bodies.filter((body) => widthOf(body) >= heightOf(spot) * 0.3),
   };
