@@ -9,8 +9,9 @@ const anchor = {
   textHeight: 10,
 };
 
-/** A size that is read, "." for an empty place, "?" for a scan that cannot tell. */
+/** A size that is read, "." for an empty place, "?" for a scan that cannot tell, "o" for another chart. */
 function scanOf(sign: string): Scan {
+  if (sign === "o") return { observation: { detected: false }, symbol: "NQ1!", isGone: false, sightings: [] };
   if (sign === "." || sign === "?")
     return { observation: { detected: false }, isGone: sign === ".", sightings: [] };
   return {
@@ -28,6 +29,8 @@ test.each([
   ["22...2...", ["2 at 0"]],
   ["22????????", ["2 at 0"]],
   ["22..??....", ["2 at 0", "0 at 2"]],
+  ["22..oo", ["2 at 0", "0 at 2"]],
+  ["22.ooooo2", ["2 at 0"]],
 ])("%s is %j", (scans, expected) => {
   const confirmation = new Confirmation();
   const readings = [...scans].flatMap((sign, at) => confirmation.judge(scanOf(sign), at).reading ?? []);

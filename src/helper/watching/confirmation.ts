@@ -4,6 +4,8 @@ import type { Anchor } from "../reader/heldPosition.ts";
 import type { Scan } from "../reader/readChart.ts";
 
 export const CONFIRMATIONS = { open: 2, change: 2, close: 4 };
+/** So often a position's place was seen empty by whoever then turns to another chart. */
+const LEFT_FLAT = 2;
 
 /** The "position" event. */
 interface PositionReading
@@ -46,9 +48,10 @@ export class Confirmation {
     return this.pending?.since;
   }
 
-  judge({ observation, anchor, isGone }: Scan, at: number): Verdict {
+  judge(scan: Scan, at: number): Verdict {
     const { held } = this;
-    const size = anchor ? observation.position : isGone ? 0 : undefined;
+    const { observation, anchor } = scan;
+    const size = anchor ? observation.position : scan.isGone || this.wasLeftFlat(scan) ? 0 : undefined;
     if (size === undefined || size === (held?.size ?? 0)) {
       // A scan that cannot tell says nothing against an end, but an open is not pieced together from glimpses.
       if (size !== undefined || this.isInDoubt) this.pending = undefined;
@@ -79,6 +82,14 @@ export class Confirmation {
       observation,
       reading: { ...common, price, entryPriceTolerance, pnl, currency, confidence, takeProfit, stopLoss },
     };
+  }
+
+  /** The trader has gone on to the next instrument before four scans could agree that the last trade is over. */
+  private wasLeftFlat({ symbol }: Scan): boolean {
+    const { held, pending } = this;
+    const isElsewhere =
+      symbol !== undefined && held?.anchor.symbol !== undefined && symbol !== held.anchor.symbol;
+    return isElsewhere && pending?.size === 0 && pending.scans >= LEFT_FLAT;
   }
 
   private hold(size: number, anchor: Anchor, seen: ChartObservation): void {
