@@ -174,6 +174,27 @@ test("a refresh that failed is repeated by itself, and its failure ends with a s
   expect((await refreshing).last_error).toBeNull();
 });
 
+test.each([
+  ["sync is switched off on another computer", { cloud_sync_enabled: false }, []],
+  ["the account is locked", { status: "locked" }, ["retried"]],
+] as const)("when %s, Velmora notices by itself how that ends", async (_, trouble, uploads) => {
+  const { rig, state } = await consented();
+  const told: string[] = [];
+  const retryRefused = async () => told.push("retried");
+  state.attachCloud({ refreshGate: async () => {}, retryRefused, summary: () => NO_CLOUD_CLIPS, on() {} });
+  const timers = vi.spyOn(globalThis, "setTimeout");
+  const inOrder = () => state.blockedReason() === null && state.section().account.status === "active";
+  const wellAccount = { ...rig.trader };
+  Object.assign(rig.trader, trouble);
+  await state.refresh();
+  expect(inOrder()).toBe(false);
+  Object.assign(rig.trader, wellAccount);
+  const [askAgain] = timers.mock.calls.find(([, delay]) => delay === 30_000)!;
+  timers.mockRestore();
+  await askAgain();
+  expect([inOrder(), told]).toEqual([true, uploads]);
+});
+
 test("a service that wants fewer questions is not asked again at each of its answers", async () => {
   const { rig, state, send } = await consented();
   rig.faults.fail(ME, { status: 429, times: Infinity });
@@ -194,7 +215,7 @@ test("a sign-out tells the uploads that their gate is shut", async () => {
   const { session, state } = await consented();
   const gates: unknown[] = [];
   const refreshGate = async () => gates.push(state.blockedReason());
-  state.attachCloud({ refreshGate, summary: () => NO_CLOUD_CLIPS, on() {} });
+  state.attachCloud({ refreshGate, retryRefused: async () => {}, summary: () => NO_CLOUD_CLIPS, on() {} });
   await session.logout();
   expect(gates).toEqual(["not_signed_in"]);
 });
@@ -205,6 +226,7 @@ test("a whole library that changes at once is told in one section", async () => 
   let changeClip = () => {};
   state.attachCloud({
     refreshGate: async () => {},
+    retryRefused: async () => {},
     summary: () => ({ ...NO_CLOUD_CLIPS, queued }),
     on(_, listener) {
       changeClip = listener;

@@ -25,6 +25,8 @@ type ConsentChoices = Pick<CloudConsent, "media_tracks_enabled" | "auto_upload">
 interface UploadQueue {
   /** Blocks or releases its clips by `blockedReason`, and stops the running upload when the gate is shut. */
   refreshGate(): Promise<unknown>;
+  /** Tries again what the service refused because of the account. */
+  retryRefused(): Promise<unknown>;
   summary(): CloudSyncSummary;
   on(event: "clip", listener: () => void): unknown;
 }
@@ -34,9 +36,9 @@ export class AccountState extends EventEmitter<{ change: [{ section: AccountSect
   private readonly cache: AccountCache;
   private cloud?: UploadQueue;
   private lastError: AccountErrorRecord | null = null;
-  /** Set while a failed refresh waits to be repeated. */
+  /** Set while a refresh waits to be repeated: one that failed, or found what only another place can mend. */
   private retry?: NodeJS.Timeout;
-  /** The last refresh came too soon for the service: then no other answer is a reason to hurry the next. */
+  /** Another answer of the service is no reason to hurry the next refresh. */
   private mustWait = false;
   private built?: { section: AccountSection; text: string };
   /** Set from a clip's change until the section has followed. */
@@ -120,6 +122,7 @@ export class AccountState extends EventEmitter<{ change: [{ section: AccountSect
     const isStale = () => signInCount !== this.session.signInCount || asked !== this.cache.facts;
     try {
       const me = await this.api.call((api) => api.getMe());
+      this.mustWait = true;
       if (!isStale()) await this.adopt(me, this.cache.consentOf(me.account.id));
     } catch (thrown) {
       const error = toAccountError(thrown);
@@ -128,7 +131,10 @@ export class AccountState extends EventEmitter<{ change: [{ section: AccountSect
       const signedOutByChoice = this.session.view().state === "none" && !this.session.statusReason;
       if (!isStale() && !signedOutByChoice) this.lastError = error;
     }
-    if (this.lastError) this.retry ??= setTimeout(() => this.refresh(), RETRY_MS).unref();
+    // Sync was switched off on another computer, or the account is locked or incomplete.
+    const mayChangeElsewhere = this.blockedReason() === "sync_off" || this.accountView().status === "pending";
+    if (this.lastError || mayChangeElsewhere)
+      this.retry ??= setTimeout(() => this.refresh(), RETRY_MS).unref();
     return this.rebuild();
   }
 
@@ -193,6 +199,7 @@ export class AccountState extends EventEmitter<{ change: [{ section: AccountSect
 
   private async adopt(me: Me, consent: CloudConsent | null): Promise<void> {
     this.lastError = null;
+    const wasPending = this.accountView().status === "pending";
     await Promise.all([
       this.cache.replace({
         version: 1,
@@ -205,6 +212,7 @@ export class AccountState extends EventEmitter<{ change: [{ section: AccountSect
       this.session.rememberAccountId(me.account.id),
     ]);
     await this.refreshGate();
+    if (wasPending && this.accountView().status === "active") await this.cloud?.retryRefused();
   }
 
   private async refreshGate(): Promise<void> {

@@ -47,6 +47,10 @@ export class AccountQueues extends EventEmitter<QueueEvents> {
     );
   }
 
+  async retryRefused(): Promise<void> {
+    await this.current.retryRefused();
+  }
+
   async dispose(): Promise<void> {
     await Promise.all([...this.queues.values()].map((queue) => queue.dispose()));
   }

@@ -213,6 +213,18 @@ describe("an upload", () => {
     expect(service.faults.requests().filter(({ route }) => route.startsWith("PUT"))).toEqual([]);
   });
 
+  test("that a locked account was refused goes on after the unlock, and none that was refused for itself", async () => {
+    service.trader.status = "locked";
+    const [refused, damaged] = [await upload(rig.addClip()), rig.addClip()];
+    service.trader.status = "active";
+    service.faults.fail(UPLOADS, { status: 422 });
+    await upload(damaged);
+    expect([view(refused).state, view(damaged).state]).toEqual(["error", "error"]);
+    await rig.cloud.retryRefused();
+    await rig.cloud.idle();
+    expect([view(refused).state, view(damaged).state]).toEqual(["synced", "error"]);
+  });
+
   test("that the service cannot verify starts afresh", async () => {
     const spoil = async () =>
       writeFileSync([...service.state.storage.sessions.values()][0]!.path, "other bytes");

@@ -8,7 +8,7 @@ import { CAMERA_NOT_CONSENTED } from "../sources/uploadSource.ts";
 import type { Collaborators } from "./collaborators.ts";
 import { OUT_OF_QUEUE } from "./entry.ts";
 import type { CloudSyncJournal } from "./journal.ts";
-import { enqueued, gated, isInLine, renderedInCloud, type UploadWish } from "./queueRules.ts";
+import { enqueued, gated, isInLine, isOfAccount, renderedInCloud, type UploadWish } from "./queueRules.ts";
 import { Reconciler } from "./reconciler.ts";
 import { correctCloudSymbol } from "./steps/cloudRecord.ts";
 import { post, unpost } from "./steps/posts.ts";
@@ -155,6 +155,12 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
     });
     this.worker.kick();
     await Promise.all(changes);
+  }
+
+  /** To be called when the account is in good standing again. */
+  async retryRefused(): Promise<void> {
+    const refused = this.journal.all().filter((entry) => entry.state === "error" && isOfAccount(entry.error));
+    await Promise.all(refused.map(({ clip_id }) => this.retry(clip_id)));
   }
 
   /** Never fails, so the views can be answered without a connection too. */

@@ -213,6 +213,10 @@ const ACCOUNT_REFUSALS: Partial<Record<DesktopAccountErrorCode, BlockedReason>> 
   cloud_sync_consent_required: "consent_required",
 };
 
+/** The service refused the account as it stands now, not the clip. */
+export const isOfAccount = (error: JournalEntry["error"] | undefined): boolean =>
+  error?.code === "forbidden" || error?.code === "email_unverified" || error?.code === "profile_incomplete";
+
 export function failed(thrown: unknown, lastRequestId: string | null): EntryPatch {
   if (thrown instanceof LocalDetailError) {
     const message =

@@ -13,6 +13,7 @@ import {
   type Intent,
   isBackoffOver,
   isDue,
+  isOfAccount,
   type Job,
   nextJob,
   started,
@@ -204,7 +205,7 @@ export class Worker {
       if (!intent) this.backOff(clip_id, journal.of(clip_id).attempts);
       await journal.update(clip_id, outcome);
       // Sync may have been switched off on another computer. Nobody waits: the answer may stop this very run.
-      if (outcome.error?.code === "forbidden") void gate.refresh();
+      if (isOfAccount(outcome.error)) void gate.refresh();
       return false;
     }
   }
