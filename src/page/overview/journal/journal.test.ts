@@ -125,6 +125,15 @@ test.each([
   expect(roundTicks(low, high)).toEqual(ticks);
 });
 
+test("a position does not count twice when its first clip is left only in a merged one", () => {
+  const parts = [{ clipId: "first" }, { clipId: "other" }];
+  const clips = [
+    devClip(0, { id: "merged", merge: { parts } as MergeInfo, pnl: 100, pnlUnit: "USD" }),
+    devClip(0, { id: "later", continuesClipId: "first", pnl: 60, pnlUnit: "USD" }),
+  ];
+  expect(buildJournal(clips).netPnl).toBe(60);
+});
+
 test.each([
   ["all parts are there", ["a", "b", "c", "ab"], 160, 3],
   ["one part is left", ["a", "c", "ab"], 100, 2],

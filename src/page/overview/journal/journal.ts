@@ -1,5 +1,5 @@
 import type { ClipRecord, PnlUnit } from "#model/clip.ts";
-import { lastOfEachPosition } from "#model/recordedPositions.ts";
+import { firstClipIdOf, lastOfEachPosition } from "#model/recordedPositions.ts";
 import { journalDateFromKey, journalDateKey, WEEKDAYS } from "./journalDates.ts";
 
 /** The library as trading statistics: trades in one unit, by the local date on which they closed. */
@@ -114,7 +114,8 @@ export function buildJournal(clips: readonly ClipRecord[], selectedUnit?: PnlUni
 function withoutRepeatedTrades(clips: readonly ClipRecord[]): ClipRecord[] {
   const recorded = clips.filter((clip) => !clip.merge);
   const known = recorded.filter(measure);
-  const counted = new Set(known.map(({ id }) => id));
+  // A position's last clip has the result of its first too.
+  const counted = new Set(known.flatMap((clip) => [clip.id, firstClipIdOf(clip)]));
   const kept = [...recorded.filter((clip) => !measure(clip)), ...lastOfEachPosition(known)];
   const merges = clips.flatMap((clip) => (clip.merge ? { clip, parts: clip.merge.parts } : []));
   for (const { clip, parts } of merges.sort((a, b) => b.parts.length - a.parts.length)) {
