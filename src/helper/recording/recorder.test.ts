@@ -349,6 +349,20 @@ test("a full disk has room for a trade where the ring has taken it all", async (
   expect((await completion()).segments.at(-1)!.endedAt - zero / 1000).toBeCloseTo(8, 0);
 });
 
+test("a disk that is full again and again is told of once, until it has been well for a while", async () => {
+  const clock = vi.spyOn(Date, "now");
+  start("rolling");
+  vi.mocked(writeFileSync).mockImplementation(() => {
+    throw new Error("ENOSPC");
+  });
+  for (const second of [0, 30, 80, 150]) {
+    clock.mockReturnValue(zero + second * 1000);
+    mark(`${second}`, second);
+  }
+  clock.mockRestore();
+  expect(failures).toHaveLength(2);
+});
+
 test("a trade that ends on a full disk keeps its footage once there is room", async () => {
   start("rolling");
   mark("one", 0);

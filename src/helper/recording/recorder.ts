@@ -16,6 +16,8 @@ const ROUNDING_SECONDS = 0.01;
 /** A window that is being dragged to another size is followed once it has kept one for so long. */
 const RESIZE_REST_MS = 400;
 const RETRY_MS = 2_000;
+/** On a nearly full disk the same trouble ends and begins again every few seconds. */
+const TROUBLE_IS_OVER_MS = 60_000;
 
 /** All times in epoch seconds. */
 interface Trade {
@@ -48,6 +50,8 @@ export class Recorder {
    */
   flatSince: number | undefined;
   private readonly cache: Cache;
+  /** When each trouble was last met. */
+  private readonly troubles = new Map<string, number>();
   private isRunning = false;
   private take: Take | undefined;
   /** The takes that may still write, the oldest first. */
@@ -337,14 +341,20 @@ export class Recorder {
     try {
       change();
     } catch (error) {
-      this.listener.failed(`The capture cache could not be updated: ${(error as Error).message}`);
+      this.tell("The capture cache could not be updated", (error as Error).message);
     }
   }
 
   private fail(reason: string): void {
-    const message = `The recording could not be written: ${reason}`;
-    if (!this.failure) this.listener.failed(message);
-    this.failure = message;
+    this.failure = this.tell("The recording could not be written", reason);
+  }
+
+  private tell(trouble: string, reason: string): string {
+    const message = `${trouble}: ${reason}`;
+    const [now, lastMet = -Infinity] = [this.now(), this.troubles.get(trouble)];
+    this.troubles.set(trouble, now);
+    if (now - lastMet > TROUBLE_IS_OVER_MS) this.listener.failed(message);
+    return message;
   }
 }
 

@@ -57,10 +57,18 @@ export class CameraSession {
   }
 
   /** The main window is away during a session: nobody would see that camera or microphone have stopped. */
-  tellLosses(): void {
-    const { told, camera } = this;
+  tellChanges(): void {
+    const { told, camera, announcer } = this;
     const state = camera?.getState();
-    if (state && told && (state.status !== told.status || state.audio !== told.audio)) this.tell(state);
+    // A camera that is about to go on in another file is "disabled" until it does.
+    if (!state || !told || state.status === "disabled") return;
+    if (told.status === "failed" && state.status === "recording")
+      announcer.notice(
+        "info",
+        "Recording your camera again",
+        "There is room on the disk again. What was recorded meanwhile has no camera.",
+      );
+    if (state.status !== told.status || state.audio !== told.audio) this.tell(state);
   }
 
   /** The recording of these moments, this session's or an interrupted run's, once its file holds them all. */

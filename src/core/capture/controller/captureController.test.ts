@@ -545,7 +545,7 @@ describe("a session", () => {
     expect(readFileSync(storedClips(rig)[0]!.webcamPath!, "utf8")).toBe("from -9");
   });
 
-  test("tells once that its camera has stopped, and gives later trades none", async () => {
+  test("tells once that its camera has stopped, gives later trades none, and tells when it is back", async () => {
     let state: CameraState = { status: "recording", audio: "recording", bytesWritten: 1 };
     const facts = { webcamPath: "/camera.webm", webcamOffsetSeconds: -60, webcamHasAudio: true };
     const rig = createRig(
@@ -559,16 +559,21 @@ describe("a session", () => {
     );
     await rig.controller.start(SOURCE);
     const unplugged = { audio: "failed", audioMessage: "No microphone." } as const;
-    for (const loss of [unplugged, {}, { status: "failed", message: "No camera." } as const, {}]) {
-      state = { ...state, ...loss };
+    const turn = async (change: Partial<CameraState>) => {
+      state = { ...state, ...change };
       rig.helper.see("capture-status", { phase: "buffering" });
       await rig.handled();
-    }
+    };
+    for (const loss of [unplugged, {}, { status: "failed", message: "No camera." } as const, {}])
+      await turn(loss);
     expect(rig.notices.map(({ message }) => message)).toEqual(["No microphone.", "No camera."]);
     await rig.at(0).position(1);
     await close(rig, 10);
     await saved(rig);
     expect(storedClips(rig)[0]).not.toHaveProperty("webcamPath");
+    await turn({ status: "disabled", audio: "disabled" });
+    await turn({ status: "recording", audio: "recording" });
+    expect(rig.notices.at(-1)!.title).toBe("Recording your camera again");
   });
 
   test("looks at the chart only while auto mode is on", async () => {

@@ -223,7 +223,7 @@ export class CaptureController extends EventEmitter<CaptureControllerEvents> {
       case "capture-status":
         session.report = readHelperReport(session.report, result);
         if (session.report.stalled) trades.noteTrouble(session.report.message);
-        this.camera.tellLosses();
+        this.camera.tellChanges();
     }
   }
 
