@@ -156,6 +156,18 @@ describe("a trade", () => {
     expect(markersOf(storedClips(rig)[1])).toEqual(["entry 15", "exit 35"]);
   });
 
+  test("is recorded when it was taken for a misread size before the last trade's end was certain", async () => {
+    const rig = await startedRig();
+    await rig.at(0).position(10);
+    await rig.at(20).position(0, flat);
+    await rig.at(25).position(1000);
+    for (const second of [30, 33, 34]) await rig.at(second).scan({ position: 1000 }, 1000);
+    expect(rig.controller.getOverlayState()).toMatchObject({ mode: "in-trade", quantity: 1000 });
+    await close(rig, 60);
+    await saved(rig, 2);
+    expect(storedClips(rig).map(({ quantity }) => quantity)).toEqual([1000, 10]);
+  });
+
   test("is not touched by a misread size, and the diagnostics say so", async () => {
     const rig = await startedRig();
     await rig.at(0).position(2);

@@ -16,6 +16,8 @@ export class TradeDesk {
   /** The position was really gone from the chart since the last reading that showed one. */
   private absence: { since?: number } | null = null;
   private heldReading?: ChartPosition;
+  /** Dismissed as a misread while the open trade's end was being confirmed. */
+  private dismissed?: ChartPosition;
   private missedClose: MissedClose | null = null;
   /** A new watcher tells of a position, but never that there is none. */
   private readonly emptyChart = new MissedClose(undefined);
@@ -46,6 +48,7 @@ export class TradeDesk {
   onPosition(reading: ChartPosition): Ruling | undefined {
     const since = this.guard.heldSince;
     const verdict = this.guard.observe(reading.position, reading.occurredAt);
+    this.dismissed = verdict.type === "misread" && since !== undefined ? reading : undefined;
     if (verdict.type === "misread") return undefined;
     this.missedClose = null;
     this.heldReading = verdict.type === "hold" ? reading : undefined;
@@ -64,7 +67,7 @@ export class TradeDesk {
     if (since !== undefined) this.absence = { since };
     return this.missedClose?.hasStood(this.holdSeconds)
       ? this.stop(now)
-      : this.recognisePosition(status, now);
+      : (this.takeUpDismissed(status) ?? this.recognisePosition(status, now));
   }
 
   /** Closes the trade once a held flat has stood long enough. */
@@ -76,6 +79,7 @@ export class TradeDesk {
   /** Ends the open trade, as of the moment its position went if it has. */
   stop(now: number): Ruling | undefined {
     const { goneSince } = this;
+    this.dismissed = undefined;
     const release = this.guard.release(goneSince ?? now);
     const ruling = release && this.believe(release, this.heldReading);
     if (ruling) this.wasFlat = goneSince !== undefined;
@@ -86,6 +90,14 @@ export class TradeDesk {
   watcherRestarted(): void {
     this.absence = null;
     if (this.guard.isOpen() && !this.guard.isHolding()) this.missedClose ??= new MissedClose(this.entryPrice);
+  }
+
+  /** The trade has ended, and the chart still shows the size: it was the next trade's, which is told only once. */
+  private takeUpDismissed({ currentPosition }: ChartWatcherStatus): Ruling | undefined {
+    const { dismissed } = this;
+    return dismissed && !this.guard.isOpen() && currentPosition === dismissed.position
+      ? this.onPosition(dismissed)
+      : undefined;
   }
 
   /**
