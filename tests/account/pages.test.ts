@@ -44,6 +44,7 @@ afterAll(async () => {
   await removeFolder(home);
 });
 
+const PICTURE = "GET /avatars/:id";
 const button = (name: string | RegExp) => ({ role: "button", name });
 const field = (name: string) => ({ role: "textbox", name });
 
@@ -235,12 +236,19 @@ test("the profile is edited, with a picture cut square, and stands on the public
   await see("@trader");
   await page.click(button("Edit profile"));
   await application.chooseFiles(join(home, "me.png"));
+  // The picture store is out of order at first. Nobody waits half a minute here for the next try.
+  await page.evaluate(
+    "{ const every = setInterval; window.setInterval = (run, pause) => every(run, pause === 30_000 ? 300 : pause); }",
+  );
+  service.faults.fail(PICTURE, { status: 503, times: Infinity });
   await page.click(button("Add a picture"));
   const { bytes } = await waitUntil("the picture", () => service.trader.profile.avatar);
   const sent = await loadImage(bytes);
   context.drawImage(sent, 0, 0);
   expect([sent.width, sent.height]).toEqual([512, 512]);
   expect(context.getImageData(8, 8, 1, 1).data[2]).toBeGreaterThan(240);
+  await waitUntil("the refused picture", () => service.faults.requests(PICTURE).length > 0);
+  service.faults.heal();
   await page.waitFor("the service's picture", 'document.querySelector(".account-rail img")?.naturalWidth');
 
   await page.fill(field("Bio"), "Scalping the open.");
