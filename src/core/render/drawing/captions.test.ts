@@ -91,6 +91,20 @@ test.each([
   expect(bottomRight! / middle!).toBeCloseTo(1, 1);
 });
 
+test("brackets beside a Hebrew word stand where a mark for its direction would put them", async () => {
+  const overlays = ["Profit – שלום (12:30)", "Profit – שלום (12:30)\u200f"].map((words, half) =>
+    text({ text: words, fontSize: 0.08, x: 0.5, y: 0.25 + half / 2 }),
+  );
+  const clip = testClip(footage, [played(0, 0.2)], {}, { overlays });
+  const { outputPath } = await serviceWithBrowser().renderClip(clip, "square", at("brackets.mp4"));
+  const letters = (half: number) =>
+    pixelsAt(outputPath, 0.1, `crop=iw:ih/2:0:ih/2*${half},lut=y='gt(val,128)*255'`);
+  const [plain, marked] = [await letters(0), await letters(1)];
+  const differing = plain.filter((grey, index) => Math.abs(grey - marked[index]!) > 128).length;
+  expect(plain.filter((grey) => grey > 128).length).toBeGreaterThan(1000);
+  expect(differing).toBeLessThan(100);
+});
+
 test.each(["{upnl}", "🟥 {upnl}"])("%s turns to its next reading on the very frame", async (words) => {
   const pnlTimeline = [
     { atSeconds: 0, pnl: 1, unit: "USD" as const },

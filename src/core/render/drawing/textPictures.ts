@@ -13,8 +13,8 @@ import type { SubtitleScene } from "./subtitles.ts";
 import pageScript from "./textPage.js?raw";
 
 /**
- * Draws texts with coloured emoji, which ffmpeg cannot. A hidden page makes a picture of all that a text reads, as the
- * editor's stage shows it, and the pictures are laid over the video.
+ * Draws texts that ffmpeg cannot, such as those with coloured emoji. A hidden page makes a picture of all that a text
+ * reads, as the editor's stage shows it, and the pictures are laid over the video.
  */
 
 /** A browser may have to start first. */
