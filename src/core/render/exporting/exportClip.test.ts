@@ -145,13 +145,16 @@ describe("a failed export leaves nothing behind and the old file as it was", () 
     await expect(exporting).rejects.toThrow("so every cut after the hole would show the wrong moment.");
   });
 
-  test("when the recording is cut off meanwhile", async () => {
-    const path = at("cut-off.m4s");
+  test.each([
+    ["cut off", "truncate -s 2000"],
+    ["moved or deleted", "rm"],
+  ])("when the recording is %s meanwhile", async (fate, command) => {
+    const path = at("short-lived.m4s");
     await copyFile(footage[1]!.path, path);
     const clip = testClip([footage[0]!, { ...footage[1]!, path }], [played(0, 4)], {}, TINY);
-    const ffmpegPath = await faulty("cutting", `truncate -s 2000 '${path}'`);
+    const ffmpegPath = await faulty(`${command.slice(0, 2)}-footage`, `${command} '${path}'`);
     const exporting = service({ ffmpegPath }).renderClip(clip, "clean", at("failed", "export.mp4"));
-    await expect(exporting).rejects.toThrow("The recording was cut off while it was exported");
+    await expect(exporting).rejects.toThrow(`The recording was ${fate} while it was exported`);
     expect(await readdir(at("failed"))).toEqual([]);
   });
 

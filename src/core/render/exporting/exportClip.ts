@@ -27,7 +27,7 @@ import { RenderFailure } from "../renderFailure.ts";
 import { type ExportPicture, runExport, runWithFallback } from "./exportRun.ts";
 import type { ExportScene } from "./exportScene.ts";
 import type { CameraSound } from "./exportSound.ts";
-import { assertNotCutOff, prepareExport } from "./prepareExport.ts";
+import { assertNotCutOff, explainFailure, prepareExport } from "./prepareExport.ts";
 import { verifyExport } from "./verifyExport.ts";
 
 export interface RenderResult {
@@ -99,7 +99,9 @@ export async function exportClip(
       const composition = await design.compose(scene).finally(() => painter.close());
       const { colors } = picture;
       const run = { ...composition, edit, canvas, colors, quality, files, outputPath: staging, onProgress };
-      const still = await runExport(runtime, run, pipeline);
+      const still = await runExport(runtime, run, pipeline).catch((failure: unknown) =>
+        explainFailure(prepared, failure),
+      );
       await assertNotCutOff(prepared);
       const expected = { ...canvas, requirement };
       return {

@@ -1,5 +1,6 @@
 import { stat } from "node:fs/promises";
 import { resolve } from "node:path";
+import { exists } from "#core/common/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { type EditPlan, validateEditSegments } from "#model/editing/editSegments.ts";
 import { assertSafeAbsoluteMp4Path } from "../programs/mediaPaths.ts";
@@ -54,6 +55,15 @@ export async function assertNotCutOff({ sourceSizes }: PreparedExport): Promise<
     if (file && file.size < size)
       throw new RenderFailure("verify", `The recording was cut off while it was exported: ${path}`);
   }
+}
+
+/** A recording that went away explains a failure better than ffmpeg does. */
+export async function explainFailure(prepared: PreparedExport, failure: unknown): Promise<never> {
+  await assertNotCutOff(prepared);
+  for (const path of prepared.sourceSizes.keys())
+    if (!(await exists(path)))
+      throw new RenderFailure("verify", `The recording was moved or deleted while it was exported: ${path}`);
+  throw failure;
 }
 
 function assertPositive(value: number, label: string): void {

@@ -235,6 +235,16 @@ test("what the last exit cut off is cleared away, and no finished export", async
   expect(await readdir(exports)).toEqual(["ES.mp4"]);
 });
 
+test("an export folder that cannot be opened is not called full", async () => {
+  const { store, vault, exporter } = await setUp();
+  const clip = trade(await footage(1));
+  await store.upsertClip(clip);
+  const exports = vault.exportsDirectoryFor(clip);
+  await mkdir(dirname(exports), { recursive: true });
+  await writeFile(exports, "not a folder");
+  await expect(exporter.export(clip.id, {})).rejects.toThrow(`Velmora could not write to ${exports}: `);
+});
+
 test("a disk without room for the video is told in plain words", async () => {
   const { store, exporter, renders } = await setUp();
   const clip = trade(await footage(1));

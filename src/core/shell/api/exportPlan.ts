@@ -1,8 +1,8 @@
 import { lstat } from "node:fs/promises";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import type { ExportSettingsPatch } from "#contract/desktopApi.ts";
 import type { ExportTrigger } from "#core/account/index.ts";
-import { isNodeError } from "#core/common/index.ts";
+import { describeError, isNodeError } from "#core/common/index.ts";
 import { type ExportDestination, resolveExportOutputPath } from "#core/render/index.ts";
 import type { ClipRecord, ClipTemplate, ExportAspect } from "#model/clip.ts";
 import { exportResolutionOf, framedSourceGeometry } from "#model/exporting/exportCanvas.ts";
@@ -73,12 +73,12 @@ async function resolveFreeExportPath(
   );
 }
 
-/** What cannot be inspected counts as taken. */
 async function pathExists(path: string): Promise<boolean> {
   try {
     await lstat(path);
     return true;
   } catch (error) {
-    return !isNodeError(error, "ENOENT");
+    if (isNodeError(error, "ENOENT")) return false;
+    throw new Error(`Velmora could not write to ${dirname(path)}: ${describeError(error)}`);
   }
 }
