@@ -9,6 +9,7 @@ import type { ClipLayout, LayoutElement } from "#model/layouts/layout.ts";
 import { layoutForClip } from "#model/layouts/layoutCamera.ts";
 import { LAYOUT_FONT, LAYOUT_LINE_HEIGHT, layoutTextAt, layoutTextLook } from "#model/layouts/layoutText.ts";
 import { boxStyle, percent } from "../logic/boxStyle.ts";
+import { exportFonts } from "../logic/exportFonts.ts";
 import { canvasRatio, sortedByZ } from "../logic/layoutDocument.ts";
 import { isMediaKind, LAYOUT_ELEMENT_LABELS } from "../logic/layoutTables.ts";
 import { clipMediaUrl, clipThumbnailUrl, clipWebcamUrl } from "../logic/mediaAddresses.ts";
@@ -84,7 +85,7 @@ function TextElement({ element, clip, atSeconds }: ElementProps) {
     zIndex: element.z,
     color: toCssColor(color),
     background: background && toCssColor(background),
-    fontFamily: `${LAYOUT_FONT}, Arial, sans-serif`,
+    fontFamily: exportFonts(LAYOUT_FONT),
     fontSize: `${fontSize * 100}cqh`,
     fontWeight: bold ? 700 : 400,
     lineHeight: LAYOUT_LINE_HEIGHT,

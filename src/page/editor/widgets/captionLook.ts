@@ -1,13 +1,8 @@
 import type { CSSProperties } from "react";
-import { fontStack, resolveExportFontFamily, SUBTITLES_ONLY } from "#model/captionFonts.ts";
+import { SUBTITLES_ONLY } from "#model/captionFonts.ts";
 import { hasTimeVaryingVariable } from "#model/textVariables.ts";
+import { exportFonts } from "../../logic/exportFonts.ts";
 import type { TextElement } from "../model/document.ts";
-
-function exportFonts(family: string): string {
-  const { platform = "other" } = document.documentElement.dataset;
-  const system = platform === "other" ? "linux" : platform;
-  return fontStack(resolveExportFontFamily(family, system), system);
-}
 
 const MEASURED_PX = 100;
 let ruler: OffscreenCanvasRenderingContext2D | undefined;
