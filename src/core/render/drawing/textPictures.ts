@@ -40,7 +40,14 @@ export class TextPainter {
 
   async paint({ files, canvas, edit }: SubtitleScene, text: SubtitleText): Promise<Drawing> {
     const style = styleOf(text, canvas);
-    const readings = [...new Set(text.cues.map((cue) => cue.text))];
+    // At 100 times the speed most readings have no frame to show them.
+    const cues = text.cues.flatMap((cue) => {
+      const firstFrame = frameAt(cue.startSeconds, edit.frameRate);
+      const endFrame = frameAt(cue.endSeconds, edit.frameRate);
+      return endFrame > firstFrame ? [{ text: cue.text, firstFrame, endFrame }] : [];
+    });
+    if (cues.length === 0) return (_graph, below) => below;
+    const readings = [...new Set(cues.map((cue) => cue.text))];
     const box = await this.ask<PixelBox>("boxAround", readings, style, canvas, text.fontSize / 2);
     const paint = async (reading: string, style: string) => {
       const picture = await this.ask<string>("pictureOf", reading, style, canvas, box);
@@ -49,11 +56,7 @@ export class TextPainter {
     const nothing = await paint("", "");
     const pictures = new Map<string, string>();
     for (const reading of readings) pictures.set(reading, await paint(reading, style));
-    const stills = text.cues.map((cue) => ({
-      path: pictures.get(cue.text)!,
-      firstFrame: frameAt(cue.startSeconds, edit.frameRate),
-      endFrame: frameAt(cue.endSeconds, edit.frameRate),
-    }));
+    const stills = cues.map(({ text, ...frames }) => ({ path: pictures.get(text)!, ...frames }));
     return (graph, below, piece) => layStills(graph, below, stills, nothing, box, piece);
   }
 
@@ -109,8 +112,7 @@ function layStills(
 ): string {
   const endOfPiece = piece.firstFrame + piece.frames;
   const shown = stills.filter(
-    ({ firstFrame, endFrame }) =>
-      endFrame > firstFrame && endFrame > piece.firstFrame && firstFrame < endOfPiece,
+    ({ firstFrame, endFrame }) => endFrame > piece.firstFrame && firstFrame < endOfPiece,
   );
   if (shown.length === 0) return below;
   const entry = (path: string, frames: number) =>
