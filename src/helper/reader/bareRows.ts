@@ -70,7 +70,7 @@ export function readBareRows(
         typeof label !== "string" &&
         label.amount &&
         (lacksCents(surface, cell, read.text) ||
-          (setting.veil && isVeiled(setting.veil, surface, cell, read.text, readOn)));
+          (setting.veil && isVeiled(setting.veil, surface, cell, read, readOn)));
       rows.push({
         ...bare.place,
         line,

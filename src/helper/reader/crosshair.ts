@@ -1,4 +1,5 @@
 import { type Box, type Colour, commonest, contrast, heightOf, hueOf, Surface } from "./surface.ts";
+import type { Text } from "./text/textReader.ts";
 
 /** Chart grids stay below this. */
 const LINE_CONTRAST = 40;
@@ -10,6 +11,8 @@ const MIN_COUNT = 20;
 const MAX_LINES = 3;
 const MAX_DASH_GAP = 14;
 const MAX_WIDTH = 4;
+/** A zero that is crossed looks much like a nine. */
+const MIN_CONFIDENCE = 0.99;
 
 /** A crosshair's line: its columns, or its rows, and the places along it where it is seen. */
 interface Stroke {
@@ -32,9 +35,10 @@ export function liftCrosshair(surface: Surface): { surface: Surface; veil?: Veil
   const { width, height, colours } = surface;
   const down = { length: height, along: width, breadth: width, across: 1 };
   const right = { length: width, along: 1, breadth: height, across: width };
-  const upright = findStrokes(colours, down);
+  const upright = findStrokes(colours, down, () => true);
   if (upright.length === 0) return { surface };
-  const level = findStrokes(colours, right).filter((stroke) =>
+  // A position and its levels have coloured lines.
+  const level = findStrokes(colours, right, (colour) => hueOf(colour) === undefined).filter((stroke) =>
     upright.some(({ colour }) => contrast(colour, stroke.colour) < 24),
   );
   const liftWith = (fill: Fill) => {
@@ -60,7 +64,7 @@ export function isVeiled(
   { upright, level, others }: Veil,
   surface: Surface,
   phrase: Box & { ground: Colour },
-  text: string,
+  { text, confidence }: Text,
   readOn: (other: Surface) => string | undefined,
 ): boolean {
   const { left, right, top, bottom, ground } = phrase;
@@ -70,6 +74,7 @@ export function isVeiled(
   const over = upright.filter(({ from, to }) => to > left - before && from < right + after);
   const through = level.filter(({ from, to }) => to > top && from < bottom);
   if (over.length + through.length === 0) return false;
+  if (confidence < MIN_CONFIDENCE) return true;
 
   // A point, a minus or the stem of a plus may be hidden whole, and leaves no trace.
   const isBare = (x: number) => surface.covered(x, top, bottom - 1, ground, LINE_CONTRAST) < 0.3;
@@ -103,8 +108,12 @@ interface Direction {
   across: number;
 }
 
-/** Thin grey lines of one colour through most of the chart, solid or dashed; the plainest first. */
-function findStrokes(colours: Int32Array, { length, along, breadth, across }: Direction): Stroke[] {
+/** Thin lines of one colour through most of the chart, solid or dashed; the plainest first. */
+function findStrokes(
+  colours: Int32Array,
+  { length, along, breadth, across }: Direction,
+  mayBeIts: (colour: Colour) => boolean,
+): Stroke[] {
   /** The colours in which a line stands out from both of its sides. */
   const metAt = (line: number, least: number, reach = 3) => {
     const met: Colour[] = [];
@@ -127,7 +136,7 @@ function findStrokes(colours: Int32Array, { length, along, breadth, across }: Di
     const met = metAt(core, LINE_CONTRAST);
     const colour = commonest(met)!;
     const same = met.filter((each) => contrast(each, colour) < 12).length;
-    if (hueOf(colour) !== undefined || same < met.length * 0.7) continue;
+    if (!mayBeIts(colour) || same < met.length * 0.7) continue;
     const at = (step: number, place = core) => colours[place * across + step * along] ?? 0;
     // Between candles that stand close, the ground looks like a line.
     const side = Array.from({ length: Math.floor(length / STEP) }, (_, step) => at(step * STEP, core - 3));

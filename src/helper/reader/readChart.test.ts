@@ -103,6 +103,7 @@ test.each([
   ["name-apart-from-its-amount", { position: 2.5, takeProfit: expect.objectContaining({ value: 163.92 }) }],
   ["dotted-line-of-a-level", { position: 2, stopLoss: expect.objectContaining({ value: -49.8 }) }],
   ["indicator-below-its-chart", { visiblePriceHigh: expect.closeTo(21_615, -1) }],
+  ["coloured-crosshair-on-a-minus", { position: 3, pnl: -231 }, "MNQH7"],
   ["row-pushed-off-its-line", { entryPrice: expect.toBeOneOf([71.23, undefined]) }],
   ["quotes-level-with-the-price", { position: 2, pnl: -22 }, "MNQH7"],
   ["price-line-in-the-colour-of-the-amount", { position: 6, pnl: -60 }, "GCG7"],

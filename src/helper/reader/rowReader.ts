@@ -121,7 +121,7 @@ export class RowReader {
     if (!text) return undefined;
     const isSure =
       text.isSure &&
-      !(veil && isVeiled(veil, picture, phrase, text.text, (other) => reader.read(other, phrase)?.text));
+      !(veil && isVeiled(veil, picture, phrase, text, (other) => reader.read(other, phrase)?.text));
     const isFilled = contrast(phrase.ground, this.line.ground) > FILL_CONTRAST;
     return { ...phrase, ...text, isSure, isFilled };
   }
