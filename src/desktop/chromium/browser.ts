@@ -88,6 +88,7 @@ export class Browser {
   private readonly pipe: DevtoolsPipe;
   private readonly listeners = new Set<(event: DevtoolsEvent) => void>();
   private readonly expected = new Map<string, (page: Omit<OpenedPage, "mark" | "first">) => void>();
+  private readonly openers = new Set<ChildProcess>();
   private lastWindow = 0;
   private firstPage?: Promise<OpenedPage>;
   private closing = false;
@@ -126,7 +127,10 @@ export class Browser {
         resolve(this.closing ? undefined : signal ? `signal ${signal}` : `exit code ${code}`),
       );
     });
-    void this.ended.then(() => this.pipe.close());
+    void this.ended.then(() => {
+      this.pipe.close();
+      this.endOpeners();
+    });
   }
 
   send<T = unknown>(method: string, params?: object, sessionId?: string): Promise<T> {
@@ -173,8 +177,14 @@ export class Browser {
     const opener = spawn(this.options.program, [...commonArguments(this.options.profile), ...window], {
       stdio: "ignore",
     });
-    opener.on("error", () => {});
+    this.openers.add(opener);
+    opener.on("error", () => {}).on("exit", () => this.openers.delete(opener));
     return opened;
+  }
+
+  /** One that finds no running Chromium becomes one, which nobody would end, and keeps the profile. */
+  private endOpeners(): void {
+    for (const opener of this.openers) opener.kill("SIGKILL");
   }
 
   private expectPage(first: boolean): { address: string; opened: Promise<OpenedPage> } {
@@ -238,6 +248,7 @@ export class Browser {
 
   kill(): void {
     this.closing = true;
+    this.endOpeners();
     this.process.kill("SIGKILL");
   }
 }
