@@ -10,6 +10,8 @@ import { alike, contrast, hueOf } from "./surface.ts";
 /** What one scan leaves of a row for the next. */
 export interface Sighting {
   line: Line;
+  /** Of its line. */
+  price?: number;
   size?: number;
   amount: number;
   role: "position" | "level" | "unknown";
@@ -33,7 +35,7 @@ export const namesPosition = (label: Label): boolean => says(label, "position", 
 
 export const hasSameUnit = (a: Entry, b: Entry): boolean => a.label.amount.unit === b.label.amount.unit;
 
-export function entryOf(row: Row, earlier: Sighting[], orders: string): Entry | undefined {
+export function entryOf(row: Row, earlier: Sighting[], orders: string, axis?: PriceAxis): Entry | undefined {
   const { label, line } = row;
   if (typeof label === "string" || !label.amount) return undefined;
   const { amount } = label;
@@ -49,13 +51,18 @@ export function entryOf(row: Row, earlier: Sighting[], orders: string): Entry | 
     (seen) => alike(seen.line.colour, line.colour) && seen.line.isSolid === line.isSolid,
   );
   const unchanged = twins.find((seen) => seen.amount === amount.value && seen.size === size);
-  const inPlace = earlier.find((seen) => seen.size === size && Math.abs(seen.line.y - line.y) < 1);
+  // A price that runs may move the whole scale with every scan.
+  const isInPlace = ({ line: { y }, price }: Sighting) =>
+    Math.abs(y - line.y) < 1 ||
+    (axis !== undefined && price !== undefined && Math.abs(axis.yOf(price) - line.y) < 1);
+  const inPlace = earlier.find((seen) => seen.size === size && isInPlace(seen));
   // The levels of an order that is dragged stay in place, and their amounts move too.
   const hasMoved =
     !unchanged && inPlace?.orders === orders && inPlace.role !== "level" && inPlace.amount !== amount.value;
   return {
     row,
     line,
+    price: axis?.priceAt(line.y),
     label: { ...label, amount },
     size,
     amount: amount.value,

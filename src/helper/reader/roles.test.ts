@@ -17,6 +17,14 @@ function row(y: number, colour: number, style: "solid" | "dashed", ...written: s
   return { ...BOX, line, cells, label: parseLabel(cells.map(({ text }) => text)) };
 }
 
+/** One point for each pixel, down from this price. */
+function axisFrom(high: number, current?: number) {
+  const [priceAt, yOf] = [(y: number) => high - y, (price: number) => high - price];
+  const tags = current ? [{ price: current, y: yOf(current), ground: 0 }] : [];
+  const scale = { ticks: [], tags, textHeight: 9, step: 30, toleranceAt: () => 2, priceAt, yOf };
+  return { left: 900, right: 960, top: 0, bottom: 600, ...scale };
+}
+
 const target = row(100, GREEN, "dashed", "2", "+500 USD");
 const stop = row(300, ORANGE, "dashed", "2", "-200 USD");
 const rolesOf = (...scans: Row[][]) => {
@@ -86,6 +94,17 @@ test("a position that looks like a level shows itself by its moving amount; a le
   expect(rolesOf([target], [row(90, GREEN, "dashed", "2", "+510 USD")])).toEqual(NOTHING);
 });
 
+test("a position's amount also moves while a running price moves the whole scale", () => {
+  const first = assignRoles([target], [], { axis: axisFrom(6000) });
+  const next = (y: number) =>
+    assignRoles([row(y, GREEN, "dashed", "2", "+510 USD")], first.entries, { axis: axisFrom(6040) });
+  expect([first, next(140), next(130)].map(({ position }) => position?.size)).toEqual([
+    undefined,
+    2,
+    undefined,
+  ]);
+});
+
 test("the stop of an order that is dragged is no position", () => {
   const dragged = (y: number) => [
     row(y, BLUE, "solid", "[2]", "Buy Limit"),
@@ -105,10 +124,7 @@ test.each([
   ["a loss", 5700, { value: -10_000, unit: "USD" }],
   ["unknown without a current price", undefined, { unit: undefined }],
 ])("an amount in plain brackets is %s", (_, current, expected) => {
-  const [priceAt, yOf] = [(y: number) => 6000 - y, (price: number) => 6000 - price];
-  const tags = current ? [{ price: current, y: yOf(current), ground: 0 }] : [];
-  const scale = { ticks: [], tags, textHeight: 9, step: 30, toleranceAt: () => 2, priceAt, yOf };
-  const axis = { left: 900, right: 960, top: 0, bottom: 600, ...scale };
+  const axis = axisFrom(6000, current);
   const rows = [row(200, BLUE, "solid", "Long 2 ($10,000.00)")];
   expect(assignRoles(rows, [], { axis, symbol: "ES1!" }).position?.label.amount).toMatchObject(expected);
 });

@@ -39,7 +39,7 @@ export function assignRoles(
       .map(({ line }) => Math.round(line.y))
       .sort(),
   );
-  const entries = rows.flatMap((row) => entryOf(row, earlier, orders) ?? []);
+  const entries = rows.flatMap((row) => entryOf(row, earlier, orders, axis) ?? []);
   const lines = rows.map(({ line }) => line.y);
   for (const entry of axis ? entries : []) {
     const others = entries.filter((other) => other !== entry && isBesideAxisWith(entry, other, axis));
