@@ -1,7 +1,15 @@
 import { findColumns, tagsBeside } from "./axisColumns.ts";
 import { paneEdge, timeAxisTop } from "./axisEnds.ts";
 import { findHints, findLines, type Line } from "./lines.ts";
-import { MAX_LABELS, type PriceReader, priceReader, readScale, type Scale, type Tick } from "./priceScale.ts";
+import {
+  MAX_LABELS,
+  MIN_LABELS,
+  type PriceReader,
+  priceReader,
+  readScale,
+  type Scale,
+  type Tick,
+} from "./priceScale.ts";
 import {
   alike,
   type Box,
@@ -51,14 +59,30 @@ export function readPriceAxes(
     // Where one chart's labels are small, so are the others'.
     if (axes.some(({ textHeight }) => textHeight < LARGE_TEXT_HEIGHT)) break;
     const found = find();
-    for (const column of findColumns(surface, found)) {
-      const isFree = axes.every(({ left, right }) => column[0]!.right < left || column[0]!.left > right);
-      const axis = isFree && readAxis(column, found, surface, reader, priceOf);
-      if (axis) axes.push(axis);
+    const columns = findColumns(surface, found);
+    for (const column of columns) {
+      const axis = mayBeAnother(column, axes) && readAxis(column, found, surface, reader, priceOf);
+      if (!axis) continue;
+      axes.push(axis);
+      // Charts above each other may have their labels in one column.
+      const above = column.filter(({ bottom }) => bottom < axis.top);
+      const below = column.filter(({ top }) => top > axis.bottom);
+      columns.push(...[above, below].filter(({ length }) => length >= MIN_LABELS));
     }
   }
   return axes.sort((a, b) => b.left - a.left);
 }
+
+/** Above or below a chart, an indicator's pane is lower. */
+const mayBeAnother = (column: Phrase[], axes: PriceAxis[]): boolean => {
+  const [first, last] = [column[0]!, column.at(-1)!];
+  return axes.every(
+    ({ left, right, top, bottom }) =>
+      first.right < left ||
+      first.left > right ||
+      ((first.top > bottom || last.bottom < top) && last.bottom - first.top > (bottom - top) / 2),
+  );
+};
 
 /** The axis that tags a row, whose text ends at `x`, or else the nearest to its right. */
 export function axisOfRow(axes: PriceAxis[], { x, line }: { x: number; line: Line }): PriceAxis | undefined {
@@ -83,13 +107,16 @@ function readAxis(
   const found = readScale(column, tagsBeside(column, phrases), surface, reader, priceOf, play);
   if (!found) return undefined;
   const { scale, ticks } = found;
-  const step = median(column.slice(1).map((phrase, index) => phrase.top - column[index]!.top));
-  const { right, ground } = column[0]!;
   // The next label is a whole step away from the last one, but not from a tag.
-  const labels = ticks.filter((tick) => contrast(tick.ground, ground) < 24);
+  const labels = ticks.filter((tick) => contrast(tick.ground, column[0]!.ground) < 24);
   const middles = (labels.length > 0 ? labels : ticks).map(({ middle }) => middle);
   const [top, bottom] = [Math.min(...middles), Math.max(...middles)];
-  const strip = { left: Math.min(...column.map(({ left }) => left)), right, ground };
+  // Those of another chart may stand above or below.
+  const isBetween = (phrase: Phrase) => phrase.bottom > top && phrase.top < bottom;
+  const own = column.some(isBetween) ? column.filter(isBetween) : column;
+  const step = median(own.slice(1).map((phrase, index) => phrase.top - own[index]!.top));
+  const { right, ground } = own[0]!;
+  const strip = { left: Math.min(...own.map(({ left }) => left)), right, ground };
   // Beyond the labels that were read, others may be cut short or lie under a tag.
   const inStrip = phrases.filter(({ left, right }) => left < strip.right && right > strip.left);
   const goesOnAt = (y: number) => {

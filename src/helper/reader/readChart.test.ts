@@ -225,6 +225,17 @@ test("most of a row's places may lie under a crosshair", SLOW, () => {
   expect(exact.length).toBeGreaterThan(scans.length / 2);
 });
 
+test.each([undefined, "ES1! 5,984.75"])(
+  "a position is its own chart's, whichever the window's title names: %s",
+  SLOW,
+  async (title) => {
+    const picture = await pictureOf("charts-above-each-other");
+    const { symbol, observation } = readChart({ picture, title }, reader);
+    expect(symbol).toBe("CL1!");
+    expect(observation).toMatchObject({ position: 4, pnl: -200, entryPrice: 71.31 });
+  },
+);
+
 /** Two charts without a current price; on the left one a row that looks like a target. */
 function twoCharts(amount: string) {
   const canvas = createCanvas(1400, 600);

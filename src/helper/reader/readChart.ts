@@ -10,7 +10,7 @@ import { type Pane, panesAround } from "./panes.ts";
 import { axisOfRow, type PriceAxis, priceOfRow, readPriceAxes } from "./priceAxis.ts";
 import { assignRoles } from "./roles.ts";
 import { readRows } from "./rows.ts";
-import { heightOf, Surface } from "./surface.ts";
+import { type Box, heightOf, Surface } from "./surface.ts";
 import { type Legend, symbolInLegend, symbolInTitle } from "./symbol.ts";
 import { findPhrases } from "./text/phrases.ts";
 import type { TextReader } from "./text/textReader.ts";
@@ -137,24 +137,48 @@ export function readChart({ picture, title, held, earlier = [] }: ScanRequest, r
 
 /** Each with its own legend, unless the window's title or its one legend tells the symbol of them all. */
 function chartsOf(surface: Surface, axes: PriceAxis[], reader: TextReader, titled?: string, legend?: Legend) {
-  const charts = (axes.length > 0 ? axes : [undefined]).map((axis) => ({
-    axis,
-    panes: panesAround(surface, axis),
-  }));
-  const isIn = ({ left, right }: Pane) => legend && legend.left >= left && legend.left < right;
-  return charts.map((chart) => {
-    const { left, right } = chart.panes;
-    const isOfOther = charts.some(({ panes }) => panes.left !== left && isIn(panes));
-    const isToldBelow = !titled && (isOfOther || (!legend && left > 0));
-    const own = isToldBelow ? symbolInLegend(surface.between(left, right), reader) : undefined;
-    const known = own
-      ? { ...own, left: own.left + left, right: own.right + left }
-      : isOfOther
-        ? undefined
-        : legend;
-    return { ...chart, symbol: titled ?? known?.text, legend: known };
+  const charts = (axes.length > 0 ? axes : [undefined]).map((axis) => {
+    const panes = panesAround(surface, axis);
+    return { axis, panes, place: placeOf(surface, panes, axis, axes) };
   });
+  const isIn = ({ left, top, right, bottom }: Box) =>
+    legend && legend.left >= left && legend.left < right && legend.top >= top && legend.top < bottom;
+  const told = charts.map(({ place, ...chart }) => {
+    const { left, top } = place;
+    const others = charts.filter((other) => other.place.left !== left || other.place.top !== top);
+    const isOfOther = others.some((other) => isIn(other.place));
+    const isToldAbove = titled ? others.length === 0 : legend || left + top === 0;
+    const own = isOfOther || !isToldAbove ? symbolInLegend(surface.part(place), reader) : undefined;
+    return { ...chart, legend: own ? movedBy(own, left, top) : isOfOther ? undefined : legend };
+  });
+  // The title may name only the chart that was clicked last.
+  const isOfOne = told.some((chart) => chart.legend?.text === titled);
+  return told.map((chart) => ({
+    ...chart,
+    symbol: titled && !isOfOne ? titled : (chart.legend?.text ?? titled),
+  }));
 }
+
+/** From the chart above it to the one below. */
+function placeOf(
+  { height }: Surface,
+  { left, right }: Pane,
+  axis: PriceAxis | undefined,
+  axes: PriceAxis[],
+): Box {
+  const stacked = axes.filter((other) => axis && other.left < axis.right && other.right > axis.left);
+  const above = stacked.filter(({ bottom }) => bottom <= axis!.top).map(({ bottom }) => bottom);
+  const below = stacked.filter(({ top }) => top >= axis!.bottom).map(({ top }) => top);
+  return { left, right, top: Math.max(0, ...above), bottom: Math.min(height, ...below) };
+}
+
+const movedBy = (legend: Legend, x: number, y: number): Legend => ({
+  ...legend,
+  left: legend.left + x,
+  right: legend.right + x,
+  top: legend.top + y,
+  bottom: legend.bottom + y,
+});
 
 function levelOf(level: Entry | undefined): ProtectiveLevel | undefined {
   if (!level?.label.amount.unit) return undefined;

@@ -79,11 +79,13 @@ export class Surface {
   }
 
   /** A part of it as a picture of its own. */
-  between(left: number, right: number): Surface {
-    const [width, { height }] = [right - left, this];
+  part({ left, top, right, bottom }: Box): Surface {
+    const [width, height] = [right - left, bottom - top];
     const colours = new Int32Array(width * height);
-    for (let y = 0; y < height; y++)
-      colours.set(this.colours.subarray(y * this.width + left, y * this.width + right), y * width);
+    for (let y = 0; y < height; y++) {
+      const row = (top + y) * this.width;
+      colours.set(this.colours.subarray(row + left, row + right), y * width);
+    }
     return new Surface({ width, height, pixels: new Uint8Array(colours.buffer) });
   }
 
