@@ -84,6 +84,23 @@ const mayBeAnother = (column: Phrase[], axes: PriceAxis[]): boolean => {
   );
 };
 
+/** "193.422" is another price on a chart of yen than on one of futures, whose symbol the window may have named. */
+export function withPricesOf(symbol: string, axis: PriceAxis): PriceAxis {
+  const tick = axis.ticks.find(({ price }) => price !== 0);
+  const factor = tick ? Math.abs((priceReader(symbol)(tick) ?? tick.price) / tick.price) : 1;
+  if (factor === 1) return axis;
+  const own = (price: number) => Number((price * factor).toPrecision(12));
+  const withOwn = <Priced extends { price: number }>(each: Priced) => ({ ...each, price: own(each.price) });
+  return {
+    ...axis,
+    ticks: axis.ticks.map(withOwn),
+    tags: axis.tags.map(withOwn),
+    priceAt: (y) => own(axis.priceAt(y)),
+    yOf: (price) => axis.yOf(price / factor),
+    toleranceAt: (y) => axis.toleranceAt(y) * factor,
+  };
+}
+
 /** The axis that tags a row, whose text ends at `x`, or else the nearest to its right. */
 export function axisOfRow(axes: PriceAxis[], { x, line }: { x: number; line: Line }): PriceAxis | undefined {
   // Also just beyond its ends, where a label would begin to be cut off.

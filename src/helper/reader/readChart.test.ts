@@ -225,16 +225,15 @@ test("most of a row's places may lie under a crosshair", SLOW, () => {
   expect(exact.length).toBeGreaterThan(scans.length / 2);
 });
 
-test.each([undefined, "ES1! 5,984.75"])(
-  "a position is its own chart's, whichever the window's title names: %s",
-  SLOW,
-  async (title) => {
-    const picture = await pictureOf("charts-above-each-other");
-    const { symbol, observation } = readChart({ picture, title }, reader);
-    expect(symbol).toBe("CL1!");
-    expect(observation).toMatchObject({ position: 4, pnl: -200, entryPrice: 71.31 });
-  },
-);
+test.each([
+  ["charts-above-each-other", undefined, "CL1!", { position: 4, pnl: -200, entryPrice: 71.31 }],
+  ["charts-above-each-other", "ES1! 5,984.75", "CL1!", { position: 4, pnl: -200, entryPrice: 71.31 }],
+  ["yen-beside-a-future", undefined, "GBPJPY", { position: 2, entryPrice: expect.closeTo(193.42, 2) }],
+])("a position is its own chart's: %s with the title %s", SLOW, async (name, title, symbol, expected) => {
+  const scan = readChart({ picture: await pictureOf(name), title }, reader);
+  expect(scan.symbol).toBe(symbol);
+  expect(scan.observation).toMatchObject(expected);
+});
 
 /** Two charts without a current price; on the left one a row that looks like a target. */
 function twoCharts(amount: string) {

@@ -7,7 +7,7 @@ import type { Entry, Sighting } from "./entries.ts";
 import { type Anchor, groundOf, groundsAround, isOutOfSight, lookFor } from "./heldPosition.ts";
 import { findHints } from "./lines.ts";
 import { type Pane, panesAround } from "./panes.ts";
-import { axisOfRow, type PriceAxis, priceOfRow, readPriceAxes } from "./priceAxis.ts";
+import { axisOfRow, type PriceAxis, priceOfRow, readPriceAxes, withPricesOf } from "./priceAxis.ts";
 import { assignRoles } from "./roles.ts";
 import { readRows } from "./rows.ts";
 import { type Box, heightOf, Surface } from "./surface.ts";
@@ -42,8 +42,9 @@ export function readChart({ picture, title, held, earlier = [] }: ScanRequest, r
   const phrases = findPhrases(lifted);
   const titled = title === undefined ? undefined : symbolInTitle(title);
   const legend = titled ? undefined : symbolInLegend(surface, reader);
-  const axes = readPriceAxes(surface, phrases, reader, titled ?? legend?.text);
-  const charts = chartsOf(surface, axes, reader, titled, legend);
+  const found = readPriceAxes(surface, phrases, reader, titled ?? legend?.text);
+  const charts = chartsOf(surface, found, reader, titled, legend);
+  const axes = charts.flatMap(({ axis }) => axis ?? []);
   const shown = charts.filter(({ symbol }) => !held?.symbol || !symbol || symbol === held.symbol);
   if (shown.length === 0) {
     const { symbol } = charts[0]!;
@@ -153,10 +154,10 @@ function chartsOf(surface: Surface, axes: PriceAxis[], reader: TextReader, title
   });
   // The title may name only the chart that was clicked last.
   const isOfOne = told.some((chart) => chart.legend?.text === titled);
-  return told.map((chart) => ({
-    ...chart,
-    symbol: titled && !isOfOne ? titled : (chart.legend?.text ?? titled),
-  }));
+  return told.map((chart) => {
+    const symbol = titled && !isOfOne ? titled : (chart.legend?.text ?? titled);
+    return { ...chart, symbol, axis: symbol && chart.axis ? withPricesOf(symbol, chart.axis) : chart.axis };
+  });
 }
 
 /** From the chart above it to the one below. */
