@@ -235,6 +235,20 @@ test.each([
   expect(scan.observation).toMatchObject(expected);
 });
 
+test(
+  "a position is followed on another chart of its symbol while its own is scrolled away",
+  SLOW,
+  async () => {
+    const line = { y: 200, colour: 0xff8c4f, ground: 0x1c1410, isSolid: true, left: 352, length: 286 };
+    const held = { symbol: "ES1!", line, x: 600, textHeight: 9, entryPrice: 6000 };
+    const { observation } = readChart(
+      { picture: await pictureOf("second-chart-scrolled-away"), held },
+      reader,
+    );
+    expect(observation).toMatchObject({ position: -2, pnl: 25, entryPrice: expect.closeTo(6000, 0) });
+  },
+);
+
 /** Two charts without a current price; on the left one a row that looks like a target. */
 function twoCharts(amount: string) {
   const canvas = createCanvas(1400, 600);

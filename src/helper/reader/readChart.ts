@@ -60,10 +60,12 @@ export function readChart({ picture, title, held, earlier = [] }: ScanRequest, r
     );
     return { ...chart, rows, roles: assignRoles(rows, earlier, setting) };
   };
-  // Of several charts side by side, any may hold the position.
   const heldAxis = held && axisOfRow(axes, held);
   const looks = [look(shown.find(({ axis }) => axis === heldAxis) ?? shown[0]!)];
-  for (const chart of held ? [] : shown.slice(1)) {
+  // Of several charts side by side, any may hold the position, or still show it when its own is scrolled away.
+  const mayShowHeld = ({ axis, symbol }: (typeof charts)[number]) =>
+    held && symbol && isOutOfSight(held, looks[0]!.axis) && isOutOfSight(held, axis) === false;
+  for (const chart of held ? shown.filter(mayShowHeld) : shown.slice(1)) {
     if (looks.at(-1)!.roles.position) break;
     looks.push(look(chart));
   }
