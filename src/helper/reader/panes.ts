@@ -17,8 +17,11 @@ export interface Panes extends Pane {
   of(line: Line): Pane | undefined;
 }
 
-/** A list of quotes beside the chart, a table below it and a neighbouring chart have rows level with its lines. */
-export function panesAround(surface: Surface, axis?: PriceAxis): Panes {
+/**
+ * A list of quotes beside the chart, a table below it and a neighbouring chart have rows level with its lines. The next
+ * chart may begin right behind its axis, at `end`.
+ */
+export function panesAround(surface: Surface, axis?: PriceAxis, end = surface.width): Panes {
   const size = textHeightBy(axis);
   const margin = size * MARGIN;
   // The line itself may run over the border, and its tag touch it.
@@ -46,7 +49,7 @@ export function panesAround(surface: Surface, axis?: PriceAxis): Panes {
   const middles = axis.ticks.map(({ middle }) => middle);
   const labelled = { top: Math.min(...middles), bottom: Math.max(...middles), hiddenShare: 0.05 };
   const left = borderBetween(surface, before, 0, [labelled]) ?? 0;
-  const right = borderBetween(surface, behind, surface.width, [labelled]) ?? surface.width;
+  const right = borderBetween(surface, behind, end, [labelled]) ?? end;
   const of = (line: Line) => {
     const middle = line.left + line.length / 2;
     if (line.y <= axis.top || line.y >= axis.bottom) return undefined;

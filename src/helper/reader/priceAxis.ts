@@ -80,7 +80,7 @@ const mayBeAnother = (column: Phrase[], axes: PriceAxis[]): boolean => {
     ({ left, right, top, bottom }) =>
       first.right < left ||
       first.left > right ||
-      ((first.top > bottom || last.bottom < top) && last.bottom - first.top > (bottom - top) / 2),
+      ((first.top > bottom || last.bottom < top) && last.bottom - first.top > (bottom - top) / 3),
   );
 };
 

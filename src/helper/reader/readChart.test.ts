@@ -228,6 +228,7 @@ test("most of a row's places may lie under a crosshair", SLOW, () => {
 test.each([
   ["charts-above-each-other", undefined, "CL1!", { position: 4, pnl: -200, entryPrice: 71.31 }],
   ["charts-above-each-other", "ES1! 5,984.75", "CL1!", { position: 4, pnl: -200, entryPrice: 71.31 }],
+  ["charts-in-two-rows", undefined, "GC1!", { position: -3, pnl: 720, entryPrice: 2636.9 }],
   ["yen-beside-a-future", undefined, "GBPJPY", { position: 2, entryPrice: expect.closeTo(193.42, 2) }],
 ])("a position is its own chart's: %s with the title %s", SLOW, async (name, title, symbol, expected) => {
   const scan = readChart({ picture: await pictureOf(name), title }, reader);

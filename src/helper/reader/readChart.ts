@@ -6,7 +6,7 @@ import { liftCrosshair } from "./crosshair.ts";
 import type { Entry, Sighting } from "./entries.ts";
 import { type Anchor, groundOf, groundsAround, isOutOfSight, lookFor } from "./heldPosition.ts";
 import { findHints } from "./lines.ts";
-import { type Pane, panesAround } from "./panes.ts";
+import { type Pane, type Panes, panesAround } from "./panes.ts";
 import { axisOfRow, type PriceAxis, priceOfRow, readPriceAxes, withPricesOf } from "./priceAxis.ts";
 import { assignRoles } from "./roles.ts";
 import { readRows } from "./rows.ts";
@@ -140,10 +140,13 @@ export function readChart({ picture, title, held, earlier = [] }: ScanRequest, r
 
 /** Each with its own legend, unless the window's title or its one legend tells the symbol of them all. */
 function chartsOf(surface: Surface, axes: PriceAxis[], reader: TextReader, titled?: string, legend?: Legend) {
-  const charts = (axes.length > 0 ? axes : [undefined]).map((axis) => {
-    const panes = panesAround(surface, axis);
-    return { axis, panes, place: placeOf(surface, panes, axis, axes) };
-  });
+  const charts: { axis?: PriceAxis; panes: Panes; place: Box }[] = [];
+  // The rightmost comes first.
+  for (const axis of axes.length > 0 ? axes : [undefined]) {
+    const behind = charts.map(({ panes }) => panes.left).filter((left) => axis && left > axis.right);
+    const panes = panesAround(surface, axis, Math.min(surface.width, ...behind));
+    charts.push({ axis, panes, place: placeOf(surface, panes, axis, axes) });
+  }
   const isIn = ({ left, top, right, bottom }: Box) =>
     legend && legend.left >= left && legend.left < right && legend.top >= top && legend.top < bottom;
   const told = charts.map(({ place, ...chart }) => {
