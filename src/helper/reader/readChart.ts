@@ -2,16 +2,16 @@ import type { ChartObservation } from "#contract/capture.ts";
 import type { ProtectiveLevel } from "#model/clip.ts";
 import type { Picture } from "../picture.ts";
 import { candidateOf, candidatesOf } from "./candidates.ts";
+import { chartsOf, type ShownChart } from "./charts.ts";
 import { liftCrosshair } from "./crosshair.ts";
 import type { Entry, Sighting } from "./entries.ts";
 import { type Anchor, groundOf, groundsAround, isOutOfSight, lookFor } from "./heldPosition.ts";
 import { findHints } from "./lines.ts";
-import { type Pane, type Panes, panesAround } from "./panes.ts";
-import { axisOfRow, type PriceAxis, priceOfRow, readPriceAxes, withPricesOf } from "./priceAxis.ts";
+import { axisOfRow, priceOfRow, readPriceAxes } from "./priceAxis.ts";
 import { assignRoles } from "./roles.ts";
 import { readRows } from "./rows.ts";
-import { type Box, heightOf, Surface } from "./surface.ts";
-import { type Legend, symbolInLegend, symbolInTitle } from "./symbol.ts";
+import { heightOf, Surface } from "./surface.ts";
+import { symbolInLegend, symbolInTitle } from "./symbol.ts";
 import { findPhrases } from "./text/phrases.ts";
 import type { TextReader } from "./text/textReader.ts";
 
@@ -53,7 +53,7 @@ export function readChart({ picture, title, held, earlier = [] }: ScanRequest, r
   }
 
   const hints = findHints(lifted, { top: 0, bottom: surface.height });
-  const look = (chart: (typeof charts)[number]) => {
+  const look = (chart: ShownChart) => {
     const setting = { ...chart, veil, isHeldOutOfSight: held && isOutOfSight(held, chart.axis) };
     const rows = readRows(lifted, phrases, reader, setting, chart.panes, hints).filter(
       ({ right, line }) => axisOfRow(axes, { x: right, line }) === chart.axis,
@@ -63,7 +63,7 @@ export function readChart({ picture, title, held, earlier = [] }: ScanRequest, r
   const heldAxis = held && axisOfRow(axes, held);
   const looks = [look(shown.find(({ axis }) => axis === heldAxis) ?? shown[0]!)];
   // Of several charts side by side, any may hold the position, or still show it when its own is scrolled away.
-  const mayShowHeld = ({ axis, symbol }: (typeof charts)[number]) =>
+  const mayShowHeld = ({ axis, symbol }: ShownChart) =>
     held && symbol && isOutOfSight(held, looks[0]!.axis) && isOutOfSight(held, axis) === false;
   for (const chart of held ? shown.filter(mayShowHeld) : shown.slice(1)) {
     if (looks.at(-1)!.roles.position) break;
@@ -137,54 +137,6 @@ export function readChart({ picture, title, held, earlier = [] }: ScanRequest, r
     sightings,
   };
 }
-
-/** Each with its own legend, unless the window's title or its one legend tells the symbol of them all. */
-function chartsOf(surface: Surface, axes: PriceAxis[], reader: TextReader, titled?: string, legend?: Legend) {
-  const charts: { axis?: PriceAxis; panes: Panes; place: Box }[] = [];
-  // The rightmost comes first.
-  for (const axis of axes.length > 0 ? axes : [undefined]) {
-    const behind = charts.map(({ panes }) => panes.left).filter((left) => axis && left > axis.right);
-    const panes = panesAround(surface, axis, Math.min(surface.width, ...behind));
-    charts.push({ axis, panes, place: placeOf(surface, panes, axis, axes) });
-  }
-  const isIn = ({ left, top, right, bottom }: Box) =>
-    legend && legend.left >= left && legend.left < right && legend.top >= top && legend.top < bottom;
-  const told = charts.map(({ place, ...chart }) => {
-    const { left, top } = place;
-    const others = charts.filter((other) => other.place.left !== left || other.place.top !== top);
-    const isOfOther = others.some((other) => isIn(other.place));
-    const isToldAbove = titled ? others.length === 0 : legend || left + top === 0;
-    const own = isOfOther || !isToldAbove ? symbolInLegend(surface.part(place), reader) : undefined;
-    return { ...chart, legend: own ? movedBy(own, left, top) : isOfOther ? undefined : legend };
-  });
-  // The title may name only the chart that was clicked last.
-  const isOfOne = told.some((chart) => chart.legend?.text === titled);
-  return told.map((chart) => {
-    const symbol = titled && !isOfOne ? titled : (chart.legend?.text ?? titled);
-    return { ...chart, symbol, axis: symbol && chart.axis ? withPricesOf(symbol, chart.axis) : chart.axis };
-  });
-}
-
-/** From the chart above it to the one below. */
-function placeOf(
-  { height }: Surface,
-  { left, right }: Pane,
-  axis: PriceAxis | undefined,
-  axes: PriceAxis[],
-): Box {
-  const stacked = axes.filter((other) => axis && other.left < axis.right && other.right > axis.left);
-  const above = stacked.filter(({ bottom }) => bottom <= axis!.top).map(({ bottom }) => bottom);
-  const below = stacked.filter(({ top }) => top >= axis!.bottom).map(({ top }) => top);
-  return { left, right, top: Math.max(0, ...above), bottom: Math.min(height, ...below) };
-}
-
-const movedBy = (legend: Legend, x: number, y: number): Legend => ({
-  ...legend,
-  left: legend.left + x,
-  right: legend.right + x,
-  top: legend.top + y,
-  bottom: legend.bottom + y,
-});
 
 function levelOf(level: Entry | undefined): ProtectiveLevel | undefined {
   if (!level?.label.amount.unit) return undefined;

@@ -1,0 +1,67 @@
+import { type Pane, type Panes, panesAround } from "./panes.ts";
+import { type PriceAxis, withPricesOf } from "./priceAxis.ts";
+import type { Box, Surface } from "./surface.ts";
+import { type Legend, symbolInLegend } from "./symbol.ts";
+import type { TextReader } from "./text/textReader.ts";
+
+/** One of those in the window. */
+export interface ShownChart {
+  axis?: PriceAxis;
+  panes: Panes;
+  symbol?: string;
+  legend?: Legend;
+}
+
+/** Each with its own legend, unless the window's title or its one legend tells the symbol of them all. */
+export function chartsOf(
+  surface: Surface,
+  axes: PriceAxis[],
+  reader: TextReader,
+  titled?: string,
+  legend?: Legend,
+): ShownChart[] {
+  const charts: { axis?: PriceAxis; panes: Panes; place: Box }[] = [];
+  // The rightmost comes first.
+  for (const axis of axes.length > 0 ? axes : [undefined]) {
+    const behind = charts.map(({ panes }) => panes.left).filter((left) => axis && left > axis.right);
+    const panes = panesAround(surface, axis, Math.min(surface.width, ...behind));
+    charts.push({ axis, panes, place: placeOf(surface, panes, axis, axes) });
+  }
+  const isIn = ({ left, top, right, bottom }: Box) =>
+    legend && legend.left >= left && legend.left < right && legend.top >= top && legend.top < bottom;
+  const told = charts.map(({ place, ...chart }) => {
+    const { left, top } = place;
+    const others = charts.filter((other) => other.place.left !== left || other.place.top !== top);
+    const isOfOther = others.some((other) => isIn(other.place));
+    const isToldAbove = titled ? others.length === 0 : legend || left + top === 0;
+    const own = isOfOther || !isToldAbove ? symbolInLegend(surface.part(place), reader) : undefined;
+    return { ...chart, legend: own ? movedBy(own, left, top) : isOfOther ? undefined : legend };
+  });
+  // The title may name only the chart that was clicked last.
+  const isOfOne = told.some((chart) => chart.legend?.text === titled);
+  return told.map((chart) => {
+    const symbol = titled && !isOfOne ? titled : (chart.legend?.text ?? titled);
+    return { ...chart, symbol, axis: symbol && chart.axis ? withPricesOf(symbol, chart.axis) : chart.axis };
+  });
+}
+
+/** From the chart above it to the one below. */
+function placeOf(
+  { height }: Surface,
+  { left, right }: Pane,
+  axis: PriceAxis | undefined,
+  axes: PriceAxis[],
+): Box {
+  const stacked = axes.filter((other) => axis && other.left < axis.right && other.right > axis.left);
+  const above = stacked.filter(({ bottom }) => bottom <= axis!.top).map(({ bottom }) => bottom);
+  const below = stacked.filter(({ top }) => top >= axis!.bottom).map(({ top }) => top);
+  return { left, right, top: Math.max(0, ...above), bottom: Math.min(height, ...below) };
+}
+
+const movedBy = (legend: Legend, x: number, y: number): Legend => ({
+  ...legend,
+  left: legend.left + x,
+  right: legend.right + x,
+  top: legend.top + y,
+  bottom: legend.bottom + y,
+});
