@@ -7,6 +7,7 @@ import { alike, type Colour, commonest, contrast, type Surface } from "./surface
 export interface Anchor {
   symbol?: string;
   line: Line;
+  /** As of its row. */
   inks?: Colour[];
   x: number;
   textHeight: number;

@@ -3,7 +3,7 @@ import { useAccountStore } from "../store/index.ts";
 
 const RETRY_MS = 30_000;
 
-/** A picture of the service. One that did not load shows once it does, or is tried again when the connection returns. */
+/** A picture of the service. One that did not load is tried again by and by, and at once when the connection returns. */
 export function usePicture(address: string | null | undefined) {
   const online = useAccountStore((state) => state.online);
   const [failed, setFailed] = useState<string>();

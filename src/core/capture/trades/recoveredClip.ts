@@ -80,17 +80,7 @@ export const recoveredDetection = ({ detection }: ClipRecord): ClipRecord["detec
 function latestFacts(snapshot: OpenTradeSnapshot) {
   const { quantity, pnl, pnlUnit, takeProfit, stopLoss, levels, markers } = snapshot;
   const { continuesClipId, leftOpenAtPrice } = snapshot;
-  return {
-    quantity,
-    pnl,
-    pnlUnit,
-    takeProfit,
-    stopLoss,
-    levels,
-    markers,
-    continuesClipId,
-    leftOpenAtPrice,
-  };
+  return { quantity, pnl, pnlUnit, takeProfit, stopLoss, levels, markers, continuesClipId, leftOpenAtPrice };
 }
 
 /** The exit that was being confirmed, else the one that the helper was told, else the end of the footage. */
