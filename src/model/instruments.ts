@@ -1,4 +1,4 @@
-import type { ClipRecord, Side, StoredInstrument } from "./clip.ts";
+import type { Side, StoredInstrument } from "./clip.ts";
 import { type FuturesContract, findFuturesContract, pointValue } from "./futuresContracts.ts";
 
 /** What a ticker symbol stands for, and what a price distance in it is worth. */
@@ -92,14 +92,6 @@ export function toClipLevelsInstrument(instrument: Instrument): ClipLevelsInstru
   const { root, contract } = instrument;
   return { kind, root, label, pointValue, currency, tickSize: contract.tickSize };
 }
-
-/** What changes on a clip whose symbol the user has named. */
-export const renamed = ({ levels }: ClipRecord, symbol: string, symbolEditedAt: string) => ({
-  symbol,
-  symbolEditedAt,
-  // Levels priced against the old contract must not keep its point value.
-  levels: levels && { ...levels, instrument: toClipLevelsInstrument(classifyInstrument(symbol)) },
-});
 
 export interface LevelPnlInput {
   instrument: Instrument;

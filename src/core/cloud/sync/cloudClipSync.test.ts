@@ -590,20 +590,6 @@ describe("the cloud's own library", () => {
     expect([inCloud(clips[1])?.facts.direction, count(UPLOADS)]).toEqual(["long", 6]);
   });
 
-  test("brings a symbol that another computer has corrected, unless it was corrected here since", async () => {
-    const clips = [await upload(rig.addClip()), await upload(rig.addClip())] as const;
-    for (const clip of clips) inCloud(clip)!.facts.symbol = "MES1!";
-    rig.change(clips[1].id, { symbol: "NQ1!" });
-    await rig.restart();
-    await rig.cloud.idle();
-    const known = clips.map((clip) => [rig.clips.get(clip.id)!.symbol, inCloud(clip)!.facts.symbol]);
-    expect(known).toEqual([
-      ["MES1!", "MES1!"],
-      ["NQ1!", "NQ1!"],
-    ]);
-    expect(rig.clips.get(clips[0].id)!.symbolEditedAt).toBeDefined();
-  });
-
   test("is asked, and a failed upload repeated, also after the clock was set back by hours", async () => {
     const HOURS = 5 * 3_600_000;
     const clip = await upload(rig.addClip());

@@ -1,7 +1,6 @@
 import type { AccountApiClient } from "#core/account/index.ts";
 import type { Clock, Logger, Sleep } from "#core/common/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
-import type { LibrarySourcesOptions } from "../sources/librarySources.ts";
 import type { UploadSourceProvider } from "../sources/uploadSource.ts";
 import type { SessionAddressCheck } from "../storage/sessionAddress.ts";
 import type { CloudSyncJournal } from "./journal.ts";
@@ -18,7 +17,7 @@ export interface Collaborators {
     /** Asks the service anew what the account may do. */
     refresh(): unknown;
   };
-  clips: { getClip(clipId: string): ClipRecord | undefined } & Pick<LibrarySourcesOptions, "changeClip">;
+  clips: { getClip(clipId: string): ClipRecord | undefined };
   sources: UploadSourceProvider;
   checkSessionAddress: SessionAddressCheck;
   appVersion: string;

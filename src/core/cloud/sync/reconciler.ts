@@ -1,17 +1,14 @@
 import { z } from "zod";
-import { CLIP_SYMBOL_PATTERN } from "#contract/requests.ts";
 import type { CloudClipRecord } from "#contract/service/clips.ts";
 import { checkAnswer, toDesktopApiError } from "#core/account/index.ts";
 import { isoNow } from "#core/common/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
-import { renamed } from "#model/instruments.ts";
-import { cloudFactsMatch, cloudFingerprint } from "../facts/clipRequests.ts";
+import { cloudFactsMatch } from "../facts/clipRequests.ts";
 import type { Collaborators } from "./collaborators.ts";
 import {
   type EntryPatch,
   isRunning,
   type JournalEntry,
-  METADATA_OWED,
   NO_CLOUD_COPY,
   NOT_POSTED,
   OUT_OF_QUEUE,
@@ -65,9 +62,7 @@ export class Reconciler {
         const { clip_id } = entry;
         // An entry that changed meanwhile is newer than the service's answer.
         if (cancelled.aborted || journal.get(clip_id) !== entry || this.worker.isWorkingOn(clip_id)) continue;
-        const record = library.get(clip_id);
-        if (record) await this.takeOverSymbol(entry, record);
-        const found = corrections(journal.of(clip_id), record, clips.getClip(clip_id), isoNow(clock));
+        const found = corrections(entry, library.get(clip_id), clips.getClip(clip_id), isoNow(clock));
         for (const [change, patch] of Object.entries(found)) {
           logger.info("cloud_clip_reconciled", {
             clip_id,
@@ -83,19 +78,6 @@ export class Reconciler {
       const { code, status, requestId } = toDesktopApiError(thrown);
       logger.warn("cloud_reconcile_failed", { code, status, request_id: requestId ?? undefined });
     }
-  }
-
-  /** It was corrected on another computer, and nothing has changed here since the last sync. */
-  private async takeOverSymbol(entry: JournalEntry, record: CloudClipRecord): Promise<void> {
-    const { journal, clips, clock } = this.use;
-    const clip = clips.getClip(entry.clip_id);
-    const { symbol } = record;
-    if (!clip || !symbol || symbol === clip.symbol || !CLIP_SYMBOL_PATTERN.test(symbol)) return;
-    if (entry.state !== "synced" || entry.synced_fingerprint !== cloudFingerprint(clip)) return;
-    if (!cloudFactsMatch({ ...record, symbol: clip.symbol }, clip)) return;
-    await clips.changeClip(clip.id, (latest) => renamed(latest, symbol, isoNow(clock)));
-    const synced_fingerprint = cloudFingerprint({ ...clip, symbol });
-    await journal.update(clip.id, { ...METADATA_OWED, synced_fingerprint });
   }
 
   /** All of it, or a failure: a clip missing from a part would count as deleted. */

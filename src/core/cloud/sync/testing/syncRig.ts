@@ -6,7 +6,7 @@ import { rawClip } from "#core/library/testing/clips.ts";
 import { RenderService } from "#core/render/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { readCloudProject } from "../../project/savedProject.ts";
-import { LibrarySources, type LibrarySourcesOptions } from "../../sources/librarySources.ts";
+import { LibrarySources } from "../../sources/librarySources.ts";
 import { sessionAddressCheck } from "../../storage/sessionAddress.ts";
 import { CloudClipSync } from "../cloudClipSync.ts";
 import { CloudSyncJournal } from "../journal.ts";
@@ -89,8 +89,6 @@ export class SyncRig {
       refreshAccessToken: async () => false,
       endRevoked: async () => {},
     });
-    const changeClip: LibrarySourcesOptions["changeClip"] = async (id, change) =>
-      this.change(id, change(this.clips.get(id)!));
     const reverse = async (text: string) => [...text].reverse().join("");
     this.journal = new CloudSyncJournal({
       directory: this.folder,
@@ -105,11 +103,11 @@ export class SyncRig {
         mediaTracksConsented: () => this.consent.mediaTracks,
         refresh: () => this.consent.refresh(),
       },
-      clips: { getClip: (id) => this.clips.get(id), changeClip },
+      clips: { getClip: (id) => this.clips.get(id) },
       sources: new LibrarySources({
         renderer: new RenderService({ tempRoot: this.folder }),
         getLayout: () => undefined,
-        changeClip,
+        changeClip: async (id, change) => this.change(id, change(this.clips.get(id)!)),
         cloudAccountId: () => this.signIn.accountId,
         getCloudProject: (id) => readCloudProject(api, id),
         stagingDirectory: join(this.folder, "temp", "uploads"),

@@ -6,7 +6,7 @@ import { ProxyQueue } from "#core/render/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { validateEditSegments } from "#model/editing/editSegments.ts";
 import { needsProxy, PROXY_FOLDER, proxyKeyFor, proxyKeyFromFileName } from "#model/editing/segmentProxy.ts";
-import { renamed } from "#model/instruments.ts";
+import { classifyInstrument, toClipLevelsInstrument } from "#model/instruments.ts";
 import type { Handlers } from "../answering.ts";
 import type { ClipMedia } from "../clipMedia.ts";
 import type { ProjectStates } from "../cloud/projectStates.ts";
@@ -66,9 +66,14 @@ export function clipEditRequests(
     async setClipSymbol(id, symbol) {
       const clip = clips.current(id);
       if (clip.symbol === symbol) return { clip, cloud: "not-synced" };
-      const corrected = await clips.apply(id, (latest) => renamed(latest, symbol, new Date().toISOString()));
+      const renamed = await clips.apply(id, ({ levels }) => ({
+        symbol,
+        symbolEditedAt: new Date().toISOString(),
+        // Levels priced against the old contract must not keep its point value.
+        levels: levels && { ...levels, instrument: toClipLevelsInstrument(classifyInstrument(symbol)) },
+      }));
       projects.changed(id);
-      const cloud = await account?.cloud.correctSymbol(corrected).catch((error) => {
+      const cloud = await account?.cloud.correctSymbol(renamed).catch((error) => {
         console.warn(`[ipc] the cloud copy of ${id} kept its old ticker: ${describeError(error)}`);
         return "failed" as const;
       });
