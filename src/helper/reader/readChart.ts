@@ -28,6 +28,8 @@ export interface ScanRequest {
 export interface Scan {
   observation: ChartObservation;
   symbol?: string;
+  /** The instruments of the charts, where none of them is the held position's. */
+  elsewhere?: string;
   /** With a position that was read. */
   anchor?: Anchor;
   /** The place of the held position is in plain view, and empty. */
@@ -36,7 +38,8 @@ export interface Scan {
 }
 
 /** One look at a chart. What cannot be read is absent. */
-export function readChart({ picture, title, held, earlier = [] }: ScanRequest, reader: TextReader): Scan {
+export function readChart(request: ScanRequest, reader: TextReader): Scan {
+  const { picture, title, earlier = [] } = request;
   const surface = new Surface(picture);
   const { surface: lifted, veil } = liftCrosshair(surface);
   const phrases = findPhrases(lifted);
@@ -45,12 +48,12 @@ export function readChart({ picture, title, held, earlier = [] }: ScanRequest, r
   const found = readPriceAxes(surface, phrases, reader, titled ?? legend?.text);
   const charts = chartsOf(surface, found, reader, titled, legend);
   const axes = charts.flatMap(({ axis }) => axis ?? []);
-  const shown = charts.filter(({ symbol }) => !held?.symbol || !symbol || symbol === held.symbol);
-  if (shown.length === 0) {
-    const { symbol } = charts[0]!;
-    const selectionLog = [`The chart shows ${symbol}, while the open position is in ${held?.symbol}.`];
-    return { observation: { detected: false, selectionLog }, symbol, isGone: false, sightings: earlier };
-  }
+  const ofHeld = charts.filter(
+    ({ symbol }) => !request.held?.symbol || !symbol || symbol === request.held.symbol,
+  );
+  const isElsewhere = ofHeld.length === 0;
+  const [held, shown] = isElsewhere ? [undefined, charts] : [request.held, ofHeld];
+  const elsewhere = isElsewhere ? charts.map(({ symbol }) => symbol).join(", ") : undefined;
 
   const hints = findHints(lifted, { top: 0, bottom: surface.height });
   const look = (chart: ShownChart) => {
@@ -99,6 +102,7 @@ export function readChart({ picture, title, held, earlier = [] }: ScanRequest, r
     return {
       observation: { ...seen, ...whereabouts },
       symbol,
+      elsewhere,
       isGone: isGone && phrases.length > 0,
       sightings,
     };
@@ -123,6 +127,7 @@ export function readChart({ picture, title, held, earlier = [] }: ScanRequest, r
       positionLinePresent: true,
     },
     symbol,
+    elsewhere,
     anchor: {
       symbol,
       line,

@@ -9,9 +9,12 @@ const anchor = {
   textHeight: 10,
 };
 
-/** A size that is read, "." for an empty place, "?" for a scan that cannot tell, "o" for another chart. */
+/** A size that is read, "." for an empty place, "?" for a scan that cannot tell, "o" for another chart, "p" with a position. */
 function scanOf(sign: string): Scan {
-  if (sign === "o") return { observation: { detected: false }, symbol: "NQ1!", isGone: false, sightings: [] };
+  const other = { symbol: "NQ1!", elsewhere: "NQ1!", isGone: false, sightings: [] };
+  if (sign === "o") return { ...other, observation: { detected: false } };
+  if (sign === "p")
+    return { ...other, observation: { detected: true, position: 5 }, anchor: { ...anchor, symbol: "NQ1!" } };
   if (sign === "." || sign === "?")
     return { observation: { detected: false }, isGone: sign === ".", sightings: [] };
   return {
@@ -31,6 +34,9 @@ test.each([
   ["22..??....", ["2 at 0", "0 at 2"]],
   ["22..oo", ["2 at 0", "0 at 2"]],
   ["22.ooooo2", ["2 at 0"]],
+  ["22.ooopp", ["2 at 0", "0 at 2", "5 at 6"]],
+  ["22.pppppp2", ["2 at 0"]],
+  ["22ooopppp2", ["2 at 0"]],
 ])("%s is %j", (scans, expected) => {
   const confirmation = new Confirmation();
   const readings = [...scans].flatMap((sign, at) => confirmation.judge(scanOf(sign), at).reading ?? []);

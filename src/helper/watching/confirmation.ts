@@ -4,8 +4,8 @@ import type { Anchor } from "../reader/heldPosition.ts";
 import type { Scan } from "../reader/readChart.ts";
 
 export const CONFIRMATIONS = { open: 2, change: 2, close: 4 };
-/** So often a position's place was seen empty by whoever then turns to another chart. */
-const LEFT_FLAT = 2;
+/** So many looks at a chart tell that it has no position, when the next one shows another chart or a position. */
+const EMPTY_LOOKS = 2;
 
 /** The "position" event. */
 interface PositionReading
@@ -20,6 +20,21 @@ interface PositionReading
   price?: number;
 }
 
+interface Held {
+  size: number;
+  anchor: Anchor;
+  seen: ChartObservation;
+}
+
+/** Not believed yet. */
+interface Pending {
+  size: number;
+  symbol?: string;
+  since: number;
+  scans: number;
+  first: ChartObservation;
+}
+
 export interface Verdict {
   /** Without a position that is not believed yet. */
   observation: ChartObservation;
@@ -28,10 +43,10 @@ export interface Verdict {
 
 /** Believes a position, a change of its size or its end only once enough scans agree. */
 export class Confirmation {
-  held: { size: number; anchor: Anchor; seen: ChartObservation } | undefined;
-  private pending:
-    | { size: number; symbol?: string; since: number; scans: number; first: ChartObservation }
-    | undefined;
+  held: Held | undefined;
+  private pending: Pending | undefined;
+  /** The charts of other instruments that show in place of the held position's. */
+  private elsewhere: { charts: string; emptyLooks: number } | undefined;
 
   /** A size waits for the scan that agrees with it. */
   get isInDoubt(): boolean {
@@ -50,8 +65,10 @@ export class Confirmation {
 
   judge(scan: Scan, at: number): Verdict {
     const { held } = this;
+    if (held && scan.elsewhere) return this.judgeElsewhere(held, scan, scan.elsewhere, at);
+    this.elsewhere = undefined;
     const { observation, anchor } = scan;
-    const size = anchor ? observation.position : scan.isGone || this.wasLeftFlat(scan) ? 0 : undefined;
+    const size = anchor ? observation.position : scan.isGone ? 0 : undefined;
     if (size === undefined || size === (held?.size ?? 0)) {
       // A scan that cannot tell says nothing against an end, but an open is not pieced together from glimpses.
       if (size !== undefined || this.isInDoubt) this.pending = undefined;
@@ -69,27 +86,44 @@ export class Confirmation {
       return { observation: held && size !== 0 ? withoutPosition(observation) : observation };
 
     this.pending = undefined;
-    const common = { symbol: symbol ?? NO_SYMBOL, position: size, occurredAt: since };
-    if (!anchor) {
-      this.held = undefined;
-      return { observation, reading: { ...common, pnl: held?.seen.pnl, currency: held?.seen.currency } };
-    }
+    if (!anchor) return { observation, reading: held && this.end(held, since) };
     this.hold(size, { ...anchor, symbol }, observation);
-    const { entryPrice: price, entryPriceTolerance, confidence, takeProfit, stopLoss } = observation;
     // It has moved since then.
     const { pnl, currency } = first;
+    const dated = { symbol: symbol ?? NO_SYMBOL, position: size, occurredAt: since, pnl, currency };
+    const { entryPrice: price, entryPriceTolerance, confidence, takeProfit, stopLoss } = observation;
     return {
       observation,
-      reading: { ...common, price, entryPriceTolerance, pnl, currency, confidence, takeProfit, stopLoss },
+      reading: { ...dated, price, entryPriceTolerance, confidence, takeProfit, stopLoss },
     };
   }
 
-  /** The trader has gone on to the next instrument before four scans could agree that the last trade is over. */
-  private wasLeftFlat({ symbol }: Scan): boolean {
-    const { held, pending } = this;
-    const isElsewhere =
-      symbol !== undefined && held?.anchor.symbol !== undefined && symbol !== held.anchor.symbol;
-    return isElsewhere && pending?.size === 0 && pending.scans >= LEFT_FLAT;
+  /** The trader may have gone on to the next instrument before four scans could agree that the last trade is over. */
+  private judgeElsewhere(held: Held, { observation, anchor }: Scan, charts: string, at: number): Verdict {
+    const selectionLog = [`The chart shows ${charts}, while the open position is in ${held.anchor.symbol}.`];
+    const unseen = { observation: { detected: false, selectionLog } };
+    if (this.elsewhere?.charts !== charts) this.elsewhere = { charts, emptyLooks: 0 };
+    const isNextTrade = anchor !== undefined && this.elsewhere.emptyLooks >= EMPTY_LOOKS;
+    if (!anchor) this.elsewhere.emptyLooks += 1;
+
+    if (this.isInDoubt) this.pending = undefined;
+    const { pending } = this;
+    if (!pending || (pending.scans < EMPTY_LOOKS && !isNextTrade)) return unseen;
+    const { position = 0 } = observation;
+    this.pending = anchor && {
+      size: position,
+      symbol: anchor.symbol,
+      since: at,
+      scans: 1,
+      first: observation,
+    };
+    return { ...unseen, reading: this.end(held, pending.since) };
+  }
+
+  private end({ anchor, seen }: Held, occurredAt: number): PositionReading {
+    this.held = undefined;
+    const { pnl, currency } = seen;
+    return { symbol: anchor.symbol ?? NO_SYMBOL, position: 0, occurredAt, pnl, currency };
   }
 
   private hold(size: number, anchor: Anchor, seen: ChartObservation): void {
