@@ -9,6 +9,7 @@ import {
 } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import type { CloudClipView } from "#contract/account/section.ts";
 import { seededRandom } from "#core/common/testing/seededRandom.ts";
 import { ffmpeg, greyAt, recordCamera, recordFootage, testFolder } from "#core/render/testing/testFootage.ts";
 import type { ClipRecord, ClipUserEdit } from "#model/clip.ts";
@@ -565,6 +566,16 @@ describe("a post", () => {
       expect(same(inCloud(clip)?.post?.poster, thumbnailPath)).toBe(!takenDown);
     },
   );
+});
+
+test.each<[string, string, (clipId: string) => Promise<CloudClipView>]>([
+  ["post", POST, (id) => rig.cloud.enqueue(id, { postWhenSynced: true })],
+  ["deletion", DELETE, (id) => rig.cloud.deleteCloudCopy(id)],
+])("a %s is tried once, and answered after that, also while the queue is at work", async (_, route, ask) => {
+  const clip = await upload(rig.addClip());
+  service.trader.status = "locked";
+  setImmediate(() => rig.cloud.reconcile());
+  expect([(await ask(clip.id)).error?.code, count(route)]).toEqual(["forbidden", 1]);
 });
 
 describe("the cloud's own library", () => {

@@ -81,9 +81,10 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
     const includeMediaTracks = gate.mediaTracksConsented() && wish.includeMediaTracks !== false;
     const facts = { clip: clips.getClip(clipId), blockedReason: gate.blockedReason(), now: isoNow(clock) };
     const patch = enqueued(journal.of(clipId), { ...wish, includeMediaTracks }, facts);
-    if (Object.keys(patch).length > 0) await journal.update(clipId, patch);
-    if (patch.post_when_synced && journal.of(clipId).state === "synced") await this.worker.postNow(clipId);
-    else this.worker.hurry(clipId);
+    const written = Object.keys(patch).length > 0 && journal.update(clipId, patch);
+    const postsNow = patch.post_when_synced && journal.of(clipId).state === "synced";
+    // Beside the write, not after it: a queue that is at work would post the clip as well.
+    await Promise.all([written, postsNow ? this.worker.postNow(clipId) : this.worker.hurry(clipId)]);
     return this.view(clipId);
   }
 
@@ -235,7 +236,7 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
 
   private async requestDeletion(clipId: string): Promise<CloudClipView> {
     const { journal, clock } = this.use;
-    await journal.update(clipId, {
+    const written = journal.update(clipId, {
       state: "deletion_pending",
       deletion_attempts: 0,
       post_when_synced: false,
@@ -243,7 +244,7 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
       error: null,
       queued_at: isoNow(clock),
     });
-    await this.worker.deleteNow(clipId);
+    await Promise.all([written, this.worker.deleteNow(clipId)]);
     return this.view(clipId);
   }
 }
