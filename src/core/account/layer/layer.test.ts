@@ -166,6 +166,13 @@ test("every answer of the service lets the uploads go on whose wait is over", as
   expect(retryOverdue).toHaveBeenCalled();
 });
 
+test("a post that is refused shows that the account was locked", async () => {
+  const { rig, send, state } = await signedIn();
+  rig.trader.status = "locked";
+  expect(await send({ type: "account.profile.post", clip_id: "a" })).toMatchObject({ type: "error" });
+  await vi.waitFor(() => expect(state.section().account.reason).toContain("locked"));
+});
+
 test("that the service cannot be reached is news only until it answers again, whoever asked", async () => {
   const { rig, send, api, events } = await signedIn();
   rig.faults.fail("*", { drop: true, times: 9 });

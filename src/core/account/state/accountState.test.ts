@@ -175,24 +175,23 @@ test("a refresh that failed is repeated by itself, and its failure ends with a s
 });
 
 test.each([
-  ["sync is switched off on another computer", { cloud_sync_enabled: false }, []],
-  ["the account is locked", { status: "locked" }, ["retried"]],
-] as const)("when %s, Velmora notices by itself how that ends", async (_, trouble, uploads) => {
+  ["sync is switched off on another computer", { cloud_sync_enabled: false }],
+  ["the account is locked", { status: "locked" }],
+] as const)("when %s, Velmora notices by itself how that ends", async (_, trouble) => {
   const { rig, state } = await consented();
   const told: string[] = [];
   const retryRefused = async () => told.push("retried");
   state.attachCloud({ refreshGate: async () => {}, retryRefused, summary: () => NO_CLOUD_CLIPS, on() {} });
   const timers = vi.spyOn(globalThis, "setTimeout");
-  const inOrder = () => state.blockedReason() === null && state.section().account.status === "active";
   const wellAccount = { ...rig.trader };
   Object.assign(rig.trader, trouble);
   await state.refresh();
-  expect(inOrder()).toBe(false);
+  expect([state.isRestricted(), told]).toEqual([true, []]);
   Object.assign(rig.trader, wellAccount);
   const [askAgain] = timers.mock.calls.find(([, delay]) => delay === 30_000)!;
   timers.mockRestore();
   await askAgain();
-  expect([inOrder(), told]).toEqual([true, uploads]);
+  expect([state.isRestricted(), told]).toEqual([false, ["retried"]]);
 });
 
 test("a service that wants fewer questions is not asked again at each of its answers", async () => {

@@ -25,7 +25,7 @@ type ConsentChoices = Pick<CloudConsent, "media_tracks_enabled" | "auto_upload">
 interface UploadQueue {
   /** Blocks or releases its clips by `blockedReason`, and stops the running upload when the gate is shut. */
   refreshGate(): Promise<unknown>;
-  /** Tries again what the service refused because of the account. */
+  /** Tries again at once what the service refused because of the account. */
   retryRefused(): Promise<unknown>;
   summary(): CloudSyncSummary;
   on(event: "clip", listener: () => void): unknown;
@@ -106,6 +106,11 @@ export class AccountState extends EventEmitter<{ change: [{ section: AccountSect
     return this.session.accountId !== null && this.facts.consent?.media_tracks_enabled === true;
   }
 
+  /** Only support, the web site or another computer can end it: a lock, an incomplete profile, sync switched off. */
+  isRestricted(): boolean {
+    return this.blockedReason() === "sync_off" || this.accountView().status === "pending";
+  }
+
   autoUploadEnabled(): boolean {
     return this.facts.consent?.auto_upload === true && this.blockedReason() === null;
   }
@@ -131,9 +136,7 @@ export class AccountState extends EventEmitter<{ change: [{ section: AccountSect
       const signedOutByChoice = this.session.view().state === "none" && !this.session.statusReason;
       if (!isStale() && !signedOutByChoice) this.lastError = error;
     }
-    // Sync was switched off on another computer, or the account is locked or incomplete.
-    const mayChangeElsewhere = this.blockedReason() === "sync_off" || this.accountView().status === "pending";
-    if (this.lastError || mayChangeElsewhere)
+    if (this.lastError || this.isRestricted())
       this.retry ??= setTimeout(() => this.refresh(), RETRY_MS).unref();
     return this.rebuild();
   }
@@ -199,7 +202,7 @@ export class AccountState extends EventEmitter<{ change: [{ section: AccountSect
 
   private async adopt(me: Me, consent: CloudConsent | null): Promise<void> {
     this.lastError = null;
-    const wasPending = this.accountView().status === "pending";
+    const wasRestricted = this.isRestricted();
     await Promise.all([
       this.cache.replace({
         version: 1,
@@ -212,7 +215,7 @@ export class AccountState extends EventEmitter<{ change: [{ section: AccountSect
       this.session.rememberAccountId(me.account.id),
     ]);
     await this.refreshGate();
-    if (wasPending && this.accountView().status === "active") await this.cloud?.retryRefused();
+    if (wasRestricted && !this.isRestricted()) await this.cloud?.retryRefused();
   }
 
   private async refreshGate(): Promise<void> {

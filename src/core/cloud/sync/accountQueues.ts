@@ -2,13 +2,18 @@ import { EventEmitter } from "node:events";
 import { mkdir, rename } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import type { CloudSyncSummary } from "#contract/account/section.ts";
-import { DesktopApiError } from "#core/account/index.ts";
+import { DesktopApiError, toDesktopApiError } from "#core/account/index.ts";
 import { exists, sha256Of } from "#core/common/index.ts";
 import type { SecretBox } from "../storage/secretBox.ts";
 import { CloudClipSync, type QueueEvents, type QueueOptions } from "./cloudClipSync.ts";
 import { CLOUD_SYNC_JOURNAL_FILE, CloudSyncJournal } from "./journal.ts";
+import { isOfAccount } from "./queueRules.ts";
 
-interface Options extends Omit<QueueOptions, "journal"> {
+interface Options extends Omit<QueueOptions, "journal" | "gate"> {
+  gate: QueueOptions["gate"] & {
+    /** Asks the service anew what the account may do. */
+    refresh(): unknown;
+  };
   directory: string;
   secretBox: SecretBox;
   /** Who is signed in. */
@@ -80,11 +85,17 @@ export class AccountQueues extends EventEmitter<QueueEvents> {
       gate: {
         blockedReason: () => (isSignedIn() ? gate.blockedReason() : "not_signed_in"),
         mediaTracksConsented: () => isSignedIn() && gate.mediaTracksConsented(),
-        refresh: () => isSignedIn() && gate.refresh(),
+        isRestricted: () => gate.isRestricted(),
       },
       api: {
-        call: (operation) =>
-          isSignedIn() ? api.call(operation) : Promise.reject(new DesktopApiError({ code: "not_signed_in" })),
+        async call(operation) {
+          if (!isSignedIn()) throw new DesktopApiError({ code: "not_signed_in" });
+          return api.call(operation).catch((thrown) => {
+            // Nobody waits for what the service says of the account: it may stop the very run that was refused.
+            if (isOfAccount(toDesktopApiError(thrown))) void gate.refresh();
+            throw thrown;
+          });
+        },
         get lastRequestId() {
           return api.lastRequestId;
         },

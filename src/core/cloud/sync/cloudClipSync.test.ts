@@ -214,16 +214,34 @@ describe("an upload", () => {
     expect(service.faults.requests().filter(({ route }) => route.startsWith("PUT"))).toEqual([]);
   });
 
-  test("that a locked account was refused goes on after the unlock, and none that was refused for itself", async () => {
+  test.each<[string, () => Promise<unknown>]>([
+    ["at once when the lock was seen", () => rig.cloud.retryRefused()],
+    ["after a while when it was not", () => rig.later(30_000)],
+    ["at the next start", () => rig.restart()],
+  ])("or a deletion that a locked account was refused goes on after the unlock: %s", async (_, goOn) => {
+    const [damaged, gone] = [await upload(rig.addClip(1, { symbol: "/ES" })), await upload(rig.addClip())];
+    const late = rig.addClip();
     service.trader.status = "locked";
-    const [refused, damaged] = [await upload(rig.addClip()), rig.addClip()];
+    await rig.cloud.deleteCloudCopy(gone.id);
+    await upload(late);
+    expect([damaged, gone, late].map((clip) => view(clip).state)).toEqual(["error", "error", "error"]);
     service.trader.status = "active";
-    service.faults.fail(UPLOADS, { status: 422 });
-    await upload(damaged);
-    expect([view(refused).state, view(damaged).state]).toEqual(["error", "error"]);
-    await rig.cloud.retryRefused();
+    await goOn();
     await rig.cloud.idle();
-    expect([view(refused).state, view(damaged).state]).toEqual(["synced", "error"]);
+    expect([damaged, gone, late].map((clip) => view(clip).state)).toEqual(["error", "local_only", "synced"]);
+  });
+
+  test("that the account is refused rests while the account is known to be locked, and is not tried for ever", async () => {
+    service.trader.status = "locked";
+    const clip = await upload(rig.addClip());
+    for (const [restricted, attempts] of [
+      [true, 1],
+      [false, 6],
+    ] as const) {
+      rig.consent.restricted = restricted;
+      for (let hour = 0; hour < 7; hour++) await rig.later();
+      expect(view(clip).attempts).toBe(attempts);
+    }
   });
 
   test("that the service cannot verify starts afresh", async () => {
@@ -325,16 +343,14 @@ describe("consent", () => {
     expect(clips.map((clip) => view(clip).state)).toEqual(["synced", "synced", "paused"]);
   });
 
-  test("that was withdrawn on another computer is noticed at the service's refusal", async () => {
-    rig.consent.refresh = () => {
-      rig.consent.blocked = "sync_off";
-      void rig.cloud.refreshGate();
-    };
+  test("that was withdrawn on another computer is told once to who wanted to post", async () => {
+    const refused = vi.fn();
+    rig.cloud.on("not-posted", refused);
     service.trader.cloud_sync_enabled = false;
-    const clip = await upload(rig.addClip());
-    await vi.waitFor(() =>
-      expect(view(clip)).toMatchObject({ state: "blocked", blocked_reason: "sync_off" }),
-    );
+    const clip = await upload(rig.addClip(), { postWhenSynced: true });
+    rig.consent.blocked = "sync_off";
+    await rig.cloud.refreshGate();
+    expect([view(clip).state, refused.mock.calls.length]).toEqual(["blocked", 1]);
   });
 
   test("to the camera that is withdrawn stops it in flight and in the queue", async () => {

@@ -14,8 +14,8 @@ export interface Collaborators {
     /** Null while uploads may run. */
     blockedReason(): BlockedReason | null;
     mediaTracksConsented(): boolean;
-    /** Asks the service anew what the account may do. */
-    refresh(): unknown;
+    /** What was refused because of the account would be refused again. */
+    isRestricted(): boolean;
   };
   clips: { getClip(clipId: string): ClipRecord | undefined };
   sources: UploadSourceProvider;

@@ -72,11 +72,12 @@ export function enqueued(
     media_tracks_included: includeMediaTracks,
     deletion_attempts: null,
     blocked_reason: blockedReason,
+    error: null,
     queued_at: entry.queued_at ?? now,
   };
   if (blockedReason) return { ...choices, state: "blocked" };
-  if (entry.state === "synced") return { ...choices, state: "update_pending", error: null, queued_at: now };
-  return { ...choices, state: "queued", error: null };
+  if (entry.state === "synced") return { ...choices, state: "update_pending", queued_at: now };
+  return { ...choices, state: "queued" };
 }
 
 /** What a cloud render that kept its video in the library has spared the queue. */
@@ -105,7 +106,7 @@ export const isInLine = ({ state }: JournalEntry): boolean =>
 export function gated(entry: JournalEntry, reason: BlockedReason | null, now: string): EntryPatch | null {
   if (reason)
     return isInLine(entry) && entry.deletion_attempts === null
-      ? { state: "blocked", blocked_reason: reason }
+      ? { state: "blocked", blocked_reason: reason, error: null }
       : null;
   if (entry.state !== "blocked") return null;
   return { state: "queued", blocked_reason: null, error: null, queued_at: entry.queued_at ?? now };
@@ -117,7 +118,7 @@ const FOLLOW_UPS = {
   repost: { counter: "republish_attempts", owed: (entry) => entry.republish_owed && entry.posted },
   metadata: { counter: "metadata_attempts", owed: (entry) => !entry.metadata_uploaded },
   // The error of a synced clip is that of its post, and holds back nothing else.
-  post: { counter: "post_attempts", owed: (entry) => entry.post_when_synced && mayRetry(entry) },
+  post: { counter: "post_attempts", owed: (entry) => entry.post_when_synced && isPassing(entry.error) },
 } as const satisfies Record<string, { counter: keyof JournalEntry; owed: (entry: JournalEntry) => boolean }>;
 export type FollowUp = keyof typeof FOLLOW_UPS;
 export const FOLLOW_UP_ORDER = Object.keys(FOLLOW_UPS) as FollowUp[];
@@ -127,7 +128,7 @@ export const attemptsAt = (step: FollowUp, entry: JournalEntry): number => entry
 export const isDue = (step: FollowUp, entry: JournalEntry): boolean =>
   entry.state === "synced" && FOLLOW_UPS[step].owed(entry) && attemptsAt(step, entry) < MAX_AUTO_RETRIES;
 
-const mayRetry = ({ error }: JournalEntry) => error === null || isAutoRetryableCode(error.code);
+const isPassing = (error: JournalEntry["error"]) => error === null || isAutoRetryableCode(error.code);
 
 export type Job = "delete" | "upload" | "update-project" | "follow-up";
 
@@ -158,9 +159,10 @@ function askedJob({ state }: JournalEntry): Job | null {
 }
 
 export function retriedJob(entry: JournalEntry): Job | null {
-  const { state, deletion_attempts, attempts } = entry;
-  if (state !== "error" || !mayRetry(entry) || (deletion_attempts ?? attempts) >= MAX_AUTO_RETRIES)
-    return null;
+  const { state, error, deletion_attempts, attempts } = entry;
+  // The account may have been in order again before the service could say that it was not.
+  const mayPass = isPassing(error) || isOfAccount(error);
+  if (state !== "error" || !mayPass || (deletion_attempts ?? attempts) >= MAX_AUTO_RETRIES) return null;
   return deletion_attempts === null ? "upload" : "delete";
 }
 
@@ -214,7 +216,7 @@ const ACCOUNT_REFUSALS: Partial<Record<DesktopAccountErrorCode, BlockedReason>> 
 };
 
 /** The service refused the account as it stands now, not the clip. */
-export const isOfAccount = (error: JournalEntry["error"] | undefined): boolean =>
+export const isOfAccount = (error: { code: DesktopAccountErrorCode } | null): boolean =>
   error?.code === "forbidden" || error?.code === "email_unverified" || error?.code === "profile_incomplete";
 
 export function failed(thrown: unknown, lastRequestId: string | null): EntryPatch {

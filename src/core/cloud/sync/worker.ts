@@ -155,7 +155,8 @@ export class Worker {
     for (const [clipId, until] of this.retryAfter)
       if (isBackoffOver(until, clock.now())) this.retryAfter.delete(clipId);
     const isFree = (clipId: string) => !this.retryAfter.has(clipId) && !this.deleting.has(clipId);
-    const free = journal.all().filter(({ clip_id }) => isFree(clip_id));
+    const mustRest = gate.isRestricted() ? isOfAccount : () => false;
+    const free = journal.all().filter(({ clip_id, error }) => isFree(clip_id) && !mustRest(error));
     return nextJob(free, gate.blockedReason(), (clipId) => clips.getClip(clipId));
   }
 
@@ -204,8 +205,6 @@ export class Worker {
       }
       if (!intent) this.backOff(clip_id, journal.of(clip_id).attempts);
       await journal.update(clip_id, outcome);
-      // Sync may have been switched off on another computer. Nobody waits: the answer may stop this very run.
-      if (isOfAccount(outcome.error)) void gate.refresh();
       return false;
     }
   }

@@ -23,7 +23,7 @@ interface SignIn {
 /** One computer's library and upload queue, with real files, and a clock and a consent that a test sets. */
 export class SyncRig {
   readonly clips = new Map<string, ClipRecord>();
-  readonly consent = { blocked: null as BlockedReason | null, mediaTracks: false, refresh: () => {} };
+  readonly consent = { blocked: null as BlockedReason | null, mediaTracks: false, restricted: false };
   now = Date.now();
   journal!: CloudSyncJournal;
   cloud!: CloudClipSync;
@@ -101,7 +101,7 @@ export class SyncRig {
       gate: {
         blockedReason: () => this.consent.blocked,
         mediaTracksConsented: () => this.consent.mediaTracks,
-        refresh: () => this.consent.refresh(),
+        isRestricted: () => this.consent.restricted,
       },
       clips: { getClip: (id) => this.clips.get(id) },
       sources: new LibrarySources({
