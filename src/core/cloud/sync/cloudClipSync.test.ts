@@ -467,20 +467,43 @@ describe("a project", () => {
     expect(rig.clips.get(clip.id)?.cloudProject).toMatchObject({ revision: 1, localEditsPending: true });
   });
 
-  test("of a clip that came from the cloud keeps the recordings there, for their owner alone", async () => {
-    const original = await upload(rig.addClip());
-    const sourceSha256 = inCloud(original)!.project!.source.sha256;
-    const accountId = service.trader.id;
+  /** A clip that another computer has synced, as this one has downloaded and exported it. */
+  async function downloaded() {
+    const { id } = await upload(rig.addClip());
     const cloudSource = {
-      accountId,
+      accountId: service.trader.id,
       remote: true,
       downloadState: "ready",
       projectRevision: 1,
-      sourceSha256,
+      sourceSha256: inCloud(rig.clips.get(id)!)!.project!.source.sha256,
     } as const;
-    await rig.journal.remove(original.id);
+    await rig.journal.remove(id);
     const media = { rawPath: rig.file(7, ".mp4"), exportPath: rig.file(500, ".mp4") };
-    const clip = rig.change(original.id, { ...media, cloudSource, userEdit: edit(10) });
+    return { clip: rig.change(id, { ...media, cloudSource }), cloudSource };
+  }
+
+  test("of a clip that came from the cloud undoes no ticker that was corrected elsewhere", async () => {
+    const { clip } = await downloaded();
+    const { facts } = inCloud(clip)!;
+    facts.symbol = "MES1!";
+    for (const width of [160, 320]) {
+      const exported = { exportPath: rig.file(500, ".mp4"), recordedSize: { width, height: 90 } };
+      await upload(rig.change(clip.id, exported), { source: "export" });
+      expect([view(clip).state, facts.symbol]).toEqual(["synced", "MES1!"]);
+    }
+    // The service was not told of this one.
+    rig.change(clip.id, { symbol: "CL1!", symbolEditedAt: new Date().toISOString() });
+    await rig.later();
+    expect(facts.symbol).toBe("CL1!");
+    facts.symbol = "NQ1!";
+    await rig.later();
+    expect(facts.symbol).toBe("NQ1!");
+  });
+
+  test("of a clip that came from the cloud keeps the recordings there, for their owner alone", async () => {
+    const { clip: original, cloudSource } = await downloaded();
+    const { sourceSha256 } = cloudSource;
+    const clip = rig.change(original.id, { userEdit: edit(10) });
     await upload(clip, { source: "raw" });
     expect(view(clip).error?.message).toContain("originals are already in the cloud");
     await upload(clip, { source: "export" });

@@ -181,6 +181,15 @@ export const isProjectOwed = (entry: JournalEntry, clip: ClipRecord): boolean =>
   entry.project_fingerprint !== projectRevision(clip, entry.media_tracks_included) &&
   (entry.project_fingerprint === null || !editsPending(clip));
 
+/**
+ * Whether the cloud record is to follow this computer's facts. A clip that came from the cloud may know an older ticker
+ * than the record: only one that was named here since the last sync counts, or two computers would correct each other
+ * for ever.
+ */
+export const hasTheSay = (entry: JournalEntry, clip: ClipRecord): boolean =>
+  !clip.cloudSource ||
+  (clip.symbolEditedAt !== undefined && entry.synced_fingerprint !== cloudFingerprint(clip));
+
 /** The entry as a run begins. Camera and microphone go only while the consent still covers them. */
 export function started(entry: JournalEntry, clip: ClipRecord, mediaTracksConsented: boolean): EntryPatch {
   const { source, source_uploaded, uploaded_kind, uploaded_export_revision: sent } = entry;

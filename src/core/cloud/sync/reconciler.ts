@@ -13,6 +13,7 @@ import {
   NOT_POSTED,
   OUT_OF_QUEUE,
 } from "./entry.ts";
+import { hasTheSay } from "./queueRules.ts";
 
 const RECONCILE_PAGE_SIZE = 100;
 const RECONCILE_MAX_PAGES = 50;
@@ -113,7 +114,8 @@ function corrections(
     return claimsProgress ? { cloud_copy_gone: { ...NO_CLOUD_COPY, ...(synced && OUT_OF_QUEUE) } } : {};
   }
   const leaving = record.state === "deletion_pending" || record.state === "deleted";
-  const factsStale = synced && !leaving && clip !== undefined && !cloudFactsMatch(record, clip);
+  const factsStale =
+    synced && !leaving && clip !== undefined && hasTheSay(entry, clip) && !cloudFactsMatch(record, clip);
   const facts_stale: EntryPatch = {
     state: "update_pending",
     synced_fingerprint: null,

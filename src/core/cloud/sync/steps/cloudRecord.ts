@@ -12,7 +12,7 @@ import {
 import { refuseDeleted } from "../../sources/uploadSource.ts";
 import type { Collaborators } from "../collaborators.ts";
 import { type JournalEntry, METADATA_OWED, NO_CLOUD_COPY, OUT_OF_QUEUE } from "../entry.ts";
-import { MAX_AUTO_RETRIES } from "../queueRules.ts";
+import { hasTheSay, MAX_AUTO_RETRIES } from "../queueRules.ts";
 import { unpost } from "./posts.ts";
 
 /** A clip's record in the cloud library: its facts, its metadata, and its end. */
@@ -25,7 +25,7 @@ export async function sendFacts({ api, journal, appVersion }: RecordTools, clip:
     api.call((client) => client.updateClip(clip.id, toUpdateClipRequest(clip, version)));
   const correct = async (): Promise<CloudClipRecord> => {
     const record = await api.call((client) => client.getClip(clip.id));
-    return cloudFactsMatch(record, clip) ? record : update(record.updated_at);
+    return !hasTheSay(entry, clip) || cloudFactsMatch(record, clip) ? record : update(record.updated_at);
   };
   /** The record exists already, or has moved on from the version that this computer knows. */
   const resolveConflict = (thrown: unknown) =>
@@ -40,6 +40,7 @@ export async function sendFacts({ api, journal, appVersion }: RecordTools, clip:
       : api.call((client) => client.createClip(request, key)).catch(resolveConflict));
     await journal.update(clip.id, { cloud_created: true, cloud_updated_at: record?.updated_at ?? null });
   } else if (
+    hasTheSay(entry, clip) &&
     entry.synced_fingerprint !== cloudFingerprint(clip) &&
     (entry.source_uploaded || entry.synced_at)
   ) {
