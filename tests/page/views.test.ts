@@ -108,16 +108,17 @@ test("a long library draws only what is near, down to its last clip", async () =
   expect(await page.locator(".clip-card").count()).toBeLessThan(40);
 });
 
-test("thousands of clips ready to post do not hold up the profile", async () => {
+test("thousands of clips ready to post do not hold up the profile; one taken down elsewhere joins them", async () => {
   page = await pages.open({
     prepare: ({ boot }) => {
       const [clip] = boot.clips;
       boot.clips = Array.from({ length: 5000 }, (_, index) => ({ ...clip!, id: `${index}` }));
-      const clips = boot.clips.map(({ id }) => ({ clip_id: id, state: "synced" }));
+      const clips = boot.clips.map(({ id }) => ({ clip_id: id, state: "synced", posted: id === "0" }));
       const account = { status: "active", safe_profile: { id: "ann", display_name: "Ann" } };
       const cloud = { sync_enabled: true, sync_summary: {} };
       Object.assign(boot, { account: { status: "ready", account, session: {}, cloud, last_error: null } });
       Object.assign(window, {
+        takeDown: () => Object.assign(clips[0]!, { posted: false }),
         velmoraAccount: {
           command: async ({ type }: { type: string }) =>
             type === "account.cloud.list" && { type: "cloud-list", clips },
@@ -132,7 +133,9 @@ test("thousands of clips ready to post do not hold up the profile", async () => 
   await posts.first().waitFor();
   expect(await posts.count()).toBeLessThan(60);
   await page.locator(".app-view").evaluate((view) => view.scrollTo(0, view.scrollHeight));
-  await page.locator(".profile-ready [aria-posinset='5000']").waitFor();
+  await page.locator(".profile-ready [aria-posinset='4999']").waitFor();
+  await page.evaluate("takeDown(); dispatchEvent(new Event('focus'))");
+  await page.locator(".profile-ready [aria-setsize='5000']").first().waitFor();
 });
 
 test("a posted clip's picture that did not load comes when the connection returns", async () => {

@@ -30,7 +30,8 @@ export const cloudActions: AccountActions<
 
   async refreshCloudList() {
     const { epoch, cloudClips: before } = get();
-    const result = await get().send({ type: "account.cloud.list" });
+    // Nobody asked for it: it keeps no button waiting, and takes no error off the screen.
+    const result = await window.velmoraAccount?.command({ type: "account.cloud.list" }).catch(() => null);
     if (result?.type !== "cloud-list" || epoch !== get().epoch) return;
     const listed = result.clips.map((view) => [view.clip_id, view] as const);
     const pushedMeanwhile = Object.entries(get().cloudClips).filter(([id, view]) => view !== before[id]);
