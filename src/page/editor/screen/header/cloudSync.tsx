@@ -90,7 +90,13 @@ export function EditorCloudSync() {
           {upload.notice && <p className="ce-note">{upload.notice}</p>}
           {view.warning &&
             (upload.action === "consent" ? (
-              <Button variant="primary" onClick={() => useAccountStore.getState().openCloudConsent()}>
+              <Button
+                variant="primary"
+                onClick={() => {
+                  close();
+                  useAccountStore.getState().openCloudConsent();
+                }}
+              >
                 Turn on cloud sync
               </Button>
             ) : (
