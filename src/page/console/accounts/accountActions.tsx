@@ -132,9 +132,12 @@ function ActionDialog({
             />
           </>
         )}
-        {action.id === "unpost_clip" && <LineField label="Clip id, client or cloud" {...bind("clipId")} />}
+        {action.id === "unpost_clip" && (
+          <LineField label="Clip id, client or cloud" data-autofocus {...bind("clipId")} />
+        )}
         <LinesField
           label="Reason, recorded in the audit trail"
+          data-autofocus
           rows={2}
           maxLength={REASON_LIMITS.max}
           {...bind("reason")}
