@@ -14,7 +14,8 @@ export function ReadyToPost() {
   const posted = useAccountStore((state) => state.postedClips);
   const syncing = useAccountStore((state) => state.section?.cloud.sync_enabled === true);
   const { openUploadPrompt } = useAccountStore.getState();
-  const [newest] = clips;
+  // Another computer's clip is in the cloud already.
+  const newest = clips.find(({ cloudSource }) => !cloudSource);
   const ready = clips
     .filter(
       ({ id }) =>
