@@ -1,5 +1,5 @@
 import { Component, type ReactNode } from "react";
-import { Button, Page, PillTabs, tabPanelProps } from "../ui/index.ts";
+import { Button, Page, PillTabs, tabPanelProps, useKeys } from "../ui/index.ts";
 import { AccountsTab } from "./accounts/accountsTab.tsx";
 import { useDeveloperStore } from "./developerStore.ts";
 import { EmailComposer } from "./email/emailComposer.tsx";
@@ -77,14 +77,11 @@ class TabBoundary extends Component<{ children: ReactNode }, { broken: boolean }
 function JsonDrawer() {
   const selection = useDeveloperStore((state) => state.selection);
   const select = useDeveloperStore((state) => state.select);
+  // The focus stays on the row that was pressed, so that the next one can be looked at.
+  useKeys("screen", ({ key }) => key === "Escape" && select(null));
   if (!selection) return null;
   return (
-    <div
-      className="console-drawer"
-      role="dialog"
-      aria-label={selection.title}
-      onKeyDown={(event) => event.key === "Escape" && select(null)}
-    >
+    <div className="console-drawer" role="dialog" aria-label={selection.title}>
       <header className="console-row">
         <h2 className="vl-truncate console-grow">{selection.title}</h2>
         <Button size="small" onClick={() => select(null)}>
