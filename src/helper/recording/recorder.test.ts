@@ -383,6 +383,27 @@ test("a trade that ends on a full disk keeps its footage once there is room", as
   expect(JSON.parse(readFileSync(manifestPath!, "utf8")).segments).toEqual(segments);
 });
 
+test("a trade that ends while its drive is away keeps its footage once the drive is back", async () => {
+  start("rolling", { segmentSeconds: 1 });
+  mark("one", 0);
+  film(0, 3.5);
+  await until(() => expect(recorder.segmentCount).toBeGreaterThanOrEqual(2));
+  renameSync(folder, `${folder} away`);
+  writeFileSync(folder, "");
+  end("one", 3);
+  film(3.5, 5);
+  await until(() => expect(recorder.failure).toContain("its files were deleted"));
+  film(5, 5.1);
+  const { segments, manifestPath } = await completion();
+  expect(segments).toEqual([]);
+  rmSync(folder);
+  renameSync(`${folder} away`, folder);
+  await recorder.stop();
+  const kept: CaptureManifest = JSON.parse(readFileSync(manifestPath!, "utf8"));
+  expect(kept.segments.length).toBeGreaterThanOrEqual(2);
+  expect(kept.segments.every(({ path }) => existsSync(path))).toBe(true);
+});
+
 test("a trade ends though the disk stays full and every try to go on fails", async () => {
   zero = Date.now();
   start("on-trade");

@@ -66,8 +66,8 @@ export class Recorder {
   /** Segments that a manifest names: the cache decides how long they stay. */
   private readonly pinned = new WeakSet<Segment>();
   private readonly trades = new Map<string, Trade>();
-  /** Of finished trades that a full disk has not taken yet. Without its manifest footage is tidied away. */
-  private unwritten: CaptureManifest[] = [];
+  /** Finished, but the disk has not taken their manifests yet. Without its manifest footage is tidied away. */
+  private unwritten: Trade[] = [];
 
   constructor(
     private readonly settings: Omit<Required<StartCapturePayload>, "sourceType" | "sourceId" | "now">,
@@ -189,7 +189,7 @@ export class Recorder {
   }
 
   release(sessionId: string): void {
-    this.unwritten = this.unwritten.filter((manifest) => manifest.sessionId !== sessionId);
+    this.unwritten = this.unwritten.filter((trade) => trade.sessionId !== sessionId);
     if (!this.trades.has(sessionId)) this.onDisk(() => this.cache.forget(sessionId, this.filesInUse()));
   }
 
@@ -280,20 +280,20 @@ export class Recorder {
     trade.exitOccurredAt ??= this.now() / 1000;
     // The exit is told late, when its footage and more has long been recorded.
     trade.segments = trade.segments.filter(({ startedAt }) => startedAt < trade.retainThrough);
-    const manifest = this.describe(trade);
-    this.unwritten.push(manifest);
+    this.unwritten.push(trade);
     this.onDisk(() => this.writeFinished());
-    this.listener.completed(manifest);
+    this.listener.completed(this.describe(trade));
     this.listener.wantsFrames(this.wantsFrames);
     if (!this.wantsFrames) this.endTake();
     this.tidy();
   }
 
   private writeFinished(): void {
-    for (const manifest of [...this.unwritten]) {
-      this.cache.write(manifest);
+    for (const trade of [...this.unwritten]) {
+      // As the disk is now: a drive that was away when the trade ended is back with its footage.
+      this.cache.write(this.describe(trade));
       // Until then they alone would tell the next start of the last segment.
-      this.cache.dropUnfinished(manifest.sessionId);
+      this.cache.dropUnfinished(trade.sessionId);
       this.unwritten.shift();
     }
   }
