@@ -65,11 +65,13 @@ export interface NativeHello {
 }
 
 /** The payload of "startCapture"; the Windows backend adds `ffmpegPath` itself. */
+/** `clipFiles` are those of the cache that clips still play from: a full disk has kept them from being copied. */
 export interface StartCapturePayload {
   sourceType: "window" | "screen";
   /** "window:<n>" or "screen:<n>" */
   sourceId: string;
   outputDirectory: string;
+  clipFiles: string[];
   recordMode: "on-trade" | "rolling";
   bufferSeconds: number;
   segmentSeconds: number;
@@ -97,6 +99,7 @@ export interface ReleaseTradePayload {
   sessionId: string;
   /** The capture cache; a helper that is not recording does not know it. */
   outputDirectory: string;
+  clipFiles: string[];
 }
 
 /** One recorded fragment in a manifest. Times are epoch seconds. */

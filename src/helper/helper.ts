@@ -94,11 +94,11 @@ export class CaptureHelper {
     await this.stopping;
   }
 
-  private async release({ sessionId, outputDirectory }: ReleaseTradePayload): Promise<void> {
+  private async release({ sessionId, outputDirectory, clipFiles }: ReleaseTradePayload): Promise<void> {
     // A recorder that is just finishing still uses files that no manifest names.
     await this.stopping;
-    if (this.session) this.session.recorder.release(sessionId);
-    else new Cache(outputDirectory).forget(sessionId);
+    if (this.session) this.session.recorder.release(sessionId, clipFiles);
+    else new Cache(outputDirectory).forget(sessionId, (path) => clipFiles.includes(path));
   }
 
   private running(): Session {

@@ -51,7 +51,14 @@ export async function watchChart(
   const { id: sourceId } = await waitUntil("the chart's window", async () =>
     (await ask("listSources")).sources.find(({ name }: { name: string }) => name.startsWith("ES1!")),
   );
-  const settings = { outputDirectory, recordMode, bufferSeconds: 30, segmentSeconds: 2, fps: 60 };
+  const settings = {
+    outputDirectory,
+    clipFiles: [],
+    recordMode,
+    bufferSeconds: 30,
+    segmentSeconds: 2,
+    fps: 60,
+  };
   await ask("startCapture", { sourceType: "window", sourceId, ...settings });
   await ask("startChartWatcher", { sourceId, scanIntervalMilliseconds: 750 });
   return {

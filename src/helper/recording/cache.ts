@@ -64,7 +64,7 @@ export class Cache {
   }
 
   /** Deletes this trade and no other. Every recorder that has kept a part of it has left manifests of its own. */
-  forget(sessionId: string, isInUse: (path: string) => boolean = () => false): void {
+  forget(sessionId: string, isInUse: (path: string) => boolean): void {
     for (const name of readdirSync(this.manifests))
       if (name.startsWith(manifestPrefix(sessionId))) rmSync(join(this.manifests, name), { force: true });
     this.deleteUnnamed(isInUse);

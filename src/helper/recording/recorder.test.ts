@@ -47,6 +47,7 @@ function start(recordMode: "rolling" | "on-trade", settings: Partial<StartCaptur
   recorder = new Recorder(
     {
       outputDirectory: folder,
+      clipFiles: [],
       recordMode,
       bufferSeconds: 30,
       segmentSeconds: 2,
@@ -267,13 +268,13 @@ test("a released trade leaves the cache, but for the footage that it shares with
   const { segments, manifestPath } = await completion(1);
   await recorder.stop();
   start("on-trade");
-  recorder.release("one");
+  recorder.release("one", []);
   const files = readdirSync(folder, { recursive: true, encoding: "utf8" }).map((name) => join(folder, name));
   const kept = [...segments.map(({ path }) => path), segments[0]!.initializationPath, manifestPath];
   expect(files.sort()).toEqual([...kept, join(folder, "manifests")].sort());
 });
 
-test("a full cache gives up its oldest trades, but none that may still be on its way to the library", () => {
+test("a full cache gives up its oldest trades, but none that the library may still need", () => {
   mkdirSync(join(folder, "manifests"));
   const trades = [
     ["fresh", 3, 1],
@@ -290,7 +291,10 @@ test("a full cache gives up its oldest trades, but none that may still be on its
     );
     utimesSync(manifest, new Date(), new Date(Date.now() - minutesAgo * 60_000));
   }
-  start("on-trade");
+  const played = join(folder, "capture-played");
+  writeFileSync(played, "");
+  start("on-trade", { clipFiles: [played] });
+  expect(existsSync(played)).toBe(true);
   expect(trades.map(([name]) => existsSync(join(folder, `capture-${name}`)))).toEqual([true, true, false]);
   expect(readdirSync(join(folder, "manifests"))).toHaveLength(2);
 });

@@ -50,6 +50,7 @@ export class Recorder {
    */
   flatSince: number | undefined;
   private readonly cache: Cache;
+  private clipFiles: string[];
   /** When each trouble was last met. */
   private readonly troubles = new Map<string, number>();
   private isRunning = false;
@@ -75,6 +76,7 @@ export class Recorder {
     private readonly now: () => number,
   ) {
     this.cache = new Cache(settings.outputDirectory);
+    this.clipFiles = settings.clipFiles;
   }
 
   get activeTrade(): string | undefined {
@@ -188,7 +190,8 @@ export class Recorder {
     this.writeManifest(trade);
   }
 
-  release(sessionId: string): void {
+  release(sessionId: string, clipFiles: string[]): void {
+    this.clipFiles = clipFiles;
     this.unwritten = this.unwritten.filter((trade) => trade.sessionId !== sessionId);
     if (!this.trades.has(sessionId)) this.onDisk(() => this.cache.forget(sessionId, this.filesInUse()));
   }
@@ -331,7 +334,10 @@ export class Recorder {
   private filesInUse(): (path: string) => boolean {
     const kept = [...this.trades.values(), ...this.unwritten];
     const held = [...this.ring, ...kept.flatMap(({ segments }) => segments)];
-    const paths = new Set(held.flatMap(({ path, initializationPath }) => [path, initializationPath]));
+    const paths = new Set([
+      ...this.clipFiles,
+      ...held.flatMap(({ path, initializationPath }) => [path, initializationPath]),
+    ]);
     const takes = [...this.unfinished];
     return (path) => paths.has(path) || takes.some(({ stem }) => path.startsWith(`${stem}-`));
   }

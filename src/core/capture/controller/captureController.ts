@@ -73,7 +73,7 @@ export class CaptureController extends EventEmitter<CaptureControllerEvents> {
     this.now = now;
     this.announcer = announcer;
     this.settings = settings;
-    this.native = new NativeSession(backend, captureCacheFolder(videosFolder), settings, announcer);
+    this.native = new NativeSession(backend, captureCacheFolder(videosFolder), settings, library, announcer);
     this.camera = new CameraSession(webcam, cameraFolder(videosFolder), library, announcer);
     const clips = new TradeClips(library, settings, this.camera, snapshots, announcer, options);
     this.landing = new FootageLanding(manifestFolder(videosFolder), clips, snapshots, settings, announcer);

@@ -1,11 +1,12 @@
 import { mkdir } from "node:fs/promises";
 import type { ChartWatcherStatus, HelperIdentity } from "#contract/capture.ts";
 import type { ReleaseTradePayload } from "#contract/helperProtocol.ts";
-import { describeError } from "#core/common/index.ts";
+import { describeError, isInside } from "#core/common/index.ts";
 import type { TradeSession } from "#model/trade.ts";
 import type { CaptureBackend, StartCapturePayload } from "../backend/types.ts";
 import { readChartWatcherStatus } from "../trades/readings.ts";
 import type { Announcer } from "./announcer.ts";
+import type { CaptureLibrary } from "./collaborators.ts";
 import type { SessionSettings } from "./sessionSettings.ts";
 
 const SCAN_INTERVAL_MS = 750;
@@ -25,6 +26,7 @@ export class NativeSession {
     private readonly backend: CaptureBackend,
     readonly cacheFolder: string,
     private readonly settings: SessionSettings,
+    private readonly library: Pick<CaptureLibrary, "getClips">,
     private readonly announcer: Announcer,
   ) {}
 
@@ -45,6 +47,7 @@ export class NativeSession {
       sourceType: sourceId.startsWith("screen:") ? "screen" : "window",
       sourceId,
       outputDirectory: this.cacheFolder,
+      clipFiles: this.clipFiles(),
       recordMode,
       bufferSeconds,
       segmentSeconds,
@@ -98,8 +101,21 @@ export class NativeSession {
   }
 
   async releaseTrade(sessionId: string): Promise<void> {
-    const payload: ReleaseTradePayload = { sessionId, outputDirectory: this.cacheFolder };
+    const payload: ReleaseTradePayload = {
+      sessionId,
+      outputDirectory: this.cacheFolder,
+      clipFiles: this.clipFiles(),
+    };
     if (this.isReady) await this.backend.request("releaseTrade", payload, RELEASE_TIMEOUT_MS);
+  }
+
+  private clipFiles(): string[] {
+    const isHere = (path: string) => isInside(path, this.cacheFolder);
+    const clips = this.library.getClips(({ segments }) => segments.some(({ path }) => isHere(path)));
+    const files = clips.flatMap(({ segments }) =>
+      segments.flatMap(({ path, initializationPath }) => [path, initializationPath]),
+    );
+    return [...new Set(files)].filter(isHere);
   }
 
   /** Why a session did not start, with the way out where the system refused screen recording. */
