@@ -53,6 +53,8 @@ export class CameraRecording {
   bytesWritten = 0;
   /** Known once the first picture has come. */
   path?: string;
+  /** The disk takes no more of it: it is full, or away. */
+  hasLostDisk = false;
   private window: ShellWindow | undefined;
   private file: WriteStream | undefined;
   private ready = false;
@@ -151,7 +153,10 @@ export class CameraRecording {
     const path = join(this.folder, cameraFileName(startedAt));
     this.path = path;
     this.file = createWriteStream(path);
-    this.file.on("error", (error) => this.fail(`Could not write camera recording: ${error.message}`));
+    this.file.on("error", (error) => {
+      this.hasLostDisk = true;
+      this.fail(`Could not write camera recording: ${error.message}`);
+    });
     this.started.resolve({ ...report, path, startedAt });
   }
 

@@ -203,22 +203,22 @@ test("a camera page that dies is reported, and what it recorded stays", async ()
   expect(streamsOf(path!)).toContain("video");
 });
 
-test("a camera that a full disk has stopped records again once there is room, unless it was stopped meanwhile", async () => {
+test("a camera whose disk was away or full records again once it is back, unless it was stopped meanwhile", async () => {
   const camera = new WebcamRecorder(shell);
   const { path } = await camera.start(input());
   await firstPictures(camera);
-  const fillDisk = async () => {
-    written.at(-1)!.destroy(new Error("ENOSPC: no space left on device, write"));
+  const loseDisk = async (reason: string) => {
+    written.at(-1)!.destroy(new Error(reason));
     await expect.poll(() => camera.getState().status).toBe("failed");
   };
-  await fillDisk();
+  await loseDisk("EIO: i/o error, write");
   await expect
     .poll(() => camera.getState())
     .toMatchObject({ status: "recording", audio: "recording", path: expect.not.stringContaining(path!) });
   await firstPictures(camera);
   expect(streamsOf(path!)).toContain("video");
 
-  await fillDisk();
+  await loseDisk("ENOSPC: no space left on device, write");
   await camera.stop();
   await new Promise((resolve) => setTimeout(resolve, 3000));
   expect(camera.getState().status).toBe("failed");

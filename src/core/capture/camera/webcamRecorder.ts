@@ -1,6 +1,6 @@
 import { mkdir, readdir, rm, statfs } from "node:fs/promises";
 import { join } from "node:path";
-import { describeError, isDiskFull, Lane, withTimeLimit } from "#core/common/index.ts";
+import { describeError, Lane, withTimeLimit } from "#core/common/index.ts";
 import type { CameraDevice } from "#model/settings.ts";
 import { CameraRecording, type RecordingStart } from "./cameraRecording.ts";
 import type { CameraShell } from "./hiddenPage.ts";
@@ -33,7 +33,7 @@ export class WebcamRecorder implements WebcamCapture {
   private hasSound = false;
   private isMuted = false;
   private isFileInUse: (path: string) => boolean = () => false;
-  /** Runs while a full disk keeps the camera from recording. */
+  /** Runs while a disk that is full or away keeps the camera from recording. */
   private roomCheck?: NodeJS.Timeout;
 
   constructor(private readonly shell: CameraShell) {}
@@ -159,7 +159,7 @@ export class WebcamRecorder implements WebcamCapture {
         void this.lane.run(async () => {
           if (this.recording !== recording) return;
           await this.endRecording(true);
-          if (isDiskFull(reason)) this.roomCheck = setInterval(goOnWithRoom, ROOM_CHECK_MS).unref();
+          if (recording.hasLostDisk) this.roomCheck = setInterval(goOnWithRoom, ROOM_CHECK_MS).unref();
         });
       },
       soundLost: whileRecording((reason) => ({

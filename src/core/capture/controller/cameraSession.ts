@@ -66,7 +66,7 @@ export class CameraSession {
       announcer.notice(
         "info",
         "Recording your camera again",
-        "There is room on the disk again. What was recorded meanwhile has no camera.",
+        "The disk takes recordings again. What was recorded meanwhile has no camera.",
       );
     if (state.status !== told.status || state.audio !== told.audio) this.tell(state);
   }
