@@ -344,7 +344,7 @@ test("a full disk has room for a trade where the ring has taken it all", async (
     write(path, data, { flag: "a" });
   });
   film(9, 11);
-  await until(() => expect(recorder.failure).toContain("ENOSPC"));
+  await until(() => expect(recorder.failure).toContain("disk is full"));
   // The next take begins once the clock has moved on.
   zero = Date.now();
   mark("one", 5);

@@ -16,6 +16,9 @@ const ROUNDING_SECONDS = 0.01;
 /** A window that is being dragged to another size is followed once it has kept one for so long. */
 const RESIZE_REST_MS = 400;
 const RETRY_MS = 2_000;
+/** How the system names a full disk. */
+const NO_ROOM = "ENOSPC";
+const DISK_FULL = "The disk is full. Velmora records again as soon as there is room.";
 /** On a nearly full disk the same trouble ends and begins again every few seconds. */
 const TROUBLE_IS_OVER_MS = 60_000;
 
@@ -219,7 +222,7 @@ export class Recorder {
       onSegment: (segment) => this.keep(segment),
       onFailure: (reason) => {
         this.fail(reason);
-        if (reason.includes("ENOSPC")) this.makeRoom();
+        if (reason.includes(NO_ROOM)) this.makeRoom();
         if (this.take !== take) return;
         this.restarts += 1;
         this.retryAt = this.now() + RETRY_MS;
@@ -356,9 +359,11 @@ export class Recorder {
   }
 
   private tell(trouble: string, reason: string): string {
-    const message = `${trouble}: ${reason}`;
-    const [now, lastMet = -Infinity] = [this.now(), this.troubles.get(trouble)];
-    this.troubles.set(trouble, now);
+    const isFull = reason.includes(NO_ROOM);
+    const message = isFull ? DISK_FULL : `${trouble}: ${reason}`;
+    const kind = isFull ? DISK_FULL : trouble;
+    const [now, lastMet = -Infinity] = [this.now(), this.troubles.get(kind)];
+    this.troubles.set(kind, now);
     if (now - lastMet > TROUBLE_IS_OVER_MS) this.listener.failed(message);
     return message;
   }
