@@ -41,7 +41,8 @@ export class Cache {
 
   write(manifest: CaptureManifest): void {
     this.makeFolders();
-    writeWhole(this.manifestPath(manifest.sessionId), manifest);
+    // Once the power has failed, nothing else tells what the footage is.
+    writeWhole(this.manifestPath(manifest.sessionId), manifest, { flush: true });
   }
 
   /**
@@ -112,8 +113,8 @@ export class Cache {
 
 const manifestPrefix = (sessionId: string): string => `${sessionId.replace(/[^\w.-]/g, "_")}-`;
 
-function writeWhole(path: string, manifest: CaptureManifest): void {
-  writeFileSync(`${path}.new`, JSON.stringify(manifest));
+function writeWhole(path: string, manifest: CaptureManifest, options = {}): void {
+  writeFileSync(`${path}.new`, JSON.stringify(manifest), options);
   for (let tries = 1; ; tries += 1)
     try {
       renameSync(`${path}.new`, path);

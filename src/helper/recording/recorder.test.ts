@@ -12,6 +12,7 @@ import {
   utimesSync,
   writeFileSync,
 } from "node:fs";
+import { open } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -19,6 +20,7 @@ import type { CaptureManifest, StartCapturePayload } from "#contract/helperProto
 import { Recorder } from "./recorder.ts";
 
 vi.mock("node:fs", { spy: true });
+vi.mock("node:fs/promises", { spy: true });
 
 const FPS = 30;
 const SIZE = { width: 65, height: 36 };
@@ -149,6 +151,32 @@ test("the segment that is being written can be found on disk, until its trade is
   });
   await recorder.stop();
   expect(onDisk()).toEqual(completed);
+});
+
+test("the disk itself holds what a trade has recorded, should the power fail", async () => {
+  const held = new Map<string, number>();
+  const { open: openFile } = await vi.importActual<typeof import("node:fs/promises")>("node:fs/promises");
+  vi.mocked(open).mockImplementation(async (path, flags) => {
+    const file = await openFile(path, flags);
+    const sync = file.sync.bind(file);
+    file.sync = async () => {
+      const { size } = await file.stat();
+      await sync();
+      held.set(String(path), size);
+    };
+    return file;
+  });
+  start("rolling", { segmentSeconds: 30 });
+  film(0, 3.5);
+  await until(() => expect(recorder.retainedSeconds).toBeGreaterThanOrEqual(3));
+  expect(held, "what no trade needs").toEqual(new Map());
+  mark("one", 3, 3);
+  film(3.5, 6.5);
+  await until(() => expect(recorder.retainedSeconds).toBeGreaterThanOrEqual(6));
+  const footage = readdirSync(folder).filter((name) => name.startsWith("capture-"));
+  const sizes = footage.map((name) => [join(folder, name), statSync(join(folder, name)).size] as const);
+  expect(sizes).toHaveLength(2);
+  await until(() => expect(held).toEqual(new Map(sizes)));
 });
 
 test("a trade that begins in another's footage is told how much of it lies before its entry", async () => {

@@ -8,6 +8,7 @@ import type {
 import { type Frame, SILENCE_PATIENCE_MS } from "../feed.ts";
 import { type Size, sameSize } from "../picture.ts";
 import { Cache } from "./cache.ts";
+import { flushSoon } from "./flushSoon.ts";
 import { type Segment, Take } from "./take.ts";
 
 /** Between two segments; anything longer is a hole in the footage. */
@@ -244,6 +245,7 @@ export class Recorder {
   private secure(segment: Segment): void {
     const trades = [...this.trades.values()].filter(({ keepFrom }) => segment.endedAt > keepFrom);
     this.cache.writeUnfinished(trades.map((trade) => this.describe(trade, [segment])));
+    if (trades.length > 0) flushSoon(segment.initializationPath, segment.path);
   }
 
   private keep(segment: Segment): void {
@@ -272,6 +274,7 @@ export class Recorder {
   private pin(trade: Trade, segments: Segment[]): void {
     for (const segment of segments.filter(({ endedAt }) => endedAt > trade.keepFrom)) {
       trade.segments.push(segment);
+      flushSoon(segment.initializationPath, segment.path);
       this.pinned.add(segment);
     }
     this.writeManifest(trade);

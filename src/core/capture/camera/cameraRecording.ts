@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { once } from "node:events";
-import { createWriteStream, type WriteStream } from "node:fs";
+import { createWriteStream, fdatasync, type WriteStream } from "node:fs";
 import { join } from "node:path";
 import { withTimeLimit } from "#core/common/index.ts";
 import type { ShellWindow } from "#desktop/shell.ts";
@@ -57,8 +57,10 @@ export class CameraRecording {
   hasLostDisk = false;
   private window: ShellWindow | undefined;
   private file: WriteStream | undefined;
+  private descriptor = 0;
   private ready = false;
   private ended = false;
+  private isFlushing = false;
   private newestPieceAt = 0;
   /** The file holds what the camera saw before this moment; in epoch milliseconds. */
   private savedUntil = 0;
@@ -153,6 +155,9 @@ export class CameraRecording {
     const path = join(this.folder, cameraFileName(startedAt));
     this.path = path;
     this.file = createWriteStream(path);
+    this.file.on("open", (descriptor) => {
+      this.descriptor = descriptor;
+    });
     this.file.on("error", (error) => {
       this.hasLostDisk = true;
       this.fail(`Could not write camera recording: ${error.message}`);
@@ -177,9 +182,19 @@ export class CameraRecording {
     const holdsUntil = this.newestPieceAt;
     this.newestPieceAt = Date.now();
     this.file.write(bytes, () => {
+      this.flush();
       this.savedUntil = holdsUntil;
       this.saved.resolve();
       this.saved = deferred();
+    });
+  }
+
+  /** Systems keep what was written in memory for half a minute or more, and the power may fail. */
+  private flush(): void {
+    if (this.isFlushing) return;
+    this.isFlushing = true;
+    fdatasync(this.descriptor, () => {
+      this.isFlushing = false;
     });
   }
 }
