@@ -52,6 +52,16 @@ async function onceUnlocked(work: () => Promise<void>): Promise<void> {
   }
 }
 
+/** Systems keep what was written in memory for half a minute or more, and the power may fail. */
+export async function flushToDisk(path: string): Promise<void> {
+  const file = await open(path, "r+");
+  try {
+    await file.sync();
+  } finally {
+    await file.close();
+  }
+}
+
 /** Also over another file. */
 export const moveFile = (from: string, to: string): Promise<void> => onceUnlocked(() => rename(from, to));
 

@@ -1,8 +1,8 @@
 import { execFile } from "node:child_process";
-import { constants, copyFile, lstat, open, readdir, readFile, realpath, rm, stat } from "node:fs/promises";
+import { constants, copyFile, lstat, readdir, readFile, realpath, rm, stat } from "node:fs/promises";
 import { basename, extname, join } from "node:path";
 import { promisify } from "node:util";
-import { isInside, moveFile } from "../common/index.ts";
+import { flushToDisk, isInside, moveFile } from "../common/index.ts";
 
 /** Copying a clip's files so that the copy is either whole or not there. */
 
@@ -30,15 +30,6 @@ export async function placeWhole<T>(destination: string, write: (partial: string
   } catch (error) {
     await rm(partial, { force: true }).catch(() => {});
     throw error;
-  }
-}
-
-async function flushToDisk(path: string): Promise<void> {
-  const file = await open(path, "r+");
-  try {
-    await file.sync();
-  } finally {
-    await file.close();
   }
 }
 

@@ -1,8 +1,10 @@
-import { mkdtemp, readdir, rm, writeFile } from "node:fs/promises";
+import { mkdtemp, open, readdir, rename, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { placeWhenComplete } from "./runtime.ts";
+
+vi.mock("node:fs/promises", { spy: true });
 
 test("a finished file takes the place of what killed runs had written in its folder, and of nothing else", async () => {
   const folder = await mkdtemp(join(tmpdir(), "velmora-staging-"));
@@ -12,6 +14,20 @@ test("a finished file takes the place of what killed runs had written in its fol
     await writeFile(join(folder, name), "part");
   await placeWhenComplete(join(folder, "ES.mp4"), (staging) => writeFile(staging, "whole"));
   expect((await readdir(folder)).sort()).toEqual([...others, "ES.mp4"].sort());
+});
+
+test("a file takes its place once the disk itself holds it, since the power may fail", async () => {
+  const folder = await mkdtemp(join(tmpdir(), "velmora-staging-"));
+  onTestFinished(() => rm(folder, { recursive: true, force: true }));
+  const fs = await vi.importActual<typeof import("node:fs/promises")>("node:fs/promises");
+  const flush = vi.fn();
+  vi.mocked(open).mockImplementationOnce(async (...how) => {
+    const file = await fs.open(...how);
+    return Object.assign(file, { sync: flush });
+  });
+  vi.mocked(rename).mockClear();
+  await placeWhenComplete(join(folder, "ES.mp4"), (staging) => writeFile(staging, "whole"));
+  expect(flush).toHaveBeenCalledBefore(vi.mocked(rename));
 });
 
 test("a folder that does not take the file is told before the work begins", async () => {
