@@ -1067,6 +1067,14 @@ describe("an interrupted recording", () => {
     expect(readFileSync(clip!.webcamPath!, "utf8")).toContain("A_OPUS");
   });
 
+  test("has its footage on a full disk too, where the library cannot be written", async () => {
+    const rig = createRig();
+    rig.helper.record("session-1", rig.now, rig.now + 20_000);
+    vi.spyOn(rig.store, "flush").mockRejectedValue(new Error("ENOSPC"));
+    await expect(rig.controller.recoverOrphanedCaptures()).rejects.toThrow("ENOSPC");
+    expect(storedClips(rig).map(({ segments }) => segments.length)).toEqual([2]);
+  });
+
   test("is refused while a fragment is one byte short", async () => {
     const rig = createRig();
     const { segments } = rig.helper.record("session-1", rig.now, rig.now + 20_000);

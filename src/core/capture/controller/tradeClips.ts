@@ -166,15 +166,20 @@ export class TradeClips {
   /** A library that was lost has forgotten the clip; its folder has not, and knows more than any manifest. */
   private async restoreFromFolder(id: string): Promise<ClipRecord | undefined> {
     const clip = await this.options.vault?.readSidecar(id);
-    if (clip) await this.save(clip, "clip-created");
+    if (clip) await this.enter(clip);
     return clip;
   }
 
   private async create(id: string, delivery: Delivery, trade: Trade | undefined): Promise<ClipRecord> {
     const snapshot = this.snapshots.find(delivery.sessionId);
     const clip = trade ? this.describe(trade) : rebuiltClip(id, delivery, snapshot, this.settings.framing);
-    await this.save(clip, "clip-created", trade);
+    await this.enter(clip, trade);
     return clip;
+  }
+
+  /** A full disk must not keep the footage from it, with which it is written again. */
+  private enter(clip: ClipRecord, trade?: Trade): Promise<void> {
+    return this.save(clip, "clip-created", trade).catch(() => {});
   }
 
   /** A clip is never lost or failed because its copy failed. */
