@@ -65,12 +65,12 @@ export interface NativeHello {
 }
 
 /** The payload of "startCapture"; the Windows backend adds `ffmpegPath` itself. */
-/** `clipFiles` are those of the cache that clips still play from: a full disk has kept them from being copied. */
 export interface StartCapturePayload {
   sourceType: "window" | "screen";
   /** "window:<n>" or "screen:<n>" */
   sourceId: string;
   outputDirectory: string;
+  /** Those of the folder that clips still play from: a full disk has kept them from being copied. */
   clipFiles: string[];
   recordMode: "on-trade" | "rolling";
   bufferSeconds: number;

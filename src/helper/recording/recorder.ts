@@ -363,8 +363,7 @@ export class Recorder {
 
   private tell(trouble: string, reason: string): string {
     const isFull = reason.includes(NO_ROOM);
-    const message = isFull ? DISK_FULL : `${trouble}: ${reason}`;
-    const kind = isFull ? DISK_FULL : trouble;
+    const [kind, message] = isFull ? [DISK_FULL, DISK_FULL] : [trouble, `${trouble}: ${reason}`];
     const [now, lastMet = -Infinity] = [this.now(), this.troubles.get(kind)];
     this.troubles.set(kind, now);
     if (now - lastMet > TROUBLE_IS_OVER_MS) this.listener.failed(message);
