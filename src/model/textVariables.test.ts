@@ -28,12 +28,13 @@ test.each([
   expect(resolveTextTemplate(content, clip, at)).toBe(text);
 });
 
-test("in a merged clip the time counts from the entry of the trade that is shown", () => {
+test("in a merged clip the time and the open P&L are those of the trade that is shown", () => {
   const parts = [{ offsetSeconds: 0 }, { offsetSeconds: 40 }] as MergePart[];
   const markers = [...clip.markers!, { ...clip.markers![0]!, offsetSeconds: 45 }];
-  const merged: ClipFacts = { markers, merge: { mergedAt: "", parts, join: "copy" } };
-  const readings = [39, 42, 52].map((at) => resolveTextTemplate("{elapsed}", merged, at));
-  expect(readings).toEqual(["0:29", "0:00", "0:07"]);
+  const merged: ClipFacts = { ...clip, markers, merge: { mergedAt: "", parts, join: "copy" } };
+  const readings = [39, 42, 52].map((at) => resolveTextTemplate("{elapsed} {upnl}", merged, at));
+  expect(readings).toEqual(["0:29 -1 tick", "0:00 —", "0:07 —"]);
+  expect(textChangeInstants("{upnl}", merged, 30, 52)).toEqual([30, 40]);
 });
 
 test("a caption is drawn anew only where its text can change", () => {

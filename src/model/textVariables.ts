@@ -85,14 +85,15 @@ export function resolveVariable(name: string, clip: ClipFacts | undefined, sourc
   }
 }
 
-/** The last P&L reading at or before a moment of the recording. */
+/** The last P&L reading at or before a moment of the recording, of the trade that it shows. */
 export function unrealizedPnlAt(clip: ClipFacts, sourceSeconds: number): PnlSample | undefined {
   if (!Number.isFinite(sourceSeconds)) return undefined;
+  const tradeStart = mergedTradeAt(clip, sourceSeconds)?.offsetSeconds ?? Number.NEGATIVE_INFINITY;
   let inForce: PnlSample | undefined;
   for (const sample of clip.pnlTimeline ?? []) {
     const { atSeconds, pnl } = sample;
-    const read =
-      atSeconds <= sourceSeconds + SAMPLE_EPSILON && Number.isFinite(atSeconds) && Number.isFinite(pnl);
+    const isShown = atSeconds >= tradeStart && atSeconds <= sourceSeconds + SAMPLE_EPSILON;
+    const read = isShown && Number.isFinite(atSeconds) && Number.isFinite(pnl);
     if (read && (!inForce || atSeconds >= inForce.atSeconds)) inForce = sample;
   }
   return inForce;
@@ -111,6 +112,10 @@ export function entrySeconds(clip: ClipFacts, sourceSeconds: number): number | u
 export const mergedTradeAt = ({ merge }: ClipFacts, sourceSeconds: number) =>
   merge?.parts.findLast((part) => part.offsetSeconds <= sourceSeconds);
 
+/** Where the trades of a merged clip begin in its recording. */
+export const mergedTradeStarts = ({ merge }: ClipFacts): number[] =>
+  merge?.parts.map(({ offsetSeconds }) => offsetSeconds) ?? [];
+
 /** The moments between two source seconds at which a caption can read differently. */
 export function textChangeInstants(
   content: unknown,
@@ -122,9 +127,11 @@ export function textChangeInstants(
   if (!(toSeconds > fromSeconds)) return [fromSeconds];
   const variables = listTextVariables(content);
   const instants: number[] = [];
-  if (variables.includes("upnl"))
+  if (variables.includes("upnl")) {
+    instants.push(...mergedTradeStarts(clip));
     for (const { atSeconds } of clip.pnlTimeline ?? [])
       if (Number.isFinite(atSeconds)) instants.push(atSeconds);
+  }
   if (variables.includes("elapsed") && elapsedStepSeconds > 0)
     for (let k = Math.ceil(fromSeconds / elapsedStepSeconds); k * elapsedStepSeconds < toSeconds; k++)
       instants.push(k * elapsedStepSeconds);

@@ -9,7 +9,11 @@ const parts = [
   { symbol: "CL1!", side: "short", offsetSeconds: 10 },
   { symbol: "ES1!", side: "long", offsetSeconds: 20 },
 ];
-const merged = { ...gold, pnl: 550, pnlUnit: "USD", merge: { parts } } as ClipRecord;
+const pnlTimeline = [
+  { atSeconds: 2, pnl: 250, unit: "USD" },
+  { atSeconds: 24, pnl: 300, unit: "USD" },
+];
+const merged = { ...gold, pnl: 550, pnlUnit: "USD", pnlTimeline, merge: { parts } } as ClipRecord;
 /** The second trade begins in footage that is cut, the third in footage that is sped up. */
 const segments = [
   { start: 0, end: 4, speed: 1, outputStart: 0 },
@@ -21,6 +25,7 @@ test.each<[LayoutElementKind, string[]]>([
   ["side", ["0–6 SHORT", "6–9 LONG"]],
   ["takeProfit", ["0–4 $600.00", "4–9 —"]],
   ["finalPnl", ["0–9 +$550.00"]],
+  ["unrealizedPnl", ["2–4 +$250.00", "7–9 +$300.00"]],
 ])("what the %s of a merged clip reads as its trades follow each other", (kind, expected) => {
   const [text] = buildLayoutTexts([{ id: kind, kind, z: 1, rect: { x: 0, y: 0, width: 1, height: 1 } }], {
     clip: merged,

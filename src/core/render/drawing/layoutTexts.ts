@@ -3,7 +3,7 @@ import { mapOutputToSourceSeconds, segmentOutputSeconds } from "#model/editing/o
 import type { Size } from "#model/geometry.ts";
 import type { LayoutElement, LayoutElementKind } from "#model/layouts/layout.ts";
 import { LAYOUT_FONT, LAYOUT_LINE_HEIGHT, layoutTextAt, layoutTextLook } from "#model/layouts/layoutText.ts";
-import { entrySeconds } from "#model/textVariables.ts";
+import { entrySeconds, mergedTradeStarts } from "#model/textVariables.ts";
 import type { PlayedStretch } from "../playing/pieces.ts";
 import type { SubtitleCue, SubtitleText } from "./subtitleDocument.ts";
 
@@ -56,8 +56,9 @@ function elementCues(element: LayoutElement, context: LayoutTextContext): Subtit
   if (element.kind === "elapsed") return elapsedCues(element, context);
   const text = layoutTextAt(element, context.clip, 0);
   if (text === undefined) return [];
-  const tradeStarts = context.clip.merge?.parts.map(({ offsetSeconds }) => offsetSeconds);
-  return tradeStarts ? changingCues(element, context, tradeStarts) : [wholeClip(text, context)];
+  return context.clip.merge
+    ? changingCues(element, context, mergedTradeStarts(context.clip))
+    : [wholeClip(text, context)];
 }
 
 const wholeClip = (text: string, { outputSeconds }: LayoutTextContext): SubtitleCue => ({
@@ -70,33 +71,33 @@ const wholeClip = (text: string, { outputSeconds }: LayoutTextContext): Subtitle
 function changingCues(element: LayoutElement, context: LayoutTextContext, moments: number[]): SubtitleCue[] {
   const { clip, segments, outputSeconds } = context;
   const lastSecond = outputSeconds + TAIL_SECONDS;
-  const readings: Omit<SubtitleCue, "endSeconds">[] = [];
+  const readings: { startSeconds: number; text: string | undefined }[] = [];
   let elapsed = 0;
   for (const segment of segments) {
     // A stretch begins with the reading then in force, also when that was taken in footage that is cut.
     const inForce = moments.some((at) => at <= segment.start) ? [segment.start] : [];
     for (const at of [...inForce, ...moments.filter((at) => at > segment.start && at <= segment.end)]) {
       const startSeconds = elapsed + segmentOutputSeconds({ ...segment, end: at });
-      const text = layoutTextAt(element, clip, at)!;
+      const text = layoutTextAt(element, clip, at);
       if (readings.at(-1)?.startSeconds === startSeconds) readings.pop();
       if (startSeconds <= lastSecond && text !== readings.at(-1)?.text) readings.push({ startSeconds, text });
     }
     elapsed += segmentOutputSeconds(segment);
   }
-  return readings.map((reading, index) => ({
-    ...reading,
-    endSeconds: readings[index + 1]?.startSeconds ?? lastSecond,
-  }));
+  return readings.flatMap(({ startSeconds, text }, index) => {
+    const endSeconds = readings[index + 1]?.startSeconds ?? lastSecond;
+    return text === undefined ? [] : { startSeconds, endSeconds, text };
+  });
 }
 
 /** The P&L as the chart showed it. */
 function unrealizedPnlCues(element: LayoutElement, context: LayoutTextContext): SubtitleCue[] {
   const { clip, warnings } = context;
-  const moments = (clip.pnlTimeline ?? [])
+  const samples = (clip.pnlTimeline ?? [])
     .filter(({ atSeconds, pnl }) => Number.isFinite(atSeconds) && Number.isFinite(pnl))
-    .map(({ atSeconds }) => atSeconds)
-    .sort((a, b) => a - b);
-  const cues = changingCues(element, context, moments);
+    .map(({ atSeconds }) => atSeconds);
+  const moments = [...samples, ...mergedTradeStarts(clip)].sort((a, b) => a - b);
+  const cues = samples.length > 0 ? changingCues(element, context, moments) : [];
   if (cues.length > 0) return cues;
   warnings.push(
     Number.isFinite(clip.pnl)
