@@ -28,13 +28,17 @@ test.each([
   expect(resolveTextTemplate(content, clip, at)).toBe(text);
 });
 
-test("in a merged clip the time and the open P&L are those of the trade that is shown", () => {
-  const parts = [{ offsetSeconds: 0 }, { offsetSeconds: 40 }] as MergePart[];
+test("in a merged clip the texts tell of the trade that is shown", () => {
+  const first = { offsetSeconds: 0, symbol: "MISREAD", side: "long", quantity: 2 };
+  const second = { offsetSeconds: 40, symbol: "CL1!", side: "short", quantity: 4 };
+  const parts = [first, second] as MergePart[];
   const markers = [...clip.markers!, { ...clip.markers![0]!, offsetSeconds: 45 }];
   const merged: ClipFacts = { ...clip, markers, merge: { mergedAt: "", parts, join: "copy" } };
   const readings = [39, 42, 52].map((at) => resolveTextTemplate("{elapsed} {upnl}", merged, at));
   expect(readings).toEqual(["0:29 -1 tick", "0:00 —", "0:07 —"]);
   expect(textChangeInstants("{upnl}", merged, 30, 52)).toEqual([30, 40]);
+  const names = [39, 42].map((at) => resolveTextTemplate("{symbol} {side} {quantity}", merged, at));
+  expect(names).toEqual(["ES1! Long 2", "CL1! Short 4"]);
 });
 
 test("a caption is drawn anew only where its text can change", () => {

@@ -61,23 +61,24 @@ export const fillVariables = (content: string, read: (name: string) => string | 
 
 export function resolveVariable(name: string, clip: ClipFacts | undefined, sourceSeconds: number): string {
   if (!clip) return EM_DASH;
+  const { symbol, side, quantity, takeProfit, stopLoss } = shownTrade(clip, sourceSeconds);
   switch (name) {
     case "symbol":
-      return clip.symbol?.trim() || EM_DASH;
+      return symbol?.trim() || EM_DASH;
     case "upnl": {
       const sample = unrealizedPnlAt(clip, sourceSeconds);
       return sample ? formatPnlValue(sample.pnl, sample.unit) : EM_DASH;
     }
     case "side":
-      return clip.side ? { long: "Long", short: "Short" }[clip.side] : EM_DASH;
+      return side ? { long: "Long", short: "Short" }[side] : EM_DASH;
     case "quantity":
-      return clip.quantity && clip.quantity > 0 ? formatNumberPlain(clip.quantity) : EM_DASH;
+      return quantity && quantity > 0 ? formatNumberPlain(quantity) : EM_DASH;
     case "pnl":
       return formatPnlValue(clip.pnl, clip.pnlUnit);
     case "tp":
-      return formatNumberPlain(clip.takeProfit?.value);
+      return formatNumberPlain(takeProfit?.value);
     case "sl":
-      return formatNumberPlain(clip.stopLoss?.value);
+      return formatNumberPlain(stopLoss?.value);
     case "elapsed":
       return formatShortTimecode(roundSeconds(sourceSeconds - (entrySeconds(clip, sourceSeconds) ?? 0)));
     default:
@@ -108,8 +109,18 @@ export function entrySeconds(clip: ClipFacts, sourceSeconds: number): number | u
   return (entries.find(({ offsetSeconds }) => offsetSeconds >= partStart) ?? entries[0])?.offsetSeconds;
 }
 
-/** The trade that a merged clip shows at this second of its recording. */
-export const mergedTradeAt = ({ merge }: ClipFacts, sourceSeconds: number) =>
+/** The facts of the trade that a moment of the recording shows. */
+export function shownTrade(
+  clip: ClipFacts,
+  sourceSeconds: number,
+): Pick<ClipFacts, "symbol" | "side" | "quantity" | "takeProfit" | "stopLoss"> {
+  const trade = mergedTradeAt(clip, sourceSeconds);
+  if (!trade) return clip;
+  // A merged clip bears its first trade's ticker, and only there can it be corrected.
+  return trade.symbol === clip.merge?.parts[0]?.symbol ? { ...trade, symbol: clip.symbol } : trade;
+}
+
+const mergedTradeAt = ({ merge }: ClipFacts, sourceSeconds: number) =>
   merge?.parts.findLast((part) => part.offsetSeconds <= sourceSeconds);
 
 /** Where the trades of a merged clip begin in its recording. */
@@ -126,12 +137,10 @@ export function textChangeInstants(
 ): number[] {
   if (!(toSeconds > fromSeconds)) return [fromSeconds];
   const variables = listTextVariables(content);
-  const instants: number[] = [];
-  if (variables.includes("upnl")) {
-    instants.push(...mergedTradeStarts(clip));
+  const instants = hasTimeVaryingVariable(content) ? mergedTradeStarts(clip) : [];
+  if (variables.includes("upnl"))
     for (const { atSeconds } of clip.pnlTimeline ?? [])
       if (Number.isFinite(atSeconds)) instants.push(atSeconds);
-  }
   if (variables.includes("elapsed") && elapsedStepSeconds > 0)
     for (let k = Math.ceil(fromSeconds / elapsedStepSeconds); k * elapsedStepSeconds < toSeconds; k++)
       instants.push(k * elapsedStepSeconds);

@@ -1,7 +1,7 @@
 import { clamp } from "../clamp.ts";
 import { parseCssColor, type RgbaColor, WHITE } from "../colors.ts";
 import { inReadingOrder, setApart } from "../readingOrder.ts";
-import { type ClipFacts, entrySeconds, mergedTradeAt, unrealizedPnlAt } from "../textVariables.ts";
+import { type ClipFacts, entrySeconds, shownTrade, unrealizedPnlAt } from "../textVariables.ts";
 import { EM_DASH, formatAmount, formatElapsed, formatQuantity } from "../tradeFigures.ts";
 import type { LayoutElement } from "./layout.ts";
 
@@ -28,13 +28,10 @@ export function layoutValueAt(
   clip: ClipFacts,
   sourceSeconds: number,
 ): string | undefined {
-  const trade = mergedTradeAt(clip, sourceSeconds) ?? clip;
+  const trade = shownTrade(clip, sourceSeconds);
   switch (kind) {
-    case "symbol": {
-      // A merged clip bears its first trade's ticker, and only there can it be corrected.
-      const { symbol } = trade.symbol === clip.merge?.parts[0]?.symbol ? clip : trade;
-      return symbol?.trim() ? symbol : EM_DASH;
-    }
+    case "symbol":
+      return trade.symbol?.trim() ? trade.symbol : EM_DASH;
     case "side":
       return trade.side?.toUpperCase() ?? EM_DASH;
     case "quantity":

@@ -4,7 +4,12 @@ import type { ClipRecord, TextOverlay } from "#model/clip.ts";
 import { parseCssColor, type RgbaColor, toFfmpegColor, WHITE } from "#model/colors.ts";
 import { mapSourceRangeToOutputSpans, type OutputSpan } from "#model/editing/outputTime.ts";
 import type { Size } from "#model/geometry.ts";
-import { type ClipFacts, resolveTextTemplate, textChangeInstants } from "#model/textVariables.ts";
+import {
+  type ClipFacts,
+  hasTimeVaryingVariable,
+  resolveTextTemplate,
+  textChangeInstants,
+} from "#model/textVariables.ts";
 import { framesShowing, type Piece, type SourceRange } from "../playing/pieces.ts";
 import type { FilterGraph } from "../programs/filterGraph.ts";
 import {
@@ -111,7 +116,7 @@ export async function buildCaptions(
       continue;
     }
     const look = overlayLook(overlay, canvas.height);
-    const cues = readingsOver(overlay.text, clip, spans);
+    const cues = readingsOver(overlay, clip, spans);
     const { text } = cues[0]!;
     if (cues.length === 1 && !SUBTITLES_ONLY.test(text)) {
       const draw: Drawing = (graph, below, shown) =>
@@ -140,9 +145,14 @@ const asSubtitle = (cues: SubtitleCue[], look: OverlayLook, canvas: Size): Subti
 
 const CAPTION_ELAPSED_STEP_SECONDS = 1;
 
-/** What a caption reads from moment to moment; one cue when it never changes. */
-function readingsOver(template: string, clip: ClipFacts, spans: readonly OutputSpan[]): SubtitleCue[] {
+/** What a caption reads from moment to moment; one that never changes tells of the trade that it begins in. */
+function readingsOver(
+  { text: template, startSeconds: start }: TextOverlay,
+  clip: ClipFacts,
+  spans: readonly OutputSpan[],
+): SubtitleCue[] {
   const cues: SubtitleCue[] = [];
+  const changes = hasTimeVaryingVariable(template);
   for (const span of spans) {
     const { startSeconds, sourceStartSeconds, sourceEndSeconds, speed } = span;
     const instants = textChangeInstants(
@@ -154,7 +164,7 @@ function readingsOver(template: string, clip: ClipFacts, spans: readonly OutputS
     );
     const outputAt = (seconds: number) => startSeconds + (seconds - sourceStartSeconds) / speed;
     for (const [index, instant] of instants.entries()) {
-      const text = resolveTextTemplate(template, clip, instant);
+      const text = resolveTextTemplate(template, clip, changes ? instant : start);
       const endSeconds = outputAt(instants[index + 1] ?? sourceEndSeconds);
       const previous = cues.at(-1);
       if (previous?.text === text) previous.endSeconds = endSeconds;
