@@ -204,6 +204,7 @@ const mergePartSchema = z.object({
   levels: levelsSchema.optional(),
   detectedEntryPrice: z.number().optional(),
   detectedExitPrice: z.number().optional(),
+  continuesClipId: nonEmpty.optional(),
 });
 export type MergePart = z.infer<typeof mergePartSchema>;
 

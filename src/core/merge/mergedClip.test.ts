@@ -168,6 +168,12 @@ test("two recordings of one position have the result of the later one", () => {
     continuesClipId: first.id,
   });
   const other = clip("NQ", { pnl: 5, pnlUnit: "USD" });
-  const sources = [first, second, other].map((source): [ClipRecord, number] => [source, 30]);
-  expect(merge(sources, 90).pnl).toBe(85);
+  const mergeAll = (...sources: ClipRecord[]) =>
+    merge(
+      sources.map((source) => [source, source.durationSeconds]),
+      sources.reduce((total, source) => total + source.durationSeconds, 0),
+    );
+  expect(mergeAll(first, second, other).pnl).toBe(85);
+  expect(mergeAll(mergeAll(first, other), second).pnl).toBe(85);
+  expect(mergeAll(mergeAll(first, second), other).pnl).toBe(85);
 });

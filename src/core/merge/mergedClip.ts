@@ -300,7 +300,7 @@ function mergeScalars(parts: readonly MergePart[], clips: readonly ClipRecord[])
     ...(levels && { levels: copyOf(levels) }),
     ...(detectedEntryPrice !== undefined && { detectedEntryPrice }),
     ...(detectedExitPrice !== undefined && { detectedExitPrice }),
-    ...summedPnl(lastOfEachPosition(clips).flatMap(mergePartsOf)),
+    ...summedPnl(lastOfEachPosition(parts)),
     openedAt: pickIso(
       parts.map((part) => part.openedAt),
       (time, best) => time < best,

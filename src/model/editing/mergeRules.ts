@@ -52,7 +52,8 @@ function partTimelineOf(clip: ClipRecord): RecordedStretch[] {
 export function mergePartsOf(clip: ClipRecord): MergePart[] {
   if (clip.merge?.parts.length) return structuredCloneOf(clip.merge.parts);
   const { symbol, side, quantity, openedAt, closedAt, durationSeconds } = clip;
-  const { pnl, pnlUnit, takeProfit, stopLoss, levels, detectedEntryPrice, detectedExitPrice } = clip;
+  const { pnl, pnlUnit, takeProfit, stopLoss, levels } = clip;
+  const { detectedEntryPrice, detectedExitPrice, continuesClipId } = clip;
   return [
     structuredCloneOf({
       clipId: clip.id,
@@ -72,6 +73,7 @@ export function mergePartsOf(clip: ClipRecord): MergePart[] {
         levels,
         detectedEntryPrice,
         detectedExitPrice,
+        continuesClipId,
       }),
     }),
   ];
