@@ -9,7 +9,10 @@ const anchor = {
   textHeight: 10,
 };
 
-/** A size that is read, "." for an empty place, "?" for a scan that cannot tell, "o" for another chart, "p" with a position. */
+/**
+ * A size that is read, from 6 on at another price, "." for an empty place, "?" for a scan that cannot tell, "o" for
+ * another chart, "p" with a position.
+ */
 function scanOf(sign: string): Scan {
   const other = { symbol: "NQ1!", elsewhere: "NQ1!", isGone: false, sightings: [] };
   if (sign === "o") return { ...other, observation: { detected: false } };
@@ -17,9 +20,10 @@ function scanOf(sign: string): Scan {
     return { ...other, observation: { detected: true, position: 5 }, anchor: { ...anchor, symbol: "NQ1!" } };
   if (sign === "." || sign === "?")
     return { observation: { detected: false }, isGone: sign === ".", sightings: [] };
+  const entryPrice = Number(sign) < 6 ? 100 : 110;
   return {
-    observation: { detected: true, position: Number(sign), pnl: 10 * Number(sign) },
-    anchor,
+    observation: { detected: true, position: Number(sign), pnl: 10 * Number(sign), entryPrice },
+    anchor: { ...anchor, entryPrice },
     isGone: false,
     sightings: [],
   };
@@ -37,6 +41,10 @@ test.each([
   ["22.ooopp", ["2 at 0", "0 at 2", "5 at 6"]],
   ["22.pppppp2", ["2 at 0"]],
   ["22ooopppp2", ["2 at 0"]],
+  ["22.77", ["2 at 0", "7 at 3"]],
+  ["22..77", ["2 at 0", "0 at 2", "7 at 4"]],
+  ["22.oppp", ["2 at 0", "0 at 2", "5 at 4"]],
+  ["22o.oo.o2", ["2 at 0"]],
 ])("%s is %j", (scans, expected) => {
   const confirmation = new Confirmation();
   const readings = [...scans].flatMap((sign, at) => confirmation.judge(scanOf(sign), at).reading ?? []);

@@ -46,7 +46,7 @@ export class Confirmation {
   held: Held | undefined;
   private pending: Pending | undefined;
   /** The charts of other instruments that show in place of the held position's. */
-  private elsewhere: { charts: string; emptyLooks: number } | undefined;
+  private elsewhere: { charts: string; wasEmpty: boolean } | undefined;
 
   /** A size waits for the scan that agrees with it. */
   get isInDoubt(): boolean {
@@ -66,9 +66,14 @@ export class Confirmation {
   judge(scan: Scan, at: number): Verdict {
     const { held } = this;
     if (held && scan.elsewhere) return this.judgeElsewhere(held, scan, scan.elsewhere, at);
+    // A chart that has just come back may draw its position a moment later.
+    const mayStillCome = this.elsewhere !== undefined;
     this.elsewhere = undefined;
     const { observation, anchor } = scan;
-    const size = anchor ? observation.position : scan.isGone ? 0 : undefined;
+    const { pending } = this;
+    if (held && pending?.size === 0 && pending.scans >= EMPTY_LOOKS && standsElsewhere(observation, held))
+      return { observation: withoutPosition(observation), reading: this.endBefore(scan, held, pending, at) };
+    const size = anchor ? observation.position : scan.isGone && !mayStillCome ? 0 : undefined;
     if (size === undefined || size === (held?.size ?? 0)) {
       // A scan that cannot tell says nothing against an end, but an open is not pieced together from glimpses.
       if (size !== undefined || this.isInDoubt) this.pending = undefined;
@@ -99,25 +104,29 @@ export class Confirmation {
   }
 
   /** The trader may have gone on to the next instrument before four scans could agree that the last trade is over. */
-  private judgeElsewhere(held: Held, { observation, anchor }: Scan, charts: string, at: number): Verdict {
+  private judgeElsewhere(held: Held, scan: Scan, charts: string, at: number): Verdict {
     const selectionLog = [`The chart shows ${charts}, while the open position is in ${held.anchor.symbol}.`];
     const unseen = { observation: { detected: false, selectionLog } };
-    if (this.elsewhere?.charts !== charts) this.elsewhere = { charts, emptyLooks: 0 };
-    const isNextTrade = anchor !== undefined && this.elsewhere.emptyLooks >= EMPTY_LOOKS;
-    if (!anchor) this.elsewhere.emptyLooks += 1;
+    if (this.elsewhere?.charts !== charts) this.elsewhere = { charts, wasEmpty: false };
+    const isNextTrade = scan.anchor !== undefined && this.elsewhere.wasEmpty;
+    this.elsewhere.wasEmpty ||= !scan.anchor;
 
     if (this.isInDoubt) this.pending = undefined;
     const { pending } = this;
     if (!pending || (pending.scans < EMPTY_LOOKS && !isNextTrade)) return unseen;
-    const { position = 0 } = observation;
-    this.pending = anchor && {
-      size: position,
-      symbol: anchor.symbol,
-      since: at,
-      scans: 1,
-      first: observation,
-    };
-    return { ...unseen, reading: this.end(held, pending.since) };
+    return { ...unseen, reading: this.endBefore(scan, held, pending, at) };
+  }
+
+  /** The scan may show the next trade already. */
+  private endBefore(
+    { observation, anchor }: Scan,
+    held: Held,
+    { since }: Pending,
+    at: number,
+  ): PositionReading {
+    const { position: size = 0 } = observation;
+    this.pending = anchor && { size, symbol: anchor.symbol, since: at, scans: 1, first: observation };
+    return this.end(held, since);
   }
 
   private end({ anchor, seen }: Held, occurredAt: number): PositionReading {
@@ -136,6 +145,15 @@ export class Confirmation {
 /** Charts of other symbols are ignored from the open on, so one misread symbol would hide the trade's end. */
 const mayBeOne = (a: { symbol?: string }, b?: { symbol?: string }): boolean =>
   !a.symbol || !b?.symbol || a.symbol === b.symbol;
+
+/** Adding to a position moves its line too, but never takes it off the chart. */
+function standsElsewhere(
+  { entryPrice, entryPriceTolerance = 0 }: ChartObservation,
+  { anchor }: Held,
+): boolean {
+  if (entryPrice === undefined || anchor.entryPrice === undefined) return false;
+  return Math.abs(entryPrice - anchor.entryPrice) > entryPriceTolerance;
+}
 
 /** The core would take the figures of another size for those of the open trade. */
 function withoutPosition(observation: ChartObservation): ChartObservation {
