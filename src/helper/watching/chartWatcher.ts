@@ -90,8 +90,10 @@ class ChartWatcher implements Watcher {
 
   private async look(): Promise<void> {
     const began = performance.now();
+    // Asked first: a picture is of the moment it was asked for, however long it takes to come.
+    const title = this.sourceId.startsWith("window:") ? this.session.source.name() : undefined;
     const frame = await this.session.feed.frame(FRESH_MS);
-    if (frame && !this.isStopped) await this.scan(frame).catch((error: Error) => this.fail(error));
+    if (frame && !this.isStopped) await this.scan(frame, title).catch((error: Error) => this.fail(error));
     if (this.isStopped) return;
     if (frame) this.connection.event("chart-watcher-status", this.status());
     const spent = performance.now() - began;
@@ -99,9 +101,8 @@ class ChartWatcher implements Watcher {
     this.timer = setTimeout(() => void this.look(), pause - spent);
   }
 
-  private async scan({ picture, takenAt }: Frame): Promise<void> {
+  private async scan({ picture, takenAt }: Frame, title: string | undefined): Promise<void> {
     const began = performance.now();
-    const title = this.sourceId.startsWith("window:") ? this.session.source.name() : undefined;
     const scan = await this.thread.scan({
       picture,
       title,
