@@ -34,7 +34,10 @@ export function chartsOf(
     const others = charts.filter((other) => other.place.left !== left || other.place.top !== top);
     const isOfOther = others.some((other) => isIn(other.place));
     const isToldAbove = titled ? others.length === 0 : legend || left + top === 0;
-    const own = isOfOther || !isToldAbove ? symbolInLegend(surface.part(place), reader) : undefined;
+    // Of a single chart, it may stand to the left.
+    const isElsewhere = legend && !isIn(place) && (others.length > 0 || legend.top < top);
+    const own =
+      isOfOther || isElsewhere || !isToldAbove ? symbolInLegend(surface.part(place), reader) : undefined;
     return { ...chart, legend: own ? movedBy(own, left, top) : isOfOther ? undefined : legend };
   });
   // The title may name only the chart that was clicked last.
@@ -54,6 +57,8 @@ function placeOf(
 ): Box {
   const stacked = axes.filter((other) => axis && other.left < axis.right && other.right > axis.left);
   const above = stacked.filter(({ bottom }) => bottom <= axis!.top).map(({ bottom }) => bottom);
+  // The prices of a chart above may not have been read.
+  if (above.length === 0 && axis && axis.top > height / 3) above.push(axis.top);
   const below = stacked.filter(({ top }) => top >= axis!.bottom).map(({ top }) => top);
   return { left, right, top: Math.max(0, ...above), bottom: Math.min(height, ...below) };
 }

@@ -237,6 +237,17 @@ test.each([
 });
 
 test(
+  "a position is its own chart's although the chart above has no prices that can be read",
+  SLOW,
+  async () => {
+    const picture = await pictureOf("charts-above-each-other");
+    for (let y = 34; y < 395; y++)
+      picture.pixels.fill(20, (y * picture.width + 637) * 4, (y + 1) * picture.width * 4);
+    expect(readChart({ picture }, reader).symbol).toBe("CL1!");
+  },
+);
+
+test(
   "a position is followed on another chart of its symbol while its own is scrolled away",
   SLOW,
   async () => {
