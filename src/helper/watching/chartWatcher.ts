@@ -25,7 +25,7 @@ export const chartDetector = (connection: Connection): Detector => ({
       "A size without a sign, and without the word Short or Sell, is read as a long position.",
       "Take-profit and stop-loss are read where their rows show an amount; a price alone is not enough.",
       "Where a position's row is drawn just like its levels, it is recognised once its P&L has moved.",
-      "An exit is seen only while the entry price is among the visible prices and nothing covers the chart. Leave the chart open for a second after it.",
+      "An exit is seen only while the entry price is among the visible prices and nothing covers the chart. Leave the chart open for two seconds after it.",
       "One position is followed at a time; while it is open, charts of other symbols are ignored.",
     ],
   },
