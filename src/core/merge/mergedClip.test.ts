@@ -177,3 +177,47 @@ test("two recordings of one position have the result of the later one", () => {
   expect(mergeAll(mergeAll(first, other), second).pnl).toBe(85);
   expect(mergeAll(mergeAll(first, second), other).pnl).toBe(85);
 });
+
+test("a merged clip that is merged again keeps its corrected ticker, and its texts what they read", () => {
+  const facts = { pnlUnit: "USD", side: "short" } as const;
+  const misread = merge(
+    [
+      [clip("N0", { pnl: 5, pnlUnit: "USD" }), 30],
+      [clip("GC", { pnl: 10, ...facts }), 30],
+    ],
+    60,
+  );
+  const caption = (startSeconds: number, content = "{symbol} {side} {pnl}") => ({
+    kind: "text" as const,
+    id: `at-${startSeconds}`,
+    trackId: "texts",
+    startSeconds,
+    endSeconds: startSeconds + 5,
+    content,
+    style: {
+      color: "#fff",
+      backgroundColor: "#000",
+      fontFamily: "Inter",
+      fontWeight: "bold" as const,
+      fontSize: 0.05,
+    },
+    position: { x: 0.5, y: 0.9 },
+  });
+  const userEdit = {
+    ...misread.userEdit!,
+    elements: [caption(5), caption(28, "{symbol} {upnl} of {pnl}"), caption(40)],
+  };
+  const again = merge(
+    [
+      [{ ...misread, symbol: "NQ", userEdit }, 60],
+      [clip("ES"), 30],
+    ],
+    90,
+  );
+  expect(again.symbol).toBe("NQ");
+  expect(again.userEdit!.overlays.map(({ text }) => text)).toEqual([
+    "NQ Long +$15.00",
+    "{symbol} {upnl} of +$15.00",
+    "GC Short +$15.00",
+  ]);
+});

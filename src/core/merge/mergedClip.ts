@@ -22,6 +22,7 @@ import { type Rect, rectsMatch } from "#model/geometry.ts";
 import { lastOfEachPosition } from "#model/recordedPositions.ts";
 import {
   fillVariables,
+  hasTimeVaryingVariable,
   isTextVariable,
   resolveVariable,
   TIME_VARYING_TEXT_VARIABLES,
@@ -248,7 +249,9 @@ function carryEdits(units: readonly Unit[]): Pick<ClipUserEdit, "tracks" | "elem
         trackId: prefix + element.trackId,
         startSeconds: placed.start,
         endSeconds: placed.end,
-        ...(element.kind === "text" && { content: bakeStaticVariables(element.content, unit.part) }),
+        ...(element.kind === "text" && {
+          content: bakeStaticVariables(element.content, unit.clip, element.startSeconds),
+        }),
       });
     }
   }
@@ -259,12 +262,14 @@ function carryEdits(units: readonly Unit[]): Pick<ClipUserEdit, "tracks" | "elem
   return { overlays, tracks, elements };
 }
 
-/** Writes a trade's own facts into its texts; what changes over time is resolved later, on the merged clip. */
-function bakeStaticVariables(content: string, part: MergePart): string {
+/** Writes what a text has read into it; what changes over time is resolved later, on the merged clip. */
+function bakeStaticVariables(content: string, clip: ClipRecord, startSeconds: number): string {
+  // Over several trades everything changes but their common result.
+  const followsTrades = clip.merge && hasTimeVaryingVariable(content);
+  const isStatic = (name: string) =>
+    followsTrades ? name === "pnl" : isTextVariable(name) && !TIME_VARYING_TEXT_VARIABLES.has(name);
   return fillVariables(content, (name) =>
-    isTextVariable(name) && !TIME_VARYING_TEXT_VARIABLES.has(name)
-      ? resolveVariable(name, part, 0)
-      : undefined,
+    isStatic(name) ? resolveVariable(name, clip, startSeconds) : undefined,
   );
 }
 

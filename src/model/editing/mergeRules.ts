@@ -1,4 +1,5 @@
 import { type ClipRecord, hasMedia, type MergePart, remoteClipNeedsDownload } from "../clip.ts";
+import { shownTrade } from "../textVariables.ts";
 import { formatShortTimecode } from "../tradeFigures.ts";
 
 /** What may be merged, and where a merged clip's footage came from. */
@@ -50,7 +51,11 @@ function partTimelineOf(clip: ClipRecord): RecordedStretch[] {
 
 /** The parts a clip brings into a merge: its own, or those of the merge it came from, so parts never nest. */
 export function mergePartsOf(clip: ClipRecord): MergePart[] {
-  if (clip.merge?.parts.length) return structuredCloneOf(clip.merge.parts);
+  if (clip.merge?.parts.length)
+    return structuredCloneOf(clip.merge.parts).map((part) => ({
+      ...part,
+      symbol: shownTrade(clip, part.offsetSeconds).symbol!,
+    }));
   const { symbol, side, quantity, openedAt, closedAt, durationSeconds } = clip;
   const { pnl, pnlUnit, takeProfit, stopLoss, levels } = clip;
   const { detectedEntryPrice, detectedExitPrice, continuesClipId } = clip;
