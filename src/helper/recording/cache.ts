@@ -1,6 +1,8 @@
 import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { writeFile } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { type CaptureManifest, UNFINISHED_MANIFEST } from "#contract/helperProtocol.ts";
+import { flushSoon, workSoon } from "./flushSoon.ts";
 
 const PREFIX = "capture-";
 const MAX_KEPT_BYTES = 4 * 1024 ** 3;
@@ -41,8 +43,19 @@ export class Cache {
 
   write(manifest: CaptureManifest): void {
     this.makeFolders();
-    // Once the power has failed, nothing else tells what the footage is.
-    writeWhole(this.manifestPath(manifest.sessionId), manifest, { flush: true });
+    writeWhole(this.manifestPath(manifest.sessionId), manifest);
+  }
+
+  /**
+   * Once the power has failed, the disk may have lost a manifest that was just replaced, and nothing else tells what the
+   * footage is. So it gets to hold a second one, which takes its time.
+   */
+  secure(manifest: CaptureManifest): void {
+    const path = this.unfinishedPath(manifest.sessionId, "secure");
+    workSoon(path, async () => {
+      await writeFile(`${path}.new`, JSON.stringify(manifest), { flush: true });
+      renameSync(`${path}.new`, path);
+    });
   }
 
   /**
@@ -61,7 +74,12 @@ export class Cache {
   }
 
   dropUnfinished(sessionId: string): void {
-    for (const turn of [0, 1]) rmSync(this.unfinishedPath(sessionId, turn), { force: true });
+    for (const which of [0, 1, "secure"] as const)
+      rmSync(this.unfinishedPath(sessionId, which), { force: true });
+    // The last one may be on its way.
+    const secured = this.unfinishedPath(sessionId, "secure");
+    workSoon(secured, async () => rmSync(secured, { force: true }));
+    flushSoon(this.manifestPath(sessionId));
   }
 
   /** Deletes this trade and no other. Every recorder that has kept a part of it has left manifests of its own. */
@@ -94,7 +112,7 @@ export class Cache {
     }
   }
 
-  private unfinishedPath(sessionId: string, turn: number): string {
+  private unfinishedPath(sessionId: string, turn: number | "secure"): string {
     return this.manifestPath(`${sessionId}${UNFINISHED_MANIFEST}${turn}`);
   }
 
@@ -113,8 +131,8 @@ export class Cache {
 
 const manifestPrefix = (sessionId: string): string => `${sessionId.replace(/[^\w.-]/g, "_")}-`;
 
-function writeWhole(path: string, manifest: CaptureManifest, options = {}): void {
-  writeFileSync(`${path}.new`, JSON.stringify(manifest), options);
+function writeWhole(path: string, manifest: CaptureManifest): void {
+  writeFileSync(`${path}.new`, JSON.stringify(manifest));
   for (let tries = 1; ; tries += 1)
     try {
       renameSync(`${path}.new`, path);

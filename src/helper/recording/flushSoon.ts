@@ -1,24 +1,32 @@
 import { open } from "node:fs/promises";
 
-const waiting = new Set<string>();
-let isFlushing = false;
+const waiting = new Map<string, () => Promise<unknown>>();
+let isWorking = false;
 
 /**
  * Has the disk hold a file's newest content, in case the power fails: systems keep it in memory for half a minute or
- * more. Nobody waits for it, so that a slow disk never holds up the recording.
+ * more.
  */
 export function flushSoon(...paths: string[]): void {
-  for (const path of paths) waiting.add(path);
-  if (!isFlushing) void flushWaiting();
+  for (const path of paths) workSoon(path, () => flush(path));
 }
 
-async function flushWaiting(): Promise<void> {
-  isFlushing = true;
-  for (const path of waiting) {
+/**
+ * Works on one file after the other, and does only the newest of what waits for each. Nobody waits for it: a busy disk
+ * can take seconds, in which the recording must go on.
+ */
+export function workSoon(path: string, work: () => Promise<unknown>): void {
+  waiting.set(path, work);
+  if (!isWorking) void workThrough();
+}
+
+async function workThrough(): Promise<void> {
+  isWorking = true;
+  for (const [path, work] of waiting) {
     waiting.delete(path);
-    await flush(path).catch(() => {});
+    await work().catch(() => {});
   }
-  isFlushing = false;
+  isWorking = false;
 }
 
 async function flush(path: string): Promise<void> {

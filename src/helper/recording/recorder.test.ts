@@ -12,7 +12,7 @@ import {
   utimesSync,
   writeFileSync,
 } from "node:fs";
-import { open } from "node:fs/promises";
+import { open, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -150,7 +150,7 @@ test("the segment that is being written can be found on disk, until its trade is
     byteCount: statSync(unfinished!.path).size,
   });
   await recorder.stop();
-  expect(onDisk()).toEqual(completed);
+  await until(() => expect(onDisk()).toEqual(completed));
 });
 
 test("the disk itself holds what a trade has recorded, should the power fail", async () => {
@@ -177,6 +177,12 @@ test("the disk itself holds what a trade has recorded, should the power fail", a
   const sizes = footage.map((name) => [join(folder, name), statSync(join(folder, name)).size] as const);
   expect(sizes).toHaveLength(2);
   await until(() => expect(held).toEqual(new Map(sizes)));
+  const waitsForDisk = (options: unknown) => Object(options).flush === true;
+  expect(vi.mocked(writeFile).mock.calls.some(([, , options]) => waitsForDisk(options))).toBe(true);
+  const whileRecordingWaits = vi
+    .mocked(writeFileSync)
+    .mock.calls.filter(([, , options]) => waitsForDisk(options));
+  expect(whileRecordingWaits, "a busy disk takes seconds").toEqual([]);
 });
 
 test("a trade that begins in another's footage is told how much of it lies before its entry", async () => {

@@ -308,7 +308,9 @@ export class Recorder {
   }
 
   private writeManifest(trade: Trade): void {
-    this.onDisk(() => this.cache.write(this.describe(trade)));
+    const manifest = this.describe(trade);
+    this.onDisk(() => this.cache.write(manifest));
+    this.cache.secure(manifest);
   }
 
   /** One deleted file among its segments would make the whole trade unplayable. */
