@@ -93,6 +93,8 @@ export interface EndTradePayload {
   /** Epoch milliseconds. */
   occurredAt: number;
   postRollSeconds: number;
+  /** Those that "startCapture" could not name yet. */
+  newClipFiles: string[];
 }
 
 export interface ReleaseTradePayload {

@@ -77,8 +77,8 @@ function film(from: number, until: number, size = SIZE) {
 
 const mark = (sessionId: string, second: number, preRollSeconds = 0) =>
   recorder.mark({ sessionId, occurredAt: zero + second * 1000, preRollSeconds });
-const end = (sessionId: string, second: number) =>
-  recorder.end({ sessionId, occurredAt: zero + second * 1000, postRollSeconds: 1 });
+const end = (sessionId: string, second: number, newClipFiles: string[] = []) =>
+  recorder.end({ sessionId, occurredAt: zero + second * 1000, postRollSeconds: 1, newClipFiles });
 const until = (check: () => void) => vi.waitFor(check, 60_000);
 async function completion(index = 0): Promise<CaptureManifest> {
   await until(() => expect(completed[index]).toBeDefined());
@@ -331,6 +331,17 @@ test("a full cache gives up its oldest trades, but none that the library may sti
   expect(existsSync(played)).toBe(true);
   expect(trades.map(([name]) => existsSync(join(folder, `capture-${name}`)))).toEqual([true, true, false]);
   expect(readdirSync(join(folder, "manifests"))).toHaveLength(2);
+});
+
+test("what a clip of this session still plays from outlives its manifest", async () => {
+  start("on-trade");
+  const played = join(folder, "capture-played");
+  writeFileSync(played, "");
+  mark("one", 0);
+  end("one", 1, [played]);
+  film(0, 3);
+  await completion();
+  expect(existsSync(played)).toBe(true);
 });
 
 test("an encoder that cannot run is told once, and the trade still ends", async () => {

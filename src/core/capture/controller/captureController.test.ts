@@ -484,17 +484,19 @@ describe("footage", () => {
     expect(storedClips(rig)).toMatchObject([{ symbol: "MNQ", vault: { fileCount: 5 } }]);
   });
 
-  test("that could not be copied is kept by the next session's helper", async () => {
+  test("that could not be copied is kept by the helper, also in the next session", async () => {
     const rig = await startedRig({ vault: undefined });
     await rig.at(0).position(1);
     await close(rig, 20);
     await saved(rig);
-    await rig.controller.stop();
-    await rig.controller.start(SOURCE);
     const { segments } = storedClips(rig)[0]!;
     const footage = [segments[0]!.initializationPath, ...segments.map(({ path }) => path)];
-    const { clipFiles } = rig.commands("startCapture").at(-1)!;
-    expect(new Set(clipFiles as string[])).toEqual(new Set(footage));
+    await rig.at(40).position(1);
+    await close(rig, 60);
+    expect(new Set(rig.commands("endTrade").at(-1)!.newClipFiles as string[])).toEqual(new Set(footage));
+    await rig.controller.stop();
+    await rig.controller.start(SOURCE);
+    expect(rig.commands("startCapture").at(-1)!.clipFiles).toEqual(expect.arrayContaining(footage));
   });
 
   test("of a clip that the user deleted brings nothing back", async () => {

@@ -21,6 +21,8 @@ const RELEASE_TIMEOUT_MS = 10_000;
 export class NativeSession {
   /** The helper that runs now is the one that records the session; only that one knows its trades. */
   isRecording = false;
+  /** Which clips' files it has been told of. */
+  private knownClipFiles: ReadonlySet<string> = new Set();
 
   constructor(
     private readonly backend: CaptureBackend,
@@ -47,7 +49,7 @@ export class NativeSession {
       sourceType: sourceId.startsWith("screen:") ? "screen" : "window",
       sourceId,
       outputDirectory: this.cacheFolder,
-      clipFiles: this.clipFiles(),
+      clipFiles: this.newClipFiles(new Set()),
       recordMode,
       bufferSeconds,
       segmentSeconds,
@@ -65,7 +67,12 @@ export class NativeSession {
 
   endTrade({ id: sessionId, closedAt: occurredAt }: TradeSession): Promise<void> {
     const { postRollSeconds } = this.settings.framing;
-    return this.tellRecorder("endTrade", { sessionId, occurredAt, postRollSeconds });
+    return this.tellRecorder("endTrade", {
+      sessionId,
+      occurredAt,
+      postRollSeconds,
+      newClipFiles: this.newClipFiles(this.knownClipFiles),
+    });
   }
 
   async stopCapture(): Promise<void> {
@@ -107,6 +114,12 @@ export class NativeSession {
       clipFiles: this.clipFiles(),
     };
     if (this.isReady) await this.backend.request("releaseTrade", payload, RELEASE_TIMEOUT_MS);
+  }
+
+  private newClipFiles(known: ReadonlySet<string>): string[] {
+    const files = this.clipFiles();
+    this.knownClipFiles = new Set(files);
+    return files.filter((path) => !known.has(path));
   }
 
   private clipFiles(): string[] {
