@@ -93,8 +93,7 @@ export interface EndTradePayload {
   /** Epoch milliseconds. */
   occurredAt: number;
   postRollSeconds: number;
-  /** Those that "startCapture" could not name yet. */
-  newClipFiles: string[];
+  clipFiles: string[];
 }
 
 export interface ReleaseTradePayload {

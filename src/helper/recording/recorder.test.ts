@@ -77,8 +77,8 @@ function film(from: number, until: number, size = SIZE) {
 
 const mark = (sessionId: string, second: number, preRollSeconds = 0) =>
   recorder.mark({ sessionId, occurredAt: zero + second * 1000, preRollSeconds });
-const end = (sessionId: string, second: number, newClipFiles: string[] = []) =>
-  recorder.end({ sessionId, occurredAt: zero + second * 1000, postRollSeconds: 1, newClipFiles });
+const end = (sessionId: string, second: number, clipFiles: string[] = []) =>
+  recorder.end({ sessionId, occurredAt: zero + second * 1000, postRollSeconds: 1, clipFiles });
 const until = (check: () => void) => vi.waitFor(check, 60_000);
 async function completion(index = 0): Promise<CaptureManifest> {
   await until(() => expect(completed[index]).toBeDefined());

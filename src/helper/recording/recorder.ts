@@ -186,8 +186,8 @@ export class Recorder {
     this.listener.wantsFrames(this.wantsFrames);
   }
 
-  end({ sessionId, occurredAt, postRollSeconds, newClipFiles }: EndTradePayload): void {
-    this.clipFiles = [...this.clipFiles, ...newClipFiles];
+  end({ sessionId, occurredAt, postRollSeconds, clipFiles }: EndTradePayload): void {
+    this.clipFiles = clipFiles;
     const trade = this.trades.get(sessionId);
     if (!trade) throw new Error(`No trade ${sessionId} is being kept.`);
     trade.exitOccurredAt = occurredAt / 1000;

@@ -21,8 +21,6 @@ const RELEASE_TIMEOUT_MS = 10_000;
 export class NativeSession {
   /** The helper that runs now is the one that records the session; only that one knows its trades. */
   isRecording = false;
-  /** Which clips' files it has been told of. */
-  private knownClipFiles: ReadonlySet<string> = new Set();
 
   constructor(
     private readonly backend: CaptureBackend,
@@ -49,7 +47,7 @@ export class NativeSession {
       sourceType: sourceId.startsWith("screen:") ? "screen" : "window",
       sourceId,
       outputDirectory: this.cacheFolder,
-      clipFiles: this.newClipFiles(new Set()),
+      clipFiles: this.clipFiles(),
       recordMode,
       bufferSeconds,
       segmentSeconds,
@@ -71,7 +69,7 @@ export class NativeSession {
       sessionId,
       occurredAt,
       postRollSeconds,
-      newClipFiles: this.newClipFiles(this.knownClipFiles),
+      clipFiles: this.clipFiles(),
     });
   }
 
@@ -114,12 +112,6 @@ export class NativeSession {
       clipFiles: this.clipFiles(),
     };
     if (this.isReady) await this.backend.request("releaseTrade", payload, RELEASE_TIMEOUT_MS);
-  }
-
-  private newClipFiles(known: ReadonlySet<string>): string[] {
-    const files = this.clipFiles();
-    this.knownClipFiles = new Set(files);
-    return files.filter((path) => !known.has(path));
   }
 
   private clipFiles(): string[] {

@@ -56,6 +56,7 @@ export async function replay(
     await controller.stop();
     const clips = library.getClips();
     library.clips.clear();
+    helper.requests.length = 0;
     return { controller, clips };
   } finally {
     rmSync(folder, { recursive: true, force: true });
