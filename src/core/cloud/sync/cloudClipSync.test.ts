@@ -580,6 +580,23 @@ describe("a post", () => {
     expect([view(clip).posted, count(POST)]).toEqual([true, 3]);
   });
 
+  test("goes once however often it is asked for meanwhile, and ends with a deletion", async () => {
+    const clip = await upload(rig.addClip());
+    const { reached, release } = service.faults.hold(POST, "after");
+    const ask = () => rig.cloud.enqueue(clip.id, { postWhenSynced: true });
+    const asked = [ask(), ask()];
+    await reached;
+    const deleted = rig.cloud.deleteCloudCopy(clip.id);
+    setImmediate(release);
+    await Promise.all([...asked, deleted]);
+    expect([count(POST), inCloud(clip), view(clip).state, view(clip).posted]).toEqual([
+      1,
+      undefined,
+      "local_only",
+      false,
+    ]);
+  });
+
   test("that is asked for again shows the export that was uploaded since", async () => {
     const clip = rig.addClip(1000, { exportPath: rig.file(500, ".mp4") });
     await upload(clip, { source: "export", postWhenSynced: true });

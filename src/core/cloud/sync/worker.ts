@@ -25,13 +25,12 @@ import { publishIfAsked, republishIfPosted } from "./steps/posts.ts";
 import { backfillPoster, requestOf, uploadClip } from "./steps/uploadClip.ts";
 
 const FOLLOW_UP_STEPS: Record<
-  FollowUp,
+  Exclude<FollowUp, "post">,
   (use: Collaborators, clipId: string, signal: AbortSignal) => Promise<void>
 > = {
   poster: backfillPoster,
   repost: republishIfPosted,
   metadata: sendMetadata,
-  post: publishIfAsked,
 };
 
 interface InFlight {
@@ -49,6 +48,8 @@ export class Worker {
   private inFlight: InFlight | undefined;
   private draining: Promise<void> | undefined;
   private readonly retryAfter = new Map<string, number>();
+  /** The posts that await their answer. */
+  private readonly posting = new Map<string, Promise<void>>();
   /** Deletions that run beside the drain. */
   private readonly deleting = new Set<string>();
   private disposed = false;
@@ -80,7 +81,7 @@ export class Worker {
   /** A post does not wait for the uploads of other clips. */
   async postNow(clipId: string): Promise<void> {
     this.backOff(clipId, 0);
-    await publishIfAsked(this.use, clipId);
+    await this.post(clipId);
     if (!isDue("post", this.use.journal.of(clipId))) this.forgetBackoff(clipId);
     this.kick();
   }
@@ -175,7 +176,17 @@ export class Worker {
     await this.followUp(inFlight);
   }
 
+  /** The drain can come to a wish that is being granted already. */
+  private post(clipId: string): Promise<void> {
+    const posting =
+      this.posting.get(clipId) ?? publishIfAsked(this.use, clipId).finally(() => this.posting.delete(clipId));
+    this.posting.set(clipId, posting);
+    return posting;
+  }
+
   private async delete(clipId: string): Promise<void> {
+    // Its answer would make the deleted clip a posted one.
+    await this.posting.get(clipId);
     await deleteCloudClip(this.use, clipId);
     const { state, deletion_attempts } = this.use.journal.of(clipId);
     if (state === "error") this.backOff(clipId, deletion_attempts ?? 0);
@@ -214,7 +225,7 @@ export class Worker {
     const { journal, gate } = this.use;
     for (const step of FOLLOW_UP_ORDER) {
       if (abort.signal.aborted || gate.blockedReason() || !isDue(step, journal.of(clipId))) continue;
-      await FOLLOW_UP_STEPS[step](this.use, clipId, abort.signal);
+      await (step === "post" ? this.post(clipId) : FOLLOW_UP_STEPS[step](this.use, clipId, abort.signal));
       const entry = journal.of(clipId);
       if (isDue(step, entry)) this.backOff(clipId, attemptsAt(step, entry));
     }
