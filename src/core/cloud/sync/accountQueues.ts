@@ -92,7 +92,7 @@ export class AccountQueues extends EventEmitter<QueueEvents> {
           if (!isSignedIn()) throw new DesktopApiError({ code: "not_signed_in" });
           return api.call(operation).catch((thrown) => {
             // Nobody waits for what the service says of the account: it may stop the very run that was refused.
-            if (isOfAccount(toDesktopApiError(thrown))) void gate.refresh();
+            if (isOfAccount(toDesktopApiError(thrown)) && !gate.isRestricted()) void gate.refresh();
             throw thrown;
           });
         },
