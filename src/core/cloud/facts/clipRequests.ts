@@ -62,6 +62,10 @@ export function cloudFingerprint(clip: ClipRecord): string {
   ]);
 }
 
+/** Whether the fingerprint was made when the clip had its present ticker. */
+export const isSymbolOf = (fingerprint: string | null, { symbol }: ClipRecord): boolean =>
+  (fingerprint ?? "").startsWith(`[${JSON.stringify(symbol)},`);
+
 const tradeFacts = (clip: ClipRecord) => ({
   symbol: clip.symbol || null,
   direction: clip.side,

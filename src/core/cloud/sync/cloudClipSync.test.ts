@@ -497,7 +497,9 @@ describe("a project", () => {
     expect(facts.symbol).toBe("CL1!");
     facts.symbol = "NQ1!";
     await rig.later();
-    expect(facts.symbol).toBe("NQ1!");
+    const exported = { exportPath: rig.file(500, ".mp4"), recordedSize: { width: 90, height: 160 } };
+    await upload(rig.change(clip.id, exported), { source: "export" });
+    expect([view(clip).state, facts.symbol]).toEqual(["synced", "NQ1!"]);
   });
 
   test("of a clip that came from the cloud keeps the recordings there, for their owner alone", async () => {

@@ -2,7 +2,7 @@ import type { DesktopAccountErrorCode } from "#contract/account/errors.ts";
 import { accountError, isAutoRetryableCode, toDesktopApiError } from "#core/account/index.ts";
 import { isDiskFull, isNodeError } from "#core/common/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
-import { cloudFingerprint } from "../facts/clipRequests.ts";
+import { cloudFingerprint, isSymbolOf } from "../facts/clipRequests.ts";
 import { LocalDetailError } from "../facts/localPathGuard.ts";
 import { editsPending } from "../sources/receipt.ts";
 import { UploadError } from "../storage/uploadError.ts";
@@ -187,8 +187,7 @@ export const isProjectOwed = (entry: JournalEntry, clip: ClipRecord): boolean =>
  * for ever.
  */
 export const hasTheSay = (entry: JournalEntry, clip: ClipRecord): boolean =>
-  !clip.cloudSource ||
-  (clip.symbolEditedAt !== undefined && entry.synced_fingerprint !== cloudFingerprint(clip));
+  !clip.cloudSource || (clip.symbolEditedAt !== undefined && !isSymbolOf(entry.synced_fingerprint, clip));
 
 /** The entry as a run begins. Camera and microphone go only while the consent still covers them. */
 export function started(entry: JournalEntry, clip: ClipRecord, mediaTracksConsented: boolean): EntryPatch {
