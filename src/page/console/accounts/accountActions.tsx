@@ -120,6 +120,7 @@ function ActionDialog({
               {(id) => (
                 <Select
                   id={id}
+                  data-autofocus
                   options={[{ value: "", label: "Choose an invoice" }, ...invoices]}
                   {...bind("invoiceId")}
                 />
