@@ -1,7 +1,8 @@
 import { mkdir } from "node:fs/promises";
+import { sep } from "node:path";
 import type { ChartWatcherStatus, HelperIdentity } from "#contract/capture.ts";
 import type { ReleaseTradePayload } from "#contract/helperProtocol.ts";
-import { describeError, isInside } from "#core/common/index.ts";
+import { describeError } from "#core/common/index.ts";
 import type { TradeSession } from "#model/trade.ts";
 import type { CaptureBackend, StartCapturePayload } from "../backend/types.ts";
 import { readChartWatcherStatus } from "../trades/readings.ts";
@@ -115,7 +116,9 @@ export class NativeSession {
   }
 
   private clipFiles(): string[] {
-    const isHere = (path: string) => isInside(path, this.cacheFolder);
+    // A large library has hundreds of thousands of files, and a trade has just ended.
+    const folder = this.cacheFolder + sep;
+    const isHere = (path: string) => path.startsWith(folder);
     const clips = this.library.getClips(({ segments }) => segments.some(({ path }) => isHere(path)));
     const files = clips.flatMap(({ segments }) =>
       segments.flatMap(({ path, initializationPath }) => [path, initializationPath]),
