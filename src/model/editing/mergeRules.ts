@@ -1,6 +1,6 @@
 import { type ClipRecord, hasMedia, type MergePart, remoteClipNeedsDownload } from "../clip.ts";
-import { shownTrade } from "../textVariables.ts";
 import { formatShortTimecode } from "../tradeFigures.ts";
+import { tradeAt } from "../trades.ts";
 
 /** What may be merged, and where a merged clip's footage came from. */
 
@@ -54,7 +54,7 @@ export function mergePartsOf(clip: ClipRecord): MergePart[] {
   if (clip.merge?.parts.length)
     return structuredCloneOf(clip.merge.parts).map((part) => ({
       ...part,
-      symbol: shownTrade(clip, part.offsetSeconds).symbol!,
+      symbol: tradeAt(clip, part.offsetSeconds).symbol,
     }));
   const { symbol, side, quantity, openedAt, closedAt, durationSeconds } = clip;
   const { pnl, pnlUnit, takeProfit, stopLoss, levels } = clip;

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { devClip } from "../testing/clips.ts";
 import { clipsSummaryLine, findClips, formatKeptDuration, mergeIdentity } from "./clipFacts.ts";
 
-const parts = ["AAPL", "TSLA", "AAPL"].map((symbol) => ({ symbol }));
+const parts = ["AAPL", "TSLA", "AAPL"].map((symbol, index) => ({ symbol, clipId: `${index}` }));
 const merged = devClip(0, { symbol: "AAPL", merge: { parts } as never });
 
 test("a merged clip is named after its distinct symbols", () => {

@@ -1,14 +1,14 @@
 import type { ClipRecord } from "#model/clip.ts";
+import { tradesOf } from "#model/trades.ts";
 import { localTime } from "./formats.ts";
 
 /** What the cards and rows of the library say about a clip. */
 
-/** A merged clip is named after its parts. */
-export function mergeIdentity(clip: ClipRecord): { label: string; count: number } {
-  const parts = clip.merge?.parts ?? [];
-  if (parts.length === 0) return { label: clip.symbol, count: 1 };
-  return { label: [...new Set(parts.map((part) => part.symbol))].join(" + "), count: parts.length };
-}
+/** A merged clip is named after its trades. */
+export const mergeIdentity = (clip: ClipRecord): { label: string; count: number } => ({
+  label: [...new Set(tradesOf(clip).map(({ symbol }) => symbol))].join(" + "),
+  count: clip.merge?.parts.length ?? 1,
+});
 
 export const dateAndTime = localTime({ dateStyle: "medium", timeStyle: "short" });
 

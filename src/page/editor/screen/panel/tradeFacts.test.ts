@@ -4,7 +4,12 @@ import { devClip } from "../../../testing/clips.ts";
 import { tradeFacts } from "./tradeFacts.ts";
 
 test("a merged clip was in trade for as long as its trades, not for the hours between them", () => {
-  const trade = (openedAt: string, closedAt: string) => ({ openedAt, closedAt, durationSeconds: 40 });
+  const trade = (openedAt: string, closedAt: string) => ({
+    clipId: openedAt,
+    openedAt,
+    closedAt,
+    durationSeconds: 40,
+  });
   const parts = [
     trade("2026-01-02T15:00:00Z", "2026-01-02T15:00:30Z"),
     trade("2026-01-02T10:00:00Z", "2026-01-02T10:01:00Z"),

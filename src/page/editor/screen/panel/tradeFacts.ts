@@ -1,5 +1,6 @@
 import type { ClipRecord, PnlUnit } from "#model/clip.ts";
 import { EM_DASH } from "#model/tradeFigures.ts";
+import { tradesOf } from "#model/trades.ts";
 import { formatPnl, localTime } from "../../../logic/formats.ts";
 import { formatTimecode } from "../../model/view.ts";
 
@@ -18,8 +19,7 @@ export function tradeFacts(clip: ClipRecord): Record<string, string | number> {
   const segments: { durationSeconds: number }[] = merge?.parts ?? clip.segments;
   const [opened, closed] = [Date.parse(clip.openedAt), Date.parse(clip.closedAt)];
   const onDisk = segments.reduce((sum, { durationSeconds }) => sum + durationSeconds, 0);
-  const trades: Pick<ClipRecord, "openedAt" | "closedAt">[] = merge?.parts ?? [clip];
-  const held = trades.reduce(
+  const held = tradesOf(clip).reduce(
     (sum, trade) => sum + Date.parse(trade.closedAt) - Date.parse(trade.openedAt),
     0,
   );
