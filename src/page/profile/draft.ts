@@ -39,8 +39,14 @@ export const draftFromProfile = (profile: ProfileView): ProfileDraft => ({
 
 const keepTo = (what: string, limit: number) => `Keep the ${what} to ${limit} characters.`;
 
-/** A sentence for each faulty field or, without any, the patch that replaces the whole profile. */
-export function validateDraft(draft: ProfileDraft): { errors: DraftErrors; patch?: ProfileSettingsPatch } {
+/**
+ * A sentence for each faulty field or, without any, what differs from the profile as it was opened: the rest may have
+ * been changed elsewhere since.
+ */
+export function validateDraft(
+  draft: ProfileDraft,
+  opened: ProfileDraft,
+): { errors: DraftErrors; patch?: ProfileSettingsPatch } {
   const errors: DraftErrors = {};
 
   const name = draft.displayName.trim();
@@ -80,7 +86,16 @@ export function validateDraft(draft: ProfileDraft): { errors: DraftErrors; patch
   }
 
   if (!accent || Object.keys(errors).length > 0) return { errors };
-  return { errors, patch: { display_name: name, bio, theme: { accent }, links, socials } };
+  const isChanged = (field: keyof ProfileDraft) =>
+    JSON.stringify(draft[field]) !== JSON.stringify(opened[field]);
+  const patch = {
+    ...(isChanged("displayName") && { display_name: name }),
+    ...(isChanged("bio") && { bio }),
+    ...(isChanged("accent") && { theme: { accent } }),
+    ...(isChanged("links") && { links }),
+    ...(isChanged("socials") && { socials }),
+  };
+  return { errors, patch };
 }
 
 function linkError({ title, url }: Link): string | undefined {

@@ -2,12 +2,13 @@ import { expect, test } from "vitest";
 import { type ProfileDraft, validateDraft } from "./draft.ts";
 import { clipDurationLabel, formatCount, postedPnlText } from "./labels.ts";
 
+const opened: ProfileDraft = { displayName: "Ann", bio: "Old", accent: "#000000", links: [], socials: {} };
 const draft: ProfileDraft = { displayName: " Ann ", bio: "", accent: " ABC", links: [], socials: {} };
 const link = { title: "Blog", url: "https://example.com" };
 
 test("a valid draft is sent trimmed, with bare handles and without empty rows", () => {
   const socials = { tiktok: "https://www.tiktok.com/@ann/?lang=en", x: "@@ann", twitch: "https://twitch.tv" };
-  expect(validateDraft({ ...draft, links: [{ title: " ", url: "" }, link], socials }).patch).toEqual({
+  expect(validateDraft({ ...draft, links: [{ title: " ", url: "" }, link], socials }, opened).patch).toEqual({
     display_name: "Ann",
     bio: "",
     theme: { accent: "#aabbcc" },
@@ -28,7 +29,16 @@ test.each<[Partial<ProfileDraft>, object]>([
     { socials: { x: "Letters, numbers, dots, dashes and underscores only." } },
   ],
 ])("%j is not sent", (typed, errors) => {
-  expect(validateDraft({ ...draft, ...typed })).toEqual({ errors });
+  expect(validateDraft({ ...draft, ...typed }, opened)).toEqual({ errors });
+});
+
+test.each<[Partial<ProfileDraft>, object]>([
+  [{}, {}],
+  [{ accent: "#ABC" }, { theme: { accent: "#aabbcc" } }],
+  [{ bio: "" }, { bio: "" }],
+  [{ links: [] }, {}],
+])("only what was changed is sent: %j", (typed, patch) => {
+  expect(validateDraft({ ...opened, ...typed }, opened)).toEqual({ errors: {}, patch });
 });
 
 test("counts and lengths round at their edges", () => {

@@ -30,13 +30,15 @@ interface ProfileEditDialogProps extends PictureProps {
 
 export function ProfileEditDialog({ profile, notice, onClose, ...picture }: ProfileEditDialogProps) {
   const saving = useAccountStore((state) => state.profileSaving);
-  const [draft, setDraft] = useState(() => draftFromProfile(profile));
+  const [opened] = useState(() => draftFromProfile(profile));
+  const [draft, setDraft] = useState(opened);
   const [tab, setTab] = useState("page");
-  const { errors, patch } = validateDraft(draft);
+  const { errors, patch } = validateDraft(draft, opened);
   const fields = { draft, errors, change: (part: Partial<ProfileDraft>) => setDraft({ ...draft, ...part }) };
   const panel = (id: string) => ({ ...tabPanelProps("profile-edit", id, tab), className: "profile-fields" });
 
   async function save(valid: ProfileSettingsPatch) {
+    if (Object.keys(valid).length === 0) return onClose();
     picture.onNotice(undefined);
     const outcome = await useAccountStore.getState().saveProfile(valid);
     if (outcome.ok) onClose();
