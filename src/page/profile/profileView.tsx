@@ -5,7 +5,7 @@ import { useCopied } from "../account/useCopied.ts";
 import { type AccountStoreState, activeAccountId, useAccountStore } from "../store/index.ts";
 import { Alert, Button, Dialog, EmptyState, Page, Spinner } from "../ui/index.ts";
 import { accentStyle } from "./accent.ts";
-import { clipSymbolLabel } from "./labels.ts";
+import { clipSymbolLabel, counted, formatCount } from "./labels.ts";
 import { ProfileClipCard } from "./profileClipCard.tsx";
 import { ProfileEditDialog } from "./profileEditDialog.tsx";
 import { ProfileHeader } from "./profileHeader.tsx";
@@ -110,6 +110,7 @@ function ProfilePage() {
           />
         ))}
       </section>
+      <MorePosts />
       <ReadyToPost />
 
       {editing && profile && (
@@ -146,6 +147,27 @@ function ProfilePage() {
         </Dialog>
       )}
     </div>
+  );
+}
+
+function MorePosts() {
+  const shown = useAccountStore((state) => state.postedClips.length);
+  const total = useAccountStore((state) => state.profile?.posted_count);
+  const more = useAccountStore((state) => state.morePostedClips);
+  const [loading, setLoading] = useState(false);
+  if (!more) return null;
+  const load = async () => {
+    setLoading(true);
+    await useAccountStore.getState().loadMorePostedClips();
+    setLoading(false);
+  };
+  return (
+    <p className="profile-more vl-num">
+      <Button busy={loading} onClick={load}>
+        Show more
+      </Button>
+      {total !== undefined && `${formatCount(shown)} of ${counted(total, "clip")}`}
+    </p>
   );
 }
 

@@ -63,10 +63,9 @@ test("reads of the profile are joined, and one that a save overtook does not und
 
   answer[1]!(profileNamed("New"));
   await saved;
-  expect(state().busy).toBe(true);
   answer[0]!(profileNamed("Old"));
   await read;
-  expect(state()).toMatchObject({ profile: { display_name: "New" }, busy: false });
+  expect(state().profile?.display_name).toBe("New");
 });
 
 test("who works without an account is not told that their sign-in has ended", async () => {
@@ -83,6 +82,42 @@ test("a list of posts that a post overtook does not undo it", async () => {
   answer[0]!({ type: "profile-clips", clips: [], next_cursor: null });
   await listed;
   expect(state().postedClips).toEqual([post]);
+});
+
+test.each([
+  ["a post made since", "cab", "cabd", 2],
+  ["more posts made since than a page holds", "xyz", "xyz", 9],
+])("reading on is not lost to %s", async (_, newest, shown, more) => {
+  const page = (ids: string, next: number): AccountResult => ({
+    type: "profile-clips",
+    clips: [...ids].map((id) => ({ id }) as PostedClipView),
+    next_cursor: String(next),
+  });
+  const reads = [state().loadPostedClips()];
+  answer[0]!(page("ab", 1));
+  await reads[0];
+  reads.push(state().loadMorePostedClips());
+  answer[1]!(page("bd", 2));
+  await reads[1];
+  reads.push(state().loadPostedClips());
+  answer[2]!(page(newest, 9));
+  await reads[2];
+  expect([
+    state()
+      .postedClips.map(({ id }) => id)
+      .join(""),
+    state().morePostedClips,
+  ]).toEqual([shown, String(more)]);
+});
+
+test("a read that stalls keeps no button waiting, a change does", async () => {
+  void state().loadProfile();
+  expect(state().busy).toBe(false);
+  const signedOut = state().send({ type: "account.logout" });
+  expect(state().busy).toBe(true);
+  answer[1]!({ type: "state", account: sectionOf(null) });
+  await signedOut;
+  expect(state().busy).toBe(false);
 });
 
 test("a clip that finishes while the list is on its way stays finished", async () => {

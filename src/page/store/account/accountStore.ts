@@ -12,6 +12,8 @@ const NO_BRIDGE =
   "This window is running without the Velmora bridge, so the account panel is unavailable. Reopen Velmora.";
 /** The commands whose answers and refusals are no business of whoever signs in next. */
 const OWNED_ANSWERS = /^(account\.profile|developer)\./;
+/** The commands that the buttons of the account wait for. No read that stalls keeps anybody from signing out. */
+const CHANGES_ACCOUNT = /^account\.(get-state|logout|sign-in\.|cloud\.(enable|disable|preferences))/;
 
 const nothingOwned = (epoch: number): OwnedFields => ({
   epoch,
@@ -23,11 +25,12 @@ const nothingOwned = (epoch: number): OwnedFields => ({
   profileSaving: false,
   profileError: null,
   postedClips: [],
+  morePostedClips: null,
   postingClipId: null,
 });
 
 export const useAccountStore = create<AccountStoreState>((set, get) => {
-  let commandsUnderWay = 0;
+  let changesUnderWay = 0;
 
   function adopt(
     section: AccountSection | null,
@@ -82,10 +85,12 @@ export const useAccountStore = create<AccountStoreState>((set, get) => {
         return null;
       }
       const { epoch, lastError: earlierError } = get();
-      commandsUnderWay++;
-      set({ busy: true });
+      const change = CHANGES_ACCOUNT.test(command.type) ? 1 : 0;
+      changesUnderWay += change;
+      set({ busy: changesUnderWay > 0 });
       const result = await bridge.command(command).catch(() => null);
-      set({ busy: --commandsUnderWay > 0 });
+      changesUnderWay -= change;
+      set({ busy: changesUnderWay > 0 });
       if (!result || (OWNED_ANSWERS.test(command.type) && epoch !== get().epoch)) return null;
       // Whoever has gone on without an account is not told how their attempt ended.
       const givenUp = get().localOnly && command.type.startsWith("account.sign-in.");

@@ -18,6 +18,7 @@ export const profileActions: AccountActions<
   | "setAvatar"
   | "clearAvatar"
   | "loadPostedClips"
+  | "loadMorePostedClips"
   | "postClip"
   | "unpostClip"
   | "openProfilePage"
@@ -76,6 +77,13 @@ export const profileActions: AccountActions<
     return result;
   }
 
+  /** Nothing when it failed, or when the list has changed meanwhile. */
+  async function readPosts(cursor?: string) {
+    const revision = ++postsRevision;
+    const result = await sendAndFileError({ type: "account.profile.clips", cursor });
+    return result?.type === "profile-clips" && revision === postsRevision ? result : undefined;
+  }
+
   return {
     loadProfile() {
       const { section, epoch, send } = get();
@@ -99,9 +107,24 @@ export const profileActions: AccountActions<
 
     async loadPostedClips() {
       if (!activeAccountId(get().section)) return;
-      const revision = ++postsRevision;
-      const result = await sendAndFileError({ type: "account.profile.clips" });
-      if (result?.type === "profile-clips" && revision === postsRevision) set({ postedClips: result.clips });
+      const page = await readPosts();
+      if (!page) return;
+      const { postedClips, morePostedClips } = get();
+      // Whoever has read on keeps the older ones, unless others may have come in between.
+      const last = postedClips.findIndex(({ id }) => id === page.clips.at(-1)?.id);
+      const older = last < 0 || !page.next_cursor ? [] : postedClips.slice(last + 1);
+      set({
+        postedClips: [...page.clips, ...older],
+        morePostedClips: older.length > 0 ? morePostedClips : page.next_cursor,
+      });
+    },
+
+    async loadMorePostedClips() {
+      const page = await readPosts(get().morePostedClips ?? undefined);
+      if (!page) return;
+      const held = new Set(get().postedClips.map(({ id }) => id));
+      const added = page.clips.filter(({ id }) => !held.has(id));
+      set({ postedClips: [...get().postedClips, ...added], morePostedClips: page.next_cursor });
     },
 
     postClip: (clipId) => changePost("account.profile.post", clipId),

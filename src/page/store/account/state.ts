@@ -42,8 +42,10 @@ export interface OwnedFields {
   profile: ProfileView | null;
   profileSaving: boolean;
   profileError: string | null;
-  /** The first page, newest posting first. */
+  /** Newest posting first. */
   postedClips: PostedClipView[];
+  /** Leads to the older ones that have not been read yet. */
+  morePostedClips: string | null;
   /** The clip that is being posted or taken down. */
   postingClipId: string | null;
 }
@@ -63,7 +65,7 @@ export interface AccountStoreState extends OwnedFields {
   signIn: SignInState;
   consentSubmitting: boolean;
   lastError: AccountErrorRecord | null;
-  /** A command is under way. */
+  /** The sign-in or the consent is being changed. */
   busy: boolean;
   online: boolean;
 
@@ -103,6 +105,7 @@ export interface AccountStoreState extends OwnedFields {
   ): Promise<Outcome>;
   clearAvatar(): Promise<Outcome>;
   loadPostedClips(): Promise<void>;
+  loadMorePostedClips(): Promise<void>;
   postClip(clipId: string): Promise<Outcome>;
   /** Takes the clip's own id or its post's. */
   unpostClip(clipId: string): Promise<Outcome>;
