@@ -294,7 +294,9 @@ test("a post shows when its upload ends, and a double click posts one clip", asy
   await page.waitForText("1 clip · 0 views");
   await page.locate(button(/^More for/));
 
-  await page.doubleClick(button("Post"), () => page.waitForText("2 clips"));
+  await page.click(button("Post"));
+  await see("everyone would see the whole window, without your edits or crop");
+  await page.doubleClick(button("Post raw footage"), () => page.waitForText("2 clips"));
   await seeNoBanner();
   expect(posts()).toBe(2);
 });

@@ -91,6 +91,7 @@ testOn(
     await page.click(button("Profile"));
     await page.waitForText("Raw footage, without your edits");
     await page.click(button("Post"));
+    await page.click(button("Post raw footage"));
     await page.waitFor("the post's picture", 'document.querySelector(".posted-clip img")?.naturalWidth');
     const { public_url } = await untilState(computer, id, "synced");
     const published = await (await fetch(public_url!)).text();
@@ -193,8 +194,12 @@ testOn.concurrent(
     };
     await exportUpTo(2);
     expect(await cloudViews(computer)).toEqual([]);
-    await computer.send({ type: "account.cloud.upload", clip_id: id, source: "export" });
-    await untilState(computer, id, "synced");
+    const { page } = computer;
+    await page.click(button("Profile"));
+    await page.click(button("Upload your newest clip"));
+    await page.click(button("Upload"));
+    await page.waitFor("the dialog's end", "!document.querySelector('dialog')");
+    expect((await untilState(computer, id, "synced")).unedited).toBeUndefined();
 
     const { exportPath } = await exportUpTo(1);
     await waitUntil("the new project", () => inCloud(computer, id)?.project?.revision === 2);

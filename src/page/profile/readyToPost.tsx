@@ -1,11 +1,16 @@
 import { Upload } from "lucide-react";
-import { memo } from "react";
+import { memo, useState } from "react";
+import type { CloudSyncState } from "#contract/account/section.ts";
 import type { ClipRecord } from "#model/clip.ts";
+import { useRunningExport } from "../clips/useRunningExport.ts";
 import { captureTime } from "../logic/clipFacts.ts";
 import { formatPnl } from "../logic/formats.ts";
+import { renderProgressPresentation } from "../logic/renderProgress.ts";
 import { useAccountStore, useVelmoraStore } from "../store/index.ts";
-import { Button, Card, classes, Windowed } from "../ui/index.ts";
+import { Button, type ButtonProps, Card, classes, Dialog, Windowed } from "../ui/index.ts";
 import { clipSymbolLabel, pnlClass } from "./labels.ts";
+
+const NOT_IN_CLOUD: (CloudSyncState | undefined)[] = [undefined, "local_only", "error", "blocked"];
 
 /** The synced clips that are not public yet. */
 export function ReadyToPost() {
@@ -13,9 +18,8 @@ export function ReadyToPost() {
   const cloud = useAccountStore((state) => state.cloudClips);
   const posted = useAccountStore((state) => state.postedClips);
   const syncing = useAccountStore((state) => state.section?.cloud.sync_enabled === true);
-  const { openUploadPrompt } = useAccountStore.getState();
-  // Another computer's clip is in the cloud already.
-  const newest = clips.find(({ cloudSource }) => !cloudSource);
+  const [asking, setAsking] = useState<ClipRecord>();
+  const newest = clips.find(({ id, cloudSource }) => !cloudSource && NOT_IN_CLOUD.includes(cloud[id]?.state));
   const ready = clips
     .filter(
       ({ id }) =>
@@ -34,11 +38,7 @@ export function ReadyToPost() {
           <p>
             No synced clips are waiting. Upload a clip to the cloud from the library and it turns up here.
           </p>
-          {newest && syncing && (
-            <Button icon={<Upload />} onClick={() => openUploadPrompt(newest.id)}>
-              Upload your newest clip
-            </Button>
-          )}
+          {newest && syncing && <UploadNewest clip={newest} />}
         </div>
       ) : (
         <Windowed
@@ -47,10 +47,60 @@ export function ReadyToPost() {
           className="profile-ready"
           label="Clips ready to post"
         >
-          {(clip) => <ReadyRow clip={clip} unedited={cloud[clip.id]?.unedited} syncing={syncing} />}
+          {(clip) => (
+            <ReadyRow clip={clip} unedited={cloud[clip.id]?.unedited} syncing={syncing} onAsk={setAsking} />
+          )}
         </Windowed>
       )}
+      {asking && <RawFootageDialog clip={asking} onClose={() => setAsking(undefined)} />}
     </Card>
+  );
+}
+
+function RawFootageDialog({ clip, onClose }: { clip: ClipRecord; onClose: () => void }) {
+  const answer = (label: string, variant: ButtonProps["variant"], act: () => void) => (
+    <Button
+      variant={variant}
+      onClick={() => {
+        onClose();
+        act();
+      }}
+    >
+      {label}
+    </Button>
+  );
+  return (
+    <Dialog
+      alert
+      title="Post the raw footage?"
+      size="small"
+      onClose={onClose}
+      footer={
+        <>
+          {answer("Post raw footage", "danger", () => useAccountStore.getState().postClip(clip.id))}
+          {answer("Open clip", "primary", () => useVelmoraStore.getState().openEditor(clip))}
+        </>
+      }
+    >
+      <p className="vl-muted">
+        The cloud has {clipSymbolLabel(clip.symbol)} as it was recorded: everyone would see the whole window,
+        without your edits or crop. To publish it as you edited it, open the clip and post it from there.
+      </p>
+    </Dialog>
+  );
+}
+
+function UploadNewest({ clip }: { clip: ClipRecord }) {
+  const { stage, ratio } = useRunningExport(clip.id);
+  const exporting = stage !== undefined || ratio !== undefined;
+  return (
+    <Button
+      icon={<Upload />}
+      busy={exporting}
+      onClick={() => useAccountStore.getState().openUploadPrompt(clip.id)}
+    >
+      {exporting ? renderProgressPresentation(stage, ratio).label : "Upload your newest clip"}
+    </Button>
   );
 }
 
@@ -58,10 +108,11 @@ interface ReadyRowProps {
   clip: ClipRecord;
   unedited: boolean | undefined;
   syncing: boolean;
+  onAsk: (clip: ClipRecord) => void;
 }
 
 /** Not drawn again for every step of another clip's upload. */
-const ReadyRow = memo(({ clip, unedited, syncing }: ReadyRowProps) => {
+const ReadyRow = memo(({ clip, unedited, syncing, onAsk }: ReadyRowProps) => {
   const posting = useAccountStore((state) => state.postingClipId);
   return (
     <>
@@ -69,14 +120,14 @@ const ReadyRow = memo(({ clip, unedited, syncing }: ReadyRowProps) => {
       <span className={classes("vl-num", pnlClass(clip.pnl))}>{formatPnl(clip.pnl, clip.pnlUnit)}</span>
       <span className="vl-truncate vl-muted">
         {captureTime(clip)}
-        {unedited && " · Raw footage, without your edits or crop"}
+        {unedited && <span className="profile-raw"> · Raw footage, without your edits or crop</span>}
       </span>
       <Button
         size="small"
         icon={<Upload />}
         busy={posting === clip.id}
         disabled={posting !== null || !syncing}
-        onClick={() => useAccountStore.getState().postClip(clip.id)}
+        onClick={() => (unedited ? onAsk(clip) : useAccountStore.getState().postClip(clip.id))}
       >
         Post
       </Button>

@@ -15,7 +15,7 @@ import type { SessionManager } from "../session/sessionManager.ts";
 import { AccountCache, type AccountFacts, NO_FACTS } from "./accountCache.ts";
 import { NO_CLOUD_CLIPS, pendingReason, safeProfileFrom } from "./views.ts";
 
-/** Of the consent dialog's wording; a consent to an older one counts as none. */
+/** The first wording of the consent dialog that covers all that is sent; a consent to an older one counts as none. */
 const COPY_VERSION = 1;
 const RETRY_MS = 30_000;
 

@@ -1,7 +1,7 @@
 import { type AccountActions, outcomeOf, refusalOf, withCloudClip } from "./state.ts";
 
-/** Of the consent dialog's wording. A consent given to an older one counts as none. */
-const COPY_VERSION = 1;
+/** Of the consent dialog's wording, recorded with every consent. */
+const COPY_VERSION = 2;
 
 export const cloudActions: AccountActions<
   | "searchTickers"
