@@ -2,6 +2,8 @@ import type { IncomingHttpHeaders } from "node:http";
 import { Readable } from "node:stream";
 import { setTimeout } from "node:timers/promises";
 import type { FastifyInstance, FastifyReply, FastifyRequest } from "fastify";
+import type { ErrorCode } from "#contract/account/errors.ts";
+import type { ServiceClock } from "./clock.ts";
 
 /** How a route misbehaves. It may wait and then do one of the rest. */
 export interface Fault {
@@ -42,6 +44,9 @@ const MAX_LOGGED_REQUESTS = 10_000;
 export class Faults {
   private readonly log: LoggedRequest[] = [];
   private planned: { route: string; fault: Fault; seen: number }[] = [];
+  private rest: { status: number; code: ErrorCode; until: number } | undefined;
+
+  constructor(private readonly clock: ServiceClock) {}
 
   /** `route` is written as in `LoggedRequest`; "*" is every route. */
   fail(route: string, fault: Fault): void {
@@ -64,8 +69,15 @@ export class Faults {
     return { reached, release };
   }
 
+  /** Refuses every request for so long by the service's clock, and says each time how long it will still be. */
+  restFor(seconds: number, status: 429 | 503 = 503): void {
+    const code = status === 429 ? "rate_limited" : "service_unavailable";
+    this.rest = { status, code, until: this.clock.now() + seconds * 1000 };
+  }
+
   heal(): void {
     this.planned = [];
+    this.rest = undefined;
   }
 
   requests(route?: string): LoggedRequest[] {
@@ -79,7 +91,7 @@ export class Faults {
       const route = `${method} ${routeOptions.url ?? url}`;
       const logged = { route, url, headers, body: Buffer.isBuffer(body) ? { bytes: body.length } : body };
       if (this.log.push(logged) > MAX_LOGGED_REQUESTS) this.log.shift();
-      const fault = this.take(route);
+      const fault = this.resting() ?? this.take(route);
       watched.set(request, { logged, fault });
       if (!fault || fault.when === "after") return;
       const payload = await disturb(fault, reply);
@@ -91,6 +103,12 @@ export class Faults {
       if (logged && !fault?.drop) logged.status = reply.statusCode;
       return replaced ?? payload;
     });
+  }
+
+  private resting(): Fault | undefined {
+    const { status, code, until = 0 } = this.rest ?? {};
+    const seconds = Math.ceil((until - this.clock.now()) / 1000);
+    return seconds > 0 ? { status, code, headers: { "retry-after": `${seconds}` } } : undefined;
   }
 
   private take(route: string): Fault | undefined {

@@ -11,11 +11,14 @@ export class IdempotencyKeys {
 
   constructor(private readonly clock: ServiceClock) {}
 
-  /** A refusal is not remembered; the same key with another request is refused. */
-  once<T>(account: Account, { headers, url, body }: FastifyRequest, work: () => T): T {
+  /**
+   * A refusal is not remembered; the same key with another request is refused. The answer is given as it was, also when
+   * what it tells of is gone by now.
+   */
+  once<T>(account: Account | undefined, { headers, url, body }: FastifyRequest, work: () => T): T {
     if (!headers["idempotency-key"])
       throw new Refusal(400, "invalid_request", "An Idempotency-Key is required.");
-    const key = `${account.id} ${headers["idempotency-key"]}`;
+    const key = `${account?.id} ${headers["idempotency-key"]}`;
     const request = `${url} ${JSON.stringify(body)}`;
     const known = this.answers.get(key);
     if (known && known.endsAt > this.clock.now()) {

@@ -38,7 +38,7 @@ export type Service = Awaited<ReturnType<typeof startService>>;
 /** Starts the service's API and its web site on the loopback address, at free ports unless given. */
 export async function startService({ apiPort = 0, sitePort = 0, host = "127.0.0.1" } = {}) {
   const state = new ServiceState();
-  const faults = new Faults();
+  const faults = new Faults(state.clock);
   const trader = state.accounts.add("Trader");
   const staff = state.accounts.add("Staff", { developer: true });
 

@@ -30,8 +30,6 @@ export interface CloudClip {
 
 interface ClipUpload {
   id: string;
-  /** The idempotency key that it was opened under. */
-  key: string;
   kind: ObjectKind;
   session: StorageSession;
   finalized: boolean;

@@ -1,5 +1,4 @@
 import type { FastifyRequest } from "fastify";
-import { z } from "zod";
 import type { CloudClipProject, Page, UploadSession } from "#contract/service/clips.ts";
 import { type Account, randomId } from "../accounts.ts";
 import { parse, Refusal } from "../refusal.ts";
@@ -30,9 +29,11 @@ function recordRoutes({ api, state }: Servers): void {
   api.get("/v1/clips", (request) =>
     pageOf(clips.of(state.activeCaller(request)), request, ({ number }) => number, recordOf),
   );
-  api.post("/v1/clips", (request) =>
-    recordOf(clips.add(syncingCaller(state, request), parse(createClipSchema, request.body))),
-  );
+  api.post("/v1/clips", (request) => {
+    const account = syncingCaller(state, request);
+    const facts = parse(createClipSchema, request.body);
+    return state.keys.once(account, request, () => recordOf(clips.add(account, facts)));
+  });
   api.get("/v1/clips/:clipId", (request) => recordOf(clipOf(state, request)));
   api.patch("/v1/clips/:clipId", (request) => {
     const clip = clipOf(state, request);
@@ -53,29 +54,20 @@ function objectRoutes({ api, state }: Servers): void {
   const { clips, storage } = state;
 
   api.post("/v1/clips/:clipId/uploads", (request): UploadSession => {
-    syncingCaller(state, request);
+    const account = syncingCaller(state, request);
     const clip = clipOf(state, request);
     const { object_kind: kind, size, content_type } = parse(uploadSchema, request.body);
-    const key = parse(z.string(), request.headers["idempotency-key"]);
-    let upload = clip.uploads.find(
-      (open) => open.key === key && !open.finalized && storage.session(open.session.token),
-    );
-    if (!upload) {
-      upload = {
-        id: randomId("upl"),
-        key,
-        kind,
-        session: storage.open(size, content_type),
-        finalized: false,
-      };
+    return state.keys.once(account, request, () => {
+      const session = storage.open(size, content_type);
+      const upload = { id: randomId("upl"), kind, session, finalized: false };
       clip.uploads.push(upload);
-    }
-    return {
-      upload_id: upload.id,
-      session_uri: storage.addressOf(upload.session),
-      expires_at: new Date(upload.session.expiresAt).toISOString(),
-      chunk_size_hint: storage.chunkSizeHint,
-    };
+      return {
+        upload_id: upload.id,
+        session_uri: storage.addressOf(session),
+        expires_at: new Date(session.expiresAt).toISOString(),
+        chunk_size_hint: storage.chunkSizeHint,
+      };
+    });
   });
   api.post<{ Params: { uploadId: string } }>(
     "/v1/clips/:clipId/uploads/:uploadId/finalize",

@@ -27,7 +27,7 @@ const loginSchema = installationSchema.extend({
 });
 
 /** Signing in with a password, renewing tokens, signing out. */
-export function authRoutes({ api, state: { accounts, sessions, clock } }: Servers): void {
+export function authRoutes({ api, state: { accounts, sessions, clock, keys } }: Servers): void {
   let wrongAttempts: { email: string; countsUntil: number }[] = [];
 
   api.post("/v1/auth/login", (request) => {
@@ -47,9 +47,11 @@ export function authRoutes({ api, state: { accounts, sessions, clock } }: Server
     return sessions.open(account, installationOf(body, body.client_platform));
   });
 
-  api.post("/v1/auth/refresh", (request) =>
-    sessions.rotate(parse(z.object({ refresh_token: z.string() }), request.body).refresh_token),
-  );
+  api.post("/v1/auth/refresh", (request) => {
+    const { refresh_token } = parse(z.object({ refresh_token: z.string() }), request.body);
+    const rotate = () => sessions.rotate(refresh_token);
+    return request.headers["idempotency-key"] ? keys.once(undefined, request, rotate) : rotate();
+  });
 
   api.post("/v1/auth/logout", (request, reply) => {
     sessions.of(request).revoked = true;

@@ -22,6 +22,7 @@ import type {
   UpdateClipRequest,
   UploadSession,
 } from "#contract/service/clips.ts";
+import { sha256Of } from "#core/common/index.ts";
 import { developerQuery, type Query, route } from "./addresses.ts";
 import { ApiError } from "./apiError.ts";
 import { readDevicePoll } from "./devicePoll.ts";
@@ -74,8 +75,12 @@ export function createApiClient(settings: TransportOptions) {
       transport
         .exchange({ method: "POST", path: "/v1/auth/device/token", auth: "none", body }, options)
         .then(readDevicePoll),
+    /** A token is good once: repeated without the key of its first use, it would look stolen. */
     refresh: (body: { refresh_token: string }, options?: CallOptions) =>
-      postSignedOut("/v1/auth/refresh", body, options),
+      send("POST", { auth: "none", idempotent: true })("/v1/auth/refresh", body, {
+        ...options,
+        idempotencyKey: `refresh:${sha256Of(body.refresh_token)}`,
+      }),
     logout: (options?: CallOptions) => post("/v1/auth/logout", undefined, options),
 
     getMe: () => checked(meSchema, get("/v1/me")),

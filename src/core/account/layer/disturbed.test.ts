@@ -19,6 +19,7 @@ const ROUTES = [
 ];
 const FAULTS: Fault[] = [
   { drop: true },
+  { when: "after", drop: true },
   { wait: 20 },
   { status: 200, body: "<html>" },
   { status: 429, headers: { "retry-after": "30" } },

@@ -96,6 +96,14 @@ describe("tokens", () => {
     expect(state.section().account.status).toBe("active");
   });
 
+  test("whose answer is lost are asked for again, which does not look like a theft", async () => {
+    const { rig, send } = await signedIn();
+    rig.state.sessions.expireAccessTokens();
+    rig.faults.fail(REFRESH, { when: "after", drop: true });
+    expect(await send({ type: "account.profile.get" })).toMatchObject({ type: "profile" });
+    expect(rig.state.sessions.all.map(({ revoked }) => revoked)).toEqual([false]);
+  });
+
   test("that come late are still taken, and not asked for twice", async () => {
     const { rig, session } = await signedIn();
     rig.pass(DAY_SECONDS);

@@ -138,6 +138,19 @@ describe("an upload", () => {
     ]);
   });
 
+  test("that is cancelled can be started again, whatever the service remembers of the first", async () => {
+    const clip = rig.addClip(3 * CHUNK);
+    for (const symbol of ["ES1!", "NQ1!", "NQ1!"]) {
+      await halfway(rig.change(clip.id, { symbol }));
+      await rig.cloud.removeFromQueue(clip.id);
+      await rig.cloud.deleteCloudCopy(clip.id);
+    }
+    await rig.journal.remove(clip.id);
+    await upload(clip);
+    await rig.later();
+    expect([view(clip).state, same(inCloud(clip)?.objects.source, clip.rawPath)]).toEqual(["synced", true]);
+  });
+
   test("that is given up after its video leaves that video in the cloud, and says so", async () => {
     const clip = rig.addClip();
     service.faults.fail(SAVE, { status: 503 });

@@ -48,6 +48,8 @@ export const entrySchema = z.object({
   public_url: laterText,
   cloud_created: z.boolean(),
   upload: uploadSchema.nullable(),
+  /** What the service answered to the clip's first keys no longer holds, and it would only repeat that. */
+  needs_fresh_keys: laterFlag,
   source_checksum: text,
   source_uploaded: z.boolean(),
   uploaded_export_revision: laterText,
@@ -91,14 +93,17 @@ export const NOT_POSTED = {
 
 export const METADATA_OWED = { metadata_uploaded: false, metadata_attempts: 0 } as const satisfies EntryPatch;
 
+/** The session is void. */
+export const UPLOAD_SPOILT = { upload: null, needs_fresh_keys: true } as const satisfies EntryPatch;
+
 /** The video goes again, and with it what was made from it. */
 export const VIDEO_OWED = {
   ...METADATA_OWED,
+  ...UPLOAD_SPOILT,
   source_uploaded: false,
   source_checksum: null,
   thumbnail_uploaded: false,
   thumbnail_attempts: 0,
-  upload: null,
   bytes_sent: 0,
   bytes_total: 0,
 } as const satisfies EntryPatch;
@@ -135,6 +140,7 @@ export const emptyEntry = (clip_id: string, updated_at: string): JournalEntry =>
   entrySchema.parse({
     ...NO_CLOUD_COPY,
     ...OUT_OF_QUEUE,
+    needs_fresh_keys: false,
     attempts: 0,
     media_tracks_included: false,
     clip_id,

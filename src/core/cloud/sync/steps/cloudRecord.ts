@@ -1,5 +1,5 @@
 import type { CloudClipRecord } from "#contract/service/clips.ts";
-import { AccountApiClient, toDesktopApiError } from "#core/account/index.ts";
+import { type CallOptions, toDesktopApiError } from "#core/account/index.ts";
 import { describeError } from "#core/common/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { toPutClipMetadataRequest } from "../../facts/clipMetadata.ts";
@@ -13,6 +13,7 @@ import { refuseDeleted } from "../../sources/uploadSource.ts";
 import type { Collaborators } from "../collaborators.ts";
 import { type JournalEntry, METADATA_OWED, NO_CLOUD_COPY, OUT_OF_QUEUE } from "../entry.ts";
 import { hasTheSay, MAX_AUTO_RETRIES } from "../queueRules.ts";
+import { isKeySpent, keyFor } from "./keys.ts";
 import { unpost } from "./posts.ts";
 
 /** A clip's record in the cloud library: its facts, its metadata, and its end. */
@@ -33,11 +34,13 @@ export async function sendFacts({ api, journal, appVersion }: RecordTools, clip:
 
   if (!entry.cloud_created) {
     const request = toCreateClipRequest(clip, appVersion);
-    const key = AccountApiClient.idempotent(`clip:${clip.id}`);
+    const create = (key: CallOptions) => api.call((client) => client.createClip(request, key));
     // What came from the cloud and was deleted there must not come back as a record without a recording.
     const record = await (clip.cloudSource
       ? correct().catch(refuseDeleted)
-      : api.call((client) => client.createClip(request, key)).catch(resolveConflict));
+      : create(keyFor(entry, `clip:${clip.id}`))
+          .catch((thrown) => (isKeySpent(thrown) ? create({}) : Promise.reject(thrown)))
+          .catch(resolveConflict));
     await journal.update(clip.id, { cloud_created: true, cloud_updated_at: record?.updated_at ?? null });
   } else if (
     hasTheSay(entry, clip) &&

@@ -1,13 +1,14 @@
 import { z } from "zod";
 import type { ObjectKind } from "#contract/service/clips.ts";
-import { AccountApiClient, checkAnswer, DesktopApiError } from "#core/account/index.ts";
+import { type CallOptions, checkAnswer, DesktopApiError } from "#core/account/index.ts";
 import { parseTime } from "#core/common/index.ts";
 import type { UploadSource } from "../../sources/uploadSource.ts";
 import { checksumOfFile } from "../../storage/checksums.ts";
 import { ResumableUpload, type UploadProgress } from "../../storage/resumableUpload.ts";
 import { refusal, throwIfAborted, UploadError } from "../../storage/uploadError.ts";
 import type { Collaborators } from "../collaborators.ts";
-import { isRunning, type StoredUpload } from "../entry.ts";
+import { isRunning, type StoredUpload, UPLOAD_SPOILT } from "../entry.ts";
+import { keyFor } from "./keys.ts";
 
 /** A session that ends sooner is not worth resuming. */
 const SESSION_MARGIN_MS = 60_000;
@@ -54,7 +55,7 @@ export async function transfer(
     await journal.update(clipId, { upload: null, cloud_updated_at, state: stage("uploading") });
     return stored.checksum_sha256;
   } catch (error) {
-    if (spoilsSession(error)) await journal.update(clipId, { upload: null });
+    if (spoilsSession(error)) await journal.update(clipId, UPLOAD_SPOILT);
     throw error;
   }
 }
@@ -75,9 +76,15 @@ async function sessionFor(use: TransferTools, clipId: string, object: ObjectFact
   const { checksum_sha256, ...body } = object;
   const kind = object.object_kind;
   const profile = kind === "export" ? ({ export_profile: "desktop_custom" } as const) : {};
-  const key = AccountApiClient.idempotent(`upload:${clipId}:${kind}:${checksum_sha256}`);
-  const answer = await api.call((client) => client.createClipUpload(clipId, { ...body, ...profile }, key));
-  const { upload_id, session_uri, expires_at, chunk_size_hint } = checkAnswer(sessionSchema, answer);
+  const open = async (key: CallOptions) =>
+    checkAnswer(
+      sessionSchema,
+      await api.call((client) => client.createClipUpload(clipId, { ...body, ...profile }, key)),
+    );
+  const first = await open(keyFor(journal.of(clipId), `upload:${clipId}:${kind}:${checksum_sha256}`));
+  // Under a key that was used before, the service may name the session that has just run out.
+  const session = lasts(first, clock.now()) ? first : await open({});
+  const { upload_id, session_uri, expires_at, chunk_size_hint } = session;
   checkSessionAddress(session_uri);
   const upload = { ...object, upload_id, expires_at, chunk_size: chunk_size_hint };
   await journal.rememberUpload(clipId, upload, session_uri);
@@ -89,4 +96,7 @@ const fits = (stored: StoredUpload, object: ObjectFacts, now: number) =>
   stored.object_kind === object.object_kind &&
   stored.size === object.size &&
   (stored.checksum_sha256 ?? object.checksum_sha256) === object.checksum_sha256 &&
-  (parseTime(stored.expires_at) ?? 0) > now + SESSION_MARGIN_MS;
+  lasts(stored, now);
+
+const lasts = ({ expires_at }: Pick<StoredUpload, "expires_at">, now: number) =>
+  (parseTime(expires_at) ?? 0) > now + SESSION_MARGIN_MS;
