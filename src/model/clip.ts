@@ -218,8 +218,21 @@ const mergeInfoSchema = z.object({
 });
 export type MergeInfo = z.infer<typeof mergeInfoSchema>;
 
+const positionShareSchema = z.object({
+  /** In ticks, pips, points and percent it is what one contract made. */
+  pnl: z.number(),
+  unit: pnlUnitSchema.optional(),
+  quantity: z.number(),
+  /** Some of it was never read. */
+  estimated: z.literal(true).optional(),
+});
+/** What a part of a position made. */
+export type PositionShare = z.infer<typeof positionShareSchema>;
+
 /** A position that is still open when its recording stops may be recorded again, as another clip. */
 const recordedInPartsSchema = {
+  /** What had been closed of the position by then. The clip's `pnl` includes it. */
+  banked: positionShareSchema.optional(),
   /** The clip in which the position was first recorded. */
   continuesClipId: nonEmpty.optional(),
   /** The entry price that the position had when the recording stopped without its exit. */

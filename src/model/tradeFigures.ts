@@ -10,6 +10,9 @@ export function formatNumberPlain(value: number | undefined): string {
 }
 
 const CURRENCY_SYMBOLS: Partial<Record<PnlUnit, string>> = { USD: "$", EUR: "€", GBP: "£" };
+/** Amounts in any other unit are those of one contract. */
+export const isMoney = (unit: PnlUnit): boolean => CURRENCY_SYMBOLS[unit] !== undefined;
+
 const UNIT_WORDS: Partial<Record<PnlUnit, [one: string, many: string]>> = {
   TICKS: ["tick", "ticks"],
   PIPS: ["pip", "pips"],

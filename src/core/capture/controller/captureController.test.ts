@@ -358,6 +358,24 @@ describe("a position that is still open when its recording stops", () => {
     expect(lastOfEachPosition(storedClips(rig))).toHaveLength(results);
   });
 
+  test("keeps what was closed of it in every clip, and counts it once", async () => {
+    const rig = await startedRig();
+    const money = { price: 100, entryPriceTolerance: 1, currency: "USD" };
+    await rig.at(0).position(4, { ...money, pnl: 900 });
+    await rig.at(5).scan({ pnl: 940, currency: "USD" }, 4);
+    await rig.at(6).position(2, { ...money, pnl: 470 });
+    await rig.at(20).handled();
+    await crash(rig);
+    await rig.at(30).position(2, { ...money, pnl: 600 });
+    await rig.at(35).position(1, { ...money, pnl: 300 });
+    await rig.at(40).scan({ pnl: 100, currency: "USD" }, 1);
+    expect(rig.controller.getOverlayState()).toMatchObject({ mode: "in-trade", pnl: 100 });
+    await startAgain(rig);
+    await rig.at(60).position(1, { ...money, pnl: 50 });
+    await rig.at(70).controller.stop();
+    expect(storedClips(rig).map(({ pnl }) => pnl)).toEqual([470 + 300 + 50, 470 + 300 + 100, 470 + 470]);
+  });
+
   test("has one result however often it is recorded, and whichever clip is deleted", async () => {
     const rig = await startedRig();
     for (const [part, end] of [startAgain, crash, startAgain].entries()) {

@@ -1,7 +1,6 @@
 import type { ChartObservation, ChartWatcherStatus } from "#contract/capture.ts";
 import { clipIdForSession } from "#core/library/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
-import { firstClipIdOf } from "#model/recordedPositions.ts";
 import type { TradeSession } from "#model/trade.ts";
 import { CLOSE_HOLD_SECONDS } from "../trades/closeGuard.ts";
 import type { ManualLevels } from "../trades/manualLevels.ts";
@@ -129,9 +128,7 @@ export class TradeKeeper {
   }
 
   private async opened(session: TradeSession, reading: ChartPosition | undefined): Promise<void> {
-    const trade = new Trade(session, reading, this.options.now());
-    const earlier = this.findEarlierClip(session);
-    trade.continuesClipId = earlier && firstClipIdOf(earlier);
+    const trade = new Trade(session, reading, this.options.now(), this.findEarlierClip(session));
     this.latest = trade;
     this.landing.expect(trade);
     this.announcer.stateChanged();

@@ -4,6 +4,7 @@ import { present } from "./fieldChecks.ts";
 import type { Delivery } from "./footage.ts";
 import { layOnFootage } from "./footagePlan.ts";
 import { exitMarker, type Framing, isoTime } from "./tradeClip.ts";
+import { ESTIMATE_EVIDENCE } from "./tradeResult.ts";
 
 /** The clip of a trade that this run has not seen, from what is left of it. Nothing about it is guessed. */
 
@@ -71,16 +72,19 @@ export function hasConfirmedExit({ markers }: ClipRecord, sessionId: string): bo
   return markers.some(({ id, type }) => type === "exit" && id !== unconfirmed);
 }
 
-export const recoveredDetection = ({ detection }: ClipRecord): ClipRecord["detection"] => ({
-  ...detection,
-  source: "tradingview-position-label",
-  evidence: [...new Set([...(detection?.evidence ?? []), RECOVERY_EVIDENCE])],
-});
+export function recoveredDetection({ detection, banked }: ClipRecord): ClipRecord["detection"] {
+  const evidence = new Set(detection?.evidence).add(RECOVERY_EVIDENCE);
+  if (banked?.estimated) evidence.add(ESTIMATE_EVIDENCE);
+  return { ...detection, source: "tradingview-position-label", evidence: [...evidence] };
+}
 
 function latestFacts(snapshot: OpenTradeSnapshot) {
   const { quantity, pnl, pnlUnit, takeProfit, stopLoss, levels, markers } = snapshot;
-  const { continuesClipId, leftOpenAtPrice } = snapshot;
-  return { quantity, pnl, pnlUnit, takeProfit, stopLoss, levels, markers, continuesClipId, leftOpenAtPrice };
+  const { banked, continuesClipId, leftOpenAtPrice } = snapshot;
+  return {
+    ...{ quantity, pnl, pnlUnit, takeProfit, stopLoss, levels, markers },
+    ...{ banked, continuesClipId, leftOpenAtPrice },
+  };
 }
 
 /** The exit that was being confirmed, else the one that the helper was told, else the end of the footage. */

@@ -1,5 +1,5 @@
 import type { ChartObservation } from "#contract/capture.ts";
-import type { StoredInstrument, TradeLevels } from "#model/clip.ts";
+import type { ClipRecord, StoredInstrument, TradeLevels } from "#model/clip.ts";
 import {
   classifyInstrument,
   describeInstrument,
@@ -7,12 +7,14 @@ import {
   toClipLevelsInstrument,
 } from "#model/instruments.ts";
 import type { TradeSession } from "#model/trade.ts";
+import { tradesOf } from "#model/trades.ts";
 import { type LevelChange, LevelChangeReporter } from "./levelChanges.ts";
 import { type ChartLevels, LevelStabiliser } from "./levelStabiliser.ts";
 import { type ManualLevels, manualLevelAmounts } from "./manualLevels.ts";
 import type { ChartPosition } from "./readings.ts";
 import { TradeTimelines } from "./timelines.ts";
 import { mergeMetadata, type TradeMetadata } from "./tradeMetadata.ts";
+import { TradeResult } from "./tradeResult.ts";
 
 /** A failed trade still takes footage that turns up before its session ends. */
 export type TradeStage = "open" | "awaiting-footage" | "failed" | "landed";
@@ -32,12 +34,13 @@ export class Trade {
   trouble?: string;
   metadata: TradeMetadata = {};
   /** The first clip of its position, when that was recorded before. */
-  continuesClipId?: string;
+  readonly continuesClipId?: string;
   /** The price its position stood at when the recording was stopped without its exit. */
   leftOpenAtPrice?: number;
   /** They win over the chart, which goes on being read so that clearing them hands the levels straight back. */
   typedLevels?: ManualLevels;
   readonly timelines: TradeTimelines;
+  readonly result: TradeResult;
   readonly storedInstrument: StoredInstrument;
   private readonly instrument: Instrument;
   private readonly chartLevels = new LevelStabiliser();
@@ -47,8 +50,11 @@ export class Trade {
     public session: TradeSession,
     opening: ChartPosition | undefined,
     now: number,
+    earlierClip?: ClipRecord,
   ) {
+    this.continuesClipId = earlierClip && tradesOf(earlierClip)[0]?.id;
     this.timelines = new TradeTimelines(session.openedAt);
+    this.result = new TradeResult(positionOf(session), earlierClip?.banked);
     this.instrument = classifyInstrument(session.symbol);
     this.storedInstrument = toClipLevelsInstrument(this.instrument);
     this.update(session, opening);
@@ -67,6 +73,7 @@ export class Trade {
 
   update(session: TradeSession, reading: ChartPosition | undefined): void {
     this.session = session;
+    this.result.resize(positionOf(session));
     if (reading) {
       this.takeFigures(reading, reading.occurredAt);
       this.chartLevels.observe(reading);
@@ -113,6 +120,7 @@ export class Trade {
     const { pnl, currency: pnlUnit, confidence, evidence } = seen;
     this.metadata = mergeMetadata(this.metadata, { pnl, pnlUnit, confidence, evidence });
     this.timelines.recordPnl(pnl, pnlUnit, atMs);
+    this.result.read(pnl, pnlUnit);
   }
 
   private priceLevels(): void {
@@ -125,3 +133,6 @@ export class Trade {
     return manualLevelAmounts(this.instrument, levels, currentDirection, currentQuantity);
   }
 }
+
+const positionOf = ({ currentDirection, currentQuantity }: TradeSession): number =>
+  currentDirection === "long" ? currentQuantity : -currentQuantity;

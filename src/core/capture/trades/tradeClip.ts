@@ -4,6 +4,7 @@ import type { TradeEvent, TradeSession } from "#model/trade.ts";
 import { present } from "./fieldChecks.ts";
 import type { Trade } from "./trade.ts";
 import type { TradeDesk } from "./tradeDesk.ts";
+import { ESTIMATE_EVIDENCE } from "./tradeResult.ts";
 
 /** What the library keeps of a trade before its footage: everything by the trade's own timing. */
 
@@ -14,7 +15,8 @@ export interface Framing extends Pick<ClipRecord, "template" | "region"> {
 }
 
 export function provisionalClip(id: string, trade: Trade, framing: Framing): ClipRecord {
-  const { session, metadata } = trade;
+  const { session, metadata, result } = trade;
+  const { evidence = [], confidence } = metadata;
   const { preRollSeconds, postRollSeconds } = framing;
   const closedAt = session.closedAt ?? session.openedAt;
   const { markers: _, ...autoEdit } = createEditPlan({
@@ -40,8 +42,8 @@ export function provisionalClip(id: string, trade: Trade, framing: Framing): Cli
     autoEdit,
     detection: present({
       source: "tradingview-position-label" as const,
-      confidence: metadata.confidence,
-      evidence: metadata.evidence,
+      confidence,
+      evidence: result.isEstimated ? [...evidence, ESTIMATE_EVIDENCE] : metadata.evidence,
     }),
     status: "raw",
   });
@@ -68,13 +70,13 @@ export function openTradeSnapshot(
   });
 }
 
-const tradeFacts = ({ session, metadata, levels, continuesClipId }: Trade) => ({
+const tradeFacts = ({ session, metadata, result, levels, continuesClipId }: Trade) => ({
   symbol: session.symbol,
   side: session.direction,
   quantity: session.maxQuantity,
   openedAt: isoTime(session.openedAt),
-  pnl: metadata.pnl,
-  pnlUnit: metadata.pnlUnit,
+  ...result.total,
+  banked: result.banked,
   takeProfit: metadata.takeProfit,
   stopLoss: metadata.stopLoss,
   levels,

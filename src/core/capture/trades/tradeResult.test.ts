@@ -1,0 +1,111 @@
+import { expect, test } from "vitest";
+import type { PnlUnit } from "#model/clip.ts";
+import { TradeResult } from "./tradeResult.ts";
+
+type Reading = [position: number, pnl?: number, unit?: PnlUnit];
+
+function resultOf(readings: Reading[], earlier?: TradeResult["banked"]) {
+  const result = new TradeResult(readings[0]![0], earlier);
+  for (const [position, pnl, unit = "USD"] of readings) {
+    result.resize(position);
+    result.read(pnl, unit);
+  }
+  const { pnl, pnlUnit } = result.total;
+  return `${pnl} ${pnlUnit}${result.isEstimated ? " estimated" : ""}`;
+}
+
+test.each<[string, Reading[], string]>([
+  [
+    "held whole",
+    [
+      [2, 10],
+      [2, -35],
+    ],
+    "-35 USD",
+  ],
+  [
+    "scaled out of",
+    [
+      [4, 940],
+      [1, 235],
+      [1, 560],
+    ],
+    "1265 USD",
+  ],
+  [
+    "scaled out of in thirds",
+    [
+      [3, 100],
+      [2, 66.67],
+      [1, 33.33],
+      [1, 50],
+    ],
+    "116.67 USD",
+  ],
+  [
+    "added to",
+    [
+      [1, 100],
+      [3, 100],
+      [3, 90],
+    ],
+    "90 USD",
+  ],
+  ["added to before it is read again", [[1, 100], [2], [1], [1, 10]], "60 USD"],
+  [
+    "turned",
+    [
+      [2, -9440],
+      [-1, 0],
+      [-1, 585],
+    ],
+    "-8855 USD",
+  ],
+  [
+    "scaled out of, in ticks",
+    [
+      [4, 10, "TICKS"],
+      [1, 10, "TICKS"],
+      [1, 2, "TICKS"],
+    ],
+    "8 TICKS",
+  ],
+  [
+    "turned, in ticks",
+    [
+      [2, -10, "TICKS"],
+      [-1, 5, "TICKS"],
+    ],
+    "-5 TICKS",
+  ],
+  ["never read", [[2], [1], [1]], "undefined undefined"],
+  ["not read before a part was closed", [[2], [1, 30]], "30 USD estimated"],
+  ["not read after it turned", [[2, 30], [-1]], "30 USD estimated"],
+  [
+    "read in another unit at the end",
+    [
+      [2, 30],
+      [1, 6, "TICKS"],
+    ],
+    "6 TICKS estimated",
+  ],
+])("a trade that was %s", (_, readings, result) => {
+  expect(resultOf(readings)).toBe(result);
+});
+
+test("a position that goes on in another clip keeps what was closed in the first one", () => {
+  const first = new TradeResult(4);
+  first.read(400, "USD");
+  first.resize(1);
+  first.read(150, "USD");
+  expect(first.total.pnl).toBe(450);
+  expect(
+    resultOf(
+      [
+        [1, 150],
+        [1, 200],
+      ],
+      first.banked,
+    ),
+  ).toBe("500 USD");
+});

@@ -1,0 +1,74 @@
+import type { ClipRecord, PnlUnit, PositionShare } from "#model/clip.ts";
+import { isMoney } from "#model/tradeFigures.ts";
+
+export const ESTIMATE_EVIDENCE =
+  "The result is estimated: what a part of the position had made could not be read before it was closed.";
+
+const UNREAD: PositionShare = { pnl: 0, quantity: 0, estimated: true };
+
+/** What a trade has made in all. The chart tells only of what is still held, so what is closed is banked before. */
+export class TradeResult {
+  private held?: PositionShare;
+
+  /** `banked` is what earlier recordings of the position saw closed. */
+  constructor(
+    private position: number,
+    public banked?: PositionShare,
+  ) {}
+
+  /** What the chart says the position is worth. A reading without a unit is in the one last seen. */
+  read(pnl: number | undefined, toldUnit: PnlUnit | undefined): void {
+    const unit = toldUnit ?? this.held?.unit ?? this.banked?.unit;
+    if (pnl !== undefined) this.held = { pnl, unit, quantity: Math.abs(this.position) };
+  }
+
+  /** Readings are of this position from now on. */
+  resize(position: number): void {
+    const { held } = this;
+    const isTurned = Math.sign(position) !== Math.sign(this.position);
+    const kept = isTurned ? 0 : Math.abs(position);
+    const closed = Math.abs(this.position) - kept;
+    this.position = position;
+    if (closed > 0) this.banked = together(this.banked, held ? shareOf(held, closed) : UNREAD);
+    // What has just been added has made nothing yet.
+    if (closed < 0) this.held = held && together(held, { ...held, pnl: 0, quantity: -closed });
+    else this.held = held && kept > 0 ? shareOf(held, kept) : undefined;
+  }
+
+  get total(): Pick<ClipRecord, "pnl" | "pnlUnit"> {
+    const { pnl, unit: pnlUnit, quantity } = this.whole;
+    if (quantity === 0) return {};
+    return { pnl: this.banked && pnlUnit ? Math.round(pnl * 100) / 100 : pnl, pnlUnit };
+  }
+
+  get isEstimated(): boolean {
+    return this.whole.quantity > 0 && this.whole.estimated === true;
+  }
+
+  private get whole(): PositionShare {
+    return together(this.banked, this.held ?? UNREAD);
+  }
+}
+
+const isPerContract = (unit: PnlUnit | undefined) => unit !== undefined && !isMoney(unit);
+
+const shareOf = (whole: PositionShare, quantity: number): PositionShare => ({
+  ...whole,
+  quantity,
+  pnl: isPerContract(whole.unit) ? whole.pnl : (whole.pnl * quantity) / whole.quantity,
+});
+
+function together(earlier: PositionShare | undefined, later: PositionShare): PositionShare {
+  if (!earlier) return later;
+  const unit = later.unit ?? earlier.unit;
+  // The trader had the chart show another unit meanwhile.
+  if (earlier.unit && earlier.unit !== unit) return { ...later, estimated: true };
+  const quantity = earlier.quantity + later.quantity;
+  const weighed = (earlier.pnl * earlier.quantity + later.pnl * later.quantity) / (quantity || 1);
+  return {
+    pnl: isPerContract(unit) ? weighed : earlier.pnl + later.pnl,
+    unit,
+    quantity,
+    estimated: earlier.estimated ?? later.estimated,
+  };
+}
