@@ -183,8 +183,10 @@ export type ExportSettingsPatch = Partial<Omit<ExportSettings, "destinationDirec
 };
 
 export type SettingsPatch = Partial<
-  Omit<AppSettings, "autoModeEnabled" | "selectedSource" | "exportSettings" | "guides">
+  Omit<AppSettings, "autoModeEnabled" | "selectedSource" | "cameraDevice" | "exportSettings" | "guides">
 > & {
+  /** Null: the system's default camera. */
+  cameraDevice?: CameraDevice | null;
   exportSettings?: ExportSettingsPatch;
   guides?: Partial<GuideSettings>;
 };

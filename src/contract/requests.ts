@@ -6,6 +6,7 @@ import { maximumPreviewPlaybackRate, needsProxy } from "#model/editing/segmentPr
 import { destinationSchema, exportChoicesSchema } from "#model/exporting/exportSettings.ts";
 import { webcamPlacementSchema } from "#model/geometry.ts";
 import { guideSettingsPatchSchema } from "#model/guides.ts";
+import { cameraDeviceSchema, settingsSchema } from "#model/settings.ts";
 import type { RequestKey } from "./desktopApi.ts";
 
 /**
@@ -50,47 +51,44 @@ const captureSourceInputSchema = (platform: string) =>
       message: "A window handle must be positive.",
     });
 
-const settingsFields = {
-  recordMode: z.enum(["rolling", "on-trade"]),
-  bufferSeconds: z.int().min(30).max(1800),
-  preRollSeconds: z.int().min(3).max(300),
-  postRollSeconds: z.int().min(1).max(120),
-  segmentSeconds: z.int().min(2).max(30),
-  captureFps: z.literal([30, 60]),
-  microphoneEnabled: z.boolean(),
-};
-
-const startCaptureSchema = (platform: string) =>
-  z.object({
-    source: captureSourceInputSchema(platform),
-    settings: z.strictObject(settingsFields).omit({ recordMode: true }).partial().optional(),
-    region: regionSchema.optional(),
-  });
-
 const exportSettingsPatchSchema = exportChoicesSchema
   .extend({ destinationDirectory: destinationSchema.nullable() })
   .partial();
 
-const deviceText = z.string().min(1).max(512);
+/** The settings without what stands in for a missing value: a refused choice must not become another one. */
+const choicesOf = <Fields extends Record<string, z.ZodCatch>>(fields: Fields) =>
+  Object.fromEntries(Object.entries(fields).map(([name, field]) => [name, field.unwrap()])) as {
+    [Name in keyof Fields]: ReturnType<Fields[Name]["unwrap"]>;
+  };
 
 const settingsPatchSchema = z
   .strictObject({
-    ...settingsFields,
-    cameraEnabled: z.boolean(),
-    cameraDevice: z.strictObject({ id: deviceText, label: deviceText }).nullable(),
-    launchAtLogin: z.boolean(),
-    overlayEnabled: z.boolean(),
-    overlayCaptureEnabled: z.boolean(),
-    autoExportEnabled: z.boolean(),
-    cloudRenderingEnabled: z.boolean(),
-    defaultLayoutId: nonEmpty,
+    ...choicesOf(
+      settingsSchema.omit({ autoModeEnabled: true, selectedSource: true, exportSettings: true, guides: true })
+        .shape,
+    ),
+    cameraDevice: cameraDeviceSchema.strict().nullable(),
     captureRegion: regionSchema,
-    defaultTemplate: templateSchema,
-    libraryViewMode: z.enum(["grid", "rows"]),
     exportSettings: exportSettingsPatchSchema,
     guides: guideSettingsPatchSchema,
   })
   .partial();
+
+const startCaptureSchema = (platform: string) =>
+  z.object({
+    source: captureSourceInputSchema(platform),
+    settings: settingsPatchSchema
+      .pick({
+        bufferSeconds: true,
+        preRollSeconds: true,
+        postRollSeconds: true,
+        segmentSeconds: true,
+        captureFps: true,
+        microphoneEnabled: true,
+      })
+      .optional(),
+    region: regionSchema.optional(),
+  });
 
 const exportTargetSchema = z.strictObject({
   template: templateSchema.optional(),

@@ -32,8 +32,6 @@ export interface GuideSettings {
 
 const MAX_ACCOUNTS_PER_PATCH = 256;
 
-export const emptyGuideSettings = (): GuideSettings => ({ welcomeCompleted: false, tutorials: {} });
-
 // biome-ignore lint/suspicious/noControlCharactersInRegex: an identifier must hold none of them
 const CONTROL_CHARACTERS = /[\u0000-\u001f\u007f]/;
 
@@ -80,7 +78,7 @@ export const guideSettingsPatchSchema = z.strictObject({
 
 /** Reads stored guides of any shape: what cannot be read is dropped, the rest kept. */
 export function normaliseGuideSettings(raw: unknown): GuideSettings {
-  const guides = emptyGuideSettings();
+  const guides: GuideSettings = { welcomeCompleted: false, tutorials: {} };
   if (!isRecord(raw)) return guides;
   guides.welcomeCompleted = raw.welcomeCompleted === true;
   if (!isRecord(raw.tutorials)) return guides;

@@ -1,69 +1,76 @@
-import type { ClipTemplate } from "./clip.ts";
-import { DEFAULT_EXPORT_SETTINGS, type ExportSettings } from "./exporting/exportSettings.ts";
-import type { Rect } from "./geometry.ts";
-import { emptyGuideSettings, type GuideSettings } from "./guides.ts";
+import { z } from "zod";
+import { templateSchema } from "./clip.ts";
+import { normalizeExportSettings } from "./exporting/exportSettings.ts";
+import { regionRectSchema } from "./geometry.ts";
+import { normaliseGuideSettings } from "./guides.ts";
 
-export interface CameraDevice {
-  id: string;
-  label: string;
-}
+const deviceText = z.string().min(1).max(512);
+export const cameraDeviceSchema = z.object({ id: deviceText, label: deviceText });
+export type CameraDevice = z.infer<typeof cameraDeviceSchema>;
 
-/** The capture source of the last session. */
-export interface SelectedSource {
-  id: string;
-  kind: "window" | "screen";
-  name: string;
-  nativeWindowId?: number;
-  appName?: string;
-  bundleId?: string;
-}
+const selectedSourceSchema = z.object({
+  id: z.string(),
+  kind: z.enum(["window", "screen"]),
+  name: z.string(),
+  nativeWindowId: z.number().optional().catch(undefined),
+  appName: z.string().optional().catch(undefined),
+  bundleId: z.string().optional().catch(undefined),
+});
+export type SelectedSource = z.infer<typeof selectedSourceSchema>;
 
-export interface AppSettings {
+/** The bounds are for what is chosen anew: a stored number stays as it is. */
+const seconds = (initial: number, least: number, most: number) =>
+  z
+    .int()
+    .min(least)
+    .max(most)
+    .catch(({ input }) => z.number().safeParse(input).data ?? initial);
+
+/** Regions come from fractions of a pixel grid, so their far edge may pass 1 by a rounding error. */
+const FAR_EDGE = 1.001;
+
+const storedRegionSchema = regionRectSchema.refine(
+  ({ x, y, width, height }) =>
+    Math.min(x, y) >= 0 && Math.min(width, height) > 0 && Math.max(x + width, y + height) <= FAR_EDGE,
+);
+
+/**
+ * Every setting: what may be chosen, and in `catch` what holds until then or in place of a damaged value. The type,
+ * the defaults, the check of the page's changes and the reading of the state file follow from this.
+ */
+export const settingsSchema = z.object({
   /** "on-trade" writes footage only while a trade runs; "rolling" keeps a ring of the last `bufferSeconds`. */
-  recordMode: "on-trade" | "rolling";
-  bufferSeconds: number;
+  recordMode: z.enum(["on-trade", "rolling"]).catch("on-trade"),
+  bufferSeconds: seconds(180, 30, 1800),
   /** Footage kept before the entry; "rolling" only. */
-  preRollSeconds: number;
-  postRollSeconds: number;
-  segmentSeconds: number;
-  captureFps: 30 | 60;
-  microphoneEnabled: boolean;
-  cameraEnabled: boolean;
-  /** Null or absent: the system's default camera. */
-  cameraDevice?: CameraDevice | null;
-  launchAtLogin: boolean;
-  autoModeEnabled: boolean;
-  overlayEnabled: boolean;
+  preRollSeconds: seconds(15, 3, 300),
+  postRollSeconds: seconds(5, 1, 120),
+  segmentSeconds: seconds(10, 2, 30),
+  captureFps: z.literal([30, 60]).catch(60),
+  microphoneEnabled: z.boolean().catch(false),
+  cameraEnabled: z.boolean().catch(false),
+  /** Absent: the system's default camera. */
+  cameraDevice: cameraDeviceSchema.optional().catch(undefined),
+  launchAtLogin: z.boolean().catch(false),
+  /** No choice: trades are detected in every session. */
+  autoModeEnabled: z
+    .unknown()
+    .optional()
+    .transform((): boolean => true),
+  overlayEnabled: z.boolean().catch(true),
   /** Screen recordings may show the status pill and the region picker. */
-  overlayCaptureEnabled: boolean;
-  autoExportEnabled: boolean;
-  cloudRenderingEnabled: boolean;
-  defaultTemplate: ClipTemplate;
-  libraryViewMode: "grid" | "rows";
-  exportSettings: ExportSettings;
-  guides: GuideSettings;
-  defaultLayoutId?: string;
-  captureRegion?: Rect;
-  selectedSource?: SelectedSource;
-}
+  overlayCaptureEnabled: z.boolean().catch(false),
+  autoExportEnabled: z.boolean().catch(true),
+  cloudRenderingEnabled: z.boolean().catch(false),
+  defaultTemplate: templateSchema.catch("clean"),
+  libraryViewMode: z.enum(["grid", "rows"]).catch("grid"),
+  exportSettings: z.unknown().optional().transform(normalizeExportSettings),
+  guides: z.unknown().optional().transform(normaliseGuideSettings),
+  defaultLayoutId: z.string().trim().min(1).optional().catch(undefined),
+  captureRegion: storedRegionSchema.optional().catch(undefined),
+  /** The capture source of the last session. */
+  selectedSource: selectedSourceSchema.optional().catch(undefined),
+});
+export type AppSettings = z.infer<typeof settingsSchema>;
 
-export const DEFAULT_SETTINGS: Readonly<AppSettings> = {
-  recordMode: "on-trade",
-  bufferSeconds: 180,
-  preRollSeconds: 15,
-  postRollSeconds: 5,
-  segmentSeconds: 10,
-  captureFps: 60,
-  microphoneEnabled: false,
-  cameraEnabled: false,
-  launchAtLogin: false,
-  autoModeEnabled: true,
-  overlayEnabled: true,
-  overlayCaptureEnabled: false,
-  autoExportEnabled: true,
-  cloudRenderingEnabled: false,
-  defaultTemplate: "clean",
-  libraryViewMode: "grid",
-  exportSettings: { ...DEFAULT_EXPORT_SETTINGS },
-  guides: emptyGuideSettings(),
-};
+export const DEFAULT_SETTINGS: Readonly<AppSettings> = settingsSchema.parse({});

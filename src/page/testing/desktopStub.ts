@@ -91,11 +91,17 @@ export function createDesktopStub({ clips = devClips(24), changes = {} }: StubOp
       }),
     stopCapture: async () => setCapture(idleCapture),
     stopTradeRecording: async () => false,
-    updateSettings: async ({ exportSettings, guides, ...patch }) => {
+    updateSettings: async ({
+      cameraDevice = boot.settings.cameraDevice,
+      exportSettings,
+      guides,
+      ...patch
+    }) => {
       const { destinationDirectory, ...choices } = exportSettings ?? {};
       boot.settings = {
         ...boot.settings,
         ...patch,
+        cameraDevice: cameraDevice ?? undefined,
         exportSettings: {
           ...boot.settings.exportSettings,
           ...choices,
