@@ -1,6 +1,7 @@
-import type { ClipRecord, MergePart } from "./clip.ts";
+import type { ClipRecord, MergeInfo, MergePart } from "./clip.ts";
+import { roundSeconds } from "./editing/outputTime.ts";
 
-/** The trades that a clip shows. Whoever names a trade, or tells its result, asks here. */
+/** The trades that clips show. Whoever names a trade, or tells its result, asks here. */
 
 export interface ClipTrade
   extends Pick<
@@ -27,18 +28,14 @@ export interface ClipTrade
   shown: { start: number; end: number }[];
 }
 
-type Recorded = Omit<ClipTrade, "id" | "shown">;
-type TradedClip = Recorded & Pick<ClipRecord, "id" | "continuesClipId" | "durationSeconds" | "merge">;
+type Facts = Omit<ClipTrade, "id" | "shown">;
+type TradedClip = Facts &
+  Pick<ClipRecord, "id" | "continuesClipId" | "durationSeconds" | "cloudSource"> & {
+    merge?: Pick<MergeInfo, "parts">;
+  };
 
 /** Each trade once, in the order in which the clip first shows them. */
-export function tradesOf(clip: TradedClip): ClipTrade[] {
-  const trades = new Map<string, ClipTrade>();
-  for (const trade of recordingsOf(clip)) {
-    const known = trades.get(trade.id);
-    trades.set(trade.id, known ? joined(known, trade) : trade);
-  }
-  return [...trades.values()];
-}
+export const tradesOf = (clip: TradedClip): ClipTrade[] => wholeTrades(recordingsOf(clip));
 
 /** The trade that a moment of the recording shows. */
 export function tradeAt(clip: TradedClip, sourceSeconds: number): ClipTrade {
@@ -47,39 +44,84 @@ export function tradeAt(clip: TradedClip, sourceSeconds: number): ClipTrade {
   return trades.find(({ id }) => part && id === positionOf(part, part.clipId)) ?? trades[0]!;
 }
 
-const positionOf = ({ continuesClipId }: Pick<ClipRecord, "continuesClipId">, clipId: string) =>
-  continuesClipId ?? clipId;
+export interface LibraryTrade extends ClipTrade {
+  /** Shows how it ended. */
+  clip: ClipRecord;
+}
 
-function recordingsOf(clip: TradedClip): ClipTrade[] {
+/** Each trade of a library once. */
+export function tradesAcross(clips: readonly ClipRecord[]): LibraryTrade[] {
+  const recordings = new Map<string, Recording & { clip: ClipRecord }>();
+  // A merged clip repeats what its originals know better, as long as they are there.
+  const originalsLast = clips.toSorted((a, b) => Number(!a.merge) - Number(!b.merge));
+  for (const clip of originalsLast)
+    for (const recording of recordingsOf(clip))
+      if (recording.pnl !== undefined || !recordings.has(recording.clipId))
+        recordings.set(recording.clipId, { ...recording, clip });
+  return wholeTrades([...recordings.values()]);
+}
+
+/** What trades made together: amounts of one unit add up, anything else has no common result. */
+export function resultOf(trades: readonly ClipTrade[]): Pick<ClipRecord, "pnl" | "pnlUnit"> {
+  const pnlUnit = trades[0]?.pnlUnit;
+  const amounts = trades.map((trade) => (trade.pnlUnit === pnlUnit ? trade.pnl : undefined));
+  if (!pnlUnit || !amounts.every((pnl): pnl is number => Number.isFinite(pnl))) return {};
+  return { pnl: roundSeconds(amounts.reduce((sum, pnl) => sum + pnl, 0)), pnlUnit };
+}
+
+interface Recording extends ClipTrade {
+  clipId: string;
+}
+
+function recordingsOf(clip: TradedClip): Recording[] {
   const { merge, id, durationSeconds } = clip;
-  if (!merge)
-    return [{ ...recorded(clip), id: positionOf(clip, id), shown: [{ start: 0, end: durationSeconds }] }];
+  if (!merge) {
+    const facts = isUnknownMerge(clip) ? { ...factsOf(clip), pnl: undefined } : factsOf(clip);
+    return [{ ...facts, id: positionOf(clip, id), clipId: id, shown: [{ start: 0, end: durationSeconds }] }];
+  }
   return merge.parts.map((part) => ({
-    ...recorded(part),
+    ...factsOf(part),
     id: positionOf(part, part.clipId),
+    clipId: part.clipId,
     // A merged clip bears its first trade's ticker, and only there can it be corrected.
     symbol: part.symbol === merge.parts[0]!.symbol ? clip.symbol : part.symbol,
     shown: [{ start: part.offsetSeconds, end: part.offsetSeconds + part.durationSeconds }],
   }));
 }
 
-const recorded = (facts: Recorded): Recorded => ({
-  symbol: facts.symbol,
-  side: facts.side,
-  quantity: facts.quantity,
-  pnl: facts.pnl,
-  pnlUnit: facts.pnlUnit,
-  openedAt: facts.openedAt,
-  closedAt: facts.closedAt,
-  takeProfit: facts.takeProfit,
-  stopLoss: facts.stopLoss,
-  levels: facts.levels,
-  detectedEntryPrice: facts.detectedEntryPrice,
-  detectedExitPrice: facts.detectedExitPrice,
+const positionOf = ({ continuesClipId }: Pick<ClipRecord, "continuesClipId">, clipId: string) =>
+  continuesClipId ?? clipId;
+
+/** Another computer's merged clip before its trades are known here. Its id is random, a recorded clip's is not. */
+export const isUnknownMerge = ({ cloudSource, merge, id }: TradedClip): boolean =>
+  cloudSource !== undefined && !merge && id[14] === "4";
+
+const factsOf = (recorded: Facts): Facts => ({
+  symbol: recorded.symbol,
+  side: recorded.side,
+  quantity: recorded.quantity,
+  pnl: recorded.pnl,
+  pnlUnit: recorded.pnlUnit,
+  openedAt: recorded.openedAt,
+  closedAt: recorded.closedAt,
+  takeProfit: recorded.takeProfit,
+  stopLoss: recorded.stopLoss,
+  levels: recorded.levels,
+  detectedEntryPrice: recorded.detectedEntryPrice,
+  detectedExitPrice: recorded.detectedExitPrice,
 });
 
+function wholeTrades<Part extends Recording>(recordings: Part[]): Part[] {
+  const trades = new Map<string, Part>();
+  for (const recording of recordings) {
+    const known = trades.get(recording.id);
+    trades.set(recording.id, known ? joined(known, recording) : recording);
+  }
+  return [...trades.values()];
+}
+
 /** Two recordings of one position. The later one's result includes what the earlier one saw. */
-function joined(a: ClipTrade, b: ClipTrade): ClipTrade {
+function joined<Part extends Recording>(a: Part, b: Part): Part {
   const [earlier, later] = Date.parse(b.closedAt) < Date.parse(a.closedAt) ? [b, a] : [a, b];
   const { symbol, side, openedAt, detectedEntryPrice } = earlier;
   const { pnl, pnlUnit } = later.pnl === undefined ? earlier : later;

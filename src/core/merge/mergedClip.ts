@@ -19,7 +19,6 @@ import {
 import { mergePartsOf, partCountOf } from "#model/editing/mergeRules.ts";
 import { planOutputSeconds, roundSeconds } from "#model/editing/outputTime.ts";
 import { type Rect, rectsMatch } from "#model/geometry.ts";
-import { lastOfEachPosition } from "#model/recordedPositions.ts";
 import {
   fillVariables,
   hasTimeVaryingVariable,
@@ -27,6 +26,7 @@ import {
   resolveVariable,
   TIME_VARYING_TEXT_VARIABLES,
 } from "#model/textVariables.ts";
+import { resultOf, tradesOf } from "#model/trades.ts";
 import { MergeFailure } from "./mergeFailure.ts";
 
 /** The library record of a merged clip: everything its source clips knew, laid out on the joined recording. */
@@ -290,7 +290,7 @@ const samplesOf = <T extends { atSeconds: number }>(unit: Unit, samples: readonl
     .map((sample) => ({ ...copyOf(sample), atSeconds: roundSeconds(sample.atSeconds + unit.start) }));
 
 /** The first trade names the clip; times and money span all of them. */
-function mergeScalars(parts: readonly MergePart[], clips: readonly ClipRecord[]) {
+function mergeScalars(parts: MergePart[], clips: readonly ClipRecord[]) {
   const first = parts[0];
   const last = parts.at(-1);
   if (!first || !last) throw new MergeFailure(NEEDS_PARTS, "validate");
@@ -305,7 +305,7 @@ function mergeScalars(parts: readonly MergePart[], clips: readonly ClipRecord[])
     ...(levels && { levels: copyOf(levels) }),
     ...(detectedEntryPrice !== undefined && { detectedEntryPrice }),
     ...(detectedExitPrice !== undefined && { detectedExitPrice }),
-    ...summedPnl(lastOfEachPosition(parts)),
+    ...resultOf(tradesOf({ ...first, id: first.clipId, merge: { parts } })),
     openedAt: pickIso(
       parts.map((part) => part.openedAt),
       (time, best) => time < best,
@@ -316,14 +316,6 @@ function mergeScalars(parts: readonly MergePart[], clips: readonly ClipRecord[])
     ),
     hasGaps: clips.some((clip) => clip.hasGaps),
   };
-}
-
-/** Money of one unit adds up; anything else has no common result. */
-function summedPnl(parts: readonly MergePart[]): Pick<ClipRecord, "pnl" | "pnlUnit"> {
-  const { pnlUnit } = parts[0]!;
-  const amounts = parts.map((part) => (part.pnlUnit === pnlUnit ? part.pnl : undefined));
-  if (!pnlUnit || !amounts.every((pnl): pnl is number => Number.isFinite(pnl))) return {};
-  return { pnl: roundSeconds(sum(amounts)), pnlUnit };
 }
 
 function pickIso(times: readonly string[], isBetter: (time: number, best: number) => boolean): string {

@@ -16,7 +16,7 @@ import type { ChartObservation } from "#contract/capture.ts";
 import { UNFINISHED_MANIFEST } from "#contract/helperProtocol.ts";
 import { ClipVault, defaultClipsRoot, defaultStatePath } from "#core/library/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
-import { lastOfEachPosition } from "#model/recordedPositions.ts";
+import { tradesAcross } from "#model/trades.ts";
 import { UnsupportedPlatformCaptureBackend } from "../backend/unsupportedBackend.ts";
 import type { CameraState, WebcamCapture } from "../camera/types.ts";
 import { CaptureController } from "./captureController.ts";
@@ -355,7 +355,7 @@ describe("a position that is still open when its recording stops", () => {
     await rig.at(30).position(3, { ...seen, pnl: 80, ...change });
     await rig.at(40).controller.stop();
     expect(storedClips(rig)).toMatchObject([{ pnl: 80 }, { pnl: 50 }]);
-    expect(lastOfEachPosition(storedClips(rig))).toHaveLength(results);
+    expect(tradesAcross(storedClips(rig))).toHaveLength(results);
   });
 
   test("keeps what was closed of it in every clip, and counts it once", async () => {
@@ -384,8 +384,9 @@ describe("a position that is still open when its recording stops", () => {
       await end(rig);
     }
     const clips = storedClips(rig);
-    expect(lastOfEachPosition(clips)).toEqual([clips[0]]);
-    expect(lastOfEachPosition(clips.toSpliced(1, 1))).toEqual([clips[0]]);
+    const lastClips = (left: ClipRecord[]) => tradesAcross(left).map(({ clip }) => clip);
+    expect(lastClips(clips)).toEqual([clips[0]]);
+    expect(lastClips(clips.toSpliced(1, 1))).toEqual([clips[0]]);
   });
 });
 

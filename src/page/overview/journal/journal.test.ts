@@ -78,7 +78,7 @@ test("a position that was recorded in two clips counts once, with its last resul
   const closedAt = new Date(2025, 2, 5, 9).toISOString();
   const second = trade(80, { closedAt, continuesClipId: first.id });
   expect(buildJournal([second, first])).toMatchObject({ netPnl: 80, trades: [{ pnl: 80 }], pendingCount: 0 });
-  expect(buildJournal([first, { ...second, pnl: undefined }])).toMatchObject({ netPnl: 50, pendingCount: 1 });
+  expect(buildJournal([first, { ...second, pnl: undefined }])).toMatchObject({ netPnl: 50, pendingCount: 0 });
 });
 
 test("a late trade belongs to its local date, and the total runs on", () => {
@@ -125,26 +125,38 @@ test.each([
   expect(roundTicks(low, high)).toEqual(ticks);
 });
 
-test("a position does not count twice when its first clip is left only in a merged one", () => {
-  const parts = [{ clipId: "first" }, { clipId: "other" }];
-  const clips = [
-    devClip(0, { id: "merged", merge: { parts } as MergeInfo, pnl: 100, pnlUnit: "USD" }),
-    devClip(0, { id: "later", continuesClipId: "first", pnl: 60, pnlUnit: "USD" }),
-  ];
-  expect(buildJournal(clips).netPnl).toBe(60);
+test.each([
+  ["all clips", ["a", "b", "c", "ab", "abc"]],
+  ["one part of a merged clip", ["a", "c", "ab"]],
+  ["two merged clips", ["ab", "abc"]],
+  ["a merged clip and the end of a position that it begins", ["abc", "b2"]],
+])("the trades and their total are the same with %s left", (_, ids) => {
+  const results: Record<string, number> = { a: 100, b: ids.includes("b2") ? 20 : -60, b2: -60, c: 0 };
+  const facts = (id: string) => ({
+    pnl: results[id]!,
+    pnlUnit: "USD" as const,
+    closedAt: `2026-01-0${id.length}`,
+  });
+  const clips = ids.map((id) => {
+    if (id in results)
+      return devClip(0, { id, ...facts(id), continuesClipId: id === "b2" ? "b" : undefined });
+    const parts = [...id].map((clipId) => ({ clipId, symbol: clipId, ...facts(clipId) }));
+    return devClip(0, { id, merge: { parts } as MergeInfo, pnl: sumOf(parts) });
+  });
+  expect(buildJournal(clips)).toMatchObject({
+    netPnl: 40,
+    wins: 1,
+    losses: 1,
+    breakevens: 1,
+    pendingCount: 0,
+  });
 });
 
-test.each([
-  ["all parts are there", ["a", "b", "c", "ab"], 160, 3],
-  ["one part is left", ["a", "c", "ab"], 100, 2],
-  ["the parts are gone", ["c", "ab"], 160, 2],
-  ["two merges share parts that are gone", ["ab", "abc"], 160, 1],
-])("no trade counts twice when %s", (_, ids, netPnl, trades) => {
-  const results: Record<string, number> = { a: 100, b: 60, c: 0 };
-  const clips = ids.map((id) => {
-    const parts = [...id].map((clipId) => ({ clipId, pnl: results[clipId]! }));
-    const merge = parts.length > 1 ? ({ parts } as MergeInfo) : undefined;
-    return devClip(0, { id, merge, pnl: sumOf(parts), pnlUnit: "USD" });
-  });
-  expect(buildJournal(clips)).toMatchObject({ netPnl, trades: { length: trades }, pendingCount: 0 });
+test("another computer's clips count before they are downloaded, but a merged one not beside its originals", () => {
+  const cloudSource = { accountId: "me", remote: true, downloadState: "pending" } as const;
+  const clips = [
+    trade(100, { id: "94792a7a-8688-576e-956a-be1455d57c79", cloudSource }),
+    trade(100, { id: "94792a7a-8688-476e-956a-be1455d57c79", cloudSource }),
+  ];
+  expect(buildJournal(clips)).toMatchObject({ netPnl: 100, pendingCount: 1 });
 });

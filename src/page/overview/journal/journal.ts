@@ -1,5 +1,5 @@
 import type { ClipRecord, PnlUnit } from "#model/clip.ts";
-import { firstClipIdOf, lastOfEachPosition } from "#model/recordedPositions.ts";
+import { type LibraryTrade, tradesAcross } from "#model/trades.ts";
 import { journalDateFromKey, journalDateKey, WEEKDAYS } from "./journalDates.ts";
 
 /** The library as trading statistics: trades in one unit, by the local date on which they closed. */
@@ -7,8 +7,7 @@ import { journalDateFromKey, journalDateKey, WEEKDAYS } from "./journalDates.ts"
 /** The order of the choice, and who wins a tie. */
 const JOURNAL_UNITS: readonly PnlUnit[] = ["USD", "EUR", "GBP", "POINTS", "TICKS", "PIPS", "PERCENT"];
 
-export interface JournalTrade {
-  clip: ClipRecord;
+export interface JournalTrade extends Pick<LibraryTrade, "id" | "clip" | "symbol" | "side"> {
   /** Milliseconds since the epoch. */
   closedAt: number;
   day: string;
@@ -37,7 +36,7 @@ export interface JournalWeekday extends Tally {
 export interface TradingJournal {
   unit: PnlUnit;
   availableUnits: PnlUnit[];
-  /** Clips whose closing time, result or unit is not known. */
+  /** Trades whose closing time, result or unit is not known. */
   pendingCount: number;
   otherUnitCount: number;
   /** Oldest first. */
@@ -62,8 +61,8 @@ export interface TradingJournal {
 }
 
 export function buildJournal(clips: readonly ClipRecord[], selectedUnit?: PnlUnit): TradingJournal {
-  const records = withoutRepeatedTrades([...new Map(clips.map((clip) => [clip.id, clip])).values()]);
-  const measured = records.flatMap((clip) => measure(clip) ?? []);
+  const recorded = tradesAcross(clips);
+  const measured = recorded.flatMap((trade) => measure(trade) ?? []);
   const counts = groupBy(measured, (trade) => trade.unit);
   const availableUnits = JOURNAL_UNITS.filter((unit) => counts.has(unit));
   const countOf = (unit: PnlUnit) => counts.get(unit)?.length ?? 0;
@@ -71,7 +70,7 @@ export function buildJournal(clips: readonly ClipRecord[], selectedUnit?: PnlUni
   const unit = selectedUnit && counts.has(selectedUnit) ? selectedUnit : busiest;
 
   const trades = (counts.get(unit) ?? []).toSorted(
-    (a, b) => a.closedAt - b.closedAt || a.clip.id.localeCompare(b.clip.id),
+    (a, b) => a.closedAt - b.closedAt || a.id.localeCompare(b.id),
   );
   const days = daysOf(trades);
   const won = trades.filter((trade) => trade.pnl > 0);
@@ -86,7 +85,7 @@ export function buildJournal(clips: readonly ClipRecord[], selectedUnit?: PnlUni
   return {
     unit,
     availableUnits,
-    pendingCount: records.length - measured.length,
+    pendingCount: recorded.length - measured.length,
     otherUnitCount: measured.length - trades.length,
     trades,
     days,
@@ -107,33 +106,12 @@ export function buildJournal(clips: readonly ClipRecord[], selectedUnit?: PnlUni
   };
 }
 
-/**
- * A position that was recorded in several clips counts once. A merged clip repeats the trades of its parts, so it counts
- * only when none of them is counted otherwise.
- */
-function withoutRepeatedTrades(clips: readonly ClipRecord[]): ClipRecord[] {
-  const recorded = clips.filter((clip) => !clip.merge);
-  const known = recorded.filter(measure);
-  // A position's last clip has the result of its first too.
-  const counted = new Set(known.flatMap((clip) => [clip.id, firstClipIdOf(clip)]));
-  const kept = [...recorded.filter((clip) => !measure(clip)), ...lastOfEachPosition(known)];
-  const merges = clips.flatMap((clip) => (clip.merge ? { clip, parts: clip.merge.parts } : []));
-  for (const { clip, parts } of merges.sort((a, b) => b.parts.length - a.parts.length)) {
-    if (parts.some(({ clipId }) => counted.has(clipId))) continue;
-    kept.push(clip);
-    if (measure(clip)) for (const { clipId } of parts) counted.add(clipId);
-  }
-  return kept;
-}
-
-function measure(clip: ClipRecord): JournalTrade | undefined {
-  const closedAt = Date.parse(clip.closedAt);
-  const { pnl, pnlUnit: unit } = clip;
+function measure(trade: LibraryTrade): JournalTrade | undefined {
+  const closedAt = Date.parse(trade.closedAt);
+  const { id, clip, symbol, side, pnl, pnlUnit: unit } = trade;
   if (Number.isNaN(closedAt) || typeof pnl !== "number" || !Number.isFinite(pnl)) return;
   if (!unit || !JOURNAL_UNITS.includes(unit)) return;
-  // Only listed by the cloud: it may be a merge of trades that are counted already.
-  if (clip.cloudSource && !clip.rawPath) return;
-  return { clip, closedAt, day: journalDateKey(new Date(closedAt)), pnl, unit };
+  return { id, clip, symbol, side, closedAt, day: journalDateKey(new Date(closedAt)), pnl, unit };
 }
 
 function groupBy<Part, Key>(parts: readonly Part[], keyOf: (part: Part) => Key): Map<Key, Part[]> {

@@ -176,7 +176,7 @@ const DayDetail = ({ date, day, unit }: DayDetailProps) => (
     {day ? (
       <ul>
         {day.trades.map((trade) => (
-          <TradeRow key={trade.clip.id} trade={trade} compact />
+          <TradeRow key={trade.id} trade={trade} compact />
         ))}
       </ul>
     ) : (

@@ -98,7 +98,7 @@ export const OverviewJournal = memo(({ clips }: { clips: readonly ClipRecord[] }
           {recent.length > 0 ? (
             <ul>
               {recent.map((trade) => (
-                <TradeRow key={trade.clip.id} trade={trade} />
+                <TradeRow key={trade.id} trade={trade} />
               ))}
             </ul>
           ) : (

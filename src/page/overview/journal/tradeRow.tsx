@@ -14,9 +14,10 @@ export interface TradeRowProps {
 }
 
 /** One trade; a press opens its clip. */
-export function TradeRow({ trade: { clip, closedAt, pnl, unit }, compact = false }: TradeRowProps) {
+export function TradeRow({ trade, compact = false }: TradeRowProps) {
   const openEditor = useVelmoraStore((state) => state.openEditor);
-  const long = clip.side === "long";
+  const { clip, symbol, side, closedAt, pnl, unit } = trade;
+  const long = side === "long";
   return (
     <li>
       <button type="button" className="journal-trade" onClick={() => openEditor(clip)}>
@@ -26,9 +27,9 @@ export function TradeRow({ trade: { clip, closedAt, pnl, unit }, compact = false
         <span className="journal-trade-text">
           <span className="journal-trade-name">
             <strong className="vl-truncate" dir="auto">
-              {clip.symbol || "Unknown ticker"}
+              {symbol || "Unknown ticker"}
             </strong>{" "}
-            <small>{clip.side}</small>
+            <small>{side}</small>
           </span>
           <small className="vl-num">{(compact ? timeOnly : dateAndTime)(closedAt)}</small>
         </span>
