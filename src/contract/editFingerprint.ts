@@ -32,11 +32,14 @@ export function cloudEditFingerprint(clip: FingerprintedClip): string {
   return JSON.stringify(canonical(edit));
 }
 
+/** Travel with an edit, and are no part of it. */
+const BESIDE_THE_EDIT = ["updatedAt", "createdAt", "merge"];
+
 function canonical(value: unknown): unknown {
   if (Array.isArray(value)) return value.map(canonical);
   if (typeof value !== "object" || value === null) return value;
   const fields = Object.entries(value)
-    .filter(([name, field]) => field !== undefined && name !== "updatedAt" && name !== "createdAt")
+    .filter(([name, field]) => field !== undefined && !BESIDE_THE_EDIT.includes(name))
     .sort(([one], [other]) => compareNames(one, other));
   return Object.fromEntries(fields.map(([name, field]) => [name, canonical(field)]));
 }

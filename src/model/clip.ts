@@ -100,6 +100,8 @@ const exportOutcomeSchema = z.object({
   /** When the export read the clip: what was edited later is not in the file. */
   startedAt: time.optional(),
   completedAt: time,
+  /** What the file plays of the recording. */
+  segments: z.array(editSegmentSchema).optional(),
   pipeline: z.enum(["chunked", "legacy"]).optional(),
   warnings: z.array(z.string()).optional(),
 });
@@ -345,6 +347,10 @@ export type ClipRecord = z.infer<typeof clipSchema>;
 
 /** The time by which the library is ordered. */
 export const cameToBe = ({ merge, closedAt }: ClipRecord): string => merge?.mergedAt ?? closedAt;
+
+/** The edit that an export plays. */
+export const playedEdit = ({ userEdit, autoEdit }: ClipRecord): ClipRecord["autoEdit"] =>
+  userEdit?.segments.length ? userEdit : autoEdit;
 
 /** Something was recorded that can be edited and exported. */
 export const hasMedia = ({ rawPath, segments }: ClipRecord): boolean =>

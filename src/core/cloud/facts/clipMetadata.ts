@@ -1,4 +1,4 @@
-import type { ClipRecord, ProtectiveLevel } from "#model/clip.ts";
+import { type ClipRecord, type ProtectiveLevel, playedEdit } from "#model/clip.ts";
 import { classifyInstrument, describeInstrument } from "#model/instruments.ts";
 import { deriveClipEvents } from "./clipEvents.ts";
 import { withoutLocalDetails } from "./localPathGuard.ts";
@@ -10,12 +10,13 @@ export function toPutClipMetadataRequest(
   { appVersion, uploaded }: { appVersion: string; uploaded: "raw" | "export" },
 ) {
   const observed = observe(clip);
-  const edit = clip.userEdit?.segments.length ? clip.userEdit : clip.autoEdit;
+  // The edit may have moved on since the export. An earlier build did not note what it had played.
+  const exported = clip.lastExport?.segments ?? playedEdit(clip)?.segments;
   const events = deriveClipEvents({
     markers: clip.markers,
     levelTimeline: clip.levelTimeline,
     tickSize: observed.instrument?.tick_size ?? null,
-    editSegments: uploaded === "export" ? edit?.segments : undefined,
+    editSegments: uploaded === "export" ? exported : undefined,
   });
   return withoutLocalDetails({ observed, events, captured_with: appVersion }, clip);
 }

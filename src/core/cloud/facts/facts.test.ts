@@ -85,6 +85,14 @@ test("a level is set, drifts into a move, changes its unit, goes and comes back"
   ]);
 });
 
+/** Nobody has exported it. */
+const CUT_LATER = {
+  sourceDurationSeconds: 60,
+  estimatedDurationSeconds: 5,
+  segments: [{ start: 25, end: 30, speed: 1, kind: "exit" as const }],
+  overlays: [],
+};
+
 test.each([
   ["raw", ["0 Entered the trade", "15 Added to the position", "30 Exited"]],
   ["export", ["15 Exited"]],
@@ -102,6 +110,8 @@ test.each([
   const edited = clip({
     markers,
     autoEdit: { sourceDurationSeconds: 60, estimatedDurationSeconds: 20, segments },
+    userEdit: { ...CUT_LATER, updatedAt: "2026-01-02T11:00:00.000Z" },
+    lastExport: { segments } as ClipRecord["lastExport"],
   });
   const { events, observed } = toPutClipMetadataRequest(edited, { appVersion: "1", uploaded });
   expect(events.map(({ at_seconds, label }) => `${at_seconds} ${label}`)).toEqual(expected);

@@ -81,7 +81,7 @@ export const recordedMediaOf = (clip: RecordedMedia): RecordedMedia => ({
 
 /** The clip without its media; the caller fills in input references. */
 export function portableClipMetadata(clip: ClipRecord, template: ClipTemplate): PortableClip {
-  const { durationSeconds } = clip;
+  const { durationSeconds, merge } = clip;
   const wholeRecording: PortableClip["autoEdit"] = {
     sourceDurationSeconds: durationSeconds,
     estimatedDurationSeconds: durationSeconds,
@@ -96,6 +96,9 @@ export function portableClipMetadata(clip: ClipRecord, template: ClipTemplate): 
     status: "raw",
     autoEdit: clip.autoEdit ?? (clip.userEdit ? undefined : wholeRecording),
   };
+  // Other builds ignore it there, and the service hands it through. Its warnings may name folders.
+  if (merge && portable.autoEdit)
+    portable.autoEdit = { ...portable.autoEdit, merge: { ...merge, warnings: undefined } };
   const present = CLOUD_CLIP_FIELDS.filter((field) => portable[field] !== undefined);
   return Object.fromEntries(present.map((field) => [field, portable[field]])) as PortableClip;
 }

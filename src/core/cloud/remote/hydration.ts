@@ -82,6 +82,7 @@ export class Hydration {
         ? this.pendingReceipt(latest)
         : { openedAt, closedAt, segments, hasGaps, ...fieldsOfSavedEdit(saved, layoutId, owned.accountId) }),
       ...files,
+      merge: saved.clip.merge ?? latest.merge,
       durationSeconds: saved.clip.durationSeconds,
       recordedSize: { width, height },
       thumbnailPath: latest.thumbnailPath === shown.thumbnailPath ? still : latest.thumbnailPath,

@@ -1,8 +1,10 @@
 import type { CloudClipRecord } from "#contract/service/clips.ts";
 import { type ClipRecord, clipSchema } from "#model/clip.ts";
+import { isUnknownMerge } from "#model/trades.ts";
 import { fromPnlReading } from "../facts/pnlReading.ts";
 import { editsPending } from "../sources/receipt.ts";
 import { type AccountClips, CLOUD_CLIP_ID } from "./accountClips.ts";
+import { readSavedEdit } from "./savedEdit.ts";
 
 const PAGE_SIZE = 100;
 const PAGE_DEADLINE_MS = 30_000;
@@ -22,6 +24,7 @@ export async function listCloudClips(
     owned.assertOwner();
     // Together, so that the library is not written once for each.
     await Promise.all(page.items.map(async (cloud) => (await adopt(owned, cloud)) && onListed(cloud)));
+    for (const cloud of page.items) await learnTrades(owned, cloud).catch(() => {});
     cursor = page.next_cursor;
     if (cursor && seen.has(cursor)) throw new Error("The cloud library returned a repeated page.");
     if (cursor) seen.add(cursor);
@@ -47,6 +50,16 @@ async function adopt(owned: AccountClips, cloud: CloudClipRecord): Promise<boole
   const stored = owned.find(id);
   if (stored) owned.send({ type: "clip-created", payload: stored });
   return stored !== undefined;
+}
+
+/** The journal counts a merged clip's trades, whether anybody opens it here or not. */
+async function learnTrades(owned: AccountClips, { id, project_revision }: CloudClipRecord): Promise<void> {
+  const clip = owned.find(id);
+  const project = `${id} ${project_revision}`;
+  if (!clip || !isUnknownMerge(clip) || owned.askedForTrades.has(project)) return;
+  const saved = await owned.within(PAGE_DEADLINE_MS, (signal) => readSavedEdit(owned, id, signal));
+  owned.askedForTrades.add(project);
+  if (saved?.clip.merge) await owned.change(id, { merge: saved.clip.merge });
 }
 
 /** It was recorded here, or holds an edit that its own account's cloud library lacks. */

@@ -10,6 +10,7 @@ import { ClipChanges, ClipStore, ClipVault, LayoutStore } from "#core/library/in
 import { rawClip, temporaryFolder } from "#core/library/testing/clips.ts";
 import { testLayout } from "#core/render/testing/testFootage.ts";
 import type { ClipRecord } from "#model/clip.ts";
+import { mergePartsOf } from "#model/editing/mergeRules.ts";
 import { projectObject } from "#simulators/service/library/clipLibrary.ts";
 import { toCreateClipRequest } from "../facts/clipRequests.ts";
 import { toPnlReading } from "../facts/pnlReading.ts";
@@ -84,6 +85,19 @@ test("a listing brings the clip with its still, at most twice a minute, and neve
   await remote.refresh();
   expect(faults.requests("GET /v1/clips")).toHaveLength(2);
   expect([store.getClips(), existsSync(remote.directoryFor(clip))]).toEqual([[], false]);
+});
+
+test("the trades of a merged clip are known before it is opened, and still when it is", async () => {
+  const { remote, saveInCloud, original, stored, id, faults } = await setUp();
+  const [first] = mergePartsOf(original);
+  const parts = [first!, { ...first!, clipId: "second", offsetSeconds: 30, symbol: "NQ1!", pnl: -20 }];
+  const merge = { mergedAt: original.closedAt, join: "copy" as const, parts, warnings: ["/home/me is full"] };
+  saveInCloud(portableClipMetadata({ ...original, merge }, "clean"));
+  await remote.refresh();
+  expect(stored().merge).toEqual({ ...merge, warnings: undefined });
+  expect(faults.requests("GET /v1/clips/:clipId/project")).toHaveLength(1);
+  await remote.ensure(id);
+  expect(stored()).toMatchObject({ rawPath: expect.any(String), merge: { parts } });
 });
 
 test("a library of many pages is listed to its end, however long they take together", async () => {

@@ -34,7 +34,7 @@ export async function readSavedEdit(
   owned.assertOwner();
   if (!project) return undefined;
   const recipe = parseCloudProjectRecipe(project.recipe);
-  const clip = clipSchema.safeParse(recipe.clip).data;
+  const clip = clipSchema.safeParse({ ...recipe.clip, merge: recipe.clip.autoEdit?.merge }).data;
   if (project.clip_id !== id || project.recipe_version !== 1 || clip?.id !== id)
     throw new Error("The cloud returned invalid editable project details.");
   return { project, recipe, clip };

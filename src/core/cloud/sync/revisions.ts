@@ -9,8 +9,16 @@ export const exportRevision = (clip: ClipRecord): string | null =>
   clip.lastExport?.completedAt ?? clip.exportPath ?? null;
 
 export function projectRevision(clip: ClipRecord, mediaTracks: boolean): string {
-  const { userEdit, autoEdit, template, layoutId, lastExport } = clip;
+  const { userEdit, autoEdit, template, layoutId, lastExport, merge } = clip;
   const edit = [userEdit, autoEdit, template, layoutId, lastExport?.settings];
-  const state = canonicalJson([cloudFingerprint(clip), ...edit, exportRevision(clip), mediaTracks]);
+  // Projects of merged clips once told nothing of their trades.
+  const trades = merge ? [merge.mergedAt] : [];
+  const state = canonicalJson([
+    cloudFingerprint(clip),
+    ...edit,
+    exportRevision(clip),
+    mediaTracks,
+    ...trades,
+  ]);
   return sha256Of(state);
 }

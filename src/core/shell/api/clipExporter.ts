@@ -212,7 +212,7 @@ export class ClipExporter {
       : await renderer.renderClip(clip, template, outputPath, reportProgress, settings);
     const encodeSeconds = (performance.now() - began) / 1000;
     const completed = await clips.apply(clip.id, (latest) => ({
-      ...exportedFields(result, { startedAt, completedAt: new Date().toISOString(), encodeSeconds }),
+      ...exportedFields(clip, result, { startedAt, completedAt: new Date().toISOString(), encodeSeconds }),
       recordedSize: latest.recordedSize ?? clip.recordedSize,
       thumbnailPath: result.thumbnailPath ?? latest.thumbnailPath,
     }));

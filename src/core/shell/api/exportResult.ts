@@ -1,5 +1,5 @@
 import type { RenderResult } from "#core/render/index.ts";
-import type { ClipRecord } from "#model/clip.ts";
+import { type ClipRecord, playedEdit } from "#model/clip.ts";
 
 /** What a finished export leaves on its clip, wherever it was rendered. */
 
@@ -12,7 +12,11 @@ export interface ExportTimes {
   encodeSeconds: number;
 }
 
-export const exportedFields = (result: ExportResult, times: ExportTimes): Partial<ClipRecord> => ({
+export const exportedFields = (
+  exported: ClipRecord,
+  result: ExportResult,
+  times: ExportTimes,
+): Partial<ClipRecord> => ({
   exportPath: result.outputPath,
   verified: result.verified,
   lastExport: {
@@ -24,6 +28,7 @@ export const exportedFields = (result: ExportResult, times: ExportTimes): Partia
     fileBytes: result.fileBytes,
     ...times,
     encodeSeconds: Math.round(times.encodeSeconds * 100) / 100,
+    segments: playedEdit(exported)?.segments,
     pipeline: result.pipeline,
     warnings: result.warnings?.length ? result.warnings : undefined,
   },

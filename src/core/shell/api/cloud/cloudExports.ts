@@ -143,7 +143,7 @@ export class CloudExports {
       if (latest.renderRevision !== clip.renderRevision) return undefined;
       const hasSameFootage = !latest.cloudSource && latest.segments.length === clip.segments.length;
       return {
-        ...exportedFields(result, { ...times, startedAt }),
+        ...exportedFields(clip, result, { ...times, startedAt }),
         rawPath: hasSameFootage ? entry.previewPath : latest.rawPath,
         recordedSize: latest.recordedSize ?? clip.recordedSize,
         thumbnailPath: latest.thumbnailPath === shown.thumbnailPath ? still : latest.thumbnailPath,

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { rawClip } from "#core/library/testing/clips.ts";
 import { clipSchema } from "#model/clip.ts";
 import { exportedFields } from "../exportResult.ts";
 import { cloudResult } from "./cloudResult.ts";
@@ -22,7 +23,7 @@ const result = {
 };
 
 test("a result with no more than the needed facts completes a clip that the library can read again", async () => {
-  const fields = exportedFields(await cloudResult({ result }, video), {
+  const fields = exportedFields(rawClip({ id: "c" }), await cloudResult({ result }, video), {
     completedAt: "now",
     encodeSeconds: 0,
   });

@@ -14,6 +14,7 @@ import {
 } from "#core/autoedit/index.ts";
 import type { ClipRecord, MergePart } from "#model/clip.ts";
 import { buildMediaTimeline, type MediaTimeline } from "#model/editing/mediaTimeline.ts";
+import { mergePartsOf } from "#model/editing/mergeRules.ts";
 import { parseFuturesSymbol } from "#model/instruments.ts";
 import type { Handlers } from "../answering.ts";
 import { clipFolderOf } from "../cloudClips.ts";
@@ -75,8 +76,7 @@ export function autoEditRequests(services: Services, events: PageEvents): Handle
   return {
     async autoEdit(id, options) {
       const clip = clips.current(id);
-      const parts = clip.merge?.parts ?? [];
-      return parts.length > 0 ? planMerged(clip, parts, options) : planSingle(clip, options);
+      return clip.merge ? planMerged(clip, mergePartsOf(clip), options) : planSingle(clip, options);
     },
   };
 }

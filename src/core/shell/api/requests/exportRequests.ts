@@ -1,5 +1,6 @@
 import type { ExportSettingsPatch } from "#contract/desktopApi.ts";
 import { describeError } from "#core/common/index.ts";
+import { playedEdit } from "#model/clip.ts";
 import { estimateExportCost } from "#model/exporting/exportEstimate.ts";
 import {
   type ExportSettings,
@@ -50,7 +51,7 @@ export function exportRequests(
           : { recordedSize },
       );
 
-      const edit = clip.userEdit?.segments.length ? clip.userEdit : clip.autoEdit;
+      const edit = playedEdit(clip);
       const outputDurationSeconds = edit?.estimatedDurationSeconds ?? clip.durationSeconds;
       const cost = estimateExportCost({
         quality: settings.quality,

@@ -1,6 +1,6 @@
 import type { ClipRecord, PnlUnit } from "#model/clip.ts";
 import { EM_DASH } from "#model/tradeFigures.ts";
-import { tradesOf } from "#model/trades.ts";
+import { type ClipTrade, tradesOf } from "#model/trades.ts";
 import { formatPnl, localTime } from "../../../logic/formats.ts";
 import { formatTimecode } from "../../model/view.ts";
 
@@ -15,22 +15,24 @@ const amount = (value: number | undefined, unit?: PnlUnit) =>
 /** What was observed of the trade, by label. What never was is a dash. */
 export function tradeFacts(clip: ClipRecord): Record<string, string | number> {
   const { merge, verified } = clip;
+  const trades = tradesOf(clip);
+  const ofEach = (tell: (trade: ClipTrade) => string) => [...new Set(trades.map(tell))].join(" + ");
   // A merged clip has no fragments: its trades lie joined in one file.
   const segments: { durationSeconds: number }[] = merge?.parts ?? clip.segments;
   const [opened, closed] = [Date.parse(clip.openedAt), Date.parse(clip.closedAt)];
   const onDisk = segments.reduce((sum, { durationSeconds }) => sum + durationSeconds, 0);
-  const held = tradesOf(clip).reduce(
+  const held = trades.reduce(
     (sum, trade) => sum + Date.parse(trade.closedAt) - Date.parse(trade.openedAt),
     0,
   );
   const camera = clip.webcamHasAudio ? "Recorded, with audio" : "Recorded";
   return {
-    symbol: clip.symbol || EM_DASH,
-    side: clip.side === "long" ? "Long" : "Short",
-    quantity: clip.quantity,
+    symbol: ofEach(({ symbol }) => symbol || EM_DASH),
+    side: ofEach(({ side }) => (side === "long" ? "Long" : "Short")),
+    quantity: ofEach(({ quantity }) => String(quantity)),
     "realised P&L": amount(clip.pnl, clip.pnlUnit),
-    "take profit": amount(clip.takeProfit?.value, clip.takeProfit?.unit),
-    "stop loss": amount(clip.stopLoss?.value, clip.stopLoss?.unit),
+    "take profit": ofEach(({ takeProfit }) => amount(takeProfit?.value, takeProfit?.unit)),
+    "stop loss": ofEach(({ stopLoss }) => amount(stopLoss?.value, stopLoss?.unit)),
     started: moment(clock, opened),
     ended: moment(clock, closed),
     day: moment(day, opened),
