@@ -11,8 +11,9 @@ export interface Amount {
 }
 
 const UNITS: [PnlUnit | undefined, string][] = [
-  [undefined, "USD[TC]|JPY|CHF|CAD|AUD|NZD|HKD|SGD|INR|¥"],
-  ["USD", "US\\$|USD|\\$"],
+  [undefined, "JPY|CHF|CAD|AUD|NZD|HKD|SGD|INR|¥"],
+  // A coin that is worth a dollar counts as one.
+  ["USD", "US\\$|USD[TC]?|\\$"],
   ["EUR", "EUR|€"],
   ["GBP", "GBP|£"],
   ["TICKS", "ticks?|T"],

@@ -1,6 +1,7 @@
 import { isVeiled } from "./crosshair.ts";
 import { type Chart, type Label, parseLabel } from "./labels.ts";
 import type { Line } from "./lines.ts";
+import { isInside } from "./panels.ts";
 import type { Pane, Panes } from "./panes.ts";
 import { chartAt, isWithin, PALE_CONTRAST, type Row, type Setting } from "./rowReader.ts";
 import { alike, type Box, heightOf, meet, middleOf, type Surface, widthOf } from "./surface.ts";
@@ -43,7 +44,8 @@ export function readBareRows(
       const near = lines.filter(
         (line) => distance(line) < size * (MAX_LINE_DISTANCE + 0.3) && isInPaneOf(line),
       );
-      if (near.length === 0 || seen.some((box) => meet(box, spot))) continue;
+      if (near.length === 0 || isInside(spot, setting.panels ?? []) || seen.some((box) => meet(box, spot)))
+        continue;
       const bare = look(surface, near);
       if (!isSharp) seen.push(spot);
       if (!bare || bare.isHidden.within || boxed.some((row) => meet(row, bare.place))) continue;

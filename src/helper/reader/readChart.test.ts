@@ -305,6 +305,18 @@ test("alerts, drawings, resting orders and price tags are no trade", SLOW, () =>
     ).toEqual([]);
 });
 
+test.each([
+  ["notification", 7],
+  ["alert", 5],
+  ["ticket", 5],
+  ["menu", 8],
+] as const)("a %s over the chart is no trade, wherever it stands", SLOW, (kind, seed) => {
+  for (const y of [0.2, 0.3, 0.4, 0.45, 0.5, 0.6, 0.7]) {
+    const { picture, truth } = generateChart(seed, { position: "none", panels: [{ kind, x: 0.3, y }] });
+    expect(readChart({ picture, title: truth.symbol }, reader).observation.position).toBeUndefined();
+  }
+});
+
 test("a crosshair through the row never makes another size of it", SLOW, () => {
   for (const seed of [1, 4, 7])
     for (const step of seeds(1, 6)) {

@@ -7,6 +7,8 @@ import { liftCrosshair } from "./crosshair.ts";
 import type { Entry, Sighting } from "./entries.ts";
 import { type Anchor, groundOf, groundsAround, isOutOfSight, lookFor } from "./heldPosition.ts";
 import { findHints } from "./lines.ts";
+import { findPanels, isInside } from "./panels.ts";
+import { textHeightBy } from "./panes.ts";
 import { axisOfRow, priceOfRow, readPriceAxes } from "./priceAxis.ts";
 import { assignRoles } from "./roles.ts";
 import { readRows } from "./rows.ts";
@@ -55,10 +57,12 @@ export function readChart(request: ScanRequest, reader: TextReader): Scan {
   const [held, shown] = isElsewhere ? [undefined, charts] : [request.held, ofHeld];
   const elsewhere = isElsewhere ? charts.map(({ symbol }) => symbol).join(", ") : undefined;
 
+  const panels = findPanels(lifted, textHeightBy(axes[0]));
+  const onCharts = phrases.filter((phrase) => !isInside(phrase, panels));
   const hints = findHints(lifted, { top: 0, bottom: surface.height });
   const look = (chart: ShownChart) => {
-    const setting = { ...chart, veil, isHeldOutOfSight: held && isOutOfSight(held, chart.axis) };
-    const rows = readRows(lifted, phrases, reader, setting, chart.panes, hints).filter(
+    const setting = { ...chart, veil, panels, isHeldOutOfSight: held && isOutOfSight(held, chart.axis) };
+    const rows = readRows(lifted, onCharts, reader, setting, chart.panes, hints).filter(
       ({ right, line }) => axisOfRow(axes, { x: right, line }) === chart.axis,
     );
     return { ...chart, rows, roles: assignRoles(rows, earlier, setting) };

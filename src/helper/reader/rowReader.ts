@@ -42,6 +42,7 @@ export interface Setting {
   symbol?: string;
   axis?: PriceAxis;
   veil?: Veil;
+  panels?: Box[];
   /** The prices in view leave out that of the open position. */
   isHeldOutOfSight?: boolean;
 }

@@ -47,6 +47,21 @@ const UNITS: [PnlUnit, string, string, number][] = [
   ["POINTS", "", " points", 2],
   ["PERCENT", "", "%", 2],
 ];
+/** What a platform lays over its chart, line by line. */
+const PANELS = {
+  notification: (_: string, price: string) => ["Order executed", `Sell 2 at ${price}, +125.00 USD`],
+  alert: (symbol: string, price: string) => [symbol, `${price} +0.13%`],
+  ticket: (symbol: string, price: string) => [
+    symbol,
+    `Buy 2 at ${price}`,
+    "Take profit  +500.00 USD",
+    "Stop loss  -250.00 USD",
+  ],
+  menu: (symbol: string, price: string) => [
+    `Buy 1 ${symbol} @ ${price} limit`,
+    `Sell 1 ${symbol} @ ${price} stop`,
+  ],
+};
 const [GREEN, RED, ORANGE] = ["#089981", "#f23645", "#e88a00"];
 
 export interface Truth {
@@ -68,6 +83,8 @@ export interface Moment {
   /** The crosshair stands so far into the position's row, from 0 to 1. */
   crosshair?: number;
   size?: { width: number; height: number };
+  /** Each with the share of the way from the chart's left and upper side. */
+  panels?: { kind: keyof typeof PANELS; x: number; y: number }[];
   /** Light colours instead of dark ones, or the other way round. */
   isRecoloured?: boolean;
 }
@@ -251,6 +268,20 @@ export function generateChart(
     if (moment.crosshair !== undefined)
       for (let y = plot.top; y < plot.bottom; y += 10)
         pen.box(left + (right - left) * moment.crosshair, y, 1, 6, "#9598a1");
+  }
+  for (const { kind, x, y } of moment.panels ?? []) {
+    const lines = PANELS[kind](market.symbol, priceText(close));
+    context.font = axisFont;
+    const wide = Math.max(...lines.map((line) => context.measureText(line).width)) + 28;
+    const high = lines.length * (fontSize + 7) + 16;
+    const [panelLeft, top] = [
+      4 + x * (plot.right - wide - 8),
+      plot.top + 4 + y * (plot.bottom - plot.top - high - 8),
+    ];
+    pen.box(panelLeft - 1, top - 1, wide + 2, high + 2, "#787b86");
+    pen.box(panelLeft, top, wide, high, theme.panel);
+    for (const [index, line] of lines.entries())
+      pen.text(line, panelLeft + 14, top + 8 + (index + 0.5) * (fontSize + 7), theme.text, axisFont);
   }
   const held = { size, pnl, unit, entryPrice: priceAt(entryY), ...levels };
   return {

@@ -1,0 +1,114 @@
+import type { Box, Colour, Surface } from "./surface.ts";
+
+/** In heights of the text. */
+const MIN_WIDTH = 6;
+const LABEL_HEIGHT = 3.2;
+/** Of a panel's edge, what may lie on a ground of the panel's own colour. */
+const HIDDEN_SHARE = 0.1;
+/** How much sooner one of two round corners may end. */
+const CORNER = 3;
+/** With soft edges, on a large screen. */
+const MAX_LINE = 5;
+/** How far a line may be hidden beyond a corner, in heights of the text. */
+const CORNER_REACH = 4;
+
+/**
+ * What lies over a chart: notifications, order tickets, tables and menus. Each is an even box that no line runs into,
+ * and higher than the label of a position or an order.
+ */
+export function findPanels(surface: Surface, textHeight: number): Box[] {
+  const boxes: Box[] = [];
+  const { colours, width, height } = surface;
+  const least = Math.round(textHeight * MIN_WIDTH);
+  for (let y = 1; y < height - 1; y++) {
+    const row = y * width;
+    for (let left = 0, right = 1; left < width; left = right++) {
+      const colour = colours[row + left]!;
+      while (right < width && colours[row + right] === colour) right++;
+      // What reaches the window's edge is a part of the program itself.
+      if (
+        left === 0 ||
+        right === width ||
+        right - left < least ||
+        !isEdge(surface, colour, left, right, y - 1)
+      )
+        continue;
+      const box = boxBelow(surface, colour, { left, right, top: y });
+      if (box && !isBetweenLines(surface, box, textHeight)) boxes.push(box);
+    }
+  }
+  return joined(boxes).filter(({ top, bottom }) => bottom - top > textHeight * LABEL_HEIGHT);
+}
+
+export const isInside = ({ left, right, top, bottom }: Box, panels: Box[]): boolean =>
+  panels.some(
+    (panel) =>
+      left + right > panel.left * 2 &&
+      left + right < panel.right * 2 &&
+      top + bottom > panel.top * 2 &&
+      top + bottom < panel.bottom * 2,
+  );
+
+/** Hardly anything in this row has the panel's own colour. */
+function isEdge({ colours, width }: Surface, own: Colour, left: number, right: number, y: number): boolean {
+  let same = 0;
+  const most = (right - left) * HIDDEN_SHARE;
+  for (let x = left; x < right; x++) if (colours[y * width + x] === own && ++same > most) return false;
+  return true;
+}
+
+/** Down to where the ground ends on both sides at once. */
+function boxBelow(surface: Surface, own: Colour, { left, right, top }: Omit<Box, "bottom">): Box | undefined {
+  const { colours, width, height } = surface;
+  const isOwn = (x: number, y: number) => colours[y * width + x] === own;
+  let end = top + 1;
+  while (end < height && isOwn(left + 2, end) && isOwn(right - 3, end)) end++;
+  for (let x = left + 2; x < right - 2; x++) if (!isOwn(x, end - CORNER)) return undefined;
+  // Round corners end before the lower side does.
+  for (let bottom = end - CORNER + 1; bottom < Math.min(height, end + CORNER); bottom++)
+    if (isEdge(surface, own, left, right, bottom)) return { left, right, top, bottom };
+  return undefined;
+}
+
+/** The lines of a grid, or those of two levels, go on beyond its corners. A single one may run along a panel. */
+function isBetweenLines(surface: Surface, { left, right, top, bottom }: Box, size: number): boolean {
+  const reach = Math.round(size * CORNER_REACH);
+  const [column, row] = [(left + right) >> 1, (top + bottom) >> 1];
+  /** `outwards` leads away from the box, and `along` its side beyond a corner. */
+  const goesOn = (x: number, y: number, along: number[], outwards: number[], line: Colour) => {
+    const at = (step: number, away: number) =>
+      surface.at(x + along[0]! * step + outwards[0]! * away, y + along[1]! * step + outwards[1]! * away);
+    let count = 0;
+    for (let step = 2; step < reach; step++) if (at(step, 0) === line && at(step, MAX_LINE) !== line) count++;
+    return count > reach * 0.3;
+  };
+  const levels = [
+    { y: top - 1, away: [0, -1] },
+    { y: bottom, away: [0, 1] },
+  ].filter(({ y, away }) => {
+    const line = surface.at(column, y);
+    return goesOn(left, y, [-1, 0], away, line) || goesOn(right - 1, y, [1, 0], away, line);
+  });
+  const uprights = [
+    { x: left - 1, away: [-1, 0] },
+    { x: right, away: [1, 0] },
+  ].filter(({ x, away }) => {
+    const line = surface.at(x, row);
+    return goesOn(x, top, [0, -1], away, line) || goesOn(x, bottom - 1, [0, 1], away, line);
+  });
+  return levels.length + uprights.length > 1;
+}
+
+/** Dividers run through menus and tables. */
+function joined(boxes: Box[]): Box[] {
+  const panels: Box[] = [];
+  for (const box of boxes.toSorted((a, b) => a.top - b.top)) {
+    const above = panels.find(
+      ({ left, right, bottom }) =>
+        Math.abs(left - box.left) < 4 && Math.abs(right - box.right) < 4 && Math.abs(box.top - bottom) < 4,
+    );
+    if (above) above.bottom = box.bottom;
+    else panels.push({ ...box });
+  }
+  return panels;
+}
