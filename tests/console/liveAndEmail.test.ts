@@ -193,27 +193,80 @@ test("a broadcast is written, previewed, tried, sent and found in the history", 
 
   await press("History", "tab");
   await press("Load more");
-  expect(await page.evaluate("document.querySelector('tbody').rows.length")).toBe(34);
+  expect(await page.evaluate("document.querySelector('.data-table tbody').rows.length")).toBe(34);
   await press("Auto Edit is here");
   await page.waitForText('"ticket_id": "T-7"');
   await press("Close");
   await press("Compose", "tab");
 });
 
-test("text pasted from a word processor keeps its bold and italic, and gains none", async () => {
-  await staff.press("Add a section");
-  await staff.page.click({ role: "textbox", name: "Section 3 body" });
-  const html = await staff.page.evaluate(() => {
+/** Pastes into the third section's body and reads it in the mail. */
+async function mailWith(pasted: string): Promise<string> {
+  const { page, press } = staff;
+  await page.click({ role: "textbox", name: "Section 3 body" });
+  await page.press("Control+A");
+  await page.press("Delete");
+  await page.evaluate((html: string) => {
     const clipboardData = new DataTransfer();
-    clipboardData.setData(
-      "text/html",
-      `<style>p { color: red }</style><b style="font-weight:normal"><p><span style="font-weight:400">my style=</span>` +
-        `<span style="font-weight:700">bold</span><span style='font-style:italic'>italic</span></p></b>`,
-    );
+    clipboardData.setData("text/html", html);
     document.activeElement!.dispatchEvent(new ClipboardEvent("paste", { clipboardData }));
-    return document.activeElement!.innerHTML;
+  }, pasted);
+  await press("Render preview");
+  return page.evaluate(() => {
+    const blocks = [...document.querySelector(".email-rendered td > div")!.children].slice(4);
+    return blocks.map(({ outerHTML }) => outerHTML.replace(/ (style|target|rel)="[^"]*"/g, "")).join("");
   });
-  expect(html).toBe("<p>my style=<strong>bold</strong><em>italic</em></p>");
+}
+
+/** Pastes into the profile's bio and reads the public page. */
+async function publicPageWith(pasted: string): Promise<string> {
+  const { page, press, service } = staff;
+  await press("Profile");
+  await press("Edit profile");
+  await fill("Bio", pasted);
+  await press("Save");
+  await page.waitForText("Profile saved.");
+  await press("Email");
+  return (await fetch(`${service.state.origins.site}/u/${service.staff.username}`)).text();
+}
+
+test("pasted content is received word for word, by mail and on the public page", async () => {
+  await staff.press("Add a section");
+  for (const [receivedBy, pasted, received] of [
+    [
+      mailWith,
+      "<blockquote><p>It just works.</p><p>I use it <b>daily</b>.</p></blockquote>",
+      "<blockquote>It just works. I use it <strong>daily</strong>.</blockquote>",
+    ],
+    [
+      mailWith,
+      "<ul><li>Plans<ul><li>Pro</li></ul></li><ul><li>Free</li></ul></ul>",
+      "<ul><li>Plans</li><li>Pro</li><li>Free</li></ul>",
+    ],
+    [
+      mailWith,
+      "<table><tr><td>Faster exports<td>1.2<tr><td>New layouts<td>1.3</table>",
+      "<p>Faster exports 1.2</p><p>New layouts 1.3</p>",
+    ],
+    [
+      mailWith,
+      "<dl><dt>One<dd>Two</dl><span style='display: block'>Three</span>Four<br>Five",
+      "<p>One</p><p>Two</p><p>Three</p><p>Four Five</p>",
+    ],
+    [
+      mailWith,
+      `<style>p { color: red }</style><b style="font-weight:normal"><p><span style="font-weight:400">my style=</span>
+        <span style="font-weight:700">bold</span><span style='font-style:italic'>italic</span></p></b>`,
+      "<p>my style= <strong>bold</strong><em>italic</em></p>",
+    ],
+    [
+      mailWith,
+      "<h1>News</h1><p>1 &lt; 2, says <a href='https://x.example'>Ada</a></p>",
+      '<h2>News</h2><p>1 &lt; 2, says <a href="https://x.example">Ada</a></p>',
+    ],
+    [publicPageWith, "Scalping\nthe <open>", "<p>Scalping\nthe &lt;open&gt;</p>"],
+  ] as const)
+    expect(await receivedBy(pasted)).toContain(received);
 });
 
 test("recipients beyond 2,000 are named, and a send whose answer is lost says so within sight", async () => {
@@ -257,7 +310,7 @@ test("hostile markup from the service runs nothing, loads nothing and covers not
         document.elementFromPoint(5, 5),
       ];
       return [
-        ...elements.map((one) => one.localName).filter((tag) => !/^(p|div|table|tr|td)$/.test(tag)),
+        ...elements.map((one) => one.localName).filter((tag) => !/^(p|div|table|tbody|tr|td)$/.test(tag)),
         ...elements.flatMap((one) => one.getAttributeNames()).filter((name) => name !== "style"),
         ...elements.map((one) => getComputedStyle(one).backgroundImage).filter((image) => image !== "none"),
         ...outside.filter((one) => box.contains(one)).map(() => "covered"),

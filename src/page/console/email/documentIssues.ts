@@ -6,6 +6,8 @@ interface DocumentIssue {
   /** Where, in words: "Section 2, block 1, button link". */
   path: string;
   message: string;
+  /** Nothing is wrong, only not written yet. */
+  missing: boolean;
 }
 
 const MISSING_CONTENT: [place: RegExp, sentence: string][] = [
@@ -18,12 +20,13 @@ const MISSING_CONTENT: [place: RegExp, sentence: string][] = [
 
 /** What keeps a document from being sent: the first problem of each place. */
 export function validateDocument(document: BroadcastDocument): DocumentIssue[] {
-  const issues = new Map<string, string>();
+  const issues = new Map<string, DocumentIssue>();
   for (const issue of broadcastDocumentSchema.safeParse(document).error?.issues ?? []) {
     const path = labelForPath(issue.path);
-    if (!issues.has(path)) issues.set(path, friendlyMessage(path, issue));
+    const message = friendlyMessage(path, issue);
+    if (!issues.has(path)) issues.set(path, { path, message, missing: issue.code === "too_small" });
   }
-  return [...issues].map(([path, message]) => ({ path, message }));
+  return [...issues.values()];
 }
 
 function labelForPath([field, sectionIndex, part, blockIndex, member, ...deeper]: PropertyKey[]): string {

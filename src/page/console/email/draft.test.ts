@@ -58,9 +58,17 @@ test.each([
     { type: "bullets", items: [[{ text: "a" }], [{ text: "b" }]] },
   ],
   [
-    "a quote keeps its runs",
-    node("blockquote", line(text("said"))),
-    { type: "quote", runs: [{ text: "said" }] },
+    "the lines of a quote stay apart",
+    node("blockquote", line(text("It just "), text("works.", "bold")), line(text("Daily."))),
+    { type: "quote", runs: [{ text: "It just " }, { text: "works.", bold: true }, { text: " Daily." }] },
+  ],
+  [
+    "a bullet inside another becomes one of its own",
+    node(
+      "bulletList",
+      item(line(text("Plans")), line(text("new")), node("bulletList", item(line(text("Pro"))))),
+    ),
+    { type: "bullets", items: [[{ text: "Plans new" }], [{ text: "Pro" }]] },
   ],
 ])("%s", (_, written, block) => {
   expect(documentOf(body(written, line(), { type: "horizontalRule" })).sections[0]!.blocks).toStrictEqual([
@@ -118,7 +126,7 @@ test.each([
     "A message can hold 50000 characters.",
   ],
 ])("problem %#", (section, path, message) => {
-  expect(validateDocument(documentOf(section))).toEqual([{ path, message }]);
+  expect(validateDocument(documentOf(section))).toMatchObject([{ path, message }]);
 });
 
 test("a section changes places with its neighbour, and stays at either end", () => {

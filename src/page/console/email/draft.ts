@@ -71,8 +71,8 @@ function sectionFromDraft(section: SectionDraft): BroadcastDocument["sections"][
 }
 
 function blockOf(node: JSONContent): BroadcastBlock | false {
-  if (node.type === "bulletList" || node.type === "orderedList") {
-    const items = (node.content ?? []).map(runsOf).filter((runs) => runs.length > 0);
+  if (isList(node)) {
+    const items = itemsOf(node).filter((runs) => runs.length > 0);
     return items.length > 0 && { type: "bullets", items };
   }
   const runs = runsOf(node);
@@ -86,10 +86,19 @@ function blockOf(node: JSONContent): BroadcastBlock | false {
   return runs.length > 0 && { type: node.type === "blockquote" ? "quote" : "paragraph", runs };
 }
 
+const isList = ({ type }: JSONContent) => type === "bulletList" || type === "orderedList";
+
+/** A message has one level of bullets, so those inside others follow them. */
+const itemsOf = (list: JSONContent): InlineRun[][] =>
+  (list.content ?? []).flatMap(({ content = [] }) => [
+    runsOf({ content: content.filter((node) => !isList(node)) }),
+    ...content.filter(isList).flatMap(itemsOf),
+  ]);
+
 /** Everything inside a node as runs, neighbours of one style joined and the two ends trimmed. */
 function runsOf(node: JSONContent): InlineRun[] {
   const runs: InlineRun[] = [];
-  for (const run of (node.content ?? []).flatMap(leavesOf)) {
+  for (const run of leavesOf(node)) {
     const last = runs.at(-1);
     if (last && last.bold === run.bold && last.italic === run.italic && last.link === run.link)
       last.text += run.text;
@@ -103,7 +112,11 @@ function runsOf(node: JSONContent): InlineRun[] {
 
 function leavesOf(node: JSONContent): InlineRun[] {
   if (node.type === "hardBreak") return [{ text: " " }];
-  if (!node.text) return (node.content ?? []).flatMap(leavesOf);
+  if (node.text === undefined)
+    return (node.content ?? []).flatMap((child, index) =>
+      // Lines of their own in the editor are words of their own in the message.
+      index > 0 && child.content ? [{ text: " " }, ...leavesOf(child)] : leavesOf(child),
+    );
   const mark = (type: string) => node.marks?.find((one) => one.type === type);
   const href: unknown = mark("link")?.attrs?.href;
   const link = typeof href === "string" ? href.trim() : "";

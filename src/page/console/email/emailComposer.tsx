@@ -1,8 +1,9 @@
 import { useMemo, useState } from "react";
 import type { BroadcastPreview, BroadcastRow, RecipientResolution } from "#contract/account/staffAnswers.ts";
 import { Alert, PillTabs, tabPanelProps } from "../../ui/index.ts";
+import { useComposerStore } from "./composerStore.ts";
 import { validateDocument } from "./documentIssues.ts";
-import { draftToDocument, emptyDraft } from "./draft.ts";
+import { draftToDocument } from "./draft.ts";
 import { DraftEditor } from "./draftEditor.tsx";
 import { EmailHistory } from "./emailHistory.tsx";
 import { EmailPreview } from "./emailPreview.tsx";
@@ -39,8 +40,7 @@ export function EmailComposer() {
 }
 
 function Compose() {
-  const [draft, setDraft] = useState(emptyDraft);
-  const [typedRecipients, setTypedRecipients] = useState("");
+  const { draft, recipients: typedRecipients } = useComposerStore();
   const lookUp = useRequest<RecipientResolution>();
   const preview = useRequest<BroadcastPreview>();
   const sending = useRequest<BroadcastRow>();
@@ -63,14 +63,17 @@ function Compose() {
           document={document}
           onChange={(change) => {
             sending.forget();
-            setDraft((before) => ({ ...before, ...change }));
+            useComposerStore.setState((before) => ({ draft: { ...before.draft, ...change } }));
           }}
         />
       </div>
       <div className="console-stack">
         {issues.length > 0 && (
           <section aria-label="Problems with this message">
-            <Alert tone="error" title="This message cannot be sent yet.">
+            <Alert
+              tone={issues.every(({ missing }) => missing) ? "info" : "error"}
+              title="This message cannot be sent yet."
+            >
               <ul>
                 {issues.map(({ path, message }) => (
                   <li key={path}>
@@ -90,7 +93,7 @@ function Compose() {
           error={lookUp.error}
           onRawChange={(typed) => {
             lookUp.forget();
-            setTypedRecipients(typed);
+            useComposerStore.setState({ recipients: typed });
           }}
           onResolve={() =>
             lookUp.send({ type: "developer.email.resolve", entries: recipients.entries }, typedRecipients)

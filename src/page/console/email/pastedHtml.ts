@@ -1,28 +1,61 @@
-const STYLE_SHEET = /<style[\s>].*?<\/style\s*>/gis;
-const START_TAG = /<[a-z](?:"[^"]*"|'[^']*'|[^"'<>])*>/gi;
+import { type HtmlNode, readHtml } from "./html.ts";
 
 /**
- * Word processors say bold and italic in style attributes, which the content policy refuses as soon as they are
- * parsed; some wrap all that is copied in a `<b>` whose style says "normal". This says the same in elements.
+ * Pasted markup in the few elements that the text editor knows. It would glue together what stands in any other, such
+ * as the cells of a table, and the content policy refuses the styles in which word processors say bold and italic.
  */
-export function withoutStyles(html: string): string {
-  const renamed = html
-    .replace(STYLE_SHEET, "")
-    .replace(START_TAG, (tag) => tag.replace(/\sstyle\s*=/gi, " data-style="));
-  const pasted = new DOMParser().parseFromString(renamed, "text/html");
-  const { style } = pasted.createElement("span");
 
-  for (const element of pasted.querySelectorAll<HTMLElement>("[data-style]")) {
-    style.cssText = element.dataset.style ?? "";
-    const wrapContent = (tag: string) => {
-      const wrapper = pasted.createElement(tag);
-      wrapper.append(...element.childNodes);
-      element.append(wrapper);
-    };
-    const isBold = /^(bold|[6-9]00)/.test(style.fontWeight);
-    if (isBold) wrapContent("strong");
-    if (style.fontStyle === "italic") wrapContent("em");
-    if (element.localName === "b" && style.fontWeight && !isBold) element.replaceWith(...element.childNodes);
-  }
-  return pasted.body.innerHTML;
+const names = (list: string) => new Set(list.split(/\s+/));
+
+const WITHOUT_TEXT = names(`head script style title noscript template iframe object embed svg math img video
+  audio canvas select textarea`);
+/** Each begins a line of its own. */
+const BLOCKS = names(`address article aside caption center dd details dialog dir div dl dt fieldset figcaption
+  figure footer form header hgroup hr legend main nav p pre section summary table tr`);
+/** Elements by what they become in the editor. */
+const RENAMED = new Map([
+  ...["ul", "ol", "menu"].map((tag) => [tag, "ul"] as const),
+  ...["h1", "h2", "h3", "h4", "h5", "h6"].map((tag) => [tag, "h2"] as const),
+  ...["li", "blockquote"].map((tag) => [tag, tag] as const),
+]);
+
+interface TextStyle {
+  bold?: boolean;
+  italic?: boolean;
+  href?: string;
 }
+
+export const editorHtml = (pasted: string): string => write(readHtml(pasted, WITHOUT_TEXT), {});
+
+const write = (nodes: HtmlNode[], style: TextStyle): string =>
+  nodes.map((node) => writeNode(node, style)).join("");
+
+function writeNode(node: HtmlNode, outer: TextStyle): string {
+  if (typeof node === "string") return writeText(node, outer);
+  const { tag, attributes, style, children } = node;
+  if (tag === "br") return "<br>";
+  const weight = style.get("font-weight") ?? (/^(b|strong)$/.test(tag) ? "bold" : undefined);
+  const slant = style.get("font-style") ?? (/^(i|em)$/.test(tag) ? "italic" : undefined);
+  const inner = write(children, {
+    bold: weight ? /^(bold|[6-9]00)/.test(weight) : outer.bold,
+    italic: slant ? /^(italic|oblique)/.test(slant) : outer.italic,
+    href: attributes.get("href") ?? outer.href,
+  });
+  if (tag === "td" || tag === "th") return `${inner} `;
+  const name =
+    RENAMED.get(tag) ??
+    (BLOCKS.has(tag) || /^(block|flex|grid)/.test(style.get("display") ?? "") ? "div" : undefined);
+  // Left by the editor itself, which takes a copied piece back as it was.
+  const slice = attributes.get("data-pm-slice");
+  return name ? `<${name}${slice ? ` data-pm-slice="${escapeText(slice)}"` : ""}>${inner}</${name}>` : inner;
+}
+
+function writeText(text: string, { bold, italic, href }: TextStyle): string {
+  let html = escapeText(text);
+  if (!text.trim()) return html;
+  if (bold) html = `<strong>${html}</strong>`;
+  if (italic) html = `<em>${html}</em>`;
+  return href ? `<a href="${escapeText(href)}">${html}</a>` : html;
+}
+
+const escapeText = (text: string) => text.replace(/[&<"]/g, (character) => `&#${character.charCodeAt(0)};`);

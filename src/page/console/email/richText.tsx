@@ -12,7 +12,7 @@ import { useState } from "react";
 import { Button, IconButton } from "../../ui/index.ts";
 import { LineField } from "../widgets/formFields.tsx";
 import { isBroadcastLink } from "./draft.ts";
-import { withoutStyles } from "./pastedHtml.ts";
+import { editorHtml } from "./pastedHtml.ts";
 import "./richText.css";
 
 /** Only what a broadcast document can hold. */
@@ -60,7 +60,7 @@ export function RichText({ label, value, onChange }: RichTextProps) {
     injectCSS: false,
     editorProps: {
       attributes: { role: "textbox", "aria-label": label, "aria-multiline": "true" },
-      transformPastedHTML: withoutStyles,
+      transformPastedHTML: editorHtml,
     },
     onUpdate: ({ editor }) => onChange(editor.getJSON()),
   });

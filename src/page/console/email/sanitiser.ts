@@ -1,5 +1,5 @@
 import { isBroadcastLink } from "./draft.ts";
-import { type EmailNode, parseEmailHtml } from "./htmlTokenizer.ts";
+import { type HtmlNode, readHtml } from "./html.ts";
 
 /** Of the markup that the service rendered, keeps only what can run nothing and load nothing. */
 
@@ -32,12 +32,12 @@ const UNSAFE_STYLE_VALUE = /(url|expression|image-set|image|src)\s*\(|@import|ja
 const MAX_STYLE_VALUE = 120;
 const MAX_ATTRIBUTE_VALUE = 200;
 
-export const sanitizeEmailHtml = (html: string): SafeNode[] => parseEmailHtml(html).flatMap(sanitize);
+export const sanitizeEmailHtml = (html: string): SafeNode[] =>
+  readHtml(html, EMAIL_DROPPED_TAGS).flatMap(sanitize);
 
-function sanitize(node: EmailNode): SafeNode[] {
-  if (node.kind === "text") return [node.text];
+function sanitize(node: HtmlNode): SafeNode[] {
+  if (typeof node === "string") return [node];
   const { tag } = node;
-  if (EMAIL_DROPPED_TAGS.has(tag)) return [];
   const children = node.children.flatMap(sanitize);
   const href = node.attributes.get("href")?.trim() ?? "";
   if (!EMAIL_ALLOWED_TAGS.has(tag) || (tag === "a" && !isBroadcastLink(href))) return children;
@@ -45,16 +45,12 @@ function sanitize(node: EmailNode): SafeNode[] {
   const attributes: Record<string, string> = tag === "a" ? { href } : {};
   for (const [name, value] of node.attributes)
     if (ALLOWED_ATTRIBUTES.has(name)) attributes[name] = value.slice(0, MAX_ATTRIBUTE_VALUE);
-  return [{ tag, attributes, style: sanitizeStyle(node.attributes.get("style") ?? ""), children }];
-}
-
-function sanitizeStyle(text: string): Record<string, string> {
-  const style: Record<string, string> = {};
-  for (const declaration of text.split(";")) {
-    const [name = "", ...rest] = declaration.split(":");
-    const [property, value] = [name.trim().toLowerCase(), rest.join(":").trim()];
-    const isSafe = value !== "" && value.length <= MAX_STYLE_VALUE && !UNSAFE_STYLE_VALUE.test(value);
-    if (isSafe && ALLOWED_STYLE_PROPERTIES.has(property)) style[property] = value;
-  }
-  return style;
+  const style = [...node.style].filter(
+    ([property, value]) =>
+      ALLOWED_STYLE_PROPERTIES.has(property) &&
+      value !== "" &&
+      value.length <= MAX_STYLE_VALUE &&
+      !UNSAFE_STYLE_VALUE.test(value),
+  );
+  return [{ tag, attributes, style: Object.fromEntries(style), children }];
 }
