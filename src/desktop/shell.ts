@@ -266,8 +266,8 @@ export interface ShellWindow {
   setBounds(bounds: Bounds): void;
   setPosition(x: number, y: number): void;
   setFocusable(focusable: boolean): void;
-  /** Click-through: the window takes no clicks; `forwardMoves` still lets its page see the pointer move. */
-  setIgnoreMouse(ignore: boolean, forwardMoves?: boolean): void;
+  /** Click-through: the window takes no clicks, and its page does not see the pointer move. */
+  setIgnoreMouse(ignore: boolean): void;
   setAlwaysOnTop(onTop: boolean, level?: "floating" | "screen-saver"): void;
   setContentProtection(hidden: boolean): void;
   setVisibleOnAllWorkspaces(visible: boolean): void;
@@ -331,7 +331,6 @@ export interface Keychain {
 }
 
 export interface UpdaterEvents {
-  checking: () => void;
   available: (version: string) => void;
   progress: (percent: number) => void;
   "not-available": () => void;

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync } from "node:fs";
+import { accessSync, constants, existsSync, mkdirSync } from "node:fs";
 import { join } from "node:path";
 import {
   app,
@@ -6,6 +6,7 @@ import {
   dialog,
   globalShortcut,
   Menu,
+  nativeTheme,
   protocol,
   screen,
   shell,
@@ -88,7 +89,7 @@ export class ElectronShell implements Shell {
       pageAddress: this.files.address("index.html"),
     };
     const hasFeed = app.isPackaged && existsSync(join(process.resourcesPath, "app-update.yml"));
-    if (hasFeed && !onLinux) this.updater = createUpdater(electronUpdater.autoUpdater);
+    if (hasFeed && !onLinux && canBeReplaced()) this.updater = createUpdater(electronUpdater.autoUpdater);
 
     const { events } = this;
     app.on("second-instance", (_event, _args, _folder, handedOver) =>
@@ -127,6 +128,7 @@ export class ElectronShell implements Shell {
   whenReady(): Promise<void> {
     this.ready ??= app.whenReady().then(() => {
       // Not earlier: while it starts, macOS loads the program's own, and copy and paste would have no keys.
+      nativeTheme.themeSource = "dark";
       const menu = applicationMenu(process.platform);
       Menu.setApplicationMenu(menu ? Menu.buildFromTemplate(menu) : null);
       screen.on("display-added", () => this.displayEvents.emit("changed", "added"));
@@ -225,6 +227,16 @@ export class ElectronShell implements Shell {
   async askForMediaAccess(kind: "microphone" | "camera"): Promise<boolean> {
     if (process.platform === "darwin") return systemPreferences.askForMediaAccess(kind);
     return this.mediaAccessStatus(kind) === "granted";
+  }
+}
+
+/** Not where macOS runs it from a disk image, or from the read-only copy that it makes of a download. */
+function canBeReplaced(): boolean {
+  try {
+    accessSync(app.getPath("exe"), constants.W_OK);
+    return true;
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code !== "EROFS";
   }
 }
 

@@ -11,7 +11,6 @@ export function createUpdater(updater: AppUpdater): Updater {
   updater.allowDowngrade = false;
 
   const events = new Listeners<UpdaterEvents>();
-  updater.on("checking-for-update", () => events.emit("checking"));
   updater.on("update-available", ({ version }) => events.emit("available", version));
   updater.on("download-progress", ({ percent }) => events.emit("progress", percent));
   updater.on("update-not-available", () => events.emit("not-available"));

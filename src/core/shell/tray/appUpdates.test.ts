@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { Listeners } from "#desktop/common/listeners.ts";
 import type { Updater, UpdaterEvents } from "#desktop/shell.ts";
 import { AppUpdates, type AppUpdatesOptions } from "./appUpdates.ts";
 
@@ -11,13 +12,14 @@ afterEach(() => {
 
 function setUp(promptAtLaunch: AppUpdatesOptions["promptAtLaunch"], sessionOver = async () => {}) {
   const calls: string[] = [];
-  const listeners: Partial<UpdaterEvents> = {};
+  const events = new Listeners<UpdaterEvents>();
+  let endCheck = () => {};
   const updater: Updater = {
-    on: (event, listener) => {
-      listeners[event] = listener;
-      return () => {};
+    on: (event, listener) => events.on(event, listener),
+    check: () => {
+      calls.push("check");
+      return new Promise((resolve) => (endCheck = resolve));
     },
-    check: async () => void calls.push("check"),
     cancelInstall: () => calls.push("cancel"),
     installAndRestart: () => calls.push("install"),
   };
@@ -29,8 +31,24 @@ function setUp(promptAtLaunch: AppUpdatesOptions["promptAtLaunch"], sessionOver 
     log: () => {},
     promptAtLaunch,
     launchInstallFailed: () => calls.push("tell that it failed"),
+    installing: (version) => calls.push(`install ${version}`),
+    installRefused: (version, { message }) => calls.push(`${version} refused: ${message}`),
   });
-  return { updates, calls, tell: listeners as UpdaterEvents };
+  /** What the updater tells; after the last of it, its check is over. */
+  const last =
+    <Args extends unknown[]>(emit: (...args: Args) => void) =>
+    (...args: Args) => {
+      emit(...args);
+      endCheck();
+    };
+  const tell: UpdaterEvents = {
+    available: (version) => events.emit("available", version),
+    progress: (percent) => events.emit("progress", percent),
+    "not-available": last(() => events.emit("not-available")),
+    downloaded: last((version) => events.emit("downloaded", version)),
+    error: last((error) => events.emit("error", error)),
+  };
+  return { updates, calls, tell };
 }
 
 test("an update that the user accepts at launch installs itself once it is there and no session runs", async () => {
@@ -55,7 +73,21 @@ test("an update that the user accepts at launch installs itself once it is there
   expect(calls).toEqual(["check", "quit"]);
   updates.stop();
   expect(updates.installAfterShutdown()).toBe(true);
-  expect(calls.at(-1)).toBe("install");
+  expect(calls.slice(-2)).toEqual(["install 2.0", "install"]);
+});
+
+test("an update that the system refuses after the application has ended is told, once", async () => {
+  const { updates, calls, tell } = setUp(async () => true);
+  updates.start();
+  vi.advanceTimersByTime(3000);
+  tell.available("2.0");
+  tell.downloaded("2.0");
+  await vi.advanceTimersByTimeAsync(0);
+  updates.stop();
+  updates.installAfterShutdown();
+  tell.error(new Error("read-only volume"));
+  tell.error(new Error("read-only volume"));
+  expect(calls.slice(-2)).toEqual(["install", "2.0 refused: read-only volume"]);
 });
 
 test("only the first check asks; a ready update waits for the user and stops further checks", async () => {
@@ -80,6 +112,7 @@ test("a download that fails after the user agreed is told", async () => {
   tell.available("2.0");
   await vi.advanceTimersByTimeAsync(0);
   tell.error(new Error("offline"));
+  await vi.advanceTimersByTimeAsync(0);
   expect(calls).toEqual(["check", "tell that it failed"]);
   expect(updates.status).toEqual({ phase: "error" });
 });

@@ -5,7 +5,8 @@ import type { Updater } from "#desktop/shell.ts";
 export type UpdateStatus =
   | { phase: "disabled" | "idle" | "checking" | "current" | "error" }
   | { phase: "downloading"; version: string; percent?: number }
-  | { phase: "ready"; version: string };
+  /** "restarting": the application ends, to be replaced. */
+  | { phase: "ready" | "restarting"; version: string };
 
 export interface AppUpdatesOptions {
   /** Absent where the application does not update itself. */
@@ -18,6 +19,9 @@ export interface AppUpdatesOptions {
   /** Whether to install as soon as the download is ready. */
   promptAtLaunch: (version: string) => Promise<boolean>;
   launchInstallFailed: () => void;
+  installing: (version: string) => void;
+  /** The system refused to install, after the application had ended its work. */
+  installRefused: (version: string, reason: Error) => void;
 }
 
 const LAUNCH_CHECK_DELAY_MS = 3000;
@@ -25,108 +29,84 @@ const CHECK_INTERVAL_MS = 6 * 60 * 60 * 1000;
 
 export class AppUpdates {
   status: UpdateStatus;
-  private busy = false;
+  private readonly timers: NodeJS.Timeout[] = [];
   private stopped = false;
-  private restartRequested = false;
-  /** Only the first check of a run may ask the user. */
-  private mayPrompt = false;
-  /** The user agreed to the launch prompt. */
-  private installOnReady = false;
-  private launchTimer: NodeJS.Timeout | undefined;
-  private interval: NodeJS.Timeout | undefined;
 
   constructor(private readonly options: AppUpdatesOptions) {
     const { updater } = options;
     this.status = { phase: updater ? "idle" : "disabled" };
-    updater?.on("checking", () => this.set({ phase: "checking" }));
     updater?.on("not-available", () => this.set({ phase: "current" }));
-    updater?.on("available", (version) => {
-      this.set({ phase: "downloading", version });
-      if (!this.mayPrompt) return;
-      this.mayPrompt = false;
-      void this.promptThenInstall(version);
-    });
+    updater?.on("available", (version) => this.set({ phase: "downloading", version }));
     updater?.on("progress", (percent) => {
       if (this.status.phase === "downloading") this.set({ ...this.status, percent: Math.round(percent) });
     });
-    updater?.on("downloaded", (version) => {
-      this.set({ phase: "ready", version });
-      if (this.installOnReady) void this.restartAfterSession();
-    });
+    updater?.on("downloaded", (version) => this.set({ phase: "ready", version }));
     updater?.on("error", (error) => this.fail(error));
   }
 
   start(): void {
-    if (!this.options.updater || this.stopped || this.interval) return;
-    this.launchTimer = setTimeout(() => void this.launchCheck(), LAUNCH_CHECK_DELAY_MS).unref();
-    this.interval = setInterval(() => void this.check(), CHECK_INTERVAL_MS).unref();
+    if (!this.options.updater || this.stopped || this.timers.length > 0) return;
+    this.timers.push(
+      setTimeout(() => void this.launchCheck(), LAUNCH_CHECK_DELAY_MS).unref(),
+      setInterval(() => void this.check(), CHECK_INTERVAL_MS).unref(),
+    );
   }
 
+  /** Only the first check of a run asks the user, while the download goes on. */
   private async launchCheck(): Promise<void> {
-    this.mayPrompt = true;
-    await this.check();
-    this.mayPrompt = false;
+    const { updater, promptAtLaunch, launchInstallFailed, sessionOver, log } = this.options;
+    let agreed: Promise<boolean> | undefined;
+    const stopAsking = updater!.on("available", (version) => {
+      agreed ??= promptAtLaunch(version).catch((error) => {
+        log(error);
+        return false;
+      });
+    });
+    const { phase } = await this.check();
+    stopAsking();
+    if (!(await agreed) || this.stopped) return;
+    if (phase !== "ready") return launchInstallFailed();
+    // The download may have taken until the middle of a trade.
+    await sessionOver();
+    this.requestRestart();
   }
 
   /** The status after the check and the download it started; a ready update waits to be installed first. */
   async check(): Promise<UpdateStatus> {
-    const { updater, log } = this.options;
-    if (!updater || this.stopped || this.busy || this.status.phase === "ready") return this.status;
-    this.busy = true;
+    const { updater } = this.options;
+    if (!updater || this.stopped || !["idle", "current", "error"].includes(this.status.phase))
+      return this.status;
+    this.set({ phase: "checking" });
     try {
       await updater.check();
     } catch (error) {
-      log(error);
-      this.set({ phase: "error" });
-    } finally {
-      this.busy = false;
+      this.fail(error as Error);
     }
     return this.status;
   }
 
-  private async promptThenInstall(version: string): Promise<void> {
-    const agreed = await this.options.promptAtLaunch(version).catch((error) => {
-      this.options.log(error);
-      return false;
-    });
-    if (!agreed || this.stopped) return;
-    // The download failed while the question stood: a later one must not restart the application unasked.
-    if (this.status.phase === "error") {
-      this.options.launchInstallFailed();
-      return;
-    }
-    this.installOnReady = true;
-    await this.restartAfterSession();
-  }
-
-  /** The download may have taken until the middle of a trade. */
-  private async restartAfterSession(): Promise<void> {
-    await this.options.sessionOver();
-    this.requestRestart();
-  }
-
   /** Quits to install the update that is ready. */
   requestRestart(): void {
-    if (this.status.phase !== "ready" || this.stopped || this.restartRequested) return;
-    this.restartRequested = true;
+    if (this.status.phase !== "ready" || this.stopped) return;
+    this.set({ ...this.status, phase: "restarting" });
     this.options.requestQuit();
   }
 
   /** No more checks and prompts; a restart that was asked for stands. */
   stop(): void {
     this.stopped = true;
-    clearTimeout(this.launchTimer);
-    clearInterval(this.interval);
+    for (const timer of this.timers) clearTimeout(timer);
   }
 
   cancelInstall(): void {
     this.options.updater?.cancelInstall();
-    this.restartRequested = false;
+    if (this.status.phase === "restarting") this.set({ ...this.status, phase: "ready" });
   }
 
   /** Whether the update takes over from here: it ends the application, installs and starts the new version. */
   installAfterShutdown(): boolean {
-    if (!this.restartRequested || this.status.phase !== "ready") return false;
+    if (this.status.phase !== "restarting") return false;
+    this.options.installing(this.status.version);
     this.options.updater?.installAndRestart();
     return true;
   }
@@ -137,14 +117,9 @@ export class AppUpdates {
   }
 
   private fail(error: Error): void {
+    const { status } = this;
     this.options.log(error);
     this.set({ phase: "error" });
-    if (this.stopped) {
-      if (this.restartRequested) this.options.requestQuit();
-      return;
-    }
-    if (!this.installOnReady) return;
-    this.installOnReady = false;
-    this.options.launchInstallFailed();
+    if (status.phase === "restarting") this.options.installRefused(status.version, error);
   }
 }

@@ -43,7 +43,7 @@ export class ApplicationTray {
       {
         type: "item",
         label: updateMenuLabel(status),
-        enabled: !["disabled", "checking", "downloading"].includes(status.phase),
+        enabled: !["disabled", "checking", "downloading", "restarting"].includes(status.phase),
         click: () =>
           void checkForUpdates().catch((error) =>
             this.logger.error("update_dialog_failed", { error: describeError(error) }),
@@ -63,6 +63,7 @@ function updateMenuLabel(status: UpdateStatus): string {
     case "downloading":
       return status.percent === undefined ? "Downloading update…" : `Downloading update (${status.percent}%)`;
     case "ready":
+    case "restarting":
       return `Restart and install Velmora ${status.version}`;
     case "error":
       return "Update check failed — try again";

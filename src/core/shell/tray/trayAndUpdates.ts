@@ -1,10 +1,12 @@
 import { once } from "node:events";
+import { join } from "node:path";
 import type { CaptureController } from "#core/capture/index.ts";
 import { describeError, type Logger } from "#core/common/index.ts";
 import type { Shell } from "#desktop/shell.ts";
 import type { MainWindow } from "../windows/mainWindow.ts";
 import { ApplicationTray } from "./applicationTray.ts";
 import { AppUpdates } from "./appUpdates.ts";
+import { InstallAttempt } from "./installAttempt.ts";
 import { UpdateDialogs } from "./updateDialogs.ts";
 
 /** Puts the application into the tray and keeps it up to date, where the desktop offers either. */
@@ -17,6 +19,10 @@ export function startTrayAndUpdates(
 ): AppUpdates {
   const showMainWindow = () => mainWindow.show();
   const dialogs = new UpdateDialogs({ shell, logger, showMainWindow, isShuttingDown });
+  const attempt = new InstallAttempt(
+    join(shell.folder("userData"), "velmora-update.json"),
+    shell.info.version,
+  );
   const tray = new ApplicationTray(shell, logger, {
     open: showMainWindow,
     stopCapture: () => void controller.stop().catch(() => {}),
@@ -30,10 +36,22 @@ export function startTrayAndUpdates(
       while (controller.getStatus().phase !== "idle") await once(controller, "session");
     },
     log: (error) => console.warn("[updates]", describeError(error)),
-    promptAtLaunch: (version) => dialogs.promptAtLaunch(version),
+    // What the system refused once it refuses again: the tray still offers it.
+    promptAtLaunch: async (version) =>
+      version !== attempt.refused?.version && (await dialogs.promptAtLaunch(version)),
     launchInstallFailed: () => dialogs.launchInstallFailed(),
+    installing: attempt.begin,
+    installRefused(version, { message }) {
+      attempt.fail(version, message);
+      shell.startAgain();
+      shell.quit();
+    },
   });
   tray.create(updates);
   updates.start();
+  if (attempt.refused && !attempt.refused.isTold) {
+    dialogs.installRefused(attempt.refused);
+    attempt.told();
+  }
   return updates;
 }
