@@ -254,9 +254,12 @@ export const CONFORMANCE: ConformanceCheck[] = [
       assert.equal(window.isVisible(), false);
       window.showInactive();
       await until("it was visible", () => window.isVisible());
-      window.setBounds({ x: 40, y: 30, width: 500, height: 400 });
+      // macOS keeps a window's frame below the menu bar.
+      const { x, y } = shell.displays()[0]!.workArea;
+      const place = { x: x + 40, y: y + 60, width: 500, height: 400 };
+      window.setBounds(place);
       await until("the page has the new size", async () => (await window.run("innerWidth")) === 500);
-      assert.deepEqual(window.bounds(), { x: 40, y: 30, width: 500, height: 400 });
+      assert.deepEqual(window.bounds(), place);
       assert.ok(shell.windows().includes(window));
       window.run("new Promise(() => {})").catch(() => events.push("script given up"));
       window.close();

@@ -8,4 +8,5 @@ export {
   contentProtectionSupport,
   currentPlatformFacts,
   mainWindowChrome,
+  panelWindowChrome,
 } from "./windowChrome.ts";

@@ -57,7 +57,7 @@ export class PanelWindow {
     });
     this.window.setAlwaysOnTop(true, "screen-saver");
     this.window.setContentProtection(!captureEnabled);
-    this.window.setIgnoreMouse(true, true);
+    this.window.setIgnoreMouse(true);
     if (shell.info.platform === "darwin") this.window.setVisibleOnAllWorkspaces(true);
     this.window.on("console", (text) => {
       const prefix = Object.keys(lines).find((start) => text.startsWith(start));
@@ -73,7 +73,7 @@ export class PanelWindow {
   takePointer(takes: boolean): void {
     if (this.takesPointer === takes) return;
     this.takesPointer = takes;
-    this.window.setIgnoreMouse(!takes, true);
+    this.window.setIgnoreMouse(!takes);
   }
 
   /** The system's cursor, measured from the window's corner; absent where the system does not tell. */

@@ -232,9 +232,10 @@ function openApplication(
     { packaged, pageAddress, pageServer },
   );
   mainWindow.open();
-  controller.on("session", (session) =>
-    mainWindow.followSession(session, store.getSettings().overlayEnabled),
-  );
+  controller.on("session", (session) => {
+    const stoodBack = mainWindow.followSession(session, store.getSettings().overlayEnabled);
+    if (stoodBack) void panels.giveKeyboardToSource();
+  });
 
   shell.on("window-focus", (window) => {
     if (window !== mainWindow.current) return;

@@ -168,8 +168,8 @@ export class ElectronWindow extends PageWindow implements ShellWindow {
     // Windows puts a window that becomes focusable into the task bar.
     this.native?.setSkipTaskbar(this.options.skipTaskbar ?? false);
   }
-  setIgnoreMouse = (ignore: boolean, forward = false) =>
-    this.native?.setIgnoreMouseEvents(ignore, { forward });
+  /** Forwarded moves would cost every program on Windows a system-wide hook. */
+  setIgnoreMouse = (ignore: boolean) => this.native?.setIgnoreMouseEvents(ignore);
   setAlwaysOnTop = (onTop: boolean, level?: "floating" | "screen-saver") =>
     this.native?.setAlwaysOnTop(onTop, level);
   setContentProtection = (hidden: boolean) => this.native?.setContentProtection(hidden);

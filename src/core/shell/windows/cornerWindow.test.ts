@@ -45,6 +45,7 @@ function desktop() {
   };
   const workArea = { x: 0, y: 0, width: 1920, height: 1080 };
   const shell = {
+    info: { platform: "darwin" },
     createWindow,
     displays: () => [{ id: 1, bounds: workArea, workArea, scaleFactor: 1 }],
     cursorPosition: () => undefined,

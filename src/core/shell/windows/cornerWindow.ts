@@ -1,4 +1,5 @@
 import type { DesktopNotice } from "#contract/desktopApi.ts";
+import { panelWindowChrome } from "#core/panels/index.ts";
 import type { Display, Point, Shell, ShellWindow } from "#desktop/shell.ts";
 import { CARD_MARGIN, CARD_RADIUS, OPEN_LINK, renderNoticeHtml } from "./cornerCard.ts";
 
@@ -71,9 +72,11 @@ export class CornerWindow {
       minimizable: false,
       maximizable: false,
       focusable: false,
+      acceptFirstMouse: true,
       alwaysOnTop: true,
       skipTaskbar: true,
       backgroundThrottling: false,
+      ...panelWindowChrome(this.shell.info),
     });
     window.setContentProtection(true);
     window.setShape?.([

@@ -21,6 +21,7 @@ const PAGE_BRIDGE: BridgeDefinition = {
 
 /** The page is drawn for this much room and more. */
 const SMALLEST = { width: 1180, height: 780 };
+const LIKED = { width: 1680, height: 1050 };
 
 /**
  * The window with the application's page, and the one place that decides whether it shows. The user may close it; it
@@ -50,11 +51,11 @@ export class MainWindow {
     this.opened = true;
     const { platform, systemVersion, pageFolder } = this.shell.info;
     // A laptop that enlarges everything may have less room than the page likes; its buttons must stay on the screen.
-    const room = this.shell.displays()[0]?.workArea ?? SMALLEST;
+    const room = this.shell.displays()[0]?.workArea ?? LIKED;
     const window = this.shell.createWindow({
       title: "Velmora",
-      width: 1680,
-      height: 1050,
+      width: Math.min(LIKED.width, room.width),
+      height: Math.min(LIKED.height, room.height),
       minWidth: Math.min(SMALLEST.width, room.width),
       minHeight: Math.min(SMALLEST.height, room.height),
       ...(platform === "win32" && { icon: join(pageFolder, "brand", "velmora-mark-32.png") }),
@@ -102,16 +103,20 @@ export class MainWindow {
   /**
    * Leaves the screen to the chart from the moment a session records until it is over; a helper that is lost and
    * comes back changes nothing. Where neither the pill nor a tray could stop the session, the window stays.
+   * True when it has just stood back.
    */
-  followSession(session: SessionState["type"], hasPill: boolean): void {
+  followSession(session: SessionState["type"], hasPill: boolean): boolean {
     if (session === "recording" && this.duringSession === undefined) {
       this.duringSession = hasPill || this.shell.createTray ? "aside" : "in-place";
-      if (this.duringSession === "aside")
+      if (this.duringSession === "aside") {
         this.standBack(this.shell.info.platform === "win32" ? "minimize" : "hide");
+        return true;
+      }
     } else if (session === "idle" || session === "failed") {
       if (this.duringSession === "aside") this.show();
       this.duringSession = undefined;
     }
+    return false;
   }
 
   /** Keeps out of the way of something that needs the whole screen. */

@@ -68,6 +68,13 @@ export class CapturePanels {
     return outcome;
   }
 
+  /** On macOS Velmora would keep the keyboard, though it has no window left, and the platform's keys would do nothing. */
+  async giveKeyboardToSource(): Promise<void> {
+    const { platform } = this.services.shell.info;
+    const { selectedSource } = this.services.store.getSettings();
+    if (platform === "darwin" && selectedSource) await focusCaptureSource(selectedSource, { platform });
+  }
+
   async pickRegion(
     source: CaptureSource,
     options: { initial?: Rect; focusOutcome?: FocusOutcome },
