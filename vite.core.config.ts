@@ -28,6 +28,7 @@ export default defineConfig(({ mode }) => ({
   ssr: { external: ["electron"], noExternal: mode === "uninstalled" ? ["zod"] : true },
   build: {
     ssr: true,
+    license: mode !== "uninstalled" && { fileName: "licences.md" },
     target: "node20",
     outDir: "dist/node",
     emptyOutDir: true,

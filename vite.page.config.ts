@@ -25,6 +25,7 @@ export default defineConfig(({ mode }) => ({
   build: {
     outDir: "../../dist/page",
     emptyOutDir: true,
+    license: mode !== "uninstalled" && { fileName: "licences.md" },
     target: "chrome130",
     assetsInlineLimit: 0,
     modulePreload: { polyfill: false },

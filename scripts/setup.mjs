@@ -19,6 +19,13 @@ function run(command, args, options = {}) {
   return result.status ?? 1;
 }
 
+/** Homebrew keeps the FFmpeg that can draw text off the search path, since another one may stand there. */
+if (onMac)
+  process.env.PATH = ["/opt/homebrew", "/usr/local"]
+    .map((brew) => join(brew, "opt/ffmpeg-full/bin"))
+    .concat(process.env.PATH ?? [])
+    .join(delimiter);
+
 export function findOnPath(program) {
   const folders = (process.env.PATH ?? "").split(delimiter);
   return folders.map((folder) => join(folder, onWindows ? `${program}.exe` : program)).find(isProgram);
@@ -43,12 +50,25 @@ const hasFont = (file) =>
     readdirSync(folder, { recursive: true }).some((path) => basename(path) === file),
   );
 
+/** What exports need and some builds of ffmpeg were made without. */
+export function lackingAbilities(ffmpeg) {
+  const run = (...args) => spawnSync(ffmpeg, args, { encoding: "utf8", timeout: 60_000 });
+  const known = ["-encoders", "-filters", "-protocols"].flatMap((kind) => run(kind).stdout.split(/\s+/));
+  const lacking = ["libx264", "aac", "drawtext", "subtitles", "concatf"].filter(
+    (name) => !known.includes(name),
+  );
+  // Some builds have the filter and no means to find a font.
+  const draw = "-f lavfi -i color=s=64x64 -vf drawtext=font=Arial:text=A -frames:v 1 -f null -".split(" ");
+  if (lacking.length === 0 && run(...draw).status !== 0) lacking.push("fonts by name");
+  return lacking;
+}
+
 /** What the application calls, with the Debian packages that bring it. */
 const NEEDS = [
   {
-    name: "FFmpeg",
-    packages: ["ffmpeg"],
-    present: () => onPath("ffmpeg") && onPath("ffprobe"),
+    name: "an FFmpeg that can draw text",
+    packages: [onMac ? "ffmpeg-full" : "ffmpeg"],
+    present: () => onPath("ffprobe") && onPath("ffmpeg") && lackingAbilities("ffmpeg").length === 0,
   },
   ...(process.platform === "linux"
     ? [

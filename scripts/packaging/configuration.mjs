@@ -1,12 +1,15 @@
-import { readdirSync, readFileSync } from "node:fs";
+import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { validateConfiguration } from "app-builder-lib/out/util/config/config.js";
 import { root } from "../setup.mjs";
+import { windowsCertificate } from "./settings.mjs";
 
 const entitlements = join(root, "scripts/packaging/entitlements.plist");
 
 /** What electron-builder makes of the staged folder, checked against its own schema. */
 export async function checkedConfiguration(staged, trial) {
+  // Each kind of Mac has a feed of its own: both builds would write the same list of releases.
+  const kind = process.platform === "darwin" ? `/${process.arch}` : "";
   const feed = trial ? undefined : process.env.VELMORA_RELEASE_FEED;
   /** @type {import("electron-builder").Configuration} */
   const configuration = {
@@ -14,11 +17,10 @@ export async function checkedConfiguration(staged, trial) {
     productName: "Velmora",
     electronVersion: JSON.parse(readFileSync(join(root, "node_modules/electron/package.json"), "utf8"))
       .version,
-    directories: { output: join(root, "dist/release") },
+    directories: { output: join(root, `dist/release${kind}`) },
     files: ["package.json", "dist/**"],
     // Everything is bundled: there are no packages to rebuild or to gather.
     beforeBuild: async () => false,
-    afterPack: signWindowsPrograms,
     extraResources: [{ from: join(staged, "resources"), to: "." }],
     icon: join(staged, "icon.png"),
     asar: true,
@@ -31,7 +33,7 @@ export async function checkedConfiguration(staged, trial) {
       onlyLoadAppFromAsar: true,
       grantFileProtocolExtraPrivileges: false,
     },
-    publish: feed ? { provider: "generic", url: feed } : null,
+    publish: feed ? { provider: "generic", url: feed + kind } : null,
     forceCodeSigning: !trial,
     mac: {
       // Updates are installed from the archive.
@@ -48,18 +50,11 @@ export async function checkedConfiguration(staged, trial) {
         NSMicrophoneUsageDescription: "Velmora records your voice with the camera when you turn it on.",
       },
     },
-    win: { target: "nsis" },
+    // The capture helper's addons are refused by some systems unless they are signed like its program.
+    win: { target: "nsis", signExts: [".node"], ...windowsCertificate() },
     nsis: { oneClick: true, perMachine: false },
     linux: { target: "AppImage", category: "AudioVideo" },
   };
   await validateConfiguration(configuration, { isEnabled: false });
   return configuration;
-}
-
-/** On Windows electron-builder signs Electron's programs only, and the system may refuse to run ours. */
-async function signWindowsPrograms({ packager, appOutDir, electronPlatformName }) {
-  if (electronPlatformName !== "win32") return;
-  const resources = join(appOutDir, "resources");
-  for (const path of readdirSync(resources, { recursive: true }))
-    if (/\.(exe|node)$/.test(path)) await packager.signIf(join(resources, path));
 }

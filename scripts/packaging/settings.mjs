@@ -1,9 +1,13 @@
 /**
  * The settings of `npm run package`, all of them environment variables:
  *
- *   VELMORA_RELEASE_PROGRAMS        the folder with an ffmpeg and an ffprobe that need nothing else installed
+ *   VELMORA_RELEASE_PROGRAMS        the folder with an ffmpeg and an ffprobe that need nothing else installed, and a
+ *                                   folder "licences" with the licence texts of both and of Node
  *   VELMORA_RELEASE_FEED            the HTTPS folder to which the contents of "dist/release" are uploaded
  *   CSC_LINK, CSC_KEY_PASSWORD      the signing certificate; on macOS CSC_NAME may name one in the keychain instead
+ *   VELMORA_RELEASE_CERTIFICATE     on Windows, the subject of a certificate whose key lies in a device
+ *   VELMORA_RELEASE_AZURE_SIGNING   or a certificate in the cloud: "publisher, endpoint, account, profile", with the
+ *                                   AZURE_… variables by which one signs in there
  *   APPLE_KEYCHAIN_PROFILE          the notary's credentials; or APPLE_API_KEY…, or APPLE_ID…, as electron-builder reads them
  *   VELMORA_RELEASE_API_ORIGIN, VELMORA_RELEASE_SITE_ORIGIN, VELMORA_RELEASE_MEDIA_ORIGINS,
  *   VELMORA_RELEASE_UPLOAD_ORIGINS  another service than the usual one; lists are parted by commas
@@ -12,7 +16,7 @@
 import { spawnSync } from "node:child_process";
 import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
-import { findOnPath, root } from "../setup.mjs";
+import { findOnPath, lackingAbilities, root } from "../setup.mjs";
 
 const { env } = process;
 
@@ -26,6 +30,19 @@ export const CLOSED_PROGRAM =
   major > 24 || minor >= { 22: 20, 24: 7 }[major]
     ? { execArgv: ["--disable-sigusr1"], execArgvExtension: "none" }
     : undefined;
+
+export const LICENCES = join(env.VELMORA_RELEASE_PROGRAMS ?? "", "licences");
+
+/** What electron-builder signs Windows programs with, besides the certificates of CSC_LINK. */
+export function windowsCertificate() {
+  const [publisherName, endpoint, codeSigningAccountName, certificateProfileName] = (
+    env.VELMORA_RELEASE_AZURE_SIGNING ?? ""
+  ).split(/\s*,\s*/);
+  if (certificateProfileName)
+    return { azureSignOptions: { publisherName, endpoint, codeSigningAccountName, certificateProfileName } };
+  const certificateSubjectName = env.VELMORA_RELEASE_CERTIFICATE;
+  return certificateSubjectName ? { signtoolOptions: { certificateSubjectName } } : undefined;
+}
 
 export const executable = (name) => (process.platform === "win32" ? `${name}.exe` : name);
 export const mediaProgram = (name) =>
@@ -61,16 +78,18 @@ export async function missingSettings(platform, trial) {
 
 function missingForRelease(platform) {
   const notarises = env.APPLE_KEYCHAIN_PROFILE || env.APPLE_API_KEY || env.APPLE_ID;
-  const signs = env.CSC_LINK || (platform === "darwin" && env.CSC_NAME);
+  const signs = env.CSC_LINK || (platform === "darwin" ? env.CSC_NAME : windowsCertificate());
   const missing = [
     !env.VELMORA_RELEASE_PROGRAMS &&
       "Set VELMORA_RELEASE_PROGRAMS to a folder with static builds of ffmpeg and ffprobe.",
+    !existsSync(LICENCES) &&
+      'Put the licence texts of ffmpeg and Node into the folder "licences" of VELMORA_RELEASE_PROGRAMS.',
     platform !== "linux" &&
       !env.VELMORA_RELEASE_FEED?.startsWith("https://") &&
       "Set VELMORA_RELEASE_FEED to the HTTPS address from which installed builds fetch their updates.",
     platform !== "linux" &&
       !signs &&
-      "Set CSC_LINK and CSC_KEY_PASSWORD to the signing certificate and its password.",
+      `Set CSC_LINK and CSC_KEY_PASSWORD to the signing certificate and its password${platform === "win32" ? ", or VELMORA_RELEASE_CERTIFICATE or VELMORA_RELEASE_AZURE_SIGNING" : ""}.`,
     platform === "darwin" &&
       !notarises &&
       "Set APPLE_KEYCHAIN_PROFILE to the credentials for Apple's notary service.",
@@ -81,18 +100,6 @@ function missingForRelease(platform) {
   return missing.length > 0
     ? [...missing, "For a build to try on this computer alone: npm run package -- --trial"]
     : [];
-}
-
-function lackingAbilities(ffmpeg) {
-  const run = (...args) => spawnSync(ffmpeg, args, { encoding: "utf8", timeout: 60_000 });
-  const known = ["-encoders", "-filters", "-protocols"].flatMap((kind) => run(kind).stdout.split(/\s+/));
-  const lacking = ["libx264", "aac", "drawtext", "subtitles", "concatf"].filter(
-    (name) => !known.includes(name),
-  );
-  // Some builds have the filter and no means to find a font.
-  const draw = "-f lavfi -i color=s=64x64 -vf drawtext=font=Arial:text=A -frames:v 1 -f null -".split(" ");
-  if (lacking.length === 0 && run(...draw).status !== 0) lacking.push("fonts by name");
-  return lacking;
 }
 
 /** What Homebrew installs is tied to Homebrew's libraries. */

@@ -1,10 +1,12 @@
 import { spawnSync } from "node:child_process";
 import {
   copyFileSync,
+  cpSync,
   existsSync,
   mkdirSync,
   readdirSync,
   readFileSync,
+  renameSync,
   rmSync,
   writeFileSync,
 } from "node:fs";
@@ -14,7 +16,7 @@ import { vite } from "../build.mjs";
 import { fail, root } from "../setup.mjs";
 import { checkedConfiguration } from "./configuration.mjs";
 import { copyHelperPackages, makeHelperProgram } from "./helperProgram.mjs";
-import { executable, MEDIA_PROGRAMS, mediaProgram } from "./settings.mjs";
+import { executable, LICENCES, MEDIA_PROGRAMS, mediaProgram } from "./settings.mjs";
 
 const ICON_SIZE = 1024;
 const PARTS = ["app", "resources", "icon.png", "configuration.json"];
@@ -35,6 +37,7 @@ export async function stage(folder, platform, trial) {
     stageResources(join(folder, "resources"), platform, version),
     drawIcon(join(folder, "icon.png")),
   ]);
+  gatherLicences(folder);
 
   const configuration = await checkedConfiguration(folder, trial);
   writeJson(join(folder, "configuration.json"), configuration);
@@ -51,6 +54,15 @@ function stageMediaPrograms(folder) {
         `${mediaProgram(name)} does not run by itself: VELMORA_RELEASE_PROGRAMS must hold a static build.`,
       );
   }
+}
+
+/** electron-builder adds Electron's and Chromium's. */
+function gatherLicences(folder) {
+  const gathered = join(folder, "resources/licences");
+  mkdirSync(gathered, { recursive: true });
+  if (existsSync(LICENCES)) cpSync(LICENCES, gathered, { recursive: true });
+  for (const part of ["page", "node"])
+    renameSync(join(folder, "app/dist", part, "licences.md"), join(gathered, `packages-${part}.md`));
 }
 
 /** The programs beside the application: all that differs from one system to the next. */

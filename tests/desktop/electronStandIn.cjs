@@ -60,7 +60,12 @@ function BrowserWindow({ title }) {
 
 const dialog = lenient({
   showErrorBox: (title, message) => console.log(title, message),
-  showMessageBox: () => new Promise((resolve) => setTimeout(resolve, READING_MS, { response: 0 })),
+  async showMessageBox({ message, detail }) {
+    console.log(message, detail);
+    await new Promise((resolve) => setTimeout(resolve, READING_MS));
+    if (message.includes("could not be installed")) app.quit();
+    return { response: 0 };
+  },
 });
 const area = { x: 0, y: 0, width: 1600, height: 900 };
 const display = { id: 1, bounds: area, workArea: area, scaleFactor: 1 };
@@ -75,8 +80,9 @@ const Menu = lenient({});
 const Tray = function Tray() {
   return lenient({});
 };
-const [autoUpdater, globalShortcut, protocol, shell, systemPreferences] = Array.from({ length: 5 }, () =>
-  lenient({}),
+const [autoUpdater, globalShortcut, nativeTheme, protocol, shell, systemPreferences] = Array.from(
+  { length: 6 },
+  () => lenient({}),
 );
 
 module.exports = {
@@ -87,6 +93,7 @@ module.exports = {
   globalShortcut,
   Menu,
   nativeImage,
+  nativeTheme,
   net,
   protocol,
   safeStorage,

@@ -4,6 +4,7 @@ import { once } from "node:events";
 import {
   cpSync,
   existsSync,
+  mkdirSync,
   mkdtempSync,
   readdirSync,
   readFileSync,
@@ -42,14 +43,20 @@ const matches = (text: string, pattern: RegExp) => [
 ];
 const IMPORTS = /^import (?:.* from )?"([^."][^"]*)";$/gm;
 
+const programs = join(home, "programs");
+mkdirSync(join(programs, "licences"), { recursive: true });
+writeFileSync(join(programs, "licences/ffmpeg.txt"), "The licence of ffmpeg");
+const systemPrograms = process.env.PATH!.split(":").find((path) => existsSync(join(path, "ffmpeg")))!;
+for (const name of ["ffmpeg", "ffprobe"]) symlinkSync(join(systemPrograms, name), join(programs, name));
+
 /** Side by side, and while the first test runs. */
 const staged = {
   win32: pack(["--stage", join(home, "win32"), "--layout", "win32"], {
-    VELMORA_RELEASE_PROGRAMS: process.env.PATH!.split(":").find((path) => existsSync(join(path, "ffmpeg")))!,
+    VELMORA_RELEASE_PROGRAMS: programs,
     VELMORA_RELEASE_FEED: "https://releases.example.com/desktop",
     VELMORA_RELEASE_API_ORIGIN: "https://api.example.com",
     VELMORA_RELEASE_MEDIA_ORIGINS: "https://pictures.example.com",
-    CSC_LINK: "certificate.p12",
+    VELMORA_RELEASE_AZURE_SIGNING: "Velmora, https://signing.example.com, account, profile",
   }),
   darwin: run(process.execPath, [
     "-e",
@@ -79,6 +86,7 @@ test("all that is missing is said before anything is built", async () => {
       "API_ORIGIN must",
       "ffmpeg is missing",
       "ffprobe is missing",
+      "licence texts",
       "FEED",
       "CSC_LINK",
       "notary",
@@ -116,7 +124,11 @@ describe("a release for Windows", () => {
     expect(JSON.parse(read(folder, "configuration.json"))).toMatchObject({
       publish: { url: "https://releases.example.com/desktop" },
       forceCodeSigning: true,
+      win: { azureSignOptions: { publisherName: "Velmora", certificateProfileName: "profile" } },
     });
+    expect(read(resourcesPath, "licences/ffmpeg.txt")).toContain("ffmpeg");
+    expect(read(resourcesPath, "licences/packages-page.md")).toContain("react-dom");
+    expect(read(resourcesPath, "licences/packages-node.md")).toContain("zod");
   });
 
   test("has its programs where the core looks for them, and its helper answers", async () => {
@@ -143,7 +155,7 @@ describe("a release for Windows", () => {
   });
 });
 
-test("an installed build starts, installs an update and ends", async () => {
+test("an installed build starts, installs an update and ends, and tells when it was refused", async () => {
   await staged.win32;
   const [app, resources] = [join(home, "win32/app"), join(home, "win32/resources")];
   const installer = "the new version";
@@ -170,12 +182,14 @@ test("an installed build starts, installs an update and ends", async () => {
   cpSync(join(import.meta.dirname, "electronStandIn.cjs"), join(app, "node_modules/electron/index.js"));
   writeFileSync(join(app, "node_modules/electron/package.json"), "{}");
 
-  const { stdout } = await run(process.execPath, [join(app, "dist/node/electron.js")], {
-    env: { PATH: process.env.PATH, LOCALAPPDATA: home, STAND_IN_HOME: home, STAND_IN_RESOURCES: resources },
-    timeout: 60_000,
-  });
-  expect(stdout).toContain("Velmora 0.1.0 answers its page");
+  const start = () =>
+    run(process.execPath, [join(app, "dist/node/electron.js")], {
+      env: { PATH: process.env.PATH, LOCALAPPDATA: home, STAND_IN_HOME: home, STAND_IN_RESOURCES: resources },
+      timeout: 60_000,
+    });
+  expect((await start()).stdout).toContain("Velmora 0.1.0 answers its page");
   await expect.poll(() => read(home, "installed")).toBe("the new version --updated /S --force-run\n");
+  expect((await start()).stdout).toContain("Velmora 9.9.9 could not be installed.");
 });
 
 test("the helper for macOS is an application of its own that reads a chart and records it", async () => {

@@ -12,7 +12,7 @@ export { accessibilityFaults } from "./accessibility.ts";
 export { DrivenWindow, type Spot } from "./drivenWindow.ts";
 export { waitUntil } from "./waiting.ts";
 
-/** Electron's program, where the demonstration runs in it. */
+/** Electron's program, where the demonstration or the tests run in it. */
 const ELECTRON = process.env.VELMORA_ELECTRON;
 const PROGRAM = join(import.meta.dirname, "../../dist/node", ELECTRON ? "electron.js" : "main.js");
 const WINDOW_PATIENCE_MS = 60_000;
@@ -66,8 +66,10 @@ export class DrivenApplication {
   constructor(options: StartOptions) {
     this.ownsHome = options.home === undefined;
     this.home = options.home ?? mkdtempSync(join(tmpdir(), "velmora-test-"));
-    const { DISPLAY: _display, WAYLAND_DISPLAY: _wayland, ...inherited } = process.env;
-    const display: Record<string, string> = options.display ? { DISPLAY: options.display } : {};
+    const { DISPLAY: inheritedDisplay, WAYLAND_DISPLAY: _wayland, ...inherited } = process.env;
+    // Electron shows its windows somewhere, or does not start.
+    const shown = options.display ?? (ELECTRON && inheritedDisplay);
+    const display: Record<string, string> = shown ? { DISPLAY: shown } : {};
     this.process = spawn(ELECTRON ?? process.execPath, [PROGRAM], {
       stdio: ["ignore", "pipe", "pipe", "ipc"],
       // Linux shares the processors among sessions: in the tests' own, all applications would have one share together.

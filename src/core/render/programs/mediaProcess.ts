@@ -114,6 +114,13 @@ export function assertSucceeded(
 ) {
   // FFmpeg ends well even when the end of its file could not be written, or footage behind a cut is gone.
   if (code === 0 && !CUT_SHORT.test(stderr)) return;
+  const lacking = LACKING.exec(stderr)?.[1];
+  if (lacking)
+    throw new RenderFailure(
+      run.stage,
+      `This computer's FFmpeg was made without "${lacking}", which this needs. Install a complete build of FFmpeg and try again.`,
+      stderr,
+    );
   const outcome = signal ? `signal ${signal}` : `exit code ${code}`;
   const complaints = stderr.split(/[\r\n]+/).filter((line) => line.trim() && !PROGRESS_LINE.test(line));
   const detail = complaints.join("\n").trim().slice(-MESSAGE_TAIL);
@@ -125,4 +132,5 @@ export function assertSucceeded(
 }
 
 const CUT_SHORT = /No space left on device|Error writing trailer of|Impossible to open/;
+const LACKING = /(?:No such filter: |Unknown encoder )'([^']+)'/;
 const PROGRESS_LINE = /^(frame|size)=/;

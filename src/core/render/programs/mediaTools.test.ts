@@ -24,3 +24,13 @@ test.each([
   await tools.runFfmpeg([GRAPH_FILE_OPTION, "graph.txt", "out.mp4"], "render");
   expect(await readFile(log, "utf8")).toContain(`${option} graph.txt out.mp4`);
 });
+
+test.each([
+  [["-vf", "subtitless=a"], /made without "subtitless"/],
+  [["-c:v", "libx265000"], /made without "libx265000"/],
+])("an ffmpeg that lacks a part of %s says which", async (asked, sentence) => {
+  const programs = { ffmpegPath: "ffmpeg", ffprobePath: "ffprobe", platform: "linux", silenceCheckMs: 1_000 };
+  const tools = new MediaTools({ ...programs, spawn: defaultSpawn });
+  const picture = ["-f", "lavfi", "-i", "color=s=64x64", ...asked, "-frames:v", "1", "-f", "null", "-"];
+  await expect(tools.runFfmpeg(picture, "render")).rejects.toThrow(sentence);
+});
