@@ -151,6 +151,8 @@ export const cloudClipSyncViewSchema = z.object({
   given_up: z.boolean().optional(),
   /** The cloud's video is the recording as it was captured, not an export. */
   unedited: z.boolean().optional(),
+  /** The trader has asked to post it, and that waits for the upload or the connection. */
+  to_be_posted: z.boolean().optional(),
   /** On the creator's public page; independent of `state`. */
   posted: z.boolean(),
   public_url: z.string().max(2000).nullable(),

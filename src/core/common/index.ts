@@ -6,5 +6,6 @@ export * from "./files.ts";
 export * from "./lane.ts";
 export * from "./logger.ts";
 export * from "./parseJson.ts";
+export * from "./repeat.ts";
 export * from "./sha256.ts";
 export * from "./timeLimit.ts";

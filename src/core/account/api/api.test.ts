@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { type Fault, type Service, startService } from "#simulators/service/index.ts";
-import { DesktopApiError } from "../errors/desktopApiError.ts";
+import { type DesktopApiError, isPassing } from "../errors/desktopApiError.ts";
 import { AccountApiClient } from "./accountApi.ts";
 import { buildQuery, developerQuery } from "./addresses.ts";
 import type { ApiClient } from "./apiClient.ts";
@@ -82,7 +82,7 @@ test("an abort ends a request at once and is not retried", async () => {
   const failure = failureOf((client) => client.getClip("a", { signal: controller.signal }));
   await reached;
   controller.abort();
-  expect(await failure).toMatchObject({ code: "aborted", isAutoRetryable: false });
+  expect(await failure).toMatchObject({ code: "aborted" });
   expect(sent()).toHaveLength(1);
 });
 
@@ -144,11 +144,11 @@ test("the customer reads our sentence and the complaints about fields, never the
 test.each([
   [503, "forbidden", true],
   [409, "conflict", true],
-  [400, "internal", false],
+  [409, "profile_handle_required", false],
   [0, "network_error", true],
   [200, "invalid_response", false],
 ] as const)("status %i with %s is retried by itself: %s", (status, code, retried) => {
-  expect(new DesktopApiError({ status, code }).isAutoRetryable).toBe(retried);
+  expect(isPassing({ status, code })).toBe(retried);
 });
 
 test("queries", () => {
@@ -167,7 +167,7 @@ test.each([
   ["Thu, 01 Jan 2015 00:00:00 GMT", 0],
   ["soon", null],
 ])("retry-after %s", (text, seconds) => {
-  expect(parseRetryAfter(new Headers({ "retry-after": text }))).toBe(seconds);
+  expect(parseRetryAfter(text)).toBe(seconds);
 });
 
 test("a bar that lacks a figure costs no other bar", async () => {

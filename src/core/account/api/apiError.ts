@@ -72,14 +72,13 @@ export function errorFromExchange({ status, headers, body }: Exchange): ApiError
       message: textOrNull(message) ?? "",
     })),
     requestId: textOrNull(envelope.request_id) ?? headers.get("x-request-id"),
-    retryAfterSeconds: parseRetryAfter(headers),
+    retryAfterSeconds: parseRetryAfter(headers.get("retry-after")),
   });
   return Object.assign(error, { body });
 }
 
 /** The seconds that the answer asks to wait, whether it names them or a date. */
-export function parseRetryAfter(headers: Headers): number | null {
-  const text = headers.get("retry-after");
+export function parseRetryAfter(text: string | null | undefined): number | null {
   if (!text) return null;
   const seconds = Number.isFinite(Number(text))
     ? Number(text)

@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { systemSleep } from "#core/common/index.ts";
+import { doubling, type RepeatPolicy, repeat } from "#core/common/index.ts";
 import { buildQuery, type Query } from "./addresses.ts";
 import { ApiError, type Exchange, errorFromExchange } from "./apiError.ts";
 
@@ -71,35 +71,28 @@ export class ApiTransport {
     const key = operation.idempotent ? (options.idempotencyKey ?? randomUUID()) : undefined;
     const repeatable = operation.method === "GET" || operation.method === "DELETE" || key !== undefined;
     const timeoutMs = options.timeoutMs ?? this.options.timeoutMs ?? DEFAULT_TIMEOUT_MS;
-    let mayRecover = operation.auth !== "none";
     const signIn = this.options.signInCount();
-    for (let attempt = 0; ; attempt++) {
+    const { attempts, baseDelayMs, maxDelayMs } = this.retry;
+    const delay = doubling(baseDelayMs, maxDelayMs);
+    const policy: RepeatPolicy = {
+      tries: (error) => (repeatable && isLost(error) ? 1 + attempts : 1),
+      pauseMs: (attempt) => Math.round((delay(attempt) * (1 + Math.random())) / 2),
+    };
+    const ask = async () => {
       signal.throwIfAborted();
       const headers = await this.headers(operation, key);
       // What was meant for one account is not repeated as the next.
       if (headers.Authorization && signIn !== this.options.signInCount()) throw aborted();
-      let answer: Exchange;
-      try {
-        answer = await interruptible(signal, timeoutMs, `Request timed out after ${timeoutMs}ms`, (stop) =>
-          this.send(operation, headers, stop),
-        );
-      } catch (error) {
-        const lost = error instanceof ApiError && ["network_error", "timeout"].includes(error.code);
-        if (!lost || !repeatable || attempt >= this.retry.attempts) throw error;
-        await systemSleep(this.backoff(attempt), signal);
-        continue;
-      }
-      if (answer.status !== 401 || !mayRecover) return answer;
-      // What an earlier sign-in is told is no news of this one.
-      if (signIn !== this.options.signInCount()) throw aborted();
-      mayRecover = false;
-      if (!(await this.options.onUnauthorized(errorFromExchange(answer)))) return answer;
-    }
-  }
-
-  private backoff(attempt: number): number {
-    const base = Math.min(this.retry.maxDelayMs, this.retry.baseDelayMs * 2 ** attempt);
-    return Math.round((base * (1 + Math.random())) / 2);
+      return interruptible(signal, timeoutMs, `Request timed out after ${timeoutMs}ms`, (stop) =>
+        this.send(operation, headers, stop),
+      );
+    };
+    const answer = await repeat(ask, policy, { signal });
+    if (answer.status !== 401 || operation.auth === "none") return answer;
+    // What an earlier sign-in is told is no news of this one.
+    if (signIn !== this.options.signInCount()) throw aborted();
+    const hasRecovered = await this.options.onUnauthorized(errorFromExchange(answer));
+    return hasRecovered ? repeat(ask, policy, { signal }) : answer;
   }
 
   private async headers({ auth, body, rawBody }: Operation, key?: string): Promise<Record<string, string>> {
@@ -137,6 +130,9 @@ export class ApiTransport {
     return { status: response.status, headers: response.headers, body: await readBody(response) };
   }
 }
+
+const isLost = (error: unknown) =>
+  error instanceof ApiError && (error.code === "network_error" || error.code === "timeout");
 
 const aborted = () => new ApiError({ code: "aborted", message: "Request aborted" });
 

@@ -11,7 +11,7 @@ const TRANSPORT_CODES: DesktopAccountErrorCode[] = [
   "internet_unavailable",
   "api_unavailable",
 ];
-const AUTO_RETRYABLE_CODES = new Set<DesktopAccountErrorCode>([
+const PASSING_CODES = new Set<DesktopAccountErrorCode>([
   ...TRANSPORT_CODES,
   "internal",
   "service_unavailable",
@@ -22,7 +22,14 @@ const AUTO_RETRYABLE_CODES = new Set<DesktopAccountErrorCode>([
   "upload_retryable",
 ]);
 
-export const isAutoRetryableCode = (code: DesktopAccountErrorCode): boolean => AUTO_RETRYABLE_CODES.has(code);
+/** The very same request could succeed later. */
+export const isPassing = ({
+  code,
+  status = 0,
+}: {
+  code: DesktopAccountErrorCode;
+  status?: number;
+}): boolean => status >= 500 || PASSING_CODES.has(code);
 
 /** Any failure of the account and cloud layers. Its message is for the customer: the code's own, unless one is given. */
 export class DesktopApiError extends RequestFailure<DesktopAccountErrorCode> {
@@ -35,12 +42,6 @@ export class DesktopApiError extends RequestFailure<DesktopAccountErrorCode> {
   /** No answer arrived, for want of a connection. */
   get isTransport(): boolean {
     return this.status === 0 && TRANSPORT_CODES.includes(this.code);
-  }
-
-  /** The very same request could succeed later. */
-  get isAutoRetryable(): boolean {
-    if (this.status >= 500) return true;
-    return this.status >= 400 ? [408, 409, 429].includes(this.status) : isAutoRetryableCode(this.code);
   }
 
   /** The message and the service's complaints about fields, the only words of the service that the user sees. */

@@ -181,7 +181,13 @@ test.each([
   const { rig, state } = await consented();
   const told: string[] = [];
   const retryRefused = async () => told.push("retried");
-  state.attachCloud({ refreshGate: async () => {}, retryRefused, summary: () => NO_CLOUD_CLIPS, on() {} });
+  state.attachCloud({
+    refreshGate: async () => {},
+    withdraw: async () => {},
+    retryRefused,
+    summary: () => NO_CLOUD_CLIPS,
+    on() {},
+  });
   const timers = vi.spyOn(globalThis, "setTimeout");
   const wellAccount = { ...rig.trader };
   Object.assign(rig.trader, trouble);
@@ -214,7 +220,13 @@ test("a sign-out tells the uploads that their gate is shut", async () => {
   const { session, state } = await consented();
   const gates: unknown[] = [];
   const refreshGate = async () => gates.push(state.blockedReason());
-  state.attachCloud({ refreshGate, retryRefused: async () => {}, summary: () => NO_CLOUD_CLIPS, on() {} });
+  state.attachCloud({
+    refreshGate,
+    withdraw: async () => {},
+    retryRefused: async () => {},
+    summary: () => NO_CLOUD_CLIPS,
+    on() {},
+  });
   await session.logout();
   expect(gates).toEqual(["not_signed_in"]);
 });
@@ -225,6 +237,7 @@ test("a whole library that changes at once is told in one section", async () => 
   let changeClip = () => {};
   state.attachCloud({
     refreshGate: async () => {},
+    withdraw: async () => {},
     retryRefused: async () => {},
     summary: () => ({ ...NO_CLOUD_CLIPS, queued }),
     on(_, listener) {

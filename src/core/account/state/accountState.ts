@@ -25,6 +25,8 @@ type ConsentChoices = Pick<CloudConsent, "media_tracks_enabled" | "auto_upload">
 interface UploadQueue {
   /** Blocks or releases its clips by `blockedReason`, and stops the running upload when the gate is shut. */
   refreshGate(): Promise<unknown>;
+  /** Forgets what was asked for under the consent that this account has ended. */
+  withdraw(accountId: string | null): Promise<unknown>;
   /** Tries again at once what the service refused because of the account. */
   retryRefused(): Promise<unknown>;
   summary(): CloudSyncSummary;
@@ -172,8 +174,9 @@ export class AccountState extends EventEmitter<{ change: [{ section: AccountSect
 
   /** Nothing more leaves this computer, also when the service cannot be told. */
   async disableCloudSync(): Promise<AccountSection> {
-    if (this.facts.consent) await this.cache.replace({ ...this.facts, consent: null });
-    await this.refreshGate();
+    const { facts } = this;
+    const saved = facts.consent && this.cache.replace({ ...facts, consent: null });
+    await Promise.all([saved, this.steerQueue((queue) => queue.withdraw(facts.account_id))]);
     await this.adopt(await this.switchSync(false), null);
     return this.rebuild();
   }
@@ -218,10 +221,15 @@ export class AccountState extends EventEmitter<{ change: [{ section: AccountSect
     if (wasRestricted && !this.isRestricted()) await this.cloud?.retryRefused();
   }
 
-  private async refreshGate(): Promise<void> {
-    await this.cloud
-      ?.refreshGate()
-      .catch((error) => this.logger.info("account_refresh_deferred", { error: describeError(error) }));
+  private refreshGate(): Promise<void> {
+    return this.steerQueue((queue) => queue.refreshGate());
+  }
+
+  private async steerQueue(steer: (queue: UploadQueue) => Promise<unknown>): Promise<void> {
+    if (!this.cloud) return;
+    await steer(this.cloud).catch((error) =>
+      this.logger.info("account_refresh_deferred", { error: describeError(error) }),
+    );
   }
 
   /** Announces the section only when more than its time has changed. */

@@ -1,7 +1,7 @@
 import { join } from "node:path";
 import { z } from "zod";
 import type { ProjectObject } from "#contract/service/clips.ts";
-import { DesktopApiError } from "#core/account/index.ts";
+import { DesktopApiError, isPassing } from "#core/account/index.ts";
 import { describeError, withTimeLimit } from "#core/common/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { abortable } from "../project/failures.ts";
@@ -45,8 +45,11 @@ export class Hydration {
       return await this.hydrate();
     } catch (error) {
       if (!this.owned.isOwner || !this.owned.find(this.id)) throw error;
-      const isPassing = error instanceof DesktopApiError && error.isAutoRetryable;
-      if (isPassing && (await this.hasRecordings().catch(() => false)))
+      if (
+        error instanceof DesktopApiError &&
+        isPassing(error) &&
+        (await this.hasRecordings().catch(() => false))
+      )
         return await this.keepHeldVersion(error.message);
       await this.mark({ downloadState: "failed", error: describeError(error) });
       throw error;

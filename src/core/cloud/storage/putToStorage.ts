@@ -1,5 +1,6 @@
 import { request as plainRequest } from "node:http";
 import { request as secureRequest } from "node:https";
+import { parseRetryAfter } from "#core/account/index.ts";
 
 interface StorageRequest {
   headers: Record<string, string>;
@@ -11,6 +12,7 @@ export interface StorageAnswer {
   status: number;
   /** The "Range" header: what storage holds. */
   range?: string | undefined;
+  retryAfterSeconds?: number | null;
 }
 
 /** One PUT that follows no redirect. The body's memory may be used again once it has settled. */
@@ -27,7 +29,8 @@ export const putToStorage: StoragePut = (address, { headers, body, signal }) =>
     request.on("error", reject);
     request.on("response", (answer) => {
       answer.on("error", reject).on("end", () => {
-        resolve({ status: answer.statusCode ?? 0, range: answer.headers.range });
+        const { range, "retry-after": wait } = answer.headers;
+        resolve({ status: answer.statusCode ?? 0, range, retryAfterSeconds: parseRetryAfter(wait) });
         if (!request.writableFinished) request.destroy();
       });
       answer.resume();

@@ -1,13 +1,15 @@
 import {
   type Clock,
   describeError,
+  doubling,
   isNodeError,
   isoNow,
   type Logger,
+  type RepeatPolicy,
+  repeat,
   type Sleep,
   silentLogger,
   systemClock,
-  systemSleep,
 } from "#core/common/index.ts";
 import { HashedFile } from "./hashedFile.ts";
 import { putToStorage, type StorageAnswer, type StoragePut } from "./putToStorage.ts";
@@ -18,7 +20,15 @@ const DEFAULT_CHUNK_SIZE = 8 * 1024 * 1024;
 const MAX_ATTEMPTS = 5;
 /** A name that does not resolve will not do so a second later. */
 const MAX_ATTEMPTS_UNRESOLVED = 2;
-const BASE_DELAY_MS = 500;
+const PATIENCE: RepeatPolicy = {
+  tries(error) {
+    if (!(error instanceof UploadError) || error.kind !== "transient" || error.retryAfterSeconds !== null)
+      return 1;
+    const unresolved = isNodeError(error.cause, "ENOTFOUND") || isNodeError(error.cause, "EAI_AGAIN");
+    return unresolved ? MAX_ATTEMPTS_UNRESOLVED : MAX_ATTEMPTS;
+  },
+  pauseMs: doubling(500, 30_000),
+};
 /** Chunk answers that take the upload no further than it has been, before storage counts as stuck. */
 const MAX_ANSWERS_WITHOUT_PROGRESS = 5;
 
@@ -97,10 +107,10 @@ export class ResumableUpload {
     return next;
   }
 
-  private offsetAfter({ status, range }: StorageAnswer, label: string): number {
-    if (status === 200 || status === 201) return this.options.size;
-    if (status === 308) return nextOffsetFromRange(range);
-    throw classify(status, label);
+  private offsetAfter(answer: StorageAnswer, label: string): number {
+    if (answer.status === 200 || answer.status === 201) return this.options.size;
+    if (answer.status === 308) return nextOffsetFromRange(answer.range);
+    throw classify(answer, label);
   }
 
   /** One request, repeated while its failure is a passing one. */
@@ -109,31 +119,27 @@ export class ResumableUpload {
     body: Buffer | undefined,
     signal: AbortSignal,
   ): Promise<StorageAnswer> {
-    const { put = putToStorage, sleep = systemSleep, logger = silentLogger, clock } = this.options;
+    const { put = putToStorage, sleep, logger = silentLogger, clock = systemClock } = this.options;
     const range = headers["Content-Range"];
-    let attempts = MAX_ATTEMPTS;
-    for (let attempt = 1; ; attempt++) {
+    let attempt = 0;
+    const ask = async () => {
       throwIfAborted(signal);
-      let failure: UploadError;
-      let facts: { status: number } | { reason: string };
-      try {
-        const answer = await put(this.options.sessionUri, { headers, body, signal });
-        if (!isPassing(answer.status)) return answer;
-        facts = { status: answer.status };
-        failure = classify(answer.status, range);
-      } catch (error) {
-        if (signal.aborted) throw uploadPaused(error);
-        const cause = (error instanceof Error && error.cause) || error;
-        if (isNodeError(cause, "ENOTFOUND") || isNodeError(cause, "EAI_AGAIN"))
-          attempts = MAX_ATTEMPTS_UNRESOLVED;
-        facts = { reason: describeError(cause) };
-        failure = new UploadError("transient", `Storage could not be reached: ${facts.reason}`, { cause });
-      }
-      logger.info("upload_chunk_retry", { attempt, range, ...facts, at: isoNow(clock ?? systemClock) });
-      if (attempt >= attempts) throw failure;
-      await sleep(BASE_DELAY_MS * 2 ** (attempt - 1), signal).catch((error) => {
-        throw uploadPaused(error);
+      attempt++;
+      const answer = await put(this.options.sessionUri, { headers, body, signal }).catch((thrown) => {
+        if (signal.aborted) throw uploadPaused(thrown);
+        const cause = (thrown instanceof Error && thrown.cause) || thrown;
+        const reason = describeError(cause);
+        logger.info("upload_chunk_retry", { attempt, range, reason, at: isoNow(clock) });
+        throw new UploadError("transient", `Storage could not be reached: ${reason}`, { cause });
       });
+      if (!isPassing(answer.status)) return answer;
+      logger.info("upload_chunk_retry", { attempt, range, status: answer.status, at: isoNow(clock) });
+      throw classify(answer, range);
+    };
+    try {
+      return await repeat(ask, PATIENCE, { signal, sleep });
+    } catch (error) {
+      throw signal.aborted ? uploadPaused(error) : error;
     }
   }
 }
@@ -150,12 +156,15 @@ function nextOffsetFromRange(range: string | undefined): number {
 
 const isPassing = (status: number) => status >= 500 || status === 429 || status === 408;
 
-function classify(status: number, label: string): UploadError {
+function classify({ status, retryAfterSeconds }: StorageAnswer, label: string): UploadError {
   if (status === 404 || status === 410)
     return new UploadError("session_expired", `The upload session is no longer valid (${label}).`, {
       status,
     });
   if (isPassing(status))
-    return new UploadError("transient", `Storage answered ${status} (${label}).`, { status });
+    return new UploadError("transient", `Storage answered ${status} (${label}).`, {
+      status,
+      retryAfterSeconds,
+    });
   return new UploadError("rejected", `Storage refused the upload with ${status} (${label}).`, { status });
 }

@@ -1,3 +1,5 @@
+import { toDesktopApiError } from "#core/account/index.ts";
+
 export type UploadErrorKind =
   | "local_io"
   | "size_mismatch"
@@ -11,14 +13,21 @@ export type UploadErrorKind =
 export class UploadError extends Error {
   override readonly name = "UploadError";
   readonly status: number | null;
+  /** Storage has said how long it will be away. */
+  readonly retryAfterSeconds: number | null;
 
   constructor(
     readonly kind: UploadErrorKind,
     message: string,
-    { status, cause }: { status?: number; cause?: unknown } = {},
+    {
+      status,
+      retryAfterSeconds,
+      cause,
+    }: { status?: number; retryAfterSeconds?: number | null | undefined; cause?: unknown } = {},
   ) {
     super(message, { cause });
     this.status = status ?? null;
+    this.retryAfterSeconds = retryAfterSeconds ?? null;
   }
 }
 
@@ -27,6 +36,10 @@ export const refusal = (sentence: string) => new UploadError("rejected", sentenc
 
 export const uploadPaused = (cause?: unknown) =>
   new UploadError("aborted", "The upload was paused.", { cause });
+
+/** Somebody wanted the work to end; it has not failed. */
+export const isStop = (thrown: unknown): boolean =>
+  thrown instanceof UploadError ? thrown.kind === "aborted" : toDesktopApiError(thrown).code === "aborted";
 
 export function throwIfAborted(signal: AbortSignal): void {
   if (signal.aborted) throw uploadPaused();

@@ -52,6 +52,11 @@ export class AccountQueues extends EventEmitter<QueueEvents> {
     );
   }
 
+  /** Also after its owner's sign-in has ended. */
+  async withdraw(owner: string | null): Promise<void> {
+    await this.of(owner).withdraw();
+  }
+
   async retryRefused(): Promise<void> {
     await this.current.retryRefused();
   }

@@ -164,7 +164,7 @@ describe("an upload", () => {
   });
 
   test("that keeps failing is run six times, ever later, and then only when asked", async () => {
-    service.faults.fail("POST /v1/clips", { status: 503, times: 7 });
+    service.faults.fail(UPLOADS, { status: 409, times: 7 });
     const clip = await upload(rig.addClip());
     expect(view(clip).given_up).toBeUndefined();
     for (const [run, seconds] of [30, 60, 120, 240, 480].entries()) {
@@ -177,7 +177,7 @@ describe("an upload", () => {
       state: "error",
       attempts: 6,
       given_up: true,
-      error: { code: "internal" },
+      error: { code: "conflict" },
     });
     for (const state of ["error", "synced"]) {
       await rig.cloud.retry(clip.id);
@@ -186,8 +186,35 @@ describe("an upload", () => {
     }
   });
 
+  test("that the service has no time for waits as long as it says, and is charged to no clip", async () => {
+    const clips = Array.from({ length: 20 }, () => rig.addClip());
+    service.faults.restFor(3600, 429);
+    await Promise.all(clips.map(({ id }) => rig.cloud.enqueue(id)));
+    await rig.cloud.idle();
+    for (let minute = 0; minute < 59; minute++) {
+      await rig.later(60_000);
+      rig.cloud.retryOverdue();
+    }
+    expect(service.faults.requests().map(({ route }) => route)).toEqual(["POST /v1/clips"]);
+    service.faults.heal();
+    await rig.later(60_000);
+    expect(clips.map((clip) => [view(clip).state, view(clip).attempts])).toEqual(
+      clips.map(() => ["synced", 1]),
+    );
+  });
+
+  test("that breaks the connection each time holds up no other clip", async () => {
+    const [broken, ...others] = [rig.addClip(), rig.addClip(), rig.addClip()] as const;
+    service.faults.fail("POST /v1/clips", { drop: true, times: 3 });
+    await upload(broken);
+    for (const { id } of others) await rig.cloud.enqueue(id);
+    await rig.later();
+    expect(rig.journal.all().map(({ synced_at }) => synced_at !== null)).toEqual([true, true, true]);
+    expect([...service.state.clips.all].map(({ facts }) => facts.id).at(-1)).toBe(broken.id);
+  });
+
   test.each([
-    ["storage is down", STORAGE, { status: 503, times: 5 }, "error"],
+    ["storage is down", STORAGE, { status: 503, times: 5 }, "queued"],
     ["its token could not be renewed", UPLOADS, { status: 401 }, "blocked"],
   ])("that failed because %s goes on at the first answer after its wait", async (_, route, fault, state) => {
     service.faults.fail(route, fault);
@@ -354,6 +381,27 @@ describe("consent", () => {
     await rig.cloud.refreshGate();
     await rig.cloud.idle();
     expect(clips.map((clip) => view(clip).state)).toEqual(["synced", "synced", "paused"]);
+  });
+
+  test("that was withdrawn takes along what was asked for under it, though it is given again", async () => {
+    const [synced, waiting] = [await upload(rig.addClip()), rig.addClip(3 * CHUNK)];
+    service.faults.fail(POST, { status: 503, times: 2 });
+    await rig.cloud.enqueue(synced.id, { postWhenSynced: true });
+    await rig.later();
+    service.faults.fail(POST, { status: 503, times: 2 });
+    await rig.cloud.unpost(synced.id);
+    await rig.cloud.enqueue(synced.id, { postWhenSynced: true });
+    await halfway(waiting, { postWhenSynced: true });
+    rig.consent.blocked = "consent_required";
+    await rig.cloud.withdraw();
+    expect(view(waiting)).toMatchObject({ state: "blocked", blocked_reason: "consent_required" });
+    rig.consent.blocked = null;
+    await rig.restart();
+    await rig.later();
+    expect([synced, waiting].map((clip) => [view(clip).state, inCloud(clip)?.post])).toEqual([
+      ["synced", undefined],
+      ["local_only", undefined],
+    ]);
   });
 
   test("that was withdrawn on another computer is told once to who wanted to post", async () => {
@@ -560,6 +608,10 @@ describe("a post", () => {
     expect(view(clip)).toMatchObject({ state: "synced", error: { code: "profile_handle_required" } });
     expect([count(POST), inCloud(clip)?.metadata !== undefined]).toEqual([1, true]);
     service.trader.username = "trader";
+    // That it was wanted once is no reason to publish another export.
+    await upload(rig.change(clip.id, { exportPath: rig.file(500, ".mp4") }), { source: "export" });
+    await rig.later();
+    expect([view(clip).state, inCloud(clip)?.post]).toEqual(["synced", undefined]);
     service.faults.fail(POST, { when: "after", drop: true });
     const posted = await rig.cloud.post(clip.id);
     expect(posted.view).toMatchObject({ posted: true, error: null });
@@ -590,9 +642,22 @@ describe("a post", () => {
   test("of a synced clip goes at once, and again later when the service fails", async () => {
     const clip = await upload(rig.addClip());
     service.faults.fail(POST, { status: 503, times: 2 });
-    expect((await rig.cloud.enqueue(clip.id, { postWhenSynced: true })).error?.code).toBe("internal");
+    expect(await rig.cloud.enqueue(clip.id, { postWhenSynced: true })).toMatchObject({ to_be_posted: true });
     await rig.later();
     expect([view(clip).posted, count(POST)]).toEqual([true, 3]);
+  });
+
+  test("whose answer was lost stays down once it is taken down, also when that has to wait", async () => {
+    const clip = await upload(rig.addClip());
+    service.faults.fail(POST, { when: "after", drop: true, times: 2 });
+    await rig.cloud.enqueue(clip.id, { postWhenSynced: true });
+    expect(inCloud(clip)?.post).toBeDefined();
+    service.faults.restFor(60);
+    await expect(rig.cloud.unpost(clip.id)).rejects.toMatchObject({ code: "service_unavailable" });
+    service.faults.heal();
+    await rig.restart();
+    await rig.later();
+    expect([inCloud(clip)?.post, view(clip).state, count(POST)]).toEqual([undefined, "synced", 2]);
   });
 
   test("goes once however often it is asked for meanwhile, and ends with a deletion", async () => {
@@ -682,7 +747,7 @@ describe("the cloud's own library", () => {
 
     service.faults.fail("POST /v1/clips", { status: 503 });
     await upload(clip);
-    expect(view(clip).state).toBe("error");
+    expect(view(clip).state).toBe("queued");
     await rig.later(-HOURS);
     expect(view(clip).state).toBe("synced");
   });
@@ -704,7 +769,7 @@ describe("the cloud's own library", () => {
     ["without consent", () => Object.assign(rig.consent, { blocked: "sync_off" }) && rig.restart()],
   ])("loses a copy whose deletion failed at first: %s; it can be uploaded anew", async (_, goOn) => {
     const clip = await upload(rig.addClip(), { postWhenSynced: true });
-    service.faults.fail(DELETE, { status: 503 });
+    service.faults.fail(DELETE, { status: 500 });
     expect(await rig.cloud.deleteCloudCopy(clip.id)).toMatchObject({ state: "error", posted: false });
     await goOn(clip.id);
     await rig.cloud.idle();

@@ -1,24 +1,32 @@
 import { EventEmitter } from "node:events";
 import type { CloudClipView } from "#contract/account/section.ts";
 import type { CloudClipProject, PublicClip } from "#contract/service/clips.ts";
-import { isAutoRetryableCode } from "#core/account/index.ts";
+import { DesktopApiError, isPassing, toDesktopApiError } from "#core/account/index.ts";
 import { isoNow, silentLogger, systemClock, systemSleep } from "#core/common/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { CAMERA_NOT_CONSENTED } from "../sources/uploadSource.ts";
 import type { Collaborators } from "./collaborators.ts";
 import { OUT_OF_QUEUE } from "./entry.ts";
 import type { CloudSyncJournal } from "./journal.ts";
-import { enqueued, gated, isInLine, isOfAccount, renderedInCloud, type UploadWish } from "./queueRules.ts";
+import { askedToPost, askedToTakeDown, noLongerAsked } from "./postWish.ts";
+import {
+  enqueued,
+  gated,
+  isInLine,
+  isOfAccount,
+  renderedInCloud,
+  type UploadWish,
+  withdrawn,
+} from "./queueRules.ts";
 import { Reconciler } from "./reconciler.ts";
 import { correctCloudSymbol } from "./steps/cloudRecord.ts";
-import { post, unpost } from "./steps/posts.ts";
 import type { ExplicitSave } from "./steps/projectRules.ts";
 import { savedProjectBaseline, saveProjectEdits } from "./steps/projectSave.ts";
 import { viewOf } from "./view.ts";
 import { Worker } from "./worker.ts";
 
 type Defaulted = "clock" | "sleep" | "logger";
-export type QueueOptions = Omit<Collaborators, Defaulted> & Partial<Pick<Collaborators, Defaulted>>;
+export type QueueOptions = Omit<Collaborators, Defaulted | "tell"> & Partial<Pick<Collaborators, Defaulted>>;
 
 export interface QueueEvents {
   /** Every change that the page can see. */
@@ -38,15 +46,14 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
   constructor(options: QueueOptions) {
     super();
     this.journal = options.journal;
-    this.use = { clock: systemClock, sleep: systemSleep, logger: silentLogger, ...options };
-    this.worker = new Worker(this.use, (clipId) => this.emit("project-saved", clipId));
+    const tell: Collaborators["tell"] = {
+      notPosted: (reason) => this.emit("not-posted", reason),
+      projectSaved: (clipId) => this.emit("project-saved", clipId),
+    };
+    this.use = { clock: systemClock, sleep: systemSleep, logger: silentLogger, tell, ...options };
+    this.worker = new Worker(this.use);
     this.reconciler = new Reconciler(this.use, this.worker);
-    this.journal.on("view", (view) => {
-      const { clip_id, error } = view;
-      this.emit("clip", view);
-      if (error && !isAutoRetryableCode(error.code) && this.journal.of(clip_id).post_when_synced)
-        this.emit("not-posted", error.message);
-    });
+    this.journal.on("view", (view) => this.emit("clip", view));
   }
 
   view(clipId: string): CloudClipView {
@@ -82,7 +89,7 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
     const facts = { clip: clips.getClip(clipId), blockedReason: gate.blockedReason(), now: isoNow(clock) };
     const patch = enqueued(journal.of(clipId), { ...wish, includeMediaTracks }, facts);
     const written = Object.keys(patch).length > 0 && journal.update(clipId, patch);
-    const postsNow = patch.post_when_synced && journal.of(clipId).state === "synced";
+    const postsNow = patch.post_wish?.public && journal.of(clipId).state === "synced";
     // Beside the write, not after it: a queue that is at work would post the clip as well.
     await Promise.all([written, postsNow ? this.worker.postNow(clipId) : this.worker.hurry(clipId)]);
     return this.view(clipId);
@@ -121,10 +128,11 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
   /** Nothing is deleted; a partial upload expires at the service. */
   async removeFromQueue(clipId: string): Promise<CloudClipView> {
     await this.worker.stop(clipId, "remove");
-    const { state } = await this.entryOf(clipId);
-    const leaving = state !== "synced" && this.isWanted(clipId);
+    const entry = await this.entryOf(clipId);
+    await this.worker.posts.stop(clipId);
+    const leaving = entry.state !== "synced" && this.isWanted(clipId);
     if (this.journal.get(clipId))
-      await this.journal.update(clipId, { ...(leaving && OUT_OF_QUEUE), post_when_synced: false });
+      await this.journal.update(clipId, { ...(leaving && OUT_OF_QUEUE), ...noLongerAsked(entry) });
     return this.view(clipId);
   }
 
@@ -144,18 +152,26 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
 
   /** To be called whenever the sign-in or the consent may have changed. */
   async refreshGate(): Promise<void> {
-    const { journal, gate, clock } = this.use;
+    const { journal, gate } = this.use;
     await journal.load();
     if (gate.blockedReason()) this.reconciler.reset();
     await this.worker.obeyGate();
     await this.compareWithCloud();
     const changes = journal.all().map((entry) => {
-      const patch = gated(entry, gate.blockedReason(), isoNow(clock));
+      const patch = gated(entry, gate.blockedReason());
       if (patch) this.worker.forgetBackoff(entry.clip_id);
       return patch && journal.update(entry.clip_id, patch);
     });
     this.worker.kick();
     await Promise.all(changes);
+  }
+
+  /** The trader has ended the consent: nothing that was asked for under it happens any more, also under the next one. */
+  async withdraw(): Promise<void> {
+    const { journal } = this.use;
+    await journal.load();
+    await this.worker.obeyGate();
+    await Promise.all(journal.all().map((entry) => journal.update(entry.clip_id, withdrawn(entry))));
   }
 
   /** To be called when the account is in good standing again. */
@@ -179,17 +195,35 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
     this.worker.retryOverdue();
   }
 
+  /** Answers once the clip is public. After a failure that passes it becomes so later, unless it is taken down. */
   async post(clipId: string): Promise<{ clip: PublicClip; view: CloudClipView }> {
-    return { clip: await post(this.use, clipId), view: this.view(clipId) };
+    const { journal, gate, clock } = this.use;
+    const before = await this.entryOf(clipId);
+    await journal.update(clipId, askedToPost(null, isoNow(clock)));
+    try {
+      const clip = await this.worker.posts.settle(clipId);
+      if (!clip) throw new DesktopApiError({ code: "aborted" });
+      return { clip, view: this.view(clipId) };
+    } catch (thrown) {
+      const waits =
+        before.state === "synced" && !gate.blockedReason() && isPassing(toDesktopApiError(thrown));
+      if (!waits) await journal.update(clipId, noLongerAsked(journal.of(clipId)));
+      throw thrown;
+    }
   }
 
-  /** `id` is a clip's id or its post's. */
+  /** `id` is a clip's id or its post's. After a failure that passes the post is taken down later. */
   async unpost(id: string): Promise<CloudClipView> {
-    const { journal } = this.use;
+    const { journal, clock } = this.use;
     await journal.load();
     const entry = journal.get(id) ?? journal.all().find(({ public_id }) => public_id === id);
     const clipId = entry?.clip_id ?? id;
-    await unpost(this.use, clipId);
+    // To who only changed their mind there is no post that could not be removed.
+    const wasWaiting = entry?.post_wish?.public && !entry.post_wish.sent && !entry.posted;
+    if (entry) await journal.update(clipId, askedToTakeDown(isoNow(clock)));
+    await this.worker.posts.settle(clipId).catch((thrown) => {
+      if (!wasWaiting || !isPassing(toDesktopApiError(thrown))) throw thrown;
+    });
     return this.view(clipId);
   }
 
@@ -231,7 +265,7 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
   }
 
   private async compareWithCloud(): Promise<void> {
-    if (!this.use.gate.blockedReason()) await this.reconciler.run();
+    if (!this.use.gate.blockedReason() && this.worker.outage.isOver) await this.reconciler.run();
   }
 
   private async requestDeletion(clipId: string): Promise<CloudClipView> {
@@ -239,7 +273,7 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
     const written = journal.update(clipId, {
       state: "deletion_pending",
       deletion_attempts: 0,
-      post_when_synced: false,
+      post_wish: null,
       blocked_reason: null,
       error: null,
       queued_at: isoNow(clock),

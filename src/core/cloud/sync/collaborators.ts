@@ -19,6 +19,11 @@ export interface Collaborators {
   };
   clips: { getClip(clipId: string): ClipRecord | undefined };
   sources: UploadSourceProvider;
+  tell: {
+    /** A wish to post has met a refusal that no waiting will end. */
+    notPosted(reason: string): void;
+    projectSaved(clipId: string): void;
+  };
   checkSessionAddress: SessionAddressCheck;
   appVersion: string;
   siteOrigin: string;

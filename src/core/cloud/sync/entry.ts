@@ -28,6 +28,16 @@ const uploadSchema = z.object({
 });
 export type StoredUpload = z.infer<typeof uploadSchema>;
 
+/** `postWish.ts` alone writes it. */
+const postWishSchema = z.object({
+  /** False when a post is to be taken down. */
+  public: z.boolean(),
+  export: text,
+  asked_at: z.string(),
+  /** The service may have heard of it. */
+  sent: z.boolean(),
+});
+
 export const entrySchema = z.object({
   clip_id: z.string().min(1),
   state: z.enum(CLOUD_SYNC_STATES),
@@ -41,7 +51,7 @@ export const entrySchema = z.object({
   media_tracks_included: z.boolean(),
   /** What the trader chose to send. */
   source: fileChoice,
-  post_when_synced: laterFlag,
+  post_wish: postWishSchema.nullable().default(null),
   post_attempts: laterCount,
   posted: laterFlag,
   public_id: laterText,
@@ -83,6 +93,13 @@ export const entrySchema = z.object({
 export type JournalEntry = z.infer<typeof entrySchema>;
 /** A member that is undefined stays as it is. */
 export type EntryPatch = Partial<Omit<JournalEntry, "clip_id" | "updated_at">>;
+
+/** Reads an entry of any version. Earlier ones kept the wish to post as a flag, also when it had long been refused. */
+export const storedEntrySchema = z.preprocess((stored) => {
+  if (!isRecord(stored) || stored.post_when_synced !== true || stored.error) return stored;
+  const asked_at = String(stored.queued_at ?? stored.updated_at);
+  return { post_wish: { public: true, export: null, asked_at, sent: false }, ...stored };
+}, entrySchema);
 
 export const NOT_POSTED = {
   posted: false,

@@ -23,11 +23,12 @@ import {
   isRunning,
   type JournalEntry,
   type StoredUpload,
+  storedEntrySchema,
 } from "./entry.ts";
 import { viewOf } from "./view.ts";
 
 export const CLOUD_SYNC_JOURNAL_FILE = "cloud-sync-journal.json";
-const fileSchema = z.object({ version: z.literal(1), clips: z.record(z.string(), entrySchema) });
+const fileSchema = z.object({ version: z.literal(1), clips: z.record(z.string(), storedEntrySchema) });
 
 export class JournalWriteError extends Error {
   override readonly name = "JournalWriteError";

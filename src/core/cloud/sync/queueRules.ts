@@ -1,24 +1,23 @@
-import type { DesktopAccountErrorCode } from "#contract/account/errors.ts";
-import { accountError, isAutoRetryableCode, toDesktopApiError } from "#core/account/index.ts";
-import { isDiskFull, isNodeError } from "#core/common/index.ts";
+import type { AccountErrorRecord, DesktopAccountErrorCode } from "#contract/account/errors.ts";
+import { accountError, isPassing, toDesktopApiError } from "#core/account/index.ts";
+import { doubling, isDiskFull, isNodeError } from "#core/common/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { cloudFingerprint, isSymbolOf } from "../facts/clipRequests.ts";
 import { LocalDetailError } from "../facts/localPathGuard.ts";
 import { editsPending } from "../sources/receipt.ts";
 import { UploadError } from "../storage/uploadError.ts";
 import { type EntryPatch, isRunning, type JournalEntry, OUT_OF_QUEUE, VIDEO_OWED } from "./entry.ts";
+import { askedToPost, noLongerAsked } from "./postWish.ts";
 import { exportRevision, projectRevision } from "./revisions.ts";
 
 /** What the upload queue decides, as functions of a journal entry. */
 
 export const MAX_AUTO_RETRIES = 6;
-const FIRST_BACKOFF_MS = 30_000;
 const LONGEST_BACKOFF_MS = 30 * 60_000;
 
 export type BlockedReason = NonNullable<JournalEntry["blocked_reason"]>;
 
-export const backoffMs = (attempts: number): number =>
-  Math.min(LONGEST_BACKOFF_MS, FIRST_BACKOFF_MS * 2 ** Math.max(0, attempts - 1));
+export const backoffMs = doubling(30_000, LONGEST_BACKOFF_MS);
 
 /** Also when the clock was set back since, so that the wait would outlast the longest there is. */
 export const isBackoffOver = (until: number, now: number): boolean =>
@@ -28,7 +27,7 @@ export interface UploadWish {
   includeMediaTracks?: boolean | undefined;
   /** Absent: the earlier choice stays. */
   source?: "raw" | "export" | undefined;
-  /** An earlier request stays, unless it was for the export and the recording is chosen now. */
+  /** Absent: an earlier wish stays, unless another video is sent now. */
   postWhenSynced?: boolean | undefined;
   projectSnapshot?: ClipRecord | undefined;
 }
@@ -44,7 +43,13 @@ export function enqueued(
   { clip, blockedReason, now }: { clip?: ClipRecord; blockedReason: BlockedReason | null; now: string },
 ): EntryPatch {
   const { source, includeMediaTracks, projectSnapshot } = wish;
-  const post = wish.postWhenSynced ? { post_when_synced: true, post_attempts: 0 } : {};
+  const exported = clip && (source ?? entry.source) === "export" ? exportRevision(clip) : null;
+  const sendsAnother =
+    source !== undefined &&
+    (entry.post_wish?.export
+      ? entry.post_wish.export !== exported
+      : source !== entry.source || !!projectSnapshot);
+  const post = wish.postWhenSynced ? askedToPost(exported, now) : sendsAnother ? noLongerAsked(entry) : {};
   const project_snapshot = structuredClone(projectSnapshot);
   // An export that has finished meanwhile is for the next run.
   if (isRunning(entry)) return { ...post, project_snapshot, ...(projectSnapshot && { source }) };
@@ -64,7 +69,6 @@ export function enqueued(
   if (upToDate && !blockedReason) return post;
 
   const choices = {
-    ...(source === "raw" && entry.source === "export" && { post_when_synced: false }),
     ...post,
     ...(resend && VIDEO_OWED),
     source,
@@ -76,7 +80,7 @@ export function enqueued(
     queued_at: entry.queued_at ?? now,
   };
   if (blockedReason) return { ...choices, state: "blocked" };
-  if (entry.state === "synced") return { ...choices, state: "update_pending", queued_at: now };
+  if (entry.state === "synced") return { ...choices, state: "update_pending", queued_at: now, attempts: 0 };
   return { ...choices, state: "queued" };
 }
 
@@ -103,77 +107,37 @@ export const isInLine = ({ state }: JournalEntry): boolean =>
   state === "queued" || state === "update_pending" || state === "error";
 
 /** What the gate's answer makes of an entry. A deletion needs no consent, and is never blocked. */
-export function gated(entry: JournalEntry, reason: BlockedReason | null, now: string): EntryPatch | null {
-  if (reason)
-    return isInLine(entry) && entry.deletion_attempts === null
-      ? { state: "blocked", blocked_reason: reason, error: null }
-      : null;
-  if (entry.state !== "blocked") return null;
-  return { state: "queued", blocked_reason: null, error: null, queued_at: entry.queued_at ?? now };
-}
-
-/** Work on a clip that is in the cloud already. Each has its own budget, and none ever leaves "synced". */
-const FOLLOW_UPS = {
-  poster: { counter: "thumbnail_attempts", owed: (entry) => !entry.thumbnail_uploaded },
-  repost: { counter: "republish_attempts", owed: (entry) => entry.republish_owed && entry.posted },
-  metadata: { counter: "metadata_attempts", owed: (entry) => !entry.metadata_uploaded },
-  // The error of a synced clip is that of its post, and holds back nothing else.
-  post: { counter: "post_attempts", owed: (entry) => entry.post_when_synced && isPassing(entry.error) },
-} as const satisfies Record<string, { counter: keyof JournalEntry; owed: (entry: JournalEntry) => boolean }>;
-export type FollowUp = keyof typeof FOLLOW_UPS;
-export const FOLLOW_UP_ORDER = Object.keys(FOLLOW_UPS) as FollowUp[];
-
-export const attemptsAt = (step: FollowUp, entry: JournalEntry): number => entry[FOLLOW_UPS[step].counter];
-
-export const isDue = (step: FollowUp, entry: JournalEntry): boolean =>
-  entry.state === "synced" && FOLLOW_UPS[step].owed(entry) && attemptsAt(step, entry) < MAX_AUTO_RETRIES;
-
-const isPassing = (error: JournalEntry["error"]) => error === null || isAutoRetryableCode(error.code);
-
-export type Job = "delete" | "upload" | "update-project" | "follow-up";
-
-/** The work that comes next: what was asked for before what is repeated, each in the order of the queue. */
-export function nextJob(
-  entries: readonly JournalEntry[],
-  blockedReason: BlockedReason | null,
-  getClip: (clipId: string) => ClipRecord | undefined,
-): { clipId: string; job: Job } | null {
-  const inOrder = entries.toSorted((one, other) => compare(one.queued_at ?? "", other.queued_at ?? ""));
-  const repeated = (entry: JournalEntry) =>
-    retriedJob(entry) ?? (blockedReason ? null : upkeep(entry, getClip));
-  for (const jobOf of [askedJob, repeated]) {
-    for (const entry of inOrder) {
-      const job = jobOf(entry);
-      if (job === "delete" && blockedReason === "not_signed_in") continue;
-      if (job) return { clipId: entry.clip_id, job };
-    }
+export function gated(entry: JournalEntry, reason: BlockedReason | null): EntryPatch | null {
+  if (reason) {
+    const waits = isInLine(entry) && entry.deletion_attempts === null;
+    if (!waits && entry.state !== "synced") return null;
+    return {
+      // Sync was switched off at another place.
+      ...(reason !== "not_signed_in" && noLongerAsked(entry)),
+      ...(waits && { state: "blocked", blocked_reason: reason, error: null }),
+    };
   }
-  return null;
+  if (entry.state !== "blocked") return null;
+  const released = { blocked_reason: null, error: null } as const;
+  if (entry.queued_at !== null) return { ...released, state: "queued" };
+  return entry.source_uploaded && entry.synced_at ? { ...released, state: "synced" } : OUT_OF_QUEUE;
 }
 
-const compare = (one: string, other: string) => Number(one > other) - Number(one < other);
-
-function askedJob({ state }: JournalEntry): Job | null {
-  if (state === "deletion_pending") return "delete";
-  return state === "queued" || state === "update_pending" ? "upload" : null;
+/** The consent has ended, and with it all that was asked for under it. The next one finds the clip without a place in the queue. */
+export function withdrawn(entry: JournalEntry): EntryPatch {
+  const waits = (isInLine(entry) || entry.state === "blocked") && entry.deletion_attempts === null;
+  return {
+    ...noLongerAsked(entry),
+    ...(waits && { state: "blocked", blocked_reason: "consent_required", error: null, queued_at: null }),
+  };
 }
 
-export function retriedJob(entry: JournalEntry): Job | null {
-  const { state, error, deletion_attempts, attempts } = entry;
+/** Whether an upload or a deletion that failed is repeated by itself. The service's own faults are charged to nobody. */
+export function isRetried({ state, error, deletion_attempts, attempts }: JournalEntry): boolean {
+  if (state !== "error" || error === null) return state === "error";
   // The account may have been in order again before the service could say that it was not.
   const mayPass = isPassing(error) || isOfAccount(error);
-  if (state !== "error" || !mayPass || (deletion_attempts ?? attempts) >= MAX_AUTO_RETRIES) return null;
-  return deletion_attempts === null ? "upload" : "delete";
-}
-
-function upkeep(entry: JournalEntry, getClip: (clipId: string) => ClipRecord | undefined): Job | null {
-  // Refused for a token that could not be renewed just then; its sign-in has lasted.
-  if (entry.state === "blocked" && entry.blocked_reason === "not_signed_in")
-    return entry.attempts < MAX_AUTO_RETRIES ? "upload" : null;
-  if (entry.state !== "synced") return null;
-  if (FOLLOW_UP_ORDER.some((step) => isDue(step, entry))) return "follow-up";
-  const clip = getClip(entry.clip_id);
-  return clip && !clip.cloudSource && isProjectOwed(entry, clip) ? "update-project" : null;
+  return mayPass && (error.code === "internal" || (deletion_attempts ?? attempts) < MAX_AUTO_RETRIES);
 }
 
 /** Once a project is saved, pending edits wait for the trader to save them. */
@@ -198,7 +162,7 @@ export function started(entry: JournalEntry, clip: ClipRecord, mediaTracksConsen
     state: "uploading",
     error: null,
     blocked_reason: null,
-    attempts: entry.attempts + 1,
+    attempts: (entry.state === "synced" ? 0 : entry.attempts) + 1,
     media_tracks_included: entry.media_tracks_included && mediaTracksConsented,
   };
 }
@@ -227,24 +191,36 @@ const ACCOUNT_REFUSALS: Partial<Record<DesktopAccountErrorCode, BlockedReason>> 
 export const isOfAccount = (error: { code: DesktopAccountErrorCode } | null): boolean =>
   error?.code === "forbidden" || error?.code === "email_unverified" || error?.code === "profile_incomplete";
 
-export function failed(thrown: unknown, lastRequestId: string | null): EntryPatch {
+export interface Failure {
+  error: AccountErrorRecord;
+  /** Another attempt may succeed. */
+  passing: boolean;
+  /** The account has to come back first. */
+  blocked_reason?: BlockedReason | undefined;
+}
+
+export function failureOf(thrown: unknown, lastRequestId: string | null): Failure {
+  const error = errorOf(thrown, lastRequestId);
+  return { error, passing: isPassing(error), blocked_reason: ACCOUNT_REFUSALS[error.code] };
+}
+
+function errorOf(thrown: unknown, request_id: string | null): AccountErrorRecord {
   if (thrown instanceof LocalDetailError) {
     const message =
       "This clip's ticker reads like a file path, and those are never sent. Change it in the editor.";
-    return { state: "error", error: accountError("upload_invalid", { message }) };
+    return accountError("upload_invalid", { message });
   }
   if (thrown instanceof UploadError) {
     const passing = thrown.kind === "transient" || thrown.kind === "session_expired";
-    const facts = { message: thrown.message, request_id: lastRequestId };
-    return { state: "error", error: accountError(passing ? "upload_retryable" : "upload_invalid", facts) };
+    return accountError(passing ? "upload_retryable" : "upload_invalid", {
+      message: thrown.message,
+      request_id,
+    });
   }
   const error = toDesktopApiError(thrown);
-  if (error.code === "internal" && error.status === 0)
-    return { state: "error", error: accountError("upload_retryable", { message: localReason(thrown) }) };
-  const blocked_reason = ACCOUNT_REFUSALS[error.code];
-  return blocked_reason
-    ? { state: "blocked", blocked_reason }
-    : { state: "error", error: error.toAccountError() };
+  return error.code === "internal" && error.status === 0
+    ? accountError("upload_retryable", { message: localReason(thrown) })
+    : error.toAccountError();
 }
 
 /** The service had no part in the failure. The error's own words may name a path, which the page is never told. */

@@ -14,6 +14,7 @@ import {
   OUT_OF_QUEUE,
 } from "./entry.ts";
 import { hasTheSay } from "./queueRules.ts";
+import type { Worker } from "./worker.ts";
 
 const RECONCILE_PAGE_SIZE = 100;
 const RECONCILE_MAX_PAGES = 50;
@@ -31,7 +32,7 @@ export class Reconciler {
 
   constructor(
     private readonly use: Pick<Collaborators, "api" | "journal" | "clips" | "clock" | "logger">,
-    private readonly worker: { isWorkingOn(clipId: string): boolean; forgetBackoff(clipId: string): void },
+    private readonly worker: Pick<Worker, "isWorkingOn" | "forgetBackoff" | "outage">,
   ) {}
 
   /** Joins the pass that is running, or starts one unless the last is recent. Never fails. */
@@ -76,7 +77,9 @@ export class Reconciler {
         }
       }
     } catch (thrown) {
-      const { code, status, requestId } = toDesktopApiError(thrown);
+      const { code, status, requestId, retryAfterSeconds } = toDesktopApiError(thrown);
+      // A library that takes long to read is no outage.
+      if (retryAfterSeconds !== null) this.worker.outage.begins(thrown);
       logger.warn("cloud_reconcile_failed", { code, status, request_id: requestId ?? undefined });
     }
   }

@@ -1,6 +1,7 @@
 import type { CloudClipView } from "#contract/account/section.ts";
 import type { JournalEntry } from "./entry.ts";
-import { retriedJob } from "./queueRules.ts";
+import { isToBePosted } from "./postWish.ts";
+import { isRetried } from "./queueRules.ts";
 
 /** What the page may know: no session address, no path. */
 export function viewOf(entry: JournalEntry): CloudClipView {
@@ -17,8 +18,9 @@ export function viewOf(entry: JournalEntry): CloudClipView {
     error: entry.error,
     synced_at: entry.synced_at,
     ...(entry.deletion_attempts !== null && { deleting: true }),
-    ...(entry.state === "error" && !retriedJob(entry) && { given_up: true }),
+    ...(entry.state === "error" && !isRetried(entry) && { given_up: true }),
     ...(entry.uploaded_kind === "raw" && { unedited: true }),
+    ...(isToBePosted(entry) && { to_be_posted: true }),
     posted: entry.posted,
     public_url: entry.public_url,
     updated_at: entry.updated_at,

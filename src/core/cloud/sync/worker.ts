@@ -1,37 +1,24 @@
 import { describeError, isoNow } from "#core/common/index.ts";
-import type { ClipRecord } from "#model/clip.ts";
-import { cloudFingerprint } from "../facts/clipRequests.ts";
+import { isStop, throwIfAborted } from "../storage/uploadError.ts";
 import type { Collaborators } from "./collaborators.ts";
+import { Outage } from "./outage.ts";
+import { type Parcel, packed } from "./parcel.ts";
+import { isToBePosted, noLongerAsked } from "./postWish.ts";
 import {
-  attemptsAt,
   backoffMs,
   enqueued,
-  FOLLOW_UP_ORDER,
-  type FollowUp,
-  failed,
+  failureOf,
   fileAfterExport,
   type Intent,
   isBackoffOver,
-  isDue,
   isOfAccount,
-  type Job,
-  nextJob,
   started,
   stopped,
 } from "./queueRules.ts";
 import { exportRevision } from "./revisions.ts";
-import { deleteCloudClip, sendMetadata } from "./steps/cloudRecord.ts";
-import { publishIfAsked, republishIfPosted } from "./steps/posts.ts";
-import { backfillPoster, requestOf, uploadClip } from "./steps/uploadClip.ts";
-
-const FOLLOW_UP_STEPS: Record<
-  Exclude<FollowUp, "post">,
-  (use: Collaborators, clipId: string, signal: AbortSignal) => Promise<void>
-> = {
-  poster: backfillPoster,
-  repost: republishIfPosted,
-  metadata: sendMetadata,
-};
+import { type Job, nextJob } from "./schedule.ts";
+import { Posts } from "./steps/posts.ts";
+import { FOLLOW_UPS, isDue, STEPS, type StepName } from "./steps/table.ts";
 
 interface InFlight {
   clipId: string;
@@ -45,19 +32,19 @@ interface InFlight {
  * restart forgets both.
  */
 export class Worker {
+  readonly posts: Posts;
+  readonly outage: Outage;
   private inFlight: InFlight | undefined;
   private draining: Promise<void> | undefined;
   private readonly retryAfter = new Map<string, number>();
-  /** The posts that await their answer. */
-  private readonly posting = new Map<string, Promise<void>>();
   /** Deletions that run beside the drain. */
   private readonly deleting = new Set<string>();
   private disposed = false;
 
-  constructor(
-    private readonly use: Collaborators,
-    private readonly onProjectSaved: (clipId: string) => void,
-  ) {}
+  constructor(private readonly use: Collaborators) {
+    this.posts = new Posts(use);
+    this.outage = new Outage(use.clock);
+  }
 
   kick(): void {
     this.draining ??= Promise.resolve().then(() => this.drain());
@@ -65,7 +52,8 @@ export class Worker {
 
   retryOverdue(): void {
     const now = this.use.clock.now();
-    if ([...this.retryAfter.values()].some((until) => isBackoffOver(until, now))) this.kick();
+    const waitIsOver = [...this.retryAfter.values()].some((until) => isBackoffOver(until, now));
+    if (this.outage.hasJustEnded() || waitIsOver) this.kick();
   }
 
   forgetBackoff(clipId: string): void {
@@ -75,14 +63,15 @@ export class Worker {
   /** What the trader asks for never waits out an earlier failure. */
   hurry(clipId: string): void {
     this.forgetBackoff(clipId);
+    this.outage.hurry();
     this.kick();
   }
 
   /** A post does not wait for the uploads of other clips. */
   async postNow(clipId: string): Promise<void> {
     this.backOff(clipId, 0);
-    await this.post(clipId);
-    if (!isDue("post", this.use.journal.of(clipId))) this.forgetBackoff(clipId);
+    if ((await this.attempt("post", clipId, new AbortController().signal)) === "done")
+      this.forgetBackoff(clipId);
     this.kick();
   }
 
@@ -92,7 +81,7 @@ export class Worker {
     this.deleting.add(clipId);
     this.forgetBackoff(clipId);
     try {
-      await this.delete(clipId);
+      await this.delete(clipId, new AbortController().signal);
     } finally {
       this.deleting.delete(clipId);
       this.kick();
@@ -120,10 +109,11 @@ export class Worker {
     await inFlight.ended?.catch(() => {});
   }
 
-  /** Stops a transfer that the consent no longer covers. */
+  /** Stops what the consent no longer covers. */
   async obeyGate(): Promise<void> {
     const { gate, journal } = this.use;
     const clipId = this.inFlight?.clipId;
+    if (gate.blockedReason()) await this.posts.stopAll();
     if (clipId === undefined) return;
     if (gate.blockedReason()) await this.stop(clipId, "block");
     else if (journal.of(clipId).media_tracks_included && !gate.mediaTracksConsented())
@@ -132,6 +122,7 @@ export class Worker {
 
   dispose(): void {
     this.disposed = true;
+    void this.posts.stopAll();
     if (this.inFlight) void this.stop(this.inFlight.clipId, "restart");
   }
 
@@ -151,93 +142,105 @@ export class Worker {
   }
 
   private pick() {
-    if (this.disposed) return null;
+    if (this.disposed || !this.outage.isOver) return null;
     const { journal, gate, clips, clock } = this.use;
     for (const [clipId, until] of this.retryAfter)
       if (isBackoffOver(until, clock.now())) this.retryAfter.delete(clipId);
     const isFree = (clipId: string) => !this.retryAfter.has(clipId) && !this.deleting.has(clipId);
     const mustRest = gate.isRestricted() ? isOfAccount : () => false;
     const free = journal.all().filter(({ clip_id, error }) => isFree(clip_id) && !mustRest(error));
-    return nextJob(free, gate.blockedReason(), (clipId) => clips.getClip(clipId));
+    const others = free.filter(({ clip_id }) => !this.outage.metBy.has(clip_id));
+    const next = (entries: typeof free) =>
+      nextJob(entries, gate.blockedReason(), (clipId) => clips.getClip(clipId));
+    return next(others) ?? next(free);
   }
 
-  private async work(job: Job, inFlight: InFlight): Promise<void> {
+  private async work(job: Job, { clipId, abort: { signal } }: InFlight): Promise<void> {
     const { journal, gate, clips } = this.use;
-    const { clipId } = inFlight;
-    if (job === "follow-up") return this.followUp(inFlight);
-    if (job === "delete") return this.delete(clipId);
-    const blocked_reason = gate.blockedReason();
-    if (blocked_reason) return journal.update(clipId, { state: "blocked", blocked_reason });
+    if (job === "delete") return this.delete(clipId, signal);
     const clip = clips.getClip(clipId);
-    if (!clip) return journal.remove(clipId);
-    if (!(await this.upload(clip, inFlight, job === "update-project"))) return;
-    // First, so that a post waits for the video it was meant for.
-    await this.queueNewerExport(clip);
-    await this.followUp(inFlight);
-  }
-
-  /** The drain can come to a wish that is being granted already. */
-  private post(clipId: string): Promise<void> {
-    const posting =
-      this.posting.get(clipId) ?? publishIfAsked(this.use, clipId).finally(() => this.posting.delete(clipId));
-    this.posting.set(clipId, posting);
-    return posting;
-  }
-
-  private async delete(clipId: string): Promise<void> {
-    // Its answer would make the deleted clip a posted one.
-    await this.posting.get(clipId);
-    await deleteCloudClip(this.use, clipId);
-    const { state, deletion_attempts } = this.use.journal.of(clipId);
-    if (state === "error") this.backOff(clipId, deletion_attempts ?? 0);
-  }
-
-  /** One run; true when the clip is synced. */
-  private async upload(clip: ClipRecord, inFlight: InFlight, freshBudget: boolean): Promise<boolean> {
-    const { api, journal, gate, clock, logger } = this.use;
-    const clip_id = clip.id;
-    try {
-      const entry = { ...journal.of(clip_id), ...(freshBudget && { attempts: 0 }) };
-      const noted = journal.update(clip_id, started(entry, clip, gate.mediaTracksConsented()));
+    if (job === "upload") {
+      const blocked_reason = gate.blockedReason();
+      if (blocked_reason) return journal.update(clipId, { state: "blocked", blocked_reason });
+      if (!clip) return journal.remove(clipId);
+      const noted = journal.update(clipId, started(journal.of(clipId), clip, gate.mediaTracksConsented()));
       // What is wished from now on is for the next run.
-      const request = requestOf(journal.of(clip_id));
+      const parcel = packed(this.use, clip, journal.of(clipId));
       await noted;
-      if (await uploadClip(this.use, clip, request, inFlight.abort.signal)) this.onProjectSaved(clip_id);
-      const synced = { synced_at: isoNow(clock), synced_fingerprint: cloudFingerprint(clip) };
-      await journal.update(clip_id, { state: "synced", ...synced });
-      logger.info("cloud_clip_synced", { clip_id });
-      return true;
-    } catch (thrown) {
-      const { intent } = inFlight;
-      const outcome = intent ? stopped(intent, gate.blockedReason()) : failed(thrown, api.lastRequestId);
-      if (outcome.error) {
-        const { code, request_id } = outcome.error;
-        logger.warn("upload_failed", { clip_id, code, request_id, reason: describeError(thrown) });
-      }
-      if (!intent) this.backOff(clip_id, journal.of(clip_id).attempts);
-      await journal.update(clip_id, outcome);
-      return false;
+      if ((await this.attempt("upload", clipId, signal, parcel)) !== "done") return;
+      // First, so that a post waits for the video it was meant for.
+      await this.queueNewerExport(parcel);
+      await this.followUp(clipId, signal, parcel);
+    } else {
+      const entry = journal.of(clipId);
+      const mediaTracks = entry.media_tracks_included && gate.mediaTracksConsented();
+      await this.followUp(clipId, signal, clip && packed(this.use, clip, entry, mediaTracks));
     }
   }
 
-  /** Tries each thing that a synced clip still owes, once. */
-  private async followUp({ clipId, abort }: InFlight): Promise<void> {
+  /** Tries each thing that the clip still owes, once. */
+  private async followUp(clipId: string, signal: AbortSignal, parcel: Parcel | undefined): Promise<void> {
     const { journal, gate } = this.use;
-    for (const step of FOLLOW_UP_ORDER) {
-      if (abort.signal.aborted || gate.blockedReason() || !isDue(step, journal.of(clipId))) continue;
-      await (step === "post" ? this.post(clipId) : FOLLOW_UP_STEPS[step](this.use, clipId, abort.signal));
+    for (const step of FOLLOW_UPS) {
+      if (!isDue(step, journal.of(clipId)) || (gate.blockedReason() && step !== "take-down")) continue;
+      if ((await this.attempt(step, clipId, signal, parcel)) === "stopped") return;
+    }
+  }
+
+  private async delete(clipId: string, signal: AbortSignal): Promise<void> {
+    // Its answer would make the deleted clip a posted one.
+    await this.posts.stop(clipId);
+    await this.attempt("delete", clipId, signal);
+  }
+
+  /** The one place that decides what a failure means, and when the clip has its next turn. */
+  private async attempt(
+    name: StepName,
+    clipId: string,
+    signal: AbortSignal,
+    parcel?: Parcel,
+  ): Promise<"done" | "failed" | "stopped"> {
+    const { api, journal, gate, logger } = this.use;
+    const step = STEPS[name];
+    try {
+      throwIfAborted(signal);
+      await step.run({ ...this.use, posts: this.posts, parcel }, clipId, signal);
+      this.outage.ends(clipId);
+      return "done";
+    } catch (thrown) {
       const entry = journal.of(clipId);
-      if (isDue(step, entry)) this.backOff(clipId, attemptsAt(step, entry));
+      const isUpload = name === "upload";
+      if (signal.aborted || isStop(thrown)) {
+        const { intent = "restart" } = this.inFlight ?? {};
+        if (!signal.aborted) this.backOff(clipId, 0);
+        if (isUpload) await journal.update(clipId, stopped(intent, gate.blockedReason()));
+        return "stopped";
+      }
+      if (this.outage.begins(thrown, clipId)) {
+        logger.info("cloud_sync_waits", { step: name, reason: describeError(thrown) });
+        if (isUpload) await journal.update(clipId, { state: "queued", attempts: entry.attempts - 1 });
+        return "stopped";
+      }
+      const failure = failureOf(thrown, api.lastRequestId);
+      const { code, request_id } = failure.error;
+      const facts = { step: name, clip_id: clipId, code, request_id, terminal: !failure.passing };
+      logger.warn("cloud_step_failed", { ...facts, reason: describeError(thrown) });
+      const refusesPost = !failure.passing && (isUpload || name === "post") && isToBePosted(entry);
+      const patch = { ...step.failed(entry, failure), ...(refusesPost && noLongerAsked(entry)) };
+      this.backOff(clipId, step.attempts({ ...entry, ...patch }));
+      await journal.update(clipId, patch);
+      if (refusesPost) this.use.tell.notPosted(failure.error.message);
+      return "failed";
     }
   }
 
   /** An export that finished during the run could not queue itself. */
-  private async queueNewerExport(uploaded: ClipRecord): Promise<void> {
+  private async queueNewerExport({ clipId, exportRevision: sent }: Parcel): Promise<void> {
     const { journal, gate, clips, clock } = this.use;
-    const clip = clips.getClip(uploaded.id);
-    const entry = journal.of(uploaded.id);
+    const clip = clips.getClip(clipId);
+    const entry = journal.of(clipId);
     if (!clip?.exportPath || entry.state !== "synced") return;
-    if ([entry.uploaded_export_revision, exportRevision(uploaded)].includes(exportRevision(clip))) return;
+    if ([entry.uploaded_export_revision, sent].includes(exportRevision(clip))) return;
     const includeMediaTracks = entry.media_tracks_included;
     const wish = { source: fileAfterExport(clip, includeMediaTracks), includeMediaTracks };
     this.forgetBackoff(clip.id);

@@ -1,93 +1,132 @@
 import { z } from "zod";
 import type { PublicClip } from "#contract/service/clips.ts";
-import { checkAnswer, publicClipPageUrl, toDesktopApiError } from "#core/account/index.ts";
+import {
+  checkAnswer,
+  type DesktopApiError,
+  publicClipPageUrl,
+  toDesktopApiError,
+} from "#core/account/index.ts";
+import { type RepeatPolicy, repeat } from "#core/common/index.ts";
+import { uploadPaused } from "../../storage/uploadError.ts";
 import type { Collaborators } from "../collaborators.ts";
-import { NOT_POSTED } from "../entry.ts";
-import { MAX_AUTO_RETRIES } from "../queueRules.ts";
+import { type JournalEntry, NOT_POSTED } from "../entry.ts";
+import { isForSentVideo, isToBePosted, isToBeTakenDown, noLongerAsked } from "../postWish.ts";
 
-/** A clip on the creator's public profile. Posting never changes a clip's sync state. */
+type PostTools = Pick<Collaborators, "api" | "journal" | "siteOrigin" | "sleep" | "logger">;
 
-type PostTools = Pick<Collaborators, "api" | "journal" | "siteOrigin" | "logger">;
+/** The clip may be public all the same. Posting it again changes nothing, and tells. */
+const ONCE_MORE: RepeatPolicy = {
+  tries: (error) => (mayHaveArrived(toDesktopApiError(error)) ? 2 : 1),
+  pauseMs: () => 500,
+};
+const mayHaveArrived = ({ isTransport, status, retryAfterSeconds }: DesktopApiError) =>
+  retryAfterSeconds === null && (isTransport || status >= 500);
 
-export async function post(
-  { api, journal, siteOrigin, logger }: PostTools,
-  clip_id: string,
-): Promise<PublicClip> {
-  const ask = () => api.call((client) => client.postClip(clip_id));
-  const posted = await ask().catch((thrown) => {
-    const { isTransport, status } = toDesktopApiError(thrown);
-    // The clip may be public all the same. Posting it again changes nothing, and tells.
-    return isTransport || status >= 500 ? ask() : Promise.reject(thrown);
-  });
-  const { id } = checkAnswer(z.object({ id: z.string().min(1) }), posted);
-  await journal.load();
-  await journal.update(clip_id, {
-    posted: true,
-    public_id: id,
-    public_url: publicClipPageUrl(siteOrigin, id),
-    post_when_synced: false,
-    // A failed upload keeps its reason.
-    error: journal.of(clip_id).state === "error" ? undefined : null,
-  });
-  logger.info("cloud_clip_posted", { clip_id });
-  return posted;
+interface Request {
+  publishes: boolean;
+  abort: AbortController;
+  answer: Promise<PublicClip | undefined>;
 }
 
-/** A clip that the service no longer has is not public either. */
-export async function unpost({ api, journal, logger }: Omit<PostTools, "siteOrigin">, clip_id: string) {
-  await api
-    .call((client) => client.unpostClip(clip_id))
-    .catch((thrown) => (toDesktopApiError(thrown).code === "not_found" ? undefined : Promise.reject(thrown)));
-  if (journal.get(clip_id)) await journal.update(clip_id, { ...NOT_POSTED, post_when_synced: false });
-  logger.info("cloud_clip_unposted", { clip_id });
-}
+/** What puts clips on the creator's public profile and takes them off it; never two requests for one clip at a time. */
+export class Posts {
+  private readonly running = new Map<string, Request>();
 
-/** A failure keeps the wish, and leaves its reason for the page. */
-export async function publishIfAsked(use: PostTools, clip_id: string): Promise<void> {
-  const { journal, logger } = use;
-  const attempt = journal.of(clip_id).post_attempts + 1;
-  await journal.update(clip_id, { post_attempts: attempt });
-  if (!journal.of(clip_id).post_when_synced) return;
-  try {
-    await post(use, clip_id);
-  } catch (thrown) {
-    const error = toDesktopApiError(thrown);
-    logger.warn("cloud_clip_post_failed", {
-      clip_id,
-      code: error.code,
-      terminal: !error.isAutoRetryable,
-      attempt,
-    });
-    await journal.update(clip_id, { error: error.toAccountError() });
+  constructor(private readonly use: PostTools) {}
+
+  /** Makes the clip's public page what the trader wished last. Whoever wants the same meanwhile shares the answer. */
+  async settle(clipId: string): Promise<PublicClip | undefined> {
+    const running = this.running.get(clipId);
+    const publishes = isToBePosted(this.use.journal.of(clipId));
+    if (running?.publishes === publishes) return running.answer;
+    await this.stop(clipId);
+    return this.start(clipId, publishes, (signal) =>
+      publishes ? this.grant(clipId, signal) : this.takeDown(clipId),
+    );
   }
-}
 
-/** Gives the public copy a poster that came after the post, but never brings back a post that was taken down. */
-export async function republishIfPosted(use: PostTools, clip_id: string): Promise<void> {
-  const { api, journal, logger } = use;
-  const attempt = journal.of(clip_id).republish_attempts + 1;
-  const counted = journal.update(clip_id, { republish_attempts: attempt });
-  const asked = journal.get(clip_id);
-  await counted;
-  let confirmed = false;
-  try {
+  /** Gives the public copy a poster that came after the post, but never brings back a post that was taken down. */
+  async renew(clip_id: string): Promise<void> {
+    const { api, journal, logger } = this.use;
+    const asked = journal.get(clip_id);
     const record = await api.call((client) => client.getClip(clip_id));
     if (journal.get(clip_id) !== asked) {
       logger.info("cloud_clip_republish_dropped", { clip_id, reason: "entry_changed" });
-      return await journal.update(clip_id, { republish_owed: false });
-    }
-    if (!record.post) {
+    } else if (!record.post) {
       logger.info("cloud_clip_reconciled", { clip_id, change: "post_gone" });
-      return await journal.update(clip_id, NOT_POSTED);
+      return journal.update(clip_id, NOT_POSTED);
+    } else {
+      const isStillPosted = (entry: JournalEntry) => entry.posted && !isToBeTakenDown(entry);
+      await this.start(clip_id, true, (signal) => this.publish(clip_id, isStillPosted, signal));
     }
-    confirmed = true;
-    await post(use, clip_id);
     await journal.update(clip_id, { republish_owed: false, republish_attempts: 0 });
-  } catch (thrown) {
-    const { code, status, isAutoRetryable } = toDesktopApiError(thrown);
-    const terminal = attempt >= MAX_AUTO_RETRIES || (confirmed && !isAutoRetryable);
-    const outcome = confirmed ? "failed" : terminal ? "abandoned" : "unconfirmed";
-    logger.warn(`cloud_clip_republish_${outcome}`, { clip_id, code, status, terminal, attempt });
-    if (terminal) await journal.update(clip_id, { republish_owed: false });
+  }
+
+  /** Its wish has ended, or another has taken its place. */
+  async stop(clipId: string): Promise<void> {
+    const running = this.running.get(clipId);
+    if (running?.publishes) running.abort.abort();
+    await running?.answer.catch(() => {});
+  }
+
+  async stopAll(): Promise<void> {
+    await Promise.all([...this.running.keys()].map((clipId) => this.stop(clipId)));
+  }
+
+  private start(clipId: string, publishes: boolean, work: (signal: AbortSignal) => Request["answer"]) {
+    const abort = new AbortController();
+    const answer = work(abort.signal).finally(() => this.running.delete(clipId));
+    this.running.set(clipId, { publishes, abort, answer });
+    return answer;
+  }
+
+  private async grant(clipId: string, signal: AbortSignal): Promise<PublicClip | undefined> {
+    const { journal } = this.use;
+    const entry = journal.of(clipId);
+    // Another video has taken the place of the one that was meant.
+    if (!entry.post_wish || !isForSentVideo(entry)) {
+      await journal.update(clipId, noLongerAsked(entry));
+      return undefined;
+    }
+    await journal.update(clipId, { post_wish: { ...entry.post_wish, sent: true } });
+    return this.publish(clipId, (entry) => isToBePosted(entry) && isForSentVideo(entry), signal);
+  }
+
+  private async publish(clip_id: string, isWanted: (entry: JournalEntry) => boolean, signal: AbortSignal) {
+    const { api, journal, siteOrigin, sleep, logger } = this.use;
+    const ask = async () => {
+      if (signal.aborted || !isWanted(journal.of(clip_id))) throw uploadPaused();
+      return api.call((client) => client.postClip(clip_id, { signal }));
+    };
+    const posted = await repeat(ask, ONCE_MORE, { signal, sleep });
+    const { id } = checkAnswer(z.object({ id: z.string().min(1) }), posted);
+    const entry = journal.of(clip_id);
+    await journal.update(clip_id, {
+      posted: true,
+      public_id: id,
+      public_url: publicClipPageUrl(siteOrigin, id),
+      post_wish: isToBePosted(entry) && isForSentVideo(entry) ? null : undefined,
+      // A failed upload keeps its reason.
+      error: entry.state === "error" ? undefined : null,
+    });
+    logger.info("cloud_clip_posted", { clip_id });
+    return posted;
+  }
+
+  /** A clip that the service no longer has is not public either. */
+  private async takeDown(clip_id: string): Promise<undefined> {
+    const { api, journal, logger } = this.use;
+    await api
+      .call((client) => client.unpostClip(clip_id))
+      .catch((thrown) =>
+        toDesktopApiError(thrown).code === "not_found" ? undefined : Promise.reject(thrown),
+      );
+    const entry = journal.get(clip_id);
+    if (entry)
+      await journal.update(clip_id, {
+        ...NOT_POSTED,
+        post_wish: isToBeTakenDown(entry) ? null : undefined,
+      });
+    logger.info("cloud_clip_unposted", { clip_id });
   }
 }

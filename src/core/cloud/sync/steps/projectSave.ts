@@ -1,7 +1,7 @@
 import { cloudEditFingerprint } from "#contract/editFingerprint.ts";
 import type { CloudClipProject, PutProjectRequest } from "#contract/service/clips.ts";
 import { toDesktopApiError } from "#core/account/index.ts";
-import { sha256Of } from "#core/common/index.ts";
+import { repeat, sha256Of } from "#core/common/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { CloudRenderFallback } from "../../project/failures.ts";
 import {
@@ -10,14 +10,11 @@ import {
   PROJECT_DEADLINE_MS,
   readCloudProject,
 } from "../../project/savedProject.ts";
-import {
-  CAMERA_NOT_CONSENTED,
-  type PreparedCloudProject,
-  type UploadRequest,
-} from "../../sources/uploadSource.ts";
+import { CAMERA_NOT_CONSENTED, type PreparedCloudProject } from "../../sources/uploadSource.ts";
 import { refusal, throwIfAborted } from "../../storage/uploadError.ts";
 import type { Collaborators } from "../collaborators.ts";
 import type { JournalEntry } from "../entry.ts";
+import { type Parcel, packed } from "../parcel.ts";
 import { projectRevision } from "../revisions.ts";
 import { type ExplicitSave, ProjectConflict, planSave, sourceFingerprint } from "./projectRules.ts";
 import { type TransferTools, transfer } from "./transfer.ts";
@@ -28,31 +25,26 @@ const CONFLICT_READ_DEADLINE_MS = 10_000;
 const MAX_SAVE_ATTEMPTS = 15;
 const CONFLICT_PAUSE_MS = 2000;
 
-type ProjectTools = TransferTools & Pick<Collaborators, "sources">;
-
 export async function sendProject(
-  use: ProjectTools,
-  clip: ClipRecord,
-  request: UploadRequest,
+  use: TransferTools,
+  { clipId, mediaTracks, project }: Parcel,
   signal: AbortSignal,
   explicit?: ExplicitSave,
 ): Promise<CloudClipProject> {
-  const { api, journal, sources } = use;
-  const prepared = await sources.project(clip, request, signal);
+  const { api, journal } = use;
+  const prepared = await project.prepare(signal);
   throwIfAborted(signal);
   prepared.assertOwner();
-  const existing = await findCloudProject(api, clip.id, { signal });
+  const existing = await findCloudProject(api, clipId, { signal });
   prepared.assertOwner();
-  // The receipt of a snapshot may be older than this computer's last save.
-  const known = Math.max(clip.cloudProject?.revision ?? 0, journal.of(clip.id).project_revision ?? 0);
-  const plan = planSave(prepared, existing, known || undefined, explicit);
+  const plan = planSave(prepared, existing, project.knownRevision, explicit);
 
   let saved: CloudClipProject;
   if (plan.type === "already-saved") saved = plan.project;
   else {
     const { recipe, inputs } = prepared;
     const { source, camera } =
-      plan.recordingsOf ?? (await sendRecordings(use, clip.id, prepared, request, signal));
+      plan.recordingsOf ?? (await sendRecordings(use, clipId, prepared, mediaTracks, signal));
     const body: PutProjectRequest = {
       recipe_version: 1,
       recipe,
@@ -61,17 +53,16 @@ export async function sendProject(
       camera_checksum_sha256: camera?.sha256,
       expected_revision: plan.expectedRevision,
     };
-    saved = await putProject(use, clip.id, body, { prepared, signal, explicit });
+    saved = await putProject(use, clipId, body, { prepared, signal, explicit });
   }
   await prepared.published(saved);
-  const project_fingerprint = projectRevision(clip, request.includeMediaTracks);
-  await journal.update(clip.id, { project_fingerprint, project_revision: saved.revision });
+  await journal.update(clipId, { project_fingerprint: project.revision, project_revision: saved.revision });
   return saved;
 }
 
 /** Never uploads recordings: it needs a saved project of the same ones. */
 export async function saveProjectEdits(
-  use: ProjectTools & Pick<Collaborators, "gate" | "clips">,
+  use: TransferTools & Pick<Collaborators, "gate" | "clips" | "sources" | "appVersion">,
   clipId: string,
   save: ExplicitSave,
   isUploading: boolean,
@@ -83,11 +74,12 @@ export async function saveProjectEdits(
     throw new Error("Open the last saved cloud version before saving these edits.");
   if (isUploading)
     throw new Error("Wait for this clip's current cloud upload to finish before saving edits.");
-  const clip = structuredClone(clips.getClip(clipId));
+  const clip = clips.getClip(clipId);
   if (!clip) throw new Error("That clip is no longer in the library.");
-  const includeMediaTracks = await keepsCamera(use, clip, gate.mediaTracksConsented());
-  const request = { includeMediaTracks, source: "export" } as const;
-  const saved = await sendProject(use, clip, request, new AbortController().signal, save).catch((error) => {
+  const mediaTracks = await keepsCamera(use, clip, gate.mediaTracksConsented());
+  const latest = { ...journal.of(clipId), source: "export", project_snapshot: null } as const;
+  const parcel = packed(use, clip, latest, mediaTracks);
+  const saved = await sendProject(use, parcel, new AbortController().signal, save).catch((error) => {
     if (!(error instanceof CloudRenderFallback)) throw error;
     throw new Error(`This clip does not have an editable cloud project yet. ${error.reason}`);
   });
@@ -97,7 +89,7 @@ export async function saveProjectEdits(
 }
 
 /** The consent may have changed since the recordings went; an edit is saved over those that are there. */
-async function keepsCamera({ api }: ProjectTools, clip: ClipRecord, consented: boolean): Promise<boolean> {
+async function keepsCamera({ api }: TransferTools, clip: ClipRecord, consented: boolean): Promise<boolean> {
   if (!clip.webcamPath) return consented;
   const isInCloud = Boolean((await findCloudProject(api, clip.id))?.camera);
   if (isInCloud && !consented) throw refusal(CAMERA_NOT_CONSENTED);
@@ -120,7 +112,7 @@ async function sendRecordings(
   use: TransferTools,
   clipId: string,
   prepared: PreparedCloudProject,
-  { includeMediaTracks }: UploadRequest,
+  includeMediaTracks: boolean,
   signal: AbortSignal,
 ): Promise<{ source: { sha256: string }; camera?: { sha256: string } }> {
   const { journal } = use;
@@ -158,22 +150,23 @@ async function putProject(
     explicit,
   }: { prepared: PreparedCloudProject; signal: AbortSignal; explicit?: ExplicitSave },
 ): Promise<CloudClipProject> {
-  const options = { signal, totalTimeoutMs: PROJECT_DEADLINE_MS };
-  for (let attempt = 1; ; attempt++) {
+  const isConflict = (error: unknown) => toDesktopApiError(error).status === 409;
+  const put = async () => {
     throwIfAborted(signal);
     prepared.assertOwner();
-    try {
-      return checkedProject(await api.call((client) => client.putClipProject(clipId, body, options)));
-    } catch (thrown) {
-      if (toDesktopApiError(thrown).status !== 409 || attempt >= MAX_SAVE_ATTEMPTS) throw thrown;
-    }
-    if (explicit) {
-      const latest = await readCloudProject(api, clipId, { totalTimeoutMs: CONFLICT_READ_DEADLINE_MS });
-      throw new ProjectConflict(
-        "The cloud version changed while saving. Review the newer version before replacing it.",
-        latest.revision,
-      );
-    }
-    await sleep(CONFLICT_PAUSE_MS, signal);
+    const options = { signal, totalTimeoutMs: PROJECT_DEADLINE_MS };
+    return checkedProject(await api.call((client) => client.putClipProject(clipId, body, options)));
+  };
+  if (!explicit) {
+    const tries = (error: unknown) => (isConflict(error) ? MAX_SAVE_ATTEMPTS : 1);
+    return repeat(put, { tries, pauseMs: () => CONFLICT_PAUSE_MS }, { signal, sleep });
   }
+  return put().catch(async (thrown) => {
+    if (!isConflict(thrown)) throw thrown;
+    const latest = await readCloudProject(api, clipId, { totalTimeoutMs: CONFLICT_READ_DEADLINE_MS });
+    throw new ProjectConflict(
+      "The cloud version changed while saving. Review the newer version before replacing it.",
+      latest.revision,
+    );
+  });
 }

@@ -1,0 +1,64 @@
+import { toDesktopApiError } from "#core/account/index.ts";
+import { type Clock, doubling } from "#core/common/index.ts";
+import { UploadError } from "../storage/uploadError.ts";
+
+const pauseMs = doubling(30_000, 5 * 60_000);
+const LONGEST_REST_MS = 24 * 3_600_000;
+/** A gateway says so on behalf of a service that it cannot reach, or that has too much to do. */
+const AWAY = [408, 429, 502, 503, 504];
+
+/** That the service is away is a fact of the queue: while it lasts all clips wait, and none is charged for it. */
+export class Outage {
+  private pause: { since: number; ms: number; asked: boolean } | undefined;
+  private met = 0;
+  /** The clips at which it was met go last: one that the connection breaks on must not hold up the others. */
+  readonly metBy = new Set<string>();
+
+  constructor(private readonly clock: Clock) {}
+
+  /** False when the failure is that of the request, or of the clip that it was made for. */
+  begins(thrown: unknown, clipId?: string): boolean {
+    const outage = outageOf(thrown);
+    if (!outage) return false;
+    const asked = outage.retryAfterSeconds !== null;
+    const ms = asked ? outage.retryAfterSeconds! * 1000 : pauseMs(++this.met);
+    this.pause = { since: this.clock.now(), ms: Math.min(ms, LONGEST_REST_MS), asked };
+    if (clipId) this.metBy.add(clipId);
+    return true;
+  }
+
+  /** Also when the clock was set back since. */
+  get isOver(): boolean {
+    const { since, ms } = this.pause ?? { since: 0, ms: 0 };
+    const now = this.clock.now();
+    return now >= since + ms || now < since;
+  }
+
+  /** True once, when the queue can go on after it. */
+  hasJustEnded(): boolean {
+    if (!this.pause || !this.isOver) return false;
+    this.pause = undefined;
+    return true;
+  }
+
+  /** The trader will not wait for a guess, but for a time that the service has named. */
+  hurry(): void {
+    if (!this.pause?.asked) this.pause = undefined;
+  }
+
+  /** The service has done what the clip asked. */
+  ends(clipId: string): void {
+    this.met = 0;
+    this.metBy.delete(clipId);
+  }
+}
+
+function outageOf(thrown: unknown): { retryAfterSeconds: number | null } | null {
+  if (thrown instanceof UploadError) {
+    const { kind, status } = thrown;
+    const away = kind === "transient" && (status === null || status === 500 || AWAY.includes(status));
+    return away ? thrown : null;
+  }
+  const error = toDesktopApiError(thrown);
+  return error.isTransport || AWAY.includes(error.status) ? error : null;
+}

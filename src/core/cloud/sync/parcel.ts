@@ -1,0 +1,64 @@
+import type { CloudClipRecord } from "#contract/service/clips.ts";
+import type { ClipRecord } from "#model/clip.ts";
+import { toPutClipMetadataRequest } from "../facts/clipMetadata.ts";
+import {
+  cloudFactsMatch,
+  cloudFingerprint,
+  toCreateClipRequest,
+  toUpdateClipRequest,
+} from "../facts/clipRequests.ts";
+import type { UploadSource } from "../sources/uploadSource.ts";
+import type { Collaborators } from "./collaborators.ts";
+import type { JournalEntry } from "./entry.ts";
+import { hasTheSay, isProjectOwed } from "./queueRules.ts";
+import { exportRevision, projectRevision } from "./revisions.ts";
+
+export type Parcel = ReturnType<typeof packed>;
+
+/**
+ * All that may leave this computer for one clip, as the clip, its entry and the consent are now. Each part comes with the
+ * revision by which the journal remembers it, and is made only when it is taken out: most of it is in the cloud already.
+ * What changes from now on makes the next parcel.
+ */
+export function packed(
+  { sources, appVersion }: Pick<Collaborators, "sources" | "appVersion">,
+  clip: ClipRecord,
+  entry: JournalEntry,
+  mediaTracks = entry.media_tracks_included,
+) {
+  const request = { includeMediaTracks: mediaTracks, source: entry.source ?? undefined };
+  /** The clip as it was exported, if it has been edited since. */
+  const exported = entry.project_snapshot ?? clip;
+  const revision = projectRevision(exported, mediaTracks);
+  const { userEdit, autoEdit } = exported;
+  return {
+    clipId: clip.id,
+    mediaTracks,
+    comesFromCloud: clip.cloudSource !== undefined,
+    exportRevision: exportRevision(clip),
+    facts: {
+      revision: cloudFingerprint(clip),
+      haveTheSay: hasTheSay(entry, clip),
+      areIn: (record: CloudClipRecord) => cloudFactsMatch(record, clip),
+      toCreate: () => toCreateClipRequest(clip, appVersion),
+      toUpdate: (version: string | null) => toUpdateClipRequest(clip, version),
+      observed: (uploaded: "raw" | "export") =>
+        toPutClipMetadataRequest({ ...clip, userEdit, autoEdit }, { appVersion, uploaded }),
+    },
+    async video() {
+      const file = await sources.source(clip, request);
+      const kind: "raw" | "export" = file.path === clip.exportPath ? "export" : "raw";
+      return { file, kind };
+    },
+    poster: (uploaded?: UploadSource) => sources.thumbnail(clip, { ...request, uploaded }),
+    project: {
+      revision,
+      snapshot: entry.project_snapshot,
+      isOwed: entry.project_snapshot ? entry.project_fingerprint !== revision : isProjectOwed(entry, clip),
+      /** The newest in the cloud that this computer knows. The receipt of a snapshot may be older than its last save. */
+      knownRevision: Math.max(exported.cloudProject?.revision ?? 0, entry.project_revision ?? 0) || undefined,
+      prepare: (signal: AbortSignal) => sources.project(exported, request, signal),
+    },
+    discard: () => sources.discardStaged(clip),
+  };
+}

@@ -1,0 +1,50 @@
+import type { ClipRecord } from "#model/clip.ts";
+import type { JournalEntry } from "./entry.ts";
+import { isToBeTakenDown } from "./postWish.ts";
+import { type BlockedReason, isProjectOwed, isRetried, MAX_AUTO_RETRIES } from "./queueRules.ts";
+import { FOLLOW_UPS, isDue, STEPS } from "./steps/table.ts";
+
+export type Job = "delete" | "upload" | "follow-up";
+
+/** The work that comes next: what was asked for before what is repeated, each in the order of the queue. */
+export function nextJob(
+  entries: readonly JournalEntry[],
+  blockedReason: BlockedReason | null,
+  getClip: (clipId: string) => ClipRecord | undefined,
+): { clipId: string; job: Job } | null {
+  const inOrder = entries.toSorted((one, other) => compare(one.queued_at ?? "", other.queued_at ?? ""));
+  const repeated = (entry: JournalEntry) =>
+    retriedJob(entry) ?? (blockedReason ? null : upkeep(entry, getClip));
+  for (const jobOf of [askedJob, repeated]) {
+    for (const entry of inOrder) {
+      const job = jobOf(entry);
+      // Neither a deletion nor a take-down needs a consent, but both need their account.
+      if (job && job !== "upload" && blockedReason === "not_signed_in") continue;
+      if (job) return { clipId: entry.clip_id, job };
+    }
+  }
+  return null;
+}
+
+const compare = (one: string, other: string) => Number(one > other) - Number(one < other);
+
+function askedJob(entry: JournalEntry): Job | null {
+  if (STEPS.delete.isOwed(entry)) return "delete";
+  if (isToBeTakenDown(entry)) return "follow-up";
+  return STEPS.upload.isOwed(entry) ? "upload" : null;
+}
+
+function retriedJob(entry: JournalEntry): Job | null {
+  if (!isRetried(entry)) return null;
+  return entry.deletion_attempts === null ? "upload" : "delete";
+}
+
+function upkeep(entry: JournalEntry, getClip: (clipId: string) => ClipRecord | undefined): Job | null {
+  // Refused for a token that could not be renewed just then; its sign-in has lasted.
+  if (entry.state === "blocked" && entry.blocked_reason === "not_signed_in")
+    return entry.attempts < MAX_AUTO_RETRIES ? "upload" : null;
+  if (entry.state !== "synced") return null;
+  if (FOLLOW_UPS.some((step) => isDue(step, entry))) return "follow-up";
+  const clip = getClip(entry.clip_id);
+  return clip && !clip.cloudSource && isProjectOwed(entry, clip) ? "upload" : null;
+}
