@@ -35,7 +35,7 @@ export const signInCommands = ({ graph: { session, state } }: CommandContext) =>
     },
 
     async "account.logout"() {
-      await session.logout();
+      await state.signOut();
       return { type: "state", account: await state.hydrate() };
     },
   }) satisfies Partial<Commands>;

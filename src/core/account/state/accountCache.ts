@@ -22,6 +22,8 @@ const cacheSchema = z.object({
   consent: cloudConsentSchema.nullable(),
   /** Of the accounts that were signed in before this one, by their ids. */
   earlier_consents: z.record(z.string(), cloudConsentSchema.nullable()).default({}),
+  /** The account has signed out itself; any other end of its sign-in is one that it will want to mend. */
+  has_left: z.boolean().default(false),
   fetched_at: z.string().nullable(),
 });
 export type AccountFacts = z.infer<typeof cacheSchema>;
@@ -33,6 +35,7 @@ export const NO_FACTS: AccountFacts = {
   cloud: { server_sync_enabled: false, retention_ends_at: null },
   consent: null,
   earlier_consents: {},
+  has_left: false,
   fetched_at: null,
 };
 

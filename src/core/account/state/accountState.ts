@@ -105,7 +105,12 @@ export class AccountState extends EventEmitter<{ change: [{ section: AccountSect
   }
 
   mediaTracksConsented(): boolean {
-    return this.session.accountId !== null && this.facts.consent?.media_tracks_enabled === true;
+    return this.session.accountId !== null && this.mediaTracksAllowed();
+  }
+
+  /** What the owner of new clips has allowed, also while the sign-in has run out. */
+  mediaTracksAllowed(): boolean {
+    return this.facts.consent?.media_tracks_enabled === true;
   }
 
   /** Only support, the web site or another computer can end it: a lock, an incomplete profile, sync switched off. */
@@ -113,8 +118,27 @@ export class AccountState extends EventEmitter<{ change: [{ section: AccountSect
     return this.blockedReason() === "sync_off" || this.accountView().status === "pending";
   }
 
+  /**
+   * Whose upload queue takes what is recorded and exported now: the signed-in account's, or that of one whose sign-in has
+   * run out, and who finds the clips waiting after the next. Nobody's after a sign-out.
+   */
+  ownerOfNewClips(): string | null {
+    const { account_id, has_left } = this.facts;
+    return this.session.currentStatus !== "active" && has_left ? null : account_id;
+  }
+
+  /** Whether that account wants its new clips uploaded without a question. */
   autoUploadEnabled(): boolean {
-    return this.facts.consent?.auto_upload === true && this.blockedReason() === null;
+    const mayCome = [null, "not_signed_in"].includes(this.blockedReason());
+    const { consent, cloud } = this.facts;
+    return (
+      mayCome && cloud.server_sync_enabled && consent?.auto_upload === true && this.ownerOfNewClips() !== null
+    );
+  }
+
+  async signOut(): Promise<void> {
+    void this.cache.replace({ ...this.cache.facts, has_left: true });
+    await this.session.logout();
   }
 
   /**
@@ -213,6 +237,7 @@ export class AccountState extends EventEmitter<{ change: [{ section: AccountSect
         safe_profile: safeProfileFrom(me),
         cloud: { server_sync_enabled: me.cloud.sync_enabled, retention_ends_at: me.cloud.retention_ends_at },
         consent,
+        has_left: false,
         fetched_at: isoNow(systemClock),
       }),
       this.session.rememberAccountId(me.account.id),

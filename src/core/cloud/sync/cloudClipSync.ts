@@ -85,7 +85,9 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
     if (wish.postWhenSynced && wish.source && wish.source !== source) await this.worker.stop(clipId, "pause");
     if (state === "synced" || error?.code === "not_found") await this.compareWithCloud();
 
-    const includeMediaTracks = gate.mediaTracksConsented() && wish.includeMediaTracks !== false;
+    // Whose sign-in has run out is asked again when the upload begins.
+    const isAway = gate.blockedReason() === "not_signed_in" && wish.includeMediaTracks === true;
+    const includeMediaTracks = isAway || (gate.mediaTracksConsented() && wish.includeMediaTracks !== false);
     const facts = { clip: clips.getClip(clipId), blockedReason: gate.blockedReason(), now: isoNow(clock) };
     const patch = enqueued(journal.of(clipId), { ...wish, includeMediaTracks }, facts);
     const written = Object.keys(patch).length > 0 && journal.update(clipId, patch);

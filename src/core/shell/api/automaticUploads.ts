@@ -15,21 +15,31 @@ export function uploadRecording(
   if (event.type !== "clip-created" && event.type !== "clip-updated") return;
   const clip = store.getClip(event.payload.id);
   if (!clip || clip.cloudSource || clip.status === "rendering" || !vault.isAdopted(clip)) return;
-  if (!store.getSettings().autoExportEnabled && account?.state.autoUploadEnabled())
-    account.cloud.enqueue(clip.id).catch(() => {});
+  if (store.getSettings().autoExportEnabled || !account?.state.autoUploadEnabled()) return;
+  const includeMediaTracks = account.state.mediaTracksAllowed();
+  account.cloudQueues
+    .of(account.state.ownerOfNewClips())
+    .enqueue(clip.id, { includeMediaTracks })
+    .catch(() => {});
 }
 
-/** Queues a finished export, with the edit that `exported` holds as its project, for the account that made it. */
-export function uploadExport(
+/** Queues a finished export, with the edit that `exported` holds as its project, for the account that it was made under. */
+export async function uploadExport(
   account: Services["account"],
   events: PageEvents,
   exported: ClipRecord,
-  exportedBy: string | null,
-): void {
-  if (!account || account.session.accountId !== exportedBy || account.state.blockedReason()) return;
-  if (!account.state.autoUploadEnabled() && !account.cloud.isWanted(exported.id)) return;
-  const source = fileAfterExport(exported, account.state.mediaTracksConsented());
-  account.cloud.enqueue(exported.id, { source, projectSnapshot: exported }).catch((error) =>
+  owner: string | null,
+): Promise<void> {
+  if (!account || owner === null || account.state.ownerOfNewClips() !== owner) return;
+  const { state, cloudQueues } = account;
+  const blockedReason = state.blockedReason();
+  if (blockedReason && blockedReason !== "not_signed_in") return;
+  const queue = cloudQueues.of(owner);
+  await queue.journal.load();
+  if (!state.autoUploadEnabled() && !queue.isWanted(exported.id)) return;
+  const includeMediaTracks = state.mediaTracksAllowed();
+  const source = fileAfterExport(exported, includeMediaTracks);
+  await queue.enqueue(exported.id, { source, includeMediaTracks, projectSnapshot: exported }).catch((error) =>
     events.notify({
       level: "warning",
       title: "Video saved locally",

@@ -151,6 +151,7 @@ export class ClipExporter {
   ): Promise<ClipRecord> {
     const { store, clips, account, shell } = this.services;
     const exportedBy = account?.session.accountId ?? null;
+    const owner = account?.state.ownerOfNewClips() ?? null;
     const readAt = new Date().toISOString();
     await this.media.adopt(clip);
     const rendering = await clips.apply(clip.id, () => ({
@@ -179,7 +180,7 @@ export class ClipExporter {
     await account?.activity
       .recordExport(completed, trigger, exportedBy)
       .catch(() => console.warn("[activity] Export event could not be saved locally."));
-    if (!fromCloud) uploadExport(account, this.events, asExported(completed, rendering), exportedBy);
+    if (!fromCloud) void uploadExport(account, this.events, asExported(completed, rendering), owner);
 
     for (const notice of exportedNotices(completed, result, fromCloud)) this.events.notify(notice);
     // A folder that opens by itself would cover the chart, and take the keyboard from whoever trades there.

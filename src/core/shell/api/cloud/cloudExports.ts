@@ -155,7 +155,7 @@ export class CloudExports {
       const revision = await this.parts.projects.rememberCloudProject(exported, entry.recipe, accountId);
       if (accountId === account.session.accountId)
         await account.cloud.adoptRendered(exported, revision).catch(() => {});
-    } else if (this.isLatestExport(clip)) uploadExport(account, this.events, exported, accountId);
+    } else if (this.isLatestExport(clip)) void uploadExport(account, this.events, exported, accountId);
     return { completed, result, synced };
   }
 
