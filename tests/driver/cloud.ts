@@ -1,7 +1,8 @@
 import { randomBytes } from "node:crypto";
-import { appendFileSync, readFileSync, writeFileSync } from "node:fs";
+import { appendFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { CloudClipView } from "#contract/account/section.ts";
+import { storedJournal } from "#core/cloud/sync/testing/storedJournal.ts";
 import { sha256Of } from "#core/common/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { segment } from "#page/editor/testing/plannedClip.ts";
@@ -90,7 +91,7 @@ export const untilState = (
 export function journalOf({ home, service }: OnlineComputer): Record<string, Record<string, unknown>> {
   const folder = sha256Of(service.trader.id);
   const path = join(home, "user-data/account/cloud-sync", folder, "cloud-sync-journal.json");
-  return JSON.parse(readFileSync(path, "utf8")).clips;
+  return storedJournal(path);
 }
 
 /** Chooses from the cloud menu of the library's clip. */

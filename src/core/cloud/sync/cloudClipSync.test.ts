@@ -214,21 +214,24 @@ describe("an upload", () => {
   });
 
   test.each([
-    ["storage is down", STORAGE, { status: 503, times: 5 }, "queued"],
-    ["its token could not be renewed", UPLOADS, { status: 401 }, "blocked"],
-  ])("that failed because %s goes on at the first answer after its wait", async (_, route, fault, state) => {
-    service.faults.fail(route, fault);
-    const clip = await upload(rig.addClip());
-    for (const [milliseconds, expected] of [
-      [29_999, state],
-      [1, "synced"],
-    ] as const) {
-      rig.now += milliseconds;
-      rig.cloud.retryOverdue();
-      await rig.cloud.idle();
-      expect(view(clip).state).toBe(expected);
-    }
-  });
+    ["storage is down", STORAGE, { status: 503, times: 5 }, 2000, "queued"],
+    ["its token could not be renewed", UPLOADS, { status: 401 }, 30_000, "blocked"],
+  ])(
+    "that failed because %s goes on at the first answer after its wait",
+    async (_, route, fault, wait, state) => {
+      service.faults.fail(route, fault);
+      const clip = await upload(rig.addClip());
+      for (const [milliseconds, expected] of [
+        [wait - 1, state],
+        [1, "synced"],
+      ] as const) {
+        rig.now += milliseconds;
+        rig.cloud.retryOverdue();
+        await rig.cloud.idle();
+        expect(view(clip).state).toBe(expected);
+      }
+    },
+  );
 
   test.each<[string, Partial<ClipRecord>]>([
     ["One of this clip's files is missing on this computer.", { rawPath: "/gone/preview.mp4" }],

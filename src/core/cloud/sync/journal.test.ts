@@ -1,9 +1,10 @@
-import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
-import { temporaryFolder } from "#core/library/testing/clips.ts";
+import { rawClip, temporaryFolder } from "#core/library/testing/clips.ts";
 import { safeStorageSecretBox } from "../storage/secretBox.ts";
 import { CloudSyncJournal, JournalWriteError } from "./journal.ts";
+import { storedJournal } from "./testing/storedJournal.ts";
 
 function journals(keychainAvailable = true) {
   const directory = join(temporaryFolder(onTestFinished), "account");
@@ -25,21 +26,78 @@ test.each([true, false])("a session outlives a restart only sealed (keychain: %s
   await first.update("a", { state: "verifying" });
   await first.rememberUpload("a", { ...upload, object_kind: "source" }, address);
   expect(await first.sessionUri(first.of("a").upload!)).toBe(address);
-  expect(readFileSync(path, "utf8")).not.toContain("storage.example");
+  expect(JSON.stringify(storedJournal(path))).not.toContain("storage.example");
   const second = open();
   await second.load();
   expect(second.of("a").state).toBe("queued");
   expect(await second.sessionUri(second.of("a").upload!)).toBe(keychain ? address : null);
 });
 
-test("a change that comes before the load joins what is stored, and an older entry gains its defaults", async () => {
+test("a journal of an earlier version is taken over, and a change that comes before the load joins it", async () => {
   const { open, path } = journals();
   await open().update("a", { state: "synced", posted: true });
-  writeFileSync(path, readFileSync(path, "utf8").replace(/"(posted|source|cloud_updated_at)": \w+,/g, ""));
+  const { posted, source, cloud_updated_at, post_wish, ...entry } = storedJournal(path).a!;
+  const error = {
+    code: "profile_handle_required",
+    message: "No.",
+    what_still_works: "",
+    what_is_blocked: "",
+  };
+  const refused = {
+    ...entry,
+    error: { ...error, local_is_safe: true, next_action: "" },
+    post_when_synced: true,
+  };
+  const clips = { a: entry, wished: { ...entry, post_when_synced: true }, refused };
+  writeFileSync(path, JSON.stringify({ version: 1, clips }));
   const journal = open();
   await Promise.all([journal.update("b", { state: "queued" }), journal.update("a", { attempts: 2 })]);
-  const { clips } = JSON.parse(readFileSync(path, "utf8"));
-  expect(clips).toMatchObject({ a: { state: "synced", attempts: 2, posted: false }, b: { state: "queued" } });
+  expect(storedJournal(path)).toMatchObject({
+    a: { state: "synced", attempts: 2, posted: false, post_wish: null },
+    b: { state: "queued" },
+    wished: { post_wish: { public: true } },
+    refused: { post_wish: null },
+  });
+});
+
+test("a power cut costs at most the change that was being written, wherever it strikes", async () => {
+  const { directory, open } = journals();
+  const first = open();
+  for (const attempts of [1, 2, 3]) await first.update("a", { attempts });
+  await first.update("b", {});
+  await first.remove("b");
+  const changes = join(directory, readdirSync(directory).find((name) => name.endsWith(".jsonl"))!);
+  const whole = readFileSync(changes);
+  const seen = new Set<string>();
+  for (let bytes = whole.length; bytes >= 0; bytes -= 7) {
+    writeFileSync(changes, whole.subarray(0, bytes));
+    const journal = open();
+    await journal.load();
+    seen.add(`${journal.of("a").attempts} ${journal.get("b") !== undefined}`);
+  }
+  expect([...seen]).toEqual(["3 false", "3 true", "2 false", "1 false"]);
+  const journal = open();
+  await journal.update("c", {});
+  await journal.update("a", { attempts: 9 });
+  const last = open();
+  await last.load();
+  expect([last.of("a").attempts, last.get("c") !== undefined]).toEqual([9, true]);
+});
+
+test("a change costs its own size, and what has piled up is written together now and then", async () => {
+  const { directory, open } = journals();
+  const journal = open();
+  const bytes = () =>
+    readdirSync(directory).reduce((sum, name) => sum + statSync(join(directory, name)).size, 0);
+  const snapshot = rawClip({ id: "a", failureReason: "x".repeat(400_000) });
+  await journal.update("a", { project_snapshot: snapshot });
+  const before = bytes();
+  for (let attempts = 0; attempts < 20; attempts++) await journal.update("a", { attempts });
+  expect(bytes() - before).toBeLessThan(20 * 200);
+  for (let more = 0; more < 14; more++)
+    await journal.update("a", { project_snapshot: { ...snapshot, symbol: `${more}` } });
+  await open().load();
+  expect(bytes()).toBeLessThan(8 * 400_000);
 });
 
 test.each<[string, (path: string) => void]>([
@@ -66,10 +124,7 @@ test("a change that cannot be written stands, is reported, and goes with the nex
   expect(journal.lastError()).toMatch(/^The upload queue could not be saved: /);
   rmSync(directory);
   await journal.update("b", {});
-  expect([journal.lastError(), JSON.parse(readFileSync(path, "utf8")).clips.a.state]).toEqual([
-    null,
-    "paused",
-  ]);
+  expect([journal.lastError(), storedJournal(path).a?.state]).toEqual([null, "paused"]);
 });
 
 test("how much of a video was sent is told, and written with the next change", async () => {
@@ -78,10 +133,10 @@ test("how much of a video was sent is told, and written with the next change", a
   const told: number[] = [];
   journal.on("view", ({ percent }) => told.push(percent));
   await journal.update("a", { state: "uploading" });
-  const before = readFileSync(path, "utf8");
+  const before = storedJournal(path);
   journal.noteProgress("a", 1, 4);
   await journal.settled();
-  expect([told, readFileSync(path, "utf8")]).toEqual([[0, 25], before]);
+  expect([told, storedJournal(path)]).toEqual([[0, 25], before]);
   await journal.update("a", { state: "paused" });
-  expect(JSON.parse(readFileSync(path, "utf8")).clips.a).toMatchObject({ bytes_sent: 1, bytes_total: 4 });
+  expect(storedJournal(path).a).toMatchObject({ bytes_sent: 1, bytes_total: 4 });
 });

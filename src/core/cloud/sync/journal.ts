@@ -10,10 +10,8 @@ import {
   Lane,
   type Logger,
   quarantineFile,
-  readFileOrNull,
   silentLogger,
   systemClock,
-  writeFileAtomic,
 } from "#core/common/index.ts";
 import type { SecretBox } from "../storage/secretBox.ts";
 import {
@@ -25,6 +23,7 @@ import {
   type StoredUpload,
   storedEntrySchema,
 } from "./entry.ts";
+import { type Change, JournalFile } from "./journalFile.ts";
 import { viewOf } from "./view.ts";
 
 export const CLOUD_SYNC_JOURNAL_FILE = "cloud-sync-journal.json";
@@ -47,7 +46,11 @@ export class CloudSyncJournal extends EventEmitter<{ view: [CloudClipView] }> {
   private readonly secretBox: SecretBox | undefined;
   private readonly clock: Clock;
   private readonly logger: Logger;
+  private readonly disk: JournalFile;
   private readonly entries = new Map<string, JournalEntry>();
+  /** The entries as the disk has them. */
+  private saved: ReadonlyMap<string, JournalEntry> = new Map();
+  private readonly unsaved = new Set<string>();
   /** By upload id, for as long as the application runs. */
   private readonly unsealed = new Map<string, string>();
   private readonly writes = new Lane();
@@ -59,6 +62,7 @@ export class CloudSyncJournal extends EventEmitter<{ view: [CloudClipView] }> {
   constructor(options: { directory: string; secretBox?: SecretBox; clock?: Clock; logger?: Logger }) {
     super();
     this.filePath = join(options.directory, CLOUD_SYNC_JOURNAL_FILE);
+    this.disk = new JournalFile(this.filePath);
     this.secretBox = options.secretBox;
     this.clock = options.clock ?? systemClock;
     this.logger = options.logger ?? silentLogger;
@@ -146,6 +150,7 @@ export class CloudSyncJournal extends EventEmitter<{ view: [CloudClipView] }> {
   private changed(before: JournalEntry, entry: JournalEntry): Promise<void> {
     if (before.upload && before.upload.upload_id !== entry.upload?.upload_id)
       this.unsealed.delete(before.upload.upload_id);
+    this.unsaved.add(entry.clip_id);
     // Changes that arrive during a write share the next one.
     this.nextWrite ??= this.writes.run(() => this.write());
     const written = this.nextWrite;
@@ -159,37 +164,47 @@ export class CloudSyncJournal extends EventEmitter<{ view: [CloudClipView] }> {
   }
 
   private async read(): Promise<void> {
-    let bytes: Buffer | null;
     try {
-      bytes = await readFileOrNull(this.filePath);
-    } catch (error) {
-      this.logger.warn("cloud_sync_journal_unreadable", { error: describeError(error) });
-      this.file = "unreadable";
-      return;
-    }
-    try {
-      const stored = bytes ? fileSchema.parse(JSON.parse(bytes.toString("utf8"))).clips : {};
-      for (const [clip_id, entry] of Object.entries(stored))
+      const { clips } = fileSchema.parse((await this.disk.read()) ?? { version: 1, clips: {} });
+      for (const [clip_id, entry] of Object.entries(clips))
         this.entries.set(clip_id, { ...entry, clip_id, state: isRunning(entry) ? "queued" : entry.state });
-    } catch (error) {
+      this.saved = new Map(this.entries);
+    } catch (thrown) {
+      const error = describeError(thrown);
+      if (!(thrown instanceof SyntaxError || thrown instanceof z.ZodError)) {
+        this.logger.warn("cloud_sync_journal_unreadable", { error });
+        this.file = "unreadable";
+        return;
+      }
       const quarantined = (await quarantineFile(this.filePath, this.clock)) !== null;
-      this.logger.warn("cloud_sync_journal_corrupt", { error: describeError(error), quarantined });
+      this.logger.warn("cloud_sync_journal_corrupt", { error, quarantined });
     }
     this.file = "known";
   }
 
   private async write(): Promise<void> {
     this.nextWrite = undefined;
-    const text = `${JSON.stringify({ version: 1, clips: Object.fromEntries(this.entries) }, null, 2)}\n`;
+    const entries = new Map(this.entries);
+    const changes = [...this.unsaved].map((clipId): Change => [clipId, this.changesOf(clipId)]);
+    this.unsaved.clear();
     try {
       if (this.file === "unreadable") await quarantineFile(this.filePath, this.clock);
       this.file = "known";
-      await writeFileAtomic(this.filePath, text);
+      await this.disk.write(changes, () => Object.fromEntries(entries));
+      this.saved = entries;
       this.writeFailure = null;
     } catch (error) {
       this.writeFailure = new JournalWriteError(describeError(error));
       this.logger.warn("cloud_sync_journal_write_failed", { error: this.writeFailure.reason });
       throw this.writeFailure;
     }
+  }
+
+  private changesOf(clipId: string): object | undefined {
+    const entry = this.entries.get(clipId);
+    const saved: Partial<JournalEntry> = this.saved.get(clipId) ?? {};
+    const isChanged = ([name, value]: [string, unknown]) =>
+      !isDeepStrictEqual(value, saved[name as keyof JournalEntry]);
+    return entry && Object.fromEntries(Object.entries(entry).filter(isChanged));
   }
 }

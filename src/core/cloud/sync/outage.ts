@@ -1,15 +1,15 @@
-import { toDesktopApiError } from "#core/account/index.ts";
+import { type DesktopApiError, toDesktopApiError } from "#core/account/index.ts";
 import { type Clock, doubling } from "#core/common/index.ts";
 import { UploadError } from "../storage/uploadError.ts";
 
-const pauseMs = doubling(30_000, 5 * 60_000);
+const pauseMs = doubling(2000, 5 * 60_000);
 const LONGEST_REST_MS = 24 * 3_600_000;
 /** A gateway says so on behalf of a service that it cannot reach, or that has too much to do. */
 const AWAY = [408, 429, 502, 503, 504];
 
 /** That the service is away is a fact of the queue: while it lasts all clips wait, and none is charged for it. */
 export class Outage {
-  private pause: { since: number; ms: number; asked: boolean } | undefined;
+  private pause: { since: number; ms: number; why: "asked" | "unreachable" | "failing" } | undefined;
   private met = 0;
   /** The clips at which it was met go last: one that the connection breaks on must not hold up the others. */
   readonly metBy = new Set<string>();
@@ -20,9 +20,11 @@ export class Outage {
   begins(thrown: unknown, clipId?: string): boolean {
     const outage = outageOf(thrown);
     if (!outage) return false;
-    const asked = outage.retryAfterSeconds !== null;
-    const ms = asked ? outage.retryAfterSeconds! * 1000 : pauseMs(++this.met);
-    this.pause = { since: this.clock.now(), ms: Math.min(ms, LONGEST_REST_MS), asked };
+    const { retryAfterSeconds: asked, status } = outage;
+    const ms = asked === null ? pauseMs(++this.met) : Math.min(asked * 1000, LONGEST_REST_MS);
+    const why =
+      asked !== null ? "asked" : outage instanceof UploadError || status ? "failing" : "unreachable";
+    this.pause = { since: this.clock.now(), ms, why };
     if (clipId) this.metBy.add(clipId);
     return true;
   }
@@ -34,16 +36,18 @@ export class Outage {
     return now >= since + ms || now < since;
   }
 
-  /** True once, when the queue can go on after it. */
-  hasJustEnded(): boolean {
-    if (!this.pause || !this.isOver) return false;
-    this.pause = undefined;
-    return true;
+  get leftMs(): number {
+    return this.pause && !this.isOver ? this.pause.since + this.pause.ms - this.clock.now() : 0;
   }
 
   /** The trader will not wait for a guess, but for a time that the service has named. */
   hurry(): void {
-    if (!this.pause?.asked) this.pause = undefined;
+    if (this.pause?.why !== "asked") this.pause = undefined;
+  }
+
+  /** Something else has had its answer. */
+  reached(): void {
+    if (this.pause?.why === "unreachable") this.pause = undefined;
   }
 
   /** The service has done what the clip asked. */
@@ -53,7 +57,7 @@ export class Outage {
   }
 }
 
-function outageOf(thrown: unknown): { retryAfterSeconds: number | null } | null {
+function outageOf(thrown: unknown): UploadError | DesktopApiError | null {
   if (thrown instanceof UploadError) {
     const { kind, status } = thrown;
     const away = kind === "transient" && (status === null || status === 500 || AWAY.includes(status));

@@ -39,7 +39,7 @@ export class Worker {
   private readonly retryAfter = new Map<string, number>();
   /** Deletions that run beside the drain. */
   private readonly deleting = new Set<string>();
-  private disposed = false;
+  private readonly end = new AbortController();
 
   constructor(private readonly use: Collaborators) {
     this.posts = new Posts(use);
@@ -50,10 +50,12 @@ export class Worker {
     this.draining ??= Promise.resolve().then(() => this.drain());
   }
 
+  /** The service can be reached. */
   retryOverdue(): void {
     const now = this.use.clock.now();
-    const waitIsOver = [...this.retryAfter.values()].some((until) => isBackoffOver(until, now));
-    if (this.outage.hasJustEnded() || waitIsOver) this.kick();
+    const wasAway = this.outage.metBy.size > 0;
+    this.outage.reached();
+    if (wasAway || [...this.retryAfter.values()].some((until) => isBackoffOver(until, now))) this.kick();
   }
 
   forgetBackoff(clipId: string): void {
@@ -121,7 +123,7 @@ export class Worker {
   }
 
   dispose(): void {
-    this.disposed = true;
+    this.end.abort();
     void this.posts.stopAll();
     if (this.inFlight) void this.stop(this.inFlight.clipId, "restart");
   }
@@ -142,7 +144,7 @@ export class Worker {
   }
 
   private pick() {
-    if (this.disposed || !this.outage.isOver) return null;
+    if (this.end.signal.aborted || !this.outage.isOver) return null;
     const { journal, gate, clips, clock } = this.use;
     for (const [clipId, until] of this.retryAfter)
       if (isBackoffOver(until, clock.now())) this.retryAfter.delete(clipId);
@@ -217,6 +219,7 @@ export class Worker {
         return "stopped";
       }
       if (this.outage.begins(thrown, clipId)) {
+        void this.goOnAfter(this.outage.leftMs);
         logger.info("cloud_sync_waits", { step: name, reason: describeError(thrown) });
         if (isUpload) await journal.update(clipId, { state: "queued", attempts: entry.attempts - 1 });
         return "stopped";
@@ -232,6 +235,11 @@ export class Worker {
       if (refusesPost) this.use.tell.notPosted(failure.error.message);
       return "failed";
     }
+  }
+
+  private async goOnAfter(milliseconds: number): Promise<void> {
+    await this.use.sleep(milliseconds, this.end.signal).catch(() => {});
+    this.kick();
   }
 
   /** An export that finished during the run could not queue itself. */
