@@ -178,7 +178,7 @@ describe("during a trade", () => {
   test("an uncaught error saves the open trade before it is told", async () => {
     process.kill(application.pid!, "SIGUSR2");
     await waitUntil("the box", () => application.output.includes("Velmora has to close"), 60_000);
-    expect(readFileSync(join(home, "logs", "errors.log"), "utf8")).toContain("Error: Out of the blue.");
+    expect(readFileSync(join(home, "logs", "velmora.log"), "utf8")).toContain("Error: Out of the blue.");
     const { clips } = JSON.parse(readFileSync(join(home, "user-data", "velmora-state.json"), "utf8"));
     expect(clips.filter(({ id }: { id: string }) => id !== damaged.id)).toMatchObject([
       { status: "raw", vault: { directory: expect.stringContaining(home) } },

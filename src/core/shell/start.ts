@@ -27,6 +27,7 @@ import { registerIpc } from "./api/registerIpc.ts";
 import type { Services } from "./api/services.ts";
 import { developmentCsp } from "./contentPolicy.ts";
 import { openLayouts, openLibrary, reconcile, recoverRecordings } from "./libraryStart.ts";
+import { keepLog } from "./logFile.ts";
 import { MEDIA_SCHEME, mediaRootsOf, serveMedia } from "./mediaScheme.ts";
 import { explainEnvironmentConflict, secondInstanceIntent } from "./secondInstance.ts";
 import { finishesWithin, Shutdown, type ShutdownStep } from "./shutdown.ts";
@@ -90,7 +91,7 @@ export async function start(shell: Shell): Promise<void> {
       return isInstalling;
     },
   });
-  endOnUncaughtErrors(shell, shutdown);
+  endOnUncaughtErrors(shutdown, keepLog(shell.folder("logs")));
   shell.on("second-instance", (handedOver) => {
     if (shutdown.started) return shutdown.startAgain();
     mainWindow.show();
