@@ -9,6 +9,12 @@ export interface Position {
   stopLoss?: number;
 }
 
+/** A trade as a broker books it, from one flat to the next. */
+export interface BookedTrade {
+  /** What the contracts have made that are closed. */
+  result: number;
+}
+
 export interface Candle {
   /** Seconds of the scenario's clock. */
   at: number;
@@ -53,6 +59,7 @@ function smoothNoise(seed: number, t: number): number {
 export class Market {
   position: Position | null = null;
   positionHidden = false;
+  readonly book: BookedTrade[] = [];
   private passedUntil = Number.NEGATIVE_INFINITY;
   private readonly candles = new Map<number, Candle>();
 
@@ -79,14 +86,17 @@ export class Market {
   skipTo(seconds: number): void {
     this.position = null;
     this.positionHidden = false;
+    this.book.length = 0;
     this.passedUntil = Number.NEGATIVE_INFINITY;
     this.advance(seconds);
   }
 
   profit(seconds: number): number {
-    if (!this.position) return 0;
-    const { quantity, entryPrice } = this.position;
-    return Math.round((this.priceAt(seconds) - entryPrice) * quantity * this.scenario.pointValue * 100) / 100;
+    return this.position ? this.worthOf(this.position, this.priceAt(seconds)) : 0;
+  }
+
+  private worthOf({ quantity, entryPrice }: Position, price: number): number {
+    return Math.round((price - entryPrice) * quantity * this.scenario.pointValue * 100) / 100;
   }
 
   /** The last `count` candles; the newest is still moving. */
@@ -147,6 +157,7 @@ export class Market {
     }
     if (step.do !== "trade") return;
     const { at, do: _do, quantity, price = this.priceAt(at), ...levels } = step;
+    this.enter(quantity, price);
     if (quantity === 0) {
       this.position = null;
       this.positionHidden = false;
@@ -157,6 +168,17 @@ export class Market {
         quantity,
         entryPrice: this.averageEntry(quantity, price),
       };
+  }
+
+  private enter(quantity: number, price: number): void {
+    const held = this.position;
+    if (!held) {
+      if (quantity !== 0) this.book.push({ result: 0 });
+      return;
+    }
+    const kept = held.quantity * quantity > 0 ? Math.min(Math.abs(quantity), Math.abs(held.quantity)) : 0;
+    const closed = held.quantity - Math.sign(held.quantity) * kept;
+    this.book.at(-1)!.result += this.worthOf({ ...held, quantity: closed }, price);
   }
 
   private averageEntry(quantity: number, price: number): number {
