@@ -1,4 +1,12 @@
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, symlinkSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  renameSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import { stat } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { basename, join } from "node:path";
@@ -210,8 +218,9 @@ describe.concurrent("beside a chart", () => {
     expect((await stat(clip.exportPath!)).size).toBe(clip.lastExport!.fileBytes);
   });
 
-  test("a recorded clip is edited, previewed, exported through a layout and deleted", async (context) => {
-    const { application, page } = await openBesideChart([{ at: 1, do: "trade", quantity: 2 }], context);
+  test("a recorded clip is edited, previewed, exported through a layout, deleted and put back", async (context) => {
+    const steps: ScenarioStep[] = [{ at: 1, do: "trade", quantity: 2 }];
+    const { application, page, openAgain } = await openBesideChart(steps, context);
     await ask(page, "updateSettings", { autoExportEnabled: false });
     await ask(page, "startCapture", SESSION);
     await untilRecorded(application, 2.5);
@@ -272,6 +281,13 @@ describe.concurrent("beside a chart", () => {
       "the helper's copy to go",
       () => readdirSync(cache, { recursive: true }).join() === "manifests",
     );
+
+    const trash = join(application.home, "data/Trash/files");
+    renameSync(join(trash, readdirSync(trash)[0]!), exported.vault!.directory);
+    await application.quit();
+    const again = await openAgain();
+    expect((await ask(again.page, "bootstrap")).clips).toMatchObject([{ id, status: "ready" }]);
+    expect(await ask(again.page, "renderClipWithLayout", id, layout!.id)).toMatchObject({ status: "ready" });
   });
 
   test("quitting during a trade loses nothing", async (context) => {

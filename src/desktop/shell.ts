@@ -92,6 +92,8 @@ export interface Shell {
   /** Opens a file with the system's default program; rejects with the system's reason. */
   openPath(path: string): Promise<void>;
   revealInFolder(path: string): void;
+  /** Moves a file or folder to the system's trash; rejects where there is none for it. */
+  moveToTrash(path: string): Promise<void>;
 
   createWindow(options: WindowOptions): ShellWindow;
   windows(): ShellWindow[];

@@ -74,7 +74,15 @@ export class DrivenApplication {
       stdio: ["ignore", "pipe", "pipe", "ipc"],
       // Linux shares the processors among sessions: in the tests' own, all applications would have one share together.
       detached: true,
-      env: { ...inherited, ...display, VELMORA_HOME: this.home, VELMORA_DRIVER: "1", ...options.environment },
+      env: {
+        ...inherited,
+        ...display,
+        VELMORA_HOME: this.home,
+        VELMORA_DRIVER: "1",
+        // The trash of the desktop lies there.
+        XDG_DATA_HOME: join(this.home, "data"),
+        ...options.environment,
+      },
     });
     for (const stream of [this.process.stdout, this.process.stderr])
       stream?.setEncoding("utf8").on("data", (text: string) => {

@@ -2,9 +2,6 @@ import { join } from "node:path";
 
 export const defaultClipsRoot = (videosFolder: string): string => join(videosFolder, "Velmora", "Clips");
 
-/** In each clip's folder, its own description of the clip. */
-export const SIDECAR_NAME = "clip.json";
-
 const MAX_NAME_LENGTH = 180;
 
 export function folderNameFor(clipId: string): string {

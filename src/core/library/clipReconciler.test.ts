@@ -1,4 +1,12 @@
-import { mkdirSync, readdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import {
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import { join } from "node:path";
 import { beforeEach, describe, expect, onTestFinished, test } from "vitest";
 import type { ClipRecord } from "#model/clip.ts";
@@ -143,6 +151,96 @@ describe("what is dropped", () => {
     await addClipIn(join(clipsRoot, "a"), "a");
     const stale = new ClipReconciler(store, clipsRoot, { listFolder: async () => [] });
     expect(await stale.run()).toEqual({ removedIds: [] });
+  });
+});
+
+describe("what comes back", () => {
+  const footageIn = (directory: string) => {
+    const segment = { startedAt: 0, endedAt: 1, durationSeconds: 1 };
+    return [
+      { ...segment, path: join(directory, "source", "1.m4s"), initializationPath: join(directory, "0.mp4") },
+    ];
+  };
+  async function recordIn(root: string, ...names: string[]): Promise<void> {
+    for (const id of names) {
+      const directory = join(root, id);
+      await addClipIn(directory, id);
+      await store.upsertClip({ ...store.getClip(id)!, segments: footageIn(directory) });
+      await new ClipVault(root).writeSidecar(store.getClip(id)!);
+    }
+  }
+  const footageOf = (id: string) => store.getClip(id)!.segments[0]!.path;
+
+  test("every clip of a library that was moved, whatever stays behind in the old place", async () => {
+    await recordIn(clipsRoot, "a", "b");
+    const newRoot = join(drive, "new home", "Velmora", "Clips");
+    mkdirSync(join(drive, "new home"));
+    const moved = new ClipReconciler(store, newRoot);
+    renameSync(join(drive, "Velmora"), join(drive, "unplugged"));
+    mkdirSync(clipsRoot, { recursive: true });
+    expect(await moved.run()).toEqual({ removedIds: [] });
+    renameSync(join(drive, "unplugged"), join(drive, "new home", "Velmora"));
+    expect(await moved.run()).toEqual({ removedIds: [] });
+    expect(["a", "b"].map(footageOf)).toEqual(["a", "b"].map((id) => join(newRoot, id, "source", "1.m4s")));
+    rmSync(join(newRoot, "a"), { recursive: true });
+    expect(await moved.run()).toEqual({ removedIds: ["a"] });
+  });
+
+  test.each([
+    ["is damaged", () => "{"],
+    ["is missing", () => undefined],
+    ["lost one record", (text: string) => text.replace('"symbol"', '"lost"')],
+  ])("every clip of a state file that %s", async (_, damage) => {
+    await recordIn(clipsRoot, "a", "b", "renamed");
+    const statePath = join(drive, "..", "state.json");
+    const damaged = damage(readFileSync(statePath, "utf8"));
+    rmSync(statePath);
+    if (damaged) writeFileSync(statePath, damaged);
+    renameSync(join(clipsRoot, "renamed"), join(clipsRoot, "my best trade"));
+    const newRoot = join(drive, "moved too", "Clips");
+
+    // The drive is not there at first, and the library is written meanwhile.
+    const reopen = async () => {
+      store = new ClipStore(statePath, { logger: silentLogger });
+      await store.load();
+      return new ClipReconciler(store, newRoot);
+    };
+    await (await reopen()).run();
+    await store.updateSettings({ overlayEnabled: false });
+    renameSync(join(drive, "Velmora"), join(drive, "moved too"));
+    await (await reopen()).run();
+    expect(ids()).toEqual(["a", "b", "renamed"]);
+    expect(footageOf("renamed")).toBe(join(newRoot, "renamed", "source", "1.m4s"));
+
+    // From then on, what no record names is somebody else's.
+    const directory = join(newRoot, "foreign");
+    mkdirSync(directory);
+    const clip = { ...store.getClip("a")!, id: "foreign" };
+    writeFileSync(join(directory, "clip.json"), JSON.stringify({ clip }));
+    await (await reopen()).run();
+    expect(ids()).toEqual(["a", "b", "renamed"]);
+  });
+
+  test("a deleted clip whose folder the user puts back, but not while it is being deleted", async () => {
+    await recordIn(clipsRoot, "a", "b");
+    const trash = join(drive, "trash");
+    const vault = new ClipVault(clipsRoot, { moveToTrash: async (path) => renameSync(path, trash) });
+    const found: string[][] = [];
+    reconciler.on("found", (clips) => found.push(clips.map(({ id }) => id)));
+    await reconciler.whileDeleting("a", async () => {
+      await store.removeClip("a");
+      await reconciler.run();
+      expect(ids()).toEqual(["b"]);
+      await vault.remove("a");
+    });
+    await reconciler.run();
+    expect([ids(), found]).toEqual([["b"], []]);
+
+    renameSync(trash, join(clipsRoot, "a"));
+    await reconciler.run();
+    expect([ids(), found]).toEqual([["a", "b"], [["a"]]]);
+    await addClip("a", { symbol: "can be changed again" });
+    expect(store.getClip("a")!.symbol).toBe("can be changed again");
   });
 });
 

@@ -1,9 +1,14 @@
 import { EventEmitter } from "node:events";
 import { readdir } from "node:fs/promises";
+import { basename, join } from "node:path";
 import type { ReconcileReport } from "#contract/desktopApi.ts";
-import { type Clock, isNodeError, isoNow, systemClock } from "../common/index.ts";
+import type { ClipRecord } from "#model/clip.ts";
+import { type Clock, exists, isNodeError, isoNow, systemClock } from "../common/index.ts";
+import { folderNameFor } from "./clipFolder.ts";
 import { foldersOnceHere, isDeletedFromDisk, noteFolders } from "./diskPresence.ts";
+import { settleInterruptedExport } from "./interruptedExport.ts";
 import { giveBackNames } from "./renamedFolders.ts";
+import { readSidecar } from "./sidecar.ts";
 import type { ClipStore } from "./store/clipStore.ts";
 
 export interface Reconciliation {
@@ -21,10 +26,11 @@ export interface ClipReconcilerOptions {
 const FOCUS_INTERVAL_MS = 1500;
 
 /**
- * Keeps the library in step with the Clips folder: the user can delete a clip's folder at any time. It drops
- * records whose media is gone; it imports nothing and deletes nothing on disk.
+ * Keeps the library in step with the Clips folder: the user can move it, delete a clip's folder at any time and put it
+ * back. It drops records whose media is gone, and takes in again the clips that the library had; it imports nothing
+ * else and deletes nothing on disk.
  */
-export class ClipReconciler extends EventEmitter<{ removed: [ids: string[]] }> {
+export class ClipReconciler extends EventEmitter<{ removed: [ids: string[]]; found: [clips: ClipRecord[]] }> {
   private readonly listFolder: (directory: string) => Promise<string[]>;
   private readonly isGone: (path: string) => Promise<boolean>;
   private readonly clock: Clock;
@@ -35,6 +41,7 @@ export class ClipReconciler extends EventEmitter<{ removed: [ids: string[]] }> {
   private rootFound = false;
   private onceHere: ReadonlySet<string> = new Set();
   private searchedClipIds: ReadonlySet<string> = new Set();
+  private readonly leavingFolders = new Set<string>();
   private report: ReconcileReport | undefined;
 
   constructor(
@@ -75,6 +82,17 @@ export class ClipReconciler extends EventEmitter<{ removed: [ids: string[]] }> {
     this.judgedSignature = undefined;
   }
 
+  /** Runs the deletion of a clip, whose folder must not be taken for one that was put back. */
+  async whileDeleting<T>(clipId: string, deletion: () => Promise<T>): Promise<T> {
+    const name = folderNameFor(clipId);
+    this.leavingFolders.add(name);
+    try {
+      return await deletion();
+    } finally {
+      this.leavingFolders.delete(name);
+    }
+  }
+
   /** What the last pass that judged anything found. */
   lastReport(): ReconcileReport | undefined {
     return this.report;
@@ -86,7 +104,10 @@ export class ClipReconciler extends EventEmitter<{ removed: [ids: string[]] }> {
       this.clipsRoot,
       await this.listRoot(),
       this.store.vaultFolderNames(this.clipsRoot),
+      this.store.lacksClips,
     );
+    const found = [...(await this.findMoved(names)), ...(await this.findReturned(names))];
+    if (found.length > 0) this.emit("found", found);
     this.onceHere = await foldersOnceHere(this.clipsRoot);
     const paths = this.store.pathsToVerify(this.clipsRoot);
     const gone = await Promise.all(paths.map((path) => this.isGone(path)));
@@ -115,6 +136,37 @@ export class ClipReconciler extends EventEmitter<{ removed: [ids: string[]] }> {
     };
     if (removedIds.length > 0) this.emit("removed", removedIds);
     return { removedIds };
+  }
+
+  /** The whole Clips folder may lie elsewhere now, as after a move to another drive or under another user name. */
+  private async findMoved(names: string[]): Promise<ClipRecord[]> {
+    const here = new Set(names);
+    const moves = new Map<string, string>();
+    for (const directory of this.store.foldersElsewhere(this.clipsRoot)) {
+      const name = basename(directory);
+      if (here.has(name) && !(await exists(directory))) moves.set(directory, join(this.clipsRoot, name));
+    }
+    return moves.size > 0 ? this.store.followFolders(moves) : [];
+  }
+
+  /** Clips that were deleted and put back, and all whose records were lost. */
+  private async findReturned(names: string[]): Promise<ClipRecord[]> {
+    const { store, clipsRoot } = this;
+    const claimed = store.vaultFolderNames(clipsRoot);
+    const isLacking = store.lacksClips && names.some((name) => !name.startsWith("."));
+    const deleted = store.deletedFolderNames();
+    const candidates = names.filter(
+      (name) => !claimed.has(name) && !this.leavingFolders.has(name) && (isLacking || deleted.has(name)),
+    );
+    const described = await Promise.all(
+      candidates.map((name) => readSidecar(join(clipsRoot, name)).catch(() => undefined)),
+    );
+    const returned = described.filter(
+      (clip, index): clip is ClipRecord =>
+        clip !== undefined && clip !== "unreadable" && folderNameFor(clip.id) === candidates[index],
+    );
+    if (returned.length === 0 && !isLacking) return [];
+    return store.takeBack(await Promise.all(returned.map(settleInterruptedExport)));
   }
 
   private async listRoot(): Promise<string[]> {

@@ -201,4 +201,13 @@ describe("deleting", () => {
     expect(await vault.remove("a")).toEqual({ removed: false, directory: vault.directoryFor("a"), bytes: 0 });
     expect(existsSync(join(cache, "1.m4s"))).toBe(true);
   });
+
+  test("deletes what cannot go to the trash", async () => {
+    const moveToTrash = vi.fn(async () => Promise.reject(new Error("This drive has no trash.")));
+    const onDrive = new ClipVault(vault.root(), { moveToTrash });
+    await onDrive.adopt(recorded("1.m4s"));
+    expect(await onDrive.remove("a")).toMatchObject({ removed: true });
+    expect(moveToTrash).toHaveBeenCalledWith(vault.directoryFor("a"));
+    expect(readdirSync(vault.root())).toEqual([]);
+  });
 });

@@ -1,8 +1,7 @@
 import { mkdir, readdir, realpath, rm, stat } from "node:fs/promises";
-import { basename, join, resolve } from "node:path";
+import { basename, dirname, join, resolve } from "node:path";
 import type { ClipRecord, ClipVaultInfo, SegmentRef } from "#model/clip.ts";
 import { buildMediaTimeline } from "#model/editing/mediaTimeline.ts";
-import { isRecord } from "#model/isRecord.ts";
 import {
   consoleLogger,
   describeError,
@@ -10,11 +9,9 @@ import {
   isInside,
   Lane,
   type Logger,
-  parseJson,
+  moveFile,
   quarantineFile,
-  readFileOrNull,
   systemClock,
-  writeFileAtomic,
 } from "../common/index.ts";
 import {
   type AdoptionCounts,
@@ -23,22 +20,13 @@ import {
   describeUnreadableSource,
 } from "./adoptionReport.ts";
 import { copyWhole, directoryBytes, findCopy, placeWhole, resolvesInside, uniqueName } from "./clipFiles.ts";
-import { folderNameFor, SIDECAR_NAME } from "./clipFolder.ts";
+import { folderNameFor } from "./clipFolder.ts";
 import { noteFolders } from "./diskPresence.ts";
 import { settleInterruptedExport } from "./interruptedExport.ts";
 import { giveBackNames } from "./renamedFolders.ts";
-import { normaliseClips } from "./store/storedClips.ts";
+import { readSidecar, sidecarPath, writeSidecar } from "./sidecar.ts";
 
 const EXPORTS_FOLDER = "exports";
-const CLIP_SIDECAR_VERSION = 1;
-const READABLE_BY_ALL = 0o644;
-
-/** The folder's own description of its clip ("clip.json"). Only a library that has lost the record reads it back. */
-interface ClipSidecar {
-  schemaVersion: typeof CLIP_SIDECAR_VERSION;
-  writtenAt: string;
-  clip: ClipRecord;
-}
 
 export interface Adoption {
   clip: ClipRecord;
@@ -66,6 +54,8 @@ export interface BroughtCamera {
 export interface ClipVaultOptions {
   /** Whether the user deleted the clip: nothing is put into its folder any more. */
   isDeleted?: (clipId: string) => boolean;
+  /** Moves a file or folder to the system's trash; fails where there is none for it. */
+  moveToTrash?: (path: string) => Promise<void>;
   /** Writes a part of a camera recording, from the key frame before `from`, and answers at which second it begins. */
   cutCamera?: (recording: string, destination: string, from: number, until: number) => Promise<number>;
   logger?: Logger;
@@ -78,6 +68,7 @@ export interface ClipVaultOptions {
 export class ClipVault {
   private readonly clipsRoot: string;
   private readonly isDeleted: (clipId: string) => boolean;
+  private readonly moveToTrash: ClipVaultOptions["moveToTrash"];
   private readonly cutCamera: ClipVaultOptions["cutCamera"];
   private readonly logger: Logger;
   private readonly lanes = new Map<string, Lane>();
@@ -85,6 +76,7 @@ export class ClipVault {
   constructor(clipsRoot: string, options: ClipVaultOptions = {}) {
     this.clipsRoot = resolve(clipsRoot);
     this.isDeleted = options.isDeleted ?? (() => false);
+    this.moveToTrash = options.moveToTrash;
     this.cutCamera = options.cutCamera;
     this.logger = options.logger ?? consoleLogger("clips");
   }
@@ -160,11 +152,10 @@ export class ClipVault {
   readSidecar(clipId: string): Promise<ClipRecord | undefined> {
     return this.inOrder(clipId, async () => {
       const directory = this.directoryFor(clipId);
-      const path = join(directory, SIDECAR_NAME);
-      const bytes = await readFileOrNull(path);
-      if (!bytes) return undefined;
-      const clip = parseSidecar(bytes);
-      if (clip?.id === clipId && clip.vault?.directory === directory) return settleInterruptedExport(clip);
+      const clip = await readSidecar(directory);
+      if (!clip) return undefined;
+      if (clip !== "unreadable" && clip.id === clipId) return settleInterruptedExport(clip);
+      const path = sidecarPath(directory);
       if (await quarantineFile(path, systemClock)) return undefined;
       throw new Error(`Velmora could neither read ${path} nor move it aside.`);
     });
@@ -175,7 +166,10 @@ export class ClipVault {
     return this.inOrder(clip.id, () => this.putSidecar(clip));
   }
 
-  /** Deletes the clip's folder. The path comes from the id alone, whatever the record says. */
+  /**
+   * Moves the clip's folder to the trash, or deletes it where there is none. The path comes from the id alone, whatever
+   * the record says.
+   */
   remove(clipId: string): Promise<RemovedFolder> {
     return this.inOrder(clipId, async () => {
       const directory = this.directoryFor(clipId);
@@ -189,12 +183,20 @@ export class ClipVault {
       const bytes = await directoryBytes(directory);
       if (!(await exists(directory))) return { ...kept, bytes: 0 };
       try {
-        await rm(directory, { recursive: true, maxRetries: 3 });
+        if (bytes === 0 || !(await this.isTrashed(directory))) await deleteWhole(directory);
         return { removed: true, directory, bytes };
       } catch (error) {
         return { ...kept, bytes, error: describeError(error) };
       }
     });
+  }
+
+  private async isTrashed(directory: string): Promise<boolean> {
+    if (!this.moveToTrash) return false;
+    return this.moveToTrash(directory).then(
+      () => true,
+      () => false,
+    );
   }
 
   /**
@@ -305,15 +307,10 @@ export class ClipVault {
     if (!clip.vault || this.isDeleted(clip.id)) return;
     // A folder that the user has renamed or deleted must not come back with nothing but this in it.
     if (!(await exists(clip.vault.directory))) return;
-    const path = join(clip.vault.directory, SIDECAR_NAME);
-    const sidecar: ClipSidecar = {
-      schemaVersion: CLIP_SIDECAR_VERSION,
-      writtenAt: new Date().toISOString(),
-      clip,
-    };
+    const path = sidecarPath(clip.vault.directory);
     try {
       const isFirst = !(await exists(path));
-      await writeFileAtomic(path, `${JSON.stringify(sidecar, null, 2)}\n`, READABLE_BY_ALL);
+      await writeSidecar(clip.vault.directory, clip);
       if (isFirst) await noteFolders(this.clipsRoot, [basename(clip.vault.directory)]);
     } catch (error) {
       this.logger.error("sidecar_not_written", {
@@ -329,9 +326,12 @@ export class ClipVault {
   }
 }
 
-function parseSidecar(bytes: Buffer): ClipRecord | undefined {
-  const sidecar = parseJson(bytes);
-  return isRecord(sidecar) ? normaliseClips([sidecar.clip]).clips[0] : undefined;
+/** A folder of which something is in use cannot be moved: then nothing of it is deleted either. */
+async function deleteWhole(directory: string): Promise<void> {
+  const doomed = join(dirname(directory), `.${basename(directory)}.deleted`);
+  await rm(doomed, { recursive: true, force: true });
+  await moveFile(directory, doomed);
+  await rm(doomed, { recursive: true, maxRetries: 3 });
 }
 
 export interface RevealTarget {

@@ -28,11 +28,17 @@ export async function isDeletedFromDisk(
 ): Promise<boolean> {
   if (!(await isNotFound(path))) return false;
   const parent = dirname(path);
-  if (parent === clipsRoot)
-    return onceHere.has(basename(path)) && ((await exists(parent)) || isNotFound(parent));
+  if (parent === clipsRoot || isLikeRoot(parent, clipsRoot)) {
+    const noted = parent === clipsRoot ? onceHere : await foldersOnceHere(parent);
+    return noted.has(basename(path)) && ((await exists(parent)) || isNotFound(parent));
+  }
   if (isInside(path, dirname(clipsRoot)) && onceHere.size === 0) return false;
   return exists(parent);
 }
+
+/** The Clips folder of before the user's videos moved: what stays behind there may be no more than its empty shell. */
+const isLikeRoot = (folder: string, clipsRoot: string): boolean =>
+  basename(folder) === basename(clipsRoot) && basename(dirname(folder)) === basename(dirname(clipsRoot));
 
 /** A link is there even when the drive it leads to is not. */
 const isNotFound = (path: string): Promise<boolean> =>

@@ -1,4 +1,5 @@
 import type { DesktopNotice } from "#contract/desktopApi.ts";
+import { clipsFoundNotice } from "#contract/removedClips.ts";
 import type { CaptureController } from "#core/capture/index.ts";
 import { describeError } from "#core/common/index.ts";
 import {
@@ -48,7 +49,15 @@ function faultNotice(
   return error ? { level: status === "recovered" ? "error" : "warning", title, message: error } : undefined;
 }
 
-export async function reconcile(reconciler: ClipReconciler): Promise<void> {
+/** Answers what the user should hear of it. */
+export async function reconcile(
+  reconciler: ClipReconciler,
+  clipsRoot: string,
+): Promise<DesktopNotice | undefined> {
+  let notice: DesktopNotice | undefined;
+  reconciler.once("found", (clips) => {
+    notice = clipsFoundNotice(clips.length, clipsRoot);
+  });
   try {
     const { removedIds } = await reconciler.run();
     if (removedIds.length > 0)
@@ -56,6 +65,8 @@ export async function reconcile(reconciler: ClipReconciler): Promise<void> {
   } catch (error) {
     console.warn("[clips] Could not reconcile the library with the Clips folder:", describeError(error));
   }
+  reconciler.removeAllListeners("found");
+  return notice;
 }
 
 /** Brings back what an interrupted run recorded, before anyone can look at the library. */

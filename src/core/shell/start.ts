@@ -169,10 +169,11 @@ async function buildServices(
   const clipsRoot = defaultClipsRoot(shell.folder("videos"));
   const vault = new ClipVault(clipsRoot, {
     isDeleted: (id) => store.isClipDeleted(id),
+    moveToTrash: (path) => shell.moveToTrash(path),
     cutCamera: (...part) => renderer.cutCamera(...part),
   });
   const reconciler = new ClipReconciler(store, clipsRoot);
-  await reconcile(reconciler);
+  const foundNotice = await reconcile(reconciler, clipsRoot);
   const { layouts, notice: layoutsNotice } = await openLayouts(shell);
   const clips = new ClipChanges(store, vault);
   const account = await startAccountLayer(shell, environment, { store, clips, layouts, renderer }, tempRoot);
@@ -191,7 +192,7 @@ async function buildServices(
   running.controller = controller;
   await recoverRecordings(controller, store, renderer, vault, reconciler);
 
-  const notices = [libraryNotice, layoutsNotice, overlayNotice(shell, backend, store)];
+  const notices = [libraryNotice, foundNotice, layoutsNotice, overlayNotice(shell, backend, store)];
   return {
     shell,
     store,

@@ -314,6 +314,11 @@ export class ChromiumShell implements Shell {
     revealFile(path).catch(() => {});
   }
 
+  async moveToTrash(path: string): Promise<void> {
+    const { default: trash } = await import("trash");
+    await trash(path, { glob: false });
+  }
+
   createWindow(wanted: WindowOptions): ShellWindow {
     const options = wanted.x === undefined && !this.headless ? this.fitToDisplay(wanted) : wanted;
     const window = new ChromiumWindow(this.host(this.openWindows, options), options);

@@ -172,6 +172,7 @@ export class ElectronShell implements Shell {
     if (failure) throw new Error(failure);
   }
   revealInFolder = (path: string) => shell.showItemInFolder(path);
+  moveToTrash = (path: string) => shell.trashItem(path);
 
   createWindow(options: WindowOptions): ShellWindow {
     this.session(options.partition).open();

@@ -55,7 +55,13 @@ describe("reading", () => {
     await store.upsertClip(rawClip({ id: "a" }));
     expect(readFileSync(path, "utf8")).toBe(
       `${JSON.stringify(
-        { schemaVersion: 4, settings: DEFAULT_SETTINGS, clips: [rawClip({ id: "a" })], deletedClipIds: [] },
+        {
+          schemaVersion: 4,
+          settings: DEFAULT_SETTINGS,
+          clips: [rawClip({ id: "a" })],
+          deletedClipIds: [],
+          lacksClips: true,
+        },
         null,
         2,
       )}\n`,

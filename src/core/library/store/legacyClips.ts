@@ -1,10 +1,11 @@
 import { existsSync } from "node:fs";
 import { rename } from "node:fs/promises";
-import { dirname, join, sep } from "node:path";
+import { dirname, join } from "node:path";
 import type { ClipRecord } from "#model/clip.ts";
 import { describeError, isNodeError } from "../../common/index.ts";
 import { folderNameFor } from "../clipFolder.ts";
 import { clipIdForSession, legacySessionIdOf } from "../clipIds.ts";
+import { movedClip } from "../movedClip.ts";
 
 export interface ClipIdMigration {
   migrated: number;
@@ -82,32 +83,8 @@ async function moveClip(clip: ClipRecord, id: string, report: ClipIdMigration): 
     }
   }
   report.directoriesRenamed += 1;
-  return repointRecord(clip, id, from, to);
+  return { ...movedClip(clip, from, to), id };
 }
 
 const siblingDirectory = (directory: string, id: string): string =>
   join(dirname(directory), folderNameFor(id));
-
-/** The path after its folder moved. */
-function repoint<P extends string | undefined>(path: P, from: string, to: string): P | string {
-  return path === from || path?.startsWith(from + sep) ? to + path.slice(from.length) : path;
-}
-
-/** The record under its new id, with its folder and every path inside it moved. */
-function repointRecord(clip: ClipRecord, id: string, from: string, to: string): ClipRecord {
-  const moved: ClipRecord = {
-    ...clip,
-    id,
-    segments: clip.segments.map((segment) => ({
-      ...segment,
-      path: repoint(segment.path, from, to),
-      initializationPath: repoint(segment.initializationPath, from, to),
-    })),
-  };
-  for (const key of ["rawPath", "webcamPath", "exportPath", "thumbnailPath", "manifestPath"] as const)
-    if (clip[key] !== undefined) moved[key] = repoint(clip[key], from, to);
-  if (clip.vault) moved.vault = { ...clip.vault, directory: to };
-  if (clip.lastExport)
-    moved.lastExport = { ...clip.lastExport, outputPath: repoint(clip.lastExport.outputPath, from, to) };
-  return moved;
-}

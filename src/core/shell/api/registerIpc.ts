@@ -1,5 +1,9 @@
 import { type DesktopEvent, IPC_ACCOUNT } from "#contract/desktopApi.ts";
-import { CLIPS_REMOVED_NOTICE_TITLE, clipsRemovedNoticeMessage } from "#contract/removedClips.ts";
+import {
+  CLIPS_REMOVED_NOTICE_TITLE,
+  clipsFoundNotice,
+  clipsRemovedNoticeMessage,
+} from "#contract/removedClips.ts";
 import { AccountChannel } from "#core/account/layer/index.ts";
 import type { Unsubscribe } from "#desktop/shell.ts";
 import type { ClipRecord } from "#model/clip.ts";
@@ -82,6 +86,10 @@ export function registerIpc(services: Services, rules: FrameRules): Unsubscribe 
       message: clipsRemovedNoticeMessage(ids.length, vault.root()),
     });
   };
+  const tellFound = (found: ClipRecord[]) => {
+    events.send({ type: "clips-found", payload: { clips: found } });
+    events.notify(clipsFoundNotice(found.length, vault.root()));
+  };
   const tellNotPosted = (message: string) =>
     events.notify({ level: "warning", title: "Not posted", message });
   // For each event of the controller in this order.
@@ -99,7 +107,7 @@ export function registerIpc(services: Services, rules: FrameRules): Unsubscribe 
   remote?.on("event", forward);
   account?.cloudQueues.on("project-saved", projects.changed).on("not-posted", tellNotPosted);
   backend.on("status", tellStatus);
-  reconciler.on("removed", tellRemoved);
+  reconciler.on("removed", tellRemoved).on("found", tellFound);
 
   return () => {
     events.dispose();
@@ -109,7 +117,7 @@ export function registerIpc(services: Services, rules: FrameRules): Unsubscribe 
     controller.off("session", aroundSession);
     clips.off("changed", tellChanged);
     backend.off("status", tellStatus);
-    reconciler.off("removed", tellRemoved);
+    reconciler.off("removed", tellRemoved).off("found", tellFound);
     stopAccount();
     stopAnswering();
   };

@@ -4,7 +4,7 @@ import { expect, onTestFinished, test } from "vitest";
 import type { DesktopNotice } from "#contract/desktopApi.ts";
 import { accountRig } from "#core/account/testing/accountRig.ts";
 import { silentLogger } from "#core/common/index.ts";
-import { ClipStore, ClipVault } from "#core/library/index.ts";
+import { ClipReconciler, ClipStore, ClipVault } from "#core/library/index.ts";
 import { rawClip, temporaryFolder } from "#core/library/testing/clips.ts";
 import type { PageEvents } from "../pageEvents.ts";
 import type { Services } from "../services.ts";
@@ -20,7 +20,9 @@ test("a clip can be deleted when only its folder leaves room to write the librar
   mkdirSync(join(folder, "source"), { recursive: true });
 
   const controller = { async releaseClip(_id: string) {} };
-  const { deleteClip } = libraryRequests({ store, vault, controller } as Services, {} as PageEvents);
+  const reconciler = new ClipReconciler(store, vault.root());
+  const services = { store, vault, reconciler, controller } as Services;
+  const { deleteClip } = libraryRequests(services, {} as PageEvents);
   expect(await deleteClip("a")).toBe(true);
   expect(JSON.parse(readFileSync(folder, "utf8"))).toMatchObject({ clips: [], deletedClipIds: ["a"] });
 });
@@ -43,7 +45,8 @@ test("whoever deletes a clip hears whether it stays in the cloud, also once sign
   const events = { notify: ({ title }: DesktopNotice) => told.push(title) } as unknown as PageEvents;
   const controller = { async releaseClip(_id: string) {} };
   const account = await rig.launch();
-  const services = { store, vault, controller, account };
+  const reconciler = new ClipReconciler(store, vault.root());
+  const services = { store, vault, reconciler, controller, account };
   const { deleteClip } = libraryRequests(services as unknown as Services, events);
   // What an edit leaves on a clip that was never uploaded.
   const cloudProject = { accountId: rig.trader.id, localEditsPending: true };

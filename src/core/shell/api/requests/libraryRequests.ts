@@ -1,6 +1,7 @@
 import type { DesktopNotice } from "#contract/desktopApi.ts";
 import { SITE_HOST } from "#core/account/index.ts";
 import type { CloudRenderService } from "#core/cloud/index.ts";
+import { describeError } from "#core/common/index.ts";
 import { revealTargetFor } from "#core/library/index.ts";
 import type { Handlers } from "../answering.ts";
 import type { PageEvents } from "../pageEvents.ts";
@@ -8,7 +9,7 @@ import type { Services } from "../services.ts";
 
 /** Clips and layouts as the user keeps them: show, delete, save. */
 export function libraryRequests(
-  { shell, store, vault, layouts, remote, account, controller }: Services,
+  { shell, store, vault, reconciler, layouts, remote, account, controller }: Services,
   events: PageEvents,
   renders?: CloudRenderService,
 ): Handlers<"revealClip" | "deleteClip" | "listLayouts" | "saveLayout" | "deleteLayout"> {
@@ -27,36 +28,45 @@ export function libraryRequests(
       );
     },
 
-    async deleteClip(id) {
-      const clip = store.getClip(id);
-      if (!clip) return false;
-      // On a full disk the library can be written only once the folder has made room.
-      const written = await store.removeClip(id).catch(() => false);
-      const cloud = await account?.lastCloud();
-      // A file that is open would go on being sent, and be posted.
-      cloud?.forget(clip).catch(() => {});
-      void controller.releaseClip(id);
-      await renders?.abandon(id).catch(() => {});
-      const { directory, error } = await (clip.cloudSource && remote
-        ? remote.removeCache(clip)
-        : vault.remove(id));
-      if (error)
-        events.notify({
-          level: "warning",
-          title: "The clip was removed, but its folder was not",
-          message: `Velmora could not delete ${directory}: ${error}`,
-        });
-      if (!written) await store.flush();
-      const posted = cloud?.view(id).posted;
-      if (cloud?.isInCloud(id) || posted || clip.cloudSource)
-        events.notify(cloudCopyStays(clip.symbol, posted));
-      return true;
-    },
+    deleteClip: (id) => reconciler.whileDeleting(id, () => deleteClip(id)),
 
     listLayouts: () => layouts.getLayouts(),
     saveLayout: (layout) => layouts.saveLayout(layout),
     deleteLayout: (id) => layouts.deleteLayout(id),
   };
+
+  async function deleteClip(id: string): Promise<boolean> {
+    const clip = store.getClip(id);
+    if (!clip) return false;
+    // On a full disk the library may be writable only once the folder has made room.
+    const written = await store.removeClip(id).catch(() => false);
+    const cloud = await account?.lastCloud();
+    // A file that is open would go on being sent, and be posted.
+    cloud?.forget(clip).catch(() => {});
+    void controller.releaseClip(id);
+    await renders?.abandon(id).catch(() => {});
+    const { directory, error } = await (clip.cloudSource && remote
+      ? remote.removeCache(clip)
+      : vault.remove(id));
+    if (error)
+      events.notify({
+        level: "warning",
+        title: "The clip was removed, but its folder was not",
+        message: `Velmora could not delete ${directory}: ${error}`,
+      });
+    if (!written)
+      await store.flush().catch((error) =>
+        events.notify({
+          level: "warning",
+          title: "The clip was deleted, but the library could not be saved",
+          message: `${describeError(error)} On a full disk, emptying the trash makes room.`,
+        }),
+      );
+    const posted = cloud?.view(id).posted;
+    if (cloud?.isInCloud(id) || posted || clip.cloudSource)
+      events.notify(cloudCopyStays(clip.symbol, posted));
+    return true;
+  }
 }
 
 /** Whoever deletes a clip must not believe that it has left the cloud, or the public eye. */

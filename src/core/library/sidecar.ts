@@ -1,0 +1,36 @@
+import { join } from "node:path";
+import type { ClipRecord } from "#model/clip.ts";
+import { isRecord } from "#model/isRecord.ts";
+import { parseJson, readFileOrNull, writeFileAtomic } from "../common/index.ts";
+import { movedClip } from "./movedClip.ts";
+import { normaliseClips } from "./store/storedClips.ts";
+
+const CLIP_SIDECAR_VERSION = 1;
+const READABLE_BY_ALL = 0o644;
+
+/** The folder's own description of its clip ("clip.json"). Only a library that has lost the record reads it back. */
+interface ClipSidecar {
+  schemaVersion: typeof CLIP_SIDECAR_VERSION;
+  writtenAt: string;
+  clip: ClipRecord;
+}
+
+export const sidecarPath = (folder: string): string => join(folder, "clip.json");
+
+export async function writeSidecar(folder: string, clip: ClipRecord): Promise<void> {
+  const sidecar: ClipSidecar = {
+    schemaVersion: CLIP_SIDECAR_VERSION,
+    writtenAt: new Date().toISOString(),
+    clip,
+  };
+  await writeFileAtomic(sidecarPath(folder), `${JSON.stringify(sidecar, null, 2)}\n`, READABLE_BY_ALL);
+}
+
+/** The clip with its paths where the folder lies now; "unreadable" when the description is of no use. */
+export async function readSidecar(folder: string): Promise<ClipRecord | "unreadable" | undefined> {
+  const bytes = await readFileOrNull(sidecarPath(folder));
+  if (!bytes) return undefined;
+  const sidecar = parseJson(bytes);
+  const clip = isRecord(sidecar) ? normaliseClips([sidecar.clip]).clips[0] : undefined;
+  return clip?.vault ? movedClip(clip, clip.vault.directory, folder) : "unreadable";
+}
