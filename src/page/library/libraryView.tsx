@@ -57,18 +57,17 @@ function Clips({ clips }: { clips: readonly ClipRecord[] }) {
           {found.length} of {total}
         </span>
       </div>
-      {found.length > 0 ? (
-        <Windowed
-          key={rows ? "rows" : "grid"}
-          className={rows ? "library-rows" : "library-grid"}
-          label="Clips"
-          tour="library-clips"
-          items={found}
-          itemKey={(clip) => clip.id}
-        >
-          {(clip) => <Clip clip={clip} mergeable />}
-        </Windowed>
-      ) : (
+      <Windowed
+        className={rows ? "library-rows" : "library-grid"}
+        label="Clips"
+        tour="library-clips"
+        items={found}
+        itemKey={(clip) => clip.id}
+        search={search}
+      >
+        {(clip) => <Clip clip={clip} mergeable />}
+      </Windowed>
+      {found.length === 0 && (
         <EmptyState
           icon={<SearchX />}
           title={`No clip matches “${search.trim()}”`}

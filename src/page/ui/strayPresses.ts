@@ -1,27 +1,69 @@
 const CONTROL = "button, a, label, [role='button']";
+/** How far a resting hand trembles. */
+const TREMBLE_PX = 8;
+/** For what follows from the user's own doing to come to rest. */
+const SETTLE_MS = 500;
+
+interface Meeting {
+  control: Element;
+  x: number;
+  y: number;
+}
 
 /**
- * A double click is meant for what its first press met. What came under the pointer in between is left alone:
- * the next entry of a list that moved up, or the Delete button of the screen that the first press opened.
+ * A press is meant for what the pointer met. What came under it by itself is left alone: the next entry of a list that
+ * moved, or on a double click the Delete button of the screen that its first press opened.
  */
 export function ignoreStrayPresses(): void {
-  let met: Element | null = null;
+  let met: Meeting | undefined;
+  let pressed: Element | null = null;
   let stray = false;
+  let settling: ReturnType<typeof setTimeout> | undefined;
+
+  const meet = (target: Element | null, x: number, y: number) => {
+    const control = target?.closest(CONTROL);
+    met = control ? { control, x, y } : undefined;
+  };
+  const hasSlippedAway = (x: number, y: number): boolean =>
+    met?.control.isConnected === true &&
+    Math.hypot(x - met.x, y - met.y) < TREMBLE_PX &&
+    !covers(met.control.getBoundingClientRect(), met);
   const ignore = (event: Event) => {
     event.preventDefault();
     event.stopImmediatePropagation();
   };
-  const listen = (type: "mousedown" | "click", hear: (event: MouseEvent) => void) =>
-    window.addEventListener(type, hear, { capture: true });
+  const listen = <Type extends keyof WindowEventMap>(
+    type: Type,
+    hear: (event: WindowEventMap[Type]) => void,
+  ) => window.addEventListener(type, hear, { capture: true, passive: type === "wheel" });
 
+  let pointer = { x: 0, y: 0 };
+  listen("mousemove", ({ target, clientX: x, clientY: y }) => {
+    pointer = { x, y };
+    if (!hasSlippedAway(x, y)) meet(target as Element, x, y);
+  });
+  // Whoever scrolls, types or presses moves the page under the pointer on purpose.
+  const settle = () => {
+    met = undefined;
+    clearTimeout(settling);
+    const look = () => meet(document.elementFromPoint(pointer.x, pointer.y), pointer.x, pointer.y);
+    settling = setTimeout(look, SETTLE_MS);
+  };
+  listen("wheel", settle);
+  listen("keydown", settle);
   listen("mousedown", (press) => {
     const control = (press.target as Element).closest(CONTROL);
-    stray = press.detail > 1 && control !== met;
-    met = control;
+    const meant = press.detail > 1 ? pressed : hasSlippedAway(press.clientX, press.clientY) && met?.control;
+    stray = meant !== false && control !== meant;
+    pressed = control;
     // Not even the focus: the next Space or Enter would press it.
     if (stray) ignore(press);
+    else settle();
   });
   listen("click", (click) => {
-    if (stray && click.detail > 1) ignore(click);
+    if (stray && click.detail > 0) ignore(click);
   });
 }
+
+const covers = ({ left, top, right, bottom }: DOMRect, { x, y }: Meeting): boolean =>
+  x >= left && x <= right && y >= top && y <= bottom;

@@ -1,8 +1,11 @@
+import { useVirtualizer } from "@tanstack/react-virtual";
 import { type ReactNode, useCallback, useEffect, useLayoutEffect, useRef, useState } from "react";
+import { type Grid, useSteadyPlace } from "./steadyPlace.ts";
 
 /**
- * A list of any length that draws only the rows near the visible part. The style sheet decides the columns;
- * all items must be equally high.
+ * A list of any length that draws only the rows near the visible part, and keeps its place when it changes. The style
+ * sheet decides the columns, and by the entries' scroll margin how much of the view is covered; all items must be
+ * equally high.
  */
 export interface WindowedProps<Item> {
   items: readonly Item[];
@@ -11,65 +14,76 @@ export interface WindowedProps<Item> {
   className: string;
   label: string;
   tour?: string;
+  /** What the items were searched for: a new search shows its first result, and its end the place that was left. */
+  search?: string;
   children: (item: Item) => ReactNode;
 }
 
+const UNMEASURED: Grid = { columns: 1, pitch: 0, gap: 0, top: 0, covered: 0 };
 const FIRST_GUESS = 12;
 /** Drawn above and below the visible part, ready for the next turn of the wheel. */
 const SPARE_PX = 320;
 
-export function Windowed<Item>({ items, itemKey, className, label, tour, children }: WindowedProps<Item>) {
+export function Windowed<Item>(props: WindowedProps<Item>) {
+  const { items, itemKey, className, label, tour, search = "", children } = props;
   const frame = useRef<HTMLDivElement>(null);
   const list = useRef<HTMLUListElement>(null);
-  const scroller = useRef<HTMLElement>(null);
-  const grid = useRef({ columns: 1, rowHeight: 0 });
-  const [range, setRange] = useState({ from: 0, to: FIRST_GUESS });
-  const count = items.length;
-
-  const look = useCallback(() => {
-    const { columns, rowHeight } = grid.current;
-    const view = scroller.current!;
-    if (!rowHeight) return;
-    const above = view.getBoundingClientRect().top - frame.current!.getBoundingClientRect().top;
-    const firstRow = Math.max(0, Math.floor((above - SPARE_PX) / rowHeight));
-    const lastRow = Math.ceil((above + view.clientHeight + SPARE_PX) / rowHeight);
-    const last = Math.max(0, Math.ceil(count / columns) - 1);
-    const from = Math.min(firstRow, last) * columns;
-    const to = Math.max(from + columns, lastRow * columns);
-    setRange((now) => (now.from === from && now.to === to ? now : { from, to }));
-  }, [count]);
+  const [grid, setGrid] = useState(UNMEASURED);
+  const { columns, pitch, gap } = grid;
+  const count = Math.ceil(items.length / columns);
+  const scroller = useCallback(() => frame.current && scrollerOf(frame.current), []);
+  const rows = useVirtualizer({
+    count,
+    estimateSize: () => pitch,
+    scrollMargin: grid.top,
+    overscan: Math.ceil(SPARE_PX / (pitch || SPARE_PX)),
+    getScrollElement: scroller,
+    useFlushSync: false,
+  });
 
   const measure = useCallback(() => {
-    scroller.current ??= scrollerOf(frame.current!);
-    const style = getComputedStyle(list.current!);
-    const height = list.current!.firstElementChild?.getBoundingClientRect().height ?? 0;
-    const gap = Number.parseFloat(style.rowGap) || 0;
-    grid.current = { columns: style.gridTemplateColumns.split(" ").length, rowHeight: height + gap };
-    frame.current!.style.height = `${Math.ceil(count / grid.current.columns) * (height + gap) - gap}px`;
-    look();
-  }, [count, look]);
+    const first = list.current?.firstElementChild;
+    const view = scroller();
+    if (!first || !view) return;
+    const style = getComputedStyle(first.parentElement!);
+    const rowGap = Number.parseFloat(style.rowGap) || 0;
+    const above = frame.current!.getBoundingClientRect().top - view.getBoundingClientRect().top;
+    const now: Grid = {
+      columns: style.gridTemplateColumns.split(" ").length,
+      pitch: first.getBoundingClientRect().height + rowGap,
+      gap: rowGap,
+      top: Math.round(above + view.scrollTop),
+      covered: Number.parseFloat(getComputedStyle(first).scrollMarginTop) || 0,
+    };
+    setGrid((known) => (JSON.stringify(known) === JSON.stringify(now) ? known : now));
+  }, [scroller]);
 
-  useLayoutEffect(measure, [measure]);
-
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the class decides how the list is laid out
+  useLayoutEffect(measure, [measure, className, items.length === 0]);
   useEffect(() => {
-    const view = scroller.current!;
     const resized = new ResizeObserver(measure);
     resized.observe(frame.current!);
-    resized.observe(view);
-    view.addEventListener("scroll", look, { passive: true });
-    return () => {
-      resized.disconnect();
-      view.removeEventListener("scroll", look);
-    };
-  }, [measure, look]);
+    // What stands above the list may grow.
+    resized.observe(frame.current!.parentElement!);
+    return () => resized.disconnect();
+  }, [measure]);
 
+  useLayoutEffect(() => {
+    frame.current!.style.height = `${Math.max(0, count * pitch - gap)}px`;
+    if (pitch) rows.measure();
+  }, [count, pitch, gap, rows]);
+  useSteadyPlace({ items, itemKey, grid, search, scroller, scrolledTo: () => rows.scrollOffset ?? 0 });
+
+  const drawn = rows.getVirtualItems();
+  const from = (drawn[0]?.index ?? 0) * columns;
+  const to = pitch ? ((drawn.at(-1)?.index ?? 0) + 1) * columns : FIRST_GUESS;
   // Padding keeps every drawn item where it is on the page, so that nothing is painted twice.
-  const top = (range.from / grid.current.columns) * grid.current.rowHeight;
+  const above = (from / columns) * pitch;
   return (
-    <div ref={frame} className="windowed">
-      <ul ref={list} className={className} aria-label={label} data-tour={tour} style={{ paddingTop: top }}>
-        {items.slice(range.from, range.to).map((item, index) => (
-          <li key={itemKey(item)} aria-setsize={count} aria-posinset={range.from + index + 1}>
+    <div ref={frame} className="windowed" hidden={items.length === 0}>
+      <ul ref={list} className={className} aria-label={label} data-tour={tour} style={{ paddingTop: above }}>
+        {items.slice(from, to).map((item, index) => (
+          <li key={itemKey(item)} aria-setsize={items.length} aria-posinset={from + index + 1}>
             {children(item)}
           </li>
         ))}

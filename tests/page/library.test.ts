@@ -1,0 +1,111 @@
+import type { Locator, Page } from "playwright-core";
+import { expect, test } from "vitest";
+import { type StubbedWindow, skipTour, stubbedPages } from "../driver/stubbedPage.ts";
+
+declare const window: StubbedWindow;
+
+const pages = stubbedPages();
+let page: Page;
+
+const button = (name: string | RegExp) => page.getByRole("button", { name, exact: true });
+
+/** The library with 2,000 clips: T0, T1…, every tenth of which is an NQ too. */
+async function openLibrary() {
+  page = await pages.open({
+    inWorkspace: true,
+    prepare: (stub) => {
+      const [clip] = stub.boot.clips;
+      stub.boot.clips = Array.from({ length: 2000 }, (_, index) => ({
+        ...clip!,
+        id: `clip-${index}`,
+        symbol: `T${index}${index % 10 === 0 ? "NQ" : ""}`,
+      }));
+    },
+  });
+  await page.getByRole("navigation").getByRole("button", { name: "Clip library" }).click();
+  await skipTour(page);
+}
+
+const scrollTo = (top: number) =>
+  page.locator(".app-view").evaluate(async (view, to) => {
+    view.scrollTop = to;
+    await new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done)));
+  }, top);
+
+/** The clip that stands first below the toolbar, and how far below. */
+const firstInView = () =>
+  page.evaluate(async () => {
+    await new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done)));
+    const edge = document.querySelector(".library-toolbar")!.getBoundingClientRect().bottom;
+    const tops = [...document.querySelectorAll(":is(.library-grid, .library-rows) li")].map((entry) => ({
+      name: entry.querySelector(".clip-name")!.textContent,
+      below: Math.round(entry.getBoundingClientRect().top - edge),
+    }));
+    return tops.find(({ below }) => below >= -1)!;
+  });
+
+const closeTrade = (id: string) =>
+  page.evaluate((newId) => {
+    const payload = { ...window.stub.boot.clips[0]!, id: newId, symbol: newId };
+    window.stub.push({ type: "clip-created", payload });
+  }, id);
+
+test("a press on a bin deletes the clip it was meant for, or none", async () => {
+  await openLibrary();
+  await button("Rows view").click();
+  const bin = (name: string): Locator => page.getByRole("button", { name: `Delete the ${name} clip` });
+  const hover = async (name: string) => {
+    await button(`Open the ${name} clip`).hover();
+    await bin(name).hover();
+  };
+  await hover("T0NQ");
+  await hover("T1");
+  await closeTrade("NEW");
+  await button("Open the NEW clip").waitFor();
+  await page.mouse.down();
+  await page.mouse.up();
+  await hover("T1");
+  await page.mouse.down();
+  await page.mouse.up();
+  await page.getByText("2000 of 2000 clips").waitFor();
+  expect(await button("Open the T0NQ clip").count()).toBe(1);
+});
+
+test("the library keeps its place when it changes, and shows what is found from the first match on", async () => {
+  await openLibrary();
+  await button("Rows view").click();
+  await scrollTo(60_000);
+  const place = await firstInView();
+  await closeTrade("NEW");
+  expect(await firstInView()).toEqual(place);
+  await button("Grid view").click();
+  await firstInView();
+  expect(await page.getByText(place.name!, { exact: true }).isVisible()).toBe(true);
+  await button("Rows view").click();
+  expect((await firstInView()).name).toBe(place.name);
+
+  const search = page.getByLabel("Search clips by ticker");
+  await search.fill("nq");
+  await page.getByText("200 of 2001 clips").waitFor();
+  expect((await firstInView()).name).toBe("T0NQ");
+  await scrollTo(3_000);
+  await search.fill("no such ticker");
+  await button("Clear search").click();
+  expect((await firstInView()).name).toBe(place.name);
+});
+
+test("the keyboard walks through the docked bars without moving the library", async () => {
+  await openLibrary();
+  await page
+    .locator(".clip-thumbnail")
+    .first()
+    .click({ modifiers: ["Control"] });
+  await scrollTo(60_000);
+  const scrolled = () => page.locator(".app-view").evaluate((view) => view.scrollTop);
+  await page.getByLabel("Search clips by ticker").focus();
+  await page.keyboard.press("Tab");
+  expect(await scrolled()).toBe(60_000);
+  await page.getByRole("region", { name: "Merge clips" }).getByRole("button").last().focus();
+  await page.keyboard.press("Shift+Tab");
+  expect(await scrolled()).toBe(60_000);
+});
