@@ -79,6 +79,8 @@ test("accounts are filtered, sorted and paged by the service, and stay as they w
   await staff.press("Apply");
   await staff.press("Email", "button", -1);
   await staff.press("Email ↓");
+  // Not applied, so it is no part of the question.
+  await tick("Plan", "Pro");
   await staff.press("Load more");
 
   const filter = "status=locked&status=active&developer=false&created_from=2020-01-01T00:00:00.000Z";
@@ -87,6 +89,9 @@ test("accounts are filtered, sorted and paged by the service, and stay as they w
   const emails = await column("Email");
   expect(emails).toEqual([...new Set(emails)].sort());
   expect(await staff.page.text()).toMatch(/50 shown of \d+ matching/);
+  const [opened, applied, ...later] = requests("accounts").map(({ url }) => /to=([^&]+)/.exec(url)![1]!);
+  expect(applied! > opened!).toBe(true);
+  expect(later).toEqual([applied, applied, applied]);
   expect(await accessibilityFaults(staff.page)).toEqual([]);
 
   await staff.press(emails[30]!);
@@ -268,8 +273,10 @@ test("a refund is whole cents, and one whose answer is lost says that it may hav
   staff.service.faults.fail("POST /v1/developer/accounts/:id/actions", { drop: true });
   await refund("100");
   await staff.page.waitForText("this action may have been carried out");
+  await fill(/^Amount in cents/, "250");
+  await staff.page.waitForText("Refunds $2.50 of ");
   await refund("250");
-  await staff.page.waitForText("2.50");
+  await staff.page.waitFor("the refund", "!document.querySelector('dialog')");
 
   expect(requests("accounts/:id/actions", "POST").at(-1)!.body).toEqual({
     action: "refund_invoice",

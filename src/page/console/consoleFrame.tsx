@@ -1,4 +1,4 @@
-import { Component, type ReactNode } from "react";
+import { Component, type ReactNode, useLayoutEffect, useRef } from "react";
 import { Button, Page, PillTabs, tabPanelProps, useKeys } from "../ui/index.ts";
 import { AccountsTab } from "./accounts/accountsTab.tsx";
 import { useDeveloperStore } from "./developerStore.ts";
@@ -33,12 +33,16 @@ const TABS: Record<DeveloperTab, ReactNode> = {
 export function ConsoleFrame() {
   const tab = useDeveloperStore((state) => state.tab);
   const setTab = useDeveloperStore((state) => state.setTab);
+  const frame = useRef<HTMLDivElement>(null);
+  // Not where the tab before was scrolled to.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the tab is the reason
+  useLayoutEffect(() => void frame.current?.closest("main")?.scrollTo({ top: 0 }), [tab]);
   return (
     <Page
       title="Developer"
       description="Everything on this screen is customer data. Read it for a reason, and every change you make is recorded with the reason you give."
     >
-      <div className="console">
+      <div ref={frame} className="console">
         <div className="console-tabs" data-tour="developer-tabs">
           <PillTabs
             tabs={DEVELOPER_TAB_LIST}

@@ -1,11 +1,10 @@
 import { create } from "zustand";
 import type { DeveloperCommand } from "#contract/account/commands.ts";
-import type { DeveloperFilter } from "#contract/account/staff.ts";
 import type { Unchecked } from "#contract/account/staffAnswers.ts";
 import { activeAccountId, useAccountStore, useVelmoraStore } from "../store/index.ts";
 import { onStaffChange, type Reply, sendStaffCommand } from "./staffCommands.ts";
 import type { DeveloperTab } from "./tabList.ts";
-import { defaultDeveloperFilter } from "./timeRange.ts";
+import type { FilterForm } from "./timeRange.ts";
 
 export interface DeveloperPanel<Answer = unknown> {
   /** The last good answer; it stays through later reads and their failures. */
@@ -23,17 +22,17 @@ interface Selection {
 
 interface DeveloperState {
   tab: DeveloperTab;
-  filters: Partial<Record<DeveloperTab, DeveloperFilter>>;
+  /** What the tabs' filter bars say, applied or not. */
+  forms: Partial<Record<DeveloperTab, FilterForm>>;
   panels: Record<string, DeveloperPanel>;
   selection: Selection | null;
 
   setTab(tab: DeveloperTab): void;
-  /** A key without a value leaves the filter. */
-  setFilter(tab: DeveloperTab, patch: DeveloperFilter): void;
+  /** A key without a value leaves the form. */
+  setForm(tab: DeveloperTab, form: FilterForm): void;
   load(id: string, command: DeveloperCommand): Promise<Reply>;
   loadMore(id: string, command: DeveloperCommand): Promise<Reply>;
   clearPanel(id: string): void;
-  resetFilter(tab: DeveloperTab): DeveloperFilter;
   select(selection: Selection | null): void;
   /** Reads a record and shows it, or why it could not be read, in the drawer. */
   inspect(title: string, command: DeveloperCommand): Promise<void>;
@@ -41,6 +40,8 @@ interface DeveloperState {
 
 const EMPTY_PANEL: DeveloperPanel<never> = { data: null, loading: false, error: null, loadedAt: null };
 const DRAWER = Symbol("drawer");
+
+const isAction = ({ type }: DeveloperCommand) => type === "developer.accounts.action";
 
 /** The request that each panel, and the drawer, waits for. The answer to any other comes too late. */
 let awaited = new Map<string | typeof DRAWER, symbol>();
@@ -54,7 +55,7 @@ export const useDeveloperStore = create<DeveloperState>((set, get) => {
     requests.set(target, request);
     const reply = await sendStaffCommand(command);
     // What an action answers is newer than any read that ran beside it.
-    const isNewest = requests.get(target) === request || command.type === "developer.accounts.action";
+    const isNewest = requests.get(target) === request || isAction(command);
     if (requests === awaited && isNewest) {
       requests.delete(target);
       use(reply);
@@ -64,32 +65,24 @@ export const useDeveloperStore = create<DeveloperState>((set, get) => {
 
   function fill(id: string, command: DeveloperCommand, dataOf: (payload: unknown) => unknown) {
     changePanel(id, { loading: true, error: null });
-    return ask(id, command, (reply) =>
-      changePanel(
-        id,
-        reply.ok
-          ? { data: dataOf(reply.payload), loading: false, error: null, loadedAt: Date.now() }
-          : { loading: false, error: reply.message },
-      ),
-    );
+    return ask(id, command, (reply) => {
+      if (reply.ok)
+        changePanel(id, { data: dataOf(reply.payload), loading: false, error: null, loadedAt: Date.now() });
+      // The dialog that an action was asked in says why it was refused.
+      else changePanel(id, { loading: false, error: isAction(command) ? null : reply.message });
+    });
   }
 
   return {
     tab: "overview",
-    filters: {},
+    forms: {},
     panels: {},
     selection: null,
 
     setTab: (tab) => set({ tab }),
-    setFilter(tab, patch) {
-      const entries = Object.entries({ ...(get().filters[tab] ?? defaultDeveloperFilter()), ...patch });
-      const filter = Object.fromEntries(entries.filter(([, value]) => hasValue(value)));
-      set({ filters: { ...get().filters, [tab]: filter } });
-    },
-    resetFilter(tab) {
-      const filter = defaultDeveloperFilter();
-      set({ filters: { ...get().filters, [tab]: filter } });
-      return filter;
+    setForm(tab, form) {
+      const filled = Object.fromEntries(Object.entries(form).filter(([, value]) => hasValue(value)));
+      set({ forms: { ...get().forms, [tab]: filled as FilterForm } });
     },
     load: (id, command) => fill(id, command, (payload) => payload),
     loadMore: (id, command) => fill(id, command, (payload) => appendRows(get().panels[id]?.data, payload)),

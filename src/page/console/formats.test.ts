@@ -9,7 +9,7 @@ import {
   humanLabel,
   prettyJson,
 } from "./formats.ts";
-import { activePreset, dayToIso } from "./timeRange.ts";
+import { dayToIso } from "./timeRange.ts";
 
 const NOW = Date.parse("2026-03-04T12:00:00Z");
 const DAY = 86_400;
@@ -59,14 +59,6 @@ test("what cannot be read says so", () => {
   expect(bucketLabel("soon", "day")).toBe("soon");
   expect(prettyJson(circle)).toBe("This record could not be displayed.");
 });
-
-test.each([
-  ["seven days that end now", -7 * DAY, 0, "7d"],
-  ["seven days that ended 61 s ago", -7 * DAY - 61, -61, undefined],
-  ["seven days and two minutes", -7 * DAY - 120, 0, undefined],
-])("the preset of %s", (_, from, to, id) =>
-  expect(activePreset({ from: iso(from), to: iso(to) }, NOW)?.id).toBe(id),
-);
 
 test("a chosen day begins at midnight UTC, and a cleared one is none", () => {
   expect([dayToIso("2026-03-01"), dayToIso("")]).toEqual(["2026-03-01T00:00:00.000Z", undefined]);

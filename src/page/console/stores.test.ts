@@ -91,10 +91,10 @@ describe("panels", () => {
     expect([store().panels, store().selection?.title]).toEqual([{}, "Second"]);
   });
 
-  test("a filter starts as the last 30 days, keeps false and 0, and drops what is empty", () => {
-    store().setFilter("clips", { symbol: "NQ", direction: ["long"], has_export: false, min_views: 0 });
-    store().setFilter("clips", { symbol: "", direction: [], search: undefined });
-    expect(Object.keys(store().filters.clips!)).toEqual(["from", "to", "bucket", "has_export", "min_views"]);
+  test("a form keeps false and 0, and drops what is empty", () => {
+    const empty = { symbol: "", direction: [], search: undefined };
+    store().setForm("clips", { range: "7d", has_export: false, min_views: 0, ...empty });
+    expect(store().forms.clips).toStrictEqual({ range: "7d", has_export: false, min_views: 0 });
   });
 });
 
@@ -108,7 +108,7 @@ describe.each([
     void store().load("list", READ);
     await answer(0, { rows: ["customer"] });
     store().select({ title: "customer", record: {} });
-    store().setFilter("accounts", { search: "customer" });
+    store().setForm("accounts", { range: "7d", search: "customer" });
     void live().subscribeLive(["activity"]);
     push();
     void store().load("detail", LOCK);

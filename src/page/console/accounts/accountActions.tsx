@@ -5,7 +5,7 @@ import { useDeveloperStore } from "../developerStore.ts";
 import { formatDateTime, joinPresent } from "../formats.ts";
 import { LineField, LinesField } from "../widgets/formFields.tsx";
 import { Failure } from "../widgets/panelStates.tsx";
-import { accountDetailPanel, type Detail, handleOf, invoiceName, paidAmount } from "./accountFacts.ts";
+import { accountDetailPanel, type Detail, handleOf, invoiceName, paidAmount } from "./accountFacts.tsx";
 import {
   type AccountActionForm,
   buildActionRequest,
@@ -13,6 +13,7 @@ import {
   emptyActionForm,
   type OperatorAction,
   refundableInvoices,
+  refundInWords,
   visibleAccountActions,
 } from "./operatorActions.ts";
 
@@ -128,6 +129,7 @@ function ActionDialog({
             </Field>
             <LineField
               label="Amount in cents, or leave empty to refund it all"
+              hint={refundInWords(detail, form)}
               inputMode="numeric"
               {...bind("amountCents")}
             />

@@ -16,7 +16,7 @@ import {
   lastLogin,
   liveSessions,
   statusChip,
-} from "./accountFacts.ts";
+} from "./accountFacts.tsx";
 import { SECTIONS, type SectionId } from "./sections.tsx";
 import "./accounts.css";
 
@@ -61,8 +61,8 @@ export function AccountDetail({ accountId }: { accountId: string }) {
       )}
       <KpiGrid
         items={[
-          { label: "Registered", value: formatDateTime(account.created_at) },
-          { label: "Last login", value: lastLogin(account) },
+          { label: "Registered", value: formatDateTime(account.created_at), isText: true },
+          { label: "Last login", value: lastLogin(account), isText: true },
           countKpi("Clips", clips?.total, `${formatCount(clips?.posted)} posted`),
           { label: "Stored", value: formatBytes(clips?.bytes), hint: `${formatCount(clips?.synced)} synced` },
           troubleKpi("Errors, 30 days", detail.errors_30d, "warning"),

@@ -7,15 +7,15 @@ import {
 } from "#contract/account/staffAnswers.ts";
 import { Button } from "../../ui/index.ts";
 import { showRecord } from "../developerStore.ts";
-import { formatCount, formatDateTime, listOf, NOT_RECORDED, yesOrNo } from "../formats.ts";
+import { formatCount, formatDateTime, humanLabel, listOf, NOT_RECORDED, yesOrNo } from "../formats.ts";
 import { type Report, reportTable } from "../report/report.ts";
 import { ReportView } from "../report/reportView.tsx";
-import { dunningChip, inWords, planChip, STRIPE_STATUS_FIELD } from "../tabs/vocabulary.tsx";
+import { dunningChip, inWords, planChip, platformName, STRIPE_STATUS_FIELD } from "../tabs/vocabulary.tsx";
 import { Chip } from "../widgets/chip.tsx";
 import { dateField, multiField, textField, yesNoField } from "../widgets/filterFields.tsx";
 import { countKpi, troubleKpi } from "../widgets/kpiGrid.tsx";
 import { AccountDetail } from "./accountDetail.tsx";
-import { fullName, lastLogin, statusChip } from "./accountFacts.ts";
+import { fullName, lastLogin, statusChip } from "./accountFacts.tsx";
 
 const accountsReport = (open: (accountId: string) => void): Report<AccountsSummary> => ({
   tab: "accounts",
@@ -53,9 +53,9 @@ const accountsReport = (open: (accountId: string) => void): Report<AccountsSumma
     ],
     charts: [{ title: "Registrations", series: [{ key: "registered", label: "Registered", kind: "bar" }] }],
     breakdowns: [
-      ["By status", "by_status"],
-      ["By plan", "by_plan"],
-      ["By platform", "by_platform"],
+      ["By status", "by_status", { label: humanLabel }],
+      ["By plan", "by_plan", { label: humanLabel }],
+      ["By platform", "by_platform", { label: platformName }],
     ],
   }),
   tables: [

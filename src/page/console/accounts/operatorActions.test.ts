@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { Detail } from "./accountFacts.ts";
+import type { Detail } from "./accountFacts.tsx";
 import {
   buildActionRequest,
   emailConfirmed,

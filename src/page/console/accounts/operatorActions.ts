@@ -1,7 +1,7 @@
 import type { DeveloperAccountAction } from "#contract/account/staff.ts";
 import { type AuditFields, auditTrail, REASON_LIMITS } from "../auditTrail.ts";
-import { listOf } from "../formats.ts";
-import { type Detail, liveSessions } from "./accountFacts.ts";
+import { formatCents, listOf } from "../formats.ts";
+import { type Detail, liveSessions, paidAmount } from "./accountFacts.tsx";
 
 export interface OperatorAction {
   id: DeveloperAccountAction["action"];
@@ -100,6 +100,19 @@ export interface AccountActionForm extends AuditFields {
   clipId: string;
 }
 
+/** What a refund comes to, before anybody confirms it. */
+export function refundInWords(detail: Detail, { invoiceId, amountCents }: AccountActionForm) {
+  const invoice = refundableInvoices(detail).find(({ id }) => id === invoiceId);
+  const amount = centsOf(amountCents);
+  if (!invoice || (amountCents.trim() && !amount)) return undefined;
+  return amount
+    ? `Refunds ${formatCents(amount, invoice.currency)} of ${paidAmount(invoice)}.`
+    : `Refunds all of ${paidAmount(invoice)}.`;
+}
+
+/** Nothing unless it is a whole number above zero. */
+const centsOf = (typed: string) => (/^\d+$/.test(typed.trim()) && Number(typed)) || undefined;
+
 export const emptyActionForm = (detail: Detail): AccountActionForm => ({
   developer: !detail.account?.developer,
   invoiceId: refundableInvoices(detail)[0]?.id ?? "",
@@ -121,12 +134,11 @@ export function buildActionRequest(
     case "set_developer":
       return { action, developer: form.developer, ...trail };
     case "refund_invoice": {
-      const [invoice_id, amount] = [form.invoiceId.trim(), form.amountCents.trim()];
+      const [invoice_id, amount_cents] = [form.invoiceId.trim(), centsOf(form.amountCents)];
       if (!invoice_id) return "Choose the invoice to refund.";
-      if (!amount) return { action, invoice_id, ...trail };
-      if (!/^\d+$/.test(amount) || Number(amount) === 0)
-        return "A partial refund is a whole number of cents above zero.";
-      return { action, invoice_id, amount_cents: Number(amount), ...trail };
+      if (!form.amountCents.trim()) return { action, invoice_id, ...trail };
+      if (!amount_cents) return "A partial refund is a whole number of cents above zero.";
+      return { action, invoice_id, amount_cents, ...trail };
     }
     case "unpost_clip": {
       const clip_id = form.clipId.trim();

@@ -16,7 +16,6 @@ import {
   formatCents,
   formatCount,
   formatDateTime,
-  formatRelative,
   humanLabel,
   joinPresent,
   type Maybe,
@@ -24,10 +23,11 @@ import {
   yesOrNo,
 } from "../formats.ts";
 import { CREATED, DUE, LEDGER } from "../tabs/billingColumns.tsx";
+import { Ago } from "../widgets/ago.tsx";
 import { Chip, stateChip } from "../widgets/chip.tsx";
 import { DataTable } from "../widgets/dataTable.tsx";
 import { absent, Facts, fixedWidth } from "../widgets/facts.tsx";
-import { type Detail, invoiceName, paidAmount } from "./accountFacts.ts";
+import { type Detail, invoiceName, paidAmount } from "./accountFacts.tsx";
 
 /** The six sections of an account's detail. */
 
@@ -82,7 +82,7 @@ export const SECTIONS = {
         { header: "Label", cell: (row) => row.label },
         { header: "Version", cell: (row) => row.app_version },
         { header: "Address", cell: (row) => fixedWidth(row.ip_prefix) },
-        { header: "Last used", cell: (row) => formatRelative(row.last_used_at) },
+        { header: "Last used", cell: (row) => <Ago time={row.last_used_at} /> },
         {
           header: "State",
           cell: (row) =>
@@ -158,7 +158,7 @@ export const SECTIONS = {
         { header: "Type", cell: (row) => humanLabel(row.type) },
         { header: "Status", cell: (row) => humanLabel(row.status) },
         { header: "Priority", cell: (row) => humanLabel(row.priority) },
-        { header: "Updated", cell: (row) => formatRelative(row.updated_at) },
+        { header: "Updated", cell: (row) => <Ago time={row.updated_at} /> },
       ]}
     />
   ),

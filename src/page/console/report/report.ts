@@ -1,7 +1,7 @@
 import type { DeveloperCommand } from "#contract/account/commands.ts";
 import type { DeveloperFilter } from "#contract/account/staff.ts";
 import type { RowPage, Unchecked } from "#contract/account/staffAnswers.ts";
-import type { Maybe } from "../formats.ts";
+import type { BreakdownFormat } from "../widgets/breakdownList.tsx";
 import type { DataTableProps } from "../widgets/dataTable.tsx";
 import type { FilterField } from "../widgets/filterFields.tsx";
 import type { Kpi } from "../widgets/kpiGrid.tsx";
@@ -24,7 +24,7 @@ export interface Report<Summary> {
 export interface Figures {
   kpis: Kpi[];
   charts: Chart[];
-  breakdowns: [title: string, key: string, format?: (value: Maybe<number>) => string][];
+  breakdowns: [title: string, key: string, format?: BreakdownFormat][];
 }
 
 type ListType = Exclude<Extract<DeveloperCommand, { limit?: number }>["type"], "developer.email.list">;

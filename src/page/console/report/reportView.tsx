@@ -11,20 +11,29 @@ import { SeriesChart } from "../widgets/seriesChart.tsx";
 import type { Report } from "./report.ts";
 import { useReport } from "./useReport.ts";
 
-/** What most tabs are: a filter bar, tiles, charts, breakdowns and a paged table. */
-export function ReportView<Summary>({ report }: { report: Report<Summary> }) {
-  const { filter, table, overview, list, ...act } = useReport(report);
+/**
+ * What most tabs are: a filter bar, tiles, a paged table, charts and breakdowns. `children` belong to the table; what
+ * was found stands above what it looks like from afar, so that it is in sight.
+ */
+export function ReportView<Summary>({ report, children }: { report: Report<Summary>; children?: ReactNode }) {
+  const { form, isChanged, bucket, sorting, table, overview, list, ...act } = useReport(report);
   const { tab, tables, independent } = report;
   const eitherLoads = overview.loading || list.loading;
   const hasStrip = tables.length > 1;
   const cursor = list.data?.next_cursor;
   const stripId = `developer-${tab}`;
+  const figures = overview.data && {
+    figures: report.figures,
+    overview: overview.data,
+    busy: overview.loading,
+  };
 
   return (
     <>
       <FilterBar
-        filter={filter}
+        form={form}
         fields={report.fields}
+        isChanged={isChanged}
         busy={independent && hasStrip ? overview.loading : eitherLoads}
         onChange={act.change}
         onApply={act.apply}
@@ -35,8 +44,8 @@ export function ReportView<Summary>({ report }: { report: Report<Summary> }) {
       ) : (
         <Failure message={overview.error ?? list.error} onRetry={act.apply} />
       )}
-      {overview.data ? (
-        <OverviewFigures figures={report.figures} overview={overview.data} bucket={filter.bucket} />
+      {figures ? (
+        <Tiles {...figures} />
       ) : (
         !independent && (overview.loading || list.data) && <Placeholder loading={overview.loading} />
       )}
@@ -57,7 +66,7 @@ export function ReportView<Summary>({ report }: { report: Report<Summary> }) {
           rows={list.data?.rows}
           empty={list.data ? table.empty : "Nothing to show yet."}
           loading={list.loading}
-          sorting={filter}
+          sorting={sorting}
           onSort={act.sort}
         />
       </div>
@@ -74,31 +83,42 @@ export function ReportView<Summary>({ report }: { report: Report<Summary> }) {
         {cursor && !independent && <span>{formatCount(listOf(list.data?.rows).length)} shown</span>}
         {table.footnote && <p className="console-footnote">{table.footnote(list.data)}</p>}
       </div>
+      {children}
+      {figures && <Charts {...figures} bucket={bucket} />}
     </>
   );
 }
 
 interface FiguresProps<Summary> extends Pick<Report<Summary>, "figures"> {
   overview: Unchecked<Overview<Summary>>;
-  bucket: string | undefined;
+  busy: boolean;
 }
 
-/** Not drawn again for every key that is typed into the filter. */
-const OverviewFigures = memo(<Summary,>({ figures, overview, bucket }: FiguresProps<Summary>) => {
-  const { kpis, charts, breakdowns } = figures((overview.summary ?? {}) as Unchecked<Summary>);
-  return (
-    <>
-      <KpiGrid items={kpis} />
-      <div className="console-columns">
-        {charts.map((chart) => (
-          <SeriesChart key={chart.title} {...chart} points={overview.series} bucket={bucket} />
-        ))}
+const figuresOf = <Summary,>({ figures, overview }: FiguresProps<Summary>) =>
+  figures((overview.summary ?? {}) as Unchecked<Summary>);
+
+/** Neither is drawn again for every key that is typed into the filter. */
+const Tiles = memo(<Summary,>(props: FiguresProps<Summary>) => (
+  <KpiGrid items={figuresOf(props).kpis} busy={props.busy} />
+)) as <Summary>(props: FiguresProps<Summary>) => ReactNode;
+
+const Charts = memo(
+  <Summary,>({ bucket, ...props }: FiguresProps<Summary> & { bucket: string | undefined }) => {
+    const { charts, breakdowns } = figuresOf(props);
+    const { overview, busy } = props;
+    return (
+      <div className="console-stack" aria-busy={busy}>
+        <div className="console-columns">
+          {charts.map((chart) => (
+            <SeriesChart key={chart.title} {...chart} points={overview.series} bucket={bucket} />
+          ))}
+        </div>
+        <div className="console-breakdowns">
+          {breakdowns.map(([title, key, format]) => (
+            <BreakdownList key={key} title={title} breakdown={overview.breakdowns?.[key]} format={format} />
+          ))}
+        </div>
       </div>
-      <div className="console-breakdowns">
-        {breakdowns.map(([title, key, format]) => (
-          <BreakdownList key={key} title={title} breakdown={overview.breakdowns?.[key]} format={format} />
-        ))}
-      </div>
-    </>
-  );
-}) as <Summary>(props: FiguresProps<Summary>) => ReactNode;
+    );
+  },
+) as <Summary>(props: FiguresProps<Summary> & { bucket: string | undefined }) => ReactNode;

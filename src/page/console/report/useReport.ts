@@ -2,15 +2,18 @@ import { useEffect, useEffectEvent, useState } from "react";
 import type { DeveloperFilter } from "#contract/account/staff.ts";
 import type { Overview, RowPage } from "#contract/account/staffAnswers.ts";
 import { useDeveloperStore, usePanel } from "../developerStore.ts";
-import { defaultDeveloperFilter } from "../timeRange.ts";
+import { DEFAULT_FORM, type FilterForm, questionOf } from "../timeRange.ts";
 import type { Sorting } from "../widgets/dataTable.tsx";
 import { listCommand, overviewCommand, panelOf, type Report, type ReportTable } from "./report.ts";
 
-/** Reads a report when its tab is shown, and again as the operator filters, sorts and pages. */
+/**
+ * Reads a report when its tab is shown, and again as the operator filters, sorts and pages. What the form says is
+ * asked only when it is applied; sorting, paging and the other tables stay with the question that was asked last.
+ */
 export function useReport<Summary>(report: Report<Summary>) {
-  const { load, loadMore, clearPanel, setFilter, resetFilter } = useDeveloperStore.getState();
-  const [untouched] = useState(defaultDeveloperFilter);
-  const filter = useDeveloperStore((state) => state.filters[report.tab]) ?? untouched;
+  const { load, loadMore, clearPanel, setForm } = useDeveloperStore.getState();
+  const form = useDeveloperStore((state) => state.forms[report.tab]) ?? DEFAULT_FORM;
+  const [asked, setAsked] = useState(() => ({ form, question: questionOf(form) }));
   const [table, setTable] = useState(report.tables[0]!);
   const overview = usePanel<Overview<Summary>>(panelOf(report));
   const list = usePanel<RowPage<object>>(panelOf(report, table));
@@ -23,36 +26,44 @@ export function useReport<Summary>(report: Report<Summary>) {
     readTable(table, by);
   }
 
-  function apply(by: DeveloperFilter) {
+  function apply(applied: FilterForm) {
+    const question = questionOf(applied);
+    setAsked({ form: applied, question });
     for (const other of report.tables) if (other !== table) clearPanel(panelOf(report, other));
-    read(by);
+    read(question);
   }
 
-  const readFirst = useEffectEvent(() => read(filter));
+  const readFirst = useEffectEvent(() => apply(form));
   useEffect(() => readFirst(), []);
 
   return {
-    filter,
+    form,
+    isChanged: JSON.stringify(form) !== JSON.stringify(asked.form),
+    bucket: asked.question.bucket,
+    sorting: asked.question,
     table,
     overview,
     list,
-    change: (patch: DeveloperFilter) => setFilter(report.tab, patch),
-    apply: () => apply(filter),
-    reset: () => apply(resetFilter(report.tab)),
+    change: (patch: Partial<FilterForm>) => setForm(report.tab, { ...form, ...patch }),
+    apply: () => apply(form),
+    reset() {
+      setForm(report.tab, DEFAULT_FORM);
+      apply(DEFAULT_FORM);
+    },
     sort(sorting: Sorting) {
-      // The whole filter, so that the next page is read over the same window as the first.
-      const sorted = { ...filter, ...sorting };
-      setFilter(report.tab, sorted);
-      if (report.independent) readTable(table, sorted);
-      else read(sorted);
+      const question = { ...asked.question, ...sorting };
+      setAsked({ form: { ...asked.form, ...sorting }, question });
+      setForm(report.tab, { ...form, ...sorting });
+      if (report.independent) readTable(table, question);
+      else read(question);
     },
     choose(id: ReportTable["id"]) {
       const chosen = report.tables.find((one) => one.id === id)!;
       const held = useDeveloperStore.getState().panels[panelOf(report, chosen)]?.data;
       setTable(chosen);
-      if (!report.independent || !held) readTable(chosen, filter);
+      if (!report.independent || !held) readTable(chosen, asked.question);
     },
     more: (cursor: string) =>
-      void loadMore(panelOf(report, table), listCommand(report, table, filter, cursor)),
+      void loadMore(panelOf(report, table), listCommand(report, table, asked.question, cursor)),
   };
 }

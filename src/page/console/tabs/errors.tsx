@@ -13,7 +13,7 @@ import { numbersField, optionsOf, selectField, textField } from "../widgets/filt
 import { countKpi, troubleKpi } from "../widgets/kpiGrid.tsx";
 import { Failure } from "../widgets/panelStates.tsx";
 import { durationOf, ErrorDetail, routeOf, statusChip } from "./errorDetail.tsx";
-import { timeColumns } from "./timeColumns.ts";
+import { timeColumns } from "./timeColumns.tsx";
 import { ACCOUNT_FIELD, inWords } from "./vocabulary.tsx";
 
 const ERRORS_DETAIL_PANEL = "errors:detail";
@@ -97,15 +97,14 @@ export function ErrorsTab() {
   };
 
   return (
-    <>
-      <ReportView report={report} />
+    <ReportView report={report}>
       {isOpen && (error || data) && (
         <div key={error ?? data?.id} className="console-stack" ref={bringIntoView}>
           <Failure message={error} />
           {data && <ErrorDetail failure={data} onClose={close} />}
         </div>
       )}
-    </>
+    </ReportView>
   );
 }
 

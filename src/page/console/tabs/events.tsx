@@ -8,8 +8,15 @@ import { absent, fixedWidth } from "../widgets/facts.tsx";
 import { commaListField, multiField, selectField, textField } from "../widgets/filterFields.tsx";
 import { countKpi, troubleKpi } from "../widgets/kpiGrid.tsx";
 import { TabLinks } from "./tabLinks.tsx";
-import { timeColumns } from "./timeColumns.ts";
-import { ACCOUNT_FIELD, APP_VERSION_FIELD, DIRECTIONS, inWords, PLATFORM_FIELD } from "./vocabulary.tsx";
+import { timeColumns } from "./timeColumns.tsx";
+import {
+  ACCOUNT_FIELD,
+  APP_VERSION_FIELD,
+  DIRECTIONS,
+  inWords,
+  PLATFORM_FIELD,
+  platformName,
+} from "./vocabulary.tsx";
 
 const EVENT_SOURCES = ["activity", "audit", "billing", "email", "accounts"];
 
@@ -57,7 +64,7 @@ const EVENTS: Report<EventsSummary> = {
     ],
     breakdowns: [
       ["By kind", "by_kind"],
-      ["By platform", "by_platform"],
+      ["By platform", "by_platform", { label: platformName }],
       ["By app version", "by_app_version"],
       ["By ticker", "by_ticker"],
     ],

@@ -172,9 +172,9 @@ function revenueFigures(summary: Unchecked<RevenueSummary>): Figures {
       },
     ],
     breakdowns: [
-      ["Gross by plan", "by_plan", money],
-      ["Gross by currency", "by_currency", formatCents],
-      ["Entries by kind", "by_kind"],
+      ["Gross by plan", "by_plan", { value: money, label: humanLabel }],
+      ["Gross by currency", "by_currency", { value: formatCents }],
+      ["Entries by kind", "by_kind", { label: humanLabel }],
     ],
   };
 }

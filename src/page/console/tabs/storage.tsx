@@ -67,10 +67,10 @@ const STORAGE: Report<StorageSummary> = {
       },
     ],
     breakdowns: [
-      ["Largest accounts", "by_account", formatBytes],
-      ["By content type", "by_content_type", formatBytes],
-      ["By retention", "by_retention_state", formatBytes],
-      ["By sync state", "by_sync_state", formatBytes],
+      ["Largest accounts", "by_account", { value: formatBytes }],
+      ["By content type", "by_content_type", { value: formatBytes }],
+      ["By retention", "by_retention_state", { value: formatBytes }],
+      ["By sync state", "by_sync_state", { value: formatBytes }],
     ],
   }),
   tables: [

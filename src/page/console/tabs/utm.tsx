@@ -7,7 +7,7 @@ import { Chip } from "../widgets/chip.tsx";
 import { absent, fixedWidth, recorded } from "../widgets/facts.tsx";
 import { multiField, oneItemField, textField, yesNoField } from "../widgets/filterFields.tsx";
 import { countKpi, troubleKpi } from "../widgets/kpiGrid.tsx";
-import { timeColumns } from "./timeColumns.ts";
+import { timeColumns } from "./timeColumns.tsx";
 import { inWords } from "./vocabulary.tsx";
 
 const orNone = (text: Maybe<string>) => (text === "" ? "(none)" : (text ?? NOT_RECORDED));
@@ -38,7 +38,7 @@ const LANDINGS: Report<LandingsSummary> = {
       countKpi("Campaigns", summary.campaigns, "distinct utm values"),
       troubleKpi("Bots", summary.bots, "warning", "counted, not removed"),
       countKpi("Unique IPs", summary.unique_ips),
-      { label: "Top UTM", value: orNone(summary.top_utm) },
+      { label: "Top UTM", value: orNone(summary.top_utm), isText: true },
     ],
     charts: [
       {

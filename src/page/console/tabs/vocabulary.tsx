@@ -12,11 +12,9 @@ export const DIRECTIONS = inWords("long", "short", "unknown");
 
 export const ACCOUNT_FIELD = textField("Account", "account", "id, email or @username");
 export const APP_VERSION_FIELD = textField("App version", "app_version", "0.4.2");
-export const PLATFORM_FIELD = selectField("Platform", "platform", {
-  darwin: "macOS",
-  win32: "Windows",
-  linux: "Linux",
-});
+const PLATFORMS: Record<string, string> = { darwin: "macOS", win32: "Windows", linux: "Linux" };
+export const PLATFORM_FIELD = selectField("Platform", "platform", PLATFORMS);
+export const platformName = (key: Maybe<string>) => PLATFORMS[key ?? ""] ?? key ?? NOT_RECORDED;
 export const SYNC_STATE_FIELD = multiField(
   "Sync state",
   "sync_state",

@@ -6,13 +6,20 @@ import "./figures.css";
 
 const SHORTEST_BAR = 0.02;
 
+export interface BreakdownFormat {
+  /** A count unless given. */
+  value?: (value: Maybe<number>) => string;
+  /** For keys that the tables tell in words. */
+  label?: (key: Maybe<string>) => string;
+}
+
 interface BreakdownListProps {
   title: string;
   breakdown: Maybe<Unchecked<Breakdown>>;
-  format?: (value: Maybe<number>) => string;
+  format?: BreakdownFormat;
 }
 
-export function BreakdownList({ title, breakdown, format = formatCount }: BreakdownListProps) {
+export function BreakdownList({ title, breakdown, format = {} }: BreakdownListProps) {
   const items = listOf(breakdown?.items);
   const largest = Math.max(0, ...items.map((item) => item.value).filter(isNumber));
   const share = (value: Maybe<number>) => (largest > 0 ? Math.max(SHORTEST_BAR, (value ?? 0) / largest) : 0);
@@ -30,9 +37,9 @@ export function BreakdownList({ title, breakdown, format = formatCount }: Breakd
                 title={label ?? undefined}
                 style={{ "--share": `${share(value) * 100}%` } as CSSProperties}
               >
-                {recorded(label)}
+                {recorded(format.label ? format.label(label) : label)}
               </span>
-              <span className="vl-num">{format(value)}</span>
+              <span className="vl-num">{(format.value ?? formatCount)(value)}</span>
             </li>
           ))}
         </ul>

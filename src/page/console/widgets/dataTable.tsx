@@ -1,4 +1,4 @@
-import { memo, type ReactNode } from "react";
+import { memo, type ReactNode, useState } from "react";
 import type { DeveloperFilter } from "#contract/account/staff.ts";
 import type { Unchecked } from "#contract/account/staffAnswers.ts";
 import { classes, Spinner } from "../../ui/index.ts";
@@ -33,6 +33,7 @@ export interface DataTableProps<Row> {
 export function DataTable<Row>(props: DataTableProps<Row>) {
   const { caption, columns, empty, loading = false, onSelect, sorting = {}, onSort } = props;
   const rows = listOf(props.rows);
+  const [opened, setOpened] = useState<Unchecked<Row>>();
   if (rows.length === 0 && !loading) return <p className="console-box console-empty">{empty}</p>;
   return (
     <div className="console-box data-table" aria-busy={loading}>
@@ -47,8 +48,15 @@ export function DataTable<Row>(props: DataTableProps<Row>) {
         </thead>
         <tbody className="vl-selectable">
           {rows.map((row, position) => (
-            // biome-ignore lint/suspicious/noArrayIndexKey: rows hold no state, and pages may repeat an id
-            <TableRow key={position} row={row} columns={columns} onSelect={onSelect} />
+            <TableRow
+              // biome-ignore lint/suspicious/noArrayIndexKey: rows hold no state, and pages may repeat an id
+              key={position}
+              row={row}
+              columns={columns}
+              isOpened={row === opened}
+              onOpened={setOpened}
+              onSelect={onSelect}
+            />
           ))}
         </tbody>
       </table>
@@ -88,18 +96,29 @@ function Header<Row>({
   );
 }
 
-type RowProps<Row> = { row: Unchecked<Row> } & Pick<DataTableProps<Row>, "columns" | "onSelect">;
+interface RowProps<Row> extends Pick<DataTableProps<Row>, "columns" | "onSelect"> {
+  row: Unchecked<Row>;
+  /** The last one: whoever has read it finds their place again. */
+  isOpened: boolean;
+  onOpened: (row: Unchecked<Row>) => void;
+}
 
 /** Not drawn again for every key that is typed into the filter, nor for every further page. */
-const TableRow = memo(<Row,>({ row, columns, onSelect }: RowProps<Row>) => (
-  <tr>
-    {columns.map(({ header, cell, numeric }, index) => (
-      <Cell key={header} numeric={numeric} onOpen={index === 0 ? () => onSelect(row) : undefined}>
-        {recorded(cell(row))}
-      </Cell>
-    ))}
-  </tr>
-)) as <Row>(props: RowProps<Row>) => ReactNode;
+const TableRow = memo(<Row,>({ row, columns, isOpened, onOpened, onSelect }: RowProps<Row>) => {
+  const open = () => {
+    onOpened(row);
+    onSelect(row);
+  };
+  return (
+    <tr aria-current={isOpened || undefined}>
+      {columns.map(({ header, cell, numeric }, index) => (
+        <Cell key={header} numeric={numeric} onOpen={index === 0 ? open : undefined}>
+          {recorded(cell(row))}
+        </Cell>
+      ))}
+    </tr>
+  );
+}) as <Row>(props: RowProps<Row>) => ReactNode;
 
 const LONGEST_UNCUT_TEXT = 40;
 

@@ -1,24 +1,25 @@
 import { useId } from "react";
-import { type DeveloperFilter, developerBucket } from "#contract/account/staff.ts";
+import { developerBucket } from "#contract/account/staff.ts";
 import { Button, Field, Select } from "../../ui/index.ts";
 import { humanLabel } from "../formats.ts";
-import { activePreset, DEVELOPER_RANGE_PRESETS, rangeFilter } from "../timeRange.ts";
+import { type FilterForm, RANGES, type Range, rangeChoice } from "../timeRange.ts";
 import { type FilterField, labelledOptions } from "./filterFields.tsx";
 import "./filterBar.css";
 
 interface FilterBarProps {
-  filter: DeveloperFilter;
+  form: FilterForm;
   fields: FilterField[];
+  /** Since it was applied. */
+  isChanged: boolean;
   busy: boolean;
-  onChange: (patch: DeveloperFilter) => void;
+  onChange: (patch: Partial<FilterForm>) => void;
   onApply: () => void;
   onReset: () => void;
 }
 
-/** Edits change the filter at once; nothing is read until it is applied. */
-export function FilterBar({ filter, fields, busy, onChange, onApply, onReset }: FilterBarProps) {
+/** Nothing is read until it is applied. */
+export function FilterBar({ form, fields, isChanged, busy, onChange, onApply, onReset }: FilterBarProps) {
   const granularityId = useId();
-  const active = activePreset(filter);
   return (
     <form
       className="console-box filter-bar"
@@ -31,15 +32,15 @@ export function FilterBar({ filter, fields, busy, onChange, onApply, onReset }: 
     >
       <div className="console-row">
         <fieldset className="filter-range" aria-label="Time range">
-          {DEVELOPER_RANGE_PRESETS.map((preset) => (
+          {(Object.keys(RANGES) as Range[]).map((range) => (
             <Button
-              key={preset.id}
+              key={range}
               size="small"
-              variant={preset === active ? "secondary" : "ghost"}
-              aria-pressed={preset === active}
-              onClick={() => onChange(rangeFilter(preset))}
+              variant={range === form.range ? "secondary" : "ghost"}
+              aria-pressed={range === form.range}
+              onClick={() => onChange(rangeChoice(range))}
             >
-              {preset.label}
+              {RANGES[range].label}
             </Button>
           ))}
         </fieldset>
@@ -49,7 +50,7 @@ export function FilterBar({ filter, fields, busy, onChange, onApply, onReset }: 
         <Select
           id={granularityId}
           className="filter-granularity"
-          value={filter.bucket ?? "day"}
+          value={form.bucket ?? "day"}
           options={labelledOptions(developerBucket.options, humanLabel)}
           onChange={(bucket) => onChange({ bucket })}
         />
@@ -57,11 +58,12 @@ export function FilterBar({ filter, fields, busy, onChange, onApply, onReset }: 
       <div className="filter-fields">
         {fields.map(({ label, key, control }) => (
           <Field key={key} label={label}>
-            {(id) => control({ id, value: filter[key], onChange: (value) => onChange({ [key]: value }) })}
+            {(id) => control({ id, value: form[key], onChange: (value) => onChange({ [key]: value }) })}
           </Field>
         ))}
       </div>
       <div className="vl-actions filter-buttons">
+        {isChanged && <span className="console-note">Not applied yet</span>}
         <Button type="submit" size="small" variant="primary" disabled={busy}>
           {busy ? "Loading" : "Apply"}
         </Button>

@@ -1,13 +1,12 @@
 import { ChevronDown } from "lucide-react";
 import { type ComponentProps, type ReactNode, useState } from "react";
-import type { DeveloperFilter } from "#contract/account/staff.ts";
 import { classes, Input, Popover, Select, type SelectOption } from "../../ui/index.ts";
-import { dayToIso } from "../timeRange.ts";
+import { dayToIso, type FilterForm } from "../timeRange.ts";
 
 /** The kinds of field in a filter bar. Each reports no choice as nothing, which takes its key out of the filter. */
 
-type Key = keyof DeveloperFilter;
-type Value = DeveloperFilter[Key];
+type Key = Exclude<keyof FilterForm, "range">;
+type Value = FilterForm[Key];
 /** Labels by value, in the order they are offered. */
 type Options = Record<string, string>;
 

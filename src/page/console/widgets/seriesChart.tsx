@@ -90,12 +90,12 @@ export function SeriesChart({ title, series, format, points, bucket }: SeriesCha
               height={20}
               {...AXIS}
             />
-            <YAxis width={58} allowDecimals={false} tickFormatter={tickText(format)} {...AXIS} />
+            <YAxis width="auto" allowDecimals={false} tickFormatter={tickText(format)} {...AXIS} />
             {ownAxis && (
               <YAxis
                 yAxisId="own"
                 orientation="right"
-                width={58}
+                width="auto"
                 allowDecimals={false}
                 tickFormatter={tickText(ownAxis.format)}
                 {...AXIS}

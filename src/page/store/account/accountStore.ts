@@ -92,10 +92,12 @@ export const useAccountStore = create<AccountStoreState>((set, get) => {
       changesUnderWay -= change;
       set({ busy: changesUnderWay > 0 });
       if (!result || (OWNED_ANSWERS.test(command.type) && epoch !== get().epoch)) return null;
-      // Whoever has gone on without an account is not told how their attempt ended.
-      const givenUp = get().localOnly && command.type.startsWith("account.sign-in.");
+      // Whoever has gone on without an account is not told how their attempt ended, and the console tells its own.
+      const toldElsewhere =
+        command.type.startsWith("developer.") ||
+        (get().localOnly && command.type.startsWith("account.sign-in."));
       if ("account" in result)
-        adopt(result.account, result.type === "error" && !givenUp ? result.error : undefined);
+        adopt(result.account, result.type === "error" && !toldElsewhere ? result.error : undefined);
       // A good answer ends the trouble before it. Opening the support page does not: its reference is still needed.
       else if (result.type !== "opened" && get().lastError === earlierError)
         set({ lastError: get().section?.last_error ?? null });

@@ -1,9 +1,0 @@
-import type { Unchecked } from "#contract/account/staffAnswers.ts";
-import { formatDateTime, formatRelative, type Maybe } from "../formats.ts";
-import type { Column } from "../widgets/dataTable.tsx";
-
-/** How long ago something happened, and when exactly. */
-export const timeColumns = <Row>(timeOf: (row: Unchecked<Row>) => Maybe<string>): Column<Row>[] => [
-  { header: "When", cell: (row) => formatRelative(timeOf(row)) },
-  { header: "Recorded", cell: (row) => formatDateTime(timeOf(row)) },
-];
