@@ -1,7 +1,7 @@
 import { memo, useState } from "react";
 import type { ClipRecord } from "#model/clip.ts";
 import { CloudChip } from "../account/cloudChip.tsx";
-import { captureTime, mergeIdentity } from "../logic/clipFacts.ts";
+import { captureTime, clipName, mergeLabel } from "../logic/clipFacts.ts";
 import { formatDuration, formatPnl, tone } from "../logic/formats.ts";
 import {
   awaitsFootage,
@@ -95,7 +95,7 @@ export const ClipRow = memo(({ clip, mergeable = false }: ClipProps) => {
 });
 
 function ClipName({ clip }: { clip: ClipRecord }) {
-  const { label } = mergeIdentity(clip);
+  const label = clipName(clip);
   return (
     <strong className="clip-name vl-truncate" dir="auto" title={label}>
       {label}
@@ -104,8 +104,7 @@ function ClipName({ clip }: { clip: ClipRecord }) {
 }
 
 function ClipTrade({ clip }: { clip: ClipRecord }) {
-  if (clip.merge)
-    return <span className="clip-merged vl-muted">Merged · {mergeIdentity(clip).count} clips</span>;
+  if (clip.merge) return <span className="clip-merged vl-muted">{mergeLabel(clip.merge)}</span>;
   return (
     <span className="clip-trade">
       <Badge tone={clip.side === "long" ? "success" : "destructive"}>

@@ -7,7 +7,7 @@ import {
   mergeEligibility,
 } from "#model/editing/mergeRules.ts";
 import type { Rect } from "#model/geometry.ts";
-import { mergeIdentity } from "../logic/clipFacts.ts";
+import { clipName } from "../logic/clipFacts.ts";
 
 /** The clips picked for a merge, and whether they can be merged. */
 
@@ -21,7 +21,7 @@ export function trayItems(selection: readonly string[], clips: readonly ClipReco
   const byId = new Map(clips.map((clip) => [clip.id, clip]));
   return selection.flatMap((id) => {
     const clip = byId.get(id);
-    return clip ? { clip, label: mergeIdentity(clip).label, eligibility: mergeEligibility(clip) } : [];
+    return clip ? { clip, label: clipName(clip), eligibility: mergeEligibility(clip) } : [];
   });
 }
 

@@ -1,12 +1,12 @@
 import { expect, test } from "vitest";
 import { devClip } from "../testing/clips.ts";
-import { clipsSummaryLine, findClips, formatKeptDuration, mergeIdentity } from "./clipFacts.ts";
+import { clipName, clipsSummaryLine, findClips, formatKeptDuration } from "./clipFacts.ts";
 
 const parts = ["AAPL", "TSLA", "AAPL"].map((symbol, index) => ({ symbol, clipId: `${index}` }));
 const merged = devClip(0, { symbol: "AAPL", merge: { parts } as never });
 
 test("a merged clip is named after its distinct symbols", () => {
-  expect(mergeIdentity(merged)).toEqual({ label: "AAPL + TSLA", count: 3 });
+  expect(clipName(merged)).toBe("AAPL + TSLA");
 });
 
 test.each([

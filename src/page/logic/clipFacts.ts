@@ -1,14 +1,15 @@
-import type { ClipRecord } from "#model/clip.ts";
+import type { ClipRecord, MergeInfo } from "#model/clip.ts";
 import { tradesOf } from "#model/trades.ts";
 import { localTime } from "./formats.ts";
 
 /** What the cards and rows of the library say about a clip. */
 
-/** A merged clip is named after its trades. */
-export const mergeIdentity = (clip: ClipRecord): { label: string; count: number } => ({
-  label: [...new Set(tradesOf(clip).map(({ symbol }) => symbol))].join(" + "),
-  count: clip.merge?.parts.length ?? 1,
-});
+/** A clip is named after its trades. */
+export const clipName = (clip: ClipRecord): string =>
+  [...new Set(tradesOf(clip).map(({ symbol }) => symbol))].join(" + ");
+
+/** In the place of one trade's side and size. */
+export const mergeLabel = ({ parts }: MergeInfo): string => `Merged · ${parts.length} clips`;
 
 export const dateAndTime = localTime({ dateStyle: "medium", timeStyle: "short" });
 

@@ -1,8 +1,10 @@
 import type { ClipRecord } from "#model/clip.ts";
+import { clipName, mergeLabel } from "./clipFacts.ts";
 import { formatDuration, formatPnl } from "./formats.ts";
 
 /** For example "ES1! · Long · 2:14 · +$420.00". */
-export const clipLine = ({ symbol, side, durationSeconds, pnl, pnlUnit }: ClipRecord): string =>
-  [symbol, side === "long" ? "Long" : "Short", formatDuration(durationSeconds), formatPnl(pnl, pnlUnit)].join(
-    " · ",
-  );
+export function clipLine(clip: ClipRecord): string {
+  const { merge, side, durationSeconds, pnl, pnlUnit } = clip;
+  const kind = merge ? mergeLabel(merge) : side === "long" ? "Long" : "Short";
+  return [clipName(clip), kind, formatDuration(durationSeconds), formatPnl(pnl, pnlUnit)].join(" · ");
+}

@@ -11,6 +11,7 @@ import {
 } from "lucide-react";
 import { hasMedia } from "#model/clip.ts";
 import { EM_DASH } from "#model/tradeFigures.ts";
+import { mergeLabel } from "../../../logic/clipFacts.ts";
 import { cloudChip } from "../../../logic/cloudChip.ts";
 import { formatPnl } from "../../../logic/formats.ts";
 import { renderProgressPresentation } from "../../../logic/renderProgress.ts";
@@ -40,10 +41,12 @@ export function Header() {
         <span className="ce-rule" />
         <h1 className="vl-visually-hidden">Edit {clip.symbol}</h1>
         <ClipTickerPicker clip={clip} />
-        <Badge tone={clip.side === "long" ? "success" : "destructive"}>
-          {clip.side === "long" ? "LONG" : "SHORT"}
-        </Badge>
-        <span className="ce-fact vl-muted">{clip.quantity}</span>
+        {!clip.merge && (
+          <Badge tone={clip.side === "long" ? "success" : "destructive"}>
+            {clip.side === "long" ? "LONG" : "SHORT"}
+          </Badge>
+        )}
+        <span className="ce-fact vl-muted">{clip.merge ? mergeLabel(clip.merge) : clip.quantity}</span>
         <strong
           className={classes("ce-fact", clip.pnl !== undefined && (clip.pnl < 0 ? "vl-loss" : "vl-profit"))}
         >
