@@ -2,7 +2,6 @@ import type { IncomingHttpHeaders } from "node:http";
 import { Readable } from "node:stream";
 import { setTimeout } from "node:timers/promises";
 import type { FastifyInstance, FastifyReply, FastifyRequest } from "fastify";
-import type { ErrorCode } from "#contract/account/errors.ts";
 import type { ServiceClock } from "./clock.ts";
 
 /** How a route misbehaves. It may wait and then do one of the rest. */
@@ -44,7 +43,7 @@ const MAX_LOGGED_REQUESTS = 10_000;
 export class Faults {
   private readonly log: LoggedRequest[] = [];
   private planned: { route: string; fault: Fault; seen: number }[] = [];
-  private rest: { status: number; code: ErrorCode; until: number } | undefined;
+  private absence: { answer: 429 | 503 | "none"; until: number } | undefined;
 
   constructor(private readonly clock: ServiceClock) {}
 
@@ -69,15 +68,14 @@ export class Faults {
     return { reached, release };
   }
 
-  /** Refuses every request for so long by the service's clock, and says each time how long it will still be. */
-  restFor(seconds: number, status: 429 | 503 = 503): void {
-    const code = status === 429 ? "rate_limited" : "service_unavailable";
-    this.rest = { status, code, until: this.clock.now() + seconds * 1000 };
+  /** Does nothing for so long by the service's clock; says each time how long it will still be, or is not even reached. */
+  restFor(seconds: number, answer: 429 | 503 | "none" = 503): void {
+    this.absence = { answer, until: this.clock.now() + seconds * 1000 };
   }
 
   heal(): void {
     this.planned = [];
-    this.rest = undefined;
+    this.absence = undefined;
   }
 
   requests(route?: string): LoggedRequest[] {
@@ -106,9 +104,12 @@ export class Faults {
   }
 
   private resting(): Fault | undefined {
-    const { status, code, until = 0 } = this.rest ?? {};
+    const { answer, until = 0 } = this.absence ?? {};
     const seconds = Math.ceil((until - this.clock.now()) / 1000);
-    return seconds > 0 ? { status, code, headers: { "retry-after": `${seconds}` } } : undefined;
+    if (!answer || seconds <= 0) return undefined;
+    if (answer === "none") return { drop: true };
+    const code = answer === 429 ? "rate_limited" : "service_unavailable";
+    return { status: answer, code, headers: { "retry-after": `${seconds}` } };
   }
 
   private take(route: string): Fault | undefined {

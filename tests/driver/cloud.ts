@@ -87,12 +87,12 @@ export const untilState = (
     90_000,
   );
 
+export const journalPathOf = ({ home, service }: OnlineComputer): string =>
+  join(home, "user-data/account/cloud-sync", sha256Of(service.trader.id), "cloud-sync-journal.json");
+
 /** The trader's journal as it stands on disk, by clip id. */
-export function journalOf({ home, service }: OnlineComputer): Record<string, Record<string, unknown>> {
-  const folder = sha256Of(service.trader.id);
-  const path = join(home, "user-data/account/cloud-sync", folder, "cloud-sync-journal.json");
-  return storedJournal(path);
-}
+export const journalOf = (computer: OnlineComputer): Record<string, Record<string, unknown>> =>
+  storedJournal(journalPathOf(computer));
 
 /** Chooses from the cloud menu of the library's clip. */
 export async function steerCloudCopy({ page }: OnlineComputer, { symbol }: ClipRecord, choice: string) {

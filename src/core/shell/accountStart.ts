@@ -27,13 +27,18 @@ export async function startAccountLayer(
       renderer,
       getClip: (id) => store.getClip(id),
       getLayout: (id) => layouts.getLayout(id),
-      changeClip: async (id, change) => store.getClip(id) && clips.apply(id, change),
+      // What is noted on a clip of this computer, the upload queue's own journal knows as well.
+      changeClip: async (id, change) => {
+        const clip = store.getClip(id);
+        return clip && clips.apply(id, change, { canWait: !clip.cloudSource });
+      },
       stagingDirectory: join(tempRoot, "uploads"),
     },
   }).catch((error) =>
     console.warn("[account] The account layer could not be constructed:", describeError(error)),
   );
   if (!graph) return undefined;
+  clips.on("changed", ({ id }) => graph.cloudQueues.noteChange(id));
   hydrateAccountGraph(graph).catch((error) =>
     console.warn("[account] Startup hydration failed; running on cached state:", describeError(error)),
   );

@@ -162,9 +162,15 @@ export class AccountState extends EventEmitter<{ change: [{ section: AccountSect
       const signedOutByChoice = this.session.view().state === "none" && !this.session.statusReason;
       if (!isStale() && !signedOutByChoice) this.lastError = error;
     }
-    if (this.lastError || this.isRestricted())
-      this.retry ??= setTimeout(() => this.refresh(), RETRY_MS).unref();
+    if (this.lastError || this.isRestricted()) this.refreshLater();
     return this.rebuild();
+  }
+
+  private refreshLater(): void {
+    this.retry ??= setTimeout(() => {
+      this.retry = undefined;
+      return this.api.isResting ? this.refreshLater() : this.refresh();
+    }, RETRY_MS).unref();
   }
 
   /** No consent exists without the service's acknowledgement. */

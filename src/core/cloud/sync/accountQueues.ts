@@ -52,6 +52,11 @@ export class AccountQueues extends EventEmitter<QueueEvents> {
     );
   }
 
+  /** A clip of the library is not what it was. */
+  noteChange(clipId: string): void {
+    for (const queue of this.queues.values()) queue.noteChange(clipId);
+  }
+
   /** Also after its owner's sign-in has ended. */
   async withdraw(owner: string | null): Promise<void> {
     await this.of(owner).withdraw();

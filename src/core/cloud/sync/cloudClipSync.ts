@@ -162,10 +162,17 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
     const changes = journal.all().map((entry) => {
       const patch = gated(entry, gate.blockedReason());
       if (patch) this.worker.forgetBackoff(entry.clip_id);
+      if (patch?.state === "synced") this.noteChange(entry.clip_id);
       return patch && journal.update(entry.clip_id, patch);
     });
     this.worker.kick();
     await Promise.all(changes);
+  }
+
+  /** The clip is compared with its cloud copy before the next upload; the thousands that have not changed are not. */
+  noteChange(clipId: string): void {
+    this.worker.changes.note(clipId);
+    this.reconciler.noteChange(clipId);
   }
 
   /** The trader has ended the consent: nothing that was asked for under it happens any more, also under the next one. */
@@ -173,7 +180,11 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
     const { journal } = this.use;
     await journal.load();
     await this.worker.obeyGate();
-    await Promise.all(journal.all().map((entry) => journal.update(entry.clip_id, withdrawn(entry))));
+    const changes = journal.all().map((entry) => {
+      const patch = withdrawn(entry);
+      return patch && journal.update(entry.clip_id, patch);
+    });
+    await Promise.all(changes);
   }
 
   /** To be called when the account is in good standing again. */
@@ -189,10 +200,7 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
     if (!this.use.gate.blockedReason()) this.worker.kick();
   }
 
-  /**
-   * To be called whenever the service has answered, which it does at least once a minute while it can be reached. A
-   * timer in its place would use up every attempt during an afternoon without a connection.
-   */
+  /** To be called whenever the service has answered, which it does at least once a minute while it can be reached. */
   retryOverdue(): void {
     this.worker.retryOverdue();
   }
@@ -203,7 +211,7 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
     const before = await this.entryOf(clipId);
     await journal.update(clipId, askedToPost(null, isoNow(clock)));
     try {
-      const clip = await this.worker.posts.settle(clipId);
+      const clip = await this.worker.settlePost(clipId);
       if (!clip) throw new DesktopApiError({ code: "aborted" });
       return { clip, view: this.view(clipId) };
     } catch (thrown) {
@@ -223,7 +231,7 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
     // To who only changed their mind there is no post that could not be removed.
     const wasWaiting = entry?.post_wish?.public && !entry.post_wish.sent && !entry.posted;
     if (entry) await journal.update(clipId, askedToTakeDown(isoNow(clock)));
-    await this.worker.posts.settle(clipId).catch((thrown) => {
+    await this.worker.settlePost(clipId).catch((thrown) => {
       if (!wasWaiting || !isPassing(toDesktopApiError(thrown))) throw thrown;
     });
     return this.view(clipId);

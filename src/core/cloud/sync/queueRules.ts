@@ -106,16 +106,18 @@ export const renderedInCloud = (
 export const isInLine = ({ state }: JournalEntry): boolean =>
   state === "queued" || state === "update_pending" || state === "error";
 
+const orNothing = (patch: EntryPatch): EntryPatch | null => (Object.keys(patch).length > 0 ? patch : null);
+
 /** What the gate's answer makes of an entry. A deletion needs no consent, and is never blocked. */
 export function gated(entry: JournalEntry, reason: BlockedReason | null): EntryPatch | null {
   if (reason) {
     const waits = isInLine(entry) && entry.deletion_attempts === null;
     if (!waits && entry.state !== "synced") return null;
-    return {
+    return orNothing({
       // Sync was switched off at another place.
       ...(reason !== "not_signed_in" && noLongerAsked(entry)),
       ...(waits && { state: "blocked", blocked_reason: reason, error: null }),
-    };
+    });
   }
   if (entry.state !== "blocked") return null;
   const released = { blocked_reason: null, error: null } as const;
@@ -123,13 +125,16 @@ export function gated(entry: JournalEntry, reason: BlockedReason | null): EntryP
   return entry.source_uploaded && entry.synced_at ? { ...released, state: "synced" } : OUT_OF_QUEUE;
 }
 
-/** The consent has ended, and with it all that was asked for under it. The next one finds the clip without a place in the queue. */
-export function withdrawn(entry: JournalEntry): EntryPatch {
+/**
+ * The consent has ended, and with it all that was asked for under it: the next one finds the clip without a place in
+ * the queue.
+ */
+export function withdrawn(entry: JournalEntry): EntryPatch | null {
   const waits = (isInLine(entry) || entry.state === "blocked") && entry.deletion_attempts === null;
-  return {
+  return orNothing({
     ...noLongerAsked(entry),
     ...(waits && { state: "blocked", blocked_reason: "consent_required", error: null, queued_at: null }),
-  };
+  });
 }
 
 /** Whether an upload or a deletion that failed is repeated by itself. The service's own faults are charged to nobody. */
@@ -201,7 +206,8 @@ export interface Failure {
 
 export function failureOf(thrown: unknown, lastRequestId: string | null): Failure {
   const error = errorOf(thrown, lastRequestId);
-  return { error, passing: isPassing(error), blocked_reason: ACCOUNT_REFUSALS[error.code] };
+  const blocked_reason = ACCOUNT_REFUSALS[error.code];
+  return { error, passing: isPassing(error) || blocked_reason === "not_signed_in", blocked_reason };
 }
 
 function errorOf(thrown: unknown, request_id: string | null): AccountErrorRecord {

@@ -1,3 +1,4 @@
+import { setImmediate } from "node:timers/promises";
 import { z } from "zod";
 import type { CloudClipRecord } from "#contract/service/clips.ts";
 import { checkAnswer, toDesktopApiError } from "#core/account/index.ts";
@@ -20,6 +21,8 @@ const RECONCILE_PAGE_SIZE = 100;
 const RECONCILE_MAX_PAGES = 50;
 const RECONCILE_INTERVAL_MS = 30_000;
 const RECONCILE_DEADLINE_MS = 12_000;
+/** Compared at a stretch; then the page is answered. */
+const AT_ONCE = 20;
 
 const pageSchema = z.object({
   items: z.array(z.custom<CloudClipRecord>((item) => z.object({ id: z.string() }).safeParse(item).success)),
@@ -28,6 +31,8 @@ const pageSchema = z.object({
 
 /** Withdraws the journal's claims that the account's cloud library does not confirm. It never adds one. */
 export class Reconciler {
+  /** The version of each record that was last compared with its clip. */
+  private readonly compared = new Map<string, string>();
   private last: { startedAt: number; cancel: AbortController; running?: Promise<void> } | undefined;
 
   constructor(
@@ -49,6 +54,10 @@ export class Reconciler {
     pass.running = undefined;
   }
 
+  noteChange(clipId: string): void {
+    this.compared.delete(clipId);
+  }
+
   /** Another account may be the next to sign in: what this one's library said holds no longer. */
   reset(): void {
     this.last?.cancel.abort();
@@ -58,13 +67,19 @@ export class Reconciler {
   private async pass(cancelled: AbortSignal): Promise<void> {
     const { journal, clips, clock, logger } = this.use;
     const entries = journal.all();
+    let compared = 0;
     try {
       const library = await this.readLibrary(cancelled);
       for (const entry of entries) {
         const { clip_id } = entry;
+        const record = library.get(clip_id);
+        const isKnown = record !== undefined && this.compared.get(clip_id) === record.updated_at;
+        if (!isKnown && ++compared % AT_ONCE === 0) await setImmediate();
         // An entry that changed meanwhile is newer than the service's answer.
         if (cancelled.aborted || journal.get(clip_id) !== entry || this.worker.isWorkingOn(clip_id)) continue;
-        const found = corrections(entry, library.get(clip_id), clips.getClip(clip_id), isoNow(clock));
+        const clip = isKnown ? undefined : clips.getClip(clip_id);
+        const found = corrections(entry, record, clip, isoNow(clock));
+        if (record && entry.state === "synced") this.compared.set(clip_id, record.updated_at);
         for (const [change, patch] of Object.entries(found)) {
           logger.info("cloud_clip_reconciled", {
             clip_id,

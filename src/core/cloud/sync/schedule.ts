@@ -1,7 +1,6 @@
-import type { ClipRecord } from "#model/clip.ts";
 import type { JournalEntry } from "./entry.ts";
 import { isToBeTakenDown } from "./postWish.ts";
-import { type BlockedReason, isProjectOwed, isRetried, MAX_AUTO_RETRIES } from "./queueRules.ts";
+import { type BlockedReason, isRetried, MAX_AUTO_RETRIES } from "./queueRules.ts";
 import { FOLLOW_UPS, isDue, STEPS } from "./steps/table.ts";
 
 export type Job = "delete" | "upload" | "follow-up";
@@ -10,11 +9,11 @@ export type Job = "delete" | "upload" | "follow-up";
 export function nextJob(
   entries: readonly JournalEntry[],
   blockedReason: BlockedReason | null,
-  getClip: (clipId: string) => ClipRecord | undefined,
+  owesProject: (clipId: string) => boolean,
 ): { clipId: string; job: Job } | null {
   const inOrder = entries.toSorted((one, other) => compare(one.queued_at ?? "", other.queued_at ?? ""));
   const repeated = (entry: JournalEntry) =>
-    retriedJob(entry) ?? (blockedReason ? null : upkeep(entry, getClip));
+    retriedJob(entry) ?? (blockedReason ? null : upkeep(entry, owesProject));
   for (const jobOf of [askedJob, repeated]) {
     for (const entry of inOrder) {
       const job = jobOf(entry);
@@ -39,12 +38,11 @@ function retriedJob(entry: JournalEntry): Job | null {
   return entry.deletion_attempts === null ? "upload" : "delete";
 }
 
-function upkeep(entry: JournalEntry, getClip: (clipId: string) => ClipRecord | undefined): Job | null {
+function upkeep(entry: JournalEntry, owesProject: (clipId: string) => boolean): Job | null {
   // Refused for a token that could not be renewed just then; its sign-in has lasted.
   if (entry.state === "blocked" && entry.blocked_reason === "not_signed_in")
     return entry.attempts < MAX_AUTO_RETRIES ? "upload" : null;
   if (entry.state !== "synced") return null;
   if (FOLLOW_UPS.some((step) => isDue(step, entry))) return "follow-up";
-  const clip = getClip(entry.clip_id);
-  return clip && !clip.cloudSource && isProjectOwed(entry, clip) ? "upload" : null;
+  return owesProject(entry.clip_id) ? "upload" : null;
 }

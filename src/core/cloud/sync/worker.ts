@@ -1,5 +1,6 @@
 import { describeError, isoNow } from "#core/common/index.ts";
 import { isStop, throwIfAborted } from "../storage/uploadError.ts";
+import { ChangedClips } from "./changedClips.ts";
 import type { Collaborators } from "./collaborators.ts";
 import { Outage } from "./outage.ts";
 import { type Parcel, packed } from "./parcel.ts";
@@ -34,6 +35,7 @@ interface InFlight {
 export class Worker {
   readonly posts: Posts;
   readonly outage: Outage;
+  readonly changes: ChangedClips;
   private inFlight: InFlight | undefined;
   private draining: Promise<void> | undefined;
   private readonly retryAfter = new Map<string, number>();
@@ -44,6 +46,7 @@ export class Worker {
   constructor(private readonly use: Collaborators) {
     this.posts = new Posts(use);
     this.outage = new Outage(use.clock);
+    this.changes = new ChangedClips(use);
   }
 
   kick(): void {
@@ -75,6 +78,16 @@ export class Worker {
     if ((await this.attempt("post", clipId, new AbortController().signal)) === "done")
       this.forgetBackoff(clipId);
     this.kick();
+  }
+
+  /** Fails when the clip's public page is not yet as it was wished; what passes by itself is tried again later. */
+  async settlePost(clipId: string) {
+    try {
+      return await this.posts.settle(clipId);
+    } catch (thrown) {
+      if (this.outage.begins(thrown, clipId)) void this.goOnAfter(this.outage.leftMs);
+      throw thrown;
+    }
   }
 
   /** Nor does a deletion. */
@@ -115,7 +128,7 @@ export class Worker {
   async obeyGate(): Promise<void> {
     const { gate, journal } = this.use;
     const clipId = this.inFlight?.clipId;
-    if (gate.blockedReason()) await this.posts.stopAll();
+    if (gate.blockedReason()) await this.posts.stopPublishing();
     if (clipId === undefined) return;
     if (gate.blockedReason()) await this.stop(clipId, "block");
     else if (journal.of(clipId).media_tracks_included && !gate.mediaTracksConsented())
@@ -124,16 +137,17 @@ export class Worker {
 
   dispose(): void {
     this.end.abort();
-    void this.posts.stopAll();
+    void this.posts.stopPublishing();
     if (this.inFlight) void this.stop(this.inFlight.clipId, "restart");
   }
 
   private async drain(): Promise<void> {
     try {
-      for (let next = this.pick(); next; next = this.pick()) {
+      for (let next = await this.next(); next; next = await this.next()) {
         this.inFlight = { clipId: next.clipId, abort: new AbortController() };
         this.inFlight.ended = this.work(next.job, this.inFlight);
         await this.inFlight.ended;
+        this.inFlight = undefined;
       }
     } catch (error) {
       this.use.logger.error("cloud_sync_drain_failed", { error: describeError(error) });
@@ -143,17 +157,21 @@ export class Worker {
     }
   }
 
+  private async next() {
+    if (this.outage.isOver && !this.use.gate.blockedReason()) await this.changes.compare();
+    return this.pick();
+  }
+
   private pick() {
     if (this.end.signal.aborted || !this.outage.isOver) return null;
-    const { journal, gate, clips, clock } = this.use;
+    const { journal, gate, clock } = this.use;
     for (const [clipId, until] of this.retryAfter)
       if (isBackoffOver(until, clock.now())) this.retryAfter.delete(clipId);
     const isFree = (clipId: string) => !this.retryAfter.has(clipId) && !this.deleting.has(clipId);
     const mustRest = gate.isRestricted() ? isOfAccount : () => false;
     const free = journal.all().filter(({ clip_id, error }) => isFree(clip_id) && !mustRest(error));
     const others = free.filter(({ clip_id }) => !this.outage.metBy.has(clip_id));
-    const next = (entries: typeof free) =>
-      nextJob(entries, gate.blockedReason(), (clipId) => clips.getClip(clipId));
+    const next = (entries: typeof free) => nextJob(entries, gate.blockedReason(), this.changes.owesProject);
     return next(others) ?? next(free);
   }
 
@@ -165,6 +183,7 @@ export class Worker {
       const blocked_reason = gate.blockedReason();
       if (blocked_reason) return journal.update(clipId, { state: "blocked", blocked_reason });
       if (!clip) return journal.remove(clipId);
+      this.changes.settled(clipId);
       const noted = journal.update(clipId, started(journal.of(clipId), clip, gate.mediaTracksConsented()));
       // What is wished from now on is for the next run.
       const parcel = packed(this.use, clip, journal.of(clipId));

@@ -55,6 +55,7 @@ export class ClipStore {
   private committedGuides: GuideSettings = this.state.settings.guides;
   private loadReport: ClipStoreLoadReport = { status: "empty", clipCount: 0 };
   private lastWriteError: string | undefined;
+  private holdsBack = false;
 
   constructor(path: string, options: StoreFileOptions = {}) {
     const logger = options.logger ?? consoleLogger("clips");
@@ -109,10 +110,10 @@ export class ClipStore {
     await Promise.all([this.file.settled(), this.openTradeFile.settled()]);
   }
 
-  /** The application ends: what could not be written so far, as on a full disk, is tried once more. */
+  /** The application ends: what was held back, or could not be written as on a full disk, is written now. */
   async close(): Promise<void> {
     await this.settled();
-    if (this.lastWriteError) await this.flush();
+    if (this.lastWriteError || this.holdsBack) await this.flush();
   }
 
   /** Newest first, by the time the clip came to be. Only those that are wanted are copied. */
@@ -165,12 +166,18 @@ export class ClipStore {
 
   /** Stores the record, unless the user deleted that clip. */
   async upsertClip(clip: ClipRecord): Promise<void> {
-    if (this.isClipDeleted(clip.id)) return;
+    if (this.holdClip(clip)) await this.flush();
+  }
+
+  /** As `upsertClip`, but written only with the next change, or at the end: the whole library is too much for a note. */
+  holdClip(clip: ClipRecord): boolean {
+    if (this.isClipDeleted(clip.id)) return false;
     const record = copyJson(clip);
     const { clips } = this.state;
     const index = clips.findIndex(({ id }) => id === record.id);
     this.state = { ...this.state, clips: index < 0 ? [record, ...clips] : clips.with(index, record) };
-    await this.flush();
+    this.holdsBack = true;
+    return true;
   }
 
   deleteClip(id: string): Promise<boolean> {
@@ -268,6 +275,7 @@ export class ClipStore {
     try {
       await this.file.write(() => {
         written = this.state;
+        this.holdsBack = false;
         return this.writer.write(written);
       });
       this.committedGuides = written.settings.guides;

@@ -69,8 +69,9 @@ export class Posts {
     await running?.answer.catch(() => {});
   }
 
-  async stopAll(): Promise<void> {
-    await Promise.all([...this.running.keys()].map((clipId) => this.stop(clipId)));
+  async stopPublishing(): Promise<void> {
+    const publishing = [...this.running].filter(([, { publishes }]) => publishes);
+    await Promise.all(publishing.map(([clipId]) => this.stop(clipId)));
   }
 
   private start(clipId: string, publishes: boolean, work: (signal: AbortSignal) => Request["answer"]) {

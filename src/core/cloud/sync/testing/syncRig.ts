@@ -52,6 +52,7 @@ export class SyncRig {
   change(id: string, fields: Partial<ClipRecord> | undefined): ClipRecord {
     const clip = { ...this.clips.get(id)!, ...fields };
     this.clips.set(id, clip);
+    this.cloud.noteChange(id);
     return clip;
   }
 

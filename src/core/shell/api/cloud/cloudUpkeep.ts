@@ -6,7 +6,7 @@ const LISTING_INTERVAL_MS = 60_000;
 
 /** Keeps the cloud's clips listed and its renders going: regularly, and whenever the account changes. */
 export function startCloudUpkeep(
-  { session, state }: AccountGraph,
+  { api, session, state }: AccountGraph,
   remote: RemoteClipLibrary,
   renders: CloudRenderService,
 ) {
@@ -22,8 +22,9 @@ export function startCloudUpkeep(
     // What a resumed render says is not to go unheard.
     if (pageListens) resume();
   };
-  const timers = [setInterval(list, LISTING_INTERVAL_MS), setInterval(resume, RESUME_INTERVAL_MS)];
-  for (const timer of timers) timer.unref();
+  const regularly = (ask: () => void, intervalMs: number) =>
+    setInterval(() => api.isResting || ask(), intervalMs).unref();
+  const timers = [regularly(list, LISTING_INTERVAL_MS), regularly(resume, RESUME_INTERVAL_MS)];
   session.on("status", followAccount).on("account", followAccount);
   state.on("change", list);
   list();

@@ -1,0 +1,44 @@
+import { setImmediate } from "node:timers/promises";
+import type { Collaborators } from "./collaborators.ts";
+import { isProjectOwed } from "./queueRules.ts";
+
+/** Compared at a stretch; then the page is answered. */
+const AT_ONCE = 20;
+
+/** Finds the synced clips whose project in the cloud is no longer theirs. Each is looked at once after it has changed. */
+export class ChangedClips {
+  private readonly changed = new Set<string>();
+  private readonly outdated = new Set<string>();
+  private hasBegun = false;
+
+  constructor(private readonly use: Pick<Collaborators, "journal" | "clips">) {}
+
+  note(clipId: string): void {
+    this.changed.add(clipId);
+  }
+
+  readonly owesProject = (clipId: string): boolean => this.outdated.has(clipId);
+
+  /** What is sent now is the clip as it is now. */
+  settled(clipId: string): void {
+    this.changed.delete(clipId);
+    this.outdated.delete(clipId);
+  }
+
+  async compare(): Promise<void> {
+    const { journal, clips } = this.use;
+    // What changed before this launch, nobody has told.
+    if (!this.hasBegun) for (const { clip_id } of journal.all()) this.changed.add(clip_id);
+    this.hasBegun = true;
+    let compared = 0;
+    for (const clipId of this.changed) {
+      const entry = journal.of(clipId);
+      if (entry.state !== "synced") continue;
+      this.changed.delete(clipId);
+      const clip = clips.getClip(clipId);
+      if (clip && !clip.cloudSource && isProjectOwed(entry, clip)) this.outdated.add(clipId);
+      else this.outdated.delete(clipId);
+      if (++compared % AT_ONCE === 0) await setImmediate();
+    }
+  }
+}
