@@ -1,11 +1,11 @@
 import { Pause, Play, RotateCw } from "lucide-react";
-import { memo, useEffect, useLayoutEffect, useRef, useState } from "react";
+import { memo, useEffect, useState } from "react";
 import type { DeveloperLiveEvent, DeveloperLiveStatus } from "#contract/account/staff.ts";
-import { Alert, Button, Field, Select, useNow, Windowed } from "../../ui/index.ts";
+import { Alert, type BadgeTone, Button, Field, Select, useNow, Windowed } from "../../ui/index.ts";
 import { showRecord } from "../developerStore.ts";
 import { formatCount, frameClock, humanLabel } from "../formats.ts";
 import { DEVELOPER_LIVE_TAB_STREAMS, type LiveTab } from "../tabList.ts";
-import { Chip, type ChipTone } from "../widgets/chip.tsx";
+import { Chip } from "../widgets/chip.tsx";
 import { labelledOptions } from "../widgets/filterFields.tsx";
 import { LineField } from "../widgets/formFields.tsx";
 import { eventsPerMinute, filterLiveEvents } from "./frames.ts";
@@ -13,15 +13,14 @@ import { useLiveStore } from "./liveStore.ts";
 import "./live.css";
 
 const LIVE_VISIBLE_ROWS = 500;
-const ROW_HEIGHT_PX = 28;
 const GATHER_MS = 50;
 
-const STATE_CHIPS: Record<DeveloperLiveStatus["state"], [label: string, tone: ChipTone]> = {
-  idle: ["Not connected", "muted"],
+const STATE_CHIPS: Record<DeveloperLiveStatus["state"], [label: string, tone: BadgeTone]> = {
+  idle: ["Not connected", "neutral"],
   connecting: ["Connecting", "warning"],
   open: ["Live", "success"],
   reconnecting: ["Reconnecting", "warning"],
-  closed: ["Closed", "muted"],
+  closed: ["Closed", "neutral"],
   error: ["Not connected", "destructive"],
 };
 
@@ -133,16 +132,6 @@ function Rate({ events }: { events: DeveloperLiveEvent[] }) {
 const FrameList = memo(({ events }: { events: DeveloperLiveEvent[] }) => {
   const filter = useLiveStore((live) => live.filter);
   const shown = filterLiveEvents(events, filter).slice(0, LIVE_VISIBLE_ROWS);
-  const box = useRef<HTMLDivElement>(null);
-  const newest = useRef<DeveloperLiveEvent>(undefined);
-
-  // Whoever has scrolled down to read stays at the same frames while new ones arrive above.
-  useLayoutEffect(() => {
-    const arrived = shown.indexOf(newest.current!);
-    newest.current = shown[0];
-    if (arrived > 0 && box.current?.scrollTop) box.current.scrollTop += arrived * ROW_HEIGHT_PX;
-  });
-
   if (shown.length === 0) {
     return (
       <p className="console-box console-empty console-grow">
@@ -151,7 +140,7 @@ const FrameList = memo(({ events }: { events: DeveloperLiveEvent[] }) => {
     );
   }
   return (
-    <div ref={box} className="console-box feed">
+    <div className="console-box feed">
       <Windowed items={shown} itemKey={serialOf} className="feed-frames" label="Live events">
         {(event) => <FrameRow event={event} />}
       </Windowed>
