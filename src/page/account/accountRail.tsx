@@ -24,7 +24,7 @@ export function AccountRail({ onSignIn }: { onSignIn: () => void }) {
     <div className="account-rail">
       <strong>Not signed in</strong>
       <p>Clips are recorded and kept on this computer. Sign in to use the cloud library.</p>
-      <Button size="small" onClick={onSignIn}>
+      <Button size="small" className="account-rail-sign-in" onClick={onSignIn}>
         Sign in
       </Button>
     </div>

@@ -50,6 +50,7 @@ export function ConsoleFrame() {
             onSelect={setTab}
             idPrefix="developer"
             label="Developer views"
+            density="compact"
           />
         </div>
         <div className="console-stack console-grow" {...tabPanelProps("developer", tab, tab)}>

@@ -46,7 +46,7 @@ export function PageFields({ draft, errors, change }: FieldsProps) {
             />
           ))}
         </fieldset>
-        <Field label="Hex" error={errors.accent}>
+        <Field label="Hex" inline error={errors.accent}>
           {(id) => <Input spellCheck={false} {...control(id, "accent", "#rrggbb".length)} />}
         </Field>
         <div className="profile-colour-strip" />
@@ -96,9 +96,14 @@ export function LinkFields({ draft: { links }, errors, change }: FieldsProps) {
         );
       })}
       {links.length < PROFILE_LIMITS.links && (
-        <Button icon={<Plus />} onClick={() => change({ links: [...links, { title: "", url: "https://" }] })}>
-          Add a link
-        </Button>
+        <div>
+          <Button
+            icon={<Plus />}
+            onClick={() => change({ links: [...links, { title: "", url: "https://" }] })}
+          >
+            Add a link
+          </Button>
+        </div>
       )}
     </>
   );
@@ -133,7 +138,7 @@ export function SocialFields({ draft: { socials }, errors, change }: FieldsProps
 
 const RowError = ({ id, error }: { id: string; error: string | undefined }) =>
   error && (
-    <p id={`${id}-error`} className="vl-field-error" role="alert">
+    <p id={`${id}-error`} className="vl-field-error profile-row-error" role="alert">
       {error}
     </p>
   );

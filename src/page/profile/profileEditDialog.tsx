@@ -49,12 +49,15 @@ export function ProfileEditDialog({ profile, notice, onClose, ...picture }: Prof
     <Dialog
       title="Edit profile"
       description="This is the page people see when you share a clip. Nothing changes for them until you save."
-      className="profile-edit"
       // A stray press beside the dialog must not cost what was typed.
       onKey={({ key }) => key === "Escape" && !saving && onClose()}
       footer={
         <>
-          {notice && <Alert tone="warning">{notice}</Alert>}
+          {notice && (
+            <div className="profile-edit-notice">
+              <Alert tone="warning">{notice}</Alert>
+            </div>
+          )}
           <Button variant="ghost" disabled={saving} onClick={onClose}>
             Cancel
           </Button>
@@ -70,7 +73,7 @@ export function ProfileEditDialog({ profile, notice, onClose, ...picture }: Prof
         </>
       }
     >
-      <div style={accentStyle(draft.accent)}>
+      <div className="profile-edit" style={accentStyle(draft.accent)}>
         <PillTabs label="Profile fields" idPrefix="profile-edit" tabs={TABS} active={tab} onSelect={setTab} />
         <div {...panel("page")}>
           <Picture {...picture} />
@@ -127,7 +130,7 @@ function Picture({ avatar, onAvatarPreview, onNotice }: PictureProps) {
       <Avatar image={avatar} size={96}>
         <UserRound size={36} />
       </Avatar>
-      <div className="vl-actions">
+      <div className="vl-actions profile-picture-actions">
         <Button icon={<Upload />} busy={choosing} disabled={saving} onClick={choose}>
           {avatar ? "Change picture" : "Add a picture"}
         </Button>

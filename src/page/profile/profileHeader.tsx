@@ -37,7 +37,7 @@ export function ProfileHeader({ profile, avatar, copied, onEdit, onCopy }: Profi
           </span>
         </p>
       </div>
-      <div className="vl-actions">
+      <div className="vl-actions profile-header-actions">
         <Button icon={<Pencil />} data-tour="profile-edit" onClick={onEdit}>
           Edit profile
         </Button>

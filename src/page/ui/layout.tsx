@@ -79,7 +79,8 @@ export function EmptyState({ icon, title, action, children }: EmptyStateProps) {
   );
 }
 
-export type BadgeTone = "neutral" | "info" | "success" | "warning" | "destructive";
+export type BadgeTone =
+  "neutral" | "info" | "success" | "warning" | "destructive" | "violet" | "bright" | "outline";
 
 export function Badge({ tone = "neutral", children }: { tone?: BadgeTone; children: ReactNode }) {
   return <span className={`vl-badge vl-badge--${tone}`}>{children}</span>;

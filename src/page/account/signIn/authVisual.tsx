@@ -67,7 +67,7 @@ export function AuthVisual() {
               Velmora / <b>Workspace</b>
             </span>
             <strong>
-              <span className="vl-dot vl-dot--error" />
+              <span className="auth-visual-light" />
               Recording
             </strong>
           </div>
@@ -139,6 +139,7 @@ export function AuthVisual() {
           label={paused ? "Play preview animation" : "Pause preview animation"}
           variant="secondary"
           size="small"
+          className="auth-visual-pause"
           aria-pressed={paused}
           onClick={() => setPaused(!paused)}
         >

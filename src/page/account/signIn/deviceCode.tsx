@@ -25,7 +25,7 @@ export function DeviceCode({ waiting, copied, onCopy }: DeviceCodeProps) {
     <div className="auth-code">
       <p className="vl-muted">Enter this code at {hostOf(waiting.verificationUri)}</p>
       <code className="vl-selectable">{waiting.userCode}</code>
-      <div className="vl-actions">
+      <div className="vl-actions auth-code-actions">
         <Button
           autoFocus
           variant="primary"

@@ -45,7 +45,7 @@ export function PasswordForm({ signIn }: { signIn: SignInState }) {
   return (
     <>
       <form className="auth-form" noValidate onSubmit={submit} onInput={() => setMissing({})}>
-        <Field label="Email" error={missing.email}>
+        <Field label="Email" density="roomy" error={missing.email}>
           {(id) => (
             <Input
               ref={emailField}
@@ -65,38 +65,41 @@ export function PasswordForm({ signIn }: { signIn: SignInState }) {
             />
           )}
         </Field>
-        <Field label="Password" error={passwordError}>
-          {(id) => (
-            <>
-              <div className="auth-password">
-                <Input
-                  ref={passwordField}
-                  id={id}
-                  type={revealed ? "text" : "password"}
-                  placeholder="Enter your password"
-                  autoComplete="current-password"
-                  spellCheck={false}
-                  disabled={busy}
-                  {...errorProps(id, passwordError)}
-                  value={password}
-                  onChange={(event) => setPassword(event.target.value)}
-                />
-                <IconButton
-                  size="small"
-                  label={revealed ? "Hide password" : "Show password"}
-                  aria-pressed={revealed}
-                  disabled={busy}
-                  onClick={() => setRevealed(!revealed)}
-                >
-                  {revealed ? <EyeOff /> : <Eye />}
-                </IconButton>
-              </div>
-              <button type="button" className="auth-link auth-forgot" {...siteLink("password-reset")}>
-                Forgot password?
-              </button>
-            </>
-          )}
-        </Field>
+        <div className="auth-password">
+          <Field label="Password" density="roomy" error={passwordError}>
+            {(id) => (
+              <>
+                <div className="auth-password-control">
+                  <Input
+                    ref={passwordField}
+                    id={id}
+                    type={revealed ? "text" : "password"}
+                    placeholder="Enter your password"
+                    autoComplete="current-password"
+                    spellCheck={false}
+                    disabled={busy}
+                    {...errorProps(id, passwordError)}
+                    value={password}
+                    onChange={(event) => setPassword(event.target.value)}
+                  />
+                  <IconButton
+                    size="small"
+                    className="auth-reveal"
+                    label={revealed ? "Hide password" : "Show password"}
+                    aria-pressed={revealed}
+                    disabled={busy}
+                    onClick={() => setRevealed(!revealed)}
+                  >
+                    {revealed ? <EyeOff /> : <Eye />}
+                  </IconButton>
+                </div>
+                <button type="button" className="auth-link auth-forgot" {...siteLink("password-reset")}>
+                  Forgot password?
+                </button>
+              </>
+            )}
+          </Field>
+        </div>
         <Button
           type="submit"
           variant="primary"

@@ -106,7 +106,7 @@ function ActionDialog({
         </>
       }
     >
-      <div className="console-stack">
+      <div className="console-stack console-answers">
         <strong>{joinPresent([email, handleOf(account)])}</strong>
         {action.id === "set_developer" && (
           <Alert tone="warning">

@@ -70,13 +70,15 @@ export function AccountDetail({ accountId }: { accountId: string }) {
         ]}
       />
       <AccountActions accountId={accountId} detail={detail} />
-      <PillTabs
-        tabs={SECTION_TABS}
-        active={section}
-        onSelect={setSection}
-        idPrefix="developer-account"
-        label="Account sections"
-      />
+      <div className="console-row">
+        <PillTabs
+          tabs={SECTION_TABS}
+          active={section}
+          onSelect={setSection}
+          idPrefix="developer-account"
+          label="Account sections"
+        />
+      </div>
       <div
         key={section}
         className="console-stack account-section"

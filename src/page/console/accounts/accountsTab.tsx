@@ -121,9 +121,17 @@ export function AccountsTab() {
       </div>
       {openId !== null && (
         <>
-          <Button size="small" variant="ghost" icon={<ArrowLeft />} autoFocus onClick={() => setOpenId(null)}>
-            Back to accounts
-          </Button>
+          <div className="console-row">
+            <Button
+              size="small"
+              variant="ghost"
+              icon={<ArrowLeft />}
+              autoFocus
+              onClick={() => setOpenId(null)}
+            >
+              Back to accounts
+            </Button>
+          </div>
           <AccountDetail accountId={openId} />
         </>
       )}

@@ -198,9 +198,11 @@ function Subscription({ subscription }: { subscription: Unchecked<SubscriptionRo
           Dispute: subscription.dispute ? humanLabel(subscription.dispute.state) : absent("none"),
         }}
       />
-      <Button size="small" onClick={() => show(subscription.stripe_subscription_id, subscription)}>
-        Open the subscription record
-      </Button>
+      <div className="console-row">
+        <Button size="small" onClick={() => show(subscription.stripe_subscription_id, subscription)}>
+          Open the subscription record
+        </Button>
+      </div>
     </div>
   );
 }

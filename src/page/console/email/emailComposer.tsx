@@ -22,13 +22,15 @@ export function EmailComposer() {
   const [view, setView] = useState<"compose" | "history">("compose");
   return (
     <>
-      <PillTabs
-        tabs={VIEWS}
-        active={view}
-        onSelect={setView}
-        idPrefix="developer-email"
-        label="Email views"
-      />
+      <div className="console-row">
+        <PillTabs
+          tabs={VIEWS}
+          active={view}
+          onSelect={setView}
+          idPrefix="developer-email"
+          label="Email views"
+        />
+      </div>
       <div className="console-columns email-compose" {...tabPanelProps("developer-email", "compose", view)}>
         <Compose />
       </div>

@@ -50,13 +50,15 @@ export function EmailHistory() {
         }
       />
       {cursor && (
-        <Button
-          size="small"
-          disabled={loading}
-          onClick={() => loadMore(EMAIL_HISTORY_PANEL, { ...FIRST_PAGE, cursor })}
-        >
-          {loading ? "Loading" : "Load more"}
-        </Button>
+        <div className="console-row">
+          <Button
+            size="small"
+            disabled={loading}
+            onClick={() => loadMore(EMAIL_HISTORY_PANEL, { ...FIRST_PAGE, cursor })}
+          >
+            {loading ? "Loading" : "Load more"}
+          </Button>
+        </div>
       )}
     </section>
   );

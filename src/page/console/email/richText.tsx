@@ -129,11 +129,13 @@ function LinkRow({ editor, onClose }: { editor: Editor; onClose: () => void }) {
           setError(undefined);
         }}
       />
-      <Button type="submit">Apply</Button>
-      <Button onClick={() => link("")}>Remove</Button>
-      <Button variant="ghost" onClick={() => editor.commands.focus() && onClose()}>
-        Cancel
-      </Button>
+      <div className="vl-actions rich-text-link-buttons">
+        <Button type="submit">Apply</Button>
+        <Button onClick={() => link("")}>Remove</Button>
+        <Button variant="ghost" onClick={() => editor.commands.focus() && onClose()}>
+          Cancel
+        </Button>
+      </div>
     </form>
   );
 }

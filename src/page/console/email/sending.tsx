@@ -103,7 +103,7 @@ export function Sending({ request, document, isValid, recipients, deliverable }:
             </>
           }
         >
-          <div className="console-stack">
+          <div className="console-stack console-answers">
             {!isTest && overflow && <Alert tone="warning">{overflow}</Alert>}
             <p>
               Subject: {document.subject}.{" "}

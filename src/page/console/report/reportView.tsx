@@ -50,13 +50,15 @@ export function ReportView<Summary>({ report, children }: { report: Report<Summa
         !independent && (overview.loading || list.data) && <Placeholder loading={overview.loading} />
       )}
       {hasStrip && (
-        <PillTabs
-          tabs={tables.map(({ id, label = id }) => ({ id, label }))}
-          active={table.id}
-          onSelect={act.choose}
-          idPrefix={stripId}
-          label={`${humanLabel(tab)} tables`}
-        />
+        <div className="console-row">
+          <PillTabs
+            tabs={tables.map(({ id, label = id }) => ({ id, label }))}
+            active={table.id}
+            onSelect={act.choose}
+            idPrefix={stripId}
+            label={`${humanLabel(tab)} tables`}
+          />
+        </div>
       )}
       {independent && (overview.data || list.error !== overview.error) && <Failure message={list.error} />}
       <div {...(hasStrip && tabPanelProps(stripId, table.id, table.id))}>

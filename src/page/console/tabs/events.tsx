@@ -21,7 +21,7 @@ import {
 const EVENT_SOURCES = ["activity", "audit", "billing", "email", "accounts"];
 
 const sourceChip = stateChip(
-  { info: ["activity"], outline: ["audit"], success: ["billing"], warning: ["email"], default: ["accounts"] },
+  { info: ["activity"], outline: ["audit"], success: ["billing"], warning: ["email"], violet: ["accounts"] },
   { label: String },
 );
 

@@ -74,7 +74,7 @@ const LANDINGS: Report<LandingsSummary> = {
       onSelect: (row) => showRecord(`Landing ${row.id ?? NOT_RECORDED}`, row),
       columns: [
         ...timeColumns<LandingRow>((row) => row.received_at),
-        { header: "UTM", cell: (row) => <Chip tone={row.utm ? "info" : "muted"}>{orNone(row.utm)}</Chip> },
+        { header: "UTM", cell: (row) => <Chip tone={row.utm ? "info" : "neutral"}>{orNone(row.utm)}</Chip> },
         {
           header: "Source, medium, campaign",
           cell: (row) => joinPresent([row.utm_source, row.utm_medium, row.utm_campaign]),
@@ -103,7 +103,7 @@ function visitorCell({ visitor_id, returning }: Unchecked<LandingRow>) {
   return (
     <>
       {recorded(fixedWidth(visitor_id?.slice(0, 8)))}{" "}
-      {returning ? <Chip tone="secondary">returning</Chip> : <Chip tone="success">new</Chip>}
+      {returning ? <Chip tone="bright">returning</Chip> : <Chip tone="success">new</Chip>}
     </>
   );
 }

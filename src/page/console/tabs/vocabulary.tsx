@@ -37,7 +37,7 @@ export const syncStateChip = stateChip(
   {
     success: ["ready"],
     destructive: ["error"],
-    muted: ["deleted", "deletion_pending"],
+    neutral: ["deleted", "deletion_pending"],
     outline: ["local_only"],
   },
   { otherwise: "info", label: String },

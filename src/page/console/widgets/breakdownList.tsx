@@ -39,7 +39,7 @@ export function BreakdownList({ title, breakdown, format = {} }: BreakdownListPr
               >
                 {recorded(format.label ? format.label(label) : label)}
               </span>
-              <span className="vl-num">{(format.value ?? formatCount)(value)}</span>
+              <span className="vl-num breakdown-value">{(format.value ?? formatCount)(value)}</span>
             </li>
           ))}
         </ul>

@@ -1,4 +1,3 @@
-import { useId } from "react";
 import { developerBucket } from "#contract/account/staff.ts";
 import { Button, Field, Select } from "../../ui/index.ts";
 import { humanLabel } from "../formats.ts";
@@ -19,7 +18,6 @@ interface FilterBarProps {
 
 /** Nothing is read until it is applied. */
 export function FilterBar({ form, fields, isChanged, busy, onChange, onApply, onReset }: FilterBarProps) {
-  const granularityId = useId();
   return (
     <form
       className="console-box filter-bar"
@@ -44,30 +42,31 @@ export function FilterBar({ form, fields, isChanged, busy, onChange, onApply, on
             </Button>
           ))}
         </fieldset>
-        <label className="console-note" htmlFor={granularityId}>
-          Granularity
-        </label>
-        <Select
-          id={granularityId}
-          className="filter-granularity"
-          value={form.bucket ?? "day"}
-          options={labelledOptions(developerBucket.options, humanLabel)}
-          onChange={(bucket) => onChange({ bucket })}
-        />
+        <Field label="Granularity" density="compact" inline>
+          {(id) => (
+            <Select
+              id={id}
+              className="filter-granularity"
+              value={form.bucket ?? "day"}
+              options={labelledOptions(developerBucket.options, humanLabel)}
+              onChange={(bucket) => onChange({ bucket })}
+            />
+          )}
+        </Field>
       </div>
       <div className="filter-fields">
         {fields.map(({ label, key, control }) => (
-          <Field key={key} label={label}>
+          <Field key={key} label={label} density="compact">
             {(id) => control({ id, value: form[key], onChange: (value) => onChange({ [key]: value }) })}
           </Field>
         ))}
       </div>
       <div className="vl-actions filter-buttons">
         {isChanged && <span className="console-note">Not applied yet</span>}
-        <Button type="submit" size="small" variant="primary" disabled={busy}>
+        <Button type="submit" size="small" variant="primary" className="filter-button" disabled={busy}>
           {busy ? "Loading" : "Apply"}
         </Button>
-        <Button size="small" disabled={busy} onClick={onReset}>
+        <Button size="small" className="filter-button" disabled={busy} onClick={onReset}>
           Reset
         </Button>
       </div>

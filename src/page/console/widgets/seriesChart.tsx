@@ -65,7 +65,9 @@ export function SeriesChart({ title, series, format, points, bucket }: SeriesCha
         <li key={one.key}>
           <i style={{ background: one.paint }} />
           {one.label}
-          {row && <span className="vl-num">{(one.format ?? format ?? formatCount)(row[one.key])}</span>}
+          {row && (
+            <span className="vl-num chart-value">{(one.format ?? format ?? formatCount)(row[one.key])}</span>
+          )}
         </li>
       ))}
     </ul>

@@ -195,6 +195,15 @@ function Gallery() {
               <Field label="Display name" error="A name has at least two letters.">
                 {(id) => <Input id={id} defaultValue="J" aria-invalid />}
               </Field>
+              <Field label="Account" density="compact">
+                {(id) => <Input id={id} placeholder="One of many" />}
+              </Field>
+              <Field label="Email" density="roomy">
+                {(id) => <Input id={id} placeholder="One of few" />}
+              </Field>
+              <Field label="Hex" inline error="Use a colour like #ff453a.">
+                {(id) => <Input id={id} defaultValue="red" aria-invalid />}
+              </Field>
               <NumberField label="X" value={x} onChange={setX} />
               <NumberField label="Width" value={0.5} min={0.02} onChange={nothing} />
             </div>
@@ -241,6 +250,9 @@ function Gallery() {
               <Badge tone="success">Ready</Badge>
               <Badge tone="warning">Raw capture</Badge>
               <Badge tone="destructive">Failed</Badge>
+              <Badge tone="violet">accounts</Badge>
+              <Badge tone="bright">returning</Badge>
+              <Badge tone="outline">audit</Badge>
             </div>
             <div className="gallery-row">
               <span className="vl-dot vl-dot--ready" />

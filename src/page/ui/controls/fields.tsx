@@ -17,14 +17,18 @@ export interface FieldProps {
   hint?: ReactNode;
   /** What is wrong with the value. */
   error?: string;
+  /** "compact" where many stand together, "roomy" where a few are all there is. */
+  density?: "compact" | "roomy";
+  /** The label stands beside the control. */
+  inline?: boolean;
   /** The control, given the id that ties it to its label. */
   children: (id: string) => ReactNode;
 }
 
-export function Field({ label, hint, error, children }: FieldProps) {
+export function Field({ label, hint, error, density, inline, children }: FieldProps) {
   const id = useId();
   return (
-    <div className="vl-field">
+    <div className={classes("vl-field", density && `vl-field--${density}`, inline && "vl-field--inline")}>
       <label htmlFor={id}>{label}</label>
       {children(id)}
       {hint && <p className="vl-field-hint">{hint}</p>}

@@ -1,4 +1,5 @@
 import type { KeyboardEvent } from "react";
+import { classes } from "../classes.ts";
 import "./pillTabs.css";
 
 interface PillTab<Id extends string = string> {
@@ -16,9 +17,18 @@ export interface PillTabsProps<Id extends string> {
   /** Starts the ids of the triggers and of the panels that the host draws; see `tabPanelProps`. */
   idPrefix: string;
   label: string;
+  /** "compact" for a long row. */
+  density?: "compact";
 }
 
-export function PillTabs<Id extends string>({ tabs, active, onSelect, idPrefix, label }: PillTabsProps<Id>) {
+export function PillTabs<Id extends string>({
+  tabs,
+  active,
+  onSelect,
+  idPrefix,
+  label,
+  density,
+}: PillTabsProps<Id>) {
   const onKeyDown = (event: KeyboardEvent<HTMLButtonElement>, position: number) => {
     const last = tabs.length - 1;
     const next = {
@@ -35,7 +45,7 @@ export function PillTabs<Id extends string>({ tabs, active, onSelect, idPrefix, 
   };
 
   return (
-    <div className="vl-tabs" role="tablist" aria-label={label}>
+    <div className={classes("vl-tabs", density && `vl-tabs--${density}`)} role="tablist" aria-label={label}>
       {tabs.map((tab, position) => (
         <button
           key={tab.id}
