@@ -19,6 +19,7 @@ import {
 import { mergePartsOf, partCountOf } from "#model/editing/mergeRules.ts";
 import { planOutputSeconds, roundSeconds } from "#model/editing/outputTime.ts";
 import { type Rect, rectsMatch } from "#model/geometry.ts";
+import { layoutIdOf } from "#model/layouts/clipLayout.ts";
 import {
   fillVariables,
   hasTimeVaryingVariable,
@@ -82,7 +83,7 @@ export function planMergedClip(input: MergePlanInput): ClipRecord {
   const levelTimeline = units.flatMap((unit) => samplesOf(unit, unit.clip.levelTimeline));
   const automatic = (clip: ClipRecord) => clip.autoEdit;
   const edited = (clip: ClipRecord) => clip.userEdit ?? clip.autoEdit;
-  const selectedLayoutId = first.userEdit?.selectedLayoutId ?? first.layoutId;
+  const selectedLayoutId = layoutIdOf(first);
   return {
     id: input.id,
     ...mergeScalars(parts, clips),

@@ -2,6 +2,7 @@ import { Check, Download, Folder, Info, TriangleAlert } from "lucide-react";
 import { type ReactNode, useId, useState } from "react";
 import type { ClipRecord } from "#model/clip.ts";
 import type { ExportSettings } from "#model/exporting/exportSettings.ts";
+import { layoutIdOf } from "#model/layouts/clipLayout.ts";
 import { useCloudRenderStatus } from "../cloudRendering/useCloudRenderStatus.ts";
 import { clipLine } from "../logic/clipLine.ts";
 import { defaultExportSettings } from "../logic/exportSettings.ts";
@@ -52,9 +53,7 @@ function ExportForm({ clip, target }: { clip: ClipRecord; target: ExportTarget }
     ? "Choose the export mode, quality and frame rate. The original dimensions stay the same."
     : "Choose the export mode, resolution, quality and frame rate.";
   const otherLayout =
-    target.kind === "layout" && target.layout.id !== clip.userEdit?.selectedLayoutId
-      ? target.layout.id
-      : CURRENT_LAYOUT;
+    target.kind === "layout" && target.layout.id !== layoutIdOf(clip) ? target.layout.id : CURRENT_LAYOUT;
 
   return (
     <Dialog

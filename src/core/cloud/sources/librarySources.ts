@@ -2,6 +2,7 @@ import { stat } from "node:fs/promises";
 import type { CloudClipProject } from "#contract/service/clips.ts";
 import type { RenderService } from "#core/render/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
+import { layoutIdOf } from "#model/layouts/clipLayout.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
 import { describeInput, MAX_PROJECT_BYTES, readSavedInputs, videoContentType } from "../project/inputs.ts";
 import { prepareCloudRenderInputs } from "../project/prepareInputs.ts";
@@ -180,8 +181,6 @@ export class LibrarySources implements UploadSourceProvider {
       throw refusal("Sign in to the account that owns this cloud recording before syncing its edits.");
   }
 }
-
-const layoutIdOf = (clip: ClipRecord) => clip.userEdit?.selectedLayoutId ?? clip.layoutId;
 
 const video = async (path: string, media_tracks_included: boolean): Promise<UploadSource> => ({
   path,

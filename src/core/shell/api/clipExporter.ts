@@ -12,6 +12,7 @@ import { removeUnfinished } from "#core/render/index.ts";
 import { type ClipRecord, remoteClipNeedsDownload } from "#model/clip.ts";
 import { cloudExportName } from "#model/exporting/exportName.ts";
 import { normalizeExportSettings } from "#model/exporting/exportSettings.ts";
+import { layoutOfClip } from "#model/layouts/clipLayout.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
 import { uploadExport } from "./automaticUploads.ts";
 import type { ClipMedia } from "./clipMedia.ts";
@@ -93,10 +94,12 @@ export class ClipExporter {
       if (!clip.cloudSource) await removeUnfinished(vault.exportsDirectoryFor(clip));
   }
 
-  /** The layout that the saved edit names. */
-  chosenLayout(clip: ClipRecord, id = clip.userEdit?.selectedLayoutId): ClipLayout | undefined {
-    const layout = id ? this.services.layouts.getLayout(id) : undefined;
-    if (id && !layout) throw new Error("That layout no longer exists. Choose another layout in the editor.");
+  /** The layout that is asked for, or else the clip's own. */
+  chosenLayout(clip: ClipRecord, id?: string): ClipLayout | undefined {
+    const find = (layoutId: string) => this.services.layouts.getLayout(layoutId);
+    const layout = id ? (find(id) ?? "missing") : layoutOfClip(clip, find);
+    if (layout === "missing")
+      throw new Error("That layout no longer exists. Choose another layout in the editor.");
     return layout;
   }
 

@@ -1,4 +1,5 @@
 import type { ClipRecord, ClipTemplate } from "#model/clip.ts";
+import { layoutIdOf } from "#model/layouts/clipLayout.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
 
 /** Whether the clip's last export no longer shows its saved edit, through this layout or strategy. */
@@ -10,7 +11,7 @@ export function clipNeedsExport(
   const { lastExport, userEdit } = clip;
   // An export records its strategy and layout when it starts: after a failure they are not those of the file.
   if (!lastExport || clip.status !== "ready") return true;
-  const layoutId = userEdit?.selectedLayoutId;
+  const layoutId = layoutIdOf(clip);
   if (clip.layoutId !== layoutId) return true;
   if (layoutId ? layout?.id !== layoutId : clip.template !== template) return true;
 

@@ -1,6 +1,7 @@
 import type { ClipRecord, ClipUserEdit, ExportAspect, TextOverlay } from "#model/clip.ts";
 import { overlayOfCaption } from "#model/editing/captionOverlay.ts";
 import { defaultTrackName } from "#model/editing/defaultTrackName.ts";
+import { layoutIdOf } from "#model/layouts/clipLayout.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
 import { templateDetails } from "../../logic/templates.ts";
 import { cameraLane } from "./camera.ts";
@@ -40,7 +41,7 @@ export function createEditorState(clip: ClipRecord, layouts: Layouts = []): Edit
       ? savedElements(saved)
       : [cameraLane({ startSeconds: webcamOffsetSeconds, endSeconds: duration })],
     aspect: saved?.aspect ?? shapeOf(clip),
-    selectedLayoutId: saved ? saved.selectedLayoutId : layouts.find(({ id }) => id === clip.layoutId)?.id,
+    selectedLayoutId: saved ? layoutIdOf(clip) : layouts.find(({ id }) => id === layoutIdOf(clip))?.id,
     hasWebcamRecording: Boolean(clip.webcamPath),
     webcamOffsetSeconds,
     playheadOutputSeconds: 0,

@@ -5,6 +5,7 @@ import {
   lastingExportChoices,
   normalizeExportSettings,
 } from "#model/exporting/exportSettings.ts";
+import { layoutOfClip } from "#model/layouts/clipLayout.ts";
 import { defaultExportSettings } from "../../logic/exportSettings.ts";
 import { useAccountStore } from "../account/accountStore.ts";
 import { desktop } from "../desktop.ts";
@@ -35,14 +36,13 @@ export const exportActions: ActionGroup<
     renderClip(clip, template) {
       const { editorClip } = get();
       const freshest = (editorClip?.id === clip.id ? editorClip : clipOf(clip.id)) ?? clip;
-      const layoutId = freshest.userEdit?.selectedLayoutId;
-      if (!layoutId) return get().openExportDialog(freshest, { kind: "template", template });
-      const layout = layoutOf(layoutId);
-      if (layout) return get().openExportDialog(freshest, { kind: "layout", layout });
-      warn(
-        "Layout unavailable",
-        "Choose another layout or Original composition in the editor before exporting.",
-      );
+      const layout = layoutOfClip(freshest, layoutOf);
+      if (layout === "missing")
+        return warn(
+          "Layout unavailable",
+          "Choose another layout or Original composition in the editor before exporting.",
+        );
+      get().openExportDialog(freshest, layout ? { kind: "layout", layout } : { kind: "template", template });
     },
 
     openExportDialog(clip, target) {
@@ -56,11 +56,10 @@ export const exportActions: ActionGroup<
       const clip = dialog && clipOf(dialog.clipId);
       if (!clip) return;
       const aimAt = (target: ExportTarget) => set({ exportDialog: { ...dialog, target } });
-      const chosen = layoutId ?? clip.userEdit?.selectedLayoutId;
-      if (!chosen) return aimAt({ kind: "template", template: dialog.template });
-      const layout = layoutOf(chosen);
-      if (layout) return aimAt({ kind: "layout", layout });
-      warn("Layout unavailable", "Choose a saved layout that is still in your library.");
+      const layout = layoutId ? (layoutOf(layoutId) ?? "missing") : layoutOfClip(clip, layoutOf);
+      if (layout === "missing")
+        return warn("Layout unavailable", "Choose a saved layout that is still in your library.");
+      aimAt(layout ? { kind: "layout", layout } : { kind: "template", template: dialog.template });
     },
 
     closeExportDialog() {

@@ -1,6 +1,7 @@
 import { Check, ChevronDown, ExternalLink, Eye, Send, Trash2, X } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 import type { ClipPostStatusView } from "#contract/account/profile.ts";
+import { layoutIdOf } from "#model/layouts/clipLayout.ts";
 import { EM_DASH } from "#model/tradeFigures.ts";
 import {
   editorPostState,
@@ -148,7 +149,7 @@ async function exportAndUpload(editor: Editor, setPhase: (phase: PostPhase) => v
   const { clip } = document;
   const { template } = screen.getState();
   const { boot, exportForUpload } = useVelmoraStore.getState();
-  const layout = boot?.layouts.find(({ id }) => id === clip.userEdit?.selectedLayoutId);
+  const layout = boot?.layouts.find(({ id }) => id === layoutIdOf(clip));
   const succeeded = (outcome: { ok: true } | { ok: false; message: string }) => {
     if (!outcome.ok) document.reportFailure(`${clip.symbol} was not posted`, outcome.message);
     return outcome.ok;
