@@ -10,7 +10,7 @@ import type {
   DesktopNotice,
   SettingsPatch,
 } from "#contract/desktopApi.ts";
-import type { ClipRecord, ClipTemplate, ClipUserEdit } from "#model/clip.ts";
+import type { ClipRecord, ClipTemplate, ClipUserEdit, PnlUnit } from "#model/clip.ts";
 import type { ExportSettings } from "#model/exporting/exportSettings.ts";
 import type { Rect } from "#model/geometry.ts";
 import type { GuideSettings } from "#model/guides.ts";
@@ -105,6 +105,8 @@ export interface AppFields {
   clipEditError?: string;
   /** The last recording whose parts could not be joined, until it is tried again. */
   previewFailure?: { clipId: string; title: string; message: string };
+  /** Where the journal was left: it outlives the clips that are opened from it. */
+  journalPlace: { unit?: PnlUnit; month?: string; day?: string };
   /** Outlives a clip that is opened from what was found, and no other view. */
   librarySearch: string;
   /** In merge order. */
@@ -208,6 +210,7 @@ export const initialFields = (): AppFields => ({
   diagnosticFrameSaving: false,
   diagnosticsCopying: false,
   helperRestarting: false,
+  journalPlace: {},
   librarySearch: "",
   mergeSelection: [],
   mergeInFlight: false,

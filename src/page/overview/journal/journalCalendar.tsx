@@ -1,6 +1,7 @@
 import { Check, ChevronLeft, ChevronRight, ChevronsLeft, ChevronsRight } from "lucide-react";
 import { useMemo, useState } from "react";
 import { formatPnl, localTime } from "../../logic/formats.ts";
+import { useVelmoraStore } from "../../store/index.ts";
 import { Button, classes, IconButton, Input } from "../../ui/index.ts";
 import { type JournalDay, sumOf, type TradingJournal } from "./journal.ts";
 import {
@@ -23,18 +24,16 @@ const monthName = localTime({ month: "long", year: "numeric" });
 /** A month of trading days; a day opens its trades below. */
 export function JournalCalendar({ journal }: { journal: TradingJournal }) {
   const today = journalDateKey(new Date());
-  const [month, setMonth] = useState(() => monthOf(today));
-  const [selected, setSelected] = useState<string>();
+  const place = useVelmoraStore((state) => state.journalPlace);
+  const { month = monthOf(today), day: selected } = place;
+  const goTo = (next: string, day?: string) =>
+    useVelmoraStore.setState({ journalPlace: { ...place, month: next, day } });
   const days = useMemo(() => new Map(journal.days.map((day) => [day.date, day])), [journal.days]);
   const traded = journal.days.filter((day) => monthOf(day.date) === month);
   const total = sumOf(traded);
   const first = journalDateFromKey(month);
   const cells = journalCalendarCells(first.getFullYear(), first.getMonth());
 
-  const goTo = (next: string) => {
-    setMonth(next);
-    setSelected(undefined);
-  };
   return (
     <>
       <div className="journal-months">
@@ -60,7 +59,7 @@ export function JournalCalendar({ journal }: { journal: TradingJournal }) {
             journal={journal}
             isToday={cell.key === today}
             selected={cell.key === selected}
-            onSelect={() => setSelected(cell.key === selected ? undefined : cell.key)}
+            onSelect={() => goTo(month, cell.key === selected ? undefined : cell.key)}
           />
         ))}
       </fieldset>

@@ -14,14 +14,17 @@ import {
 import type { PnlUnit } from "#model/clip.ts";
 import { formatPnl } from "../../logic/formats.ts";
 import type { JournalDay, JournalWeekday, TradingJournal } from "./journal.ts";
+import { type Period, type PeriodResult, resultsByPeriod } from "./journalPeriods.ts";
 import {
   countLabel,
-  dateLabel,
   formatAxis,
   journalTone,
+  PERIOD_TEXTS,
   percent,
+  periodLabel,
   roundTicks,
   TONE_COLORS,
+  timeAxis,
 } from "./journalTexts.ts";
 
 /** The journal's charts. They arrive after the page, so that the charting kit never keeps it waiting. */
@@ -43,7 +46,7 @@ const boundsOf = (values: number[]): [low: number, high: number] => [
 ];
 
 /** What all three charts share. */
-const frame = (unit: PnlUnit, values: number[], cumulative = false) => [
+const frame = (unit: PnlUnit, values: number[], shows: Period | "total" = "day") => [
   <CartesianGrid key="grid" vertical={false} syncWithTicks stroke="var(--vl-border)" strokeDasharray="3 4" />,
   <YAxis
     key="y"
@@ -57,10 +60,12 @@ const frame = (unit: PnlUnit, values: number[], cumulative = false) => [
   <Tooltip
     key="tooltip"
     isAnimationActive={false}
-    cursor={cumulative ? { stroke: "var(--vl-border-strong)" } : { fill: "var(--vl-hover)", stroke: "none" }}
+    cursor={
+      shows === "total" ? { stroke: "var(--vl-border-strong)" } : { fill: "var(--vl-hover)", stroke: "none" }
+    }
     content={({ active, payload }) =>
       active && payload?.[0] ? (
-        <ChartTooltip point={payload[0].payload as Point} unit={unit} cumulative={cumulative} />
+        <ChartTooltip point={payload[0].payload as Point} unit={unit} shows={shows} />
       ) : null
     }
   />,
@@ -98,8 +103,8 @@ export function CumulativeChart({ journal: { days, unit, trades } }: ChartProps)
             </linearGradient>
           ))}
         </defs>
-        {frame(unit, values, true)}
-        <DayAxis />
+        {frame(unit, values, "total")}
+        {timeAxisOf(days)}
         <Area
           type="linear"
           dataKey="cumulative"
@@ -119,10 +124,10 @@ export function CumulativeChart({ journal: { days, unit, trades } }: ChartProps)
 const PLOT_TOP = 5;
 const X_AXIS_HEIGHT = 20;
 
-const DayAxis = () => (
+const timeAxisOf = (points: readonly { date: string }[]) => (
   <XAxis
     dataKey="date"
-    tickFormatter={(key: string) => dateLabel(key)}
+    {...timeAxis(points.map(({ date }) => date))}
     minTickGap={36}
     height={X_AXIS_HEIGHT}
     {...AXIS}
@@ -140,18 +145,25 @@ const CumulativeDot = ({ cx, cy, payload }: { cx?: number; cy?: number; payload?
   />
 );
 
-export const DailyChart = ({ journal: { days, unit, trades } }: ChartProps) => (
-  <ResponsiveContainer width="100%" height={CHART_HEIGHT}>
-    <BarChart data={days} aria-label={`Daily net P&L in ${unit}; ${countLabel(trades.length)}`}>
-      {frame(
-        unit,
-        days.map((day) => day.pnl),
-      )}
-      <DayAxis />
-      <Bar dataKey="pnl" maxBarSize={62} minPointSize={2} isAnimationActive={false} shape={ToneBar} />
-    </BarChart>
-  </ResponsiveContainer>
-);
+export function PeriodChart({ journal: { days, unit, trades } }: ChartProps) {
+  const { period, results } = resultsByPeriod(days);
+  return (
+    <ResponsiveContainer width="100%" height={CHART_HEIGHT}>
+      <BarChart
+        data={results}
+        aria-label={`${PERIOD_TEXTS[period].title} in ${unit}; ${countLabel(trades.length)}`}
+      >
+        {frame(
+          unit,
+          results.map(({ pnl }) => pnl),
+          period,
+        )}
+        {timeAxisOf(results)}
+        <Bar dataKey="pnl" maxBarSize={62} minPointSize={2} isAnimationActive={false} shape={ToneBar} />
+      </BarChart>
+    </ResponsiveContainer>
+  );
+}
 
 export const WeekdayChart = ({ journal: { weekdays, unit } }: ChartProps) => (
   <ResponsiveContainer width="100%" height={CHART_HEIGHT}>
@@ -166,7 +178,7 @@ export const WeekdayChart = ({ journal: { weekdays, unit } }: ChartProps) => (
   </ResponsiveContainer>
 );
 
-type Point = JournalDay | JournalWeekday;
+type Point = JournalDay | PeriodResult | JournalWeekday;
 
 interface BarShape {
   x?: number;
@@ -194,18 +206,19 @@ function ToneBar({ x = 0, y = 0, width = 0, height = 0, payload }: BarShape) {
 interface ChartTooltipProps {
   point: Point;
   unit: PnlUnit;
-  cumulative: boolean;
+  shows: Period | "total";
 }
 
-function ChartTooltip({ point, unit, cumulative }: ChartTooltipProps) {
-  const isDay = "date" in point;
-  const count = isDay ? point.trades.length : point.count;
-  const total = cumulative && isDay ? point.cumulative : point.pnl;
+function ChartTooltip({ point, unit, shows }: ChartTooltipProps) {
+  const count = "trades" in point ? point.trades.length : point.count;
+  const total = "cumulative" in point ? point.cumulative : undefined;
   return (
     <div className="journal-tooltip vl-num">
-      <strong>{isDay ? dateLabel(point.date, true) : point.day}</strong>
-      <Line label={cumulative ? "Cumulative P&L" : "Net P&L"} value={total} unit={unit} />
-      {cumulative && <Line label="This day" value={point.pnl} unit={unit} />}
+      <strong>
+        {"date" in point ? periodLabel(point.date, shows === "total" ? "day" : shows) : point.day}
+      </strong>
+      {total !== undefined && <Line label="Cumulative P&L" value={total} unit={unit} />}
+      <Line label={total === undefined ? "Net P&L" : "This day"} value={point.pnl} unit={unit} />
       <span className="vl-muted">
         {countLabel(count)} · {percent(count > 0 ? (point.wins / count) * 100 : null)} win rate
       </span>
