@@ -35,6 +35,8 @@ export function LayoutSurface(props: LayoutSurfaceProps) {
   const { layout, clip, renderMedia, still = false, className, style } = props;
   const { atSeconds = still && clip ? clip.durationSeconds / 2 : 0 } = props;
   const { elements } = clip && !renderMedia ? layoutForClip(layout, clip) : layout;
+  // As in its export.
+  const lacksCamera = clip && !renderMedia && !clip.webcamPath;
   const background = toCssColor({ ...(parseCssColor(layout.background) ?? BLACK), a: 255 });
   return (
     <div
@@ -43,7 +45,7 @@ export function LayoutSurface(props: LayoutSurfaceProps) {
       style={{ background, "--ratio": canvasRatio(layout.aspect), ...style } as CSSProperties}
     >
       {sortedByZ(elements)
-        .filter((element) => !element.hidden)
+        .filter(({ hidden, kind }) => !hidden && !(lacksCamera && kind === "webcam"))
         .map((element) => {
           if (!isMediaKind(element.kind)) {
             return <TextElement key={element.id} element={element} clip={clip} atSeconds={atSeconds} />;
@@ -103,9 +105,6 @@ function MediaElement({ element, clip, atSeconds, still }: ElementProps & { stil
   const video = clip && (isChart ? clipMediaUrl(clip.rawPath) : clipWebcamUrl(clip));
   const thumbnail = isChart && clip && !clip.exportPath ? clipThumbnailUrl(clip) : undefined;
   const region = isChart ? effectiveRegion(clip?.region) : undefined;
-  const noFile = isChart
-    ? "No playable file has been written for this clip yet."
-    : "No camera recording was captured with this trade.";
   const fallback = thumbnail ? (
     <img
       src={thumbnail}
@@ -116,7 +115,11 @@ function MediaElement({ element, clip, atSeconds, still }: ElementProps & { stil
     <div className="layout-no-media" data-kind={element.kind}>
       {isChart ? <ChartCandlestick /> : <Camera />}
       <span>{LAYOUT_ELEMENT_LABELS[element.kind]}</span>
-      {!video && <small>{clip ? noFile : "No clip is in context."}</small>}
+      {!video && (
+        <small>
+          {clip ? "No playable file has been written for this clip yet." : "No clip is in context."}
+        </small>
+      )}
     </div>
   );
   if (!video || (still && (thumbnail || !isChart))) return fallback;

@@ -1,4 +1,5 @@
 import type { ClipRecord } from "#model/clip.ts";
+import { captureTime } from "../logic/clipFacts.ts";
 import { formatDuration } from "../logic/formats.ts";
 import { useVelmoraStore } from "../store/index.ts";
 import { Field, Select } from "../ui/index.ts";
@@ -14,6 +15,11 @@ export interface PreviewClipSelectProps {
 /** A list of thousands would keep the window waiting; the newest are enough to look at a layout. */
 const MAX_CHOICES = 200;
 
+const nameOf = (clip: ClipRecord): string => {
+  const side = clip.side === "long" ? "Long" : "Short";
+  return [clip.symbol, captureTime(clip), side, formatDuration(clip.durationSeconds)].join(" · ");
+};
+
 /** Chooses the clip that layouts are drawn over. */
 export function PreviewClipSelect({ label, none, clips, clip }: PreviewClipSelectProps) {
   const setPreviewClipId = useVelmoraStore((state) => state.setPreviewClipId);
@@ -21,10 +27,7 @@ export function PreviewClipSelect({ label, none, clips, clip }: PreviewClipSelec
   if (clip && !offered.includes(clip)) offered.push(clip);
   const options = [
     { value: "", label: none },
-    ...offered.map(({ id, symbol, side, durationSeconds }) => ({
-      value: id,
-      label: `${symbol} · ${side === "long" ? "Long" : "Short"} · ${formatDuration(durationSeconds)}`,
-    })),
+    ...offered.map((offer) => ({ value: offer.id, label: nameOf(offer) })),
   ];
   return (
     <Field label={label}>

@@ -3,7 +3,7 @@ import { type CSSProperties, type ReactNode, useEffect, useRef, useState } from 
 export interface FrameProps {
   video: string;
   atSeconds: number;
-  style: CSSProperties;
+  style?: CSSProperties;
   /** Drawn when the video cannot be. */
   fallback: ReactNode;
 }

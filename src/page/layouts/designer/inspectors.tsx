@@ -106,7 +106,7 @@ export function ElementInspector({ element, layout, clip, atSeconds, designer }:
       {isMediaKind(kind) ? (
         <FramingFields element={element} change={change} />
       ) : (
-        <TypeFields element={element} layout={layout} change={change} />
+        <TypeFields element={element} layout={layout} isBlank={designer.selectedIsBlank} change={change} />
       )}
     </>
   );
@@ -197,7 +197,14 @@ const ALIGNMENTS = [
   { value: "right", label: "Right" },
 ] as const;
 
-function TypeFields({ element, layout, change }: FieldsProps & { layout: ClipLayout }) {
+interface TypeFieldsProps extends FieldsProps {
+  layout: ClipLayout;
+  isBlank: boolean;
+}
+
+const takeFocus = (field: HTMLElement | null) => field?.focus();
+
+function TypeFields({ element, layout, isBlank, change }: TypeFieldsProps) {
   const { height } = canvasSize(layout.aspect);
   const { kind, text = "", color, background } = element;
   const { fontSize, align, bold } = layoutTextLook(element);
@@ -207,6 +214,7 @@ function TypeFields({ element, layout, change }: FieldsProps & { layout: ClipLay
         <Field label="Text">
           {(field) => (
             <textarea
+              ref={isBlank ? takeFocus : undefined}
               id={field}
               className="vl-input"
               rows={3}

@@ -11,15 +11,21 @@ export type ElementPatch = Partial<Omit<LayoutElement, "id" | "kind">>;
 export type Recording = "commit" | "replace" | "live";
 export type Designer = ReturnType<typeof useDesigner>;
 
+interface Selection {
+  id: string | undefined;
+  isBlank?: boolean;
+}
+
 const DUPLICATE_OFFSET = 0.02;
 
 /** The selection, and the edits of the draft. The draft and its history live in the store. */
 export function useDesigner(draft: ClipLayout) {
   const undoable = useVelmoraStore(({ layoutDraft }) => !!layoutDraft && canUndo(layoutDraft));
   const redoable = useVelmoraStore(({ layoutDraft }) => !!layoutDraft && canRedo(layoutDraft));
-  const [selectedId, select] = useState(draft.elements[0]?.id);
-  const selected = draft.elements.find(({ id }) => id === selectedId);
-  if (selectedId !== undefined && !selected) select(draft.elements.at(-1)?.id);
+  const [selection, setSelection] = useState<Selection>({ id: draft.elements[0]?.id });
+  const select = (id: string | undefined) => setSelection({ id });
+  const selected = draft.elements.find(({ id }) => id === selection.id);
+  if (selection.id !== undefined && !selected) select(draft.elements.at(-1)?.id);
 
   /** Between two events the draft may have moved on; edits start from what it is now. */
   const current = () => useVelmoraStore.getState().layoutDraft?.present ?? draft;
@@ -29,13 +35,15 @@ export function useDesigner(draft: ClipLayout) {
     updateLayoutDraft(draft.id, { type, document: touchLayout(next) });
   const applyElements = (elements: LayoutElement[], recording?: Recording) =>
     apply({ ...current(), elements }, recording);
-  const add = (element: LayoutElement) => {
+  const add = (element: LayoutElement, isBlank = false) => {
     applyElements([...current().elements, element]);
-    select(element.id);
+    setSelection({ id: element.id, isBlank });
   };
 
   return {
     selected,
+    /** It was added this moment, and waits for its words. */
+    selectedIsBlank: selection.isBlank === true,
     select,
     apply,
     canUndo: undoable,
@@ -51,7 +59,7 @@ export function useDesigner(draft: ClipLayout) {
     },
     addElement(kind: LayoutElementKind) {
       const { aspect, elements } = current();
-      add(createElement(kind, aspect, elements));
+      add(createElement(kind, aspect, elements), kind === "text");
     },
     duplicateElement(id: string) {
       const { elements } = current();
