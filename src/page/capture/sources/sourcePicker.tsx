@@ -183,14 +183,19 @@ function SourceGrid({ kind, access, selected, onSelect }: SourceGridProps) {
   );
   if (loading && visible.length === 0) {
     return (
-      <div className="source-grid">
+      <div className="source-grid" data-tour-waits>
         {["a", "b", "c", "d"].map((key) => (
           <div key={key} className="source-tile-skeleton vl-skeleton" />
         ))}
       </div>
     );
   }
-  if (visible.length === 0) return <NoSources kind={kind} access={access} />;
+  if (visible.length === 0)
+    return (
+      <div className="source-none" data-tour-waits>
+        <NoSources kind={kind} access={access} />
+      </div>
+    );
   return (
     <div className="source-grid">
       {visible.map((source) => (

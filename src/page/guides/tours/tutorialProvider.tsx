@@ -50,7 +50,7 @@ function AccountTutorial({ accountId, page, captureActive, suspended, children }
   const tutorial = screen?.tutorial ?? page;
   const saved = stored[tutorial] ?? older[tutorial];
   const wanted = saved === undefined || saved.status === "active";
-  const free = !captureActive && !suspended && !screen?.otherModalOpen;
+  const free = !captureActive && !suspended && !screen?.otherModalOpen && !screen?.hasAlert;
   const target =
     wanted && free && screen ? presentStep(TUTORIALS[tutorial], saved?.step, screen.targets) : undefined;
 

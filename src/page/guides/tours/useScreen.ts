@@ -16,6 +16,8 @@ export interface Screen {
   tutorial: TutorialId;
   targets: TutorialTarget[];
   otherModalOpen: boolean;
+  /** Something has to be read first, which the tour's panel would cover. */
+  hasAlert: boolean;
   viewport: Size;
 }
 
@@ -95,6 +97,7 @@ function readScreen(page: TutorialId): Screen {
     otherModalOpen: [...document.querySelectorAll("[aria-modal='true']")].some(
       (modal) => !sourcePicker?.contains(modal) && visible(modal),
     ),
+    hasAlert: firstVisible("[data-tour-waits]:not(:empty)") !== undefined,
     viewport: { width: window.innerWidth, height: window.innerHeight },
   };
 }
@@ -113,6 +116,7 @@ function sameScreen(one: Screen, other: Screen): boolean {
     one.tutorial === other.tutorial &&
     one.page === other.page &&
     one.otherModalOpen === other.otherModalOpen &&
+    one.hasAlert === other.hasAlert &&
     one.viewport.width === other.viewport.width &&
     one.viewport.height === other.viewport.height &&
     one.targets.length === other.targets.length &&
