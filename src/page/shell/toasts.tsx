@@ -19,9 +19,11 @@ export function ToastStack() {
   const toasts = useVelmoraStore((state) => state.toasts);
   const aboveDialog = useAnyDialogOpen();
   // A style sheet's `body:has()` would have the whole page styled anew whenever anything is added to it.
-  const place = useVelmoraStore(({ editorClip, view, mergeSelection }) =>
-    editorClip ? "editor" : view === "library" && mergeSelection.length > 0 ? "merging" : "corner",
-  );
+  const place = useVelmoraStore(({ editorClip, view, mergeSelection, layoutDraft }) => {
+    if (editorClip) return "editor";
+    if (view === "library" && mergeSelection.length > 0) return "merging";
+    return view === "templates" && layoutDraft ? "designing" : "corner";
+  });
   const errors = toasts.filter(({ level }) => level === "error");
   const shown = aboveDialog ? (errors.length > 0 ? errors : toasts).slice(-1) : toasts;
   return (

@@ -1,7 +1,7 @@
 import { cpus, totalmem } from "node:os";
+import { basename } from "node:path";
 import { type DesktopNotice, exportTopic } from "#contract/desktopApi.ts";
 import type { ClipRecord } from "#model/clip.ts";
-import type { ExportResolutionOutcome } from "#model/exporting/exportSettings.ts";
 import { assessRenderRequirements } from "#model/exporting/renderRequirements.ts";
 import type { ExportResult } from "./exportResult.ts";
 
@@ -22,15 +22,17 @@ export function localRenderingNotice(platform: string, { id, symbol }: ClipRecor
       };
 }
 
-/** That it is done comes last, since the corner of the screen shows only the latest notice. */
+/**
+ * That it is done comes last, since the corner of the screen shows only the latest notice. Whoever chose another size
+ * than the recording allows was told so before.
+ */
 export function exportedNotices(
   completed: ClipRecord,
-  { resolution, warnings, outputPath }: ExportResult,
+  { warnings, outputPath }: ExportResult,
   fromCloud: { synced: boolean } | undefined,
 ): DesktopNotice[] {
   const { id, symbol } = completed;
   const notices: DesktopNotice[] = [];
-  if (resolution.note) notices.push(scalingNotice(resolution, resolution.note));
   if (warnings?.length)
     notices.push({
       level: "warning",
@@ -39,7 +41,7 @@ export function exportedNotices(
     });
   const place = fromCloud
     ? `locally${fromCloud.synced ? " and in your cloud library" : ""}`
-    : `to ${outputPath}`;
+    : `as ${basename(outputPath)}`;
   notices.push({
     level: "success",
     title: fromCloud ? "Cloud video saved" : "Clip saved",
@@ -49,14 +51,6 @@ export function exportedNotices(
   });
   return notices;
 }
-
-const scalingNotice = (
-  { upscaled, width, height }: ExportResolutionOutcome,
-  message: string,
-): DesktopNotice =>
-  upscaled
-    ? { level: "warning", title: "This export was scaled up", message }
-    : { level: "info", title: `Exported at ${width}x${height}`, message };
 
 function describeFile({ verified, lastExport }: ClipRecord): string {
   if (!verified || !lastExport) return "";
