@@ -2,6 +2,8 @@ import { Check, Cloud } from "lucide-react";
 import { type MouseEvent, memo } from "react";
 import type { ClipRecord } from "#model/clip.ts";
 import { mergeEligibility } from "#model/editing/mergeRules.ts";
+import { RecordingStill } from "../layouts/videoFrame.tsx";
+import { clipMediaUrl } from "../logic/mediaAddresses.ts";
 import { recordingIsCloudOnly, useVelmoraStore } from "../store/index.ts";
 import { useStill } from "./useStill.ts";
 
@@ -17,6 +19,7 @@ const NO_STILL = "No thumbnail was written for this clip";
 export const ClipThumbnail = memo(({ clip, mergeable }: ThumbnailProps) => {
   const { openEditor, toggleMergeSelection, closedClipId } = useVelmoraStore.getState();
   const still = useStill(clip);
+  const recording = still ? undefined : clipMediaUrl(clip.rawPath ?? clip.exportPath);
   const onClick = (event: MouseEvent) => {
     if ((event.metaKey || event.ctrlKey) && mergeable && mergeEligibility(clip).ok)
       toggleMergeSelection(clip.id);
@@ -28,16 +31,15 @@ export const ClipThumbnail = memo(({ clip, mergeable }: ThumbnailProps) => {
       type="button"
       className="clip-thumbnail"
       aria-label={`Open the ${clip.symbol} clip`}
-      aria-description={still ? undefined : NO_STILL}
+      aria-description={still || recording ? undefined : NO_STILL}
       onClick={onClick}
     >
       {still ? (
         <img {...still} alt={`Frame from the ${clip.symbol} clip`} decoding="async" draggable={false} />
+      ) : recording ? (
+        <RecordingStill video={recording} atSeconds={clip.durationSeconds / 2} fallback={noStill} />
       ) : (
-        <span className="clip-no-still">
-          <img src="brand/velmora-mark-64.png" alt="" />
-          <span data-note={NO_STILL} />
-        </span>
+        noStill
       )}
       {recordingIsCloudOnly(clip) && (
         <span
@@ -52,6 +54,13 @@ export const ClipThumbnail = memo(({ clip, mergeable }: ThumbnailProps) => {
     </button>
   );
 });
+
+const noStill = (
+  <span className="clip-no-still">
+    <img src="brand/velmora-mark-64.png" alt="" />
+    <span data-note={NO_STILL} />
+  </span>
+);
 
 function takeFocusBack(picture: HTMLElement | null) {
   if (!picture) return;

@@ -36,7 +36,7 @@ export function formatDuration(seconds: number): string {
 }
 
 export function tone(value: number | undefined): ValueTone {
-  if (value === undefined || !Number.isFinite(value)) return "flat";
+  if (!value || !Number.isFinite(value)) return "flat";
   return value < 0 ? "down" : "up";
 }
 

@@ -48,7 +48,7 @@ export function Header() {
         )}
         <span className="ce-fact vl-muted">{clip.merge ? mergeLabel(clip.merge) : clip.quantity}</span>
         <strong
-          className={classes("ce-fact", clip.pnl !== undefined && (clip.pnl < 0 ? "vl-loss" : "vl-profit"))}
+          className={classes("ce-fact", clip.pnl ? (clip.pnl < 0 ? "vl-loss" : "vl-profit") : undefined)}
         >
           {clip.pnl === undefined ? EM_DASH : formatPnl(clip.pnl, clip.pnlUnit)}
         </strong>
