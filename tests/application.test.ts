@@ -3,6 +3,7 @@ import {
   mkdirSync,
   mkdtempSync,
   readdirSync,
+  readFileSync,
   renameSync,
   symlinkSync,
   writeFileSync,
@@ -285,6 +286,10 @@ describe.concurrent("beside a chart", () => {
     const trash = join(application.home, "data/Trash/files");
     renameSync(join(trash, readdirSync(trash)[0]!), exported.vault!.directory);
     await application.quit();
+    // The whole home folder had another name when the clip was deleted.
+    const sidecar = join(exported.vault!.directory, "clip.json");
+    const described = readFileSync(sidecar, "utf8").replaceAll(application.home, "/home/old-name");
+    writeFileSync(sidecar, described);
     const again = await openAgain();
     expect((await ask(again.page, "bootstrap")).clips).toMatchObject([{ id, status: "ready" }]);
     expect(await ask(again.page, "renderClipWithLayout", id, layout!.id)).toMatchObject({ status: "ready" });

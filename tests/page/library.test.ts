@@ -109,3 +109,68 @@ test("the keyboard walks through the docked bars without moving the library", as
   await page.keyboard.press("Shift+Tab");
   expect(await scrolled()).toBe(60_000);
 });
+
+test("a failed export is tried again in the layout that it was made in", async () => {
+  page = await pages.open({
+    inWorkspace: true,
+    prepare: ({ boot }) =>
+      Object.assign(boot.clips[0]!, { status: "failed", userEdit: undefined, layoutId: boot.layouts[1]!.id }),
+  });
+  await page.locator(".clip-card").first().hover();
+  await button("Retry export").first().click();
+  await page
+    .getByRole("dialog", { name: "Export clip" })
+    .getByText("“Mobile recap” layout sets the shape.")
+    .waitFor();
+});
+
+test("back from a trade the journal shows the same day", async () => {
+  page = await pages.open({
+    inWorkspace: true,
+    prepare: ({ boot }) => {
+      const lastMonth = new Date(new Date().setDate(0)).toISOString();
+      for (const clip of boot.clips) clip.closedAt = lastMonth;
+    },
+  });
+  await button("Previous month").click();
+  const month = await page.getByLabel("Go to month and year").inputValue();
+  const day = page.locator(".journal-cell", { has: page.locator("small") }).first();
+  const name = await day.textContent();
+  await day.click();
+  await page.locator(".journal-day .journal-trade").first().click();
+  await button("Clip library").click();
+  expect(await page.getByLabel("Go to month and year").inputValue()).toBe(month);
+  expect(await page.locator(".journal-cell[aria-pressed=true]").textContent()).toBe(name);
+});
+
+test("a new text takes the words that are typed next", async () => {
+  page = await pages.open({ inWorkspace: true });
+  await page.getByRole("navigation").getByRole("button", { name: "Layouts" }).click();
+  await skipTour(page);
+  await button("Edit").first().click();
+  await skipTour(page);
+  await button(/^Text/).click();
+  await page.keyboard.type("My best trade");
+  expect(await page.getByLabel("Text", { exact: true }).inputValue()).toBe("My best trade");
+  await button(/^Text · My best trade/).waitFor();
+});
+
+test("the tour of the first session waits until nothing is wrong", async () => {
+  page = await pages.open({
+    inWorkspace: true,
+    prepare: (stub) => {
+      stub.boot.permissions.screen = "denied";
+    },
+  });
+  await button("Start session").click();
+  const picker = page.getByRole("dialog", { name: "What should Velmora record?" });
+  await picker.getByText("Metadata only", { exact: true }).waitFor();
+  const tour = page.getByText("Select a window or display");
+  await page.waitForTimeout(300);
+  expect(await tour.count()).toBe(0);
+  await page.evaluate(() => {
+    const payload = { ...window.stub.boot.permissions, screen: "granted" as const };
+    window.stub.push({ type: "permissions", payload });
+  });
+  await tour.waitFor();
+});
