@@ -19,6 +19,7 @@ import type { ClipRecord } from "#model/clip.ts";
 import { tradesAcross } from "#model/trades.ts";
 import { UnsupportedPlatformCaptureBackend } from "../backend/unsupportedBackend.ts";
 import type { CameraState, WebcamCapture } from "../camera/types.ts";
+import { ESTIMATE_EVIDENCE } from "../trades/tradeResult.ts";
 import { CaptureController } from "./captureController.ts";
 import { cameraFolder, manifestFolder } from "./captureFolders.ts";
 import type { CaptureControllerOptions } from "./collaborators.ts";
@@ -271,6 +272,14 @@ describe("a trade", () => {
     await saved(rig);
     expect(rig.controller.getOverlayState()).toMatchObject({ mode: "in-trade", quantity: -4 });
     expect(rig.controller.getStatus().phase).toBe("in-trade");
+  });
+
+  test("says that its result is estimated when a part of it was closed unread", async () => {
+    const rig = await startedRig();
+    await rig.at(0).position(2);
+    await rig.at(5).position(1, { pnl: 30, currency: "USD" });
+    await close(rig, 20);
+    expect(storedClips(rig)).toMatchObject([{ pnl: 60, detection: { evidence: [ESTIMATE_EVIDENCE] } }]);
   });
 
   test("stopped by hand keeps the P&L it was last seen with", async () => {

@@ -79,7 +79,8 @@ test.each<[string, Reading[], string]>([
     "-5 TICKS",
   ],
   ["never read", [[2], [1], [1]], "undefined undefined"],
-  ["not read before a part was closed", [[2], [1, 30]], "30 USD estimated"],
+  ["not read before a part was closed", [[2], [1, 30]], "60 USD estimated"],
+  ["not read before it turned", [[2], [1], [-1, 30]], "30 USD estimated"],
   ["not read after it turned", [[2, 30], [-1]], "30 USD estimated"],
   [
     "read in another unit at the end",

@@ -9,6 +9,8 @@ const UNREAD: PositionShare = { pnl: 0, quantity: 0, estimated: true };
 /** What a trade has made in all. The chart tells only of what is still held, so what is closed is banked before. */
 export class TradeResult {
   private held?: PositionShare;
+  /** So much was closed before the position could be read: the next reading tells what it was about worth. */
+  private unread = 0;
 
   /** `banked` is what earlier recordings of the position saw closed. */
   constructor(
@@ -19,7 +21,11 @@ export class TradeResult {
   /** What the chart says the position is worth. A reading without a unit is in the one last seen. */
   read(pnl: number | undefined, toldUnit: PnlUnit | undefined): void {
     const unit = toldUnit ?? this.held?.unit ?? this.banked?.unit;
-    if (pnl !== undefined) this.held = { pnl, unit, quantity: Math.abs(this.position) };
+    if (pnl === undefined) return;
+    this.held = { pnl, unit, quantity: Math.abs(this.position) };
+    if (this.unread > 0)
+      this.banked = together(this.banked, { ...shareOf(this.held, this.unread), estimated: true });
+    this.unread = 0;
   }
 
   /** Readings are of this position from now on. */
@@ -29,7 +35,9 @@ export class TradeResult {
     const kept = isTurned ? 0 : Math.abs(position);
     const closed = Math.abs(this.position) - kept;
     this.position = position;
-    if (closed > 0) this.banked = together(this.banked, held ? shareOf(held, closed) : UNREAD);
+    if (isTurned) this.unread = 0;
+    if (closed > 0 && !held && kept > 0) this.unread += closed;
+    else if (closed > 0) this.banked = together(this.banked, held ? shareOf(held, closed) : UNREAD);
     // What has just been added has made nothing yet.
     if (closed < 0) this.held = held && together(held, { ...held, pnl: 0, quantity: -closed });
     else this.held = held && kept > 0 ? shareOf(held, kept) : undefined;
