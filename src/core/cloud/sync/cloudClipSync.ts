@@ -130,8 +130,8 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
   /** Nothing is deleted; a partial upload expires at the service. */
   async removeFromQueue(clipId: string): Promise<CloudClipView> {
     await this.worker.stop(clipId, "remove");
+    await this.worker.posts.answered(clipId);
     const entry = await this.entryOf(clipId);
-    await this.worker.posts.stop(clipId);
     const leaving = entry.state !== "synced" && this.isWanted(clipId);
     if (this.journal.get(clipId))
       await this.journal.update(clipId, { ...(leaving && OUT_OF_QUEUE), ...noLongerAsked(entry) });
@@ -179,7 +179,7 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
   async withdraw(): Promise<void> {
     const { journal } = this.use;
     await journal.load();
-    await this.worker.obeyGate();
+    await Promise.all([this.worker.obeyGate(), this.worker.posts.answered()]);
     const changes = journal.all().map((entry) => {
       const patch = withdrawn(entry);
       return patch && journal.update(entry.clip_id, patch);

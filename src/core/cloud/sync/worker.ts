@@ -128,7 +128,6 @@ export class Worker {
   async obeyGate(): Promise<void> {
     const { gate, journal } = this.use;
     const clipId = this.inFlight?.clipId;
-    if (gate.blockedReason()) await this.posts.stopPublishing();
     if (clipId === undefined) return;
     if (gate.blockedReason()) await this.stop(clipId, "block");
     else if (journal.of(clipId).media_tracks_included && !gate.mediaTracksConsented())
@@ -137,7 +136,6 @@ export class Worker {
 
   dispose(): void {
     this.end.abort();
-    void this.posts.stopPublishing();
     if (this.inFlight) void this.stop(this.inFlight.clipId, "restart");
   }
 
@@ -210,7 +208,7 @@ export class Worker {
 
   private async delete(clipId: string, signal: AbortSignal): Promise<void> {
     // Its answer would make the deleted clip a posted one.
-    await this.posts.stop(clipId);
+    await this.posts.answered(clipId);
     await this.attempt("delete", clipId, signal);
   }
 

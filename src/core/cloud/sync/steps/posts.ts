@@ -24,11 +24,13 @@ const mayHaveArrived = ({ isTransport, status, retryAfterSeconds }: DesktopApiEr
 
 interface Request {
   publishes: boolean;
-  abort: AbortController;
   answer: Promise<PublicClip | undefined>;
 }
 
-/** What puts clips on the creator's public profile and takes them off it; never two requests for one clip at a time. */
+/**
+ * What puts clips on the creator's public profile and takes them off it. A clip has one request at a time, and none is
+ * cut off: the service could still publish a clip that was taken down meanwhile.
+ */
 export class Posts {
   private readonly running = new Map<string, Request>();
 
@@ -39,10 +41,9 @@ export class Posts {
     const running = this.running.get(clipId);
     const publishes = isToBePosted(this.use.journal.of(clipId));
     if (running?.publishes === publishes) return running.answer;
-    await this.stop(clipId);
-    return this.start(clipId, publishes, (signal) =>
-      publishes ? this.grant(clipId, signal) : this.takeDown(clipId),
-    );
+    if (!running) return this.start(clipId, publishes, publishes ? this.grant(clipId) : this.takeDown(clipId));
+    await this.answered(clipId);
+    return this.settle(clipId);
   }
 
   /** Gives the public copy a poster that came after the post, but never brings back a post that was taken down. */
@@ -57,31 +58,24 @@ export class Posts {
       return journal.update(clip_id, NOT_POSTED);
     } else {
       const isStillPosted = (entry: JournalEntry) => entry.posted && !isToBeTakenDown(entry);
-      await this.start(clip_id, true, (signal) => this.publish(clip_id, isStillPosted, signal));
+      await this.start(clip_id, true, this.publish(clip_id, isStillPosted));
     }
     await journal.update(clip_id, { republish_owed: false, republish_attempts: 0 });
   }
 
-  /** Its wish has ended, or another has taken its place. */
-  async stop(clipId: string): Promise<void> {
-    const running = this.running.get(clipId);
-    if (running?.publishes) running.abort.abort();
-    await running?.answer.catch(() => {});
+  /** When the journal knows what has become of the clip's last request, or of everybody's. */
+  async answered(clipId?: string): Promise<void> {
+    const requests = clipId === undefined ? [...this.running.values()] : [this.running.get(clipId)];
+    await Promise.allSettled(requests.map((request) => request?.answer));
   }
 
-  async stopPublishing(): Promise<void> {
-    const publishing = [...this.running].filter(([, { publishes }]) => publishes);
-    await Promise.all(publishing.map(([clipId]) => this.stop(clipId)));
-  }
-
-  private start(clipId: string, publishes: boolean, work: (signal: AbortSignal) => Request["answer"]) {
-    const abort = new AbortController();
-    const answer = work(abort.signal).finally(() => this.running.delete(clipId));
-    this.running.set(clipId, { publishes, abort, answer });
+  private start(clipId: string, publishes: boolean, request: Request["answer"]): Request["answer"] {
+    const answer = request.finally(() => this.running.delete(clipId));
+    this.running.set(clipId, { publishes, answer });
     return answer;
   }
 
-  private async grant(clipId: string, signal: AbortSignal): Promise<PublicClip | undefined> {
+  private async grant(clipId: string): Promise<PublicClip | undefined> {
     const { journal } = this.use;
     const entry = journal.of(clipId);
     // Another video has taken the place of the one that was meant.
@@ -90,16 +84,16 @@ export class Posts {
       return undefined;
     }
     await journal.update(clipId, { post_wish: { ...entry.post_wish, sent: true } });
-    return this.publish(clipId, (entry) => isToBePosted(entry) && isForSentVideo(entry), signal);
+    return this.publish(clipId, (entry) => isToBePosted(entry) && isForSentVideo(entry));
   }
 
-  private async publish(clip_id: string, isWanted: (entry: JournalEntry) => boolean, signal: AbortSignal) {
+  private async publish(clip_id: string, isWanted: (entry: JournalEntry) => boolean) {
     const { api, journal, siteOrigin, sleep, logger } = this.use;
     const ask = async () => {
-      if (signal.aborted || !isWanted(journal.of(clip_id))) throw uploadPaused();
-      return api.call((client) => client.postClip(clip_id, { signal }));
+      if (!isWanted(journal.of(clip_id))) throw uploadPaused();
+      return api.call((client) => client.postClip(clip_id));
     };
-    const posted = await repeat(ask, ONCE_MORE, { signal, sleep });
+    const posted = await repeat(ask, ONCE_MORE, { sleep });
     const { id } = checkAnswer(z.object({ id: z.string().min(1) }), posted);
     const entry = journal.of(clip_id);
     await journal.update(clip_id, {
