@@ -1,11 +1,14 @@
 export type { ExportTrigger } from "./activity/activityFacts.ts";
+export { ActivityService } from "./activity/activityService.ts";
 export { AccountApiClient } from "./api/accountApi.ts";
 export { type ApiClient, checkAnswer } from "./api/apiClient.ts";
 export { parseRetryAfter } from "./api/apiError.ts";
-
 export type { CallOptions } from "./api/transport.ts";
 export * from "./environment.ts";
-
 export * from "./errors/desktopApiError.ts";
-
-export { publicClipPageUrl } from "./sitePages.ts";
+export { CredentialStore } from "./session/credentialStore.ts";
+export { loadInstallation } from "./session/installation.ts";
+export { SessionManager } from "./session/sessionManager.ts";
+export { publicClipPageUrl, SitePages } from "./sitePages.ts";
+export { AccountState } from "./state/accountState.ts";
+export * from "./state/views.ts";

@@ -1,7 +1,7 @@
 import { beforeEach, describe, expect, test, vi } from "vitest";
 import type { AccountCommand } from "#contract/account/commands.ts";
 import { DEVELOPER_PAYLOAD_LIMIT_BYTES, type DeveloperLiveStatus } from "#contract/account/staff.ts";
-import { accountRig } from "#core/account/testing/accountRig.ts";
+import { accountRig } from "#core/online/testing/accountRig.ts";
 import type { Fault } from "#simulators/service/index.ts";
 import { DeveloperLiveService } from "./liveFeed.ts";
 

@@ -1,8 +1,8 @@
 import { join } from "node:path";
 import type { RuntimeEnvironment } from "#core/account/index.ts";
-import { type AccountGraph, buildAccountGraph, hydrateAccountGraph } from "#core/account/layer/index.ts";
 import type { CaptureControllerOptions } from "#core/capture/index.ts";
 import { describeError } from "#core/common/index.ts";
+import { type AccountGraph, buildAccountGraph, hydrateAccountGraph } from "#core/online/index.ts";
 import type { Shell } from "#desktop/shell.ts";
 import type { Services } from "./api/services.ts";
 

@@ -1,7 +1,6 @@
 import { join } from "node:path";
 import type { DesktopNotice } from "#contract/desktopApi.ts";
 import { type RuntimeEnvironment, runtimeEnvironmentFor } from "#core/account/index.ts";
-import type { AccountGraph } from "#core/account/layer/index.ts";
 import {
   type CaptureBackend,
   CaptureController,
@@ -19,6 +18,7 @@ import {
   ClipVault,
   defaultClipsRoot,
 } from "#core/library/index.ts";
+import type { AccountGraph } from "#core/online/index.ts";
 import { contentProtectionSupport, currentPlatformFacts } from "#core/panels/index.ts";
 import { RenderService, removeOldWorkingFolders } from "#core/render/index.ts";
 import type { Shell, Unsubscribe } from "#desktop/shell.ts";

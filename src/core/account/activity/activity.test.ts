@@ -1,10 +1,10 @@
 import { readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { expect, test, vi } from "vitest";
 import { rawClip } from "#core/library/testing/clips.ts";
+import type { AccountGraph } from "#core/online/index.ts";
+import { accountRig } from "#core/online/testing/accountRig.ts";
 import type { TradeSession } from "#model/trade.ts";
 import type { Fault } from "#simulators/service/index.ts";
-import type { AccountGraph } from "../layer/index.ts";
-import { accountRig } from "../testing/accountRig.ts";
 
 const ACTIVITY = "POST /v1/me/activity";
 const SESSION = {

@@ -1,8 +1,8 @@
 import { existsSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { describe, expect, test, vi } from "vitest";
 import { silentLogger } from "#core/common/index.ts";
+import { accountRig } from "#core/online/testing/accountRig.ts";
 import type { Fault } from "#simulators/service/index.ts";
-import { accountRig } from "../testing/accountRig.ts";
 import { loadInstallation } from "./installation.ts";
 
 const LOGIN = "POST /v1/auth/login";

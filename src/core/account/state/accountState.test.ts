@@ -1,6 +1,6 @@
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { expect, test, vi } from "vitest";
-import { accountRig } from "../testing/accountRig.ts";
+import { accountRig } from "#core/online/testing/accountRig.ts";
 import { NO_CLOUD_CLIPS } from "./views.ts";
 
 const ME = "GET /v1/me";

@@ -3,9 +3,9 @@ import { existsSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync 
 import { join } from "node:path";
 import { setTimeout } from "node:timers/promises";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { accountRig } from "#core/account/testing/accountRig.ts";
 import { sha256Of } from "#core/common/index.ts";
 import { temporaryFolder } from "#core/library/testing/clips.ts";
+import { accountRig } from "#core/online/testing/accountRig.ts";
 import { played, sourceSecondAt, TINY, testClip } from "#core/render/testing/testFootage.ts";
 import { testRecording } from "#core/render/testing/testRecording.ts";
 import type { ClipRecord } from "#model/clip.ts";

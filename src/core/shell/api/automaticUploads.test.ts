@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
-import { accountRig } from "#core/account/testing/accountRig.ts";
 import { rawClip } from "#core/library/testing/clips.ts";
+import { accountRig } from "#core/online/testing/accountRig.ts";
 import { uploadExport, uploadRecording } from "./automaticUploads.ts";
 import type { PageEvents } from "./pageEvents.ts";
 import type { Services } from "./services.ts";

@@ -1,4 +1,4 @@
-import type { AccountGraph } from "#core/account/layer/index.ts";
+import type { AccountGraph } from "#core/online/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import type { Services } from "./services.ts";
 

@@ -4,7 +4,7 @@ import {
   clipsFoundNotice,
   clipsRemovedNoticeMessage,
 } from "#contract/removedClips.ts";
-import { AccountChannel } from "#core/account/layer/index.ts";
+import { AccountChannel } from "#core/online/index.ts";
 import type { Unsubscribe } from "#desktop/shell.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { answerRequests, type Handlers } from "./answering.ts";

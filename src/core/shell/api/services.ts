@@ -1,5 +1,4 @@
 import type { DesktopNotice } from "#contract/desktopApi.ts";
-import type { AccountGraph } from "#core/account/layer/index.ts";
 import type {
   CaptureBackend,
   CaptureController,
@@ -8,6 +7,7 @@ import type {
 } from "#core/capture/index.ts";
 import type { RemoteClipLibrary } from "#core/cloud/index.ts";
 import type { ClipChanges, ClipReconciler, ClipStore, ClipVault, LayoutStore } from "#core/library/index.ts";
+import type { AccountGraph } from "#core/online/index.ts";
 import type { RenderService } from "#core/render/index.ts";
 import type { Shell } from "#desktop/shell.ts";
 import type { MainWindow } from "../windows/mainWindow.ts";

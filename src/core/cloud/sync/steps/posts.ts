@@ -41,7 +41,8 @@ export class Posts {
     const running = this.running.get(clipId);
     const publishes = isToBePosted(this.use.journal.of(clipId));
     if (running?.publishes === publishes) return running.answer;
-    if (!running) return this.start(clipId, publishes, publishes ? this.grant(clipId) : this.takeDown(clipId));
+    if (!running)
+      return this.start(clipId, publishes, publishes ? this.grant(clipId) : this.takeDown(clipId));
     await this.answered(clipId);
     return this.settle(clipId);
   }

@@ -1,6 +1,5 @@
 import { join } from "node:path";
 import type { CloudRenderJob } from "#contract/service/renders.ts";
-import type { AccountGraph } from "#core/account/layer/index.ts";
 import {
   type CloudRenderHooks,
   type CloudRenderJobEntry,
@@ -8,6 +7,7 @@ import {
   ensureClipThumbnail,
   type RenderOrder,
 } from "#core/cloud/index.ts";
+import type { AccountGraph } from "#core/online/index.ts";
 import { groupSegmentsByInitialization, segmentGroupsAreContiguous } from "#core/render/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { sanitiseLayout } from "#model/layouts/sanitiseLayout.ts";

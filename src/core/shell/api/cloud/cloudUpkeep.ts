@@ -1,5 +1,5 @@
-import type { AccountGraph } from "#core/account/layer/index.ts";
 import type { CloudRenderService, RemoteClipLibrary } from "#core/cloud/index.ts";
+import type { AccountGraph } from "#core/online/index.ts";
 
 const RESUME_INTERVAL_MS = 30_000;
 const LISTING_INTERVAL_MS = 60_000;

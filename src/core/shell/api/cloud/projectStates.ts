@@ -1,7 +1,6 @@
 import type { ClipProjectSyncState } from "#contract/desktopApi.ts";
 import { cloudEditFingerprint } from "#contract/editFingerprint.ts";
 import type { CloudClipProject } from "#contract/service/clips.ts";
-import type { AccountGraph } from "#core/account/layer/index.ts";
 import {
   type CloudRenderRecipe,
   ProjectConflict,
@@ -9,6 +8,7 @@ import {
   receiptAfterSave,
 } from "#core/cloud/index.ts";
 import { describeError } from "#core/common/index.ts";
+import type { AccountGraph } from "#core/online/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { assertMayUse } from "../cloudClips.ts";
 import type { PageEvents } from "../pageEvents.ts";

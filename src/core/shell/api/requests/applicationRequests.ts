@@ -1,6 +1,6 @@
 import { type DesktopBootstrap, IPC } from "#contract/desktopApi.ts";
-import { buildAccountBootstrapSection } from "#core/account/layer/index.ts";
 import type { CloudRenderService } from "#core/cloud/index.ts";
+import { buildAccountBootstrapSection } from "#core/online/index.ts";
 import { assertSafeExportDirectory } from "#core/render/index.ts";
 import type { Handlers } from "../answering.ts";
 import { mayUse } from "../cloudClips.ts";

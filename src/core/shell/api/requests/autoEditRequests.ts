@@ -1,5 +1,4 @@
 import type { AutoEditOptions, AutoEditResult, DesktopEvent } from "#contract/desktopApi.ts";
-import type { AccountGraph } from "#core/account/layer/index.ts";
 import {
   BarsCache,
   type BarsQuery,
@@ -12,6 +11,7 @@ import {
   resolveTradeLevels,
   splitAutoEditBudget,
 } from "#core/autoedit/index.ts";
+import type { AccountGraph } from "#core/online/index.ts";
 import type { ClipRecord, MergePart } from "#model/clip.ts";
 import { buildMediaTimeline, type MediaTimeline } from "#model/editing/mediaTimeline.ts";
 import { mergePartsOf } from "#model/editing/mergeRules.ts";

@@ -1,8 +1,15 @@
 import { z } from "zod";
 import type { CreatorProfile } from "#contract/service/account.ts";
-import { type ApiClient, checkAnswer } from "../api/apiClient.ts";
-import { DesktopApiError, toDesktopApiError } from "../errors/desktopApiError.ts";
-import { notPosted, toClipPostStatusView, toPostedClipView, toProfileView } from "../state/views.ts";
+import {
+  type ApiClient,
+  checkAnswer,
+  DesktopApiError,
+  notPosted,
+  toClipPostStatusView,
+  toDesktopApiError,
+  toPostedClipView,
+  toProfileView,
+} from "#core/account/index.ts";
 import type { CommandContext, Commands } from "./commands.ts";
 
 const postedClipsSchema = z.object({ items: z.array(z.looseObject({})), next_cursor: z.string().nullish() });

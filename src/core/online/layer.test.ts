@@ -4,8 +4,8 @@ import { expect, test, vi } from "vitest";
 import type { AccountCommand } from "#contract/account/commands.ts";
 import { silentLogger } from "#core/common/index.ts";
 import type { Account } from "#simulators/service/index.ts";
-import { accountRig } from "../testing/accountRig.ts";
 import { AccountChannel, buildAccountBootstrapSection } from "./index.ts";
+import { accountRig } from "./testing/accountRig.ts";
 
 const PNG = Buffer.from("89504e470d0a1a0afbff", "hex");
 

@@ -1,6 +1,6 @@
 import { ACCOUNT_CONTRACT_VERSION, type AccountErrorRecord } from "#contract/account/errors.ts";
 import type { AccountSection } from "#contract/account/section.ts";
-import { NO_CLOUD_CLIPS } from "../state/views.ts";
+import { NO_CLOUD_CLIPS } from "#core/account/index.ts";
 
 /** What the command channel answers when it runs no command. */
 

@@ -7,7 +7,7 @@ import { temporaryFolder } from "#core/library/testing/clips.ts";
 import { RenderService } from "#core/render/index.ts";
 import type { Keychain } from "#desktop/shell.ts";
 import { type Account, startService } from "#simulators/service/index.ts";
-import { AccountChannel, buildAccountGraph, hydrateAccountGraph } from "../layer/index.ts";
+import { AccountChannel, buildAccountGraph, hydrateAccountGraph } from "../index.ts";
 
 /** One computer beside the service, for the length of a test. Its account layer can be launched again and again. */
 export async function accountRig() {

@@ -1,4 +1,4 @@
-import { accountError } from "../errors/desktopApiError.ts";
+import { accountError } from "#core/account/index.ts";
 import type { CommandContext, Commands } from "./commands.ts";
 
 export const signInCommands = ({ graph: { session, state } }: CommandContext) =>

@@ -4,7 +4,7 @@ import { seededRandom } from "#core/common/testing/seededRandom.ts";
 import { rawClip } from "#core/library/testing/clips.ts";
 import type { TradeSession } from "#model/trade.ts";
 import type { Fault } from "#simulators/service/index.ts";
-import { accountRig } from "../testing/accountRig.ts";
+import { accountRig } from "./testing/accountRig.ts";
 
 const SEEDS = Array.from({ length: 12 }, (_, seed) => seed);
 const STEPS = 30;

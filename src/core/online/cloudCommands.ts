@@ -1,5 +1,5 @@
 import type { CloudClipView } from "#contract/account/section.ts";
-import { toPostedClipView } from "../state/views.ts";
+import { toPostedClipView } from "#core/account/index.ts";
 import type { CommandContext, Commands } from "./commands.ts";
 
 /** The consent, and what becomes of each clip in the cloud library and on the profile. */

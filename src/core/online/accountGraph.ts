@@ -2,6 +2,20 @@ import { mkdir } from "node:fs/promises";
 import { hostname } from "node:os";
 import { join } from "node:path";
 import {
+  AccountApiClient,
+  AccountState,
+  ActivityService,
+  accountDirectoryFor,
+  apiOriginFor,
+  CredentialStore,
+  type Environment,
+  loadInstallation,
+  runtimeEnvironmentFor,
+  SessionManager,
+  SitePages,
+  siteOriginFor,
+} from "#core/account/index.ts";
+import {
   AccountQueues,
   LibrarySources,
   type LibrarySourcesOptions,
@@ -13,20 +27,6 @@ import { consoleLogger, describeError, type Logger } from "#core/common/index.ts
 import { StaffConsole } from "#core/console/index.ts";
 import type { Keychain, Shell } from "#desktop/shell.ts";
 import type { ClipRecord } from "#model/clip.ts";
-import { ActivityService } from "../activity/activityService.ts";
-import { AccountApiClient } from "../api/accountApi.ts";
-import {
-  accountDirectoryFor,
-  apiOriginFor,
-  type Environment,
-  runtimeEnvironmentFor,
-  siteOriginFor,
-} from "../environment.ts";
-import { CredentialStore } from "../session/credentialStore.ts";
-import { loadInstallation } from "../session/installation.ts";
-import { SessionManager } from "../session/sessionManager.ts";
-import { SitePages } from "../sitePages.ts";
-import { AccountState } from "../state/accountState.ts";
 
 export interface AccountGraphInput {
   userDataPath: string;

@@ -1,10 +1,10 @@
 import { type AccountCommand, accountCommandSchema } from "#contract/account/commands.ts";
 import type { AccountErrorRecord } from "#contract/account/errors.ts";
 import type { AccountEvent, AccountResult } from "#contract/account/results.ts";
+import { toDesktopApiError } from "#core/account/index.ts";
 import { JournalWriteError } from "#core/cloud/index.ts";
 import { consoleLogger, type Logger } from "#core/common/index.ts";
 import { isDeveloperCommand } from "#core/console/index.ts";
-import { toDesktopApiError } from "../errors/desktopApiError.ts";
 import type { AccountGraph } from "./accountGraph.ts";
 import { cloudCommands } from "./cloudCommands.ts";
 import type { CommandContext, Commands } from "./commands.ts";

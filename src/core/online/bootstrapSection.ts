@@ -1,7 +1,7 @@
 import { ACCOUNT_CONTRACT_VERSION } from "#contract/account/errors.ts";
 import type { AccountBootstrapSection } from "#contract/desktopApi.ts";
+import type { AccountState } from "#core/account/index.ts";
 import { systemSleep } from "#core/common/index.ts";
-import type { AccountState } from "../state/accountState.ts";
 
 const ACCOUNT_BOOTSTRAP_TIMEOUT_MS = 750;
 
