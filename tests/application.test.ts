@@ -302,10 +302,12 @@ describe.concurrent("beside a chart", () => {
     await untilRecorded(application, 2);
     expect(await application.quit()).toBe(0);
 
-    const [clip] = (await ask((await openAgain()).page, "bootstrap")).clips;
+    const { page: next } = await openAgain();
+    const recorded = async () =>
+      (await ask(next, "bootstrap")).clips.find(({ segments }) => segments.length > 0);
+    const clip = await waitUntil("the trade", recorded);
     expect(clip).toMatchObject({ symbol: "NQ1!", quantity: 1 });
-    expect(clip!.segments.length).toBeGreaterThan(0);
-    expect(clip!.durationSeconds).toBeGreaterThan(1.5);
+    expect(clip.durationSeconds).toBeGreaterThan(1.5);
   });
 
   test("a helper that hangs does not keep the application from ending", async (context) => {

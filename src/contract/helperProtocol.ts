@@ -97,7 +97,7 @@ export interface EndTradePayload {
 }
 
 export interface ReleaseTradePayload {
-  sessionId: string;
+  sessionIds: string[];
   /** The capture cache; a helper that is not recording does not know it. */
   outputDirectory: string;
   clipFiles: string[];

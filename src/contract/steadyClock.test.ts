@@ -1,11 +1,19 @@
 import { expect, test } from "vitest";
 import { SteadyClock } from "./steadyClock.ts";
 
-test("time goes on from where it was when the system's clock is set back, until the next session", () => {
-  const system = [1000, 1010, 400, 430, 440, 2000];
-  const clock = new SteadyClock(() => system.shift()!);
-  expect([clock.now(), clock.now(), clock.now(), clock.now()]).toEqual([1000, 1010, 1010, 1040]);
-  expect(new SteadyClock(() => 430, clock.now()).now()).toBe(1050);
-  clock.restart();
-  expect(clock.now()).toBe(2000);
-});
+test.each([-3_600_000, 3_600_000])(
+  "time passes as it does although the system's clock is set by %i ms",
+  (change) => {
+    let [passed, error] = [500, 0];
+    const running = () => passed;
+    const system = () => 1000 + passed + error;
+    const clock = new SteadyClock(running, system);
+    expect(clock.now()).toBe(1500);
+    error = change;
+    passed += 10.4;
+    expect(clock.now()).toBe(1510);
+    expect(new SteadyClock(running, system, clock.now()).now(), "the helper's").toBe(1510);
+    clock.restart();
+    expect(clock.now(), "the next session").toBe(1510 + change);
+  },
+);

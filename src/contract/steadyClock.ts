@@ -1,26 +1,23 @@
 /**
- * Tells the time of one capture session, in epoch milliseconds. The system's clock may be set back meanwhile, as by a
- * time server, but what happens in a trade must stay in its order: time then goes on from where it was. Core and helper
- * have one each, and the helper's takes over the core's time.
+ * Tells the time of one capture session, in epoch milliseconds. It asks the system's clock only where to begin: that may
+ * be set back or forward meanwhile, but what happens in a trade must keep its order and its length. Core and helper have one
+ * each, and the helper's begins with the core's time.
  */
 export class SteadyClock {
-  private ahead = 0;
+  private offset: number;
 
-  /** `told`: a moment that has passed already. */
+  /** `running`: milliseconds that nobody sets, and that count on while the computer sleeps. */
   constructor(
+    private readonly running: () => number,
     private readonly system: () => number = Date.now,
-    private told = Number.NEGATIVE_INFINITY,
-  ) {}
+    startsAt = system(),
+  ) {
+    this.offset = startsAt - running();
+  }
 
-  readonly now = (): number => {
-    const now = this.system() + this.ahead;
-    if (now < this.told) this.ahead += this.told - now;
-    this.told = Math.max(this.told, now);
-    return this.told;
-  };
+  readonly now = (): number => Math.floor(this.offset + this.running());
 
   restart(): void {
-    this.told = Number.NEGATIVE_INFINITY;
-    this.ahead = 0;
+    this.offset = this.system() - this.running();
   }
 }

@@ -69,7 +69,7 @@ export class CaptureHelper {
         this.running().recorder.end(payload as unknown as EndTradePayload);
         return {};
       case "releaseTrade":
-        await this.release(payload as unknown as ReleaseTradePayload);
+        this.release(payload as unknown as ReleaseTradePayload);
         return {};
       case "chartWatcherDiagnostics":
         return { ...this.detector.description, status: this.watcher?.status() ?? { phase: "stopped" } };
@@ -90,15 +90,18 @@ export class CaptureHelper {
     this.stopWatcher();
     const { session } = this;
     this.session = undefined;
-    if (session) this.stopping = session.stop();
+    if (session)
+      this.stopping = session.stop().finally(() => {
+        this.stopping = undefined;
+      });
     await this.stopping;
   }
 
-  private async release({ sessionId, outputDirectory, clipFiles }: ReleaseTradePayload): Promise<void> {
-    // A recorder that is just finishing still uses files that no manifest names.
-    await this.stopping;
-    if (this.session) this.session.recorder.release(sessionId, clipFiles);
-    else new Cache(outputDirectory).forget(sessionId, (path) => clipFiles.includes(path));
+  private release({ sessionIds, outputDirectory, clipFiles }: ReleaseTradePayload): void {
+    // A recorder that is just finishing may still add to these trades. They are released another time.
+    if (this.stopping) return;
+    if (this.session) this.session.recorder.release(sessionIds, clipFiles);
+    else new Cache(outputDirectory).forget(sessionIds, (path) => clipFiles.includes(path));
   }
 
   private running(): Session {

@@ -23,7 +23,7 @@ export class Session {
     private readonly settings: Required<StartCapturePayload>,
     private readonly connection: Pick<Connection, "event">,
   ) {
-    const { now } = new SteadyClock(Date.now, settings.now);
+    const { now } = new SteadyClock(() => performance.now(), Date.now, settings.now);
     const { pictures, frames } = source.limits ?? { pictures: settings.fps, frames: settings.fps };
     this.feed = new Feed(
       source,

@@ -98,6 +98,18 @@ class Trader {
     return (await ask(this.page, "bootstrap")).clips;
   }
 
+  /** Neither a stop nor a start of the application waits for the footage. */
+  hasClips(
+    count: number,
+    isReady = ({ segments }: ClipRecord) => segments.length > 0,
+  ): Promise<ClipRecord[]> {
+    const look = async () => {
+      const clips = await this.clips();
+      return clips.length === count && clips.every(isReady) && clips;
+    };
+    return waitUntil(`${count} clip(s)`, look, 2 * PATIENCE_MS);
+  }
+
   /** By its own plan, and at its own size: that takes a fraction of the time. */
   async exports({ id, autoEdit }: ClipRecord): Promise<ClipRecord> {
     const edit = {
@@ -115,7 +127,8 @@ class Trader {
 
   /** The videos of the latest trades, newest first. */
   async watchesVideos(...trades: string[]): Promise<ClipRecord[]> {
-    const clips = (await this.clips()).filter(({ id }) => !this.watched.has(id));
+    const all = await this.hasClips(this.watched.size + trades.length);
+    const clips = all.filter(({ id }) => !this.watched.has(id));
     expect(clips).toMatchObject(trades.map(() => ({ symbol: "NQ1!", side: "short", quantity: 3 })));
     for (const [index, clip] of clips.entries()) {
       this.watched.add(clip.id);
@@ -194,9 +207,7 @@ together(
     await trader.recordsOn();
     expect(await trader.seesMainWindow(), "without pill and tray the window stays").toBe(true);
     await ask(trader.page, "stopCapture");
-    await waitUntil("the export", async () => (await trader.clips()).every(isExportedWhole), 2 * PATIENCE_MS);
-    const clips = await trader.clips();
-    expect(clips).toHaveLength(1);
+    const clips = await trader.hasClips(1, isExportedWhole);
     const hung = await trader.helperProcess();
     process.kill(hung, "SIGSTOP");
     await computer.application.quit();
@@ -218,9 +229,9 @@ together(
     await trader.startsSession();
     await trader.enters();
     await trader.losesApplication();
-    const [cutOff, ...others] = await trader.clips();
+    const [cutOff, ...others] = await trader.hasClips(2, isExportedWhole);
     expect(others).toEqual(clips);
-    expect(await trader.exports(cutOff!)).toMatchObject({ symbol: "NQ1!", side: "short", quantity: 3 });
+    expect(cutOff).toMatchObject({ symbol: "NQ1!", side: "short", quantity: 3 });
     await computer.application.quit();
 
     // The drive is back, and the library is damaged: the clip's folder knows it all.

@@ -1,5 +1,5 @@
 import { execFile } from "node:child_process";
-import { constants, copyFile, lstat, readdir, readFile, realpath, rm, stat } from "node:fs/promises";
+import { constants, copyFile, link, lstat, readdir, readFile, realpath, rm, stat } from "node:fs/promises";
 import { basename, extname, join } from "node:path";
 import { promisify } from "node:util";
 import { flushToDisk, isInside, moveFile } from "../common/index.ts";
@@ -13,7 +13,7 @@ import { flushToDisk, isInside, moveFile } from "../common/index.ts";
 export const copyWhole = (source: string, destination: string, sourceGrows = false): Promise<void> =>
   placeWhole(destination, async (partial) => {
     const { size } = await stat(source);
-    await cloneOrCopy(source, partial);
+    if (sourceGrows || !(await shareFile(source, partial))) await cloneOrCopy(source, partial);
     const written = (await stat(partial)).size;
     if (written < size || (written > size && !sourceGrows))
       throw new Error(`copied ${written} of ${size} bytes`);
@@ -31,6 +31,15 @@ export async function placeWhole<T>(destination: string, write: (partial: string
     await rm(partial, { force: true }).catch(() => {});
     throw error;
   }
+}
+
+/** Finished footage never changes, so a second name is as good as a copy, and takes neither time nor space. */
+async function shareFile(source: string, name: string): Promise<boolean> {
+  await rm(name, { force: true });
+  return link(source, name).then(
+    () => true,
+    () => false,
+  );
 }
 
 /** Shares the file's blocks where the file system can, so that a copy costs no space until one side changes. */
@@ -79,6 +88,7 @@ export async function findCopy(
 }
 
 async function holdTheSame(a: string, b: string): Promise<boolean> {
+  if (await sameFile(a, b)) return true;
   if ((await stat(a)).size !== (await stat(b)).size) return false;
   return (await readFile(a)).equals(await readFile(b));
 }

@@ -156,6 +156,7 @@ describe("adoption", () => {
   test("a file name that the capture cache used again is other footage", async () => {
     const clip = recorded("1.m4s");
     const { clip: before } = await vault.adopt(clip);
+    rmSync(join(cache, "1.m4s"));
     writeFileSync(join(cache, "1.m4s"), "footage of the next recording");
     const { clip: after } = await vault.adopt(clip);
     expect([...contents(before), ...contents(after)]).toEqual(["1.m4s", "footage of the next recording"]);

@@ -69,7 +69,7 @@ export async function reconcile(
   return notice;
 }
 
-/** Brings back what an interrupted run recorded, before anyone can look at the library. */
+/** Brings back what an interrupted run recorded. That can take minutes, and the window does not wait for it. */
 export async function recoverRecordings(
   controller: CaptureController,
   store: ClipStore,

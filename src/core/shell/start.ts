@@ -40,6 +40,7 @@ import { openWorkingFolder } from "./workingFolder.ts";
 
 const CANNOT_START = "Velmora cannot start";
 const HELPER_PATIENCE_MS = 3_000;
+const FOOTAGE_PATIENCE_MS = 3_000;
 
 /** What start-up has built so far: a quit at any moment ends exactly this. */
 interface Running {
@@ -190,7 +191,7 @@ async function buildServices(
     ...(account && activityHooks(account)),
   });
   running.controller = controller;
-  await recoverRecordings(controller, store, renderer, vault, reconciler);
+  void recoverRecordings(controller, store, renderer, vault, reconciler);
 
   const notices = [libraryNotice, foundNotice, layoutsNotice, overlayNotice(shell, backend, store)];
   return {
@@ -285,9 +286,14 @@ function overlayNotice(shell: Shell, backend: CaptureBackend, store: ClipStore):
   };
 }
 
+/** Where a disk can share files it takes a moment. Whatever takes longer is brought in by the next start. */
+const settleFootage = (controller?: CaptureController) =>
+  controller && finishesWithin(FOOTAGE_PATIENCE_MS, controller.footageSettled());
+
 const shutdownSteps = ({ store, controller, camera, backend, account }: Running): ShutdownStep[] => [
   { name: "local settings", failure: "Settings shutdown failed", run: () => store?.settled() },
   { name: "capture", failure: "Capture shutdown failed", run: () => controller?.stop() },
+  { name: "footage", failure: "Footage was left for the next start", run: () => settleFootage(controller) },
   { name: "webcam", failure: "Webcam shutdown failed", run: () => camera?.dispose() },
   { name: "native helper", failure: "Native helper shutdown failed", run: () => backend?.dispose() },
   { name: "library", failure: "Library shutdown failed", run: () => store?.close() },

@@ -82,19 +82,23 @@ export class Cache {
     flushSoon(this.manifestPath(sessionId));
   }
 
-  /** Deletes this trade and no other. Every recorder that has kept a part of it has left manifests of its own. */
-  forget(sessionId: string, isInUse: (path: string) => boolean): void {
+  /** Deletes these trades and no others. Every recorder that has kept a part of one has left manifests of its own. */
+  forget(sessionIds: string[], isInUse: (path: string) => boolean): void {
+    const prefixes = sessionIds.map(manifestPrefix);
     for (const name of readdirSync(this.manifests))
-      if (name.startsWith(manifestPrefix(sessionId))) rmSync(join(this.manifests, name), { force: true });
+      if (prefixes.some((prefix) => name.startsWith(prefix)))
+        rmSync(join(this.manifests, name), { force: true });
     this.deleteUnnamed(isInUse);
   }
 
-  /** Deletes the trades that there is no room for. */
-  tidy(isInUse: (path: string) => boolean): void {
-    let bytes = 0;
-    for (const [index, { path, writtenAt, segments }] of this.newestFirst().entries()) {
-      for (const { byteCount = 0 } of segments) bytes += byteCount;
-      const hasRoom = bytes <= MAX_KEPT_BYTES && index < MAX_KEPT_TRADES;
+  /** Deletes the trades that there is no room for, the oldest first; `missingBytes` more than usual. */
+  tidy(isInUse: (path: string) => boolean, missingBytes = 0): void {
+    const trades = this.newestFirst().map((trade) => ({ ...trade, bytes: sizeOf(trade.segments) }));
+    const room = Math.min(MAX_KEPT_BYTES, trades.reduce((sum, { bytes }) => sum + bytes, 0) - missingBytes);
+    let kept = 0;
+    for (const [index, { path, writtenAt, bytes }] of trades.entries()) {
+      kept += bytes;
+      const hasRoom = kept <= room && index < MAX_KEPT_TRADES;
       if (!hasRoom && Date.now() - writtenAt > COPY_GRACE_MS) rmSync(path, { force: true });
     }
     this.deleteUnnamed(isInUse);
@@ -143,6 +147,9 @@ function writeWhole(path: string, manifest: CaptureManifest): void {
       Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, RENAME_PAUSE_MS);
     }
 }
+
+const sizeOf = (segments: CaptureManifest["segments"]): number =>
+  segments.reduce((sum, { byteCount = 0 }) => sum + byteCount, 0);
 
 function segmentsOf(manifest: string): CaptureManifest["segments"] {
   try {

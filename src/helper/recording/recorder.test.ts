@@ -302,7 +302,7 @@ test("a released trade leaves the cache, but for the footage that it shares with
   const { segments, manifestPath } = await completion(1);
   await recorder.stop();
   start("on-trade");
-  recorder.release("one", []);
+  recorder.release(["one"], []);
   const files = readdirSync(folder, { recursive: true, encoding: "utf8" }).map((name) => join(folder, name));
   const kept = [...segments.map(({ path }) => path), segments[0]!.initializationPath, manifestPath];
   expect(files.sort()).toEqual([...kept, join(folder, "manifests")].sort());

@@ -10,6 +10,13 @@ const HEADER_BYTES = 4096;
 
 export const cameraFileName = (startedAtMs: number): string => `webcam-${Math.round(startedAtMs)}.webm`;
 
+export async function cameraRecordings(folder: string): Promise<string[]> {
+  const names = await readdir(folder).catch(() => []);
+  return names
+    .filter((name) => name.startsWith("webcam-") && name.endsWith(".webm"))
+    .map((name) => join(folder, name));
+}
+
 /** The recording that shows most of these moments, in epoch milliseconds. A full disk, sleep or a crash begins another. */
 export async function findCameraRecording(
   folder: string,

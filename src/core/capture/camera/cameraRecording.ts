@@ -8,9 +8,11 @@ import type { CameraDevice } from "#model/settings.ts";
 import { cameraFileName } from "./cameraFiles.ts";
 import { recordingPage } from "./cameraPages.ts";
 import { type CameraShell, loadAndAwait, openHiddenPage } from "./hiddenPage.ts";
+import type { CameraStartInput } from "./types.ts";
 
 const STOP_TIMEOUT_MS = 8_000;
 const CHUNK_INTERVAL_MS = 1_000;
+const PACE_TOLERANCE_MS = 1_000;
 
 /** What the hidden page tells once it records. */
 interface ReadyReport {
@@ -58,6 +60,8 @@ export class CameraRecording {
   private window: ShellWindow | undefined;
   private file: WriteStream | undefined;
   private descriptor = 0;
+  /** Of the first picture, by the session's time. */
+  private startedAt = 0;
   private ready = false;
   private ended = false;
   private isFlushing = false;
@@ -71,7 +75,7 @@ export class CameraRecording {
 
   constructor(
     private readonly shell: CameraShell,
-    private readonly folder: string,
+    private readonly session: Pick<CameraStartInput, "outputDirectory" | "now">,
     private readonly listener: RecordingListener,
   ) {
     this.started.promise.catch(() => {});
@@ -102,6 +106,11 @@ export class CameraRecording {
   /** Resolves when the file holds what the camera saw up to this moment, or will grow no more. */
   async reaches(momentMs: number): Promise<void> {
     while (!this.ended && this.savedUntil < momentMs) await this.saved.promise;
+  }
+
+  /** Whoever wants no camera any more need not wait until it has opened. */
+  stopWaiting(): void {
+    if (!this.ready) this.window?.destroy();
   }
 
   /** Stops recording; the file is complete when this resolves. */
@@ -141,7 +150,7 @@ export class CameraRecording {
     window.receive(`${channel}:audio-error`, (text) =>
       this.listener.soundLost(text ? String(text) : "The input device disconnected."),
     );
-    window.receive(`${channel}:behind`, () => this.listener.fellBehind());
+    window.receive(`${channel}:behind`, (recordedMs) => this.checkPace(Number(recordedMs)));
     window.receive(`${channel}:chunk`, (bytes) => this.append(bytes));
     window.receive(`${channel}:stopped`, () => this.stopped.resolve());
     window.on("crashed", (reason) => this.pageEnded(reason));
@@ -151,8 +160,12 @@ export class CameraRecording {
 
   /** At once, since the first piece can follow the report without a pause. */
   private openFile(report: ReadyReport): void {
-    const startedAt = typeof report.startedAt === "number" ? report.startedAt : Date.now();
-    const path = join(this.folder, cameraFileName(startedAt));
+    const { outputDirectory, now } = this.session;
+    // The page knows only the system's clock, which may have been set since the session began.
+    const age = typeof report.startedAt === "number" ? Date.now() - report.startedAt : 0;
+    const startedAt = now() - age;
+    this.startedAt = startedAt;
+    const path = join(outputDirectory, cameraFileName(startedAt));
     this.path = path;
     this.file = createWriteStream(path);
     this.file.on("open", (descriptor) => {
@@ -163,6 +176,11 @@ export class CameraRecording {
       this.fail(`Could not write camera recording: ${error.message}`);
     });
     this.started.resolve({ ...report, path, startedAt });
+  }
+
+  /** The page cannot tell sleep from a system's clock that was set forward; the session's time passes in sleep alone. */
+  private checkPace(recordedMs: number): void {
+    if (this.session.now() - this.startedAt - recordedMs > PACE_TOLERANCE_MS) this.listener.fellBehind();
   }
 
   private pageEnded(reason: string): void {
@@ -180,7 +198,7 @@ export class CameraRecording {
     this.bytesWritten += bytes.length;
     // Pictures take a while to be encoded: those seen before the last piece came are sure to be in this one.
     const holdsUntil = this.newestPieceAt;
-    this.newestPieceAt = Date.now();
+    this.newestPieceAt = this.session.now();
     this.file.write(bytes, () => {
       this.flush();
       this.savedUntil = holdsUntil;

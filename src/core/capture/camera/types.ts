@@ -5,8 +5,8 @@ export interface CameraStartInput {
   microphoneEnabled: boolean;
   cameraDevice?: CameraDevice | null;
   outputDirectory: string;
-  /** Whether a stored clip points at this recording. */
-  isFileInUse: (path: string) => boolean;
+  /** The session's time, in epoch milliseconds: that of the footage which the camera goes with. */
+  now: () => number;
 }
 
 type CameraAudio = "disabled" | "recording" | "denied" | "unavailable" | "failed";
@@ -31,7 +31,9 @@ export interface CameraFacts {
 /** Records the user's camera beside the chart; every problem comes back as a state. */
 export interface WebcamCapture {
   start(input: CameraStartInput): Promise<CameraState>;
-  stop(options: { keepRecording: boolean }): Promise<unknown>;
+  stop(): Promise<unknown>;
+  /** All that nobody wants and that is not growing. */
+  deleteRecordings(folder: string, isUnwanted: (path: string) => boolean): Promise<void>;
   /** A recording that began without a microphone stays without. */
   muteMicrophone(isMuted: boolean): void;
   describeForClip(clipStartMs: number): CameraFacts | undefined;

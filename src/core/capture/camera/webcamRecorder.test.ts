@@ -1,16 +1,8 @@
 import { execFileSync } from "node:child_process";
-import {
-  copyFileSync,
-  existsSync,
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  statSync,
-  writeFileSync,
-} from "node:fs";
+import { copyFileSync, existsSync, mkdtempSync, readdirSync, statSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
-import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from "vitest";
+import { basename, join } from "node:path";
+import { afterAll, beforeAll, beforeEach, describe, expect, onTestFinished, test, vi } from "vitest";
 import { removeFolder } from "#core/common/testing/removeFolder.ts";
 import { createChromiumShell } from "#desktop/chromium/index.ts";
 import type { Shell, ShellWindow, WindowOptions } from "#desktop/shell.ts";
@@ -66,7 +58,7 @@ const input = (other: object = {}) => ({
   enabled: true,
   microphoneEnabled: true,
   outputDirectory: folder,
-  isFileInUse: () => false,
+  now: Date.now,
   ...other,
 });
 const streamsOf = (path: string): string =>
@@ -134,7 +126,9 @@ test("a microphone that is switched off is silent from then on", async () => {
   };
   expect(loudest("-t", "1.5")).toBeGreaterThan(1000);
   camera.muteMicrophone(true);
-  await expect.poll(() => loudest("-ss", `${secondsOf(path!) - 2}`)).toBeLessThan(10);
+  // Each look keeps this process from taking in what the camera sends.
+  const lastSeconds = () => loudest("-ss", `${secondsOf(path!) - 2}`);
+  await expect.poll(lastSeconds, { interval: 1000 }).toBeLessThan(10);
   await camera.stop();
 });
 
@@ -159,7 +153,12 @@ test("a recording goes on in another file when the computer has slept", async ()
     },
   });
   const camera = new WebcamRecorder(sleepy);
-  const { path } = await camera.start(input());
+  let sleptMs = 0;
+  const { path } = await camera.start(input({ now: () => Date.now() + sleptMs }));
+  await firstPictures(camera);
+  await new Promise((resolve) => setTimeout(resolve, 3000));
+  expect(camera.getState().path, "its clock was only set forward").toBe(path);
+  sleptMs = 3_600_000;
   await expect
     .poll(() => camera.getState())
     .toMatchObject({ status: "recording", path: expect.not.stringContaining(path!) });
@@ -177,10 +176,11 @@ test("a chosen camera is found again by its name when its id has changed", async
   const state = await camera.start(input({ cameraDevice, microphoneEnabled: false }));
   expect(state).toMatchObject({ status: "recording", audio: "disabled", deviceLabel: cameraDevice.label });
   await firstPictures(camera);
-  await camera.stop({ keepRecording: false });
+  await camera.stop();
+  await camera.deleteRecordings(folder, () => true);
   expect(readdirSync(folder)).toEqual([]);
-  expect(camera.getState()).not.toHaveProperty("path", expect.anything());
 
+  onTestFinished(() => void camera.stop());
   const gone = { id: "forgotten", label: "Gone" };
   expect(await camera.start(input({ cameraDevice: gone }))).toMatchObject({
     status: "unavailable",
@@ -190,47 +190,43 @@ test("a chosen camera is found again by its name when its id has changed", async
   expect(readdirSync(folder)).toEqual([]);
 });
 
-test("a camera page that dies is reported, and what it recorded stays", async () => {
+test.each([
+  ["its page died", () => pages.at(-1)!.destroy(), "The camera page stopped: "],
+  [
+    "its disk was away",
+    () => written.at(-1)!.destroy(new Error("EIO")),
+    "Could not write camera recording: EIO",
+  ],
+])("a camera records again in another file after %s, unless it is stopped", async (_, disturb, reason) => {
   const camera = new WebcamRecorder(shell);
   const { path } = await camera.start(input());
   await firstPictures(camera);
-  pages.at(-1)!.destroy();
-  await expect.poll(() => camera.getState().status).toBe("failed");
-  expect(camera.getState().message).toMatch(
-    /^Velmora stopped recording the camera: The camera page stopped: /,
-  );
-  expect(await camera.stop()).toMatchObject({ status: "failed", path });
-  expect(streamsOf(path!)).toContain("video");
-});
-
-test("a camera whose disk was away or full records again once it is back, unless it was stopped meanwhile", async () => {
-  const camera = new WebcamRecorder(shell);
-  const { path } = await camera.start(input());
-  await firstPictures(camera);
-  const loseDisk = async (reason: string) => {
-    written.at(-1)!.destroy(new Error(reason));
-    await expect.poll(() => camera.getState().status).toBe("failed");
-  };
-  await loseDisk("EIO: i/o error, write");
+  disturb();
   await expect
     .poll(() => camera.getState())
     .toMatchObject({ status: "recording", audio: "recording", path: expect.not.stringContaining(path!) });
   await firstPictures(camera);
   expect(streamsOf(path!)).toContain("video");
 
-  await loseDisk("ENOSPC: no space left on device, write");
-  await camera.stop();
+  disturb();
+  await expect.poll(() => camera.getState().status).toBe("failed");
+  const message = expect.stringContaining(`Velmora stopped recording the camera: ${reason}`);
+  expect(await camera.stop()).toMatchObject({ status: "failed", message });
   await new Promise((resolve) => setTimeout(resolve, 3000));
   expect(camera.getState().status).toBe("failed");
 });
 
-test("only recordings that a clip uses outlive the next session", async () => {
-  mkdirSync(folder, { recursive: true });
+test("only recordings that nobody wants are deleted, and never the one that grows", async () => {
   for (const name of ["webcam-1.webm", "webcam-2.webm", "notes.webm"]) writeFileSync(join(folder, name), "");
-  const isFileInUse = (path: string) => path === join(folder, "webcam-2.webm");
-  const state = await new WebcamRecorder(shell).start(input({ enabled: false, isFileInUse }));
-  expect(state).toEqual({ status: "disabled", audio: "disabled", bytesWritten: 0 });
-  expect(readdirSync(folder).sort()).toEqual(["notes.webm", "webcam-2.webm"]);
+  const camera = new WebcamRecorder(shell);
+  const { path } = await camera.start(input());
+  await camera.deleteRecordings(folder, (file) => file !== join(folder, "webcam-2.webm"));
+  expect(readdirSync(folder).sort()).toEqual(["notes.webm", "webcam-2.webm", basename(path!)].sort());
+  expect(await camera.start(input({ enabled: false }))).toEqual({
+    status: "disabled",
+    audio: "disabled",
+    bytesWritten: 0,
+  });
 });
 
 describe("permissions", () => {

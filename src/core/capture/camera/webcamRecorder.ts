@@ -1,7 +1,7 @@
-import { mkdir, readdir, rm, statfs } from "node:fs/promises";
-import { join } from "node:path";
+import { mkdir, rm, statfs } from "node:fs/promises";
 import { describeError, Lane, withTimeLimit } from "#core/common/index.ts";
 import type { CameraDevice } from "#model/settings.ts";
+import { cameraRecordings } from "./cameraFiles.ts";
 import { CameraRecording, type RecordingStart } from "./cameraRecording.ts";
 import type { CameraShell } from "./hiddenPage.ts";
 import { listCameras } from "./listCameras.ts";
@@ -9,7 +9,9 @@ import { askForMedia } from "./mediaPermission.ts";
 import type { CameraFacts, CameraStartInput, CameraState, WebcamCapture } from "./types.ts";
 
 const SAVING_TIMEOUT_MS = 5_000;
-const ROOM_CHECK_MS = 2_000;
+/** Between two tries to record again: someone may just have touched the cable, or be away with the camera. */
+const FIRST_RETRY_MS = 2_000;
+const LONGEST_RETRY_MS = 30_000;
 /** Enough for some minutes. */
 const ROOM_BYTES = 100 * 1024 ** 2;
 
@@ -32,22 +34,26 @@ export class WebcamRecorder implements WebcamCapture {
   private recording: CameraRecording | null = null;
   private hasSound = false;
   private isMuted = false;
-  private isFileInUse: (path: string) => boolean = () => false;
-  /** Runs while a disk that is full or away keeps the camera from recording. */
-  private roomCheck?: NodeJS.Timeout;
+  /** Runs while the camera should record and does not. */
+  private retry?: NodeJS.Timeout;
 
   constructor(private readonly shell: CameraShell) {}
 
   start(input: CameraStartInput): Promise<WebcamState> {
-    return this.lane.run(() => this.startRecording(input));
+    return this.lane.run(async () => {
+      await this.endRecording();
+      this.state = IDLE;
+      const state = await this.startRecording(input);
+      if (input.enabled && state.status !== "recording") this.tryAgain(input);
+      return this.getState();
+    });
   }
 
-  stop({ keepRecording = true }: { keepRecording?: boolean } = {}): Promise<WebcamState> {
+  stop(): Promise<WebcamState> {
+    this.recording?.stopWaiting();
     return this.lane.run(async () => {
-      const { status, path } = this.state;
-      await this.endRecording(keepRecording);
-      if (status === "recording")
-        this.state = { ...this.state, status: "stopped", path: keepRecording ? path : undefined };
+      await this.endRecording();
+      if (this.state.status === "recording") this.state = { ...this.state, status: "stopped" };
       return this.getState();
     });
   }
@@ -58,7 +64,12 @@ export class WebcamRecorder implements WebcamCapture {
   }
 
   dispose(): Promise<void> {
-    return this.lane.run(() => this.endRecording(true));
+    return this.lane.run(() => this.endRecording());
+  }
+
+  async deleteRecordings(folder: string, isUnwanted: (path: string) => boolean): Promise<void> {
+    for (const path of await cameraRecordings(folder))
+      if (path !== this.recording?.path && isUnwanted(path)) await rm(path, { force: true }).catch(() => {});
   }
 
   getState(): WebcamState {
@@ -95,13 +106,7 @@ export class WebcamRecorder implements WebcamCapture {
 
   private async startRecording(input: CameraStartInput): Promise<WebcamState> {
     const { enabled, microphoneEnabled, cameraDevice = null, outputDirectory } = input;
-    await this.endRecording(true);
-    this.isFileInUse = input.isFileInUse;
-    this.state = IDLE;
-    if (!enabled) {
-      await this.sweep(outputDirectory);
-      return this.getState();
-    }
+    if (!enabled) return this.settle(IDLE);
     const refusal = await askForMedia(this.shell, "camera");
     if (refusal) return this.settle({ ...IDLE, status: "denied", message: refusal });
     const soundRefusal = microphoneEnabled ? await askForMedia(this.shell, "microphone") : undefined;
@@ -113,7 +118,6 @@ export class WebcamRecorder implements WebcamCapture {
       const message = `Velmora could not create the camera folder ${outputDirectory}: ${describeError(error)}`;
       return this.settle({ ...IDLE, status: "failed", message });
     }
-    await this.sweep(outputDirectory);
 
     const recording = this.openRecording(input);
     try {
@@ -125,7 +129,8 @@ export class WebcamRecorder implements WebcamCapture {
       return this.settle({ ...IDLE, ...describeStart(report), ...sound });
     } catch (error) {
       const reason = describeError(error);
-      await this.endRecording(false);
+      await this.endRecording();
+      if (recording.path) await rm(recording.path, { force: true }).catch(() => {});
       return this.settle({
         ...IDLE,
         status: failureStatus(reason, this.shell.info.platform),
@@ -148,18 +153,13 @@ export class WebcamRecorder implements WebcamCapture {
       status: "failed",
       message: `Velmora stopped recording the camera: ${reason}`,
     }));
-    const goOnWithRoom = () =>
-      void this.lane.run(async () => {
-        const disk = this.roomCheck && (await statfs(input.outputDirectory).catch(() => undefined));
-        if (disk && disk.bavail * disk.bsize > ROOM_BYTES) await this.goOn(input);
-      });
-    const recording: CameraRecording = new CameraRecording(this.shell, input.outputDirectory, {
+    const recording: CameraRecording = new CameraRecording(this.shell, input, {
       failed: (reason) => {
         recordFailure(reason);
         void this.lane.run(async () => {
           if (this.recording !== recording) return;
-          await this.endRecording(true);
-          if (recording.hasLostDisk) this.roomCheck = setInterval(goOnWithRoom, ROOM_CHECK_MS).unref();
+          await this.endRecording();
+          this.tryAgain(input);
         });
       },
       soundLost: whileRecording((reason) => ({
@@ -176,36 +176,41 @@ export class WebcamRecorder implements WebcamCapture {
   }
 
   /** In another file. */
-  private async goOn(input: CameraStartInput): Promise<void> {
+  private async goOn(input: CameraStartInput): Promise<WebcamState> {
+    await this.endRecording();
     const microphoneEnabled = input.microphoneEnabled && !this.isMuted;
-    // A trade may still want what was recorded so far.
-    await this.startRecording({ ...input, microphoneEnabled, isFileInUse: () => true });
+    const state = await this.startRecording({ ...input, microphoneEnabled });
     this.recording?.mute(this.isMuted);
+    return state;
   }
 
-  private async endRecording(keepFile: boolean): Promise<void> {
-    clearInterval(this.roomCheck);
-    this.roomCheck = undefined;
+  /** Until it records: a page may have died, a camera was unplugged, a disk is full or away. */
+  private tryAgain(input: CameraStartInput, delayMs = FIRST_RETRY_MS): void {
+    // Only the system's settings could change that, and it would ask again and again.
+    if (this.state.status === "denied") return;
+    const turn = async () => {
+      if (this.retry !== retry) return;
+      const disk = await statfs(input.outputDirectory).catch(() => undefined);
+      const hasRoom = disk !== undefined && disk.bavail * disk.bsize > ROOM_BYTES;
+      if (hasRoom && (await this.goOn(input)).status === "recording") return;
+      // A look at the disk costs nothing.
+      this.tryAgain(input, hasRoom ? Math.min(2 * delayMs, LONGEST_RETRY_MS) : delayMs);
+    };
+    const retry = setTimeout(() => void this.lane.run(turn), delayMs).unref();
+    this.retry = retry;
+  }
+
+  /** Its file stays. */
+  private async endRecording(): Promise<void> {
+    clearTimeout(this.retry);
+    this.retry = undefined;
     const { recording } = this;
     if (!recording) return;
     await recording.end();
     this.state = { ...this.state, bytesWritten: recording.bytesWritten };
     this.recording = null;
-    const { path } = recording;
-    if (!keepFile && path && !this.isFileInUse(path)) await remove(path);
-  }
-
-  /** Deletes the recordings that no clip has taken. */
-  private async sweep(folder: string): Promise<void> {
-    const names = await readdir(folder).catch(() => []);
-    for (const name of names) {
-      const path = join(folder, name);
-      if (name.startsWith("webcam-") && name.endsWith(".webm") && !this.isFileInUse(path)) await remove(path);
-    }
   }
 }
-
-const remove = (path: string): Promise<void> => rm(path, { force: true }).catch(() => {});
 
 const REFUSED = /NotAllowedError|SecurityError|Permission|denied/i;
 const NO_MICROPHONE = /NotFoundError|DevicesNotFound|OverconstrainedError|no microphone|Opus/i;

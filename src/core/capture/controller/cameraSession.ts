@@ -1,3 +1,4 @@
+import { sep } from "node:path";
 import type { WebcamStatus } from "#contract/capture.ts";
 import type { MediaTimeline } from "#model/editing/mediaTimeline.ts";
 import type { AppSettings } from "#model/settings.ts";
@@ -11,9 +12,7 @@ const NO_CAMERA = "Recording without your camera";
 
 /** Runs the camera beside a capture session, which never depends on it. */
 export class CameraSession {
-  /** A clip needs the recording, so it must outlive the session. */
-  private isClaimed = false;
-  /** How the camera was when the user last heard of it. */
+  /** How the camera was when the user last heard of it in this session. */
   private told?: CameraState;
 
   constructor(
@@ -21,6 +20,7 @@ export class CameraSession {
     private readonly folder: string,
     private readonly library: Pick<CaptureLibrary, "getClips">,
     private readonly announcer: Announcer,
+    private readonly now: () => number,
   ) {}
 
   /** The camera's part of the capture status, as it is at this moment. */
@@ -32,18 +32,16 @@ export class CameraSession {
   }
 
   async start(settings: AppSettings): Promise<void> {
-    const { camera, announcer } = this;
+    const { camera, announcer, told } = this;
     // The helper was restarted, the camera was not: its recording goes on for the trade that goes on.
-    if (!camera || (settings.cameraEnabled && camera.getState().status === "recording")) return;
-    this.isClaimed = false;
-    this.told = undefined;
+    if (!camera || (told && settings.cameraEnabled === (told.status !== "disabled"))) return;
     try {
       const state = await camera.start({
         enabled: settings.cameraEnabled,
         microphoneEnabled: settings.microphoneEnabled,
         cameraDevice: settings.cameraDevice,
         outputDirectory: this.folder,
-        isFileInUse: (path) => this.library.getClips(({ webcamPath }) => webcamPath === path).length > 0,
+        now: this.now,
       });
       this.tell(state);
     } catch (error) {
@@ -62,13 +60,11 @@ export class CameraSession {
     const state = camera?.getState();
     // A camera that is about to go on in another file is "disabled" until it does.
     if (!state || !told || state.status === "disabled") return;
-    if (told.status === "failed" && state.status === "recording")
-      announcer.notice(
-        "info",
-        "Recording your camera again",
-        "The disk takes recordings again. What was recorded meanwhile has no camera.",
-      );
-    if (state.status !== told.status || state.audio !== told.audio) this.tell(state);
+    const [wasRecording, isRecording] = [told, state].map(({ status }) => status === "recording");
+    if (isRecording && !wasRecording)
+      announcer.notice("info", "Recording your camera again", "What was recorded meanwhile has no camera.");
+    // While it is away, each try to open it may fail for another reason.
+    if (isRecording !== wasRecording || (isRecording && state.audio !== told.audio)) this.tell(state);
   }
 
   /** The recording of these moments, this session's or an interrupted run's, once its file holds them all. */
@@ -81,21 +77,29 @@ export class CameraSession {
     // A camera that has stopped may have done so before the trade; its file tells.
     const facts = this.status?.status === "recording" ? this.camera?.describeForClip(fromMs) : undefined;
     if (facts && facts.webcamOffsetSeconds < wallClockSeconds) {
-      this.isClaimed = true;
       await this.camera?.savedUntil(untilMs);
       if (facts.webcamOffsetSeconds <= 0) return facts;
     }
     return findCameraRecording(this.folder, fromMs, untilMs).catch(() => undefined);
   }
 
-  /** A recording that no clip took is deleted, unless a clip may yet come for it. */
-  async stop(mayBeWanted: boolean): Promise<void> {
+  /** What it has recorded stays until no trade is left that could want it. */
+  async stop(): Promise<void> {
+    this.told = undefined;
     try {
-      await this.camera?.stop({ keepRecording: this.isClaimed || mayBeWanted });
+      await this.camera?.stop();
     } catch (error) {
       this.announcer.warn("Camera stopped with a warning", error);
     }
-    this.isClaimed = false;
+  }
+
+  /** Every trade has its camera: what is left shows none. */
+  async deleteUnclaimed(): Promise<void> {
+    const clips = this.library.getClips(
+      ({ webcamPath }) => webcamPath?.startsWith(this.folder + sep) === true,
+    );
+    const claimed = new Set(clips.map(({ webcamPath }) => webcamPath));
+    await this.camera?.deleteRecordings(this.folder, (path) => !claimed.has(path));
   }
 
   private tell(state: CameraState): void {

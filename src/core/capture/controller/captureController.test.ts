@@ -3,13 +3,14 @@ import {
   mkdirSync,
   readdirSync,
   readFileSync,
+  renameSync,
   rmSync,
   statSync,
   truncateSync,
   utimesSync,
   writeFileSync,
 } from "node:fs";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { afterEach, describe, expect, test, vi } from "vitest";
 import type { ChartObservation } from "#contract/capture.ts";
@@ -54,6 +55,11 @@ const saved = (rig: CaptureRig, count = 1) =>
   eventually(() => {
     expect(rig.notices.filter(({ title }) => title === "Trade recorded")).toHaveLength(count);
   });
+/** A stopped session does not wait for its footage. */
+async function stopSettled(rig: CaptureRig): Promise<void> {
+  await rig.controller.stop();
+  await rig.controller.footageSettled();
+}
 const storedClips = (rig: CaptureRig) => rig.store.getClips();
 const markersOf = (clip?: ClipRecord) =>
   clip?.markers.map(({ type, offsetSeconds }) => `${type} ${offsetSeconds}`);
@@ -69,6 +75,7 @@ async function comeBack(rig: CaptureRig, atSeconds: number): Promise<void> {
   );
   rig.at(atSeconds).helper.comeBack();
   await recording;
+  await rig.controller.footageSettled();
 }
 
 describe("a trade", () => {
@@ -196,13 +203,14 @@ describe("a trade", () => {
     }
   });
 
-  test("ends 12 s after its exit although the system's clock is set back meanwhile", async () => {
+  test.each([-1, 1])("ends 12 s after its exit although the system's clock is set by %i h", async (hours) => {
     const rig = await startedRig();
     await rig.at(0).position(1);
     await rig.at(30).position(0, flat);
-    for (const second of [31, 41]) await rig.at(second - 3600).scan({ detected: false });
+    rig.clockChange = hours * 3_600_000;
+    for (const second of [31, 41]) await rig.at(second).scan({ detected: false });
     expect(storedClips(rig)).toEqual([]);
-    await rig.at(43 - 3600).scan({ detected: false });
+    await rig.at(43).scan({ detected: false });
     expect(storedClips(rig)).toMatchObject([{ closedAt: "2026-01-05T14:30:30.000Z" }]);
   });
 
@@ -295,7 +303,7 @@ describe("a trade", () => {
 describe("a position that is still open when its recording stops", () => {
   const seen = { price: 100, entryPriceTolerance: 1, pnl: 50, currency: "USD" };
   const startAgain = async (rig: CaptureRig) => {
-    await rig.controller.stop();
+    await stopSettled(rig);
     await rig.controller.start(SOURCE);
   };
   const crash = async (rig: CaptureRig) => {
@@ -310,7 +318,7 @@ describe("a position that is still open when its recording stops", () => {
       "after the application has started anew",
       1,
       async (rig) => {
-        await rig.controller.stop();
+        await stopSettled(rig);
         await rig.relaunch();
         await rig.controller.start(SOURCE);
       },
@@ -349,7 +357,7 @@ describe("a position that is still open when its recording stops", () => {
       "after its first clip was renamed",
       1,
       async (rig) => {
-        await rig.controller.stop();
+        await stopSettled(rig);
         const symbolEditedAt = new Date(rig.now).toISOString();
         await rig.store.upsertClip({ ...storedClips(rig)[0]!, symbol: "NASDAQ", symbolEditedAt });
         await rig.controller.start(SOURCE);
@@ -362,7 +370,7 @@ describe("a position that is still open when its recording stops", () => {
     rig.at(20);
     await goOn(rig);
     await rig.at(30).position(3, { ...seen, pnl: 80, ...change });
-    await rig.at(40).controller.stop();
+    await stopSettled(rig.at(40));
     expect(storedClips(rig)).toMatchObject([{ pnl: 80 }, { pnl: 50 }]);
     expect(tradesAcross(storedClips(rig))).toHaveLength(results);
   });
@@ -381,7 +389,7 @@ describe("a position that is still open when its recording stops", () => {
     expect(rig.controller.getOverlayState()).toMatchObject({ mode: "in-trade", pnl: 100 });
     await startAgain(rig);
     await rig.at(60).position(1, { ...money, pnl: 50 });
-    await rig.at(70).controller.stop();
+    await stopSettled(rig.at(70));
     expect(storedClips(rig).map(({ pnl }) => pnl)).toEqual([470 + 300 + 50, 470 + 300 + 100, 470 + 470]);
   });
 
@@ -412,7 +420,7 @@ test.each([
   const lastFrameAt = rig.at(lastSeen).now / 1000;
   rig.helper.see("capture-status", { phase: "stalled", stalled: true, lastFrameAt });
   await rig.at(3600).handled();
-  await rig.controller.stop();
+  await stopSettled(rig);
   expect(Date.parse(storedClips(rig)[0]!.closedAt)).toBe(rig.at(end).now);
 });
 
@@ -498,6 +506,7 @@ describe("footage", () => {
           await adopt();
           return new ClipVault(join(rig.folder, "Clips")).adopt(clip);
         },
+        isAdopted: () => false,
         readSidecar: async () => undefined,
         writeSidecar: async () => {},
       },
@@ -522,7 +531,7 @@ describe("footage", () => {
     await rig.at(40).position(1);
     await close(rig, 60);
     expect(new Set(rig.commands("endTrade").at(-1)!.clipFiles as string[])).toEqual(new Set(footage));
-    await rig.controller.stop();
+    await stopSettled(rig);
     await rig.controller.start(SOURCE);
     expect(rig.commands("startCapture").at(-1)!.clipFiles).toEqual(expect.arrayContaining(footage));
   });
@@ -540,7 +549,7 @@ describe("footage", () => {
     rig.events.length = 0;
     rig.helper.see("trade-completed", rig.helper.record(sessionId, rig.now, rig.now + 1000));
     await rig.handled();
-    await rig.controller.stop();
+    await stopSettled(rig);
     expect(storedClips(rig)).toEqual([]);
     expect(rig.events.filter(({ type }) => type.startsWith("clip-"))).toEqual([]);
   });
@@ -554,6 +563,7 @@ const camera = (start: () => Promise<unknown>): WebcamCapture => {
       return state;
     },
     stop: async () => state,
+    deleteRecordings: async () => {},
     muteMicrophone: () => {},
     describeForClip: () => undefined,
     savedUntil: async () => {},
@@ -837,13 +847,79 @@ describe("an interrupted recording", () => {
       await rig.at(0).position(1);
       dieAfterRecording(rig, 0, 20);
       if (fate === "comes back") await comeBack(rig, 20);
-      await rig.at(26).controller.stop();
+      await stopSettled(rig.at(26));
       expect(storedClips(rig)).toMatchObject([{ status: "raw", webcamOffsetSeconds: -3 }]);
       expect(rig.notices.at(-1)?.title).toBe("Trade recorded");
       expect(start).toHaveBeenCalledTimes(1);
-      expect(stop.mock.calls).toEqual([[{ keepRecording: true }]]);
+      expect(stop).toHaveBeenCalledTimes(1);
     },
   );
+
+  test("is recorded on while hours of it are still being copied, and the session can be stopped", async () => {
+    let finishCopy = () => {};
+    const copied = new Promise<void>((resolve) => {
+      finishCopy = resolve;
+    });
+    const rig = await startedRig();
+    const adopt = rig.vault.adopt.bind(rig.vault);
+    rig.vault.adopt = (clip) => copied.then(() => adopt(clip));
+    await rig.at(0).position(1);
+    dieAfterRecording(rig, 0, 3000);
+    rig.at(3001).helper.comeBack();
+    await eventually(() => expect(rig.commands("markTrade")).toHaveLength(2));
+    rig.helper.answers.endTrade = ({ sessionId }) => {
+      const rest = rig.helper.record(String(sessionId), rig.at(3001).now, rig.at(3010).now);
+      rig.helper.see("trade-completed", rest);
+      return {};
+    };
+    await rig.controller.stop();
+    await rig.controller.start(SOURCE);
+    expect(storedClips(rig)).toMatchObject([{ segments: [] }]);
+    finishCopy();
+    await rig.controller.footageSettled();
+    expect(storedClips(rig)).toMatchObject([{ hasGaps: true, status: "raw" }]);
+    expect(storedClips(rig)[0]!.segments).toHaveLength(301);
+  });
+
+  test("on a drive that was pulled is whole with its camera in the next session, unless the library cannot be read", async () => {
+    const rig = createRig(
+      {},
+      {
+        ...camera(async () => {}),
+        deleteRecordings: async (folder, isUnwanted) => {
+          for (const name of readdirSync(folder))
+            if (isUnwanted(join(folder, name))) rmSync(join(folder, name));
+        },
+      },
+    );
+    const drive = join(rig.videosFolder, "Velmora");
+    const recording = join(cameraFolder(rig.videosFolder), `webcam-${rig.at(0).now}.webm`);
+    await rig.controller.start(SOURCE);
+    await rig.at(0).position(1);
+    dieAfterRecording(rig, 0, 15);
+    mkdirSync(dirname(recording));
+    writeFileSync(recording, "camera");
+    renameSync(drive, `${drive} away`);
+    await stopSettled(rig.at(20));
+    expect(storedClips(rig)).toMatchObject([{ status: "failed", segments: [] }]);
+
+    rmSync(drive, { recursive: true, force: true });
+    renameSync(`${drive} away`, drive);
+    rig.helper.comeBack();
+    const unread = vi.spyOn(rig.store, "isUnread", "get").mockReturnValue(true);
+    await rig.relaunch({ keepsStore: true });
+    await rig.controller.start(SOURCE);
+    await stopSettled(rig);
+    expect(existsSync(recording)).toBe(true);
+
+    unread.mockReturnValue(false);
+    await rig.controller.start(SOURCE);
+    await rig.controller.footageSettled();
+    const [clip, ...others] = storedClips(rig);
+    expect(others).toEqual([]);
+    expect(clip).toMatchObject({ status: "raw", durationSeconds: 15, vault: { cameraCopied: true } });
+    expect(existsSync(recording), "nobody needs it any more").toBe(false);
+  });
 
   test("goes on although the dead helper's last words are heard late", async () => {
     const rig = await startedRig();
@@ -884,7 +960,7 @@ describe("an interrupted recording", () => {
     const recordUntil = (second: number) => rig.helper.record(sessionId, rig.at(0).now, rig.at(second).now);
     rig.helper.answers.endTrade = () => ({});
     recordUntil(10);
-    await rig.at(20).controller.stop();
+    await stopSettled(rig.at(20));
     expect(storedClips(rig)).toMatchObject([{ hasGaps: true, segments: [{}] }]);
     rig.helper.see("trade-completed", recordUntil(20));
     await eventually(() => expect(storedClips(rig)).toMatchObject([{ hasGaps: false, segments: [{}, {}] }]));
@@ -904,7 +980,7 @@ describe("an interrupted recording", () => {
     };
     rig.helper.comeBack();
     await saved(rig);
-    const aboutTheTrade = rig.helper.requests.filter(({ command }) => /Trade$/.test(command));
+    const aboutTheTrade = rig.helper.requests.filter(({ command }) => /^(mark|end)Trade$/.test(command));
     expect(aboutTheTrade.map(({ command }) => command)).toEqual(["markTrade", "markTrade", "endTrade"]);
     expect(storedClips(rig)).toHaveLength(1);
   });
@@ -916,6 +992,7 @@ describe("an interrupted recording", () => {
     await rig.at(0).position(2);
     dieAfterRecording(rig, 0, 10);
     await comeBack(rig, 11);
+    await saved(rig);
     expect(rig.notices.map(({ title }) => title)).toEqual(["Capture helper restarted", "Trade recorded"]);
     expect(rig.controller.getStatus().phase).toBe("buffering");
   });
@@ -934,7 +1011,7 @@ describe("an interrupted recording", () => {
     const rig = await startedRig();
     await rig.at(0).position(2);
     rig.at(3).helper.die();
-    await rig.controller.stop();
+    await stopSettled(rig);
     expect(storedClips(rig)).toMatchObject([{ status: "failed", segments: [] }]);
     expect(rig.notices).toMatchObject([{ title: "No footage retained for this trade" }]);
   });
@@ -996,9 +1073,14 @@ describe("an interrupted recording", () => {
 
   test("whose library was damaged comes back as its folder describes it, and nothing there changes", async () => {
     const rig = await startedRig();
+    // No helper can be told to release the trade.
+    const keepTrades = () => {
+      rig.helper.answers.releaseTrade = () => ({});
+    };
+    keepTrades();
     await rig.at(0).position(-3, { symbol: "ES1!" });
     await close(rig, 20);
-    await rig.controller.stop();
+    await stopSettled(rig);
     const before = storedClips(rig);
     const folder = before[0]!.vault!.directory;
     const contents = () => [
@@ -1009,6 +1091,7 @@ describe("an interrupted recording", () => {
     const loseLibrary = async () => {
       writeFileSync(defaultStatePath(rig.folder), "damaged");
       await rig.relaunch();
+      keepTrades();
       await rig.controller.recoverOrphanedCaptures();
     };
     await loseLibrary();
@@ -1070,7 +1153,7 @@ describe("an interrupted recording", () => {
     writeFileSync(unfinished, "{}");
     const recovered = rig.controller.recoverOrphanedCaptures();
     await pause(100);
-    rig.helper.record("session-1", rig.at(10).now, rig.at(15).now);
+    rig.helper.record("session-1", rig.at(0).now, rig.at(15).now);
     rmSync(unfinished);
     await expect(recovered).resolves.toBe(1);
     expect(storedClips(rig)).toMatchObject([{ durationSeconds: 15 }]);

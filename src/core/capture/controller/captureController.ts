@@ -19,7 +19,7 @@ import { cameraFolder, captureCacheFolder, manifestFolder } from "./captureFolde
 import { CaptureSession } from "./captureSession.ts";
 import { type CaptureFacts, describeOverlay, describeStatus } from "./captureStatus.ts";
 import type { CaptureControllerOptions, CaptureLibrary } from "./collaborators.ts";
-import { FootageLanding } from "./footageLanding.ts";
+import { FootageKeeper } from "./footageKeeper.ts";
 import { readHelperReport, readPreview } from "./helperReports.ts";
 import { NativeSession } from "./nativeSession.ts";
 import { OpenTradeSnapshots } from "./openTradeSnapshots.ts";
@@ -43,7 +43,7 @@ export class CaptureController extends EventEmitter<CaptureControllerEvents> {
   private readonly settings: SessionSettings;
   private readonly native: NativeSession;
   private readonly camera: CameraSession;
-  private readonly landing: FootageLanding;
+  private readonly footage: FootageKeeper;
   private readonly trades: TradeKeeper;
   private readonly session: CaptureSession;
   private told = {
@@ -59,7 +59,7 @@ export class CaptureController extends EventEmitter<CaptureControllerEvents> {
   ) {
     super();
     const { videosFolder } = options;
-    const clock = new SteadyClock(options.now);
+    const { clock = new SteadyClock(() => performance.now()) } = options;
     const { now } = clock;
     const { supportsCapture, platform } = backend.descriptor;
     if (!supportsCapture) this.unavailable = describeMissingBackend(platform);
@@ -74,10 +74,18 @@ export class CaptureController extends EventEmitter<CaptureControllerEvents> {
     this.announcer = announcer;
     this.settings = settings;
     this.native = new NativeSession(backend, captureCacheFolder(videosFolder), settings, library, announcer);
-    this.camera = new CameraSession(webcam, cameraFolder(videosFolder), library, announcer);
+    this.camera = new CameraSession(webcam, cameraFolder(videosFolder), library, announcer, now);
     const clips = new TradeClips(library, settings, this.camera, snapshots, announcer, options);
-    this.landing = new FootageLanding(manifestFolder(videosFolder), clips, snapshots, settings, announcer);
-    this.trades = new TradeKeeper(this.native, clips, this.landing, snapshots, announcer, {
+    this.footage = new FootageKeeper(
+      manifestFolder(videosFolder),
+      this.native,
+      this.camera,
+      clips,
+      snapshots,
+      settings,
+      announcer,
+    );
+    this.trades = new TradeKeeper(this.native, clips, this.footage, snapshots, announcer, {
       ...options,
       now,
     });
@@ -85,7 +93,7 @@ export class CaptureController extends EventEmitter<CaptureControllerEvents> {
       this.native,
       this.camera,
       this.trades,
-      this.landing,
+      this.footage,
       settings,
       announcer,
       clock,
@@ -164,10 +172,9 @@ export class CaptureController extends EventEmitter<CaptureControllerEvents> {
     return this.session.stopTrade().finally(() => this.tellState());
   }
 
-  /** Lets the helper give up its own copy of a deleted clip's footage. Never fails: the cache makes room by itself. */
-  async releaseClip(clipId: string): Promise<void> {
-    const sessionId = await this.landing.findTrade(clipId).catch(() => undefined);
-    if (sessionId) await this.native.releaseTrade(sessionId).catch(() => {});
+  /** Lets the helper give up its own copy of what the user has deleted. Never fails: the next session tries again. */
+  releaseDeletedClips(): Promise<void> {
+    return this.footage.releaseDeleted().catch(() => {});
   }
 
   setManualLevels(levels: ManualLevels): ManualLevelsAnswer {
@@ -180,13 +187,18 @@ export class CaptureController extends EventEmitter<CaptureControllerEvents> {
 
   /** Turns footage that an interrupted run left behind into clips; the number of clips that grew. */
   recoverOrphanedCaptures(): Promise<number> {
-    return this.landing.recoverLastRun();
+    return this.footage.recover({ isFirst: true });
+  }
+
+  /** All footage so far is in its clips. A stopped session does not wait for that. */
+  footageSettled(): Promise<void> {
+    return this.footage.settled();
   }
 
   /** An event that cannot be handled stops none behind it. */
   private async take({ event, result = {} }: NativeEvent): Promise<void> {
     const { session, announcer } = this;
-    if (event === "trade-completed") return this.landing.deliver(readManifest(result));
+    if (event === "trade-completed") return this.footage.delivered(readManifest(result));
     if (event === "capture-error")
       return announcer.warn("Capture warning", stringValue(result.message) ?? "Native capture failed.");
     if (event === "capture-preview") return this.showPreview(result);
@@ -257,7 +269,7 @@ export class CaptureController extends EventEmitter<CaptureControllerEvents> {
         desk.goneSince === undefined
           ? undefined
           : { remainingSeconds: desk.remainingHoldSeconds(this.now()) },
-      outcome: this.landing.outcome,
+      outcome: this.footage.outcome,
       unavailable: this.unavailable,
     };
   }

@@ -4,7 +4,8 @@ import { describeError, Lane } from "#core/common/index.ts";
 import { isoTime } from "../trades/tradeClip.ts";
 import type { Announcer } from "./announcer.ts";
 import type { CameraSession } from "./cameraSession.ts";
-import type { FootageLanding } from "./footageLanding.ts";
+import { describeLittleRoom } from "./diskRoom.ts";
+import type { FootageKeeper } from "./footageKeeper.ts";
 import type { HelperReport } from "./helperReports.ts";
 import type { NativeSession } from "./nativeSession.ts";
 import type { SessionSettings } from "./sessionSettings.ts";
@@ -34,7 +35,7 @@ export class CaptureSession {
     private readonly native: NativeSession,
     private readonly camera: CameraSession,
     private readonly trades: TradeKeeper,
-    private readonly landing: FootageLanding,
+    private readonly footage: FootageKeeper,
     private readonly settings: SessionSettings,
     private readonly announcer: Announcer,
     private readonly clock: SteadyClock,
@@ -52,6 +53,8 @@ export class CaptureSession {
       if (this.state.type !== "idle") await this.close();
       this.clock.restart();
       await this.open(request, signal);
+      const littleRoom = await describeLittleRoom(this.native.cacheFolder);
+      if (littleRoom) this.announcer.notice("warning", "Your disk is almost full", littleRoom);
     });
   }
 
@@ -80,7 +83,7 @@ export class CaptureSession {
       // A start that went on with the new helper needs no other.
       if (this.state.type !== "lost") return;
       const { request } = this.state;
-      await this.readings.run(() => this.salvage());
+      void this.tellRestart();
       if (this.native.isReady) await this.open(request, signal);
     };
     // The session's state tells why it could not be opened.
@@ -150,6 +153,7 @@ export class CaptureSession {
     await this.readings.run(async () => {
       await native.startHelper();
       goOn();
+      void this.recover("the session began");
       await native.startCapture(sourceId, this.clock.now());
       await this.trades.resume();
     });
@@ -195,8 +199,9 @@ export class CaptureSession {
     await attempt(() => this.stopTrade());
     await attempt(() => native.stopCapture());
     await this.readings.run(async () => {
-      await attempt(() => trades.finish());
-      await this.camera.stop(failures.length > 0);
+      trades.finish();
+      await this.camera.stop();
+      void this.recover("the session ended");
       this.settings.region = undefined;
       this.watcher = WATCHER_STOPPED;
       this.report = {};
@@ -205,18 +210,24 @@ export class CaptureSession {
     if (failures.length > 0) throw new Error(describeError(failures[0]), { cause: failures[0] });
   }
 
-  /** Takes in what the lost helper left on disk, before the next one writes there. */
-  private async salvage(): Promise<void> {
+  /** No helper will hand over what was recorded before now. It takes long to bring in, and nobody waits for it. */
+  private recover(occasion: string): Promise<number> {
     const { announcer } = this;
-    const recovered = await this.landing.recover().catch((error) => {
+    return this.footage.recover().catch((error) => {
       announcer.notice(
         "warning",
         "Interrupted recordings will be checked again later",
-        `Velmora could not scan the capture cache after the helper restarted: ${announcer.recordError(error)}`,
+        `Velmora could not scan the capture cache after ${occasion}: ${announcer.recordError(error)}`,
       );
       return 0;
     });
-    announcer.notice("warning", "Capture helper restarted", describeRestart(this.trades.open, recovered));
+  }
+
+  private async tellRestart(): Promise<void> {
+    const { open } = this.trades;
+    const recovered = await this.recover("the helper restarted");
+    const message = describeRestart(open && { hasFootage: this.footage.isOnClip(open) }, recovered);
+    this.announcer.notice("warning", "Capture helper restarted", message);
   }
 
   /** A held close expires even when the chart watcher reports nothing more. */
@@ -229,9 +240,9 @@ export class CaptureSession {
   }
 }
 
-function describeRestart(openTrade: { hasEarlierFootage: boolean } | undefined, recovered: number): string {
+function describeRestart(openTrade: { hasFootage: boolean } | undefined, recovered: number): string {
   if (openTrade) {
-    const fate = openTrade.hasEarlierFootage
+    const fate = openTrade.hasFootage
       ? "and the footage from before the restart is already in its clip."
       : "but the footage from before the restart could not be recovered.";
     return `The native capture helper was restarted while a trade was open. The trade is still recording, ${fate}`;

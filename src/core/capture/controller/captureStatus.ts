@@ -8,7 +8,7 @@ import type { Side } from "#model/clip.ts";
 import type { AppSettings } from "#model/settings.ts";
 import { present } from "../trades/fieldChecks.ts";
 import type { Trade } from "../trades/trade.ts";
-import type { Outcome } from "./footageLanding.ts";
+import type { Outcome } from "./footageKeeper.ts";
 import type { HelperReport } from "./helperReports.ts";
 import type { SessionState } from "./sessionState.ts";
 
@@ -99,7 +99,7 @@ export function describeOverlay(facts: CaptureFacts): CaptureOverlayState {
 /** Failures come first, then the trade, then the waiting for one. */
 function headline({ state, settings, watcher, report, trade, exit }: CaptureFacts): Headline {
   if (state.type === "idle") return { phase: "idle" };
-  const isActive = trade?.stage === "open" || trade?.stage === "awaiting-footage";
+  const isActive = trade !== undefined && trade.stage !== "landed" && trade.stage !== "missing";
   const activeTradeId = isActive ? trade.id : undefined;
   const say = (phase: Headline["phase"], message?: string) => ({ phase, message, activeTradeId });
   if (state.type === "lost" || state.type === "failed") return say("error", state.reason);

@@ -1,3 +1,4 @@
+import type { SteadyClock } from "#contract/steadyClock.ts";
 import type { ClipStore, ClipVault } from "#core/library/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import type { TradeSession } from "#model/trade.ts";
@@ -12,6 +13,7 @@ export type CaptureLibrary = Pick<
   | "getClips"
   | "upsertClip"
   | "isClipDeleted"
+  | "isUnread"
   | "getOpenTrade"
   | "setOpenTrade"
   | "clearOpenTrade"
@@ -21,7 +23,7 @@ export interface CaptureControllerOptions {
   /** The user's Videos folder; the capture cache and the camera recordings lie in its "Velmora" folder. */
   videosFolder: string;
   /** Copies finished clips into folders of their own; without it they stay in the capture cache. */
-  vault?: Pick<ClipVault, "adopt" | "readSidecar" | "writeSidecar">;
+  vault?: Pick<ClipVault, "adopt" | "isAdopted" | "readSidecar" | "writeSidecar">;
   /** Makes the library still of a recovered clip. */
   createThumbnail?: (clip: ClipRecord) => Promise<string | undefined>;
   recordTradeActivity?: (
@@ -30,7 +32,6 @@ export interface CaptureControllerOptions {
     clip: ClipRecord,
   ) => Promise<void>;
   recordLevelActivity?: (session: TradeSession, clip: ClipRecord, change: LevelChange) => Promise<void>;
-  /** Epoch milliseconds. */
-  now?: () => number;
+  clock?: SteadyClock;
   closeHoldSeconds?: number;
 }

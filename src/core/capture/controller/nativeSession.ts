@@ -106,13 +106,14 @@ export class NativeSession {
       .catch((error) => announcer.warn(failureTitle, error));
   }
 
-  async releaseTrade(sessionId: string): Promise<void> {
+  /** Lets the helper delete what it keeps of these trades. One that cannot now is told again. */
+  async releaseTrades(sessionIds: string[]): Promise<void> {
     const payload: ReleaseTradePayload = {
-      sessionId,
+      sessionIds,
       outputDirectory: this.cacheFolder,
       clipFiles: this.clipFiles(),
     };
-    if (this.isReady) await this.backend.request("releaseTrade", payload, RELEASE_TIMEOUT_MS);
+    if (this.isReady) await this.backend.request("releaseTrade", payload, RELEASE_TIMEOUT_MS).catch(() => {});
   }
 
   private clipFiles(): string[] {

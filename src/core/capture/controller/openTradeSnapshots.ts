@@ -10,6 +10,8 @@ const SAMPLED_WRITE_SPACING_MS = 5000;
  */
 export class OpenTradeSnapshots {
   private lastWriteMs = 0;
+  /** Of trades whose footage has not landed, while the library has the next one's. */
+  private readonly earlier = new Map<string, OpenTradeSnapshot>();
 
   constructor(
     private readonly library: Pick<CaptureLibrary, "getOpenTrade" | "setOpenTrade" | "clearOpenTrade">,
@@ -21,21 +23,24 @@ export class OpenTradeSnapshots {
     const now = Date.parse(snapshot.updatedAt);
     if (cadence === "sampled" && now - this.lastWriteMs < SAMPLED_WRITE_SPACING_MS) return;
     this.lastWriteMs = now;
+    const last = this.library.getOpenTrade();
+    if (last && last.sessionId !== snapshot.sessionId) this.earlier.set(last.sessionId, last);
     this.library.setOpenTrade(snapshot).catch((error) => this.announcer.recordError(error));
   }
 
-  get sessionId(): string | undefined {
-    return this.library.getOpenTrade()?.sessionId;
+  get sessionIds(): string[] {
+    const last = this.library.getOpenTrade();
+    return [...this.earlier.keys(), ...(last ? [last.sessionId] : [])];
   }
 
   find(sessionId: string): OpenTradeSnapshot | undefined {
-    const snapshot = this.library.getOpenTrade();
-    return snapshot?.sessionId === sessionId ? snapshot : undefined;
+    const last = this.library.getOpenTrade();
+    return last?.sessionId === sessionId ? last : this.earlier.get(sessionId);
   }
 
   /** Once it is settled what became of the trade: a stale snapshot would rebuild a trade that has its clip. */
   async clear(sessionId: string): Promise<void> {
-    if (this.find(sessionId))
+    if (!this.earlier.delete(sessionId) && this.find(sessionId))
       await this.library.clearOpenTrade().catch((error) => this.announcer.recordError(error));
   }
 }

@@ -55,6 +55,11 @@ export class TradeClips {
     return last && isSame(last) ? last : undefined;
   }
 
+  /** False when the library's file could not be read: it may hold any trade of an earlier run. */
+  get isLibraryKnown(): boolean {
+    return !this.library.isUnread;
+  }
+
   hasFootage(sessionId: string): boolean {
     return Boolean(this.find(sessionId)?.segments.length);
   }
@@ -64,6 +69,14 @@ export class TradeClips {
     const id = clipIdForSession(sessionId);
     const owned = this.library.getClip(id)?.segments ?? [];
     return !this.library.isClipDeleted(id) && footageMissingFrom(owned, segments).length > 0;
+  }
+
+  /** Whether nobody will ask for the capture cache's footage of this trade again. */
+  isSettled(sessionId: string): boolean {
+    const clip = this.find(sessionId);
+    if (!this.isLibraryKnown) return false;
+    if (!clip) return this.library.isClipDeleted(clipIdForSession(sessionId));
+    return clip.segments.length > 0 && this.options.vault?.isAdopted(clip) === true;
   }
 
   /** The record of a trade that has just closed; footage from before a helper restart stays on it. */
@@ -171,6 +184,9 @@ export class TradeClips {
   }
 
   private async create(id: string, delivery: Delivery, trade: Trade | undefined): Promise<ClipRecord> {
+    // The trade may have closed just now.
+    const known = this.library.getClip(id);
+    if (known) return known;
     const snapshot = this.snapshots.find(delivery.sessionId);
     const clip = trade ? this.describe(trade) : rebuiltClip(id, delivery, snapshot, this.settings.framing);
     await this.enter(clip, trade);
@@ -209,11 +225,12 @@ export class TradeClips {
    * trade that still runs is nobody's to show, export or upload yet.
    */
   private async save(clip: ClipRecord, type: "clip-created" | "clip-updated", trade?: Trade): Promise<void> {
+    const isShown = trade?.stage !== "open";
     try {
       await this.library.upsertClip(clip);
     } finally {
       const payload = this.library.getClip(clip.id);
-      if (payload && trade?.stage !== "open") this.announcer.publish({ type, payload });
+      if (payload && isShown) this.announcer.publish({ type, payload });
     }
   }
 }

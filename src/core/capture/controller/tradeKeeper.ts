@@ -11,7 +11,7 @@ import { type Ruling, TradeDesk } from "../trades/tradeDesk.ts";
 import { sameMetadata } from "../trades/tradeMetadata.ts";
 import type { Announcer } from "./announcer.ts";
 import type { CaptureControllerOptions } from "./collaborators.ts";
-import type { FootageLanding } from "./footageLanding.ts";
+import type { FootageKeeper } from "./footageKeeper.ts";
 import type { NativeSession } from "./nativeSession.ts";
 import type { OpenTradeSnapshots } from "./openTradeSnapshots.ts";
 import type { TradeClips } from "./tradeClips.ts";
@@ -30,7 +30,7 @@ export class TradeKeeper {
   constructor(
     private readonly native: NativeSession,
     private readonly clips: TradeClips,
-    private readonly landing: FootageLanding,
+    private readonly footage: FootageKeeper,
     private readonly snapshots: OpenTradeSnapshots,
     private readonly announcer: Announcer,
     private readonly options: KeeperOptions,
@@ -77,9 +77,6 @@ export class TradeKeeper {
   /** A restarted helper learns of the trade that was running, under its own opening time. */
   async resume(): Promise<void> {
     this.desk.watcherRestarted();
-    // It closed after the lost helper's footage was taken in, and this one will never deliver it.
-    if (this.latest?.stage === "awaiting-footage")
-      await this.landing.recover().catch((error) => this.announcer.recordError(error));
     const trade = this.open;
     if (!trade) return;
     trade.wasResumed = true;
@@ -91,10 +88,10 @@ export class TradeKeeper {
   }
 
   /** The session ends, and the next begins without a trade. */
-  finish(): Promise<void> {
+  finish(): void {
+    if (this.open) this.footage.closed(this.open);
     this.latest = undefined;
     this.desk = this.createDesk();
-    return this.landing.finish();
   }
 
   typeLevels(levels: ManualLevels): ManualLevelsAnswer {
@@ -130,7 +127,7 @@ export class TradeKeeper {
   private async opened(session: TradeSession, reading: ChartPosition | undefined): Promise<void> {
     const trade = new Trade(session, reading, this.options.now(), this.findEarlierClip(session));
     this.latest = trade;
-    this.landing.expect(trade);
+    this.footage.opened(trade);
     this.announcer.stateChanged();
     this.writeSnapshot("immediate");
     await Promise.all([
@@ -151,6 +148,7 @@ export class TradeKeeper {
     const { open: trade, native, announcer } = this;
     if (!trade) return;
     trade.close(session, flatReading);
+    this.footage.closed(trade);
     announcer.stateChanged();
     // A library that cannot be written must not leave the helper recording or the next trade unseen.
     const notSaved = (error: unknown) =>
@@ -163,7 +161,7 @@ export class TradeKeeper {
       await native.endTrade(session);
     } catch (error) {
       const reason = announcer.recordError(error);
-      await this.landing.giveUp(trade, reason).catch(notSaved);
+      await this.footage.refused(trade, reason).catch(notSaved);
       announcer.notice("error", "Could not finalize the trade recording", `${session.symbol}: ${reason}`);
     }
   }

@@ -8,6 +8,7 @@ import {
 } from "#model/instruments.ts";
 import type { TradeSession } from "#model/trade.ts";
 import { tradesOf } from "#model/trades.ts";
+import type { FootageStage } from "./footageCourse.ts";
 import { type LevelChange, LevelChangeReporter } from "./levelChanges.ts";
 import { type ChartLevels, LevelStabiliser } from "./levelStabiliser.ts";
 import { type ManualLevels, manualLevelAmounts } from "./manualLevels.ts";
@@ -16,16 +17,11 @@ import { TradeTimelines } from "./timelines.ts";
 import { mergeMetadata, type TradeMetadata } from "./tradeMetadata.ts";
 import { TradeResult } from "./tradeResult.ts";
 
-/** A failed trade still takes footage that turns up before its session ends. */
-export type TradeStage = "open" | "awaiting-footage" | "failed" | "landed";
-
 export type ManualLevelsAnswer = { applied: false; reason: string } | ({ applied: true } & ChartLevels);
 
 /** All that is known of one trade, from its entry until its footage has landed. None of it passes to the next. */
 export class Trade {
-  stage: TradeStage = "open";
-  /** Its clip holds what a helper recorded before it ended. */
-  hasEarlierFootage = false;
+  stage: FootageStage = "open";
   /** A restarted helper has taken it up. */
   wasResumed = false;
   /** It was stopped while nobody saw the chart, so it ends where its footage does. */
@@ -93,7 +89,6 @@ export class Trade {
   /** The trade keeps the levels it had: the chart shows none any more. */
   close(session: TradeSession, flatReading: ChartPosition | undefined): void {
     this.session = session;
-    this.stage = "awaiting-footage";
     if (flatReading) this.takeFigures(flatReading, session.closedAt ?? flatReading.occurredAt);
   }
 

@@ -21,9 +21,10 @@ const typeWithoutSound = () => {
 async function findCamera({ id, label }) {
   const inputs = await videoInputs();
   if (inputs.some(({ deviceId }) => deviceId === id)) return id;
-  const probe = await openAnyCamera(inputs);
+  // A look through another camera lights its lamp.
+  const probe = inputs.some((input) => input.label) ? undefined : await openAnyCamera(inputs);
   const named = (await videoInputs()).filter((input) => input.label === label);
-  closeTracks(probe);
+  if (probe) closeTracks(probe);
   if (named.length === 1) return named[0].deviceId;
   throw new Error("Selected camera is unavailable. Choose a camera again in Capture setup.");
 }
@@ -90,11 +91,12 @@ function sendChunks(recorder, stream) {
 
 /** The recording's own clock knows nothing of a system clock that is set forward, nor of some computers' sleep. */
 function watchClock() {
+  const startedAt = performance.now();
   const lag = () => Date.now() - performance.now();
   let least = lag();
   setInterval(() => {
     least = Math.min(least, lag());
-    if (lag() - least > CLOCK_TOLERANCE_MS) velmoraWebcam.fellBehind();
+    if (lag() - least > CLOCK_TOLERANCE_MS) velmoraWebcam.fellBehind(performance.now() - startedAt);
   }, 1000);
 }
 

@@ -2,7 +2,7 @@ import { expect, test, vi } from "vitest";
 import { openSimulatedSession, playableSeconds } from "../testing/simulatedSession.ts";
 
 test("a trade on the chart becomes a clip with playable footage", { timeout: 120_000 }, async () => {
-  const { store, controller, notices, play, close } = await openSimulatedSession({
+  const { store, controller, notices, play, keptSegments, close } = await openSimulatedSession({
     at: 1,
     do: "trade",
     quantity: 2,
@@ -22,6 +22,7 @@ test("a trade on the chart becomes a clip with playable footage", { timeout: 120
     expect(clips).toMatchObject([{ symbol: "NQ1!", side: "long", quantity: 3, hasGaps: false }]);
     const [clip] = clips;
     expect(clip?.detection?.evidence).not.toEqual([]);
+    await vi.waitFor(() => expect(keptSegments(), "held twice").toBe(0), 30_000);
     expect(playableSeconds(clip!.segments)).toBeCloseTo(clip!.durationSeconds, 0);
   } finally {
     await close();

@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { ChartObservation } from "#contract/capture.ts";
 import type { DesktopEvent, DesktopNotice, StartCaptureInput } from "#contract/desktopApi.ts";
+import { SteadyClock } from "#contract/steadyClock.ts";
 import { silentLogger } from "#core/common/index.ts";
 import { ClipStore, ClipVault, defaultClipsRoot, defaultStatePath } from "#core/library/index.ts";
 import type { WebcamCapture } from "../../camera/types.ts";
@@ -19,8 +20,11 @@ const MARKET_OPEN = Date.UTC(2026, 0, 5, 14, 30);
 export class CaptureRig {
   readonly folder = mkdtempSync(join(tmpdir(), "velmora-capture-"));
   readonly videosFolder = join(this.folder, "Videos");
+  readonly vault = new ClipVault(defaultClipsRoot(this.videosFolder));
   readonly events: DesktopEvent[] = [];
   now = MARKET_OPEN;
+  /** By how much the system's clock was set, in milliseconds. */
+  clockChange = 0;
   store = new ClipStore(defaultStatePath(this.folder));
   helper = new ScriptedHelper(captureCacheFolder(this.videosFolder));
   controller: CaptureController;
@@ -34,10 +38,12 @@ export class CaptureRig {
   }
 
   /** A new start of the application on the same files. */
-  async relaunch(): Promise<void> {
+  async relaunch({ keepsStore = false } = {}): Promise<void> {
     await this.store.settled();
-    this.store = new ClipStore(defaultStatePath(this.folder), { logger: silentLogger });
-    await this.store.load();
+    if (!keepsStore) {
+      this.store = new ClipStore(defaultStatePath(this.folder), { logger: silentLogger });
+      await this.store.load();
+    }
     this.helper = new ScriptedHelper(captureCacheFolder(this.videosFolder));
     this.controller = this.createController();
   }
@@ -97,11 +103,15 @@ export class CaptureRig {
   }
 
   private createController(): CaptureController {
-    const controller: CaptureController = new CaptureController(this.helper, this.store, this.camera, {
+    const { helper } = this;
+    const controller = new CaptureController(helper, this.store, this.camera, {
       videosFolder: this.videosFolder,
-      vault: new ClipVault(defaultClipsRoot(this.videosFolder)),
-      // Time stands still for an application that has ended.
-      now: () => (this.controller === controller ? this.now : MARKET_OPEN),
+      vault: this.vault,
+      clock: new SteadyClock(
+        // Time stands still for an application that has ended.
+        () => (this.helper === helper ? this.now : MARKET_OPEN),
+        () => this.now + this.clockChange,
+      ),
       ...this.options,
     });
     controller.on("event", (event) => {

@@ -1,8 +1,6 @@
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { vi } from "vitest";
 import type { JsonObject, ManifestSegment } from "#contract/helperProtocol.ts";
-import { clipIdForSession } from "#core/library/index.ts";
 import type { AppSettings } from "#model/settings.ts";
 import { captureCacheFolder, manifestFolder } from "../captureFolders.ts";
 import { type CaptureRig, SOURCE } from "./captureRig.ts";
@@ -49,8 +47,6 @@ export class DisturbedDay {
   private ring: ManifestSegment[] = [];
   private pins: Pin[] = [];
   private fragmentStart?: number;
-  /** Symbols of the trades that the helper has completed. */
-  private readonly delivered = new Set<string>();
 
   constructor(
     private readonly rig: CaptureRig,
@@ -65,6 +61,7 @@ export class DisturbedDay {
     for (let index = 0; index < count; index++) await this.playTrade(index);
     await this.pass(30);
     await rig.controller.stop();
+    await rig.controller.footageSettled();
   }
 
   private async playTrade(index: number): Promise<void> {
@@ -152,20 +149,13 @@ export class DisturbedDay {
       rig.helper.comeBack();
     } else {
       // An application in this process cannot be made to stop writing.
-      await vi.waitFor(() => this.expectNothingLanding(), 60_000);
+      await rig.controller.footageSettled();
       await rig.relaunch();
       await rig.controller.recoverOrphanedCaptures();
     }
     this.position.position = 0;
     await this.pass(5);
     await this.startSession();
-  }
-
-  private expectNothingLanding(): void {
-    const announced = this.rig.notices.filter(({ title }) => title === "Trade recorded");
-    for (const symbol of this.delivered)
-      if (!announced.some(({ message }) => message.startsWith(`${symbol} `)))
-        throw new Error(`${symbol} is landing.`);
   }
 
   private async startSession(): Promise<void> {
@@ -249,7 +239,6 @@ export class DisturbedDay {
     writeFileSync(join(folder, `${sessionId}-${this.processes}.json`), JSON.stringify(manifest));
     if (this.isRecording && this.now < until) return false;
     this.rig.helper.see("trade-completed", manifest);
-    if (until < Infinity) this.delivered.add(this.rig.store.getClip(clipIdForSession(sessionId))!.symbol);
     return true;
   }
 

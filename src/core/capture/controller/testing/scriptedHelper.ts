@@ -1,5 +1,5 @@
 import { EventEmitter } from "node:events";
-import { mkdirSync, writeFileSync } from "node:fs";
+import { mkdirSync, readdirSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { CaptureBackendDescriptor, NativeEngineStatus } from "#contract/capture.ts";
 import type { HelperCommand, JsonObject, ManifestSegment } from "#contract/helperProtocol.ts";
@@ -111,6 +111,12 @@ export class ScriptedHelper extends EventEmitter implements CaptureBackend {
   }
 
   private readonly defaults: Partial<Record<HelperCommand, Answer>> = {
+    releaseTrade: ({ sessionIds }) => {
+      const manifests = join(this.cacheFolder, "manifests");
+      for (const name of readdirSync(manifests))
+        if ((sessionIds as string[]).some((id) => name.startsWith(`${id}-`))) rmSync(join(manifests, name));
+      return {};
+    },
     startChartWatcher: ({ sourceId }) => ({ phase: "watching", sourceId }),
     markTrade: (payload) => {
       this.marks.set(String(payload.sessionId), payload);

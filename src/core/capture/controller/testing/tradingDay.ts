@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setImmediate as nextTurn } from "node:timers/promises";
 import type { JsonObject } from "#contract/helperProtocol.ts";
+import { SteadyClock } from "#contract/steadyClock.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { CaptureController } from "../captureController.ts";
 import { captureCacheFolder } from "../captureFolders.ts";
@@ -42,7 +43,8 @@ export async function replay(
   const library = new MemoryLibrary();
   const helper = new ScriptedHelper(captureCacheFolder(folder));
   let now = startMs;
-  const options = { videosFolder: folder, now: () => now };
+  const time = () => now;
+  const options = { videosFolder: folder, clock: new SteadyClock(time, time) };
   const controller = new CaptureController(helper, library, undefined, options);
   try {
     await controller.start({ source: { id: "window:7", kind: "window", name: "Chart" } });
@@ -54,6 +56,7 @@ export async function replay(
         await nextTurn();
       }
     await controller.stop();
+    await controller.footageSettled();
     const clips = library.getClips();
     library.clips.clear();
     helper.requests.length = 0;

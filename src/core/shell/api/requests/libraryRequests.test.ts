@@ -19,7 +19,7 @@ test("a clip can be deleted when only its folder leaves room to write the librar
   rmSync(folder);
   mkdirSync(join(folder, "source"), { recursive: true });
 
-  const controller = { async releaseClip(_id: string) {} };
+  const controller = { async releaseDeletedClips() {} };
   const reconciler = new ClipReconciler(store, vault.root());
   const services = { store, vault, reconciler, controller } as Services;
   const { deleteClip } = libraryRequests(services, {} as PageEvents);
@@ -43,7 +43,7 @@ test("whoever deletes a clip hears whether it stays in the cloud, also once sign
   const store = new ClipStore(join(folder, "state.json"), { logger: silentLogger });
   const told: string[] = [];
   const events = { notify: ({ title }: DesktopNotice) => told.push(title) } as unknown as PageEvents;
-  const controller = { async releaseClip(_id: string) {} };
+  const controller = { async releaseDeletedClips() {} };
   const account = await rig.launch();
   const reconciler = new ClipReconciler(store, vault.root());
   const services = { store, vault, reconciler, controller, account };

@@ -43,7 +43,7 @@ export function libraryRequests(
     const cloud = await account?.lastCloud();
     // A file that is open would go on being sent, and be posted.
     cloud?.forget(clip).catch(() => {});
-    void controller.releaseClip(id);
+    void controller.releaseDeletedClips();
     await renders?.abandon(id).catch(() => {});
     const { directory, error } = await (clip.cloudSource && remote
       ? remote.removeCache(clip)

@@ -1,4 +1,5 @@
-import { readdir, readFile, stat } from "node:fs/promises";
+import { readdirSync } from "node:fs";
+import { readFile, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { UNFINISHED_MANIFEST } from "#contract/helperProtocol.ts";
@@ -14,7 +15,7 @@ const WRITING_PATIENCE_MS = 15_000;
  * A helper outlives its killed application for a moment, in which it finishes what it was writing. Footage that is taken
  * before lacks the end of its trade.
  */
-export async function lastHelperToFinish(folder: string): Promise<void> {
+export async function lastHelperToFinish(folder: string, manifests: string[]): Promise<void> {
   const startedAt = Date.now();
   const isWriting = async (name: string) => {
     const file =
@@ -22,34 +23,45 @@ export async function lastHelperToFinish(folder: string): Promise<void> {
     return file && Math.abs(Date.now() - file.mtimeMs) < WRITING_PAUSE_MS;
   };
   while (Date.now() - startedAt < WRITING_PATIENCE_MS) {
-    const names = await manifestNames(folder).catch(() => []);
-    if (!(await Promise.all(names.map(isWriting))).includes(true)) return;
+    if (!(await Promise.all(manifests.map(isWriting))).includes(true)) return;
     await pause(200);
   }
 }
 
+export interface FoundFootage {
+  /** It never reached the library. All of one trade comes as one delivery. */
+  wanted: Delivery[];
+  /** The other trades of which there are manifests, by their sessions' ids. */
+  others: string[];
+}
+
 /**
- * Finds footage that never reached the library: each helper leaves one manifest per trade in the capture cache. They
- * are only read; one that cannot be used now is looked at again next time. All of one trade comes as one delivery.
+ * Looks through the capture cache, where each helper leaves one manifest per trade. They are only read; one that cannot
+ * be used now is looked at again next time.
  */
-export async function findOrphanedFootage(
+export async function findFootage(
   folder: string,
+  manifests: string[],
   isWanted: (delivery: Delivery) => boolean,
-): Promise<Delivery[]> {
-  const found = new Map<string, Delivery>();
-  for await (const { manifest, delivery } of readManifests(folder)) {
+): Promise<FoundFootage> {
+  const wanted = new Map<string, Delivery>();
+  const all = new Set<string>();
+  for await (const { manifest, delivery } of readManifests(folder, manifests)) {
+    const { sessionId } = delivery;
+    all.add(sessionId);
     if (!isWanted(delivery) || !(await isMediaIntact(manifest, delivery))) continue;
-    const other = found.get(delivery.sessionId);
-    found.set(delivery.sessionId, other ? together(other, delivery) : delivery);
+    const other = wanted.get(sessionId);
+    wanted.set(sessionId, other ? together(other, delivery) : delivery);
   }
-  return [...found.values()];
+  return { wanted: [...wanted.values()], others: [...all].filter((id) => !wanted.has(id)) };
 }
 
 /** Those that can be read and name a trade. */
-export async function* readManifests(
+async function* readManifests(
   folder: string,
+  names: string[],
 ): AsyncGenerator<{ manifest: JsonRecord; delivery: Delivery }> {
-  for (const name of await manifestNames(folder)) {
+  for (const name of names) {
     const manifestPath = join(folder, name);
     const manifest = recordValue(parseJson(await readFile(manifestPath).catch(() => ""))) ?? {};
     const delivery = { ...readManifest(manifest), manifestPath, isOrphan: true };
@@ -64,9 +76,11 @@ function together(one: Delivery, other: Delivery): Delivery {
   return { ...last, segments, hasGaps: one.hasGaps || other.hasGaps };
 }
 
-async function manifestNames(folder: string): Promise<string[]> {
+export function manifestNames(folder: string): string[] {
   try {
-    return (await readdir(folder)).filter((name) => name.endsWith(".json")).sort();
+    return readdirSync(folder)
+      .filter((name) => name.endsWith(".json"))
+      .sort();
   } catch (error) {
     if (isNodeError(error, "ENOENT")) return [];
     throw error;

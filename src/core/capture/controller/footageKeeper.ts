@@ -1,0 +1,219 @@
+import { exists, Lane } from "#core/common/index.ts";
+import type { ClipRecord, SegmentRef } from "#model/clip.ts";
+import type { Delivery } from "../trades/footage.ts";
+import { type FootageEvent, type FootageStage, follow } from "../trades/footageCourse.ts";
+import { Trade } from "../trades/trade.ts";
+import type { Announcer } from "./announcer.ts";
+import type { CameraSession } from "./cameraSession.ts";
+import { type FoundFootage, findFootage, lastHelperToFinish, manifestNames } from "./footageOnDisk.ts";
+import type { NativeSession } from "./nativeSession.ts";
+import type { OpenTradeSnapshots } from "./openTradeSnapshots.ts";
+import type { SessionSettings } from "./sessionSettings.ts";
+import type { TradeClips } from "./tradeClips.ts";
+
+const SAVED_SHOWN_MS = 6000;
+
+const NO_FOOTAGE = {
+  "on-trade":
+    "The capture engine reported a completed trade but wrote no video segments. Recording starts when a position is detected, so the trade may have closed before the encoder produced its first segment, or capture stopped first.",
+  rolling:
+    "The capture engine reported a completed trade but retained no video segments. The rolling buffer may have been too short, or capture stopped before the pre-roll was recorded.",
+};
+
+/** What became of the last trade, for as long as that is news. */
+export type Outcome = { type: "saved"; clip: ClipRecord } | { type: "no-footage" };
+
+/** A trade of this run, or what an earlier one has left of one. */
+type Kept = Trade | { id: string; stage: FootageStage };
+
+/**
+ * Owns the footage and the camera of every trade until both are in its clip's folder. To bring them there can take
+ * minutes, so it happens in a lane of its own, and nobody waits for it.
+ */
+export class FootageKeeper {
+  outcome?: Outcome;
+  /** Those whose footage has not landed. */
+  private readonly trades = new Map<string, Kept>();
+  private readonly lane = new Lane();
+  private outcomeTimer?: NodeJS.Timeout;
+
+  constructor(
+    private readonly manifestFolder: string,
+    private readonly native: NativeSession,
+    private readonly camera: CameraSession,
+    private readonly clips: TradeClips,
+    private readonly snapshots: OpenTradeSnapshots,
+    private readonly settings: SessionSettings,
+    private readonly announcer: Announcer,
+  ) {}
+
+  opened(trade: Trade): void {
+    this.trades.set(trade.id, trade);
+    this.outcome = undefined;
+  }
+
+  closed(trade: Trade): void {
+    [trade.stage] = follow(trade.stage, "trade closed");
+  }
+
+  /** The helper refuses to finish the trade. What it has of it may still turn up. */
+  async refused(trade: Trade, reason: string): Promise<void> {
+    [trade.stage] = follow(trade.stage, "refused");
+    await this.clips.fail(trade.id, reason);
+    await this.snapshots.clear(trade.id);
+  }
+
+  /** By a helper. One that is told to end hands over what it has of a trade that goes on. */
+  delivered(delivery: Delivery): void {
+    const { sessionId } = delivery;
+    const event = this.trades.get(sessionId)?.stage === "open" ? "part delivered" : "delivered";
+    this.lane
+      .run(() => this.take(delivery, event))
+      .catch((error) => this.tellUnsaved(error))
+      .then(() => this.release([sessionId]));
+  }
+
+  /**
+   * No helper will hand over what was recorded before now: there is none yet, or it has ended. Brings what lies on disk at
+   * this moment to its clips, and gives up what nobody needs. Answers how many clips grew. A trade that fails stops none
+   * behind it; the first failure is thrown.
+   */
+  async recover({ isFirst = false } = {}): Promise<number> {
+    // The next helper may write there before its turn comes.
+    const manifests = manifestNames(this.manifestFolder);
+    const [open, closed] = [this.idsAt("open"), this.idsAt("closed")];
+    return this.lane.run(async () => {
+      if (isFirst) await lastHelperToFinish(this.manifestFolder, manifests);
+      const { wanted, others } = await this.look(manifests);
+      const failures: unknown[] = [];
+      const take = (delivery: Delivery, event: FootageEvent) =>
+        this.take(delivery, event).catch((error) => failures.push(error));
+      for (const delivery of wanted)
+        await take(delivery, open.includes(delivery.sessionId) ? "part delivered" : "delivered");
+      for (const sessionId of this.abandoned(closed))
+        await take({ sessionId, segments: [], hasGaps: false, isOrphan: true }, "abandoned");
+      if (failures.length > 0) throw failures[0];
+      await this.release(others);
+      if (this.clips.isLibraryKnown && ![...this.trades.values()].some(isUnderWay))
+        await this.camera.deleteUnclaimed();
+      return wanted.length;
+    });
+  }
+
+  async releaseDeleted(): Promise<void> {
+    const { others } = await this.look(manifestNames(this.manifestFolder));
+    await this.release(others);
+  }
+
+  /** Everything that was handed over or left so far is where it belongs. */
+  settled(): Promise<void> {
+    return this.lane.run(async () => {});
+  }
+
+  /** Its clip has what was recorded so far. */
+  isOnClip({ id }: Trade): boolean {
+    return this.clips.hasFootage(id);
+  }
+
+  private idsAt(stage: FootageStage): string[] {
+    return [...this.trades.values()].filter((trade) => trade.stage === stage).map(({ id }) => id);
+  }
+
+  private look(manifests: string[]): Promise<FoundFootage> {
+    // A library that could not be read may hold the trades of earlier runs already.
+    const isWanted = (delivery: Delivery) =>
+      (this.clips.isLibraryKnown || this.trades.has(delivery.sessionId)) && this.clips.wants(delivery);
+    return findFootage(this.manifestFolder, manifests, isWanted);
+  }
+
+  /** Closed trades that nobody has handed over, and one that an ended run left open with a part of it on its clip. */
+  private abandoned(closed: string[]): string[] {
+    const waiting = closed.filter((id) => this.trades.get(id)?.stage === "closed");
+    const left = this.snapshots.sessionIds.filter((id) => !this.trades.has(id) && this.clips.hasFootage(id));
+    return [...waiting, ...left];
+  }
+
+  private async take(delivery: Delivery, event: FootageEvent): Promise<void> {
+    const { sessionId } = delivery;
+    const trade: Kept = this.trades.get(sessionId) ?? { id: sessionId, stage: "closed" };
+    const isNews = trade instanceof Trade || this.clips.wants(delivery);
+    const [stage, order] = follow(trade.stage, event);
+    trade.stage = stage;
+    if (order !== "bring to clip") return;
+    this.trades.set(sessionId, trade);
+    try {
+      if (!(await isWithinReach(delivery.segments)))
+        throw new Error(
+          "Its footage cannot be reached. Velmora looks for it again when the next session begins.",
+        );
+      const clip = await this.clips.land(delivery, trade instanceof Trade ? trade : undefined);
+      await this.arrived(trade, clip, isNews);
+    } catch (error) {
+      [trade.stage] = follow(trade.stage, "not saved");
+      throw error;
+    } finally {
+      this.announcer.stateChanged();
+    }
+  }
+
+  private async arrived(trade: Kept, clip: ClipRecord | undefined, isNews: boolean): Promise<void> {
+    const [stage, order] = follow(trade.stage, clip?.segments.length === 0 ? "found empty" : "landed");
+    trade.stage = stage;
+    if (order === "tell missing" && trade instanceof Trade) await this.tellMissing(trade);
+    if (order !== "tell saved") return;
+    this.trades.delete(trade.id);
+    await this.snapshots.clear(trade.id);
+    if (clip && isNews) this.tellSaved(clip);
+  }
+
+  /** The helper's copy of what a clip has in its own folder would take the next trade's room on a full disk. */
+  private async release(sessionIds: string[]): Promise<void> {
+    const isNeeded = (id: string) => {
+      const trade = this.trades.get(id);
+      return (trade && isUnderWay(trade)) || !this.clips.isSettled(id);
+    };
+    const settled = sessionIds.filter((id) => !isNeeded(id));
+    if (settled.length > 0) await this.native.releaseTrades(settled);
+  }
+
+  private tellUnsaved(error: unknown): void {
+    const reason = this.announcer.recordError(error);
+    this.announcer.notice("error", "Could not save the completed recording", reason);
+  }
+
+  private async tellMissing({ id, trouble }: Trade): Promise<void> {
+    const reason = trouble ?? NO_FOOTAGE[this.settings.current.recordMode];
+    await this.clips.fail(id, reason);
+    await this.snapshots.clear(id);
+    this.announcer.notice("error", "No footage retained for this trade", reason);
+    this.show({ type: "no-footage" });
+  }
+
+  private tellSaved(clip: ClipRecord): void {
+    const [level, news] = clip.hasGaps
+      ? ([
+          "warning",
+          "was recorded, but the retained footage has a gap. Export it to see what was kept.",
+        ] as const)
+      : (["success", "is ready to export from your library."] as const);
+    this.announcer.notice(level, "Trade recorded", `${clip.symbol} ${news}`);
+    this.show({ type: "saved", clip });
+  }
+
+  private show(outcome: Outcome): void {
+    this.outcome = outcome;
+    clearTimeout(this.outcomeTimer);
+    this.outcomeTimer = setTimeout(() => {
+      if (!this.outcome) return;
+      this.outcome = undefined;
+      this.announcer.stateChanged();
+    }, SAVED_SHOWN_MS).unref();
+  }
+}
+
+/** On a drive that was just pulled neither footage nor camera can be found, but both will be back. */
+const isWithinReach = async (segments: SegmentRef[]): Promise<boolean> =>
+  segments.length === 0 || (await exists(segments[0]!.path)) || exists(segments.at(-1)!.path);
+
+const isUnderWay = ({ stage }: Kept): boolean =>
+  stage === "open" || stage === "closed" || stage === "delivered";

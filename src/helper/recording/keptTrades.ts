@@ -1,0 +1,173 @@
+import { existsSync } from "node:fs";
+import type { CaptureManifest, EndTradePayload, MarkTradePayload } from "#contract/helperProtocol.ts";
+import type { Cache } from "./cache.ts";
+import type { DiskTroubles } from "./diskTroubles.ts";
+import { flushSoon } from "./flushSoon.ts";
+import type { Segment } from "./take.ts";
+
+/** Between two segments; anything longer is a hole in the footage. */
+const GAP_SECONDS = 0.25;
+
+/** All times in epoch seconds. */
+interface Trade {
+  sessionId: string;
+  occurredAt: number;
+  keepFrom: number;
+  exitOccurredAt?: number;
+  retainThrough: number;
+  segments: Segment[];
+}
+
+/** The trades that one recorder keeps footage for, and the manifests by which others find it. */
+export class KeptTrades {
+  /** Those that still take footage. */
+  private readonly running = new Map<string, Trade>();
+  /** The disk has not taken their last manifests yet. Without its manifest footage is tidied away. */
+  private unwritten: Trade[] = [];
+  /** Segments that a manifest names, or did. */
+  private readonly named = new WeakSet<Segment>();
+
+  constructor(
+    private readonly cache: Cache,
+    private readonly troubles: DiskTroubles,
+    private readonly now: () => number,
+    private readonly completed: (manifest: CaptureManifest) => void,
+  ) {}
+
+  get latest(): { sessionId: string; hasEnded: boolean } | undefined {
+    const trade = [...this.running.values()].at(-1);
+    return trade && { sessionId: trade.sessionId, hasEnded: trade.exitOccurredAt !== undefined };
+  }
+
+  /** Whether footage of a running trade has been written. */
+  get haveFootage(): boolean {
+    return [...this.running.values()].some(({ segments }) => segments.length > 0);
+  }
+
+  /** Whether a trade's post-roll is over by then. */
+  anyEndsBy(moment: number): boolean {
+    return [...this.running.values()].some(({ retainThrough }) => moment >= retainThrough);
+  }
+
+  /** `ring`: what was recorded before the trade was known. */
+  mark({ sessionId, occurredAt, preRollSeconds }: MarkTradePayload, since: number, ring: Segment[]): void {
+    if (this.running.has(sessionId)) return;
+    const entry = occurredAt / 1000;
+    const trade: Trade = {
+      sessionId,
+      occurredAt: entry,
+      keepFrom: Math.max(entry - preRollSeconds, since + GAP_SECONDS),
+      retainThrough: Number.POSITIVE_INFINITY,
+      segments: [],
+    };
+    this.running.set(sessionId, trade);
+    this.pin(trade, ring);
+  }
+
+  end({ sessionId, occurredAt, postRollSeconds }: Omit<EndTradePayload, "clipFiles">): void {
+    const trade = this.running.get(sessionId);
+    if (!trade) throw new Error(`No trade ${sessionId} is being kept.`);
+    trade.exitOccurredAt = occurredAt / 1000;
+    trade.retainThrough = trade.exitOccurredAt + postRollSeconds;
+    this.writeManifest(trade);
+  }
+
+  /** Names the segment that is about to grow, should this process end before it is full. */
+  secure(segment: Segment): void {
+    const trades = [...this.running.values()].filter(({ keepFrom }) => segment.endedAt > keepFrom);
+    this.cache.writeUnfinished(trades.map((trade) => this.describe(trade, [segment])));
+    if (trades.length > 0) flushSoon(segment.initializationPath, segment.path);
+  }
+
+  add(segment: Segment): void {
+    for (const trade of this.running.values()) this.pin(trade, [segment]);
+    this.completeThrough(segment.endedAt);
+    try {
+      this.writeFinished();
+    } catch {
+      // The user has been told.
+    }
+  }
+
+  /** Finishes every trade that wants nothing recorded after this moment, in epoch seconds. */
+  completeThrough(moment: number): void {
+    for (const trade of this.running.values()) if (trade.retainThrough <= moment) this.complete(trade);
+  }
+
+  completeAll(): void {
+    for (const trade of this.running.values()) this.complete(trade);
+  }
+
+  /** Whoever wanted the footage has it. Answers which trades can go: one that is still running stays. */
+  release(sessionIds: string[]): string[] {
+    this.unwritten = this.unwritten.filter(({ sessionId }) => !sessionIds.includes(sessionId));
+    return sessionIds.filter((id) => !this.running.has(id));
+  }
+
+  /** That no manifest on disk may tell of yet. */
+  get segments(): Segment[] {
+    return [...this.running.values(), ...this.unwritten].flatMap(({ segments }) => segments);
+  }
+
+  /** Whether a trade has asked for it: then its manifests decide how long it stays. */
+  hasAskedFor(segment: Segment): boolean {
+    return this.named.has(segment);
+  }
+
+  writeFinished(): void {
+    for (const trade of [...this.unwritten]) {
+      // As the disk is now: a drive that was away when the trade ended is back with its footage.
+      this.cache.write(this.describe(trade));
+      // Until then they alone would tell the next start of the last segment.
+      this.cache.dropUnfinished(trade.sessionId);
+      this.unwritten.shift();
+    }
+  }
+
+  private pin(trade: Trade, segments: Segment[]): void {
+    for (const segment of segments.filter(({ endedAt }) => endedAt > trade.keepFrom)) {
+      trade.segments.push(segment);
+      this.named.add(segment);
+      flushSoon(segment.initializationPath, segment.path);
+    }
+    this.writeManifest(trade);
+  }
+
+  private complete(trade: Trade): void {
+    this.running.delete(trade.sessionId);
+    trade.exitOccurredAt ??= this.now() / 1000;
+    // The exit is told late, when its footage and more has long been recorded.
+    trade.segments = trade.segments.filter(({ startedAt }) => startedAt < trade.retainThrough);
+    this.unwritten.push(trade);
+    this.troubles.attempt(() => this.writeFinished());
+    this.completed(this.describe(trade));
+  }
+
+  private writeManifest(trade: Trade): void {
+    const manifest = this.describe(trade);
+    this.troubles.attempt(() => this.cache.write(manifest));
+    this.cache.secure(manifest);
+  }
+
+  /** One deleted file among its segments would make the whole trade unplayable. */
+  private describe(
+    { sessionId, occurredAt, exitOccurredAt, ...trade }: Trade,
+    segments = trade.segments.filter(
+      ({ path, initializationPath }) => existsSync(path) && existsSync(initializationPath),
+    ),
+  ): CaptureManifest {
+    const secondsBeforeEntry = ({ startedAt, durationSeconds }: Segment) =>
+      Math.min(durationSeconds, Math.max(0, occurredAt - startedAt));
+    return {
+      sessionId,
+      segments,
+      hasGaps: segments
+        .slice(1)
+        .some(({ startedAt }, index) => startedAt - segments[index]!.endedAt > GAP_SECONDS),
+      effectivePreRollSeconds: segments.reduce((sum, segment) => sum + secondsBeforeEntry(segment), 0),
+      manifestPath: this.cache.manifestPath(sessionId),
+      occurredAt,
+      exitOccurredAt,
+    };
+  }
+}
