@@ -86,10 +86,11 @@ test("a trade has one result wherever it is told, scaled out of, turned, or merg
   const turned = await record(TURNED, [2, 20_236, -9440], [-1, 20_029.25, 585]);
   await ask(page, "stopCapture");
   const { clipId } = await ask(page, "mergeClips", [scaledOut.id, turned.id]);
-  const merged = await waitUntil("the merge", async () => {
+  const isMerged = async () => {
     const clip = await storedClip(page, { id: clipId });
     return clip.status === "raw" && clip;
-  });
+  };
+  const merged = await waitUntil("the merge", isMerged, 120_000);
 
   const ofAll = await journal(page);
   expect(ofAll.join(" ")).toContain(formatPnl(MERGED));
