@@ -11,12 +11,12 @@ const WITHOUT_TEXT = names(`head script style title noscript template iframe obj
   audio canvas select textarea`);
 /** Each begins a line of its own. */
 const BLOCKS = names(`address article aside caption center dd details dialog dir div dl dt fieldset figcaption
-  figure footer form header hgroup hr legend main nav p pre section summary table tr`);
+  figure footer form header hgroup hr legend main nav pre section summary table tr`);
 /** Elements by what they become in the editor. */
 const RENAMED = new Map([
   ...["ul", "ol", "menu"].map((tag) => [tag, "ul"] as const),
   ...["h1", "h2", "h3", "h4", "h5", "h6"].map((tag) => [tag, "h2"] as const),
-  ...["li", "blockquote"].map((tag) => [tag, tag] as const),
+  ...["p", "li", "blockquote"].map((tag) => [tag, tag] as const),
 ]);
 
 interface TextStyle {
