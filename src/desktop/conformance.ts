@@ -1,6 +1,8 @@
 import assert from "node:assert/strict";
+import { existsSync, mkdirSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
+import { join } from "node:path";
 import { Readable } from "node:stream";
 import type { MediaResponse, PageFrame, Shell, ShellWindow, WindowOptions } from "./shell.ts";
 
@@ -49,6 +51,16 @@ async function withWindow(
  * want a shell that is ready and whose page folder holds an "index.html".
  */
 export const CONFORMANCE: ConformanceCheck[] = [
+  {
+    name: "moves a folder to the trash with all that it holds",
+    async run(shell) {
+      const folder = join(shell.folder("userData"), "Conformance [1]");
+      mkdirSync(folder, { recursive: true });
+      writeFileSync(join(folder, "clip.json"), "{}");
+      await shell.moveToTrash(folder);
+      assert.ok(!existsSync(folder));
+    },
+  },
   {
     name: "carries a request, its sender and its answer",
     run: (shell) =>

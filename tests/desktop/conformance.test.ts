@@ -23,6 +23,7 @@ describe.each(KINDS)("Chromium as the desktop, %s", (kind) => {
     vi.stubEnv("DISPLAY", display?.name);
     vi.stubEnv("WAYLAND_DISPLAY", undefined);
     vi.stubEnv("VELMORA_HOME", home);
+    vi.stubEnv("XDG_DATA_HOME", join(home, "data"));
     shell = createChromiumShell({ name: "Velmora", version: "1.0.0", packaged: false, pageFolder });
     shell.registerMediaScheme(CONFORMANCE_SCHEME);
     await shell.whenReady();
