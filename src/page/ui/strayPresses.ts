@@ -35,30 +35,32 @@ export function ignoreStrayPresses(): void {
   const listen = <Type extends keyof WindowEventMap>(
     type: Type,
     hear: (event: WindowEventMap[Type]) => void,
-  ) => window.addEventListener(type, hear, { capture: true, passive: type === "wheel" });
+  ) => window.addEventListener(type, hear, { capture: true });
 
   let pointer = { x: 0, y: 0 };
   listen("mousemove", ({ target, clientX: x, clientY: y }) => {
     pointer = { x, y };
     if (!hasSlippedAway(x, y)) meet(target as Element, x, y);
   });
-  // Whoever scrolls, types or presses moves the page under the pointer on purpose.
+  // What scrolls, or follows on a key or a press, moves under the pointer for a reason that its user knows.
   const settle = () => {
     met = undefined;
     clearTimeout(settling);
     const look = () => meet(document.elementFromPoint(pointer.x, pointer.y), pointer.x, pointer.y);
     settling = setTimeout(look, SETTLE_MS);
   };
-  listen("wheel", settle);
+  listen("scroll", settle);
   listen("keydown", settle);
   listen("mousedown", (press) => {
     const control = (press.target as Element).closest(CONTROL);
-    const meant = press.detail > 1 ? pressed : hasSlippedAway(press.clientX, press.clientY) && met?.control;
-    stray = meant !== false && control !== meant;
-    pressed = control;
+    const hasSlippedUnder =
+      control !== null && control !== met?.control && hasSlippedAway(press.clientX, press.clientY);
+    stray = press.detail > 1 ? control !== pressed : hasSlippedUnder;
     // Not even the focus: the next Space or Enter would press it.
     if (stray) ignore(press);
-    else settle();
+    else pressed = control;
+    // Whoever presses again after that means it.
+    settle();
   });
   listen("click", (click) => {
     if (stray && click.detail > 0) ignore(click);
