@@ -263,13 +263,15 @@ test("the profile is edited, with a picture cut square, and stands on the public
   await page.fill(field("Twitch"), "");
   await page.fill(field("Discord"), "https://example.com/@opening_bell");
   await see("Just the handle.");
+  // Renamed on the web site meanwhile.
+  service.trader.profile.display_name = "Opening Bell";
   await page.click(button("Save"));
   await see("Profile saved.");
 
   await page.click(button("Open profile"));
   const address = await waitUntil("the page", () => browser.opened().find((url) => url.includes("/u/")));
   const published = await (await fetch(address)).text();
-  for (const said of ["Scalping the open.", "#30a46c", "Journal", "discord: opening_bell"])
+  for (const said of ["Opening Bell", "Scalping the open.", "#30a46c", "Journal", "discord: opening_bell"])
     expect(published).toContain(said);
   expect(published).not.toContain("twitch");
 });
