@@ -57,6 +57,11 @@ function UploadChoiceDialog(prompt: UploadPrompt) {
           <Button
             variant="primary"
             disabled={!choice}
+            disabledReason={
+              choice === "export" && clip?.status === "rendering"
+                ? "This clip is being exported right now."
+                : undefined
+            }
             onClick={() => {
               closeUploadPrompt();
               void upload(prompt, choice!);
