@@ -46,7 +46,11 @@ export function parseNumber(text: string): number | undefined {
       groups[0]!.length > 3 ||
       (signs.length === 1 ? last === "." : signs.at(-2) !== last));
   const decimals = hasDecimals ? groups.pop() : "0";
-  if (groups.length > 1 && (groups[0]!.length > 3 || groups.slice(1).some(({ length }) => length !== 3)))
+  // "0 012" has lost its point.
+  if (
+    groups.length > 1 &&
+    (groups[0] === "0" || groups[0]!.length > 3 || groups.slice(1).some(({ length }) => length !== 3))
+  )
     return undefined;
   return Number(`${groups.join("")}.${decimals}`);
 }

@@ -14,7 +14,8 @@ export interface Sighting {
   price?: number;
   size?: number;
   amount: number;
-  role: "position" | "level" | "unknown";
+  /** "another" is a position beside the one that is followed. */
+  role: "position" | "level" | "another" | "unknown";
   isLive: boolean;
   /** Where the chart's resting orders stood. */
   orders: string;
@@ -25,11 +26,15 @@ export interface Entry extends Sighting {
   label: Label & { amount: Amount };
   /** What its words call it. */
   named?: "takeProfit" | "stopLoss";
+  /** It was taken for a level, and its amount has moved while its line stays: by more than a rate of exchange does. */
+  isNoLevel: boolean;
   /** What the amounts on the chart say for it, or against it when negative. */
   evidence: number;
   /** What they say of an amount in plain brackets: 1 for a gain, -1 for a loss. */
   sign?: number;
 }
+
+const MAX_EXCHANGE = 0.05;
 
 export const namesPosition = (label: Label): boolean => says(label, "position", "profit", "long", "short");
 
@@ -69,7 +74,12 @@ export function entryOf(row: Row, earlier: Sighting[], orders: string, axis?: Pr
     orders,
     named: nameOf(row, label),
     evidence: 0,
-    role: unchanged?.role ?? (twins.length === 1 && twins[0]!.role === "position" ? "position" : "unknown"),
+    isNoLevel:
+      inPlace?.role === "level" &&
+      Math.abs(inPlace.amount - amount.value) > Math.abs(inPlace.amount) * MAX_EXCHANGE,
+    role:
+      (inPlace?.role === "another" ? inPlace : unchanged)?.role ??
+      (twins.length === 1 && twins[0]!.role === "position" ? "position" : "unknown"),
     isLive: hasMoved || (unchanged?.isLive ?? false),
   };
 }

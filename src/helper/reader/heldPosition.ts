@@ -1,7 +1,8 @@
-import { hasLineLike, type Line } from "./lines.ts";
+import type { ProtectiveLevel } from "#model/clip.ts";
+import { hasLineLike, type Line, rowsAround } from "./lines.ts";
 import { type PriceAxis, tagsNear } from "./priceAxis.ts";
 import type { Row } from "./rowReader.ts";
-import { alike, type Colour, commonest, contrast, type Surface } from "./surface.ts";
+import { alike, type Box, type Colour, commonest, contrast, meet, type Surface } from "./surface.ts";
 
 /** Where a position was last seen. */
 export interface Anchor {
@@ -12,10 +13,41 @@ export interface Anchor {
   x: number;
   textHeight: number;
   entryPrice?: number;
+  /** How far its place may be off, where another line runs beside its own. */
+  tolerance?: number;
+  levels?: Partial<Record<"takeProfit" | "stopLoss", PlacedLevel>>;
   /** The commonest colours beside the line, and far above and below it. */
   grounds?: Colour[];
   axisGround?: Colour;
 }
+
+interface PlacedLevel {
+  told: ProtectiveLevel;
+  /** Of the position that it was told for. */
+  size: number;
+  left: number;
+  right: number;
+  y: number;
+  price?: number;
+}
+
+/** Where it stands on the chart that is shown now. */
+const placeOf = ({ price, y }: { price?: number; y: number }, axis?: PriceAxis): number =>
+  axis && price !== undefined ? axis.yOf(price) : y;
+
+const isUnder = (panels: Box[], { left, right, y }: { left: number; right: number; y: number }): boolean =>
+  panels.some((panel) => meet(panel, { left, right, top: y - 1, bottom: y + 1 }));
+
+/** A notification over a level takes nothing from the position. */
+export function isCoveredLevel(level: PlacedLevel, size: number, panels: Box[], axis?: PriceAxis): boolean {
+  return level.size === size && isUnder(panels, { ...level, y: placeOf(level, axis) });
+}
+
+/** The row that stands where the position was. */
+export const isInPlaceOf = (held: Anchor, line: Line, axis?: PriceAxis): boolean =>
+  Math.abs(line.y - placeOf({ price: held.entryPrice, y: held.line.y }, axis)) < held.textHeight * 0.4 &&
+  alike(line.colour, held.line.colour) &&
+  line.isSolid === held.line.isSolid;
 
 /** Its entry price lies beyond the prices in view; nothing when that cannot be told. */
 export const isOutOfSight = ({ entryPrice }: Anchor, axis?: PriceAxis): boolean | undefined =>
@@ -28,11 +60,12 @@ export function lookFor(
   held: Anchor,
   { surface, lifted }: { surface: Surface; lifted: Surface },
   rows: Row[],
+  panels: Box[],
   axis?: PriceAxis,
 ) {
-  const { entryPrice, line, inks = [], textHeight } = held;
+  const { entryPrice, tolerance = 0, line, inks = [], textHeight } = held;
   if (entryPrice !== undefined && !axis) return { isGone: false };
-  const y = axis && entryPrice !== undefined ? axis.yOf(entryPrice) : line.y;
+  const y = placeOf({ price: entryPrice, y: line.y }, axis);
   const positionOffScreen = isOutOfSight(held, axis);
   const mayBeIt = (row: Row) =>
     alike(row.line.colour, line.colour) &&
@@ -40,17 +73,32 @@ export function lookFor(
     typeof row.label === "string" &&
     Math.abs(row.right - held.x) < textHeight * 4;
   const turned = turnedColours(line.colour);
+  // An order may wait where the position was entered, and the last price pass there.
+  const others = [
+    ...rows.filter(({ label }) => typeof label !== "string").map((row) => row.line.y),
+    ...(axis?.tags ?? [])
+      .filter(({ price }) => Math.abs(price - (entryPrice ?? price)) > axis!.toleranceAt(y))
+      .map((tag) => tag.y),
+  ];
+  const play = axis && entryPrice !== undefined ? Math.abs(axis.yOf(entryPrice + tolerance) - y) : 0;
+  const places = rowsAround(y, Math.min(textHeight * 1.4, Math.max(textHeight * 0.4, play))).filter((row) =>
+    others.every((other) => Math.abs(row + 0.5 - other) > textHeight * 0.2),
+  );
   const hasLine = () =>
     [line.colour, ...inks, ...(line.isSolid ? turned : [])].some((colour) =>
       // A crosshair may run on the line, or close beside it.
-      [surface, lifted].some((picture) => hasLineLike(picture, { ...line, colour }, y, textHeight)),
+      [surface, lifted].some((picture) => hasLineLike(picture, { ...line, colour }, places, textHeight)),
     );
   // A dialog may cover the whole line, and leave only its tag on the axis.
   const isTagged = () =>
     axis !== undefined &&
     tagsNear(axis, y, [line.colour, ...inks, ...turned]).some(({ price }) => price === entryPrice);
   const positionLinePresent = rows.some(mayBeIt) || (!positionOffScreen && (hasLine() || isTagged()));
-  const isGone = !positionOffScreen && !positionLinePresent && !isCovered(held, surface, y, axis);
+  const isGone =
+    !positionOffScreen &&
+    !positionLinePresent &&
+    !isUnder(panels, { left: held.x - textHeight * 4, right: held.x, y }) &&
+    !isCovered(held, surface, y, axis);
   return { positionOffScreen, positionLinePresent, isGone };
 }
 

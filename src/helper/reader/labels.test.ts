@@ -12,6 +12,7 @@ test.each([
   ["0,003", 0.003],
   ["1.200.000", 1_200_000],
   ["05", undefined],
+  ["0 012", undefined],
   ["1,36,50", undefined],
 ])("%s is %s", (text, value) => {
   expect(parseNumber(text)).toBe(value);

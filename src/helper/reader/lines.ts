@@ -115,9 +115,9 @@ function hasSide(surface: Surface, line: Line, y: number, size: number): boolean
   });
 }
 
-/** Whether a line like this one still crosses the picture near `y`, perhaps under the dashes of a crosshair. */
-export function hasLineLike(surface: Surface, line: Line, y: number, textHeight: number): boolean {
-  return rowsAround(y, textHeight * 0.4).some((row) => {
+/** Whether a line like this one still crosses these rows, perhaps under the dashes of a crosshair. */
+export function hasLineLike(surface: Surface, line: Line, rows: number[], textHeight: number): boolean {
+  return rows.some((row) => {
     const found = trace(surface, row, 0, surface.width, textHeight, line.colour);
     if (!found || found.length < Math.min(line.length, textHeight * 30) * 0.5) return false;
     return found.isSolid || !line.isSolid || hasNoGaps(surface, found);
@@ -129,7 +129,7 @@ function hasNoGaps(surface: Surface, { y, left, length, ground }: Line): boolean
   return row.filter((colour) => contrast(colour, ground) > LINE_CONTRAST / 2).length > length * 0.88;
 }
 
-function rowsAround(middle: number, reach: number): number[] {
+export function rowsAround(middle: number, reach: number): number[] {
   const first = Math.floor(middle - reach);
   return Array.from({ length: Math.ceil(middle + reach) - first }, (_, index) => first + index);
 }

@@ -17,6 +17,20 @@ const CORNER_REACH = 4;
  * and higher than the label of a position or an order.
  */
 export function findPanels(surface: Surface, textHeight: number): Box[] {
+  const panels = panelsUnder(surface, textHeight, []);
+  if (panels.length === 0) return panels;
+  // One may lie over a part of another, with a shadow around it.
+  const shadow = textHeight * 2;
+  const covers = panels.map(({ left, right, top, bottom }) => ({
+    left: left - shadow,
+    right: right + shadow,
+    top: top - shadow,
+    bottom: bottom + shadow,
+  }));
+  return panelsUnder(surface, textHeight, covers);
+}
+
+function panelsUnder(surface: Surface, textHeight: number, covers: Box[]): Box[] {
   const boxes: Box[] = [];
   const { colours, width, height } = surface;
   const least = Math.round(textHeight * MIN_WIDTH);
@@ -33,7 +47,7 @@ export function findPanels(surface: Surface, textHeight: number): Box[] {
         !isEdge(surface, colour, left, right, y - 1)
       )
         continue;
-      const box = boxBelow(surface, colour, { left, right, top: y });
+      const box = boxBelow(surface, colour, { left, right, top: y }, covers);
       if (box && !isBetweenLines(surface, box, textHeight)) boxes.push(box);
     }
   }
@@ -58,9 +72,16 @@ function isEdge({ colours, width }: Surface, own: Colour, left: number, right: n
 }
 
 /** Down to where the ground ends on both sides at once. */
-function boxBelow(surface: Surface, own: Colour, { left, right, top }: Omit<Box, "bottom">): Box | undefined {
+function boxBelow(
+  surface: Surface,
+  own: Colour,
+  { left, right, top }: Omit<Box, "bottom">,
+  covers: Box[],
+): Box | undefined {
   const { colours, width, height } = surface;
-  const isOwn = (x: number, y: number) => colours[y * width + x] === own;
+  const isOwn = (x: number, y: number) =>
+    colours[y * width + x] === own ||
+    covers.some((cover) => x >= cover.left && x < cover.right && y >= cover.top && y < cover.bottom);
   let end = top + 1;
   while (end < height && isOwn(left + 2, end) && isOwn(right - 3, end)) end++;
   for (let x = left + 2; x < right - 2; x++) if (!isOwn(x, end - CORNER)) return undefined;

@@ -317,6 +317,17 @@ test.each([
   }
 });
 
+test("a stop-loss stays the position's while a notification covers it", () => {
+  const [open, covered] = [undefined, [{ kind: "notification", x: 0.3, y: 0.206 } as const]].map((panels) =>
+    generateChart(1, { panels }),
+  );
+  const title = open!.truth.symbol;
+  const { anchor: held } = readChart({ picture: open!.picture, title }, reader);
+  const read = (before?: typeof held) =>
+    readChart({ picture: covered!.picture, title, held: before }, reader).observation;
+  expect([read().stopLoss, read(held).stopLoss?.value]).toEqual([undefined, open!.truth.position!.stopLoss]);
+});
+
 test("a crosshair through the row never makes another size of it", SLOW, () => {
   for (const seed of [1, 4, 7])
     for (const step of seeds(1, 6)) {

@@ -5,8 +5,16 @@ import { candidateOf, candidatesOf } from "./candidates.ts";
 import { chartsOf, type ShownChart } from "./charts.ts";
 import { liftCrosshair } from "./crosshair.ts";
 import type { Entry, Sighting } from "./entries.ts";
-import { type Anchor, groundOf, groundsAround, isOutOfSight, lookFor } from "./heldPosition.ts";
-import { findHints } from "./lines.ts";
+import {
+  type Anchor,
+  groundOf,
+  groundsAround,
+  isCoveredLevel,
+  isInPlaceOf,
+  isOutOfSight,
+  lookFor,
+} from "./heldPosition.ts";
+import { findHints, type Line } from "./lines.ts";
 import { findPanels, isInside } from "./panels.ts";
 import { textHeightBy } from "./panes.ts";
 import { axisOfRow, priceOfRow, readPriceAxes } from "./priceAxis.ts";
@@ -61,7 +69,14 @@ export function readChart(request: ScanRequest, reader: TextReader): Scan {
   const onCharts = phrases.filter((phrase) => !isInside(phrase, panels));
   const hints = findHints(lifted, { top: 0, bottom: surface.height });
   const look = (chart: ShownChart) => {
-    const setting = { ...chart, veil, panels, isHeldOutOfSight: held && isOutOfSight(held, chart.axis) };
+    const isOfHeld = held && ((line: Line) => isInPlaceOf(held, line, chart.axis));
+    const setting = {
+      ...chart,
+      veil,
+      panels,
+      isOfHeld,
+      isHeldOutOfSight: held && isOutOfSight(held, chart.axis),
+    };
     const rows = readRows(lifted, onCharts, reader, setting, chart.panes, hints).filter(
       ({ right, line }) => axisOfRow(axes, { x: right, line }) === chart.axis,
     );
@@ -101,7 +116,7 @@ export function readChart(request: ScanRequest, reader: TextReader): Scan {
     .map(({ row: _row, label: _label, ...sighting }) => sighting);
   if (!position) {
     const { isGone, ...whereabouts } = held
-      ? lookFor(held, { surface, lifted }, rows, axis)
+      ? lookFor(held, { surface, lifted }, rows, panels, axis)
       : { isGone: false };
     return {
       observation: { ...seen, ...whereabouts },
@@ -116,6 +131,16 @@ export function readChart(request: ScanRequest, reader: TextReader): Scan {
   const entry = axis && priceOfRow(surface, axis, row);
   const cells = [...new Set([label.size!.cell, label.amount.cell])].map((cell) => row.cells[cell]!);
   const grounds = groundsAround(surface, line);
+  const placed = (name: "takeProfit" | "stopLoss") => {
+    const [level, before] = [roles[name], held?.levels?.[name]];
+    const told = levelOf(level);
+    if (level && told) {
+      const { left, right } = level.row;
+      return { told, size, left, right, y: level.line.y, price: level.price };
+    }
+    return before && isCoveredLevel(before, size, panels, axis) ? before : undefined;
+  };
+  const levels = { takeProfit: placed("takeProfit"), stopLoss: placed("stopLoss") };
   return {
     observation: {
       ...seen,
@@ -123,8 +148,8 @@ export function readChart(request: ScanRequest, reader: TextReader): Scan {
       ...(label.amount.unit && { pnl: label.amount.value, currency: label.amount.unit }),
       confidence: Math.min(...cells.map(({ confidence }) => confidence)),
       evidence: cells.map(({ text }) => text),
-      takeProfit: levelOf(roles.takeProfit),
-      stopLoss: levelOf(roles.stopLoss),
+      takeProfit: levels.takeProfit?.told,
+      stopLoss: levels.stopLoss?.told,
       entryPrice: entry?.price,
       entryPriceTolerance: entry?.tolerance,
       positionOffScreen: false,
@@ -139,6 +164,8 @@ export function readChart(request: ScanRequest, reader: TextReader): Scan {
       x: row.right,
       textHeight: heightOf(row),
       entryPrice: entry?.price,
+      tolerance: entry?.tolerance,
+      levels,
       grounds,
       axisGround: groundOf(axis),
     },

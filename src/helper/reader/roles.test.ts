@@ -135,3 +135,25 @@ test("while the open position is out of sight, another row is one only once its 
   const next = assignRoles([row(200, BLUE, "solid", "[2]", "-190 USD")], first.entries, hidden);
   expect([first.position?.size, next.position?.size]).toEqual([undefined, 2]);
 });
+
+test("where each order is a position of its own, one of them is followed until it is gone", () => {
+  const [first, second] = [0, 1].map(
+    (which) => (amount: number) =>
+      row(200 + which * 60, BLUE, "solid", which ? "[0.1]" : "[0.2]", `${which ? "-" : "+"}${amount} USD`),
+  );
+  const isOfHeld = ({ y }: { y: number }) => y === 200;
+  const scans = [
+    [[first!(5)], {}],
+    [[second!(3), first!(6)], { isOfHeld }],
+    [[second!(4), first!(7)], { isOfHeld }],
+    [[second!(5), first!(8)], { isOfHeld }],
+    [[second!(6)], { isOfHeld }],
+    [[second!(7)], {}],
+  ] as const;
+  let roles = assignRoles([], []);
+  const sizes = scans.map(([rows, setting]) => {
+    roles = assignRoles([...rows], roles.entries, setting);
+    return roles.position?.size;
+  });
+  expect(sizes).toEqual([0.2, 0.2, 0.2, 0.2, undefined, 0.1]);
+});

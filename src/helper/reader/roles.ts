@@ -22,6 +22,9 @@ import { contrast, hueOf } from "./surface.ts";
  * the looks are weighed; and only a position's amount moves while its line stays.
  */
 
+/** More than the looks of a row weigh. */
+const FOLLOWED = 10;
+
 export interface Roles extends Levels {
   position?: Entry & { size: number };
   entries: Entry[];
@@ -31,7 +34,7 @@ export interface Roles extends Levels {
 export function assignRoles(
   rows: Row[],
   earlier: Sighting[],
-  { axis, symbol, isHeldOutOfSight }: Setting = {},
+  { axis, symbol, isOfHeld, isHeldOutOfSight }: Setting = {},
 ): Roles {
   const orders = String(
     rows
@@ -51,11 +54,18 @@ export function assignRoles(
     entry.evidence = Math.max(forGain, entry.evidence);
   }
   const candidates = entries.filter(
-    (entry): entry is Entry & { size: number } => entry.size !== undefined && mayBePosition(entry, axis),
+    (entry): entry is Entry & { size: number } =>
+      entry.size !== undefined && mayBePosition(entry, axis) && !(isOfHeld && entry.role === "another"),
   );
+  const followed = isOfHeld && candidates.find(({ line }) => isOfHeld(line));
+  // The amount of its level would only move with its size.
+  const isUnchanged = earlier.some(({ role, size }) => role === "position" && size === followed?.size);
+  for (const entry of followed && isUnchanged ? entries : [])
+    if (entry !== followed && !entry.named && (entry.isNoLevel || (entry.isLive && entry.size !== undefined)))
+      entry.role = "another";
   const rivals = [...candidates, ...entries.filter(({ named }) => named)];
   const ranked = candidates
-    .map((entry) => ({ entry, weight: weigh(entry, rivals) }))
+    .map((entry) => ({ entry, weight: weigh(entry, rivals) + (entry === followed ? FOLLOWED : 0) }))
     .sort((a, b) => b.weight - a.weight);
   const log = [`${rows.length} rows stand on lines; ${candidates.length} of them could be a position.`];
   const [best, second] = ranked;
@@ -65,13 +75,15 @@ export function assignRoles(
       ? "The open position is out of sight, and the row may be one of its levels."
       : second?.weight === best.weight
         ? "Two rows look alike, and neither amount has moved yet."
-        : isBracketed(best.entry, rivals)
+        : best.entry === followed || isBracketed(best.entry, rivals)
           ? undefined
           : doubtAbout(best.entry, candidates, rows);
   const position = best.entry;
   if (doubt) return { entries, log: [...log, doubt] };
 
-  const others = entries.filter((entry) => entry !== position && isBesideAxisWith(position, entry, axis));
+  const others = entries.filter(
+    (entry) => entry !== position && entry.role !== "another" && isBesideAxisWith(position, entry, axis),
+  );
   const measured = axis ? levelsOf(position, others, axis, symbol) : [];
   const levels = others.filter((entry) => measured.includes(entry) || isAttached(entry, position, axis));
   if (
@@ -81,7 +93,8 @@ export function assignRoles(
     )
   )
     return { entries, log: [...log, "The size has no sign, but its levels are those of a short position."] };
-  for (const entry of entries) entry.role = levels.includes(entry) ? "level" : "unknown";
+  for (const entry of entries)
+    if (entry.role !== "another") entry.role = levels.includes(entry) ? "level" : "unknown";
   position.role = "position";
   return {
     position: withSign(position, position.sign),
@@ -99,7 +112,7 @@ function mayBePosition(entry: Entry, axis?: PriceAxis): boolean {
   const { named, line, isLive, role, evidence, label } = entry;
   if (label.size?.isDoubtful && evidence <= 0) return false;
   if (named || isRule(line) || !isProfit(entry, axis)) return false;
-  if (isLive || role === "position") return true;
+  if (isLive || role === "position" || role === "another") return true;
   return role === "unknown" && (evidence >= 0 || says(label, "position", "profit"));
 }
 

@@ -43,6 +43,8 @@ export interface Setting {
   axis?: PriceAxis;
   veil?: Veil;
   panels?: Box[];
+  /** Whether the open position stood on this line. */
+  isOfHeld?: (line: Line) => boolean;
   /** The prices in view leave out that of the open position. */
   isHeldOutOfSight?: boolean;
 }

@@ -76,6 +76,7 @@ test.each([
   [["NVDA, 5m", "KAMA 10"], "NVDA"],
   [["Gold Spot · 5 · OANDA"], undefined],
   [["Apple Inc.", "KAMA 10"], undefined],
+  [["AAPL"], "AAPL"],
   [["AMD", "", "", "NVDA"], undefined],
   [["# SAP", "SAP SE"], "SAP"],
   [["MES 03-27 (2 Minute)"], "MESH7"],

@@ -23,7 +23,7 @@ const MONTH_CODES = "FGHJKMNQUVXZ";
 const NO_TICKER = /^(DEMO|LIVE|PAPER|SIM\d*|MT[45]|TWS|USD|EUR|GBP|UTC|BUY|SELL|TP|SL|\d+[SMHDW]|[MHDW]\d+)$/;
 /** In a chart's corner also a button, a candle's price, an indicator, an order, an exchange or the start of a name. */
 const NO_LEGEND =
-  /^(REAL|PRO|DOM|[OHLC]\d[\d.]*|([SEW]?MA|VWAP|RSI|MACD|ATR|ADX|CCI|OBV|VOL|BB|NASDAQ)\d*|LMT|STP|MKT|NYSE|CME|US|UK|EU|CAC|FTSE|IBEX)$/;
+  /^(REAL|PRO|DOM|CHARTS?|TRADE|LOGIN|MENU|NEWS|HOME|[OHLC]\d[\d.]*|([SEW]?MA|VWAP|RSI|MACD|ATR|ADX|CCI|OBV|VOL|BB|NASDAQ)\d*|LMT|STP|MKT|NYSE|CME|US|UK|EU|CAC|FTSE|IBEX)$/;
 /** A continuous or dated future, an index, or a name in letters. Any other digit was misread, or lost its "!". */
 const READ_TICKER =
   /^(?:[A-Z_-]+: ?)?((?:[A-Z\d]{1,4}[1-4]!|[A-Z\d]{1,4}[FGHJKMNQUVXZ](?:[2-9]|(?:20)?[23]\d)|[A-Z]{2,5}\d{1,3}[05]|(?:10+)?[A-Z]{2,}(?:[/-][A-Z]{3,4})?|[A-Z\d]{2,4}(?= \d\d-\d\d))(?:\.[A-Z]{1,3})?)(?=$|[ ,·()]|-(?![A-Z])|\.( |[MHDW]\d))/;
@@ -68,7 +68,7 @@ export function symbolInLegend(surface: Surface, reader: TextReader): Legend | u
   const words = findWords(surface, Math.floor(surface.width / 3), Math.floor(surface.height / 4));
   // The labels of a price axis on the left stand before the legend only by chance.
   const leaders = words.filter((word) => words.filter((other) => isAsWide(word, other)).length < MIN_COLUMN);
-  const tickers = words
+  const all = words
     .filter((word) => !word.isTouched && !leaders.some((other) => follows(word, other)))
     .sort((a, b) => a.left + a.top * 2 - (b.left + b.top * 2))
     .slice(0, LEGEND_WORDS)
@@ -79,11 +79,14 @@ export function symbolInLegend(surface: Surface, reader: TextReader): Legend | u
       const line = [read?.text, ...behind].join(" ");
       const ticker = read && tickerIn({ ...read, text: line });
       const isNamed = words.some((other) => isNameUnder(other, word));
-      // A lone word in capitals may be anything, and a legend goes on, or has the instrument's name below.
-      return ticker && (isKnown(ticker) || next.length > 0 || isNamed)
-        ? [{ ...word, ...read, text: ticker, isNamed, hasTimeFrame: TIME_FRAME.test(line) }]
+      const isLone = !ticker || !(isKnown(ticker) || next.length > 0 || isNamed);
+      return ticker
+        ? [{ ...word, ...read, text: ticker, isNamed, isLone, hasTimeFrame: TIME_FRAME.test(line) }]
         : [];
     });
+  // A legend mostly goes on, or has the instrument's name below: beside it, a lone word in capitals may be anything.
+  const isTold = all.some(({ isLone }) => !isLone);
+  const tickers = all.filter(({ isLone }) => !isTold || !isLone);
   const quotes = tickers.filter((one) => tickers.filter((other) => isListedWith(one, other)).length > 1);
   const beside = Math.max(surface.width / 5, ...quotes.map(() => surface.width / 3));
   const found = tickers.filter((word) => word.left < beside && !quotes.includes(word));

@@ -5,6 +5,7 @@ import type { Detector, Watcher } from "../helper.ts";
 import type { Sighting } from "../reader/entries.ts";
 import type { Session } from "../session.ts";
 import { CONFIRMATIONS, Confirmation } from "./confirmation.ts";
+import { findExit, RecentFrames } from "./exitSearch.ts";
 import { ReaderThread } from "./readerThread.ts";
 
 /** In "on-trade" mode the footage stands still until an entry is believed, so its second look comes soon. */
@@ -36,6 +37,7 @@ export const chartDetector = (connection: Connection): Detector => ({
 class ChartWatcher implements Watcher {
   private readonly thread = new ReaderThread();
   private readonly confirmation = new Confirmation();
+  private readonly recent: RecentFrames;
   private sightings: Sighting[] = [];
   private timer: NodeJS.Timeout | undefined;
   private isStopped = false;
@@ -58,6 +60,7 @@ class ChartWatcher implements Watcher {
     private readonly interval: number,
     private readonly connection: Connection,
   ) {
+    this.recent = new RecentFrames(() => (this.confirmation.held ? session.feed.latest : undefined));
     void this.look();
   }
 
@@ -85,6 +88,7 @@ class ChartWatcher implements Watcher {
   stop(): void {
     this.isStopped = true;
     clearTimeout(this.timer);
+    this.recent.stop();
     this.thread.stop();
   }
 
@@ -103,19 +107,24 @@ class ChartWatcher implements Watcher {
 
   private async scan({ picture, takenAt }: Frame, title: string | undefined): Promise<void> {
     const began = performance.now();
-    const scan = await this.thread.scan({
-      picture,
-      title,
-      held: this.confirmation.held?.anchor,
-      earlier: this.sightings,
-    });
+    const between = this.recent.takeBefore(takenAt);
+    const { held } = this.confirmation;
+    const earlier = this.sightings;
+    const look = ({ picture }: Pick<Frame, "picture">) =>
+      this.thread.scan({ picture, title, held: held?.anchor, earlier });
+    const scan = await look({ picture });
     if (this.isStopped) return;
     this.failure = undefined;
     this.sightings = scan.sightings;
     const { observation, reading } = this.confirmation.judge(scan, takenAt);
     const { recorder } = this.session;
+    const isNews = this.confirmation.pendingSince === takenAt;
     recorder.flatSince = this.confirmation.isFlat ? (recorder.flatSince ?? takenAt) : undefined;
-    if (this.confirmation.pendingSince === takenAt) recorder.mayOpenWith({ picture, takenAt });
+    if (isNews) recorder.mayOpenWith({ picture, takenAt });
+    if (isNews && held && scan.isGone) {
+      this.confirmation.refineExit(await findExit(between, held.size, look));
+      if (this.isStopped) return;
+    }
     this.count({ ...observation, observedAt: takenAt }, performance.now() - began);
     if (reading) this.connection.event("position", reading);
   }

@@ -63,6 +63,13 @@ export class Confirmation {
     return this.pending?.since;
   }
 
+  /** Pictures from between the last two scans tell more of an exit that is not believed yet. */
+  refineExit({ last, exitedAt }: { last?: Scan; exitedAt?: number }): void {
+    if (this.pending?.size !== 0 || !this.held) return;
+    this.pending.since = exitedAt ?? this.pending.since;
+    if (last?.observation.pnl !== undefined) this.held.seen = last.observation;
+  }
+
   judge(scan: Scan, at: number): Verdict {
     const { held } = this;
     if (held && scan.elsewhere) return this.judgeElsewhere(held, scan, scan.elsewhere, at);

@@ -79,6 +79,8 @@ export interface Truth {
 export interface Moment {
   /** The market moves with it, and the P&L. */
   tick?: number;
+  /** Another one of its day's, with a size and a price of its own. */
+  trade?: number;
   position?: "open" | "none" | "scrolled-away" | "label-covered" | "line-covered";
   /** The crosshair stands so far into the position's row, from 0 to 1. */
   crosshair?: number;
@@ -105,7 +107,7 @@ export function generateChart(
   seed: number,
   moment: Moment = {},
 ): { picture: Picture; truth: Truth; canvas: Canvas } {
-  const { tick = 0, position = "open" } = moment;
+  const { tick = 0, position = "open", trade = 0 } = moment;
   const { next, pick } = randomFrom(seed);
   const [ownTheme, market, face] = [pick(THEMES), pick(MARKETS), pick(FACES)];
   const theme = moment.isRecoloured ? THEMES.at(THEMES.indexOf(ownTheme) - 2)! : ownTheme;
@@ -201,7 +203,8 @@ export function generateChart(
   const amountText = (value: number) =>
     `${value < 0 ? minus : "+"}${before}${format(value, decimals)}${after}`;
   const anywhere = () => 20 + next() * (plot.right - 330);
-  const size = pick(SIZES) * pick([1, -1]);
+  const ownSize = pick(SIZES) * pick([1, -1]);
+  const size = trade % 2 ? -ownSize : ownSize;
 
   const clutter = [
     (y: number) =>
@@ -226,7 +229,7 @@ export function generateChart(
   ];
   for (const slot of [0, 2, 6, 8]) if (next() < 0.6) pick(clutter)(slots[slot]!);
 
-  const entryY = slots[pick([3, 4, 5])]!;
+  const entryY = slots[3 + ((pick([0, 1, 2]) + trade) % 3)]!;
   const worthOfOne = () => {
     const dollars = DOLLARS[unit];
     if (dollars) return (Math.abs(size) * (Math.abs(size) < 1000 ? market.worth : 1)) / dollars;

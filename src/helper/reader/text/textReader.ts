@@ -19,8 +19,8 @@ const MIN_CONFIDENCE = 0.75;
 const TRIMMINGS = /^[×|· ]+|^\? (?=(?:buy|sell|long|short) )|[-×|· ]*×\W*$|[-|· ]+$|(?<=\d)'(?=\d)/gi;
 /** A number that begins with its point has lost its front. */
 const DAMAGED = /\?|^[.,:]\d/;
-/** "5,717" or "5.717", where a tail of one pixel makes a thousandfold. */
-const HANGS_ON_ITS_SIGN = /(?<![\d.,])[1-9]\d?[.,]\d{3}(?![.,]?\d)/;
+/** "5,717", "5.717" or "5 717", where a tail of one pixel makes a thousandfold. */
+const HANGS_ON_ITS_SIGN = /(?<![\d.,])[1-9]\d?[., ]\d{3}(?![.,]?\d)/;
 const REMEMBERED = 2_000;
 
 /** Reads phrases. A chart changes little from scan to scan, so it remembers what each look of a phrase said. */
