@@ -75,6 +75,8 @@ function richEdit(edited: ClipRecord, aspect: ExportAspect) {
       ),
   ];
   const frame = { x: 0.05, y: 0.1, width: 0.35, height: 0.25 };
+  // The recording's own frame is so small that the rounding of a long text, or of one at its edge, exceeds 1 %.
+  const isSmall = aspect === "original";
   const operations: EditOperation[] = [
     (state) => placeWebcam(state, { frame }, { source: { x: 0.3, y: 0, width: 0.7, height: 0.9 } }),
     (state) => addRegionElement(state, { x: 0.25, y: 0.25, width: 0.5, height: 0.25 }),
@@ -85,10 +87,9 @@ function richEdit(edited: ClipRecord, aspect: ExportAspect) {
         width: 0.6,
         height: 0.2,
       }),
-    ...caption("{symbol} {pnl}", 0.95, 0.9),
+    ...caption(isSmall ? "{symbol} {pnl}" : "{symbol}: stopped out at breakeven, no trade", 0.95, 0.88),
     ...caption("🟩🟦 {side}\n{elapsed} 🟦", 0.75, 0.5),
-    // The recording's own frame is so small that the rounding of a text held at its edge exceeds 1 %.
-    ...caption("{upnl}", 0.7, aspect === "original" ? 0.08 : 0),
+    ...caption("{upnl}", 0.7, isSmall ? 0.08 : 0),
   ];
   return toUserEdit(
     operations.reduce((state, operation) => operation(state).state, createEditorState(edited)),

@@ -216,8 +216,8 @@ test("a merged clip that is merged again keeps its corrected ticker, and its tex
   );
   expect(again.symbol).toBe("NQ");
   expect(again.userEdit!.overlays.map(({ text }) => text)).toEqual([
-    "NQ Long +$15.00",
-    "{symbol} {upnl} of +$15.00",
-    "GC Short +$15.00",
+    "NQ Long +$5.00",
+    "{symbol} {upnl} of {pnl}",
+    "GC Short +$10.00",
   ]);
 });

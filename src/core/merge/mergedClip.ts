@@ -1,3 +1,4 @@
+import { changesOverTime, withFactsOf } from "#model/captions/variables.ts";
 import { clamp } from "#model/clamp.ts";
 import type {
   ClipMarker,
@@ -20,13 +21,6 @@ import { mergePartsOf, partCountOf } from "#model/editing/mergeRules.ts";
 import { planOutputSeconds, roundSeconds } from "#model/editing/outputTime.ts";
 import { type Rect, rectsMatch } from "#model/geometry.ts";
 import { layoutIdOf } from "#model/layouts/clipLayout.ts";
-import {
-  fillVariables,
-  hasTimeVaryingVariable,
-  isTextVariable,
-  resolveVariable,
-  TIME_VARYING_TEXT_VARIABLES,
-} from "#model/textVariables.ts";
 import { resultOf, tradesOf } from "#model/trades.ts";
 import { MergeFailure } from "./mergeFailure.ts";
 
@@ -251,7 +245,7 @@ function carryEdits(units: readonly Unit[]): Pick<ClipUserEdit, "tracks" | "elem
         startSeconds: placed.start,
         endSeconds: placed.end,
         ...(element.kind === "text" && {
-          content: bakeStaticVariables(element.content, unit.clip, element.startSeconds),
+          content: carriedText(element.content, unit.clip, element.startSeconds),
         }),
       });
     }
@@ -263,16 +257,9 @@ function carryEdits(units: readonly Unit[]): Pick<ClipUserEdit, "tracks" | "elem
   return { overlays, tracks, elements };
 }
 
-/** Writes what a text has read into it; what changes over time is resolved later, on the merged clip. */
-function bakeStaticVariables(content: string, clip: ClipRecord, startSeconds: number): string {
-  // Over several trades everything changes but their common result.
-  const followsTrades = clip.merge && hasTimeVaryingVariable(content);
-  const isStatic = (name: string) =>
-    followsTrades ? name === "pnl" : isTextVariable(name) && !TIME_VARYING_TEXT_VARIABLES.has(name);
-  return fillVariables(content, (name) =>
-    isStatic(name) ? resolveVariable(name, clip, startSeconds) : undefined,
-  );
-}
+/** Over several trades a changing caption follows them, and the merged clip knows them all. */
+const carriedText = (content: string, clip: ClipRecord, startSeconds: number): string =>
+  clip.merge && changesOverTime(content) ? content : withFactsOf(content, clip, startSeconds);
 
 const isInside = ({ duration }: Unit, seconds: number) => seconds >= 0 && seconds < duration;
 

@@ -1,11 +1,11 @@
 import { readFileSync, rmSync } from "node:fs";
 import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
+import { readCaption } from "#model/captions/variables.ts";
 import type { ClipRecord, SegmentRef } from "#model/clip.ts";
 import { WHITE } from "#model/colors.ts";
 import type { EditSegment } from "#model/editing/editSegments.ts";
 import { mapSourceRangeToOutputSpans } from "#model/editing/outputTime.ts";
-import { resolveTextTemplate } from "#model/textVariables.ts";
 import { buildSubtitleDocument } from "./drawing/subtitleDocument.ts";
 import { decomposeAtempo } from "./programs/filterText.ts";
 import { defaultSpawn, type ProcessSpawner } from "./programs/mediaProcess.ts";
@@ -245,7 +245,7 @@ function plainSubtitles(clip: ClipRecord, seconds: number): string {
   const cues = Array.from({ length: seconds }, (_, second) =>
     mapSourceRangeToOutputSpans(talk, second, second + 1).map((span) => ({
       ...span,
-      text: resolveTextTemplate(READOUT, clip, second),
+      text: readCaption(READOUT, clip, second),
     })),
   ).flat();
   const look = { fontName: "Helvetica", fontSize: 96, color: WHITE, bold: false, align: "center" } as const;

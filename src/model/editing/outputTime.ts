@@ -59,21 +59,6 @@ export function mapSourceToOutput(
   return occurrences;
 }
 
-/** The source second that plays at an output second; none past the end. */
-export function mapOutputToSourceSeconds(
-  segments: readonly PlayedSegment[],
-  outputSeconds: number,
-): number | undefined {
-  let cursor = 0;
-  for (const segment of segments) {
-    const length = segmentOutputSeconds(segment);
-    if (outputSeconds <= cursor + length + EPSILON)
-      return segment.start + (outputSeconds - cursor) * rateOf(segment);
-    cursor += length;
-  }
-  return undefined;
-}
-
 /** What plays at an output second. A boundary belongs to the later segment; past the end stands the last one's end. */
 export function mapOutputToSource(
   segments: readonly PlayedSegment[],

@@ -1,7 +1,15 @@
+import {
+  entrySeconds,
+  momentOf,
+  nextPnlReading,
+  nextSecondSince,
+  nextTrade,
+  openPnl,
+} from "../captions/shownMoment.ts";
 import { clamp } from "../clamp.ts";
+import type { ClipRecord } from "../clip.ts";
 import { parseCssColor, type RgbaColor, WHITE } from "../colors.ts";
 import { inReadingOrder, setApart } from "../readingOrder.ts";
-import { type ClipFacts, entrySeconds, shownTrade, unrealizedPnlAt } from "../textVariables.ts";
 import { EM_DASH, formatAmount, formatElapsed, formatQuantity } from "../tradeFigures.ts";
 import type { LayoutElement } from "./layout.ts";
 
@@ -12,7 +20,7 @@ const EPSILON = 1e-9;
 /** The text at a second of the recording; none while the element has nothing to draw. */
 export function layoutTextAt(
   element: LayoutElement,
-  clip: ClipFacts,
+  clip: ClipRecord | undefined,
   sourceSeconds: number,
 ): string | undefined {
   const value = layoutValueAt(element, clip, sourceSeconds);
@@ -25,40 +33,54 @@ export function layoutTextAt(
 /** The text without its label. A fact that was never read is the em dash. */
 export function layoutValueAt(
   { kind, text }: LayoutElement,
-  clip: ClipFacts,
+  clip: ClipRecord | undefined,
   sourceSeconds: number,
 ): string | undefined {
-  const trade = shownTrade(clip, sourceSeconds);
+  if (kind === "text") return text ?? "";
+  if (kind === "chart" || kind === "webcam") return undefined;
+  if (!clip) return EM_DASH;
+  const moment = momentOf(clip, sourceSeconds);
+  const { trade } = moment;
   switch (kind) {
     case "symbol":
-      return trade.symbol?.trim() ? trade.symbol : EM_DASH;
+      return trade.symbol.trim() || EM_DASH;
     case "side":
-      return trade.side?.toUpperCase() ?? EM_DASH;
+      return trade.side.toUpperCase();
     case "quantity":
       return formatQuantity(trade.quantity);
     case "finalPnl":
-      return formatAmount(clip.pnl, clip.pnlUnit, { signed: true });
+      return formatAmount(trade.pnl, trade.pnlUnit, { signed: true });
     case "takeProfit":
       return formatAmount(trade.takeProfit?.value, trade.takeProfit?.unit);
     case "stopLoss":
       return formatAmount(trade.stopLoss?.value, trade.stopLoss?.unit);
     case "unrealizedPnl": {
-      if (!clip.pnlTimeline?.length) return formatAmount(clip.pnl, clip.pnlUnit, { signed: true });
-      const sample = unrealizedPnlAt(clip, sourceSeconds);
-      return sample && formatAmount(sample.pnl, sample.unit ?? clip.pnlUnit, { signed: true });
+      if (!clip.pnlTimeline?.length) return formatAmount(trade.pnl, trade.pnlUnit, { signed: true });
+      const sample = openPnl(moment);
+      return sample && formatAmount(sample.pnl, sample.unit, { signed: true });
     }
     case "elapsed": {
-      const entry = entrySeconds(clip, sourceSeconds);
+      const entry = entrySeconds(moment);
       if (entry === undefined) return EM_DASH;
       const elapsed = sourceSeconds - entry + EPSILON;
       return elapsed < 0 ? undefined : formatElapsed(elapsed);
     }
-    case "text":
-      return text ?? "";
-    case "chart":
-    case "webcam":
-      return undefined;
   }
+}
+
+/** The next second of the recording at which the text may read differently. */
+export function layoutTextChangesAt(
+  { kind }: LayoutElement,
+  clip: ClipRecord,
+  sourceSeconds: number,
+): number {
+  const moment = momentOf(clip, sourceSeconds);
+  const entry = kind === "elapsed" ? entrySeconds(moment) : undefined;
+  return Math.min(
+    nextTrade(clip, sourceSeconds),
+    kind === "unrealizedPnl" ? nextPnlReading(moment) : Number.POSITIVE_INFINITY,
+    entry === undefined ? Number.POSITIVE_INFINITY : nextSecondSince(entry, sourceSeconds),
+  );
 }
 
 export const LAYOUT_FONT = "Helvetica";

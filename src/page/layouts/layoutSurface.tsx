@@ -71,7 +71,7 @@ interface ElementProps {
 }
 
 function TextElement({ element, clip, atSeconds }: ElementProps) {
-  const text = layoutTextAt(element, clip ?? {}, atSeconds);
+  const text = layoutTextAt(element, clip, atSeconds);
   if (element.kind === "text" ? text === undefined : !clip) {
     return (
       <div className="layout-element layout-placeholder" style={placed(element)}>

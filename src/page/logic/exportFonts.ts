@@ -1,4 +1,4 @@
-import { fontStack, resolveExportFontFamily } from "#model/captionFonts.ts";
+import { fontStack, resolveExportFontFamily } from "#model/captions/fonts.ts";
 
 /** The faces in which an export on this computer draws a text of this family. */
 export function exportFonts(family: string): string {

@@ -124,7 +124,11 @@ test.each(["{upnl}", "🟥 {upnl}"])("%s turns to its next reading on the very f
 
 /** A merged clip tells the time since the entry of each of its trades, and nothing before it. */
 test("a readout with a coloured emoji is there only while it reads something", async () => {
-  const parts = [0, 4].map((offsetSeconds) => ({ offsetSeconds }));
+  const parts = [0, 4].map((offsetSeconds) => ({
+    clipId: `${offsetSeconds}`,
+    offsetSeconds,
+    durationSeconds: 4,
+  }));
   const markers = [1, 6].map((offsetSeconds) => ({ type: "entry", offsetSeconds }));
   const clip = testClip(footage, [played(0, 8, 10)], { merge: { parts }, markers } as Partial<ClipRecord>);
   const rect = { x: 0, y: 0, width: 1, height: 1 };
@@ -138,7 +142,7 @@ test("a readout with a coloured emoji is there only while it reads something", a
     });
 
   expect((await render(serviceWithBrowser())).warnings).toEqual([]);
-  expect(await redFrames()).toEqual([6, 7, 8, 9, 10, 11, 18, 19, 20, 21, 22, 23]);
+  expect(await redFrames()).toEqual([3, 4, 5, 6, 7, 8, 9, 10, 11, 18, 19, 20, 21, 22, 23]);
 
   const withoutBrowser = await render(service());
   expect(withoutBrowser.warnings).toEqual([expect.stringContaining("Coloured emoji could not be drawn")]);

@@ -61,14 +61,15 @@ function coverage({ width, height }: Size, radius: number, x: number, y: number)
   const [radiusX, radiusY] = radius >= 0.5 ? [halfWidth, halfHeight] : [corner, corner];
   const across = Math.max(0, fromMiddleX - (halfWidth - radiusX)) / radiusX;
   const down = Math.max(0, fromMiddleY - (halfHeight - radiusY)) / radiusY;
-  const distance = Math.hypot(across, down);
+  // Much faster than Math.hypot.
+  const distance = Math.sqrt(across ** 2 + down ** 2);
   // Inside, or on a straight side.
   if (!(distance > 0) || across === 0 || down === 0) return 1;
   const pixelsOutside = ((distance - 1) * distance) / Math.hypot(across / radiusX, down / radiusY);
   return clamp(0.5 - pixelsOutside, 0, 1);
 }
 
-/** A still stream of the shape in grey, written once as a portable graymap. */
+/** A still stream of a shape that is alike in its four corners, in grey, written once as a portable graymap. */
 function shapeStream(
   graph: FilterGraph,
   name: string,
@@ -77,11 +78,22 @@ function shapeStream(
 ): string {
   const path = graph.files.add(`${name}-${width}x${height}.pgm`, () => {
     const header = Buffer.from(`P5\n${width} ${height}\n255\n`, "ascii");
-    const picture = Buffer.alloc(header.length + width * height);
-    header.copy(picture);
-    for (let y = 0; y < height; y++)
-      for (let x = 0; x < width; x++) picture[header.length + y * width + x] = Math.round(255 * shape(x, y));
-    return picture;
+    const [columns, rows] = [Math.ceil(width / 2), Math.ceil(height / 2)];
+    const greyAt = (x: number, y: number) => Math.round(255 * shape(x, y));
+    const middle = greyAt(columns - 1, rows - 1);
+    const picture = Buffer.alloc(width * height, middle);
+    for (let y = 0; y < rows; y++) {
+      const row = picture.subarray(y * width, (y + 1) * width);
+      // Once as grey as the middle, the shape stays so up to there.
+      for (let x = 0; x < columns; x++) {
+        const grey = greyAt(x, y);
+        if (grey === middle) break;
+        row[x] = grey;
+        row[width - 1 - x] = grey;
+      }
+      row.copy(picture, (height - 1 - y) * width);
+    }
+    return Buffer.concat([header, picture]);
   });
   // The usual reader of pictures takes a "%d" in a folder's name for a number to fill in.
   return graph.chain([], [`movie=filename=${escapeFilterArgument(path)}:f=pgm_pipe`, "format=gray"]);

@@ -5,9 +5,9 @@ import { buildLayoutTexts } from "./layoutTexts.ts";
 
 const gold = { symbol: "GC1!", side: "short", takeProfit: { value: 600, unit: "USD" } };
 const parts = [
-  { ...gold, symbol: "MISREAD", offsetSeconds: 0 },
-  { symbol: "CL1!", side: "short", offsetSeconds: 10 },
-  { symbol: "ES1!", side: "long", offsetSeconds: 20 },
+  { ...gold, clipId: "gold", symbol: "MISREAD", offsetSeconds: 0, durationSeconds: 10, pnl: 250 },
+  { clipId: "oil", symbol: "CL1!", side: "short", offsetSeconds: 10, durationSeconds: 10, pnl: -20 },
+  { clipId: "es", symbol: "ES1!", side: "long", offsetSeconds: 20, durationSeconds: 10, pnl: 320 },
 ];
 const pnlTimeline = [
   { atSeconds: 2, pnl: 250, unit: "USD" },
@@ -24,7 +24,7 @@ test.each<[LayoutElementKind, string[]]>([
   ["symbol", ["0–4 GC1!", "4–6 CL1!", "6–9 ES1!"]],
   ["side", ["0–6 SHORT", "6–9 LONG"]],
   ["takeProfit", ["0–4 $600.00", "4–9 —"]],
-  ["finalPnl", ["0–9 +$550.00"]],
+  ["finalPnl", ["0–4 +$250.00", "4–6 -$20.00", "6–9 +$320.00"]],
   ["unrealizedPnl", ["2–4 +$250.00", "7–9 +$300.00"]],
 ])("what the %s of a merged clip reads as its trades follow each other", (kind, expected) => {
   const [text] = buildLayoutTexts([{ id: kind, kind, z: 1, rect: { x: 0, y: 0, width: 1, height: 1 } }], {

@@ -30,6 +30,9 @@ export interface SubtitleText {
   cues: SubtitleCue[];
 }
 
+/** No letter is wider, and no line higher, than this many times the font's size. */
+export const LARGEST_LETTER = 1.5;
+
 const ALIGNMENT = { left: 4, center: 5, right: 6 } as const;
 const TRANSPARENT: RgbaColor = { r: 0, g: 0, b: 0, a: 0 };
 

@@ -6,7 +6,12 @@ import type { WorkFiles } from "../programs/filterGraph.ts";
 import { escapeFilterArgument } from "../programs/filterText.ts";
 import type { RenderRuntime } from "../programs/runtime.ts";
 import { inkFor } from "./paint.ts";
-import { buildSubtitleDocument, type SubtitleCue, type SubtitleText } from "./subtitleDocument.ts";
+import {
+  buildSubtitleDocument,
+  LARGEST_LETTER,
+  type SubtitleCue,
+  type SubtitleText,
+} from "./subtitleDocument.ts";
 
 /** Draws texts as subtitles, which find letters in other fonts when the wanted one lacks them. */
 
@@ -48,9 +53,6 @@ function onFrames({ startSeconds, endSeconds, text }: SubtitleCue, frameRate: nu
     ? [{ text, startSeconds: (first - 0.5) / frameRate, endSeconds: (end - 0.5) / frameRate }]
     : [];
 }
-
-/** No letter is wider, and no line higher, than this many times the font's size. */
-const LARGEST_LETTER = 1.5;
 
 /** Moves a centred text as far as its longest reading needs it. */
 async function holdInside(

@@ -20,19 +20,32 @@ globalThis.boxAround = (texts, style, frame, margin) => {
   return { x, y, width: Math.max(2, right - x), height: Math.max(2, bottom - y) };
 };
 
-/** This part of the frame with the text on it, as a PNG in Base64. */
-globalThis.pictureOf = async (text, style, frame, { x, y, width, height }) => {
-  const element = new XMLSerializer().serializeToString(textElement(text, style));
-  const part = `width="${width}" height="${height}" viewBox="${x} ${y} ${width} ${height}"`;
-  const content = `<foreignObject width="${frame.width}" height="${frame.height}">${element}</foreignObject>`;
-  const svg = `<svg xmlns="http://www.w3.org/2000/svg" ${part}>${content}</svg>`;
-  const image = new Image();
-  await new Promise((resolve, reject) => {
-    image.onload = resolve;
-    image.onerror = () => reject(new Error("The text has no picture."));
-    image.src = `data:image/svg+xml,${encodeURIComponent(svg)}`;
+globalThis.widthsOf = (letters, font) => {
+  const ruler = Object.assign(document.createElement("canvas").getContext("2d"), {
+    font,
+    fontKerning: "none",
   });
+  return letters.map((letter) => ruler.measureText(letter).width);
+};
+
+/** This part of the frame with each of the texts on it, as PNGs in Base64. One sheet for all: loading it costs most. */
+globalThis.picturesOf = async (texts, style, frame, { x, y, width, height }) => {
+  const part = `width="${width}" height="${height}" viewBox="${x} ${y} ${width} ${height}"`;
+  const rows = texts.map((text, row) => {
+    const element = new XMLSerializer().serializeToString(textElement(text, style));
+    const content = `<foreignObject width="${frame.width}" height="${frame.height}">${element}</foreignObject>`;
+    return `<svg y="${row * height}" ${part}>${content}</svg>`;
+  });
+  const sheet = new Image();
+  const size = `width="${width}" height="${texts.length * height}"`;
+  const svg = `<svg xmlns="http://www.w3.org/2000/svg" ${size}>${rows.join("")}</svg>`;
+  sheet.src = `data:image/svg+xml,${encodeURIComponent(svg)}`;
+  await sheet.decode();
   const canvas = Object.assign(document.createElement("canvas"), { width, height });
-  canvas.getContext("2d").drawImage(image, 0, 0);
-  return canvas.toDataURL().split(",")[1];
+  const context = canvas.getContext("2d");
+  return texts.map((_, row) => {
+    context.clearRect(0, 0, width, height);
+    context.drawImage(sheet, 0, -row * height);
+    return canvas.toDataURL().split(",")[1];
+  });
 };

@@ -1,6 +1,7 @@
 import { withTimeLimit } from "#core/common/index.ts";
 import type { Shell, ShellWindow } from "#desktop/shell.ts";
-import { fontStack } from "#model/captionFonts.ts";
+import { fontStack } from "#model/captions/fonts.ts";
+import { boxBehind } from "#model/captions/look.ts";
 import { toCssColor } from "#model/colors.ts";
 import type { Size } from "#model/geometry.ts";
 import { frameAt, type Piece } from "../playing/pieces.ts";
@@ -21,6 +22,9 @@ import pageScript from "./textPage.js?raw";
 const LOAD_TIMEOUT_MS = 60_000;
 const ANSWER_TIMEOUT_MS = 20_000;
 const LATE = "The page that draws texts did not answer.";
+
+/** So many are drawn at once. */
+const SHEET_PIXELS = 2_000_000;
 
 const PAGE = `<!doctype html><meta charset="utf-8"><title>Velmora texts</title><script>${pageScript}</script>`;
 
@@ -49,18 +53,27 @@ export class TextPainter {
     if (cues.length === 0) return (_graph, below) => below;
     const readings = [...new Set(cues.map((cue) => cue.text))];
     const box = await this.ask<PixelBox>("boxAround", readings, style, canvas, text.fontSize / 2);
-    const paint = async (reading: string, style: string) => {
-      const picture = await this.ask<string>("pictureOf", reading, style, canvas, box);
-      return files.addNumbered("text", ".png", Buffer.from(picture, "base64"));
+    const paint = async (texts: readonly string[], style: string) => {
+      const pictures = await this.ask<string[]>("picturesOf", texts, style, canvas, box);
+      return pictures.map((picture) => files.addNumbered("text", ".png", Buffer.from(picture, "base64")));
     };
-    const nothing = await paint("", "");
+    const [nothing] = await paint([""], "");
     const pictures = new Map<string, string>();
-    for (const reading of readings) pictures.set(reading, await paint(reading, style));
+    const atOnce = Math.max(1, Math.floor(SHEET_PIXELS / (box.width * box.height)));
+    for (let from = 0; from < readings.length; from += atOnce) {
+      const texts = readings.slice(from, from + atOnce);
+      for (const [index, path] of (await paint(texts, style)).entries()) pictures.set(texts[index]!, path);
+    }
     const stills = cues.map(({ text, ...frames }) => ({ path: pictures.get(text)!, ...frames }));
-    return (graph, below, piece) => layStills(graph, below, stills, nothing, box, piece);
+    return (graph, below, piece) => layStills(graph, below, stills, nothing!, box, piece);
   }
 
-  private async ask<T>(question: "boxAround" | "pictureOf", ...args: unknown[]): Promise<T> {
+  /** How wide each letter is, in pixels. */
+  widthsOf(letters: readonly string[], look: SubtitleText): Promise<number[]> {
+    return this.ask("widthsOf", letters, fontOf(look));
+  }
+
+  private async ask<T>(question: "boxAround" | "picturesOf" | "widthsOf", ...args: unknown[]): Promise<T> {
     this.loading ??= this.open();
     await this.loading;
     const script = `${question}(${args.map((value) => JSON.stringify(value)).join()})`;
@@ -75,9 +88,12 @@ export class TextPainter {
   }
 }
 
+const fontOf = ({ fontName, fontSize, lineHeight, bold }: SubtitleText): string =>
+  `${bold ? 700 : 400} ${fontSize}px/${lineHeight ?? "normal"} ${fontStack(fontName, process.platform)}`;
+
 /** As the stage places and draws it. */
 function styleOf(text: SubtitleText, canvas: Size): string {
-  const { fontName, fontSize, lineHeight = "normal", color, background, bold, align, heldInside } = text;
+  const { fontSize, color, background, align, heldInside } = text;
   const margin = background ? fontSize / 4 : 0;
   const before = { left: "0%", center: "50%", right: "100%" }[align];
   const place = (at: number, share: string, side: number) =>
@@ -88,10 +104,10 @@ function styleOf(text: SubtitleText, canvas: Size): string {
   return [
     "position: absolute; top: 0; left: 0; white-space: pre",
     "font-kerning: none; font-optical-sizing: none; text-rendering: geometricPrecision",
-    `font: ${bold ? 700 : 400} ${fontSize}px/${lineHeight} ${fontStack(fontName, process.platform)}`,
+    `font: ${fontOf(text)}`,
     `color: ${toCssColor(color)}; text-align: ${align}`,
     `translate: ${place(text.x, before, canvas.width)} ${place(text.y, "50%", canvas.height)}`,
-    fill ? `background: ${fill}; box-shadow: 0 0 0 ${margin}px ${fill}` : "",
+    fill ? `border-image: ${boxBehind(fill, `${margin}px`)}` : "",
   ].join(";");
 }
 

@@ -1,4 +1,4 @@
-import { COLOURED_EMOJI } from "#model/captionFonts.ts";
+import { COLOURED_EMOJI } from "#model/captions/fonts.ts";
 import { hasPairedBrackets } from "#model/readingOrder.ts";
 import type { RenderRuntime } from "../programs/runtime.ts";
 import type { SubtitleText } from "./subtitleDocument.ts";

@@ -1,5 +1,6 @@
 import type { EditSegment } from "#model/editing/editSegments.ts";
 import { mapOutputToSource } from "#model/editing/outputTime.ts";
+import { remember } from "#model/remember.ts";
 import {
   type EditorState,
   type ElementRange,
@@ -9,7 +10,6 @@ import {
 } from "./document.ts";
 import { clampToSource } from "./limits.ts";
 import { outputDurationSeconds } from "./plan.ts";
-import { remember } from "./remember.ts";
 
 /** The playhead and the selection. Where these cannot act they return the state they were given. */
 

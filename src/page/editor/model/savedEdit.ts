@@ -1,3 +1,4 @@
+import { captionPoint } from "#model/captions/look.ts";
 import type { ClipRecord, ClipUserEdit, ExportAspect, TextOverlay } from "#model/clip.ts";
 import { overlayOfCaption } from "#model/editing/captionOverlay.ts";
 import { defaultTrackName } from "#model/editing/defaultTrackName.ts";
@@ -21,7 +22,6 @@ import { reconcileState } from "./reconcile.ts";
 /** From a clip's record to the editor's document, and from the document to the edit that is saved. */
 
 const FIRST_ROW: EditorTrack = { id: "track-elements", kind: "element", name: defaultTrackName(0) };
-const BAND_Y = { top: 0.12, center: 0.5, bottom: 0.88 } as const;
 
 type Layouts = readonly Pick<ClipLayout, "id">[];
 
@@ -71,7 +71,7 @@ const captionOfOverlay = (overlay: TextOverlay): TextElement => ({
   endSeconds: overlay.endSeconds,
   content: overlay.text,
   style: sanitizeStyle(overlay),
-  position: { x: overlay.x ?? 0.5, y: overlay.y ?? BAND_Y[overlay.position] },
+  position: captionPoint(overlay),
 });
 
 /** The flat form for the export and the editor's own, in one record; none while the plan is illegal. */

@@ -7,6 +7,7 @@ import {
   roundSeconds,
   segmentOutputSeconds,
 } from "#model/editing/outputTime.ts";
+import { remember } from "#model/remember.ts";
 import { EM_DASH, formatElapsed, formatShortTimecode } from "#model/tradeFigures.ts";
 import type { EditorState, ElementRange } from "./document.ts";
 import {
@@ -16,7 +17,6 @@ import {
   rangeOutputWindows,
   removedSeconds,
 } from "./plan.ts";
-import { remember } from "./remember.ts";
 
 /**
  * What the timeline and the panels draw of a document. Nothing here depends on the playhead, so none of it is

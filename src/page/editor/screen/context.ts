@@ -1,8 +1,8 @@
 import { createContext, useContext, useMemo } from "react";
 import { useStore } from "zustand";
+import { changesOverTime, readCaption } from "#model/captions/variables.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
-import { hasTimeVaryingVariable, resolveTextTemplate } from "#model/textVariables.ts";
 import { useVelmoraStore } from "../../store/index.ts";
 import { cameraElement, type EditorElement, type EditorState } from "../model/document.ts";
 import { outputDurationSeconds } from "../model/plan.ts";
@@ -70,10 +70,10 @@ export function useStageScene(): StageScene {
 /** A caption as it reads at the playhead, or at its start while it does not show; none for other elements. */
 export function useCaptionText(element: EditorElement): string | undefined {
   const clip = useClip();
-  const content = element.kind === "text" ? element.content : undefined;
-  const changes = useMemo(() => hasTimeVaryingVariable(content), [content]);
+  const content = element.kind === "text" ? element.content : "";
+  const changes = useMemo(() => changesOverTime(content), [content]);
   const at = useEdit((state) =>
     changes && showsAtPlayhead(state, element) ? playheadCue(state)!.sourceSeconds : element.startSeconds,
   );
-  return useMemo(() => content && resolveTextTemplate(content, clip, at), [content, clip, at]);
+  return useMemo(() => (content ? readCaption(content, clip, at) : undefined), [content, clip, at]);
 }

@@ -1,26 +1,16 @@
 import { useRef, useState } from "react";
 import { flushSync } from "react-dom";
-import { TEXT_FONT_FAMILIES } from "#model/captionFonts.ts";
-import { resolveTextTemplate, type TextVariable } from "#model/textVariables.ts";
+import { TEXT_FONT_FAMILIES } from "#model/captions/fonts.ts";
+import { CAPTION_VARIABLES, readCaption } from "#model/captions/variables.ts";
 import { Button, Dialog, Field, Segmented, Select, SliderField } from "../../../ui/index.ts";
 import type { TextStyle } from "../../model/document.ts";
 import { addTextElement, type TextElementInput, updateTextElement } from "../../model/elements.ts";
 import { MAX_FONT_SIZE, MIN_FONT_SIZE } from "../../model/limits.ts";
 import { formatRange } from "../../model/view.ts";
-import { captionLook } from "../../widgets/captionLook.ts";
-import { useClip, useDocument, useEdit, useEditor } from "../context.ts";
+import { drawnCaption } from "../../widgets/drawnCaption.ts";
+import { useClip, useDocument, useEdit, useEditor, useStageScene } from "../context.ts";
 import { onCommandKey } from "../shortcuts.ts";
 
-/** {upnl} is not offered, but resolves when it is typed. */
-const OFFERED_TEXT_VARIABLES: Record<Exclude<TextVariable, "upnl">, string> = {
-  symbol: "Symbol",
-  side: "Long or short",
-  quantity: "Position size",
-  pnl: "Final P&L",
-  tp: "Take-profit level",
-  sl: "Stop-loss level",
-  elapsed: "Time since entry",
-};
 const TEXT_COLOR_SWATCHES = ["#ffffff", "#0d0d0f", "#ff453a", "#32d74b", "#ffb340"];
 const TEXT_BACKGROUND_SWATCHES = [
   "transparent",
@@ -64,8 +54,8 @@ export function TextModal({ initial, editingId }: { initial: TextElementInput; e
     field.setSelectionRange(before.length, before.length);
   };
 
-  const sample = resolveTextTemplate(content, clip, draft.startSeconds) || "Your caption";
-  const { box, ink } = captionLook(sample, draft);
+  const reading = readCaption(content, clip, draft.startSeconds) || "Your caption";
+  const sample = drawnCaption(reading, draft, useStageScene().ratio);
   return (
     <Dialog
       title={editingId ? "Edit text" : "Text element"}
@@ -109,11 +99,14 @@ export function TextModal({ initial, editingId }: { initial: TextElementInput; e
       />
       <div className="ce-variables">
         <span className="ce-label">Variables</span>
-        {Object.entries(OFFERED_TEXT_VARIABLES).map(([name, label]) => (
-          <Button key={name} size="small" hint={label} onClick={() => insert(`{${name}}`)}>
-            {`{${name}}`}
-          </Button>
-        ))}
+        {Object.entries(CAPTION_VARIABLES).map(
+          ([name, { hint }]) =>
+            hint && (
+              <Button key={name} size="small" hint={hint} onClick={() => insert(`{${name}}`)}>
+                {`{${name}}`}
+              </Button>
+            ),
+        )}
       </div>
       <Look style={style} onChange={restyle} />
       <div className="ce-text-measures">
@@ -145,8 +138,8 @@ export function TextModal({ initial, editingId }: { initial: TextElementInput; e
         </div>
       </div>
       <div className="ce-sample" aria-hidden>
-        <span className="ce-caption" style={{ ...box, fontSize: Math.max(14, style.fontSize * 320) }}>
-          <span style={ink}>{sample}</span>
+        <span className="ce-caption" style={{ ...sample.box, fontSize: Math.max(14, style.fontSize * 320) }}>
+          <span style={sample.ink}>{sample.text}</span>
         </span>
       </div>
     </Dialog>

@@ -7,7 +7,7 @@ import { type RegionElement, selectedElementId, type TextElement } from "../../m
 import { setElementPosition, setRegionFrame } from "../../model/elements.ts";
 import { selectElement, showsAtPlayhead } from "../../model/playhead.ts";
 import type { StageScene } from "../../preview/stageScene.ts";
-import { captionLook } from "../../widgets/captionLook.ts";
+import { drawnCaption } from "../../widgets/drawnCaption.ts";
 import { keyDrag } from "../../widgets/keyDrag.ts";
 import { RegionCanvas, WebcamPicture } from "../../widgets/pictures.tsx";
 import { StageBox, stageOf } from "../../widgets/stageBox.tsx";
@@ -29,7 +29,12 @@ export function StageElements({ scene }: { scene: StageScene }) {
             ),
         )}
       <div className="ce-captions">
-        {shown.map((caption) => caption.kind === "text" && <Caption key={caption.id} caption={caption} />)}
+        {shown.map(
+          (caption) =>
+            caption.kind === "text" && (
+              <Caption key={caption.id} caption={caption} frameRatio={scene.ratio} />
+            ),
+        )}
       </div>
     </>
   );
@@ -110,12 +115,16 @@ function drawnPosition(
   };
 }
 
-const Caption = memo(function Caption({ caption }: { caption: TextElement }) {
+const Caption = memo(function Caption(props: { caption: TextElement; frameRatio: number }) {
+  const { caption, frameRatio } = props;
   const editor = useEditor();
   const { id, position, style } = caption;
   const { selected, onSelect, onCommit } = useHandling(id);
-  const text = useCaptionText(caption) ?? "";
-  const { box, ink, edgeRoom } = useMemo(() => captionLook(text, caption), [text, caption]);
+  const reading = useCaptionText(caption) ?? "";
+  const { text, box, ink, edgeRoom } = useMemo(
+    () => drawnCaption(reading, caption, frameRatio),
+    [reading, caption, frameRatio],
+  );
 
   const moveTo = (x: number, y: number) =>
     editor.document.live((state) => setElementPosition(state, id, x, y));

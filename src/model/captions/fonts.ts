@@ -23,11 +23,8 @@ export function resolveExportFontFamily(family: string, platform: string): strin
 export const fontStack = (face: string, platform: string): string =>
   `${JSON.stringify(face)}, ${platform === "linux" ? '"DejaVu Sans"' : "system-ui"}, sans-serif`;
 
-/** Only a browser draws these. */
-export const COLOURED_EMOJI = /\p{Emoji_Presentation}|\ufe0f/u;
+/** Only a browser draws these. Some have a plain form, too, but few fonts hold it. */
+export const COLOURED_EMOJI = /(?![\d#*©®™])\p{Emoji}|\ufe0f/u;
 
-/**
- * Letters beyond Latin, Greek, Cyrillic and the usual signs, which few fonts hold, and line breaks: drawtext would
- * align the lines left. Such a text is drawn as a subtitle, like one that changes.
- */
-export const SUBTITLES_ONLY = /[\r\n\u0530-\u1dff\u20c0-\u20ff\u2400-\u{10ffff}]|\p{Emoji_Presentation}/u;
+/** Beyond Latin, Greek, Cyrillic and the usual signs. */
+export const RARE_LETTERS = /[\u0530-\u1dff\u20c0-\u20ff\u2400-\u{10ffff}]/u;

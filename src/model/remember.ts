@@ -1,4 +1,4 @@
-/** Computes once for each value. The document is never changed in place, so its identity stands for its content. */
+/** Computes once for each value. Documents and clips are never changed in place, so their identity stands for their content. */
 export function remember<Input extends object, Output>(
   compute: (input: Input) => Output,
 ): (input: Input) => Output {

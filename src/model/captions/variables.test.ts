@@ -1,0 +1,77 @@
+import { expect, test } from "vitest";
+import type { ClipRecord, MergePart } from "../clip.ts";
+import { CAPTION_VARIABLES, captionChangesAt, readCaption, withFactsOf } from "./variables.ts";
+
+const trade = {
+  symbol: " ES1! ",
+  side: "long",
+  quantity: 2,
+  pnl: 125.5,
+  pnlUnit: "USD",
+  openedAt: "2026-01-02T10:00:00.000Z",
+  closedAt: "2026-01-02T10:02:00.000Z",
+  durationSeconds: 120,
+} as const;
+const entryAt = (offsetSeconds: number) => ({ id: "", type: "entry" as const, offsetSeconds, label: "" });
+const clip: ClipRecord = {
+  ...trade,
+  id: "clip",
+  segments: [],
+  hasGaps: false,
+  template: "clean",
+  status: "ready",
+  pnlTimeline: [
+    { atSeconds: 20, pnl: -1, unit: "TICKS" },
+    { atSeconds: 11, pnl: 12, unit: "TICKS" },
+  ],
+  markers: [entryAt(10)],
+};
+const parts: MergePart[] = [
+  { ...trade, clipId: "first", symbol: "MISREAD", offsetSeconds: 0, durationSeconds: 40, timeline: [] },
+  {
+    ...{ ...trade, clipId: "second", symbol: "CL1!", side: "short", quantity: 4, pnl: -320 },
+    ...{ offsetSeconds: 40, durationSeconds: 80, timeline: [] },
+  },
+];
+const merged: ClipRecord = {
+  ...clip,
+  pnl: -194.5,
+  markers: [entryAt(10), entryAt(45)],
+  merge: { mergedAt: trade.closedAt, parts, join: "copy" },
+};
+
+test.each([
+  ["{Symbol} {PnL}", 0, "ES1! +$125.50"],
+  ["{upnl}", 10.9, "—"],
+  ["{upnl}", 19, "+12 ticks"],
+  ["{upnl}", 19.9999995, "-1 tick"],
+  ["{elapsed} / {tp}", 75, "1:05 / —"],
+  ["{elapsed}", 3, "0:00"],
+  ["{{side}} {foo} { pnl } {p1}", 0, "{Long} {foo} { pnl } {p1}"],
+  ["ربح {pnl} {foo}!\nES", 0, "\u2068ربح \u2068+$125.50\u2069 {foo}!\u2069\n\u2068ES\u2069"],
+])("%s at %s s reads %s", (content, at, text) => {
+  expect(readCaption(content, clip, at)).toBe(text);
+});
+
+test.each([
+  [39, "ES1! Long 2 +$125.50, 0:29 -1 tick"],
+  [42, "CL1! Short 4 -$320.00, 0:00 —"],
+  [52, "CL1! Short 4 -$320.00, 0:07 —"],
+])("in a merged clip every word tells of the trade that is shown: %i s", (at, text) => {
+  expect(readCaption("{symbol} {side} {quantity} {pnl}, {elapsed} {upnl}", merged, at)).toBe(text);
+});
+
+test.each(Object.keys(CAPTION_VARIABLES))("{%s} reads the same until it says that it changes", (name) => {
+  const content = `{${name}}`;
+  const moments = Array.from({ length: 480 }, (_, quarter) => quarter / 4);
+  let from = 0;
+  const foretold = moments.map((at) => {
+    if (at >= captionChangesAt(content, merged, from)) from = at;
+    return readCaption(content, merged, from);
+  });
+  expect(foretold).toEqual(moments.map((at) => readCaption(content, merged, at)));
+});
+
+test("a caption that moves to a merged clip takes along what does not change", () => {
+  expect(withFactsOf("{symbol} {pnl} {upnl} {price}", clip, 0)).toBe("ES1! +$125.50 {upnl} {price}");
+});
