@@ -58,7 +58,14 @@ export class RenderService {
     assertExecutable(ffprobePath, "ffprobePath");
     assertSafeAbsolutePath(tempRoot, "Temporary root");
     const tools = new MediaTools({ ffmpegPath, ffprobePath, spawn, platform, silenceCheckMs });
-    this.runtime = { tools, tempRoot, thumbnailRoot, letterScales: new Map(), shell };
+    this.runtime = {
+      tools,
+      tempRoot,
+      thumbnailRoot,
+      letterScales: new Map(),
+      letterWidths: new Map(),
+      shell,
+    };
     this.proxies = new SegmentProxies(this.runtime);
   }
 

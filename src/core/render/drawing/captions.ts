@@ -1,7 +1,6 @@
 import { resolveExportFontFamily } from "#model/captions/fonts.ts";
 import { CAPTION_MARGIN, captionLook, captionPoint, isSetInLines } from "#model/captions/look.ts";
 import { captionChangesAt, changesOverTime, readCaption } from "#model/captions/variables.ts";
-import { lettersOf, wrapLines } from "#model/captions/wrapLines.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { toFfmpegColor } from "#model/colors.ts";
 import { framesShowing, type Piece, type SourceRange } from "../playing/pieces.ts";
@@ -15,14 +14,12 @@ import {
 import type { RenderRuntime } from "../programs/runtime.ts";
 import { inkFor } from "./paint.ts";
 import { readingsOver } from "./readings.ts";
-import { LARGEST_LETTER, type SubtitleText } from "./subtitleDocument.ts";
+import type { SubtitleText } from "./subtitleDocument.ts";
 import type { Drawing } from "./textPictures.ts";
 import { drawTexts, type TextScene } from "./texts.ts";
+import { wrapInside } from "./wrapping.ts";
 
 /** The texts that users lay over a clip. */
-
-/** Times the font's size, where no browser can measure the letters. */
-const AVERAGE_LETTER = 0.6;
 
 /** Something to draw over the picture while a range of the recording plays. */
 export interface Caption extends SourceRange {
@@ -55,7 +52,7 @@ export async function buildCaptions(
     }
     const look = captionLook(overlay);
     const { x, y } = captionPoint(overlay);
-    const text = await wrapInside(scene, {
+    const text = await wrapInside(runtime, scene, {
       ...look,
       fontName: resolveExportFontFamily(look.fontFamily, process.platform),
       fontSize: Math.max(1, Math.round(look.fontSize * canvas.height)),
@@ -71,24 +68,6 @@ export async function buildCaptions(
     captions.push({ start, end, draw });
   }
   return captions;
-}
-
-/** Breaks what is wider than the frame into lines, where the stage does. */
-async function wrapInside({ painter, canvas }: TextScene, text: SubtitleText): Promise<SubtitleText> {
-  const { fontSize, cues } = text;
-  const room = canvas.width - 2 * CAPTION_MARGIN * fontSize;
-  const mayBeWider = (line: string) => line.length * LARGEST_LETTER * fontSize > room;
-  if (!cues.some((cue) => cue.text.split("\n").some(mayBeWider))) return text;
-  const letters = [...new Set(cues.flatMap((cue) => lettersOf(cue.text)))];
-  const widths = await painter.widthsOf(letters, text).catch((error) => {
-    console.warn("[render] a text's letters could not be measured by a browser", error);
-    return letters.map(() => AVERAGE_LETTER * fontSize);
-  });
-  const widthOf = new Map(letters.map((letter, index) => [letter, widths[index]!]));
-  return {
-    ...text,
-    cues: cues.map((cue) => ({ ...cue, text: wrapLines(cue.text, (letter) => widthOf.get(letter)!, room) })),
-  };
 }
 
 function drawSteadyLine({ cues, fontName, fontSize, color, background, bold, x, y }: SubtitleText): Drawing {
