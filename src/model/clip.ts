@@ -288,6 +288,8 @@ export const clipSchema = z.object({
   /** The recorded fragments in time order; empty until the footage has landed. */
   segments: z.array(segmentRefSchema),
   hasGaps: z.boolean(),
+  /** Source seconds of the playable recording whose footage is damaged or gone; no edit plays them. */
+  lostFootage: z.array(z.object({ start: z.number(), end: z.number() })).optional(),
   takeProfit: protectiveLevelSchema.optional(),
   stopLoss: protectiveLevelSchema.optional(),
   levels: levelsSchema.optional(),

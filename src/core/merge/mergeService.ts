@@ -183,8 +183,10 @@ export class ClipMergeService {
 
     // The user may have named the card while it waited.
     const { symbol, symbolEditedAt, levels } = store.getClip(id) ?? planned;
+    const lostFootage = lostFootageOf(sources);
     const merged: ClipRecord = {
       ...planned,
+      ...(lostFootage.length > 0 && { lostFootage }),
       ...(symbolEditedAt && { symbol, symbolEditedAt, levels }),
       ...(thumbnailPath && { thumbnailPath }),
     };
@@ -284,6 +286,18 @@ export class ClipMergeService {
       sendEvent({ type: "render-progress", payload: { clipId, ratio, stage: "merging" } });
     };
   }
+}
+
+/** On the joined recording's seconds. */
+function lostFootageOf(sources: readonly MergeSource[]): NonNullable<ClipRecord["lostFootage"]> {
+  let offset = 0;
+  return sources.flatMap(({ clip, probe }) => {
+    const began = offset;
+    offset += probe.durationSeconds;
+    return (clip.lostFootage ?? [])
+      .map(({ start, end }) => ({ start: began + start, end: Math.min(began + end, offset) }))
+      .filter(({ start, end }) => end > start);
+  });
 }
 
 /** Everything that a merge may have written into its folder, whole or not. */

@@ -18,7 +18,7 @@ import { defaultSpawn, type ProcessSpawner, SILENCE_CHECK_MS } from "./programs/
 import { MediaTools, type ProgressListener } from "./programs/mediaTools.ts";
 import type { RenderRuntime } from "./programs/runtime.ts";
 import { cutCamera } from "./recording/cameraCut.ts";
-import { type MadeMedia, materializeClipPreview } from "./recording/clipPreview.ts";
+import { type ClipPreview, type MadeMedia, materializeClipPreview } from "./recording/clipPreview.ts";
 import { joinByCopy, probeClipSource } from "./recording/recordingJoin.ts";
 import { SegmentProxies } from "./recording/segmentProxy.ts";
 import { createClipThumbnail } from "./recording/stills.ts";
@@ -101,7 +101,7 @@ export class RenderService {
     return createClipThumbnail(this.runtime, clip, destinationPath);
   }
 
-  materializeClipPreview(clip: ClipRecord, destinationPath: string): Promise<MadeMedia> {
+  materializeClipPreview(clip: ClipRecord, destinationPath: string): Promise<ClipPreview> {
     return materializeClipPreview(this.runtime, clip, destinationPath);
   }
 

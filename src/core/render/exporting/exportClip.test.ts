@@ -1,4 +1,4 @@
-import { chmod, copyFile, readdir, readFile, rm, stat, truncate, writeFile } from "node:fs/promises";
+import { chmod, copyFile, readdir, readFile, stat, truncate, writeFile } from "node:fs/promises";
 import { describe, expect, test } from "vitest";
 import type { ClipRecord, ClipTemplate, StoredElement } from "#model/clip.ts";
 import {
@@ -137,14 +137,6 @@ describe("a failed export leaves nothing behind and the old file as it was", () 
     expect(await readdir(at("temp"))).toEqual([]);
   });
 
-  test("when the recording is a copy that was not finished", async () => {
-    const rawPath = at("half.mp4");
-    await service().materializeClipPreview(testClip(footage, [played(0, 8)]), rawPath);
-    await truncate(rawPath, (await stat(rawPath)).size / 2);
-    const exporting = service().renderClip(testClip([], [played(0, 8)], { rawPath }), "clean", at("cut.mp4"));
-    await expect(exporting).rejects.toThrow("so every cut after the hole would show the wrong moment.");
-  });
-
   test.each([
     ["cut off", "truncate -s 2000"],
     ["moved or deleted", "rm"],
@@ -158,11 +150,9 @@ describe("a failed export leaves nothing behind and the old file as it was", () 
     expect(await readdir(at("failed"))).toEqual([]);
   });
 
-  test("when a fragment is missing", async () => {
+  test("when nothing of the footage is left", async () => {
     const lost = at("lost.m4s");
-    await copyFile(footage[1]!.path, lost);
-    const clip = testClip([footage[0]!, { ...footage[1]!, path: lost }], [played(0, 4)]);
-    await rm(lost);
+    const clip = testClip([{ ...footage[1]!, path: lost }], [played(0, 2)]);
     const output = at("kept.mp4");
     await writeFile(output, "an earlier export");
     await expect(service().renderClip(clip, "clean", output)).rejects.toThrow(
@@ -170,14 +160,24 @@ describe("a failed export leaves nothing behind and the old file as it was", () 
     );
     expect(await readFile(output, "utf8")).toBe("an earlier export");
   });
+});
 
-  test("when most of the footage was lost", async () => {
-    const clip = testClip(footage.slice(0, 2), [played(0, 8)]);
-    clip.autoEdit!.sourceDurationSeconds = 8;
-    await expect(service().renderClip(clip, "clean", at("short.mp4"))).rejects.toThrow(
-      "The edit plan covers 8.00s but only 4.00s of footage was retained (4.00s missing across 1 recording group(s)).",
-    );
-  });
+test("a recording that ends before its plan does is exported up to its end", async () => {
+  const rawPath = at("half.mp4");
+  await service().materializeClipPreview(testClip(footage, [played(0, 8)]), rawPath);
+  await truncate(rawPath, (await stat(rawPath)).size / 2);
+  const half = testClip([], [played(0, 8)], { rawPath }, TINY);
+  const exported = await service().renderClip(half, "clean", at("cut.mp4"));
+  const [lost] = exported.lostFootage!;
+  expect(exported.lostFootage).toEqual([{ start: expect.closeTo(4, -0.5), end: 8 }]);
+  expect(exported.verified.durationSeconds).toBeCloseTo(lost!.start, 1);
+  await expectMoments(exported.outputPath, { 1: 1, 3: 3 });
+
+  const short = testClip(footage.slice(0, 2), [played(1, 8)], {}, TINY);
+  short.userEdit!.sourceDurationSeconds = 8;
+  const { lostFootage, verified } = await service().renderClip(short, "clean", at("short.mp4"));
+  expect(lostFootage).toEqual([{ start: 4, end: 8 }]);
+  expect(verified.durationSeconds).toBeCloseTo(3, 1);
 });
 
 test("the camera keeps picture and sound with the chart behind a hole in the recording", async () => {

@@ -1,6 +1,7 @@
 import { stat } from "node:fs/promises";
 import type { ClipRecord } from "#model/clip.ts";
-import type { EditSegment } from "#model/editing/editSegments.ts";
+import { lostTo } from "#model/editing/lostFootage.ts";
+import { planOutputSeconds } from "#model/editing/outputTime.ts";
 import {
   type ExportFraming,
   framedSourceGeometry,
@@ -14,8 +15,7 @@ import {
 } from "#model/exporting/exportSettings.ts";
 import type { Size } from "#model/geometry.ts";
 import { TextPainter } from "../drawing/textPictures.ts";
-import type { Video } from "../playing/media.ts";
-import { placeOnOutput } from "../playing/pieces.ts";
+import { pieceSeconds, placeOnOutput, type SourceRange } from "../playing/pieces.ts";
 import { WorkFiles } from "../programs/filterGraph.ts";
 import type { MediaProbe } from "../programs/mediaProbe.ts";
 import type { ProgressListener } from "../programs/mediaTools.ts";
@@ -23,11 +23,10 @@ import { inWorkingFolder, placeWhenComplete, type RenderRuntime } from "../progr
 import { openCameraRecording } from "../recording/cameraRecording.ts";
 import { openRecording } from "../recording/recordingJoin.ts";
 import { keepThumbnail } from "../recording/stills.ts";
-import { RenderFailure } from "../renderFailure.ts";
 import { type ExportPicture, runExport, runWithFallback } from "./exportRun.ts";
 import type { ExportScene } from "./exportScene.ts";
 import type { CameraSound } from "./exportSound.ts";
-import { assertNotCutOff, explainFailure, prepareExport } from "./prepareExport.ts";
+import { assertNotCutOff, explainFailure, prepareExport, segmentsWithFootage } from "./prepareExport.ts";
 import { verifyExport } from "./verifyExport.ts";
 
 export interface RenderResult {
@@ -40,6 +39,8 @@ export interface RenderResult {
   fileBytes: number;
   thumbnailPath?: string;
   pipeline: ExportPipeline;
+  /** What the edit would have shown of footage that is damaged or gone, in source seconds. */
+  lostFootage?: SourceRange[];
   /** What was not drawn or not used, in whole sentences. */
   warnings?: string[];
 }
@@ -72,24 +73,25 @@ export async function exportClip(
   design: ExportDesign,
 ): Promise<RenderResult> {
   const settings = normalizeExportSettings(wished);
-  const prepared = await prepareExport(clip, outputPath);
-  const { plan, footage, resolvedOutputPath } = prepared;
+  const { plan, resolvedOutputPath } = prepareExport(clip, outputPath);
   const warnings: string[] = [];
 
   return inWorkingFolder(runtime, "render", async (folder) => {
     const openingCamera = openCameraRecording(runtime.tools, clip, folder, warnings);
     // Nothing may still write into the folder when a failure removes it.
-    const recording = await openRecording(runtime, footage, plan.sourceDurationSeconds, folder).finally(
+    const opened = await openRecording(runtime, clip, plan.sourceDurationSeconds, folder).finally(
       () => openingCamera,
     );
     const camera = await openingCamera;
+    const recording = opened.video;
     const { picture } = recording;
     const { baseCanvas, framing, requirement } = design;
     const source = framedSourceGeometry(picture, clip.region);
     const resolution = resolveExportResolution({ ...settings, baseCanvas, framing, source });
     const canvas = { width: resolution.width, height: resolution.height };
     const frameRate = settings.frameRate === "source" ? picture.frameRate : settings.frameRate;
-    const edit = placeOnOutput(segmentsWithFootage(plan.segments, recording), frameRate);
+    const segments = segmentsWithFootage(plan, opened);
+    const edit = placeOnOutput(segments, frameRate);
 
     const compose = async (pipeline: ExportPipeline, staging: string) => {
       const files = new WorkFiles(folder);
@@ -100,13 +102,13 @@ export async function exportClip(
       const { colors } = picture;
       const run = { ...composition, edit, canvas, colors, quality, files, outputPath: staging, onProgress };
       const still = await runExport(runtime, run, pipeline).catch((failure: unknown) =>
-        explainFailure(prepared, failure),
+        explainFailure(opened, failure),
       );
-      await assertNotCutOff(prepared);
+      await assertNotCutOff(opened);
       const expected = { ...canvas, requirement };
       return {
         still,
-        verified: await verifyExport(runtime, staging, expected, plan.estimatedDurationSeconds),
+        verified: await verifyExport(runtime, staging, expected, pieceSeconds(edit)),
       };
     };
     const { pipeline, value } = await runWithFallback(
@@ -120,13 +122,14 @@ export async function exportClip(
       still && (await keepThumbnail(runtime, clip, still, resolvedOutputPath).catch(() => undefined));
     return {
       outputPath: resolvedOutputPath,
-      estimatedDurationSeconds: plan.estimatedDurationSeconds,
+      estimatedDurationSeconds: planOutputSeconds(segments),
       verified,
       resolution,
       settings,
       fileBytes: await fileSize(resolvedOutputPath),
       thumbnailPath,
       pipeline,
+      lostFootage: lostTo(plan.segments, opened.lost),
       warnings,
     };
   });
@@ -137,13 +140,3 @@ const fileSize = (path: string): Promise<number> =>
     ({ size }) => size,
     () => 0,
   );
-
-/** A plan may reach a little past the recording; segments that begin there have nothing to show. */
-function segmentsWithFootage(segments: readonly EditSegment[], { durationSeconds }: Video): EditSegment[] {
-  const shown = segments.filter(({ start }) => start < durationSeconds);
-  if (shown.length > 0) return shown;
-  throw new RenderFailure(
-    "validate",
-    `The recording is ${durationSeconds.toFixed(2)}s, and no part of the plan falls inside it. There is nothing to export.`,
-  );
-}

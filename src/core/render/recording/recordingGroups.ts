@@ -1,13 +1,5 @@
-import { type FileHandle, open } from "node:fs/promises";
-import { join } from "node:path";
-import { describeError } from "#core/common/index.ts";
 import type { SegmentRef } from "#model/clip.ts";
-import {
-  assertSafeAbsoluteMediaPath,
-  assertSafeAbsoluteMp4Path,
-  assertSafeAbsolutePath,
-} from "../programs/mediaPaths.ts";
-import { RenderFailure } from "../renderFailure.ts";
+import { assertSafeAbsoluteMediaPath, assertSafeAbsoluteMp4Path } from "../programs/mediaPaths.ts";
 
 /**
  * A recording is a series of media fragments. Each plays only behind the initialization segment that was written
@@ -30,15 +22,6 @@ export function fragmentSeconds({ durationSeconds, startedAt, endedAt }: Segment
     ? durationSeconds
     : Math.max(0, endedAt - startedAt);
 }
-
-/** In the order in which their bytes play. */
-export const filesOf = ({ initializationPath, segments }: RecordingGroup): string[] => [
-  initializationPath,
-  ...segments.map(({ path }) => path),
-];
-
-export const recordedSeconds = (groups: readonly RecordingGroup[]): number =>
-  groups.reduce((sum, group) => sum + group.durationSeconds, 0);
 
 export function groupSegmentsByInitialization(segments: readonly SegmentRef[]): RecordingGroup[] {
   if (!Array.isArray(segments) || segments.length === 0)
@@ -96,56 +79,4 @@ function groupWhile(
     }
   }
   return groups;
-}
-
-/** Writes each group as one playable file, byte behind byte, and names the files in order. */
-export async function materializeSegmentGroups(
-  groups: readonly RecordingGroup[],
-  workingDirectory: string,
-): Promise<string[]> {
-  assertSafeAbsolutePath(workingDirectory, "Working directory");
-  const paths: string[] = [];
-  for (const [index, group] of groups.entries()) {
-    const path = join(workingDirectory, `group-${String(index).padStart(3, "0")}.mp4`);
-    const bytes = await concatenateFiles(filesOf(group), path).catch((error: unknown) => {
-      throw new RenderFailure(
-        "materialize",
-        `Could not assemble recording group ${index}: ${describeError(error)}`,
-      );
-    });
-    if (bytes === 0)
-      throw new RenderFailure("materialize", `Recording group ${index} assembled to zero bytes`);
-    paths.push(path);
-  }
-  return paths;
-}
-
-const COPY_BLOCK_BYTES = 8 * 1024 * 1024;
-
-async function concatenateFiles(sources: readonly string[], destination: string): Promise<number> {
-  const block = Buffer.allocUnsafe(COPY_BLOCK_BYTES);
-  const file = await open(destination, "w");
-  let bytes = 0;
-  try {
-    for (const source of sources) bytes += await appendFile(source, file, block);
-  } finally {
-    await file.close();
-  }
-  return bytes;
-}
-
-async function appendFile(source: string, destination: FileHandle, block: Buffer): Promise<number> {
-  const file = await open(source);
-  let bytes = 0;
-  try {
-    for (;;) {
-      const { bytesRead } = await file.read(block, 0, block.length);
-      if (bytesRead === 0) return bytes;
-      for (let written = 0; written < bytesRead; )
-        written += (await destination.write(block, written, bytesRead - written)).bytesWritten;
-      bytes += bytesRead;
-    }
-  } finally {
-    await file.close();
-  }
 }

@@ -1,9 +1,8 @@
-import { rm, writeFile } from "node:fs/promises";
+import { rm, stat, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { ClipRecord } from "#model/clip.ts";
-import type { EditPlan } from "#model/editing/editSegments.ts";
-import { planOutputSeconds } from "#model/editing/outputTime.ts";
 import { hasPicture, measureMedia, measureVideo, type Video } from "../playing/media.ts";
+import type { SourceRange } from "../playing/pieces.ts";
 import {
   BYTE_LIST_EXTENSION,
   buildConcatManifest,
@@ -12,17 +11,13 @@ import {
   type ConcatEntry,
 } from "../programs/concatList.ts";
 import { assertSafeAbsoluteMp4Path } from "../programs/mediaPaths.ts";
-import { durationTolerance, type MediaProbe } from "../programs/mediaProbe.ts";
+import type { MediaProbe } from "../programs/mediaProbe.ts";
 import type { ProgressListener } from "../programs/mediaTools.ts";
 import { inWorkingFolder, type RenderRuntime } from "../programs/runtime.ts";
 import { RenderFailure } from "../renderFailure.ts";
-import {
-  filesOf,
-  groupSegmentsByInitialization,
-  materializeSegmentGroups,
-  type RecordingGroup,
-  splitAtHoles,
-} from "./recordingGroups.ts";
+import { examineFootage, type Footage, firstIntact } from "./intactFootage.ts";
+import { writeRuns } from "./recordingFiles.ts";
+import { groupSegmentsByInitialization, type RecordingGroup, splitAtHoles } from "./recordingGroups.ts";
 
 /** Turns recorded fragments into one file whose seconds are the clip's source seconds. */
 
@@ -45,47 +40,93 @@ export async function joinByCopy(
   });
 }
 
-/** Joins the fragments by copying; missing stretches close up. */
+/**
+ * Joins the footage by copying. What was never recorded closes up; for what was recorded and lost, the picture before it
+ * stands still, so that the seconds behind it stay what they are.
+ */
 export async function joinRecording(
   runtime: RenderRuntime,
-  groups: readonly RecordingGroup[],
+  { runs, seconds }: Footage,
   workingDirectory: string,
   outputPath: string,
   options?: { forPlayers: boolean },
 ): Promise<void> {
-  const parts = splitAtHoles(groups);
-  const paths = await materializeSegmentGroups(parts, workingDirectory);
+  const paths = await writeRuns(runs, workingDirectory);
   // A restarted recorder's time stamps run on from its first start, so the length of each part must be told.
-  const entries = paths.map((path, index) => ({ path, durationSeconds: parts[index]!.durationSeconds }));
+  const entries = paths.map((path, index) => ({
+    path,
+    durationSeconds: (runs[index + 1]?.start ?? seconds) - runs[index]!.start,
+  }));
+  const lostFirst = runs[0]!.start;
+  if (lostFirst > 0) {
+    const still = join(workingDirectory, "first-frame.mp4");
+    const firstFrame = ["-map", "0:v:0", "-c", "copy", "-frames:v", "1"];
+    await runtime.tools.runFfmpeg(["-i", paths[0]!, ...firstFrame, still], "concat");
+    entries.unshift({ path: still, durationSeconds: lostFirst });
+  }
   await joinByCopy(runtime, entries, outputPath, options);
   // A long recording need not lie on the disk twice while the work goes on.
   await Promise.all(paths.map((path) => rm(path, { force: true })));
 }
 
-/** A clip's footage: recorded fragments, or a recording that is one file already, such as a merged clip's. */
-export type Footage = { type: "fragments"; groups: RecordingGroup[] } | { type: "file"; path: string };
+/** The whole recording as one measured file. */
+export interface OpenedRecording {
+  video: Video;
+  seconds: number;
+  /** Stretches of it that must not be shown. */
+  lost: readonly SourceRange[];
+  /** The files of the clip that it is read from, with their bytes. */
+  sources: ReadonlyMap<string, number>;
+}
 
-/** The whole recording as one measured file. A joined file of the clip's own is only ever read. */
+/** A plan may reach a little past its recording, whose last picture then stands still. Anything more was lost. */
+const LONGEST_STANDING_SECONDS = 0.5;
+
 export async function openRecording(
   runtime: RenderRuntime,
-  footage: Footage,
-  requiredSeconds: number,
+  clip: ClipRecord,
+  plannedSeconds: number,
   workingDirectory: string,
-): Promise<Video> {
-  const measure = (path: string) => measureVideo(runtime.tools, path, "The joined recording");
-  const joinAndMeasure = async (groups: readonly RecordingGroup[]) => {
-    const path = join(workingDirectory, "joined.mp4");
-    await joinRecording(runtime, groups, workingDirectory, path, { forPlayers: false });
-    const video = await measure(path);
-    return groups.length === 1 ? ofOneSize(video) : video;
-  };
-  const video =
-    footage.type === "file"
-      ? await measure(footage.path)
-      : ((await openInPlace(runtime, footage.groups, workingDirectory)) ??
-        (await joinAndMeasure(footage.groups)));
-  assertCovers(video.durationSeconds, requiredSeconds);
-  return video;
+): Promise<OpenedRecording> {
+  const opened = await (clip.segments?.length
+    ? openFragments(runtime, clip, workingDirectory)
+    : openJoined(runtime, clip.rawPath!, clip.lostFootage));
+  const { seconds, lost } = opened;
+  if (plannedSeconds - seconds <= LONGEST_STANDING_SECONDS) return opened;
+  return { ...opened, lost: [...lost, { start: seconds, end: plannedSeconds }] };
+}
+
+async function openFragments(
+  runtime: RenderRuntime,
+  clip: ClipRecord,
+  workingDirectory: string,
+): Promise<OpenedRecording> {
+  const groups = groupSegmentsByInitialization(clip.segments);
+  const openingInPlace = openInPlace(runtime, groups, workingDirectory);
+  const footage = await examineFootage(groups).finally(() => openingInPlace);
+  const inPlace = await openingInPlace;
+  const { lost, seconds, sizes: sources } = footage;
+  if (lost.length === 0 && inPlace) return { video: inPlace, seconds, lost, sources };
+  if (lost.length > 0 && clip.rawPath && !clip.lostFootage?.length) {
+    // What the clip was played from holds all of it once more.
+    const copy = await openJoined(runtime, clip.rawPath).catch(() => undefined);
+    if (copy && copy.seconds >= seconds - LONGEST_STANDING_SECONDS) return copy;
+  }
+  const path = join(workingDirectory, "joined.mp4");
+  await joinRecording(runtime, footage, workingDirectory, path, { forPlayers: false });
+  const video = await measureVideo(runtime.tools, path, "The joined recording");
+  return { video: groups.length === 1 ? ofOneSize(video) : video, seconds, lost, sources: new Map() };
+}
+
+/** A recording that is one file already, such as a merged clip's. It is only ever read. */
+async function openJoined(
+  runtime: RenderRuntime,
+  path: string,
+  lost: readonly SourceRange[] = [],
+): Promise<OpenedRecording> {
+  const video = await measureVideo(runtime.tools, path, "The joined recording");
+  const { size } = await stat(path);
+  return { video, seconds: video.durationSeconds, lost, sources: new Map([[path, size]]) };
 }
 
 /** They are all open at once, and opened again behind every cut. */
@@ -100,7 +141,7 @@ async function openInPlace(
   const [run, afterBreak] = splitAtHoles(groups);
   if (!run || afterBreak || run.segments.length > MOST_FRAGMENTS_IN_PLACE) return undefined;
   const path = join(workingDirectory, `recording${BYTE_LIST_EXTENSION}`);
-  await writeFile(path, byteList(filesOf(run)));
+  await writeFile(path, byteList([run.initializationPath, ...run.segments.map((segment) => segment.path)]));
   const media = await measureMedia(tools, path).catch(() => undefined);
   return media && hasPicture(media) ? ofOneSize(media) : undefined;
 }
@@ -108,39 +149,14 @@ async function openInPlace(
 /** All that was recorded behind one initialization is. */
 const ofOneSize = (video: Video): Video => ({ ...video, picture: { ...video.picture, oneSize: true } });
 
-function assertCovers(joined: number, required: number): void {
-  if (joined + durationTolerance(required) >= required) return;
-  throw new RenderFailure(
-    "probe-concat",
-    `The joined recording is ${joined.toFixed(2)}s but the edit plan needs ${required.toFixed(2)}s. ${(required - joined).toFixed(2)}s of footage is missing, so every cut after the hole would show the wrong moment.`,
-  );
-}
-
-/** Measures the captured picture on the clip's first fragment alone. */
+/** Measures the captured picture on the clip's first intact fragment alone. */
 export async function probeClipSource(runtime: RenderRuntime, clip: ClipRecord): Promise<MediaProbe> {
   if (!clip.segments?.length)
     throw new RenderFailure("validate", "This clip has no recorded media to measure.");
-  const [first] = groupSegmentsByInitialization(clip.segments);
+  const groups = groupSegmentsByInitialization(clip.segments);
+  const first = await firstIntact(groups.flatMap(({ segments }) => segments));
   return inWorkingFolder(runtime, "probe", async (folder) => {
-    const [path] = await materializeSegmentGroups(
-      [{ ...first!, segments: first!.segments.slice(0, 1) }],
-      folder,
-    );
+    const [path] = await writeRuns([first], folder);
     return runtime.tools.probe(path!, "The recorded source");
   });
-}
-
-const SHORTEST_SEGMENT_SECONDS = 0.01;
-
-/** The part of a plan for which footage was kept; it may be empty. */
-export function clampPlanToMedia(plan: EditPlan, mediaSeconds: number): EditPlan {
-  const segments = plan.segments
-    .filter((segment) => segment.start < mediaSeconds)
-    .map((segment) => ({ ...segment, end: Math.min(segment.end, mediaSeconds) }))
-    .filter((segment) => segment.end - segment.start > SHORTEST_SEGMENT_SECONDS);
-  return {
-    sourceDurationSeconds: Math.min(plan.sourceDurationSeconds, mediaSeconds),
-    estimatedDurationSeconds: planOutputSeconds(segments),
-    segments,
-  };
 }

@@ -2,7 +2,7 @@ import { createHash } from "node:crypto";
 import { copyFile } from "node:fs/promises";
 import { basename, extname, join } from "node:path";
 import { isFilledFile } from "#core/common/index.ts";
-import type { ClipRecord } from "#model/clip.ts";
+import type { ClipRecord, SegmentRef } from "#model/clip.ts";
 import { effectiveRegion } from "#model/exporting/exportCanvas.ts";
 import type { Rect } from "#model/geometry.ts";
 import { hasPicture, measureMedia } from "../playing/media.ts";
@@ -13,12 +13,9 @@ import { filterNumber, fractionalCrop } from "../programs/filterText.ts";
 import { assertSafeAbsolutePath } from "../programs/mediaPaths.ts";
 import { inWorkingFolder, placeWhenComplete, type RenderRuntime } from "../programs/runtime.ts";
 import { RenderFailure } from "../renderFailure.ts";
-import {
-  fragmentSeconds,
-  groupSegmentsByInitialization,
-  materializeSegmentGroups,
-  type RecordingGroup,
-} from "./recordingGroups.ts";
+import { firstIntact } from "./intactFootage.ts";
+import { writeRuns } from "./recordingFiles.ts";
+import { fragmentSeconds } from "./recordingGroups.ts";
 
 /** JPEG stills for the library and for finished exports. A clip without one is still a good clip. */
 
@@ -117,8 +114,7 @@ export async function createClipThumbnail(
   if (still) return still;
   if (!clip.segments?.length) return undefined;
   return inWorkingFolder(runtime, "thumbnail", async (folder) => {
-    const fragment = middleFragment(groupSegmentsByInitialization(clip.segments));
-    const [path] = await materializeSegmentGroups([fragment], folder);
+    const [path] = await writeRuns([await firstIntact(fromTheMiddle(clip.segments))], folder);
     const framed = effectiveRegion(region);
     const filters = [...(framed ? [fractionalCrop(framed)] : []), TO_JPEG].join(",");
     return writeStill(runtime, ["-threads", "1", "-i", path!, "-vf", filters], destinationPath);
@@ -127,17 +123,16 @@ export async function createClipThumbnail(
 
 const digestOf = (id: string) => createHash("sha256").update(id, "utf8").digest("hex").slice(0, 20);
 
-/** The fragment in which the recording's midpoint lies, as a group of its own. */
-function middleFragment(groups: readonly RecordingGroup[]): RecordingGroup {
-  const fragments = groups.flatMap((group) =>
-    group.segments.map((segment) => ({ ...group, segments: [segment] })),
-  );
-  const lengths = fragments.map(({ segments }) => fragmentSeconds(segments[0]!));
-  let untilMiddle = lengths.reduce((sum, length) => sum + length, 0) / 2;
-  const index = lengths.findIndex((length) => {
-    if (length > untilMiddle) return true;
-    untilMiddle -= length;
-    return false;
-  });
-  return fragments.at(index)!;
+/** The fragments, beginning with the one whose first picture was taken nearest to the recording's middle. */
+function fromTheMiddle(segments: readonly SegmentRef[]): SegmentRef[] {
+  let seconds = 0;
+  const placed = segments
+    .toSorted((a, b) => a.startedAt - b.startedAt)
+    .map((segment) => {
+      const start = seconds;
+      seconds += fragmentSeconds(segment);
+      return { segment, start };
+    });
+  const distance = ({ start }: { start: number }) => Math.abs(start - seconds / 2);
+  return placed.sort((a, b) => distance(a) - distance(b)).map(({ segment }) => segment);
 }

@@ -1,3 +1,5 @@
+import { mkdir, readFile, writeFile } from "node:fs/promises";
+import { join } from "node:path";
 import type { SegmentRef } from "#model/clip.ts";
 import type { EditSegment } from "#model/editing/editSegments.ts";
 import { segmentOutputSeconds } from "#model/editing/outputTime.ts";
@@ -7,6 +9,7 @@ import { ffmpeg, ffmpegOutput, LIVE_VP8, recordFragments } from "./testFootage.t
 
 export const TIMED = { width: 192, height: 96, rate: 30 };
 const BITS = 12;
+const KEY_FRAME_SECONDS = 2;
 export type Rgb = readonly [number, number, number];
 export const CHART_GREEN: Rgb = [37, 166, 154];
 
@@ -46,12 +49,51 @@ export function frameInForce(second: number, stills: Stills): number {
 export const timedScreen = (seconds: number, stills: Stills): string[] => [
   ...["-f", "lavfi", "-i", `${numberedFrames(seconds, "bt709")},${without(stills)}`, "-vsync", "vfr"],
   ...["-c:v", "libx264", "-preset", "veryfast", "-crf", "10", "-threads", "1", ...BT709],
-  ...["-force_key_frames", "expr:gte(t,prev_forced_t+2)+eq(n,0)", "-sc_threshold", "0"],
+  ...["-force_key_frames", `expr:gte(t,prev_forced_t+${KEY_FRAME_SECONDS})+eq(n,0)`, "-sc_threshold", "0"],
 ];
 
 /** In one fragment: ffmpeg would move a frame that begins one to the end of the frame before it. */
 export const recordTimedScreen = (folder: string, seconds: number, stills: Stills): Promise<SegmentRef[]> =>
   recordFragments(folder, timedScreen(seconds, stills), seconds);
+
+export interface LiveSegment extends SegmentRef {
+  /** How many of its bytes hold its first two seconds, its first four and so on. */
+  fragmentEnds: number[];
+}
+
+/** The same screen in files of several fragments each, which is how the capture helper records. */
+export async function recordLiveScreen(
+  folder: string,
+  seconds: number,
+  perFile: number,
+): Promise<LiveSegment[]> {
+  await mkdir(folder, { recursive: true });
+  const stream = join(folder, "stream.mp4");
+  const fragmented = ["-movflags", "frag_keyframe+empty_moov+default_base_moof+skip_trailer"];
+  await ffmpeg(...timedScreen(seconds, []), ...fragmented, stream);
+  const recorded = await readFile(stream);
+  const ends: number[] = [];
+  for (let at = 0; at < recorded.length; at += recorded.readUInt32BE(at))
+    if (recorded.toString("latin1", at + 4, at + 8) !== "moof") ends.push(at + recorded.readUInt32BE(at));
+  const [, initializationEnd, ...fragmentEnds] = ends as [number, number, ...number[]];
+  const initializationPath = join(folder, "init.mp4");
+  await writeFile(initializationPath, recorded.subarray(0, initializationEnd));
+  const segments: LiveSegment[] = [];
+  let from = initializationEnd;
+  for (let first = 0; first < fragmentEnds.length; first += perFile) {
+    const own = fragmentEnds.slice(first, first + perFile);
+    const [path, began] = [join(folder, `part-${first}.m4s`), from];
+    from = own.at(-1)!;
+    await writeFile(path, recorded.subarray(began, from));
+    const startedAt = 1_000 + first * KEY_FRAME_SECONDS;
+    const durationSeconds = own.length * KEY_FRAME_SECONDS;
+    segments.push({
+      ...{ path, initializationPath, startedAt, endedAt: startedAt + durationSeconds, durationSeconds },
+      fragmentEnds: own.map((end) => end - began),
+    });
+  }
+  return segments;
+}
 
 export function sourceSecondOf(plan: readonly EditSegment[], outputSecond: number): number {
   let left = outputSecond;
@@ -97,10 +139,14 @@ export interface Frame {
   numberIn(box?: Box): number;
 }
 
-/** Every frame of a video as a player shows it, at the size of the timed footage. */
-export async function framesOf(path: string): Promise<Frame[]> {
+/**
+ * Every frame of a video as a player shows it, at the size of the timed footage; at a rate, what stands still between two
+ * of them counts too.
+ */
+export async function framesOf(path: string, rate?: number): Promise<Frame[]> {
   const { width, height } = TIMED;
-  const toRgb = `scale=${width}:${height}:flags=area+accurate_rnd+full_chroma_int,format=rgb24`;
+  const timing = rate ? `fps=${rate},` : "";
+  const toRgb = `${timing}scale=${width}:${height}:flags=area+accurate_rnd+full_chroma_int,format=rgb24`;
   const pixels = await ffmpegOutput("-i", path, "-vsync", "passthrough", "-vf", toRgb, "-f", "rawvideo");
   return Array.from({ length: pixels.length / (3 * width * height) }, (_, frame) => {
     const colorAt = (x: number, y: number): Rgb => {

@@ -19,7 +19,7 @@ function setUp(joinFootage: (clip: ClipRecord) => unknown = () => {}) {
       await joinFootage(clip);
       mkdirSync(dirname(path), { recursive: true });
       writeFileSync(path, `${clip.segments.length} fragments`);
-      return { path };
+      return { path, lostFootage: [] };
     },
   };
   const events = { send() {}, notify() {} } as unknown as PageEvents;

@@ -96,12 +96,19 @@ export class ClipMedia {
       return remote.ensure(id);
     }
     const adopted = await this.adopt(clip);
-    const { path } = await renderer.materializeClipPreview(
+    const { path, lostFootage } = await renderer.materializeClipPreview(
       adopted,
       join(vault.directoryFor(id), "preview.mp4"),
     );
+    const isDamaged = lostFootage.length > 0;
     const joined = await clips.apply(id, (latest) =>
-      hasSameFragments(latest, adopted) ? { rawPath: path } : undefined,
+      hasSameFragments(latest, adopted)
+        ? {
+            rawPath: path,
+            lostFootage: isDamaged ? lostFootage : undefined,
+            hasGaps: latest.hasGaps || isDamaged,
+          }
+        : undefined,
     );
     // More footage may have landed while this much was joined.
     return hasSameFragments(joined, adopted) ? joined : this.makePreview(id);

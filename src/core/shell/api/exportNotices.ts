@@ -2,6 +2,7 @@ import { cpus, totalmem } from "node:os";
 import { basename } from "node:path";
 import { type DesktopNotice, exportTopic } from "#contract/desktopApi.ts";
 import type { ClipRecord } from "#model/clip.ts";
+import { describeLost } from "#model/editing/lostFootage.ts";
 import { assessRenderRequirements } from "#model/exporting/renderRequirements.ts";
 import type { ExportResult } from "./exportResult.ts";
 
@@ -28,11 +29,13 @@ export function localRenderingNotice(platform: string, { id, symbol }: ClipRecor
  */
 export function exportedNotices(
   completed: ClipRecord,
-  { warnings, outputPath }: ExportResult,
+  { lostFootage, warnings, outputPath }: ExportResult,
   fromCloud: { synced: boolean } | undefined,
 ): DesktopNotice[] {
   const { id, symbol } = completed;
   const notices: DesktopNotice[] = [];
+  if (lostFootage?.length)
+    notices.push({ level: "warning", title: "Some footage is missing", message: describeLost(lostFootage) });
   if (warnings?.length)
     notices.push({
       level: "warning",

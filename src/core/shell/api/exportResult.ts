@@ -1,5 +1,6 @@
 import type { RenderResult } from "#core/render/index.ts";
 import { type ClipRecord, playedEdit } from "#model/clip.ts";
+import { describeLost, withoutLost } from "#model/editing/lostFootage.ts";
 
 /** What a finished export leaves on its clip, wherever it was rendered. */
 
@@ -28,13 +29,18 @@ export const exportedFields = (
     fileBytes: result.fileBytes,
     ...times,
     encodeSeconds: Math.round(times.encodeSeconds * 100) / 100,
-    segments: playedEdit(exported)?.segments,
+    segments: withoutLost(playedEdit(exported)?.segments ?? [], result.lostFootage),
     pipeline: result.pipeline,
-    warnings: result.warnings?.length ? result.warnings : undefined,
+    warnings: warningsOf(result),
   },
   status: "ready",
   failureReason: undefined,
 });
+
+function warningsOf({ lostFootage = [], warnings = [] }: ExportResult): string[] | undefined {
+  const all = [...(lostFootage.length > 0 ? [describeLost(lostFootage)] : []), ...warnings];
+  return all.length > 0 ? all : undefined;
+}
 
 /** The clip with the edit that its export was made from: another may have been saved meanwhile. */
 export const asExported = (

@@ -3,7 +3,7 @@ import type { ClipRecord, ClipUserEdit, ExportOutcome } from "#model/clip.ts";
 import { BUILT_IN_LAYOUTS } from "#model/layouts/builtInLayouts.ts";
 import { plannedClip, segment } from "../testing/plannedClip.ts";
 import { clipNeedsExport } from "./exportFreshness.ts";
-import { createEditorState, toUserEdit } from "./savedEdit.ts";
+import { createEditorState, followRecording, toUserEdit } from "./savedEdit.ts";
 
 const oldEdit = (fields: Partial<ClipUserEdit> = {}): ClipUserEdit => ({
   sourceDurationSeconds: 40,
@@ -63,6 +63,14 @@ test("a clip exported through a layout opens in it, while there is such a layout
   expect(opened({})).toBe(layout.id);
   expect(opened({}, [])).toBeUndefined();
   expect(opened({ userEdit: oldEdit() })).toBeUndefined();
+});
+
+test("damaged footage is cut out, also of an edit that is open when it is found", () => {
+  const clip = plannedClip({ userEdit: oldEdit() });
+  const damaged = { ...clip, lostFootage: [{ start: 10, end: 12 }] };
+  const kept = [segment(0, 10), segment(12, 40)];
+  expect(createEditorState(damaged).segments).toEqual(kept);
+  expect(followRecording(createEditorState(clip), clip, damaged).segments).toEqual(kept);
 });
 
 test("an automatic plan is put in order; the user's stays as it is, and cannot be saved while it overlaps", () => {

@@ -2,6 +2,8 @@ import { captionPoint } from "#model/captions/look.ts";
 import type { ClipRecord, ClipUserEdit, ExportAspect, TextOverlay } from "#model/clip.ts";
 import { overlayOfCaption } from "#model/editing/captionOverlay.ts";
 import { defaultTrackName } from "#model/editing/defaultTrackName.ts";
+import type { EditSegment } from "#model/editing/editSegments.ts";
+import { withoutLost } from "#model/editing/lostFootage.ts";
 import { layoutIdOf } from "#model/layouts/clipLayout.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
 import { templateDetails } from "../../logic/templates.ts";
@@ -34,8 +36,8 @@ export function createEditorState(clip: ClipRecord, layouts: Layouts = []): Edit
   return reconcileState({
     sourceDurationSeconds: duration,
     segments: saved?.segments.length
-      ? normalizeUserSegments(saved.segments, duration)
-      : normalizeSegments(plan?.segments ?? [], duration),
+      ? normalizeUserSegments(playable(saved.segments, clip), duration)
+      : normalizeSegments(playable(plan?.segments ?? [], clip), duration),
     tracks: saved?.tracks ?? [FIRST_ROW],
     elements: saved
       ? savedElements(saved)
@@ -48,6 +50,10 @@ export function createEditorState(clip: ClipRecord, layouts: Layouts = []): Edit
     selection: NO_SELECTION,
   });
 }
+
+/** An export leaves lost footage out, so the editor shows it cut. */
+const playable = (segments: EditSegment[], { lostFootage }: ClipRecord): EditSegment[] =>
+  orElse(withoutLost(segments, lostFootage), segments);
 
 /** A clip without a chosen shape goes on in that of its strategy; the plain one leaves the chart as it was recorded. */
 const shapeOf = ({ template }: ClipRecord): ExportAspect =>
@@ -112,6 +118,7 @@ export function followRecording(state: EditorState, before: ClipRecord, after: C
   const newCamera = before.webcamPath ? undefined : cameraElement(next);
   return reconcileState({
     ...state,
+    segments: playable(state.segments, after),
     hasWebcamRecording,
     webcamOffsetSeconds,
     ...(newCamera && { elements: [...state.elements, newCamera] }),

@@ -232,6 +232,7 @@ const recordingFacts = (clip: ClipRecord): string =>
     clip.autoEdit?.sourceDurationSeconds,
     !clip.webcamPath,
     clip.webcamOffsetSeconds,
+    clip.lostFootage?.length,
   ].join();
 
 function latestStoredClip(id: string): ClipRecord | undefined {

@@ -1,0 +1,48 @@
+import { formatShortTimecode } from "../tradeFigures.ts";
+
+/** Footage that was recorded and is damaged or gone. It keeps its seconds in the recording, and no edit plays them. */
+
+interface Stretch {
+  start: number;
+  end: number;
+}
+
+/** What cutting leaves over and nobody would see. */
+const SHORTEST_STRETCH_SECONDS = 0.01;
+
+export const withoutLost = <Part extends Stretch>(
+  parts: readonly Part[],
+  lost: readonly Stretch[] = [],
+): Part[] =>
+  lost.reduce<Part[]>(
+    (kept, hole) =>
+      kept.flatMap((part) =>
+        hole.end <= part.start || hole.start >= part.end
+          ? part
+          : [
+              { ...part, end: Math.min(part.end, hole.start) },
+              { ...part, start: Math.max(part.start, hole.end) },
+            ].filter(({ start, end }) => end - start > SHORTEST_STRETCH_SECONDS),
+      ),
+    [...parts],
+  );
+
+/** The lost seconds that an edit would have played. */
+export const lostTo = (parts: readonly Stretch[], lost: readonly Stretch[] = []): Stretch[] =>
+  lost.flatMap((hole) => {
+    const met = parts.filter(
+      ({ start, end }) => Math.min(end, hole.end) - Math.max(start, hole.start) > SHORTEST_STRETCH_SECONDS,
+    );
+    return met.length > 0
+      ? { start: Math.max(hole.start, met[0]!.start), end: Math.min(hole.end, met.at(-1)!.end) }
+      : [];
+  });
+
+const PLACES_NAMED = 3;
+
+export function describeLost(lost: readonly Stretch[]): string {
+  const seconds = lost.reduce((sum, { start, end }) => sum + end - start, 0);
+  const places = lost.slice(0, PLACES_NAMED).map(({ start }) => formatShortTimecode(start));
+  const more = lost.length > PLACES_NAMED ? ` and ${lost.length - PLACES_NAMED} more places` : "";
+  return `${seconds.toFixed(1)} s of the recording are damaged or missing (at ${places.join(", ")}${more}), so the video leaves them out.`;
+}
