@@ -27,6 +27,16 @@ const clip = (seconds: number, changes: Partial<AutoEditInput> = {}): AutoEditIn
   options,
   ...changes,
 });
+/** As many seconds of footage, with half a minute missing at each of the moments. */
+const withHoles = (seconds: number, holes: readonly number[]) => {
+  const edges = [0, ...holes.toSorted((a, b) => a - b), seconds];
+  return buildMediaTimeline(
+    edges.slice(1).flatMap((end, index) => {
+      const late = 1000 + 30 * index;
+      return end > edges[index]! ? { startedAt: late + edges[index]!, endedAt: late + end } : [];
+    }),
+  );
+};
 const barsOf = (closes: number[]): MarketBar[] =>
   closes.map((c, i) => ({ t: (1000 + i) * 1000, o: c, h: c, l: c, c }));
 
@@ -56,6 +66,14 @@ test("price that never moves is cut, price near the target plays at half speed",
   expect(notes.filter(({ kind }) => kind === "cut").length).toBeGreaterThan(0);
   expect(plan.segments.some(({ kind, speed }) => kind === "near-target" && speed === 0.5)).toBe(true);
   expect(summary).toContain("slowed near target at 1:");
+});
+
+test.each([0, 5, 22])("half an hour with %i holes fills the ten seconds that were asked for", (count) => {
+  const holes = Array.from({ length: count }, (_, index) => 40 + index * 75);
+  const markers = [marker("entry", 600), marker("exit", 1200)];
+  const { plan } = planAutoEdit(clip(1800, { timeline: withHoles(1800, holes), markers }));
+  expect(plan.estimatedDurationSeconds).toBeGreaterThan(8);
+  expect(plan.estimatedDurationSeconds).toBeLessThanOrEqual(10);
 });
 
 test("an empty clip has an empty plan", () => {
@@ -103,12 +121,9 @@ test("1,000 random clips: every plan is in order, inside the clip, on the speed 
       return price;
     });
     const maxSpeed = ([16, 32, 50, 100] as const)[Math.floor(random() * 4)]!;
-    const hole = between(1, seconds - 1);
+    const holes = Array.from({ length: Math.floor(between(1, 30)) }, () => between(1, seconds - 1));
     const input = clip(seconds, {
-      timeline: buildMediaTimeline([
-        { startedAt: 1000, endedAt: 1000 + hole },
-        { startedAt: 1030 + hole, endedAt: 1030 + seconds },
-      ]),
+      timeline: withHoles(seconds, holes),
       markers: [marker("entry", entry), marker("add", between(entry, exit)), marker("exit", exit)],
       ...(random() < 0.7 && { bars: barsOf(closes) }),
       trade: { entryPrice: closes[0], takeProfitPrice: closes[0]! + 3, stopLossPrice: closes[0]! - 3 },

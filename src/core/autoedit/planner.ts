@@ -4,10 +4,10 @@ import type { MediaTimeline } from "#model/editing/mediaTimeline.ts";
 import { planOutputSeconds, roundSeconds } from "#model/editing/outputTime.ts";
 import { type AutoEditSignal, buildSignal, gridLength, type SignalInput } from "./signal.ts";
 import {
-  MIN_SEGMENT_OUTPUT_SECONDS,
-  onGrid,
+  MIN_SEGMENT_SOURCE_SECONDS,
   type PlanCut,
   type PlanRun,
+  piecesBetweenGaps,
   runSourceSeconds,
   runSpeed,
   type SolvedSpeeds,
@@ -24,7 +24,6 @@ export interface AutoEditInput extends Omit<SignalInput, "timeline"> {
 
 const HOT_INTEREST = 0.75;
 const WARM_INTEREST = 0.35;
-const MIN_SEGMENT_SOURCE_SECONDS = 1.5;
 const SLOW_WINDOW_CELLS = 3;
 const EPSILON = 1e-9;
 
@@ -55,8 +54,7 @@ export function planAutoEdit(input: AutoEditInput): AutoEditResult {
   const slow = options.slowNearLevels ? slowWindows(signal, cells) : new Uint8Array(cells);
   const runs = mergeStubs(buildRuns(signal, slow, cells, options.keepEventsRealTime), duration);
   const gaps = innerGaps(timeline, duration);
-  const reserve = gaps.length * MIN_SEGMENT_OUTPUT_SECONDS;
-  const outcome = solveWithCuts(runs, duration, options.targetSeconds, options.maxSpeed, signal, reserve);
+  const outcome = solveWithCuts(runs, duration, options.targetSeconds, options.maxSpeed, signal, gaps);
 
   const segments = withGapCuts(assemble(outcome.runs, outcome.solved, duration), gaps, duration);
   const estimated = planOutputSeconds(segments);
@@ -184,27 +182,16 @@ const rounded = (segment: EditSegment, duration: number): EditSegment => ({
   end: Math.min(roundSeconds(segment.end), duration),
 });
 
-/** Splits segments where the recording has a hole, so that none plays over it; no piece flashes by. */
-export function withGapCuts(
+export const withGapCuts = (
   segments: readonly EditSegment[],
   gaps: readonly number[],
   duration: number,
-): EditSegment[] {
-  if (gaps.length === 0) return [...segments];
-  const shortest = MIN_SEGMENT_SOURCE_SECONDS - EPSILON;
-  return segments.flatMap((segment) => {
-    const pieces: EditSegment[] = [];
-    let cursor = segment.start;
-    const emit = (end: number) => {
-      const speed = onGrid(segment.speed, (end - cursor) / MIN_SEGMENT_OUTPUT_SECONDS);
-      pieces.push(rounded({ ...segment, start: cursor, end, speed }, duration));
-      cursor = end;
-    };
-    for (const gap of gaps) if (gap - cursor >= shortest && segment.end - gap >= shortest) emit(gap);
-    emit(segment.end);
-    return pieces;
-  });
-}
+): EditSegment[] =>
+  gaps.length === 0
+    ? [...segments]
+    : segments.flatMap((segment) =>
+        piecesBetweenGaps(segment, gaps).map((piece) => rounded({ ...segment, ...piece }, duration)),
+      );
 
 export function mergeCuts(cuts: readonly PlanCut[]): PlanCut[] {
   const merged: PlanCut[] = [];

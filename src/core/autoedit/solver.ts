@@ -1,4 +1,5 @@
-import type { ClipEditSegmentKind } from "#model/editing/editSegments.ts";
+import type { ClipEditSegmentKind, EditSegment } from "#model/editing/editSegments.ts";
+import { planOutputSeconds } from "#model/editing/outputTime.ts";
 import type { AutoEditSignal } from "./signal.ts";
 
 /**
@@ -45,7 +46,8 @@ export interface SolveOutcome {
   neededSeconds: number;
 }
 
-export const MIN_SEGMENT_OUTPUT_SECONDS = 0.4;
+const MIN_SEGMENT_OUTPUT_SECONDS = 0.4;
+export const MIN_SEGMENT_SOURCE_SECONDS = 1.5;
 const MIN_COOL_SPEED = 4;
 const BASE_WARM_SPEED = 4;
 const SPEED_STEP = 0.5;
@@ -65,9 +67,23 @@ const STAGES: { raise: keyof Speeds; cut?: Tier }[] = [
 const roundSpeed = (speed: number) => Math.round(speed * 1000) / 1000;
 
 /** The speed, at most the cap, on the half-step grid. */
-export function onGrid(speed: number, cap: number): number {
+function onGrid(speed: number, cap: number): number {
   const steps = Math.floor(Math.min(speed, cap) / SPEED_STEP + EPSILON);
   return Math.max(SPEED_STEP, roundSpeed(steps * SPEED_STEP));
+}
+
+/** Splits a stretch where the recording has a hole, so that nothing plays over it; no piece flashes by. */
+export function piecesBetweenGaps(
+  { start, end, speed }: Pick<EditSegment, "start" | "end" | "speed">,
+  gaps: readonly number[],
+): { start: number; end: number; speed: number }[] {
+  const shortest = MIN_SEGMENT_SOURCE_SECONDS - EPSILON;
+  const starts = [start];
+  for (const gap of gaps) if (gap - starts.at(-1)! >= shortest && end - gap >= shortest) starts.push(gap);
+  return starts.map((from, index) => {
+    const to = starts[index + 1] ?? end;
+    return { start: from, end: to, speed: onGrid(speed, (to - from) / MIN_SEGMENT_OUTPUT_SECONDS) };
+  });
 }
 
 export const runSourceSeconds = (run: Pick<PlanRun, "from" | "to">, durationSeconds: number): number =>
@@ -102,9 +118,10 @@ export function solveWithCuts(
   targetSeconds: number,
   maxSpeed: number,
   signal: Pick<AutoEditSignal, "event" | "interest">,
-  reserveSeconds: number,
+  /** Source seconds at which the recording has a hole. */
+  gaps: readonly number[],
 ): SolveOutcome {
-  const budget = Math.max(0, targetSeconds - BUDGET_MARGIN_SECONDS - reserveSeconds);
+  const budget = Math.max(0, targetSeconds - BUDGET_MARGIN_SECONDS);
   let runs = [...allRuns];
   const cuts: PlanCut[] = [];
   let solved: SolvedSpeeds = {
@@ -117,8 +134,13 @@ export function solveWithCuts(
   };
 
   const sourceSeconds = (run: PlanRun) => runSourceSeconds(run, durationSeconds);
-  const outputOf = (run: PlanRun, speeds = solved) =>
-    sourceSeconds(run) / runSpeed(run, durationSeconds, speeds);
+  const outputOf = (run: PlanRun, speeds = solved) => {
+    const speed = runSpeed(run, durationSeconds, speeds);
+    const inside = gaps.filter((gap) => gap > run.from && gap <= run.to);
+    if (inside.length === 0) return sourceSeconds(run) / speed;
+    const played = { start: run.from, end: run.from + sourceSeconds(run), speed };
+    return planOutputSeconds(piecesBetweenGaps(played, inside));
+  };
   const output = (speeds = solved) => runs.reduce((sum, run) => sum + outputOf(run, speeds), 0);
   const fits = (speeds = solved) => output(speeds) <= budget + BUDGET_TOLERANCE;
   const holdsEvent = (run: PlanRun) => signal.event.subarray(run.from, run.to + 1).includes(1);
@@ -168,7 +190,7 @@ export function solveWithCuts(
       );
     for (const { run } of dullestFirst) {
       const slack = budget - (output() - outputOf(run));
-      const trimmed = slack > EPSILON ? trimToBudget(run, slack, durationSeconds, solved) : undefined;
+      const trimmed = slack > EPSILON ? trimToBudget(run, slack, outputOf) : undefined;
       if (trimmed) {
         replace(run, trimmed.runs);
         cuts.push(trimmed.cut);
@@ -209,7 +231,7 @@ export function solveWithCuts(
       changed = true;
     }
     if (!fits() && runs.length === 1) {
-      const trimmed = trimToBudget(runs[0]!, budget, durationSeconds, solved);
+      const trimmed = trimToBudget(runs[0]!, budget, outputOf);
       if (trimmed) {
         runs = trimmed.runs;
         cuts.push(trimmed.cut);
@@ -239,12 +261,11 @@ export function solveWithCuts(
 function trimToBudget(
   run: PlanRun,
   outputSeconds: number,
-  durationSeconds: number,
-  speeds: SolvedSpeeds,
+  outputOf: (run: PlanRun) => number,
 ): { runs: PlanRun[]; cut: PlanCut } | undefined {
   for (let from = run.from + 1; from < run.to; from++) {
     const kept = { ...run, from };
-    if (runSourceSeconds(kept, durationSeconds) / runSpeed(kept, durationSeconds, speeds) <= outputSeconds)
+    if (outputOf(kept) <= outputSeconds)
       return { runs: [kept], cut: { atSeconds: run.from, sourceSeconds: from - run.from } };
   }
   return undefined;
