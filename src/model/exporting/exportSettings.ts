@@ -115,12 +115,16 @@ export function normalizeExportSettings(settings: unknown): ExportSettings {
   return { ...DEFAULT_EXPORT_SETTINGS, ...Object.fromEntries(valid) };
 }
 
-/** What an export leaves for the next one: its choices, but for those that this clip left no choice about. */
+/**
+ * What an export leaves for the next one: its choices, but for those that this clip left no choice about. Scaling up is
+ * for the one export that asked for it.
+ */
 export const lastingExportChoices = (
   { cloudSource, webcamHasAudio }: { cloudSource?: object; webcamHasAudio?: boolean },
   { exportMode, includeCameraAudio, ...others }: Partial<ExportSettings>,
 ): Partial<ExportSettings> => ({
   ...others,
+  allowUpscale: false,
   ...(!cloudSource && { exportMode }),
   ...(webcamHasAudio && { includeCameraAudio }),
 });

@@ -165,7 +165,9 @@ export class ClipExporter {
       failureReason: undefined,
     }));
 
-    const settings = normalizeExportSettings({ ...store.getSettings().exportSettings, ...patch });
+    // An export that asked for it scales up, and no other.
+    const { exportSettings } = store.getSettings();
+    const settings = normalizeExportSettings({ ...exportSettings, allowUpscale: false, ...patch });
     const plan = await planExport(this.services, rendering, template, layout, settings);
     const { directory, outputPath } = plan.destination;
     // The clip's own folder is there, or was renamed this moment and must not come back empty.
