@@ -1,7 +1,14 @@
 import { type ExportQuality, qualityProfile } from "#model/exporting/exportSettings.ts";
 import type { Media } from "../playing/media.ts";
-import { isCutOut, outputWindowOf, type Piece, pieceSeconds, throughHoles } from "../playing/pieces.ts";
-import { playSound } from "../playing/sound.ts";
+import {
+  isCutOut,
+  outputWindowOf,
+  type Piece,
+  type PlayedStretch,
+  pieceSeconds,
+  throughHoles,
+} from "../playing/pieces.ts";
+import { heardBetween, playSound, runsOf } from "../playing/sound.ts";
 import { buildConcatManifest, CONCAT_INPUT_ARGUMENTS, type ConcatEntry } from "../programs/concatList.ts";
 import { aacArguments } from "../programs/encodeArguments.ts";
 import { FilterGraph, type WorkFiles } from "../programs/filterGraph.ts";
@@ -40,21 +47,19 @@ export async function renderSound(
   { edit, quality, files }: { edit: Piece; quality: ExportQuality; files: WorkFiles },
 ): Promise<string> {
   const { media, startSeconds, holes, lane } = camera;
-  const recorded = throughHoles(edit, holes);
+  const runs = runsOf(throughHoles(edit, holes).stretches);
   const graph = new FilterGraph(files);
   const played =
-    recorded.stretches.length <= STRETCHES_PER_RUN
-      ? playSound(graph, media, startSeconds, recorded.stretches)
-      : `${graph.input(await playInRuns(tools, camera, recorded, files), CONCAT_INPUT_ARGUMENTS)}:a:0`;
+    runs.length <= STRETCHES_PER_RUN
+      ? playSound(graph, media, startSeconds, runs)
+      : `${graph.input(await playInRuns(tools, camera, runs, files), CONCAT_INPUT_ARGUMENTS)}:a:0`;
   const heard = outputWindowOf(edit, lane);
-  const seconds = filterNumber(pieceSeconds(edit));
   const sound = graph.chain(
     [played],
     [
-      `apad=whole_dur=${seconds}`,
-      "asetnsamples=n=256:p=0",
+      `apad=whole_dur=${filterNumber(pieceSeconds(edit))}`,
       "asetpts=N/SR/TB",
-      `volume=0:enable='not(between(t,${filterNumber(heard.startSeconds)},${filterNumber(heard.endSeconds)}))'`,
+      ...heardBetween(heard.startSeconds, heard.endSeconds),
     ],
   );
   const path = files.pathOf("sound.mp4");
@@ -67,7 +72,7 @@ export async function renderSound(
 async function playInRuns(
   tools: MediaTools,
   { media, startSeconds }: CameraSound,
-  { stretches }: Piece,
+  stretches: readonly PlayedStretch[],
   files: WorkFiles,
 ): Promise<string> {
   const runs: ConcatEntry[] = [];

@@ -12,8 +12,22 @@ const LEAD_IN_SECONDS = 0.5;
 /** Holes and overlaps in the recorded sound beyond this are closed, or they would shift all that follows. */
 const LARGEST_DRIFT_SECONDS = 0.015;
 
-/** "atempo" keeps the time of the middle of its first window, so slowed sound would come early by a part of this. */
-const TEMPO_HALF_WINDOW_SECONDS = 1024 / SAMPLE_RATE;
+/**
+ * What "atempo" mixes at a time. It swallows up to this much at the end of what it is given, and a slowed sound smears
+ * over it, to both sides. Late is hardly noticed where early is, so slowed sound is played as much later.
+ */
+const TEMPO_WINDOW_SECONDS = 2048 / SAMPLE_RATE;
+/** The waves on the two sides of a cut do not meet, which would be heard as a click. */
+const FADE_SECONDS = 0.004;
+
+/** Sound that fades in and out at two moments, and is silent outside them. */
+export function heardBetween(start: number, end: number): string[] {
+  const fade = Math.min(FADE_SECONDS, (end - start) / 2);
+  return [
+    `afade=t=in:st=${filterNumber(start)}:d=${filterNumber(fade)}`,
+    `afade=t=out:st=${filterNumber(end - fade)}:d=${filterNumber(fade)}`,
+  ];
+}
 
 const sampleAt = (seconds: number) => Math.round(seconds * SAMPLE_RATE);
 
@@ -27,6 +41,17 @@ const lasting = (samples: number) => [
 export const silence = (graph: FilterGraph, seconds: number): string =>
   graph.chain([], [`anullsrc=r=${SAMPLE_RATE}:cl=stereo`, FORMAT, ...lasting(sampleAt(seconds))]);
 
+/** Where nothing is cut and the speed stays, the sound runs on. */
+export function runsOf(stretches: readonly PlayedStretch[]): PlayedStretch[] {
+  const runs: PlayedStretch[] = [];
+  for (const stretch of stretches) {
+    const last = runs.at(-1);
+    if (last?.end === stretch.start && last.speed === stretch.speed) last.end = stretch.end;
+    else runs.push({ ...stretch });
+  }
+  return runs;
+}
+
 /**
  * The stretches of a recording that began at `startSeconds`, silent where it did not run. Each has exactly the length
  * of its picture, which a change of tempo alone misses. Every stretch is a branch of the graph: pass few.
@@ -38,6 +63,8 @@ export function playSound(
   stretches: readonly PlayedStretch[],
 ): string {
   const from = stretches[0]!.start - LEAD_IN_SECONDS;
+  const last = stretches.at(-1)!;
+  const tailOf = ({ speed }: PlayedStretch) => (speed === 1 ? 0 : TEMPO_WINDOW_SECONDS * speed);
   const input = graph.input(path, from > startSeconds ? ["-ss", filterNumber(from - startSeconds)] : []);
   const read = graph.chain(
     [`${input}:a:0`],
@@ -46,7 +73,7 @@ export function playSound(
       `aresample=${SAMPLE_RATE}:async=1:min_hard_comp=${LARGEST_DRIFT_SECONDS}:first_pts=0`,
       FORMAT,
       ...(from < startSeconds ? [`adelay=${sampleAt(startSeconds - from)}S:all=1`] : []),
-      ...lasting(sampleAt(stretches.at(-1)!.end + LEAD_IN_SECONDS - from)),
+      ...lasting(sampleAt(last.end + tailOf(last) - from)),
       // Few large frames pass many branches faster than many small ones.
       `asetnsamples=n=${SAMPLE_RATE}`,
     ],
@@ -54,14 +81,16 @@ export function playSound(
   const copies = graph.copies(read, stretches.length, "asplit");
   const parts = stretches.map((stretch, index) => {
     const { start, end, speed, outputStart } = stretch;
-    const early = TEMPO_HALF_WINDOW_SECONDS * Math.max(0, 1 - speed);
+    const early = TEMPO_WINDOW_SECONDS * Math.max(0, 1 - speed);
+    const samples = sampleAt(outputEnd(stretch)) - sampleAt(outputStart);
     return graph.chain(
       [copies[index]!],
       [
-        `atrim=start_sample=${sampleAt(start - early - from)}:end_sample=${sampleAt(end - from)}`,
+        `atrim=start_sample=${sampleAt(start - early - from)}:end_sample=${sampleAt(end + tailOf(stretch) - from)}`,
         "asetpts=N/SR/TB",
         ...decomposeAtempo(speed).map((factor) => `atempo=${filterNumber(factor)}`),
-        ...lasting(sampleAt(outputEnd(stretch)) - sampleAt(outputStart)),
+        ...lasting(samples),
+        ...heardBetween(0, samples / SAMPLE_RATE),
       ],
     );
   });
