@@ -82,6 +82,8 @@ const clip = (id: string, facts: Partial<ClipRecord>): ClipRecord => ({
   ...facts,
 });
 
+let deletion = new AbortController();
+
 const serviceWith = (merging: ClipMergeMedia) =>
   new ClipMergeService({
     store,
@@ -90,6 +92,7 @@ const serviceWith = (merging: ClipMergeMedia) =>
     ensurePreview: async (each) => each,
     thumbnail: async () => undefined,
     illustrateLater: (each) => withoutStill.push(each),
+    signalOf: () => deletion.signal,
     sendEvent: (event) => events.push(event),
   });
 
@@ -108,6 +111,7 @@ beforeEach(async () => {
     await store.upsertClip(each);
   vault = new ClipVault(join(folder, "Clips"), { isDeleted: (id) => store.isClipDeleted(id) });
   events = [];
+  deletion = new AbortController();
   withoutStill = [];
   service = serviceWith(media);
 });
@@ -209,11 +213,12 @@ test("a source that cannot be read fails the card, says why and leaves no media"
 test("a card deleted while its merge runs leaves no footage behind", async () => {
   const { clipId } = await service.merge(["es", "nq"]);
   await store.removeClip(clipId);
+  deletion.abort(new Error("deleted"));
   await vault.remove(clipId);
   await service.settled();
   expect(store.getClip(clipId)).toBeUndefined();
   expect(existsSync(vault.directoryFor(clipId))).toBe(false);
-  expect(events.some(({ type }) => type === "clip-updated")).toBe(false);
+  expect(events.some(({ type }) => type === "clip-updated" || type === "notice")).toBe(false);
 });
 
 describe("on a full disk", () => {

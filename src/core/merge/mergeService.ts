@@ -23,6 +23,8 @@ export interface ClipMergeServiceOptions {
   thumbnail: (clip: ClipRecord) => Promise<string | undefined>;
   /** Gives the clip the still that could not be waited for. */
   illustrateLater: (clip: ClipRecord) => void;
+  /** Ends the merge into this clip. */
+  signalOf: (clipId: string) => AbortSignal;
   sendEvent: (event: DesktopEvent) => void;
   /** Fails with a sentence when the signed-in user may not use the clip. */
   assertOwner?: (clip: ClipRecord) => void;
@@ -156,7 +158,8 @@ export class ClipMergeService {
 
     const joinedPath = join(directory, PREVIEW_FILE);
     const joinParts = sources.map(({ clip, probe }) => ({ video: probe, region: clip.region }));
-    const joined = await media.join(joinParts, joinedPath, within(PREPARED, JOINED));
+    const signal = this.options.signalOf(id);
+    const joined = await media.join(joinParts, joinedPath, within(PREPARED, JOINED), signal);
     report(JOINED);
     const camera = cameraParts.some((part) => part.camera)
       ? await this.mergeCameras(
@@ -237,9 +240,11 @@ export class ClipMergeService {
     onProgress: (ratio: number) => void,
     warnings: string[],
   ): Promise<MergePlanInput["camera"]> {
+    const signal = this.options.signalOf(clipId);
     try {
-      return { path, ...(await this.options.media.mergeCameras(parts, path, onProgress)) };
+      return { path, ...(await this.options.media.mergeCameras(parts, path, onProgress, signal)) };
     } catch (error) {
+      signal.throwIfAborted();
       const message = describeError(error);
       warnings.push(message);
       const title = "Merged without the camera track";
@@ -257,7 +262,12 @@ export class ClipMergeService {
   }
 
   private async failed(id: string, directory: string, error: unknown): Promise<void> {
-    const { store, clipVault, sendEvent } = this.options;
+    const { store, clipVault, sendEvent, signalOf } = this.options;
+    if (signalOf(id).aborted) {
+      // The user deleted the card, or quit and will find it failed.
+      if (!store.getClip(id)) await clipVault.remove(id);
+      return;
+    }
     const message =
       error instanceof MergeFailure ? error.message : `The merge failed: ${describeError(error)}`;
     console.error(`[merge] ${id} failed: ${message}`, error);

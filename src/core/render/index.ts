@@ -1,8 +1,8 @@
 export type { RenderResult } from "./exporting/exportClip.ts";
 export { type ExportDestination, resolveExportOutputPath } from "./exporting/exportDestination.ts";
 export { canUseHardwarePipeline } from "./exporting/exportRun.ts";
+export type { SequencePart } from "./exporting/sequence.ts";
 export { hasPicture, type Video } from "./playing/media.ts";
-export type { SequencePart } from "./playing/sequence.ts";
 export { removeOldWorkingFolders, removeUnfinished } from "./programs/leftovers.ts";
 export { assertSafeExportDirectory } from "./programs/mediaPaths.ts";
 export type { MediaProbe } from "./programs/mediaProbe.ts";

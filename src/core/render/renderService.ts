@@ -8,9 +8,9 @@ import type { ClipLayout } from "#model/layouts/layout.ts";
 import type { RenderResult } from "./exporting/exportClip.ts";
 import { exportPipeline } from "./exporting/exportRun.ts";
 import { exportWithLayout } from "./exporting/layoutExport.ts";
+import { renderSequence, type Sequence } from "./exporting/sequence.ts";
 import { exportWithTemplate } from "./exporting/templateExport.ts";
 import { type Media, measureMedia } from "./playing/media.ts";
-import { renderSequence, type Sequence } from "./playing/sequence.ts";
 import type { ConcatEntry } from "./programs/concatList.ts";
 import { assertSafeAbsolutePath, hasLineBreakOrNul } from "./programs/mediaPaths.ts";
 import type { MediaProbe } from "./programs/mediaProbe.ts";
@@ -76,8 +76,9 @@ export class RenderService {
     outputPath: string,
     onProgress?: ProgressListener,
     settings?: Partial<ExportSettings>,
+    signal?: AbortSignal,
   ): Promise<RenderResult> {
-    return exportWithTemplate(this.runtime, template, { clip, outputPath, onProgress, settings });
+    return exportWithTemplate(this.until(signal), template, { clip, outputPath, onProgress, settings });
   }
 
   /** Exports the clip through one of the user's own designs. */
@@ -87,8 +88,9 @@ export class RenderService {
     outputPath: string,
     onProgress?: ProgressListener,
     settings?: Partial<ExportSettings>,
+    signal?: AbortSignal,
   ): Promise<RenderResult> {
-    return exportWithLayout(this.runtime, layout, { clip, outputPath, onProgress, settings });
+    return exportWithLayout(this.until(signal), layout, { clip, outputPath, onProgress, settings });
   }
 
   /** The pipeline that the next export will take. */
@@ -101,8 +103,12 @@ export class RenderService {
     return createClipThumbnail(this.runtime, clip, destinationPath);
   }
 
-  materializeClipPreview(clip: ClipRecord, destinationPath: string): Promise<ClipPreview> {
-    return materializeClipPreview(this.runtime, clip, destinationPath);
+  materializeClipPreview(
+    clip: ClipRecord,
+    destinationPath: string,
+    signal?: AbortSignal,
+  ): Promise<ClipPreview> {
+    return materializeClipPreview(this.until(signal), clip, destinationPath);
   }
 
   materializeSegmentProxy(
@@ -110,8 +116,9 @@ export class RenderService {
     segment: ProxySegment,
     destinationPath: string,
     onProgress?: ProgressListener,
+    signal?: AbortSignal,
   ): Promise<MadeMedia> {
-    return this.proxies.materialize(clip, segment, destinationPath, onProgress);
+    return this.proxies.materialize(clip, segment, destinationPath, onProgress, signal);
   }
 
   /** A part of a camera recording, from the key frame before it; answers where that lies. */
@@ -132,12 +139,18 @@ export class RenderService {
     entries: readonly Required<ConcatEntry>[],
     outputPath: string,
     onProgress?: ProgressListener,
+    signal?: AbortSignal,
   ): Promise<void> {
-    return joinByCopy(this.runtime, entries, outputPath, { onProgress });
+    return joinByCopy(this.until(signal), entries, outputPath, { onProgress });
   }
 
-  renderSequence(sequence: Sequence, outputPath: string, onProgress?: ProgressListener): Promise<void> {
-    return renderSequence(this.runtime, sequence, outputPath, onProgress);
+  renderSequence(
+    sequence: Sequence,
+    outputPath: string,
+    onProgress?: ProgressListener,
+    signal?: AbortSignal,
+  ): Promise<void> {
+    return renderSequence(this.until(signal), sequence, outputPath, onProgress);
   }
 
   /** Measures the captured picture of a clip. */
@@ -155,6 +168,11 @@ export class RenderService {
     stage: RenderStage,
   ): Promise<{ code: number | undefined; stderr: string }> {
     return this.runtime.tools.runFfmpegCapture(args, stage);
+  }
+
+  /** For work that ends with the signal: its programs are ended, and its files removed. */
+  private until(signal?: AbortSignal): RenderRuntime {
+    return signal ? { ...this.runtime, tools: this.runtime.tools.during({ signal }) } : this.runtime;
   }
 }
 

@@ -2,24 +2,28 @@ import { availableParallelism, totalmem } from "node:os";
 import type { ExportQuality } from "#model/exporting/exportSettings.ts";
 import type { Size } from "#model/geometry.ts";
 import { type Piece, waitsForReading } from "../playing/pieces.ts";
+import { encoderBytes, usefulEncoders } from "../programs/encoderBudget.ts";
 
-/** How the chunks of an export share the computer, and leave room for everything else on it. */
+/** How many processes make an export, and with how many threads. */
 
-const MEMORY_SHARE = 1 / 3;
 /** What a process holds of each pixel of its canvas: the best quality looks ahead over the most frames. */
 const BYTES_PER_PIXEL: Record<ExportQuality, number> = { fast: 150, balanced: 150, high: 260 };
 
-/** Several processes with few threads each use a machine better than one with many. */
+interface Encoding {
+  canvas: Size;
+  quality: ExportQuality;
+}
+
+export const processBytes = ({ canvas, quality }: Encoding): number =>
+  canvas.width * canvas.height * BYTES_PER_PIXEL[quality];
+
 export function chunkProcesses(
-  { canvas, quality }: { canvas: Size; quality: ExportQuality },
+  encoding: Encoding,
   cores = availableParallelism(),
   memoryBytes = totalmem(),
 ): number {
-  const useful = Math.min(4, Math.max(2, Math.round(cores / 3)));
-  const affordable = Math.floor(
-    (MEMORY_SHARE * memoryBytes) / (canvas.width * canvas.height * BYTES_PER_PIXEL[quality]),
-  );
-  return Math.max(1, Math.min(useful, affordable));
+  const affordable = Math.floor(encoderBytes(memoryBytes) / processBytes(encoding));
+  return Math.max(1, Math.min(usefulEncoders(cores), affordable));
 }
 
 /**

@@ -25,7 +25,7 @@ import { openRecording } from "../recording/recordingJoin.ts";
 import { keepThumbnail } from "../recording/stills.ts";
 import { type ExportPicture, runExport, runWithFallback } from "./exportRun.ts";
 import type { ExportScene } from "./exportScene.ts";
-import type { CameraSound } from "./exportSound.ts";
+import { type CameraSound, renderSound } from "./exportSound.ts";
 import { assertNotCutOff, explainFailure, prepareExport, segmentsWithFootage } from "./prepareExport.ts";
 import { verifyExport } from "./verifyExport.ts";
 
@@ -98,9 +98,12 @@ export async function exportClip(
       const { includeCameraAudio, quality } = settings;
       const painter = new TextPainter(runtime.shell);
       const scene = { clip, recording, edit, canvas, camera, includeCameraAudio, files, painter, warnings };
-      const composition = await design.compose(scene).finally(() => painter.close());
-      const { colors } = picture;
-      const run = { ...composition, edit, canvas, colors, quality, files, outputPath: staging, onProgress };
+      const { sound, ...composed } = await design.compose(scene).finally(() => painter.close());
+      const run = {
+        ...composed,
+        sound: sound && (() => renderSound(runtime.tools, sound, { edit, quality, files })),
+        ...{ edit, canvas, colors: picture.colors, quality, files, outputPath: staging, onProgress },
+      };
       const still = await runExport(runtime, run, pipeline).catch((failure: unknown) =>
         explainFailure(opened, failure),
       );

@@ -2,15 +2,14 @@ import type { ExportPipeline } from "#model/exporting/exportEstimate.ts";
 import type { ExportQuality } from "#model/exporting/exportSettings.ts";
 import type { Size } from "#model/geometry.ts";
 import type { PictureColors } from "../playing/media.ts";
-import { cutIntoChunks, type Piece, pieceSeconds } from "../playing/pieces.ts";
+import { cutBetweenFiles, cutIntoChunks, type Piece, pieceSeconds } from "../playing/pieces.ts";
 import { buildConcatManifest, CONCAT_INPUT_ARGUMENTS, type ConcatEntry } from "../programs/concatList.ts";
 import { exportEncoder, pictureArguments } from "../programs/encodeArguments.ts";
 import { FilterGraph, type WorkFiles } from "../programs/filterGraph.ts";
 import type { MediaTools, ProgressListener } from "../programs/mediaTools.ts";
 import type { RenderRuntime } from "../programs/runtime.ts";
 import { stillSecond, writeStillAt } from "../recording/stills.ts";
-import { chunkProcesses, threadsFor } from "./chunkProcesses.ts";
-import { type CameraSound, renderSound } from "./exportSound.ts";
+import { chunkProcesses, processBytes, threadsFor } from "./chunkProcesses.ts";
 
 /**
  * Writes the finished video. "chunked" draws and encodes pieces of the edit side by side at their final quality and
@@ -22,11 +21,16 @@ export type ExportPicture = (graph: FilterGraph, piece: Piece) => string;
 
 export interface ExportRun {
   picture: ExportPicture;
-  sound?: CameraSound;
+  /** Writes the finished sound track and answers its path. */
+  sound?: () => Promise<string>;
   edit: Piece;
+  /** The edit's stretches lie in files of their own. */
+  isSequence?: boolean;
   canvas: Size;
-  colors: PictureColors;
+  colors?: PictureColors;
   quality: ExportQuality;
+  /** Absent: the quality's own. */
+  encoder?: readonly string[];
   /** Work files of the export; its chunks lie beside them. */
   files: WorkFiles;
   outputPath: string;
@@ -56,7 +60,8 @@ export async function runWithFallback<T>(
   try {
     return { pipeline, value: await compose(pipeline) };
   } catch (error) {
-    if (pipeline === "legacy" || runtime.tools.options.platform === "linux") throw error;
+    const { isStopped, options } = runtime.tools;
+    if (pipeline === "legacy" || options.platform === "linux" || isStopped) throw error;
     console.warn("[render] the chunked export pipeline failed; falling back to the legacy path", error);
     warnings.splice(warningsBefore, Infinity, FALLBACK_WARNING);
     return { pipeline: "legacy", value: await compose("legacy") };
@@ -72,8 +77,9 @@ export async function runExport(
   const { tools } = runtime;
   const { edit, quality } = run;
   const hardware = pipeline === "chunked" && tools.options.platform === "darwin" && process.arch === "arm64";
-  const encoder = exportEncoder(quality, { hardware });
-  const chunks = pipeline === "chunked" ? cutIntoChunks(edit, chunkProcesses(run)) : [edit];
+  const encoder = run.encoder ?? exportEncoder(quality, { hardware });
+  const cut = run.isSequence ? cutBetweenFiles : cutIntoChunks;
+  const chunks = pipeline === "chunked" ? cut(edit, chunkProcesses(run)) : [edit];
   if (chunks.length > 1) return renderChunked(runtime, run, chunks, encoder);
   await renderInOnePass(tools, run, encoder);
   return takeStill(runtime, run, edit, run.outputPath);
@@ -83,22 +89,31 @@ export async function runExport(
 const stillFrame = ({ edit }: ExportRun, piece: Piece): number =>
   Math.floor(stillSecond(pieceSeconds(edit)) * piece.frameRate) - piece.firstFrame;
 
-function takeStill(runtime: RenderRuntime, run: ExportRun, piece: Piece, path: string) {
+async function takeStill(runtime: RenderRuntime, run: ExportRun, piece: Piece, path: string) {
+  if (run.isSequence) return undefined;
   const second = stillFrame(run, piece) / piece.frameRate;
   return writeStillAt(runtime, path, second, run.files.pathOf("still.jpg")).catch(() => undefined);
 }
 
-async function renderInOnePass(tools: MediaTools, run: ExportRun, encoder: string[]): Promise<void> {
+/** A sequence is decoded by as many programs as it has files. */
+const SEQUENCE_DECODER_THREADS = 2;
+
+async function renderInOnePass(tools: MediaTools, run: ExportRun, encoder: readonly string[]): Promise<void> {
   const { edit, files, outputPath } = run;
-  const graph = new FilterGraph(files);
-  const soundPath = run.sound && (await renderSound(tools, run.sound, run));
+  const graph = new FilterGraph(files, run.isSequence ? SEQUENCE_DECODER_THREADS : undefined);
+  const soundPath = await run.sound?.();
   const picture = drawAndEncode(graph, run, edit, encoder);
   const sound = soundPath ? ["-map", `${graph.input(soundPath)}:a:0`, "-c:a", "copy"] : [];
   const args = [...(await graph.arguments()), ...picture, ...sound, "-movflags", "+faststart", outputPath];
-  await tools.runFfmpeg(args, "render", pieceSeconds(edit), run.onProgress);
+  await tools.encode(processBytes(run), args, "render", pieceSeconds(edit), run.onProgress);
 }
 
-function drawAndEncode(graph: FilterGraph, run: ExportRun, piece: Piece, encoder: string[]): string[] {
+function drawAndEncode(
+  graph: FilterGraph,
+  run: ExportRun,
+  piece: Piece,
+  encoder: readonly string[],
+): string[] {
   const drawn = graph.chain(
     [run.picture(graph, piece)],
     [`trim=end_frame=${piece.frames}`, "setpts=PTS-STARTPTS"],
@@ -115,14 +130,11 @@ async function renderChunked(
   runtime: RenderRuntime,
   run: ExportRun,
   chunks: readonly Piece[],
-  encoder: string[],
+  encoder: readonly string[],
 ): Promise<string | undefined> {
   const { tools } = runtime;
   const { edit, files, outputPath, onProgress } = run;
-  const [entries, soundPath] = await whenAllEnded([
-    renderChunks(tools, run, chunks, encoder),
-    run.sound && renderSound(tools, run.sound, run),
-  ]);
+  const [entries, soundPath] = await whenAllEnded([renderChunks(tools, run, chunks, encoder), run.sound?.()]);
   const manifest = files.add("chunks.ffconcat", () => buildConcatManifest(entries));
   await files.ready();
   const args = [
@@ -151,7 +163,7 @@ async function renderChunks(
   tools: MediaTools,
   run: ExportRun,
   chunks: readonly Piece[],
-  encoder: string[],
+  encoder: readonly string[],
 ): Promise<Required<ConcatEntry>[]> {
   const { edit, files, onProgress } = run;
   const processes = chunkProcesses(run);
@@ -177,7 +189,7 @@ async function renderChunks(
       String(threads.encoder),
       path,
     ];
-    await tools.runFfmpeg(args, "chunk", durationSeconds, ({ seconds }) => {
+    await tools.encode(processBytes(run), args, "chunk", durationSeconds, ({ seconds }) => {
       done[index] = seconds;
       const doneSeconds = done.reduce((sum, part) => sum + part, 0);
       const ratio = CHUNK_PROGRESS_SHARE * Math.min(1, doneSeconds / totalSeconds);

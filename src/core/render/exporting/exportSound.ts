@@ -37,6 +37,7 @@ export function cameraSound(scene: ExportScene): CameraSound | undefined {
   return undefined;
 }
 
+export const SOUND_BYTES = 100 * 1024 * 1024;
 /** Every stretch is a branch that all the sound of its run passes. */
 const STRETCHES_PER_RUN = 32;
 
@@ -64,7 +65,7 @@ export async function renderSound(
   );
   const path = files.pathOf("sound.mp4");
   const encode = aacArguments(sound, qualityProfile(quality).audioBitrate);
-  await tools.runFfmpeg([...(await graph.arguments()), ...encode, path], "chunk");
+  await tools.encode(SOUND_BYTES, [...(await graph.arguments()), ...encode, path], "chunk");
   return path;
 }
 
@@ -81,7 +82,8 @@ async function playInRuns(
     const sound = playSound(graph, media, startSeconds, stretches.slice(first, first + STRETCHES_PER_RUN));
     // Uncompressed, because an encoder's delay would come between the runs.
     const path = files.pathOf(`sound-${runs.length}.wav`);
-    await tools.runFfmpeg(
+    await tools.encode(
+      SOUND_BYTES,
       [...(await graph.arguments()), "-map", `[${sound}]`, "-rf64", "auto", path],
       "chunk",
     );

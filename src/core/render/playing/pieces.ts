@@ -136,11 +136,25 @@ export function cutIntoChunks(edit: Piece, processes: number): Piece[] {
     return edit.frames;
   };
   const count = chunkCount(work, processes);
+  return cutAt(
+    edit,
+    Array.from({ length: count }, (_, chunk) => frameAfter((work * chunk) / count)),
+  );
+}
+
+/** The same for an edit whose stretches lie in files of their own: hardly any piece needs two of them open. */
+export function cutBetweenFiles(edit: Piece, processes: number): Piece[] {
+  const shots = [...shotsOf(edit), ...cutIntoChunks(edit, processes)];
+  return cutAt(
+    edit,
+    shots.map(({ firstFrame }) => firstFrame).sort((a, b) => a - b),
+  );
+}
+
+function cutAt(edit: Piece, frames: readonly number[]): Piece[] {
   const starts = [0];
-  for (let chunk = 1; chunk < count; chunk++) {
-    const start = frameAfter((work * chunk) / count);
+  for (const start of frames)
     if (Math.min(start - starts.at(-1)!, edit.frames - start) >= MIN_CHUNK_FRAMES) starts.push(start);
-  }
   return starts.map((firstFrame, index) => ({
     ...edit,
     firstFrame,

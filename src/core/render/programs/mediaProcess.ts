@@ -49,6 +49,8 @@ export interface ProcessRun {
   timeoutMs?: number;
   /** Set for runs that keep reporting: one that stays silent for thirty checks is ended. */
   silenceCheckMs?: number;
+  /** Ends the program. */
+  signal?: AbortSignal;
   onStderr?: (kept: string) => void;
 }
 
@@ -59,9 +61,11 @@ export interface ProcessEnd {
   stderr: string;
 }
 
-/** Fails only when the program cannot be started. */
+/** Fails only when the program cannot be started, or was ended by its signal. */
 export function runProcess(run: ProcessRun): Promise<ProcessEnd> {
+  const { signal: stop } = run;
   return new Promise((resolve, reject) => {
+    stop?.throwIfAborted();
     let stdout = "";
     let stderr = "";
     const failToStart = (thrown: unknown) =>
@@ -79,13 +83,20 @@ export function runProcess(run: ProcessRun): Promise<ProcessEnd> {
       return;
     }
 
+    const end = () => child.kill("SIGKILL");
+    stop?.addEventListener("abort", end);
+    const cleanUp = () => {
+      stop?.removeEventListener("abort", end);
+      clearInterval(watchdog || undefined);
+    };
+
     // Counted in checks, not by the clock: a computer that slept must not look like a program that hung.
     let silentChecks = 0;
     const watchdog =
       run.silenceCheckMs &&
       setInterval(() => {
         silentChecks += 1;
-        if (silentChecks > SILENT_CHECKS_ALLOWED) child.kill("SIGKILL");
+        if (silentChecks > SILENT_CHECKS_ALLOWED) end();
       }, run.silenceCheckMs);
 
     child.stdout?.setEncoding("utf8").on("data", (text: string) => {
@@ -98,12 +109,13 @@ export function runProcess(run: ProcessRun): Promise<ProcessEnd> {
       run.onStderr?.(stderr);
     });
     child.once("error", (error) => {
-      clearInterval(watchdog || undefined);
+      cleanUp();
       failToStart(error);
     });
     child.once("close", (code, signal) => {
-      clearInterval(watchdog || undefined);
-      resolve({ code, signal, stdout, stderr });
+      cleanUp();
+      if (stop?.aborted) reject(stop.reason);
+      else resolve({ code, signal, stdout, stderr });
     });
   });
 }

@@ -1,6 +1,6 @@
-import { Lane } from "#core/common/index.ts";
 import { RenderFailure, type RenderStage } from "../renderFailure.ts";
 import { addressOf } from "./concatList.ts";
+import { EncoderBudget, type EncoderJob, encoderBytes, usefulEncoders } from "./encoderBudget.ts";
 import { GRAPH_FILE_OPTION } from "./filterGraph.ts";
 import { assertSafeAbsoluteMediaPath, CAMERA_EXTENSIONS, MEDIA_EXTENSIONS } from "./mediaPaths.ts";
 import { assertMeasurableFile, type MediaProbe, PROBE_QUESTION, parseProbeOutput } from "./mediaProbe.ts";
@@ -37,15 +37,46 @@ const LIBAVFILTER_OF_7 = 10;
 /** Progress and faults, nothing else: what ffmpeg writes last ends up in the sentence that tells of a failure. */
 const REPORT_ARGUMENTS = ["-hide_banner", "-loglevel", "error", "-stats", "-nostdin", "-y"];
 
-/** ffmpeg and ffprobe as this computer runs them. On Windows all ffmpeg jobs take turns. */
-export class MediaTools {
-  private encoderList: Promise<string> | undefined;
-  private readsOptionsFromFiles: Promise<boolean> | undefined;
-  private readonly windowsQueue = new Lane();
-  private windowsEncoder: HardwareEncoder | undefined;
-  private readonly rejectedWindowsEncoders = new Set<HardwareEncoder>();
+/** Whom the programs work for. */
+export type MediaWork = Omit<EncoderJob, "bytes">;
 
-  constructor(readonly options: Readonly<MediaToolsOptions>) {}
+/** What all that work with the programs share. */
+class Machine {
+  encoderList: Promise<string> | undefined;
+  readsOptionsFromFiles: Promise<boolean> | undefined;
+  windowsEncoder: HardwareEncoder | undefined;
+  readonly rejectedWindowsEncoders = new Set<HardwareEncoder>();
+  readonly budget: EncoderBudget;
+
+  constructor(platform: string) {
+    // Beside the pictures of an export its sound is made. On Windows one encoder takes the whole computer.
+    const processes = platform === "win32" ? 1 : usefulEncoders() + 1;
+    this.budget = new EncoderBudget({ processes, bytes: encoderBytes() });
+  }
+}
+
+/** ffmpeg and ffprobe as this computer runs them. */
+export class MediaTools {
+  constructor(
+    readonly options: Readonly<MediaToolsOptions>,
+    private readonly work: MediaWork = {},
+    private readonly machine = new Machine(options.platform),
+  ) {}
+
+  /** The same programs for one piece of work. */
+  during(work: MediaWork): MediaTools {
+    return new MediaTools(this.options, work, this.machine);
+  }
+
+  /** Nobody wants the work any more. */
+  get isStopped(): boolean {
+    return this.work.signal?.aborted ?? false;
+  }
+
+  /** A job that takes a good part of the computer for a while, and so may have to wait for its turn. */
+  encode(bytes: number, ...job: Parameters<MediaTools["runFfmpeg"]>): Promise<void> {
+    return this.machine.budget.run({ ...this.work, bytes }, () => this.runFfmpeg(...job));
+  }
 
   /** One ffmpeg job; reports progress against the expected output seconds. */
   async runFfmpeg(
@@ -54,24 +85,21 @@ export class MediaTools {
     totalSeconds?: number,
     onProgress?: ProgressListener,
   ): Promise<void> {
-    if (this.options.platform !== "win32") return this.runOnce(args, stage, { totalSeconds, onProgress });
-    return this.windowsQueue.run(async () => {
-      const failed = new Set<HardwareEncoder>();
-      while (args.includes("libx264")) {
-        const encoder = await this.availableWindowsEncoder(failed);
-        if (!encoder) break;
-        try {
-          return await this.runOnce(applyWindowsExportPolicy(args, encoder), stage, {
-            totalSeconds,
-            onProgress,
-          });
-        } catch (error) {
-          failed.add(encoder);
-          console.warn(`[render] ${encoder} failed; trying another Windows encoder`, error);
-        }
+    const progress = { totalSeconds, onProgress };
+    if (this.options.platform !== "win32") return this.runOnce(args, stage, progress);
+    const failed = new Set<HardwareEncoder>();
+    while (args.includes("libx264")) {
+      const encoder = await this.availableWindowsEncoder(failed);
+      if (!encoder) break;
+      try {
+        return await this.runOnce(applyWindowsExportPolicy(args, encoder), stage, progress);
+      } catch (error) {
+        this.work.signal?.throwIfAborted();
+        failed.add(encoder);
+        console.warn(`[render] ${encoder} failed; trying another Windows encoder`, error);
       }
-      return this.runOnce(applyWindowsExportPolicy(args), stage, { totalSeconds, onProgress });
-    });
+    }
+    return this.runOnce(applyWindowsExportPolicy(args), stage, progress);
   }
 
   /** Completes whatever the exit code: for callers that read ffmpeg's complaints. */
@@ -79,13 +107,13 @@ export class MediaTools {
     args: readonly string[],
     stage: RenderStage,
   ): Promise<{ code: number | undefined; stderr: string }> {
-    const { code, stderr } = await runProcess({ ...this.ffmpeg, args, stage });
+    const { code, stderr } = await runProcess({ ...this.ffmpeg, args, stage, signal: this.work.signal });
     return { code: code ?? undefined, stderr };
   }
 
   /** What ffmpeg can encode with, asked once; empty when it cannot tell. */
   ffmpegEncoders(): Promise<string> {
-    this.encoderList ??= this.capture(
+    this.machine.encoderList ??= this.capture(
       this.options.ffmpegPath,
       ["-hide_banner", "-encoders"],
       "validate",
@@ -93,7 +121,7 @@ export class MediaTools {
       ({ stdout, stderr }) => `${stdout}\n${stderr}`,
       () => "",
     );
-    return this.encoderList;
+    return this.machine.encoderList;
   }
 
   async probe(
@@ -115,7 +143,7 @@ export class MediaTools {
   ): Promise<string> {
     assertSafeAbsoluteMediaPath(mediaPath, "Probe path", extensions);
     const args = ["-hide_banner", "-loglevel", "error", ...question, addressOf(mediaPath)];
-    return (await this.capture(this.options.ffprobePath, args, "verify")).stdout;
+    return (await this.capture(this.options.ffprobePath, args, "verify", this.work.signal)).stdout;
   }
 
   private get ffmpeg() {
@@ -137,7 +165,8 @@ export class MediaTools {
     };
     const { silenceCheckMs } = this.options;
     const understood = [...REPORT_ARGUMENTS, ...(await this.inWordsOfItsVersion(args))];
-    const run = { ...this.ffmpeg, args: understood, stage, timeoutMs, silenceCheckMs };
+    const { signal } = this.work;
+    const run = { ...this.ffmpeg, args: understood, stage, timeoutMs, silenceCheckMs, signal };
     const end = await runProcess({
       ...run,
       onStderr: (kept) => {
@@ -153,14 +182,21 @@ export class MediaTools {
   private async inWordsOfItsVersion(args: readonly string[]): Promise<readonly string[]> {
     const option = args.indexOf(GRAPH_FILE_OPTION);
     if (option < 0) return args;
-    this.readsOptionsFromFiles ??= this.capture(this.options.ffmpegPath, ["-version"], "validate").then(
-      ({ stdout }) => Number(/libavfilter +(\d+)/.exec(stdout)?.[1]) >= LIBAVFILTER_OF_7,
-    );
-    return (await this.readsOptionsFromFiles) ? args.with(option, "-/filter_complex") : args;
+    this.machine.readsOptionsFromFiles ??= this.capture(
+      this.options.ffmpegPath,
+      ["-version"],
+      "validate",
+    ).then(({ stdout }) => Number(/libavfilter +(\d+)/.exec(stdout)?.[1]) >= LIBAVFILTER_OF_7);
+    return (await this.machine.readsOptionsFromFiles) ? args.with(option, "-/filter_complex") : args;
   }
 
-  private async capture(command: string, args: readonly string[], stage: RenderStage): Promise<ProcessEnd> {
-    const run = { spawn: this.options.spawn, command, name: command, args, stage, keepStdout: true };
+  private async capture(
+    command: string,
+    args: readonly string[],
+    stage: RenderStage,
+    signal?: AbortSignal,
+  ): Promise<ProcessEnd> {
+    const run = { spawn: this.options.spawn, command, name: command, args, stage, keepStdout: true, signal };
     const end = await runProcess(run);
     assertSucceeded(end, run);
     return end;
@@ -170,18 +206,20 @@ export class MediaTools {
   private async availableWindowsEncoder(
     failedForJob: ReadonlySet<HardwareEncoder>,
   ): Promise<HardwareEncoder | undefined> {
-    if (this.windowsEncoder && !failedForJob.has(this.windowsEncoder)) return this.windowsEncoder;
+    if (this.machine.windowsEncoder && !failedForJob.has(this.machine.windowsEncoder))
+      return this.machine.windowsEncoder;
     for (const candidate of windowsHardwareEncoderCandidates(await this.ffmpegEncoders())) {
-      if (this.rejectedWindowsEncoders.has(candidate) || failedForJob.has(candidate)) continue;
+      if (this.machine.rejectedWindowsEncoders.has(candidate) || failedForJob.has(candidate)) continue;
       try {
         await this.runOnce(windowsEncoderProbeArguments(candidate), "validate", {
           timeoutMs: ENCODER_TRIAL_MS,
         });
-        this.windowsEncoder = candidate;
+        this.machine.windowsEncoder = candidate;
         console.info(`[render] Windows exports using ${candidate}`);
         return candidate;
       } catch (error) {
-        this.rejectedWindowsEncoders.add(candidate);
+        this.work.signal?.throwIfAborted();
+        this.machine.rejectedWindowsEncoders.add(candidate);
         console.warn(`[render] ${candidate} is unavailable`, error);
       }
     }

@@ -1,6 +1,7 @@
 import { stat } from "node:fs/promises";
 import type { ClipRecord } from "#model/clip.ts";
 import type { ProxySegment } from "#model/editing/segmentProxy.ts";
+import { processBytes } from "../exporting/chunkProcesses.ts";
 import { measureVideo, type Video } from "../playing/media.ts";
 import { pieceSeconds, placeOnOutput } from "../playing/pieces.ts";
 import { playVideo } from "../playing/playback.ts";
@@ -24,8 +25,9 @@ export class SegmentProxies {
     segment: ProxySegment,
     destinationPath: string,
     onProgress?: ProgressListener,
+    signal?: AbortSignal,
   ): Promise<MadeMedia> {
-    const { tools } = this.runtime;
+    const tools = this.runtime.tools.during({ isWatched: true, signal });
     if (!rawPath)
       throw new RenderFailure(
         "validate",
@@ -46,7 +48,8 @@ export class SegmentProxies {
           ...pictureArguments(picture, x264Arguments("ultrafast", 23), frameRate, colors),
           ...["-movflags", "+faststart", staging],
         ];
-        await tools.runFfmpeg(args, "render", pieceSeconds(piece), onProgress);
+        const bytes = processBytes({ canvas: video.picture, quality: "fast" });
+        await tools.encode(bytes, args, "render", pieceSeconds(piece), onProgress);
         return tools.probe(staging, "The segment preview");
       }),
     );

@@ -6,9 +6,9 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { DesktopEvent } from "#contract/desktopApi.ts";
 import { removeFolder } from "#core/common/testing/removeFolder.ts";
 import { ClipChanges, ClipStore, ClipVault } from "#core/library/index.ts";
-import type { RenderResult } from "#core/render/index.ts";
+import type { RenderResult, RenderService } from "#core/render/index.ts";
 import type { ClipRecord, SegmentRef } from "#model/clip.ts";
-import { DEFAULT_EXPORT_SETTINGS } from "#model/exporting/exportSettings.ts";
+import { DEFAULT_EXPORT_SETTINGS, type ExportSettings } from "#model/exporting/exportSettings.ts";
 import { ClipExporter } from "./clipExporter.ts";
 import { ClipMedia } from "./clipMedia.ts";
 import type { PageEvents } from "./pageEvents.ts";
@@ -56,11 +56,13 @@ async function setUp() {
   const vault = new ClipVault(join(folder, "Clips"), { isDeleted: (id) => store.isClipDeleted(id) });
   const renders: {
     clip: ClipRecord;
+    settings: Partial<ExportSettings>;
+    signal: AbortSignal;
     outputPath: string;
     finish: () => Promise<void>;
     fail: (why?: string) => void;
   }[] = [];
-  const renderClip = (clip: ClipRecord, _template: string, outputPath: string) =>
+  const renderClip = (...[clip, , outputPath, , settings, signal]: Parameters<RenderService["renderClip"]>) =>
     new Promise<RenderResult>((resolve, reject) => {
       const write = async () => {
         await mkdir(dirname(outputPath), { recursive: true });
@@ -90,7 +92,7 @@ async function setUp() {
         await write();
         reject(new Error(why));
       };
-      renders.push({ clip, outputPath, finish, fail });
+      renders.push({ clip, settings: settings!, signal: signal!, outputPath, finish, fail });
     });
   const revealed: string[] = [];
   const services = {
@@ -110,13 +112,14 @@ async function setUp() {
     send: (event: DesktopEvent) => told.push(event),
     notify: (payload: object) => told.push({ type: "notice", payload } as DesktopEvent),
   } as unknown as PageEvents;
-  const exporter = new ClipExporter(services, new ClipMedia(services, events), events);
+  const media = new ClipMedia(services, events);
+  const exporter = new ClipExporter(services, media, events);
   const capture = async (clip: ClipRecord) => {
     await store.upsertClip(clip);
     exporter.followCapture({ type: "clip-updated", payload: clip });
   };
   const notices = () => told.flatMap((event) => (event.type === "notice" ? event.payload.title : []));
-  return { store, clips: services.clips, vault, exporter, renders, capture, notices, revealed };
+  return { store, clips: services.clips, vault, media, exporter, renders, capture, notices, revealed };
 }
 const started = (renders: unknown[], count: number) => expect.poll(() => renders).toHaveLength(count);
 
@@ -160,6 +163,38 @@ test("footage that lands during an automatic export is exported too", async () =
   await renders[1]!.finish();
   await expect.poll(() => notices().filter((title) => title === "Clip saved")).toHaveLength(2);
   expect(store.getClips()).toMatchObject([{ status: "ready", exportPath: renders[1]!.outputPath }]);
+});
+
+test("only the export that asked for it is scaled up", async () => {
+  const { store, exporter, renders, capture, notices } = await setUp();
+  await store.updateSettings({ exportSettings: { allowUpscale: true, resolution: 2160 } });
+  const clip = trade(await footage(1));
+  await capture(clip);
+  await started(renders, 1);
+  await renders[0]!.finish();
+  await expect.poll(notices).toContain("Clip saved");
+  const asked = exporter.export(clip.id, { settings: { allowUpscale: true } });
+  await started(renders, 2);
+  await renders[1]!.finish();
+  await asked;
+  expect(renders.map(({ settings }) => settings)).toMatchObject([
+    { allowUpscale: false, resolution: 2160 },
+    { allowUpscale: true },
+  ]);
+});
+
+test("quitting ends an export, and leaves it to the next start to tell of it", async () => {
+  const { store, media, exporter, renders } = await setUp();
+  const clip = trade(await footage(1));
+  await store.upsertClip(clip);
+  const exporting = exporter.export(clip.id, {});
+  exporting.catch(() => {});
+  await started(renders, 1);
+  media.work.stopAll();
+  expect(renders[0]!.signal.aborted).toBe(true);
+  await renders[0]!.fail();
+  await expect(exporting).rejects.toThrow();
+  expect(store.getClip(clip.id)).toMatchObject({ status: "rendering" });
 });
 
 test("the folder opens for an export that was asked for, and never by itself over the chart", async () => {

@@ -116,7 +116,7 @@ export class ClipExporter {
     try {
       await this.export(clip.id, { ...AUTOMATIC, template: clip.template, layout });
     } catch (error) {
-      if (!store.getClip(clip.id)) return;
+      if (this.media.work.signalOf(clip.id).aborted || !store.getClip(clip.id)) return;
       this.events.notify({
         level: "error",
         title: "Automatic export failed",
@@ -127,9 +127,15 @@ export class ClipExporter {
 
   private async render(clip: ClipRecord, request: ExportRequest, inCloud: boolean): Promise<ClipRecord> {
     const renderRevision = randomUUID();
+    const signal = this.media.work.signalOf(clip.id);
     try {
       return await this.renderAs(renderRevision, clip, request, inCloud);
     } catch (thrown) {
+      if (signal.aborted) {
+        await this.services.clips.assertKept(clip.id);
+        // The next start tells of an export that quitting cut off.
+        throw thrown;
+      }
       const error = isDiskFull(thrown) ? new Error(DISK_FULL, { cause: thrown }) : thrown;
       // The clip stays "rendering": the saved request finishes it.
       if (error instanceof CloudRenderPending) {
@@ -213,9 +219,10 @@ export class ClipExporter {
       this.events.send({ type: "render-progress", payload: { clipId: clip.id, ratio } });
     reportProgress({ ratio: 0 });
     this.events.notify(localRenderingNotice(shell.info.platform, clip));
+    const work = [outputPath, reportProgress, settings, this.media.work.signalOf(clip.id)] as const;
     const result = layout
-      ? await renderer.renderClipWithLayout(clip, layout, outputPath, reportProgress, settings)
-      : await renderer.renderClip(clip, template, outputPath, reportProgress, settings);
+      ? await renderer.renderClipWithLayout(clip, layout, ...work)
+      : await renderer.renderClip(clip, template, ...work);
     const encodeSeconds = (performance.now() - began) / 1000;
     const completed = await clips.apply(clip.id, (latest) => ({
       ...exportedFields(clip, result, { startedAt, completedAt: new Date().toISOString(), encodeSeconds }),

@@ -1,11 +1,13 @@
 import { join } from "node:path";
 import { describeError, exists } from "#core/common/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
+import { ClipWork } from "./clipWork.ts";
 import type { PageEvents } from "./pageEvents.ts";
 import type { Services } from "./services.ts";
 
 /** Gives a clip what edits, previews and exports work with: a folder of its own and one playable recording. */
 export class ClipMedia {
+  readonly work = new ClipWork();
   private readonly previews = new Map<string, Promise<ClipRecord>>();
 
   constructor(
@@ -99,6 +101,7 @@ export class ClipMedia {
     const { path, lostFootage } = await renderer.materializeClipPreview(
       adopted,
       join(vault.directoryFor(id), "preview.mp4"),
+      this.work.signalOf(id),
     );
     const isDamaged = lostFootage.length > 0;
     const joined = await clips.apply(id, (latest) =>

@@ -48,7 +48,7 @@ export function registerIpc(services: Services, rules: FrameRules): Unsubscribe 
     ...applicationRequests(services, events, cloud?.renders, upkeep?.pageArrived),
     ...captureRequests(services),
     ...permissionRequests(services, events),
-    ...libraryRequests(services, events, cloud?.renders),
+    ...libraryRequests(services, events, media.work, cloud?.renders),
     ...imageRequests(services),
     ...diagnosticsRequests(services, events),
     ...cloudRequests(services, projects, cloud),
@@ -79,6 +79,7 @@ export function registerIpc(services: Services, rules: FrameRules): Unsubscribe 
       events.send({ type: "permissions", payload: await permissions.snapshot() });
   };
   const tellRemoved = (ids: string[]) => {
+    for (const id of ids) media.work.stop(id);
     events.send({ type: "clips-removed", payload: { ids } });
     events.notify({
       level: "warning",
@@ -111,6 +112,7 @@ export function registerIpc(services: Services, rules: FrameRules): Unsubscribe 
 
   return () => {
     events.dispose();
+    media.work.stopAll();
     upkeep?.stop();
     account?.cloudQueues.off("project-saved", projects.changed).off("not-posted", tellNotPosted);
     for (const listener of listeners) controller.off("event", listener);

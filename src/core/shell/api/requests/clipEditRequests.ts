@@ -90,9 +90,9 @@ export function clipEditRequests(
       if (await exists(path)) return { path };
       return proxies.enqueue(id, key, async () => {
         const playable = await media.ensurePreview(clip);
-        await renderer.materializeSegmentProxy(playable, segment, path, ({ ratio }) =>
-          events.send({ type: "proxy-progress", payload: { clipId: id, key, ratio } }),
-        );
+        const report = ({ ratio }: { ratio: number }) =>
+          events.send({ type: "proxy-progress", payload: { clipId: id, key, ratio } });
+        await renderer.materializeSegmentProxy(playable, segment, path, report, media.work.signalOf(id));
         await clips.assertKept(id);
         return { path };
       });

@@ -6,6 +6,7 @@ import { silentLogger } from "#core/common/index.ts";
 import { ClipReconciler, ClipStore, ClipVault } from "#core/library/index.ts";
 import { rawClip, temporaryFolder } from "#core/library/testing/clips.ts";
 import { accountRig } from "#core/online/testing/accountRig.ts";
+import { ClipWork } from "../clipWork.ts";
 import type { PageEvents } from "../pageEvents.ts";
 import type { Services } from "../services.ts";
 import { libraryRequests } from "./libraryRequests.ts";
@@ -22,7 +23,7 @@ test("a clip can be deleted when only its folder leaves room to write the librar
   const controller = { async releaseDeletedClips() {} };
   const reconciler = new ClipReconciler(store, vault.root());
   const services = { store, vault, reconciler, controller } as Services;
-  const { deleteClip } = libraryRequests(services, {} as PageEvents);
+  const { deleteClip } = libraryRequests(services, {} as PageEvents, new ClipWork());
   expect(await deleteClip("a")).toBe(true);
   expect(JSON.parse(readFileSync(folder, "utf8"))).toMatchObject({ clips: [], deletedClipIds: ["a"] });
 });
@@ -47,7 +48,7 @@ test("whoever deletes a clip hears whether it stays in the cloud, also once sign
   const account = await rig.launch();
   const reconciler = new ClipReconciler(store, vault.root());
   const services = { store, vault, reconciler, controller, account };
-  const { deleteClip } = libraryRequests(services as unknown as Services, events);
+  const { deleteClip } = libraryRequests(services as unknown as Services, events, new ClipWork());
   // What an edit leaves on a clip that was never uploaded.
   const cloudProject = { accountId: rig.trader.id, localEditsPending: true };
   for (const id of ["edited", "half sent", "synced", "posted"]) {

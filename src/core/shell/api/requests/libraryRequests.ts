@@ -4,6 +4,7 @@ import type { CloudRenderService } from "#core/cloud/index.ts";
 import { describeError } from "#core/common/index.ts";
 import { revealTargetFor } from "#core/library/index.ts";
 import type { Handlers } from "../answering.ts";
+import type { ClipWork } from "../clipWork.ts";
 import type { PageEvents } from "../pageEvents.ts";
 import type { Services } from "../services.ts";
 
@@ -11,6 +12,7 @@ import type { Services } from "../services.ts";
 export function libraryRequests(
   { shell, store, vault, reconciler, layouts, remote, account, controller }: Services,
   events: PageEvents,
+  work: ClipWork,
   renders?: CloudRenderService,
 ): Handlers<"revealClip" | "deleteClip" | "listLayouts" | "saveLayout" | "deleteLayout"> {
   return {
@@ -40,6 +42,7 @@ export function libraryRequests(
     if (!clip) return false;
     // On a full disk the library may be writable only once the folder has made room.
     const written = await store.removeClip(id).catch(() => false);
+    work.stop(id);
     const cloud = await account?.lastCloud();
     // A file that is open would go on being sent, and be posted.
     cloud?.forget(clip).catch(() => {});
