@@ -1,5 +1,6 @@
 import { readFileSync, rmSync } from "node:fs";
 import { writeFile } from "node:fs/promises";
+import { availableParallelism } from "node:os";
 import { join } from "node:path";
 import { readCaption } from "#model/captions/variables.ts";
 import type { ClipRecord, SegmentRef } from "#model/clip.ts";
@@ -90,6 +91,7 @@ export const figures = {
     return { value, unit: "s", baseline: 1 };
   },
   "export-trade": () => compareStory(trade, 3),
+  "export-limit": measureLimit,
   "export-cuts": () => compareStory(cuts),
   "export-speeds": () => compareStory(speeds),
   "export-layout": compareLayout,
@@ -97,8 +99,29 @@ export const figures = {
   "export-memory": measureMemory,
 };
 
-async function compare(ours: () => Promise<unknown>, plain: () => Promise<unknown>) {
-  return { value: await secondsOf(ours), unit: "s", baseline: await secondsOf(plain) };
+/** The medians of several turns, each with the other beside it in time. */
+async function compare(ours: () => Promise<number>, plain: () => Promise<number>, turns = 3) {
+  const seconds: { ours: number; plain: number }[] = [];
+  for (let turn = 0; turn < turns; turn++) seconds.push({ ours: await ours(), plain: await plain() });
+  const median = (of: "ours" | "plain") => seconds.map((turn) => turn[of]).sort((a, b) => a - b)[turns >> 1]!;
+  return { value: median("ours"), unit: "s", baseline: median("plain") };
+}
+
+const compareTimes = (ours: () => Promise<unknown>, plain: () => Promise<unknown>) =>
+  compare(
+    () => secondsOf(ours),
+    () => secondsOf(plain),
+  );
+
+/** No program that does the plain command's work can be done before all cores together have done it. */
+async function measureLimit() {
+  const { ours, plain } = await story(trade, 3);
+  const limit = async () => {
+    const { stderr } = await plain("-v", "info", "-benchmark");
+    const [, user, system] = /utime=([\d.]+)s stime=([\d.]+)s/.exec(stderr)!.map(Number);
+    return (user! + system!) / availableParallelism();
+  };
+  return compare(() => secondsOf(ours), limit, 5);
 }
 
 async function secondsOf(work: () => Promise<unknown>): Promise<number> {
@@ -144,19 +167,38 @@ function plainCut(
   return { inputs, graph, nextInput: firstInput + reads.length };
 }
 
-const plainExport = (inputs: readonly string[], graph: readonly string[]) =>
+const plainExport = (inputs: readonly string[], graph: readonly string[], report: readonly string[] = []) =>
   ffmpeg(
-    ...[...inputs, "-filter_complex", graph.join(";"), ...X264, "-crf", "20", "-b:a", "192k", "-ac", "2"],
+    ...[
+      ...report,
+      ...inputs,
+      "-filter_complex",
+      graph.join(";"),
+      ...X264,
+      "-crf",
+      "20",
+      "-b:a",
+      "192k",
+      "-ac",
+      "2",
+    ],
     ...["-movflags", "+faststart", at("plain.mp4")],
   );
 
-async function compareStory(plan: EditSegment[], fragments?: number) {
+async function compareStory(...edit: Parameters<typeof story>) {
+  const { ours, plain } = await story(...edit);
+  return compareTimes(ours, plain);
+}
+
+async function story(plan: EditSegment[], fragments?: number) {
   const { footage, joined, rate } = await fiveMinutes();
   const { inputs, graph } = plainCut(joined, plan, ["v"], "cut");
-  return compare(
-    () => service().renderClip(testClip(footage.slice(0, fragments), plan, {}, {}), "story", at("story.mp4")),
-    () => plainExport(inputs, [...graph, `[cutv]fps=${rate},${FILL_RIGHT}`]),
-  );
+  const clip = testClip(footage.slice(0, fragments), plan, {}, {});
+  return {
+    ours: () => service().renderClip(clip, "story", at("story.mp4")),
+    plain: (...report: string[]) =>
+      plainExport(inputs, [...graph, `[cutv]fps=${rate},${FILL_RIGHT}`], report),
+  };
 }
 
 /** Writes a picture that is white where the formula holds. */
@@ -186,7 +228,7 @@ async function compareLayout() {
     `color=0x10203a:s=1080x1920:r=${rate}[canvas]`,
     `[canvas][rounded]overlay=${x}:${y}:shortest=1`,
   ];
-  return compare(
+  return compareTimes(
     () => service().renderClipWithLayout(testClip(footage, cuts, {}, {}), layout, at("layout.mp4")),
     () => plainExport([...inputs, ...mask], [...graph, ...drawing]),
   );
@@ -222,7 +264,7 @@ async function compareTalk() {
     `[chart][inset]overlay=49:86,subtitles=${at("plain.ass")}`,
     "[cameraa]anull",
   ];
-  return compare(
+  return compareTimes(
     () => service().renderClip(clip, "story", at("talk.mp4")),
     () =>
       plainExport(
