@@ -70,8 +70,10 @@ export function Windowed<Item>(props: WindowedProps<Item>) {
 
   useLayoutEffect(() => {
     frame.current!.style.height = `${Math.max(0, count * pitch - gap)}px`;
+  }, [count, pitch, gap]);
+  useLayoutEffect(() => {
     if (pitch) rows.measure();
-  }, [count, pitch, gap, rows]);
+  }, [pitch, rows]);
   useSteadyPlace({ items, itemKey, grid, search, scroller, scrolledTo: () => rows.scrollOffset ?? 0 });
 
   const drawn = rows.getVirtualItems();
