@@ -291,7 +291,9 @@ describe.concurrent("beside a chart", () => {
     const described = readFileSync(sidecar, "utf8").replaceAll(application.home, "/home/old-name");
     writeFileSync(sidecar, described);
     const again = await openAgain();
-    expect((await ask(again.page, "bootstrap")).clips).toMatchObject([{ id, status: "ready" }]);
+    expect((await ask(again.page, "bootstrap")).clips).toMatchObject([
+      { id, status: "ready", thumbnailPath: exported.thumbnailPath },
+    ]);
     expect(await ask(again.page, "renderClipWithLayout", id, layout!.id)).toMatchObject({ status: "ready" });
   });
 

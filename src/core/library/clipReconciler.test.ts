@@ -186,6 +186,19 @@ describe("what comes back", () => {
     expect(await moved.run()).toEqual({ removedIds: ["a"] });
   });
 
+  test("every clip with its picture when the user's own folder got another name", async () => {
+    const rootOf = (user: string) => join(drive, user, "Videos", "Velmora", "Clips");
+    const stillOf = (user: string) => join(drive, user, "Pictures", "a.jpg");
+    await recordIn(rootOf("me"), "a");
+    await store.upsertClip({ ...store.getClip("a")!, thumbnailPath: stillOf("me") });
+    renameSync(join(drive, "me"), join(drive, "you"));
+    await new ClipReconciler(store, rootOf("you")).run();
+    expect([footageOf("a"), store.getClip("a")!.thumbnailPath]).toEqual([
+      join(rootOf("you"), "a", "source", "1.m4s"),
+      stillOf("you"),
+    ]);
+  });
+
   test.each([
     ["is damaged", () => "{"],
     ["is missing", () => undefined],

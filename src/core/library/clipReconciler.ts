@@ -7,6 +7,7 @@ import { type Clock, exists, isNodeError, isoNow, systemClock } from "../common/
 import { folderNameFor } from "./clipFolder.ts";
 import { foldersOnceHere, isDeletedFromDisk, noteFolders } from "./diskPresence.ts";
 import { settleInterruptedExport } from "./interruptedExport.ts";
+import { type Move, wholeMove } from "./movedClip.ts";
 import { giveBackNames } from "./renamedFolders.ts";
 import { readSidecar } from "./sidecar.ts";
 import type { ClipStore } from "./store/clipStore.ts";
@@ -141,10 +142,11 @@ export class ClipReconciler extends EventEmitter<{ removed: [ids: string[]]; fou
   /** The whole Clips folder may lie elsewhere now, as after a move to another drive or under another user name. */
   private async findMoved(names: string[]): Promise<ClipRecord[]> {
     const here = new Set(names);
-    const moves = new Map<string, string>();
+    const moves = new Map<string, Move>();
     for (const directory of this.store.foldersElsewhere(this.clipsRoot)) {
       const name = basename(directory);
-      if (here.has(name) && !(await exists(directory))) moves.set(directory, join(this.clipsRoot, name));
+      if (here.has(name) && !(await exists(directory)))
+        moves.set(directory, await wholeMove(directory, join(this.clipsRoot, name)));
     }
     return moves.size > 0 ? this.store.followFolders(moves) : [];
   }

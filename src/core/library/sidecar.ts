@@ -2,7 +2,7 @@ import { join } from "node:path";
 import type { ClipRecord } from "#model/clip.ts";
 import { isRecord } from "#model/isRecord.ts";
 import { parseJson, readFileOrNull, writeFileAtomic } from "../common/index.ts";
-import { movedClip } from "./movedClip.ts";
+import { movedClip, wholeMove } from "./movedClip.ts";
 import { normaliseClips } from "./store/storedClips.ts";
 
 const CLIP_SIDECAR_VERSION = 1;
@@ -32,5 +32,5 @@ export async function readSidecar(folder: string): Promise<ClipRecord | "unreada
   if (!bytes) return undefined;
   const sidecar = parseJson(bytes);
   const clip = isRecord(sidecar) ? normaliseClips([sidecar.clip]).clips[0] : undefined;
-  return clip?.vault ? movedClip(clip, clip.vault.directory, folder) : "unreadable";
+  return clip?.vault ? movedClip(clip, await wholeMove(clip.vault.directory, folder)) : "unreadable";
 }

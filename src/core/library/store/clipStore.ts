@@ -6,7 +6,7 @@ import type { AppSettings } from "#model/settings.ts";
 import { consoleLogger, describeError } from "../../common/index.ts";
 import { folderNameFor } from "../clipFolder.ts";
 import { settleInterruptedExport } from "../interruptedExport.ts";
-import { movedClip } from "../movedClip.ts";
+import { type Move, movedClip } from "../movedClip.ts";
 import { copyJson } from "./copyJson.ts";
 import {
   confirmClipIsGone,
@@ -228,12 +228,12 @@ export class ClipStore {
   }
 
   /** Points records at the folders that theirs have become; answers them. */
-  async followFolders(moves: ReadonlyMap<string, string>): Promise<ClipRecord[]> {
+  async followFolders(moves: ReadonlyMap<string, Move>): Promise<ClipRecord[]> {
     const moved: ClipRecord[] = [];
     const follow = (clip: ClipRecord): ClipRecord => {
-      const to = clip.vault && moves.get(clip.vault.directory);
-      if (!to) return clip;
-      const followed = movedClip(clip, clip.vault!.directory, to);
+      const move = clip.vault && moves.get(clip.vault.directory);
+      if (!move) return clip;
+      const followed = movedClip(clip, move);
       moved.push(followed);
       return followed;
     };
