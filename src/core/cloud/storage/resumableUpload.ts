@@ -132,7 +132,7 @@ export class ResumableUpload {
         logger.info("upload_chunk_retry", { attempt, range, reason, at: isoNow(clock) });
         throw new UploadError("transient", `Storage could not be reached: ${reason}`, { cause });
       });
-      if (!isPassing(answer.status)) return answer;
+      if (!isUnavailable(answer.status)) return answer;
       logger.info("upload_chunk_retry", { attempt, range, status: answer.status, at: isoNow(clock) });
       throw classify(answer, range);
     };
@@ -154,14 +154,14 @@ function nextOffsetFromRange(range: string | undefined): number {
   return last === undefined ? 0 : Number(last) + 1;
 }
 
-const isPassing = (status: number) => status >= 500 || status === 429 || status === 408;
+const isUnavailable = (status: number) => status >= 500 || status === 429 || status === 408;
 
 function classify({ status, retryAfterSeconds }: StorageAnswer, label: string): UploadError {
   if (status === 404 || status === 410)
     return new UploadError("session_expired", `The upload session is no longer valid (${label}).`, {
       status,
     });
-  if (isPassing(status))
+  if (isUnavailable(status))
     return new UploadError("transient", `Storage answered ${status} (${label}).`, {
       status,
       retryAfterSeconds,

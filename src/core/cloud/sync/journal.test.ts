@@ -48,7 +48,13 @@ test("a journal of an earlier version is taken over, and a change that comes bef
     error: { ...error, local_is_safe: true, next_action: "" },
     post_when_synced: true,
   };
-  const clips = { a: entry, wished: { ...entry, post_when_synced: true }, refused };
+  const given_up = {
+    ...refused,
+    state: "error",
+    attempts: 6,
+    error: { ...refused.error, code: "network_error" },
+  };
+  const clips = { a: entry, wished: { ...entry, post_when_synced: true }, refused, given_up };
   writeFileSync(path, JSON.stringify({ version: 1, clips }));
   const journal = open();
   await Promise.all([journal.update("b", { state: "queued" }), journal.update("a", { attempts: 2 })]);
@@ -57,6 +63,7 @@ test("a journal of an earlier version is taken over, and a change that comes bef
     b: { state: "queued" },
     wished: { post_wish: { public: true } },
     refused: { post_wish: null },
+    given_up: { state: "error", attempts: 0 },
   });
 });
 

@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import { z } from "zod";
 import { CLOUD_SYNC_STATES, type CloudClipView, type CloudSyncSummary } from "#contract/account/section.ts";
+import { isPassing } from "#core/account/index.ts";
 import {
   type Clock,
   describeError,
@@ -167,7 +168,7 @@ export class CloudSyncJournal extends EventEmitter<{ view: [CloudClipView] }> {
     try {
       const { clips } = fileSchema.parse((await this.disk.read()) ?? { version: 1, clips: {} });
       for (const [clip_id, entry] of Object.entries(clips))
-        this.entries.set(clip_id, { ...entry, clip_id, state: isRunning(entry) ? "queued" : entry.state });
+        this.entries.set(clip_id, { ...afterStart(entry), clip_id });
       this.saved = new Map(this.entries);
     } catch (thrown) {
       const error = describeError(thrown);
@@ -208,3 +209,10 @@ export class CloudSyncJournal extends EventEmitter<{ view: [CloudClipView] }> {
     return entry && Object.fromEntries(Object.entries(entry).filter(isChanged));
   }
 }
+
+/** Nothing is in flight now. What had been given up although it can pass, such as an outage of days, has another chance. */
+const afterStart = (entry: JournalEntry): JournalEntry => ({
+  ...entry,
+  state: isRunning(entry) ? "queued" : entry.state,
+  attempts: entry.error && isPassing(entry.error) ? 0 : entry.attempts,
+});

@@ -243,8 +243,8 @@ export class Worker {
       }
       const failure = failureOf(thrown, api.lastRequestId);
       const { code, request_id } = failure.error;
-      const facts = { step: name, clip_id: clipId, code, request_id, terminal: !failure.passing };
-      logger.warn("cloud_step_failed", { ...facts, reason: describeError(thrown) });
+      const facts = { clip_id: clipId, code, request_id, terminal: !failure.passing };
+      logger.warn(step.failureEvent, { ...facts, reason: describeError(thrown) });
       const refusesPost = !failure.passing && (isUpload || name === "post") && isToBePosted(entry);
       const patch = { ...step.failed(entry, failure), ...(refusesPost && noLongerAsked(entry)) };
       this.backOff(clipId, step.attempts({ ...entry, ...patch }));
