@@ -8,7 +8,7 @@ import { CAMERA_NOT_CONSENTED } from "../sources/uploadSource.ts";
 import type { Collaborators } from "./collaborators.ts";
 import { OUT_OF_QUEUE } from "./entry.ts";
 import type { CloudSyncJournal } from "./journal.ts";
-import { askedToPost, askedToTakeDown, noLongerAsked } from "./postWish.ts";
+import { askedToDelete, askedToPost, askedToTakeDown, noLongerAsked } from "./postWish.ts";
 import {
   enqueued,
   gated,
@@ -266,7 +266,7 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
     this.removeAllListeners();
     this.reconciler.reset();
     this.worker.dispose();
-    await this.journal.settled();
+    await this.journal.close();
   }
 
   private async entryOf(clipId: string) {
@@ -280,13 +280,14 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
 
   private async requestDeletion(clipId: string): Promise<CloudClipView> {
     const { journal, clock } = this.use;
+    const now = isoNow(clock);
     const written = journal.update(clipId, {
+      ...askedToDelete(journal.of(clipId), now),
       state: "deletion_pending",
       deletion_attempts: 0,
-      post_wish: null,
       blocked_reason: null,
       error: null,
-      queued_at: isoNow(clock),
+      queued_at: now,
     });
     await Promise.all([written, this.worker.deleteNow(clipId)]);
     return this.view(clipId);

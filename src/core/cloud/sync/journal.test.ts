@@ -68,7 +68,7 @@ test("a journal of an earlier version is taken over, and a change that comes bef
 });
 
 test("a power cut costs at most the change that was being written, wherever it strikes", async () => {
-  const { directory, open } = journals();
+  const { directory, open, path } = journals();
   const first = open();
   for (const attempts of [1, 2, 3]) await first.update("a", { attempts });
   await first.update("b", {});
@@ -89,6 +89,9 @@ test("a power cut costs at most the change that was being written, wherever it s
   const last = open();
   await last.load();
   expect([last.of("a").attempts, last.get("c") !== undefined]).toEqual([9, true]);
+  // For an earlier version, which would read this file alone.
+  await last.close();
+  expect(JSON.parse(readFileSync(path, "utf8")).clips).toMatchObject({ a: { attempts: 9 }, c: {} });
 });
 
 test("a change costs its own size, and what has piled up is written together now and then", async () => {
@@ -142,7 +145,6 @@ test("how much of a video was sent is told, and written with the next change", a
   await journal.update("a", { state: "uploading" });
   const before = storedJournal(path);
   journal.noteProgress("a", 1, 4);
-  await journal.settled();
   expect([told, storedJournal(path)]).toEqual([[0, 25], before]);
   await journal.update("a", { state: "paused" });
   expect(storedJournal(path).a).toMatchObject({ bytes_sent: 1, bytes_total: 4 });

@@ -143,9 +143,9 @@ export class CloudSyncJournal extends EventEmitter<{ view: [CloudClipView] }> {
     return (await this.secretBox?.open(sealed_session_uri)) ?? null;
   }
 
-  /** When every change so far has been written, or has failed to be. */
-  settled(): Promise<void> {
-    return this.writes.run(async () => {});
+  /** The application ends: resolves when every change so far has been written, or has failed to be. */
+  close(): Promise<void> {
+    return this.writes.run(() => this.disk.close(() => Object.fromEntries(this.entries)).catch(() => {}));
   }
 
   private changed(before: JournalEntry, entry: JournalEntry): Promise<void> {

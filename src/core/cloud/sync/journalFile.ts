@@ -39,6 +39,11 @@ export class JournalFile {
     return withChanges(stored, text);
   }
 
+  /** Puts everything into the one file that earlier versions know. */
+  async close(entries: () => Entries): Promise<void> {
+    if (this.bytes.changes > 0) await this.writeAll(entries());
+  }
+
   async write(changes: Change[], entries: () => Entries): Promise<void> {
     const { mark, bytes } = this;
     // Until it has succeeded: a disk that is full may have taken half a line.

@@ -21,7 +21,8 @@ export class Outage {
     const outage = outageOf(thrown);
     if (!outage) return false;
     const { retryAfterSeconds: asked, status } = outage;
-    const ms = asked === null ? pauseMs(++this.met) : Math.min(asked * 1000, LONGEST_REST_MS);
+    // Also a service that asks for no rest at all gets some.
+    const ms = Math.min(Math.max((asked ?? 0) * 1000, pauseMs(++this.met)), LONGEST_REST_MS);
     const why =
       asked !== null ? "asked" : outage instanceof UploadError || status ? "failing" : "unreachable";
     this.pause = { since: this.clock.now(), ms, why };

@@ -24,6 +24,10 @@ export function noLongerAsked({ post_wish, posted }: JournalEntry): EntryPatch {
   return { post_wish: post_wish.sent && !posted ? { ...post_wish, public: false } : null };
 }
 
+/** A clip that is to leave the cloud is not to be public either, whatever becomes of its deletion. */
+export const askedToDelete = ({ post_wish, posted }: JournalEntry, asked_at: string): EntryPatch =>
+  posted || post_wish?.sent ? askedToTakeDown(asked_at) : { post_wish: null };
+
 export const isToBePosted = ({ post_wish }: JournalEntry): boolean => post_wish?.public === true;
 
 export const isToBeTakenDown = ({ post_wish }: JournalEntry): boolean => post_wish?.public === false;

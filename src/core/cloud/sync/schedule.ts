@@ -1,5 +1,4 @@
 import type { JournalEntry } from "./entry.ts";
-import { isToBeTakenDown } from "./postWish.ts";
 import { type BlockedReason, isRetried, MAX_AUTO_RETRIES } from "./queueRules.ts";
 import { FOLLOW_UPS, isDue, STEPS } from "./steps/table.ts";
 
@@ -29,7 +28,7 @@ const compare = (one: string, other: string) => Number(one > other) - Number(one
 
 function askedJob(entry: JournalEntry): Job | null {
   if (STEPS.delete.isOwed(entry)) return "delete";
-  if (isToBeTakenDown(entry)) return "follow-up";
+  if (isDue("take-down", entry)) return "follow-up";
   return STEPS.upload.isOwed(entry) ? "upload" : null;
 }
 

@@ -31,7 +31,7 @@ test.each([
   uploadRecording(services, { type: "clip-updated", payload: recorded });
   await uploadExport(account, {} as PageEvents, exported, account.state.ownerOfNewClips());
   const { journal } = account.cloudQueues.of(rig.trader.id);
-  await journal.settled();
+  await account.dispose();
   expect([recorded, exported].map(({ id }) => journal.of(id))).toMatchObject([
     { state, media_tracks_included: state === "blocked" },
     { state, source: state === "blocked" ? "export" : null },

@@ -6,6 +6,7 @@ import { refuseDeleted } from "../../sources/uploadSource.ts";
 import type { Collaborators } from "../collaborators.ts";
 import { METADATA_OWED, NO_CLOUD_COPY, NOT_POSTED, OUT_OF_QUEUE } from "../entry.ts";
 import type { Parcel } from "../parcel.ts";
+import { isToBeTakenDown } from "../postWish.ts";
 import { isKeySpent, keyFor } from "./keys.ts";
 
 /** A clip's record in the cloud library: its facts, its metadata, and its end. */
@@ -73,7 +74,7 @@ export async function sendMetadata({ api, journal, logger }: RecordTools, parcel
 
 /** A copy that the service no longer has counts as deleted. */
 export async function deleteCloudClip({ api, journal, logger }: RecordTools, clip_id: string): Promise<void> {
-  const mayBePublic = journal.of(clip_id).posted || journal.of(clip_id).post_wish?.sent;
+  const mayBePublic = journal.of(clip_id).posted || isToBeTakenDown(journal.of(clip_id));
   await journal.update(clip_id, { state: "deletion_pending" });
   if (mayBePublic)
     await api

@@ -66,7 +66,7 @@ export class SyncRig {
   async stop(): Promise<void> {
     await this.cloud.dispose();
     await this.cloud.idle();
-    await this.journal.settled();
+    await this.journal.close();
   }
 
   async restart(): Promise<void> {
