@@ -4,7 +4,7 @@ import { pathToFileURL } from "node:url";
 import { createCanvas, loadImage } from "@napi-rs/canvas";
 import { chromium } from "playwright-core";
 import { findChromium } from "#desktop/chromium/findChromium.ts";
-import { Surface } from "#helper/reader/surface.ts";
+import { Surface } from "#helper/reader/picture/surface.ts";
 import { inkOf } from "#helper/reader/text/ink.ts";
 import { ALPHABET, lineOf } from "#helper/reader/text/network.ts";
 import { drawSheet } from "./sheet.ts";

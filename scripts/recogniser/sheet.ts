@@ -1,4 +1,4 @@
-import type { Box } from "#helper/reader/surface.ts";
+import type { Box } from "#helper/reader/picture/surface.ts";
 import type { Phrase } from "#helper/reader/text/phrases.ts";
 
 export interface Drawn extends Phrase {

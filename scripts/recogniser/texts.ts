@@ -1,5 +1,7 @@
 /** What charts write, with enough nonsense among it that the network learns to read and not to guess. */
 
+import { WRITTEN, writtenFor } from "#helper/reader/vocabulary.ts";
+
 const pick = <T>(list: readonly T[]): T => list[Math.floor(Math.random() * list.length)]!;
 const either = (words: string) => pick(words.split(";"));
 const maybe = (chance: number, text: string) => (Math.random() < chance ? text : "");
@@ -10,8 +12,8 @@ const some = (count: number, characters: string) =>
 const CAPITALS = "ABCDEFGHIJKLMNOPQRSTUVWXYZ";
 const LETTERS = CAPITALS.toLowerCase();
 const WORDS =
-  "Take Profit;Stop Loss;TP;SL;T/P;S/L;Target;Trailing Stop;Limit;LMT;Stop;STP;Buy Limit;Sell Stop;Market;Long;Short;Buy;Sell;" +
-  "Position;Pos;Qty;Size;Entry;Avg;Net;Open;Close;Reverse;Unrealized;Alert;Crossing;Liq.;Price;Indicators;Replay;File;View;" +
+  `${WRITTEN.filter((each) => each.length > 1).join(";")};Buy Limit;Sell Stop;Market;Alert;` +
+  "Crossing;Liq.;Price;Indicators;Replay;File;View;" +
   "Chart;Orders;Balance;Volume;Vol;Futures;Perpetual;Index;Inc.;Dollar;Euro;Gold;E-mini;S&P 500;bars;High;Low;Bid;Ask;Save";
 const TICKERS =
   "ES1!;NQ1!;CL1!;GC1!;YM1!;MES1!;MNQ1!;6E1!;SI1!;RTY1!;EURUSD;GBPUSD;USDJPY;XAUUSD;BTCUSDT;ETHUSD;SOLUSDT.P;BTC/USD;ETH-PERP;" +
@@ -38,7 +40,8 @@ const ticker = () =>
 function size(): string {
   const count = Math.random() < 0.7 ? number(pick([1, 1, 1, 2, 2, 3, 4, 5, 6]), 0) : number(1, upTo(4));
   const signed = maybe(0.55, sign()) + count + maybe(0.04, either("K;M;x;×"));
-  const side = either("Long;Short;LONG;SHORT;Buy;Sell;BUY;SELL;long;short;buy;sell");
+  const word = pick(writtenFor("long", "short", "buy", "sell"));
+  const side = pick([word, word.toUpperCase(), word.toLowerCase()]);
   return pick([
     ...Array(8).fill(signed),
     `${side} ${count}`,

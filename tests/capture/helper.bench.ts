@@ -2,7 +2,7 @@ import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
-import { median } from "#helper/reader/surface.ts";
+import { median } from "#helper/reader/picture/surface.ts";
 import { watchChart } from "../driver/helperProcess.ts";
 import { openRealChart, type ShownPosition } from "../driver/realChart.ts";
 import { waitUntil } from "../driver/waiting.ts";

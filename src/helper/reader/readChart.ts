@@ -1,10 +1,15 @@
 import type { ChartObservation } from "#contract/capture.ts";
 import type { ProtectiveLevel } from "#model/clip.ts";
 import type { Picture } from "../picture.ts";
-import { candidateOf, candidatesOf } from "./candidates.ts";
-import { chartsOf, type ShownChart } from "./charts.ts";
-import { liftCrosshair } from "./crosshair.ts";
-import type { Entry, Sighting } from "./entries.ts";
+import { chartsOf, type ShownChart } from "./axis/charts.ts";
+import { textHeightBy } from "./axis/panes.ts";
+import { axisOfRow, priceOfRow, readPriceAxes } from "./axis/priceAxis.ts";
+import { symbolInLegend, symbolInTitle } from "./axis/symbol.ts";
+import { liftCrosshair } from "./picture/crosshair.ts";
+import { findHints, type Line } from "./picture/lines.ts";
+import { findPanels, isInside } from "./picture/panels.ts";
+import { heightOf, Surface } from "./picture/surface.ts";
+import type { Entry, Sighting } from "./roles/entries.ts";
 import {
   type Anchor,
   groundOf,
@@ -13,17 +18,21 @@ import {
   isInPlaceOf,
   isOutOfSight,
   lookFor,
-} from "./heldPosition.ts";
-import { findHints, type Line } from "./lines.ts";
-import { findPanels, isInside } from "./panels.ts";
-import { textHeightBy } from "./panes.ts";
-import { axisOfRow, priceOfRow, readPriceAxes } from "./priceAxis.ts";
-import { assignRoles } from "./roles.ts";
-import { readRows } from "./rows.ts";
-import { heightOf, Surface } from "./surface.ts";
-import { symbolInLegend, symbolInTitle } from "./symbol.ts";
+} from "./roles/heldPosition.ts";
+import { assignRoles } from "./roles/roles.ts";
+import { candidateOf, candidatesOf } from "./rows/candidates.ts";
+import { readRows } from "./rows/rows.ts";
 import { findPhrases } from "./text/phrases.ts";
 import type { TextReader } from "./text/textReader.ts";
+
+/**
+ * From a picture to what it says of a position. `picture` lifts the crosshair and finds lines and the panels that lie
+ * over the charts; `axis` finds the charts themselves, with their prices and instruments; `rows` gathers the texts that
+ * stand on a line, and `roles` tells which of these rows is the position, and which are its levels.
+ *
+ * "Ink" is how much of a pixel is text, whatever its colours. A "veil" is where the crosshair was: what it may have
+ * hidden counts as not read. A "bare" text has no box, and the chart behind it.
+ */
 
 export interface ScanRequest {
   picture: Picture;

@@ -2,7 +2,7 @@ import type { ChartObservation, ChartWatcherStatus } from "#contract/capture.ts"
 import type { Connection } from "../connection.ts";
 import type { Frame } from "../feed.ts";
 import type { Detector, Watcher } from "../helper.ts";
-import type { Sighting } from "../reader/entries.ts";
+import type { Sighting } from "../reader/roles/entries.ts";
 import type { Session } from "../session.ts";
 import { CONFIRMATIONS, Confirmation } from "./confirmation.ts";
 import { findExit, RecentFrames } from "./exitSearch.ts";

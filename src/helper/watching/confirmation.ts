@@ -1,7 +1,7 @@
 import type { ChartObservation } from "#contract/capture.ts";
 import { NO_SYMBOL } from "#model/trade.ts";
-import type { Anchor } from "../reader/heldPosition.ts";
 import type { Scan } from "../reader/readChart.ts";
+import type { Anchor } from "../reader/roles/heldPosition.ts";
 
 export const CONFIRMATIONS = { open: 2, change: 2, close: 4 };
 /** So many looks at a chart tell that it has no position, when the next one shows another chart or a position. */

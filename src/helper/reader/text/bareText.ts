@@ -1,4 +1,4 @@
-import type { Line } from "../lines.ts";
+import type { Line } from "../picture/lines.ts";
 import {
   alike,
   type Box,
@@ -10,7 +10,7 @@ import {
   middleOf,
   Surface,
   widthOf,
-} from "../surface.ts";
+} from "../picture/surface.ts";
 import { boxAround } from "./boxAround.ts";
 import { findBlots } from "./glyphs.ts";
 import type { Ink } from "./ink.ts";

@@ -1,4 +1,4 @@
-import { type Box, contrast, heightOf, middleOf, type Surface } from "../surface.ts";
+import { type Box, contrast, heightOf, middleOf, type Surface } from "../picture/surface.ts";
 
 const EDGE_CONTRAST = 14;
 /** The border of a box, or else its ground, keeps its colour but for what shines through it. */

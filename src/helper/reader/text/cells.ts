@@ -7,7 +7,7 @@ import {
   middleOf,
   type Surface,
   widthOf,
-} from "../surface.ts";
+} from "../picture/surface.ts";
 import { MAX_GAP, MIN_LETTER_HEIGHT, type Phrase } from "./phrases.ts";
 
 /** Less than this is a ground's gradient, or shines through it. */

@@ -1,4 +1,4 @@
-import { type Box, heightOf, median } from "../surface.ts";
+import { type Box, heightOf, median } from "../picture/surface.ts";
 import { enlarge, type Ink } from "./ink.ts";
 
 const LARGE_HEIGHT = 40;

@@ -1,4 +1,4 @@
-import { type Box, contrast, heightOf, type Surface, widthOf } from "../surface.ts";
+import { type Box, contrast, heightOf, type Surface, widthOf } from "../picture/surface.ts";
 import type { Phrase } from "./phrases.ts";
 
 /** What shines through a label is no ink. */

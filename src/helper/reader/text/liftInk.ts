@@ -1,5 +1,13 @@
-import type { Line } from "../lines.ts";
-import { type Box, type Colour, commonest, contrast, heightOf, type Surface, widthOf } from "../surface.ts";
+import type { Line } from "../picture/lines.ts";
+import {
+  type Box,
+  type Colour,
+  commonest,
+  contrast,
+  heightOf,
+  type Surface,
+  widthOf,
+} from "../picture/surface.ts";
 import type { Ink } from "./ink.ts";
 import { isSoft } from "./textSpots.ts";
 

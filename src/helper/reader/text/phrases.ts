@@ -7,7 +7,7 @@ import {
   middleOf,
   type Surface,
   widthOf,
-} from "../surface.ts";
+} from "../picture/surface.ts";
 import { EDGE_CONTRAST, findPieces, MAX_HEIGHT } from "./pieces.ts";
 
 export const MIN_LETTER_HEIGHT = 7;

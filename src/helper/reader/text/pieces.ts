@@ -1,4 +1,4 @@
-import { type Box, contrast, grow, heightOf, type Surface } from "../surface.ts";
+import { type Box, contrast, grow, heightOf, type Surface } from "../picture/surface.ts";
 
 /** Grid lines, and what shines through a label, stay below this. */
 export const EDGE_CONTRAST = 38;

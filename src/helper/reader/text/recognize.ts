@@ -1,3 +1,4 @@
+import { SURE_WORDS } from "../vocabulary.ts";
 import type { Ink } from "./ink.ts";
 import { ALPHABET, chancesAlong, lineOf } from "./network.ts";
 
@@ -11,10 +12,6 @@ const PLAIN = 0.8;
 /** Whether these stand in a text changes nothing in its meaning. */
 const IDLE = "_ |·':";
 const TWINS = ["Iil", "Xx×", "0Oo", "Ttf"];
-/** One letter of these is told by the others. "Buy" and "Sell" are not among them: "BUD" and "DELL" are instruments. */
-const WORDS = "long short position take profit target stop loss limit lots ticks pips pts points pos".split(
-  " ",
-);
 /** And the digits and signs that look like some. */
 const LETTERS = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz015$";
 
@@ -58,8 +55,8 @@ const spelt = (text: string): string =>
       word.length === read.length
         ? [...word].filter((letter, at) => letter !== read[at]!.toLowerCase()).length
         : Infinity;
-    const word = WORDS.find((each) => missesIn(each) === 1);
-    if (!word || WORDS.some((each) => missesIn(each) === 0)) return read;
+    const word = SURE_WORDS.find((each) => missesIn(each) === 1);
+    if (!word || SURE_WORDS.some((each) => missesIn(each) === 0)) return read;
     const shown = /^[A-Z]{2}/.test(read) ? word.toUpperCase() : word;
     return /^[A-Z]/.test(read) ? shown[0]!.toUpperCase() + shown.slice(1) : shown;
   });
@@ -67,7 +64,7 @@ const spelt = (text: string): string =>
 /** That the line says this, or what means the same: summed over all ways to spread it over the steps. */
 function chanceOf(text: string, steps: Float32Array[]): number {
   const told = text.replace(/[a-z]+/gi, (word) =>
-    WORDS.includes(word.toLowerCase()) ? "*".repeat(word.length) : word,
+    SURE_WORDS.includes(word.toLowerCase()) ? "*".repeat(word.length) : word,
   );
   const wanted = [...text].flatMap((character, at) =>
     IDLE.includes(character) ? [] : told[at] === "*" ? LETTERS : twinsAt(text, at),

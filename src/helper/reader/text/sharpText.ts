@@ -1,5 +1,14 @@
-import type { Line } from "../lines.ts";
-import { type Box, type Colour, contrast, heightOf, meet, middleOf, Surface, widthOf } from "../surface.ts";
+import type { Line } from "../picture/lines.ts";
+import {
+  type Box,
+  type Colour,
+  contrast,
+  heightOf,
+  meet,
+  middleOf,
+  Surface,
+  widthOf,
+} from "../picture/surface.ts";
 import { type BareText, beginsFlat } from "./bareText.ts";
 import { findBlots } from "./glyphs.ts";
 import { mixOf } from "./liftInk.ts";

@@ -1,6 +1,6 @@
 import { createCanvas } from "@napi-rs/canvas";
 import { expect, test } from "vitest";
-import { Surface } from "../surface.ts";
+import { Surface } from "../picture/surface.ts";
 import { recognize } from "./recognize.ts";
 import { TextReader } from "./textReader.ts";
 

@@ -1,5 +1,6 @@
 import { createHash } from "node:crypto";
-import type { Surface } from "../surface.ts";
+import type { Surface } from "../picture/surface.ts";
+import { SIDES } from "../vocabulary.ts";
 import { middleOfText } from "./glyphs.ts";
 import { type Ink, inkOf } from "./ink.ts";
 import type { Phrase } from "./phrases.ts";
@@ -16,7 +17,10 @@ export interface Text {
 
 const MIN_CONFIDENCE = 0.75;
 /** Buttons, borders, a side's arrow and pieces of a line at either end, and an apostrophe between thousands. */
-const TRIMMINGS = /^[×|· ]+|^\? (?=(?:buy|sell|long|short) )|[-×|· ]*×\W*$|[-|· ]+$|(?<=\d)'(?=\d)/gi;
+const TRIMMINGS = new RegExp(
+  `^[×|· ]+|^\\? (?=(?:${SIDES}) )|[-×|· ]*×\\W*$|[-|· ]+$|(?<=\\d)'(?=\\d)`,
+  "gi",
+);
 /** A number that begins with its point has lost its front. */
 const DAMAGED = /\?|^[.,:]\d/;
 /** "5,717", "5.717" or "5 717", where a tail of one pixel makes a thousandfold. */

@@ -1,4 +1,4 @@
-import { type Box, contrast, meet, type Surface } from "../surface.ts";
+import { type Box, contrast, meet, type Surface } from "../picture/surface.ts";
 
 const SOFT_CONTRAST = 14;
 /** Soft pixels in one row of a square as large as the text: letters have about four, a dotted line has more. */

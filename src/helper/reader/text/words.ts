@@ -1,4 +1,4 @@
-import { type Box, commonest, contrast, grow, heightOf, type Surface, widthOf } from "../surface.ts";
+import { type Box, commonest, contrast, grow, heightOf, type Surface, widthOf } from "../picture/surface.ts";
 import { findBlots } from "./glyphs.ts";
 import type { Ink } from "./ink.ts";
 import { GRID_CONTRAST, MIN_LETTER_HEIGHT, type Phrase } from "./phrases.ts";

@@ -1,6 +1,6 @@
-import type { Line } from "./lines.ts";
+import type { Line } from "../picture/lines.ts";
+import { alike, type Box, contrast, type Surface, widthOf } from "../picture/surface.ts";
 import type { PriceAxis } from "./priceAxis.ts";
-import { alike, type Box, contrast, type Surface, widthOf } from "./surface.ts";
 
 /** In heights of the text. */
 const MARGIN = 3;

@@ -1,15 +1,4 @@
-import { findColumns, tagsBeside } from "./axisColumns.ts";
-import { paneEdge, timeAxisTop } from "./axisEnds.ts";
-import { findHints, findLines, type Line } from "./lines.ts";
-import {
-  MAX_LABELS,
-  MIN_LABELS,
-  type PriceReader,
-  priceReader,
-  readScale,
-  type Scale,
-  type Tick,
-} from "./priceScale.ts";
+import { findHints, findLines, type Line } from "../picture/lines.ts";
 import {
   alike,
   type Box,
@@ -19,9 +8,20 @@ import {
   median,
   middleOf,
   type Surface,
-} from "./surface.ts";
-import { findLargePhrases, type Phrase } from "./text/phrases.ts";
-import type { TextReader } from "./text/textReader.ts";
+} from "../picture/surface.ts";
+import { findLargePhrases, type Phrase } from "../text/phrases.ts";
+import type { TextReader } from "../text/textReader.ts";
+import { findColumns, tagsBeside } from "./axisColumns.ts";
+import { paneEdge, timeAxisTop } from "./axisEnds.ts";
+import {
+  MAX_LABELS,
+  MIN_LABELS,
+  type PriceReader,
+  priceReader,
+  readScale,
+  type Scale,
+  type Tick,
+} from "./priceScale.ts";
 
 const LARGE_TEXT_HEIGHT = 13;
 /** How far a label, or a line, may stand from its price's true place, in heights of the labels' text. */

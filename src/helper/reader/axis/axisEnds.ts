@@ -1,7 +1,7 @@
+import { type Box, contrast, heightOf, type Surface, widthOf } from "../picture/surface.ts";
+import type { Phrase } from "../text/phrases.ts";
+import type { TextReader } from "../text/textReader.ts";
 import { MIN_LABELS } from "./priceScale.ts";
-import { type Box, contrast, heightOf, type Surface, widthOf } from "./surface.ts";
-import type { Phrase } from "./text/phrases.ts";
-import type { TextReader } from "./text/textReader.ts";
 
 const TIME = /^(\d\d? )?(\d\d?:\d\d|20\d\d$|(Jan|Feb|Mar|Apr|May|Ju[nl]|Aug|Sep|Oct|Nov|Dec)\b)/;
 

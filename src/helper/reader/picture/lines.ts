@@ -1,3 +1,4 @@
+import type { Phrase } from "../text/phrases.ts";
 import {
   alike,
   type Box,
@@ -9,7 +10,6 @@ import {
   middleOf,
   type Surface,
 } from "./surface.ts";
-import type { Phrase } from "./text/phrases.ts";
 
 /** Grid lines stay below this. */
 const LINE_CONTRAST = 44;

@@ -1,4 +1,4 @@
-import type { Picture } from "../picture.ts";
+import type { Picture } from "../../picture.ts";
 
 /** Red in the lowest byte, then green and blue. */
 export type Colour = number;

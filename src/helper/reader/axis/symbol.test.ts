@@ -1,10 +1,10 @@
 import { createRequire } from "node:module";
 import { createCanvas, GlobalFonts } from "@napi-rs/canvas";
 import { expect, test } from "vitest";
-import { Surface } from "./surface.ts";
+import { Surface } from "../picture/surface.ts";
+import { recognize } from "../text/recognize.ts";
+import { TextReader } from "../text/textReader.ts";
 import { symbolInLegend, symbolInTitle } from "./symbol.ts";
-import { recognize } from "./text/recognize.ts";
-import { TextReader } from "./text/textReader.ts";
 
 GlobalFonts.registerFromPath(
   createRequire(import.meta.url).resolve("@fontsource-variable/inter/files/inter-latin-wght-normal.woff2"),

@@ -1,6 +1,6 @@
+import type { PriceAxis } from "../axis/priceAxis.ts";
+import { says } from "../rows/labels.ts";
 import { type Entry, hasSameUnit, isGreen, isProfit } from "./entries.ts";
-import { says } from "./labels.ts";
-import type { PriceAxis } from "./priceAxis.ts";
 
 /** Which rows are the levels of a position, and what they say. */
 

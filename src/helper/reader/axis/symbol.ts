@@ -1,8 +1,8 @@
 import { findFuturesContract } from "#model/futuresContracts.ts";
 import { classifyInstrument } from "#model/instruments.ts";
-import { contrast, type Surface } from "./surface.ts";
-import type { Text, TextReader } from "./text/textReader.ts";
-import { findWords, type Word } from "./text/words.ts";
+import { contrast, type Surface } from "../picture/surface.ts";
+import type { Text, TextReader } from "../text/textReader.ts";
+import { findWords, type Word } from "../text/words.ts";
 
 /** Behind an exchange, or the "/" or "@" of a future, and before whatever a broker hangs on to it. */
 const TITLE_TICKER =

@@ -1,8 +1,7 @@
-import { isVeiled, type Veil } from "./crosshair.ts";
-import { type Chart, type Label, parseLabel, says } from "./labels.ts";
-import type { Line } from "./lines.ts";
-import type { Pane } from "./panes.ts";
-import type { PriceAxis } from "./priceAxis.ts";
+import type { Pane } from "../axis/panes.ts";
+import type { PriceAxis } from "../axis/priceAxis.ts";
+import { isVeiled, type Veil } from "../picture/crosshair.ts";
+import type { Line } from "../picture/lines.ts";
 import {
   alike,
   type Box,
@@ -12,11 +11,12 @@ import {
   middleOf,
   type Surface,
   widthOf,
-} from "./surface.ts";
-import { boxAround } from "./text/boxAround.ts";
-import { cutIntoCells, MAX_CELL_GAP, STRONG_INK_CONTRAST } from "./text/cells.ts";
-import { isTouched, lacksCents, type Phrase } from "./text/phrases.ts";
-import type { Text, TextReader } from "./text/textReader.ts";
+} from "../picture/surface.ts";
+import { boxAround } from "../text/boxAround.ts";
+import { cutIntoCells, MAX_CELL_GAP, STRONG_INK_CONTRAST } from "../text/cells.ts";
+import { isTouched, lacksCents, type Phrase } from "../text/phrases.ts";
+import type { Text, TextReader } from "../text/textReader.ts";
+import { type Chart, type Label, parseLabel, says } from "./labels.ts";
 
 /** In heights of the text. */
 export const MIN_AMOUNT_WIDTH = 1.6;

@@ -1,3 +1,8 @@
+import type { PriceAxis } from "../axis/priceAxis.ts";
+import type { Line } from "../picture/lines.ts";
+import { contrast, hueOf } from "../picture/surface.ts";
+import { type Label, says } from "../rows/labels.ts";
+import type { Row, Setting } from "../rows/rowReader.ts";
 import {
   type Entry,
   entryOf,
@@ -9,13 +14,8 @@ import {
   namesPosition,
   type Sighting,
 } from "./entries.ts";
-import { type Label, says } from "./labels.ts";
 import { hasLostItsMinus, isAttached, type Levels, sortLevels, withSign } from "./levels.ts";
-import type { Line } from "./lines.ts";
 import { evidenceFor, levelsOf } from "./liveAmount.ts";
-import type { PriceAxis } from "./priceAxis.ts";
-import type { Row, Setting } from "./rowReader.ts";
-import { contrast, hueOf } from "./surface.ts";
 
 /**
  * Which row is the position. Many charts draw its take-profit and stop-loss just like it, a size and an amount, so

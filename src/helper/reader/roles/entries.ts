@@ -1,9 +1,9 @@
-import type { Amount } from "./amounts.ts";
-import { type Label, says } from "./labels.ts";
-import type { Line } from "./lines.ts";
-import type { PriceAxis } from "./priceAxis.ts";
-import type { Row } from "./rowReader.ts";
-import { alike, contrast, hueOf } from "./surface.ts";
+import type { PriceAxis } from "../axis/priceAxis.ts";
+import type { Line } from "../picture/lines.ts";
+import { alike, contrast, hueOf } from "../picture/surface.ts";
+import type { Amount } from "../rows/amounts.ts";
+import { type Label, says } from "../rows/labels.ts";
+import type { Row } from "../rows/rowReader.ts";
 
 /** A row with an amount: what it says, and how it is drawn. */
 

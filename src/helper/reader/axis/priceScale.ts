@@ -1,8 +1,8 @@
 import { classifyInstrument } from "#model/instruments.ts";
-import { parseNumber } from "./amounts.ts";
-import { heightOf, type Surface } from "./surface.ts";
-import { isTouched, type Phrase } from "./text/phrases.ts";
-import type { Text, TextReader } from "./text/textReader.ts";
+import { heightOf, type Surface } from "../picture/surface.ts";
+import { parseNumber } from "../rows/amounts.ts";
+import { isTouched, type Phrase } from "../text/phrases.ts";
+import type { Text, TextReader } from "../text/textReader.ts";
 
 export const MIN_LABELS = 3;
 export const SURE_LABELS = 4;

@@ -1,6 +1,6 @@
+import { contrast, heightOf, type Surface, widthOf } from "../picture/surface.ts";
+import type { Phrase } from "../text/phrases.ts";
 import { MIN_LABELS, SURE_LABELS } from "./priceScale.ts";
-import { contrast, heightOf, type Surface, widthOf } from "./surface.ts";
-import type { Phrase } from "./text/phrases.ts";
 
 const MAX_COLUMNS = 6;
 

@@ -1,5 +1,5 @@
+import type { Text } from "../text/textReader.ts";
 import { type Box, type Colour, commonest, contrast, heightOf, hueOf, Surface } from "./surface.ts";
-import type { Text } from "./text/textReader.ts";
 
 /** Chart grids stay below this. */
 const LINE_CONTRAST = 40;

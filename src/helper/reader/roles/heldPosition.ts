@@ -1,8 +1,8 @@
 import type { ProtectiveLevel } from "#model/clip.ts";
-import { hasLineLike, type Line, rowsAround } from "./lines.ts";
-import { type PriceAxis, tagsNear } from "./priceAxis.ts";
-import type { Row } from "./rowReader.ts";
-import { alike, type Box, type Colour, commonest, contrast, meet, type Surface } from "./surface.ts";
+import { type PriceAxis, tagsNear } from "../axis/priceAxis.ts";
+import { hasLineLike, type Line, rowsAround } from "../picture/lines.ts";
+import { alike, type Box, type Colour, commonest, contrast, meet, type Surface } from "../picture/surface.ts";
+import type { Row } from "../rows/rowReader.ts";
 
 /** Where a position was last seen. */
 export interface Anchor {

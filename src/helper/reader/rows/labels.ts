@@ -1,3 +1,4 @@
+import { type Meaning, PATTERNS, SIDES } from "../vocabulary.ts";
 import { type Amount, findAmount, NUMBER, parseNumber, SPACED, UNIT } from "./amounts.ts";
 
 /** What the words of a row on the chart mean. */
@@ -22,40 +23,6 @@ export interface Chart {
   isPrice?: (value: number) => boolean;
 }
 
-type Meaning =
-  | "long"
-  | "short"
-  | "buy"
-  | "sell"
-  | "position"
-  | "profit"
-  | "takeProfit"
-  | "target"
-  | "stopLoss"
-  | "limit"
-  | "stop"
-  | "price"
-  | "filler";
-
-const WORDS: [Meaning, RegExp][] = [
-  ["takeProfit", /\b(take ?profit|profit ?target|t[ /]?p)(?![a-z])/gi],
-  // "Target 1" and "Stop1" are names; the size stands apart.
-  ["target", /\btarget( ?[1-9l](?![\w.,])|(?![a-z\d]))/gi],
-  ["stopLoss", /\b(stop ?loss|trailing ?stop|s[ /]?l)(?![a-z])/gi],
-  ["limit", /\b(limit|lmt)\b/gi],
-  ["stop", /\b(stop|stp)([1-9l]\b|\b)/gi],
-  ["long", /(?<![a-z])long(?![a-z])/gi],
-  ["short", /(?<![a-z])short(?![a-z])/gi],
-  ["buy", /(?<![a-z])(buy|bought)(?![a-z])/gi],
-  ["sell", /(?<![a-z])(sell|sold)(?![a-z])/gi],
-  ["position", /\b(position|pos|p(?=:))(?![a-z])/gi],
-  ["profit", /\b([uo]?p ?[&/n] ?l|[uo]?pl)(?![a-z])/gi],
-  [
-    "filler",
-    /(?<![a-z])(qty|quantity|size|profit|loss|avg|entry|net|cts?|lots?|contracts?|sh(?:are)?s?|units?|open|unreali[sz]ed|close|reverse)\b/gi,
-  ],
-];
-
 /** Either number may be the amount: "31.25 USD -1.25". */
 const UNIT_BETWEEN = /\d[.,]\d\d (?:USD|EUR|GBP|[$€£]) [+-]?\d/;
 /** Without a sign, but beside a size. */
@@ -64,7 +31,7 @@ const SIZE = new RegExp(`^([+-]?) ?(\\d{1,3}(?: \\d{3})+|${NUMBER}) ?([KM]?)$`);
 /** "Sell 1.50, 1 272.00 USD": a comma parts it from whatever stands before. */
 const AMOUNT_BEHIND_COMMA = new RegExp(`(?<=[a-z\\d][.,] )${SPACED} ?(?:${UNIT})$`, "i");
 /** "Long 1,200" */
-const SIDE_AND_SIZE = /^(?:long|short|buy|sell|bought|sold) \d{1,3}(?:[,.' ]\d{3})*$/i;
+const SIDE_AND_SIZE = new RegExp(`^(?:${SIDES}) \\d{1,3}(?:[,.' ]\\d{3})*$`, "i");
 const LONG_NUMBER = new RegExp(`(?<![\\d.,+-])(?:${SPACED}|\\d[\\d.,]{3,})`, "g");
 const UNIT_ALONE = new RegExp(`^(?:${UNIT})(?: x)?$`, "i");
 /** The last groups may be those of an amount that follows: "@ 18 878 3 000,00 USD". */
@@ -127,7 +94,7 @@ function parseCells(cells: string[], { symbol, isPrice }: Chart): Label | string
       label.words.push({ meaning: "price", cell });
       return " ";
     });
-    for (const [meaning, pattern] of WORDS)
+    for (const [meaning, pattern] of PATTERNS)
       rest = rest.replace(pattern, () => {
         label.words.push({ meaning, cell });
         return " ";
@@ -161,4 +128,4 @@ function parseCells(cells: string[], { symbol, isPrice }: Chart): Label | string
 }
 
 const isWord = (word: string): boolean =>
-  new RegExp(`^(?:${UNIT})`, "i").test(word) || WORDS.some(([, pattern]) => word.search(pattern) === 0);
+  new RegExp(`^(?:${UNIT})`, "i").test(word) || PATTERNS.some(([, pattern]) => word.search(pattern) === 0);

@@ -1,23 +1,25 @@
-import { isVeiled } from "./crosshair.ts";
+import type { Pane, Panes } from "../axis/panes.ts";
+import { isVeiled } from "../picture/crosshair.ts";
+import type { Line } from "../picture/lines.ts";
+import { isInside } from "../picture/panels.ts";
+import { alike, type Box, heightOf, meet, middleOf, type Surface, widthOf } from "../picture/surface.ts";
+import { type BareText, bareTextAt } from "../text/bareText.ts";
+import { lacksCents, type Phrase } from "../text/phrases.ts";
+import { sharpTextAt } from "../text/sharpText.ts";
+import type { Text, TextReader } from "../text/textReader.ts";
+import { findTextSpots } from "../text/textSpots.ts";
+import { writtenFor } from "../vocabulary.ts";
 import { type Chart, type Label, parseLabel } from "./labels.ts";
-import type { Line } from "./lines.ts";
-import { isInside } from "./panels.ts";
-import type { Pane, Panes } from "./panes.ts";
 import { chartAt, isWithin, PALE_CONTRAST, type Row, type Setting } from "./rowReader.ts";
-import { alike, type Box, heightOf, meet, middleOf, type Surface, widthOf } from "./surface.ts";
-import { type BareText, bareTextAt } from "./text/bareText.ts";
-import { lacksCents, type Phrase } from "./text/phrases.ts";
-import { sharpTextAt } from "./text/sharpText.ts";
-import type { Text, TextReader } from "./text/textReader.ts";
-import { findTextSpots } from "./text/textSpots.ts";
 
 /** In heights of the text. */
 const MAX_LINE_DISTANCE = 1.6;
 const MIN_WIDTH = 3;
 const BEGINS_WITH_WORD = /^([a-z]{2}|p:)/i;
-const BEGINS_WITH_SIDE = /^(buy|sell) /i;
+const TRADED = writtenFor("buy", "sell").join("|");
+const BEGINS_WITH_SIDE = new RegExp(`^(${TRADED}) `, "i");
 /** "#48214932 BUY": the number that a terminal gives to a trade. */
-const BEGINS_WITH_TICKET = /^\W{0,2}\d{6,} (buy|sell) /i;
+const BEGINS_WITH_TICKET = new RegExp(`^\\W{0,2}\\d{6,} (${TRADED}) `, "i");
 const COVERED = "something covers a part of it";
 
 /** The texts without a box on, above or below these lines, of which the plainest comes first. */

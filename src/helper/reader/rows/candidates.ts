@@ -1,8 +1,8 @@
 import type { ChartTextCandidate } from "#contract/capture.ts";
-import type { Roles } from "./roles.ts";
+import { type Box, heightOf, type Surface, widthOf } from "../picture/surface.ts";
+import type { Roles } from "../roles/roles.ts";
+import type { Text } from "../text/textReader.ts";
 import type { Row } from "./rowReader.ts";
-import { type Box, heightOf, type Surface, widthOf } from "./surface.ts";
-import type { Text } from "./text/textReader.ts";
 
 export function candidatesOf(
   surface: Surface,

@@ -1,7 +1,7 @@
 import type { PnlUnit } from "#model/clip.ts";
 import { findFuturesContract, pointValue } from "#model/futuresContracts.ts";
 import { classifyInstrument } from "#model/instruments.ts";
-import type { PriceAxis } from "./priceAxis.ts";
+import type { PriceAxis } from "../axis/priceAxis.ts";
 
 /**
  * What a position has made follows from its entry and the current price, which has a tag on the axis. The amount of a

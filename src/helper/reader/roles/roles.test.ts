@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
-import { parseLabel } from "./labels.ts";
+import { parseLabel } from "../rows/labels.ts";
+import type { Row } from "../rows/rowReader.ts";
 import { assignRoles } from "./roles.ts";
-import type { Row } from "./rowReader.ts";
 
 const [BLUE, GREEN, ORANGE, RED] = [0xff6229, 0x819908, 0x0098ff, 0x4536f2];
 const BOX = { left: 0, top: 0, right: 0, bottom: 0 };

@@ -1,17 +1,6 @@
-import { readBareRows } from "./bareRows.ts";
-import { type Label, says } from "./labels.ts";
-import { findLines, type Hints, type Line, lineOfRow } from "./lines.ts";
-import { type Panes, textHeightBy } from "./panes.ts";
-import type { PriceAxis } from "./priceAxis.ts";
-import {
-  isWhole,
-  isWithin,
-  MIN_AMOUNT_WIDTH,
-  type Row,
-  RowReader,
-  type Setting,
-  saysMore,
-} from "./rowReader.ts";
+import { type Panes, textHeightBy } from "../axis/panes.ts";
+import type { PriceAxis } from "../axis/priceAxis.ts";
+import { findLines, type Hints, type Line, lineOfRow } from "../picture/lines.ts";
 import {
   alike,
   type Box,
@@ -23,9 +12,20 @@ import {
   middleOf,
   type Surface,
   widthOf,
-} from "./surface.ts";
-import type { Phrase } from "./text/phrases.ts";
-import type { TextReader } from "./text/textReader.ts";
+} from "../picture/surface.ts";
+import type { Phrase } from "../text/phrases.ts";
+import type { TextReader } from "../text/textReader.ts";
+import { readBareRows } from "./bareRows.ts";
+import { type Label, says } from "./labels.ts";
+import {
+  isWhole,
+  isWithin,
+  MIN_AMOUNT_WIDTH,
+  type Row,
+  RowReader,
+  type Setting,
+  saysMore,
+} from "./rowReader.ts";
 
 const MAX_ROWS = 24;
 const MAX_LINES = 12;

@@ -1,8 +1,8 @@
+import type { Box, Surface } from "../picture/surface.ts";
+import type { TextReader } from "../text/textReader.ts";
 import { type Pane, type Panes, panesAround } from "./panes.ts";
 import { type PriceAxis, withPricesOf } from "./priceAxis.ts";
-import type { Box, Surface } from "./surface.ts";
 import { type Legend, symbolInLegend } from "./symbol.ts";
-import type { TextReader } from "./text/textReader.ts";
 
 /** One of those in the window. */
 export interface ShownChart {
