@@ -108,6 +108,11 @@ test.each([
   ["quotes-level-with-the-price", { position: 2, pnl: -22 }, "MNQH7"],
   ["price-line-in-the-colour-of-the-amount", { position: 6, pnl: -60 }, "GCG7"],
   ["ticket-beyond-the-axis", { takeProfit: expect.objectContaining({ value: 12 }) }, "DAX"],
+  [
+    "ticket-under-a-notification",
+    { position: 6, takeProfit: expect.objectContaining({ value: 3450 }), stopLoss: undefined },
+    "NQ1!",
+  ],
   ["tags-over-two-labels", { visiblePriceLow: expect.closeTo(20_295.4, 0) }, "DAX"],
   ["tag-cut-by-the-border-of-its-pane", { visiblePriceLow: expect.closeTo(401.88, 1) }, "TSLA"],
 ])("a chart drawn by a browser: %s", SLOW, async (name, expected, title = "ES1!") => {

@@ -5,6 +5,8 @@ const MIN_WIDTH = 6;
 const LABEL_HEIGHT = 3.2;
 /** Of a panel's edge, what may lie on a ground of the panel's own colour. */
 const HIDDEN_SHARE = 0.1;
+/** Of one of a panel's sides, the share that another may lie over. */
+const MAX_HIDDEN = 0.7;
 /** How much sooner one of two round corners may end. */
 const CORNER = 3;
 /** With soft edges, on a large screen. */
@@ -17,20 +19,21 @@ const CORNER_REACH = 4;
  * and higher than the label of a position or an order.
  */
 export function findPanels(surface: Surface, textHeight: number): Box[] {
-  const panels = panelsUnder(surface, textHeight, []);
+  const panels = panelsUnder([], surface, textHeight);
   if (panels.length === 0) return panels;
   // One may lie over a part of another, with a shadow around it.
-  const shadow = textHeight * 2;
+  const shadow = textHeight * 3;
   const covers = panels.map(({ left, right, top, bottom }) => ({
     left: left - shadow,
     right: right + shadow,
     top: top - shadow,
     bottom: bottom + shadow,
   }));
-  return panelsUnder(surface, textHeight, covers);
+  const isKnown = (box: Box) => panels.some(({ left, top }) => left === box.left && top === box.top);
+  return [...panels, ...panelsUnder(covers, surface, textHeight).filter((box) => !isKnown(box))];
 }
 
-function panelsUnder(surface: Surface, textHeight: number, covers: Box[]): Box[] {
+function panelsUnder(covers: Box[], surface: Surface, textHeight: number): Box[] {
   const boxes: Box[] = [];
   const { colours, width, height } = surface;
   const least = Math.round(textHeight * MIN_WIDTH);
@@ -40,13 +43,8 @@ function panelsUnder(surface: Surface, textHeight: number, covers: Box[]): Box[]
       const colour = colours[row + left]!;
       while (right < width && colours[row + right] === colour) right++;
       // What reaches the window's edge is a part of the program itself.
-      if (
-        left === 0 ||
-        right === width ||
-        right - left < least ||
-        !isEdge(surface, colour, left, right, y - 1)
-      )
-        continue;
+      const isWithin = left > 0 && right < width && right - left >= least;
+      if (!isWithin || !isEdge(surface, colour, left, right, y - 1)) continue;
       const box = boxBelow(surface, colour, { left, right, top: y }, covers);
       if (box && !isBetweenLines(surface, box, textHeight)) boxes.push(box);
     }
@@ -71,7 +69,7 @@ function isEdge({ colours, width }: Surface, own: Colour, left: number, right: n
   return true;
 }
 
-/** Down to where the ground ends on both sides at once. */
+/** Down to where the ground ends on both sides at once, of which most is in sight. */
 function boxBelow(
   surface: Surface,
   own: Colour,
@@ -79,12 +77,17 @@ function boxBelow(
   covers: Box[],
 ): Box | undefined {
   const { colours, width, height } = surface;
-  const isOwn = (x: number, y: number) =>
-    colours[y * width + x] === own ||
+  const isOwn = (x: number, y: number) => colours[y * width + x] === own;
+  const isHidden = (x: number, y: number) =>
     covers.some((cover) => x >= cover.left && x < cover.right && y >= cover.top && y < cover.bottom);
+  const hidden = [left + 2, right - 3].map((x) => ({ x, count: 0 }));
+  const goesOn = (y: number) =>
+    hidden.every((side) => isOwn(side.x, y) || (isHidden(side.x, y) && ++side.count > 0));
   let end = top + 1;
-  while (end < height && isOwn(left + 2, end) && isOwn(right - 3, end)) end++;
-  for (let x = left + 2; x < right - 2; x++) if (!isOwn(x, end - CORNER)) return undefined;
+  while (end < height && goesOn(end)) end++;
+  if (hidden.some(({ count }) => count > (end - top) * MAX_HIDDEN)) return undefined;
+  for (let x = left + 2; x < right - 2; x++)
+    if (!isOwn(x, end - CORNER) && !isHidden(x, end - CORNER)) return undefined;
   // Round corners end before the lower side does.
   for (let bottom = end - CORNER + 1; bottom < Math.min(height, end + CORNER); bottom++)
     if (isEdge(surface, own, left, right, bottom)) return { left, right, top, bottom };
