@@ -16,6 +16,7 @@ import {
   OLDER_VERSION,
   readSavedEdit,
   type SavedEdit,
+  tradeLinksOf,
 } from "./savedEdit.ts";
 
 const PROGRESS_INTERVAL_MS = 200;
@@ -85,7 +86,7 @@ export class Hydration {
         ? this.pendingReceipt(latest)
         : { openedAt, closedAt, segments, hasGaps, ...fieldsOfSavedEdit(saved, layoutId, owned.accountId) }),
       ...files,
-      merge: saved.clip.merge ?? latest.merge,
+      ...tradeLinksOf(saved, latest),
       durationSeconds: saved.clip.durationSeconds,
       recordedSize: { width, height },
       thumbnailPath: latest.thumbnailPath === shown.thumbnailPath ? still : latest.thumbnailPath,

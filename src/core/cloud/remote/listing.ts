@@ -1,13 +1,16 @@
 import type { CloudClipRecord } from "#contract/service/clips.ts";
+import { isPassing, toDesktopApiError } from "#core/account/index.ts";
 import { type ClipRecord, clipSchema } from "#model/clip.ts";
 import { isUnknownMerge } from "#model/trades.ts";
 import { fromPnlReading } from "../facts/pnlReading.ts";
 import { editsPending } from "../sources/receipt.ts";
 import { type AccountClips, CLOUD_CLIP_ID } from "./accountClips.ts";
-import { readSavedEdit } from "./savedEdit.ts";
+import { readSavedEdit, tradeLinksOf } from "./savedEdit.ts";
 
 const PAGE_SIZE = 100;
 const PAGE_DEADLINE_MS = 30_000;
+/** Reading more projects would keep the next listing waiting, and the clips that it brings. */
+const PROJECTS_PER_LISTING = 100;
 
 /** Gives every editable clip of the account's cloud library a record here. It only adds and updates. */
 export async function listCloudClips(
@@ -24,11 +27,11 @@ export async function listCloudClips(
     owned.assertOwner();
     // Together, so that the library is not written once for each.
     await Promise.all(page.items.map(async (cloud) => (await adopt(owned, cloud)) && onListed(cloud)));
-    for (const cloud of page.items) await learnTrades(owned, cloud).catch(() => {});
     cursor = page.next_cursor;
     if (cursor && seen.has(cursor)) throw new Error("The cloud library returned a repeated page.");
     if (cursor) seen.add(cursor);
   } while (cursor);
+  await learnTrades(owned);
 }
 
 async function adopt(owned: AccountClips, cloud: CloudClipRecord): Promise<boolean> {
@@ -52,15 +55,29 @@ async function adopt(owned: AccountClips, cloud: CloudClipRecord): Promise<boole
   return stored !== undefined;
 }
 
-/** The journal counts a merged clip's trades, whether anybody opens it here or not. */
-async function learnTrades(owned: AccountClips, { id, project_revision }: CloudClipRecord): Promise<void> {
-  const clip = owned.find(id);
-  const project = `${id} ${project_revision}`;
-  if (!clip || !isUnknownMerge(clip) || owned.askedForTrades.has(project)) return;
-  const saved = await owned.within(PAGE_DEADLINE_MS, (signal) => readSavedEdit(owned, id, signal));
-  owned.askedForTrades.add(project);
-  if (saved?.clip.merge) await owned.change(id, { merge: saved.clip.merge });
+/**
+ * The journal counts each trade once, whether anybody opens its clips here or not. Which clips show the same one, and
+ * its size, stands only in their projects.
+ */
+async function learnTrades(owned: AccountClips): Promise<void> {
+  const isUntold = (clip: ClipRecord) =>
+    (clip.quantity === 0 || isUnknownMerge(clip)) &&
+    owned.find(clip.id) !== undefined &&
+    !owned.askedForTrades.has(projectOf(clip));
+  for (const clip of owned.use.store.getClips(isUntold).slice(0, PROJECTS_PER_LISTING)) {
+    const read = (signal: AbortSignal) => readSavedEdit(owned, clip.id, signal);
+    try {
+      const saved = await owned.within(PAGE_DEADLINE_MS, read);
+      if (saved) await owned.change(clip.id, { ...tradeLinksOf(saved, clip), quantity: saved.clip.quantity });
+    } catch (error) {
+      // The next listing goes on with it.
+      if (!owned.isOwner || isPassing(toDesktopApiError(error))) return;
+    }
+    owned.askedForTrades.add(projectOf(clip));
+  }
 }
+
+const projectOf = ({ id, cloudSource }: ClipRecord) => `${id} ${cloudSource?.latestProjectRevision}`;
 
 /** It was recorded here, or holds an edit that its own account's cloud library lacks. */
 const isIrreplaceable = (clip: ClipRecord): boolean =>

@@ -100,6 +100,23 @@ test("the trades of a merged clip are known before it is opened, and still when 
   expect(stored()).toMatchObject({ rawPath: expect.any(String), merge: { parts } });
 });
 
+test("a clip's size, and the clip whose position it continues, are known before it is opened, and still when it is", async () => {
+  const { remote, saveInCloud, original, stored, id, faults, pass } = await setUp();
+  const told = { quantity: 3, continuesClipId: "first" };
+  saveInCloud(portableClipMetadata({ ...original, ...told }, "clean"));
+  faults.fail("GET /v1/clips/:clipId/project", { status: 503 });
+  await remote.refresh();
+  expect(stored()).toMatchObject({ quantity: 0 });
+  for (let listing = 0; listing < 2; listing++) {
+    pass(31);
+    await remote.refresh();
+    expect(stored()).toMatchObject(told);
+    expect(faults.requests("GET /v1/clips/:clipId/project")).toHaveLength(2);
+  }
+  await remote.ensure(id);
+  expect(stored()).toMatchObject({ rawPath: expect.any(String), ...told });
+});
+
 test("a library of many pages is listed to its end, however long they take together", async () => {
   const { remote, stored, state, trader, cloud, faults } = await setUp();
   for (let newer = 0; newer < 100; newer++) state.clips.add(trader, { ...cloud.facts, id: randomUUID() });
