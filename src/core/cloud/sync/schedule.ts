@@ -10,21 +10,21 @@ export function nextJob(
   blockedReason: BlockedReason | null,
   owesProject: (clipId: string) => boolean,
 ): { clipId: string; job: Job } | null {
-  const inOrder = entries.toSorted((one, other) => compare(one.queued_at ?? "", other.queued_at ?? ""));
   const repeated = (entry: JournalEntry) =>
     retriedJob(entry) ?? (blockedReason ? null : upkeep(entry, owesProject));
   for (const jobOf of [askedJob, repeated]) {
-    for (const entry of inOrder) {
-      const job = jobOf(entry);
+    let next = null as { clipId: string; job: Job; since: string } | null;
+    for (const entry of entries) {
+      const since = entry.queued_at ?? "";
+      const job: Job | null = next && next.since <= since ? null : jobOf(entry);
       // Neither a deletion nor a take-down needs a consent, but both need their account.
-      if (job && job !== "upload" && blockedReason === "not_signed_in") continue;
-      if (job) return { clipId: entry.clip_id, job };
+      if (job && !(job !== "upload" && blockedReason === "not_signed_in"))
+        next = { clipId: entry.clip_id, job, since };
     }
+    if (next) return next;
   }
   return null;
 }
-
-const compare = (one: string, other: string) => Number(one > other) - Number(one < other);
 
 function askedJob(entry: JournalEntry): Job | null {
   if (STEPS.delete.isOwed(entry)) return "delete";
