@@ -94,6 +94,16 @@ test("the library keeps its place when it changes, and shows what is found from 
   expect((await firstInView()).name).toBe(place.name);
 });
 
+test("back from a clip the library stands where it was left", async () => {
+  await openLibrary();
+  await scrollTo(60_000);
+  const place = await firstInView();
+  await button(`Open the ${place.name} clip`).click();
+  await button("Clip library").click();
+  await page.locator(".library-toolbar").waitFor();
+  expect(await firstInView()).toEqual(place);
+});
+
 test("the keyboard walks through the docked bars without moving the library", async () => {
   await openLibrary();
   await page

@@ -97,8 +97,13 @@ function usePlaceKeeper(view: AppView) {
   const left = useRef<{ view: AppView; top: number }>(undefined);
   return useCallback(
     (scroller: HTMLElement) => {
-      if (left.current?.view === view) scroller.scrollTop = left.current.top;
+      const place = left.current?.view === view ? left.current.top : 0;
       left.current = undefined;
+      // A long list has its height only when it has measured its first rows, which ends before anything is painted.
+      if (place)
+        queueMicrotask(() => {
+          scroller.scrollTop = place;
+        });
       // Asked before the page changes, which moves what scrolls.
       return useVelmoraStore.subscribe(({ editorClip }) => {
         if (editorClip) left.current ??= { view, top: scroller.scrollTop };
