@@ -53,7 +53,7 @@ const hasFont = (file) =>
 /** What exports need and some builds of ffmpeg were made without. */
 export function lackingAbilities(ffmpeg) {
   const run = (...args) => spawnSync(ffmpeg, args, { encoding: "utf8", timeout: 60_000 });
-  const known = ["-encoders", "-filters", "-protocols"].flatMap((kind) => run(kind).stdout.split(/\s+/));
+  const known = ["-encoders", "-filters", "-protocols"].flatMap((kind) => run(kind).stdout?.split(/\s+/));
   const lacking = ["libx264", "aac", "drawtext", "subtitles", "concatf"].filter(
     (name) => !known.includes(name),
   );

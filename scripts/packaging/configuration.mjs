@@ -8,8 +8,6 @@ const entitlements = join(root, "scripts/packaging/entitlements.plist");
 
 /** What electron-builder makes of the staged folder, checked against its own schema. */
 export async function checkedConfiguration(staged, trial) {
-  // Each kind of Mac has a feed of its own: both builds would write the same list of releases.
-  const kind = process.platform === "darwin" ? `/${process.arch}` : "";
   const feed = trial ? undefined : process.env.VELMORA_RELEASE_FEED;
   /** @type {import("electron-builder").Configuration} */
   const configuration = {
@@ -17,7 +15,8 @@ export async function checkedConfiguration(staged, trial) {
     productName: "Velmora",
     electronVersion: JSON.parse(readFileSync(join(root, "node_modules/electron/package.json"), "utf8"))
       .version,
-    directories: { output: join(root, `dist/release${kind}`) },
+    // Each kind of processor has a feed of its own: all builds for one system write the same list of releases.
+    directories: { output: join(root, "dist/release", process.arch) },
     files: ["package.json", "dist/**"],
     // Everything is bundled: there are no packages to rebuild or to gather.
     beforeBuild: async () => false,
@@ -33,7 +32,7 @@ export async function checkedConfiguration(staged, trial) {
       onlyLoadAppFromAsar: true,
       grantFileProtocolExtraPrivileges: false,
     },
-    publish: feed ? { provider: "generic", url: feed + kind } : null,
+    publish: feed ? { provider: "generic", url: `${feed.replace(/\/$/, "")}/${process.arch}` } : null,
     forceCodeSigning: !trial,
     mac: {
       // Updates are installed from the archive.

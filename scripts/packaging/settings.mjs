@@ -35,11 +35,12 @@ export const LICENCES = join(env.VELMORA_RELEASE_PROGRAMS ?? "", "licences");
 
 /** What electron-builder signs Windows programs with, besides the certificates of CSC_LINK. */
 export function windowsCertificate() {
-  const [publisherName, endpoint, codeSigningAccountName, certificateProfileName] = (
-    env.VELMORA_RELEASE_AZURE_SIGNING ?? ""
-  ).split(/\s*,\s*/);
-  if (certificateProfileName)
-    return { azureSignOptions: { publisherName, endpoint, codeSigningAccountName, certificateProfileName } };
+  // The publisher's name may hold commas.
+  const inCloud =
+    /^(?<publisherName>.+), *(?<endpoint>.+), *(?<codeSigningAccountName>.+), *(?<certificateProfileName>.+)$/.exec(
+      env.VELMORA_RELEASE_AZURE_SIGNING ?? "",
+    );
+  if (inCloud) return { azureSignOptions: { ...inCloud.groups } };
   const certificateSubjectName = env.VELMORA_RELEASE_CERTIFICATE;
   return certificateSubjectName ? { signtoolOptions: { certificateSubjectName } } : undefined;
 }

@@ -53,10 +53,10 @@ for (const name of ["ffmpeg", "ffprobe"]) symlinkSync(join(systemPrograms, name)
 const staged = {
   win32: pack(["--stage", join(home, "win32"), "--layout", "win32"], {
     VELMORA_RELEASE_PROGRAMS: programs,
-    VELMORA_RELEASE_FEED: "https://releases.example.com/desktop",
+    VELMORA_RELEASE_FEED: "https://releases.example.com/desktop/",
     VELMORA_RELEASE_API_ORIGIN: "https://api.example.com",
     VELMORA_RELEASE_MEDIA_ORIGINS: "https://pictures.example.com",
-    VELMORA_RELEASE_AZURE_SIGNING: "Velmora, https://signing.example.com, account, profile",
+    VELMORA_RELEASE_AZURE_SIGNING: "Velmora, Inc., https://signing.example.com, account, profile",
   }),
   darwin: run(process.execPath, [
     "-e",
@@ -122,9 +122,9 @@ describe("a release for Windows", () => {
     expect(page).toContain("velmora-media: https://pictures.example.com;");
     expect(page).not.toMatch(/localhost|127\.0\.0\.1/);
     expect(JSON.parse(read(folder, "configuration.json"))).toMatchObject({
-      publish: { url: "https://releases.example.com/desktop" },
+      publish: { url: `https://releases.example.com/desktop/${process.arch}` },
       forceCodeSigning: true,
-      win: { azureSignOptions: { publisherName: "Velmora", certificateProfileName: "profile" } },
+      win: { azureSignOptions: { publisherName: "Velmora, Inc.", certificateProfileName: "profile" } },
     });
     expect(read(resourcesPath, "licences/ffmpeg.txt")).toContain("ffmpeg");
     expect(read(resourcesPath, "licences/packages-page.md")).toContain("react-dom");
