@@ -706,6 +706,7 @@ describe("a session", () => {
     rig.helper.answers.startCapture = () => Promise.reject(new Error("The window is gone."));
     await expect(rig.controller.start(SOURCE)).rejects.toThrow("The window is gone.");
     expect(rig.controller.getStatus()).toMatchObject({ phase: "error", message: "The window is gone." });
+    expect(rig.controller.isSessionOver).toBe(true);
     delete rig.helper.answers.startCapture;
     rig.helper.requests.length = 0;
     await expect(rig.controller.start(SOURCE)).resolves.toMatchObject({ phase: "buffering" });

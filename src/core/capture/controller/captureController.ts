@@ -122,6 +122,12 @@ export class CaptureController extends EventEmitter<CaptureControllerEvents> {
     return [...this.announcer.recentErrors];
   }
 
+  /** One that could not be opened is over, too, though its status goes on saying why. */
+  get isSessionOver(): boolean {
+    const { type } = this.session.state;
+    return type === "idle" || type === "failed";
+  }
+
   isRecordingTrade(): boolean {
     return this.trades.open !== undefined;
   }

@@ -25,9 +25,8 @@ export class InstallAttempt {
     else if (attempt) rmSync(path, { force: true });
   }
 
-  begin = (version: string): void => this.write({ version, from: this.runningVersion });
-
-  fail(version: string, reason: string): void {
+  /** Before the installer takes over, and again with the reason when the system refuses at once. */
+  note(version: string, reason?: string): void {
     this.write({ version, from: this.runningVersion, reason });
   }
 

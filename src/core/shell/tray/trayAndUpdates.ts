@@ -33,16 +33,16 @@ export function startTrayAndUpdates(
     changed: (status) => tray.refresh(status),
     requestQuit: () => shell.quit(),
     async sessionOver() {
-      while (controller.getStatus().phase !== "idle") await once(controller, "session");
+      while (!controller.isSessionOver) await once(controller, "session");
     },
     log: (error) => console.warn("[updates]", describeError(error)),
     // What the system refused once it refuses again: the tray still offers it.
     promptAtLaunch: async (version) =>
       version !== attempt.refused?.version && (await dialogs.promptAtLaunch(version)),
     launchInstallFailed: () => dialogs.launchInstallFailed(),
-    installing: attempt.begin,
+    installing: (version) => attempt.note(version),
     installRefused(version, { message }) {
-      attempt.fail(version, message);
+      attempt.note(version, message);
       shell.startAgain();
       shell.quit();
     },
