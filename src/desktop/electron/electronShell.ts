@@ -53,6 +53,8 @@ export interface ElectronShellOptions {
 }
 
 const onLinux = process.platform === "linux";
+/** By then macOS has passed the keyboard on; the panels are gone for no longer. */
+const STEP_BACK_MS = 200;
 const USUAL_NAMES: Partial<Record<ShellFolder, string>> = { videos: "Videos", pictures: "Pictures" };
 
 /** Runs the application in Electron. To be made, and told its media scheme, before the program's first wait. */
@@ -127,8 +129,8 @@ export class ElectronShell implements Shell {
 
   whenReady(): Promise<void> {
     this.ready ??= app.whenReady().then(() => {
-      // Not earlier: while it starts, macOS loads the program's own, and copy and paste would have no keys.
       nativeTheme.themeSource = "dark";
+      // Not earlier: while it starts, macOS loads the program's own, and copy and paste would have no keys.
       const menu = applicationMenu(process.platform);
       Menu.setApplicationMenu(menu ? Menu.buildFromTemplate(menu) : null);
       screen.on("display-added", () => this.displayEvents.emit("changed", "added"));
@@ -173,6 +175,13 @@ export class ElectronShell implements Shell {
   }
   revealInFolder = (path: string) => shell.showItemInFolder(path);
   moveToTrash = (path: string) => shell.trashItem(path);
+
+  giveKeyboardBack(): void {
+    if (process.platform !== "darwin" || !app.isActive()) return;
+    // Only an application that is hidden whole stops being the active one.
+    app.hide();
+    setTimeout(() => app.show(), STEP_BACK_MS);
+  }
 
   createWindow(options: WindowOptions): ShellWindow {
     this.session(options.partition).open();

@@ -37,6 +37,7 @@ function desktop() {
       },
       isDestroyed: () => state.closed,
       setContentProtection() {},
+      setVisibleOnAllWorkspaces() {},
       onNavigate: (decide: (address: string) => string) => {
         state.navigate = decide;
       },

@@ -31,6 +31,7 @@ beforeEach(() => {
       return answer;
     };
   Object.assign(desk.shell, {
+    giveKeyboardBack: note("keyboard back"),
     async openPath(path: string) {
       if (path.includes("moved-away")) throw new Error("There is no such file.");
       note("open")(path);
@@ -44,7 +45,7 @@ beforeEach(() => {
     setManualLevels: note("levels", { applied: false, reason: "Not priced." }),
   });
   const store = {
-    getSettings: () => DEFAULT_SETTINGS,
+    getSettings: () => ({ ...DEFAULT_SETTINGS, selectedSource: { id: "screen:1", kind: "screen" } }),
     updateSettings: async (patch: object) => note("settings")(patch),
     getClip: (id: string) => clips[id],
   };
@@ -77,6 +78,11 @@ test.each<[OverlayIntent, unknown[][]]>([
 ])("%j", async (intent, expected) => {
   await intend(intent);
   expect(done).toEqual(expected);
+});
+
+test("on macOS the application that was used last has the keyboard while a whole screen is recorded", async () => {
+  await panels.giveKeyboardToSource();
+  expect(done).toEqual([["keyboard back"]]);
 });
 
 test("a trade reaches the pill, and a refusal of its typed levels says why", async () => {

@@ -70,9 +70,13 @@ export class CapturePanels {
 
   /** On macOS Velmora would keep the keyboard, though it has no window left, and the platform's keys would do nothing. */
   async giveKeyboardToSource(): Promise<void> {
-    const { platform } = this.services.shell.info;
-    const { selectedSource } = this.services.store.getSettings();
-    if (platform === "darwin" && selectedSource) await focusCaptureSource(selectedSource, { platform });
+    const { shell, store } = this.services;
+    const { platform } = shell.info;
+    if (platform !== "darwin") return;
+    const { selectedSource } = store.getSettings();
+    const outcome = selectedSource && (await focusCaptureSource(selectedSource, { platform }));
+    // A whole screen names no application.
+    if (!outcome?.raised) shell.giveKeyboardBack?.();
   }
 
   async pickRegion(
