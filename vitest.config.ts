@@ -14,6 +14,13 @@ class WholeTradesFirst extends BaseSequencer {
   }
 }
 
+/** These need a display, a secret store or a browser of their own, which only Linux gives to a test. */
+const ONLY_ON_LINUX = [
+  "tests/{account,cloud,desktop}/**",
+  "tests/capture/{panels,realWindow}.test.ts",
+  "tests/day.test.ts",
+];
+
 /** "unit" tests stand beside their file; "app" tests drive the built application through its real window. */
 export default defineConfig({
   test: {
@@ -33,6 +40,7 @@ export default defineConfig({
         test: {
           name: "app",
           include: ["tests/**/*.test.ts"],
+          exclude: process.platform === "linux" ? [] : ONLY_ON_LINUX,
           ...patience,
           testTimeout: 300_000,
         },

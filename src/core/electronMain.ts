@@ -18,7 +18,7 @@ const shell = new ElectronShell({
   preload: join(import.meta.dirname, "preload.cjs"),
   folders: IS_INSTALLED_BUILD ? undefined : homeFolders(),
 });
-if (!IS_INSTALLED_BUILD) openDriverChannel(shell);
+if (!IS_INSTALLED_BUILD) openDriverChannel(shell, shell.windows);
 
 // Electron gets ready only after this module has run, so nothing may be awaited at its top.
 start(shell).catch((error: Error) => {

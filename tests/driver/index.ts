@@ -70,7 +70,9 @@ export class DrivenApplication {
     // Electron shows its windows somewhere, or does not start.
     const shown = options.display ?? (ELECTRON && inheritedDisplay);
     const display: Record<string, string> = shown ? { DISPLAY: shown } : {};
-    this.process = spawn(ELECTRON ?? process.execPath, [PROGRAM], {
+    // Freshly fetched, Electron has no sandbox on Linux that an ordinary user or root may start.
+    const openly = ELECTRON && process.platform === "linux" ? ["--no-sandbox"] : [];
+    this.process = spawn(ELECTRON ?? process.execPath, [...openly, PROGRAM], {
       stdio: ["ignore", "pipe", "pipe", "ipc"],
       // Linux shares the processors among sessions: in the tests' own, all applications would have one share together.
       detached: true,

@@ -99,7 +99,6 @@ export class ChromiumShell implements Shell {
   private readonly afterFirstPage = new Promise<void>((resolve) => {
     this.firstPageSettled = resolve;
   });
-  private chosenFiles?: string[];
 
   constructor(private readonly options: ChromiumShellOptions) {
     const { name, version, packaged, pageFolder, resourcesPath } = options;
@@ -122,14 +121,7 @@ export class ChromiumShell implements Shell {
     process.on("exit", () => {
       for (const session of this.sessions.values()) session.kill();
     });
-    if (!packaged)
-      openDriverChannel({
-        windows: () => this.pages(),
-        quit: () => this.quit(),
-        chooseFiles: (paths) => {
-          this.chosenFiles = paths;
-        },
-      });
+    if (!packaged) openDriverChannel(this, () => this.pages());
   }
 
   folder(name: ShellFolder): string {
@@ -294,9 +286,6 @@ export class ChromiumShell implements Shell {
   }
 
   async showOpenDialog(options: OpenDialogOptions, parent?: ShellWindow): Promise<{ paths: string[] }> {
-    const chosen = this.chosenFiles;
-    this.chosenFiles = undefined;
-    if (chosen) return { paths: chosen };
     const asking = [...this.openWindows].find((window) => window === parent) ?? [...this.openWindows][0];
     if (this.headless || !asking) return { paths: [] };
     return { paths: await chooseFile(asking, options) };

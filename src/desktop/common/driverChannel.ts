@@ -1,4 +1,4 @@
-import type { ShellWindow } from "../shell.ts";
+import type { Shell, ShellWindow } from "../shell.ts";
 
 /** What the process that started a development run may ask of its windows. */
 export type DriverRequest = { driver: number } & (
@@ -16,24 +16,21 @@ export interface DrivenWindowInfo {
   visible: boolean;
 }
 
-interface DrivenShell {
-  windows(): (ShellWindow & { command(method: string, params: object): Promise<unknown> })[];
-  quit(): void;
-  chooseFiles?(paths: string[]): void;
-}
+type DrivenShell = Pick<Shell, "quit" | "showOpenDialog">;
+type Windows = () => (ShellWindow & { command(method: string, params: object): Promise<unknown> })[];
 
 /**
  * Lets tests and demonstrations drive the real windows over the channel that Node gives a child process. It exists
  * only in a development run that was started with VELMORA_DRIVER=1 and such a channel; no port is open.
  */
-export function openDriverChannel(shell: DrivenShell): void {
+export function openDriverChannel(shell: DrivenShell, windows: Windows): void {
   if (process.env.VELMORA_DRIVER !== "1" || !process.send) return;
   const answer = (message: DriverAnswer) => process.send?.(message, undefined, undefined, () => {});
   // Whoever drove the application has ended, and nobody else would end it.
   process.once("disconnect", () => process.kill(process.pid, "SIGTERM"));
   process.on("message", (message) => {
     const request = message as DriverRequest;
-    carryOut(shell, request).then(
+    carryOut(shell, windows, request).then(
       (result) => answer({ driver: request.driver, result }),
       (error: Error) => answer({ driver: request.driver, error: error.message }),
     );
@@ -42,18 +39,23 @@ export function openDriverChannel(shell: DrivenShell): void {
   process.channel?.unref();
 }
 
-async function carryOut(shell: DrivenShell, request: DriverRequest): Promise<unknown> {
+async function carryOut(shell: DrivenShell, windows: Windows, request: DriverRequest): Promise<unknown> {
   switch (request.type) {
     case "windows":
-      return Promise.all(shell.windows().map(describe));
+      return Promise.all(windows().map(describe));
     case "command": {
-      const window = shell.windows().find(({ id }) => id === request.window);
+      const window = windows().find(({ id }) => id === request.window);
       if (!window) throw new Error("This window is closed.");
       return window.command(request.method, request.params);
     }
-    case "choose-files":
-      if (!shell.chooseFiles) throw new Error("This desktop's dialogs cannot be driven.");
-      return shell.chooseFiles(request.paths);
+    case "choose-files": {
+      const { showOpenDialog } = shell;
+      shell.showOpenDialog = async () => {
+        shell.showOpenDialog = showOpenDialog;
+        return { paths: request.paths };
+      };
+      return;
+    }
     case "quit":
       return shell.quit();
   }
