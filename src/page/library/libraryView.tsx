@@ -37,7 +37,7 @@ function Clips({ clips }: { clips: readonly ClipRecord[] }) {
 
   return (
     <>
-      <div className="library-toolbar" data-tour="library-controls">
+      <div className="library-toolbar vl-sticky-head" data-tour="library-controls">
         <SearchField
           label="Search clips by ticker"
           placeholder="Search ticker…"

@@ -45,7 +45,7 @@ const ICONS: Record<LayoutElementKind, LucideIcon> = {
 export const ElementRail = ({ layout, designer }: ElementRailProps) => (
   <aside className="designer-rail" data-tour="layout-editor-elements">
     <section>
-      <h2>Add element</h2>
+      <h2 className="vl-sticky-head">Add element</h2>
       <ul>
         {LAYOUT_PALETTE.map(({ kind, label, description }) => (
           <li key={kind}>
@@ -59,7 +59,7 @@ export const ElementRail = ({ layout, designer }: ElementRailProps) => (
       </ul>
     </section>
     <section>
-      <h2>
+      <h2 className="vl-sticky-head">
         Elements <span className="vl-muted vl-num">{layout.elements.length}</span>
       </h2>
       {layout.elements.length === 0 && (

@@ -32,7 +32,7 @@ export function CanvasInspector({ layout, designer }: { layout: ClipLayout; desi
   const { width, height } = canvasSize(layout.aspect);
   return (
     <>
-      <h2>Canvas</h2>
+      <h2 className="vl-sticky-head">Canvas</h2>
       <Labelled label="Aspect">
         <span className="vl-num">
           {LAYOUT_ASPECT_LABELS[layout.aspect]} · {width}×{height}
