@@ -55,8 +55,7 @@ export class CameraRecording {
   bytesWritten = 0;
   /** Known once the first picture has come. */
   path?: string;
-  /** The disk takes no more of it: it is full, or away. */
-  hasLostDisk = false;
+  hasFailed = false;
   private window: ShellWindow | undefined;
   private file: WriteStream | undefined;
   private descriptor = 0;
@@ -171,10 +170,7 @@ export class CameraRecording {
     this.file.on("open", (descriptor) => {
       this.descriptor = descriptor;
     });
-    this.file.on("error", (error) => {
-      this.hasLostDisk = true;
-      this.fail(`Could not write camera recording: ${error.message}`);
-    });
+    this.file.on("error", (error) => this.fail(`Could not write camera recording: ${error.message}`));
     this.started.resolve({ ...report, path, startedAt });
   }
 
@@ -189,6 +185,7 @@ export class CameraRecording {
   }
 
   private fail(reason: string): void {
+    this.hasFailed = true;
     this.started.reject(new Error(reason));
     if (this.ready && this.window) this.listener.failed(reason);
   }

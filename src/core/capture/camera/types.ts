@@ -34,6 +34,8 @@ export interface WebcamCapture {
   stop(): Promise<unknown>;
   /** All that nobody wants and that is not growing. */
   deleteRecordings(folder: string, isUnwanted: (path: string) => boolean): Promise<void>;
+  /** Goes on in another file after some minutes, unless a trade needs this one. Costs nothing to ask often. */
+  renew(isFlat: () => boolean, overlapMs: number): void;
   /** A recording that began without a microphone stays without. */
   muteMicrophone(isMuted: boolean): void;
   describeForClip(clipStartMs: number): CameraFacts | undefined;

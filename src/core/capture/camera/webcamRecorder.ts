@@ -12,6 +12,8 @@ const SAVING_TIMEOUT_MS = 5_000;
 /** Between two tries to record again: someone may just have touched the cable, or be away with the camera. */
 const FIRST_RETRY_MS = 2_000;
 const LONGEST_RETRY_MS = 30_000;
+/** A day's file would take gigabytes, and be read from its start for each clip. */
+const LONGEST_FILE_MS = 10 * 60_000;
 /** Enough for some minutes. */
 const ROOM_BYTES = 100 * 1024 ** 2;
 
@@ -31,7 +33,10 @@ const IDLE: WebcamState = { status: "disabled", audio: "disabled", bytesWritten:
 export class WebcamRecorder implements WebcamCapture {
   private readonly lane = new Lane();
   private state: WebcamState = IDLE;
+  private input?: CameraStartInput;
   private recording: CameraRecording | null = null;
+  /** Records beside the other until it is certain that no trade has begun meanwhile. */
+  private successor?: CameraRecording;
   private hasSound = false;
   private isMuted = false;
   /** Runs while the camera should record and does not. */
@@ -42,6 +47,7 @@ export class WebcamRecorder implements WebcamCapture {
   start(input: CameraStartInput): Promise<WebcamState> {
     return this.lane.run(async () => {
       await this.endRecording();
+      this.input = input;
       this.state = IDLE;
       const state = await this.startRecording(input);
       if (input.enabled && state.status !== "recording") this.tryAgain(input);
@@ -69,7 +75,26 @@ export class WebcamRecorder implements WebcamCapture {
 
   async deleteRecordings(folder: string, isUnwanted: (path: string) => boolean): Promise<void> {
     for (const path of await cameraRecordings(folder))
-      if (path !== this.recording?.path && isUnwanted(path)) await rm(path, { force: true }).catch(() => {});
+      if (path !== this.recording?.path && path !== this.successor?.path && isUnwanted(path))
+        await rm(path, { force: true }).catch(() => {});
+  }
+
+  renew(isFlat: () => boolean, overlapMs: number): void {
+    const { input, state, successor } = this;
+    if (!input || successor || state.status !== "recording" || !isFlat()) return;
+    if (input.now() - (state.startedAtMs ?? Infinity) < LONGEST_FILE_MS) return;
+    const next = this.createRecording(input);
+    this.successor = next;
+    const handOver = async (report?: RecordingStart) => {
+      if (this.successor !== next) return;
+      this.successor = undefined;
+      if (report && !next.hasFailed && isFlat()) await this.replaceWith(next, report);
+      else await discard(next);
+    };
+    next.start({ wantsSound: this.hasSound, camera: input.cameraDevice ?? null }).then(
+      (report) => setTimeout(() => void this.lane.run(() => handOver(report)), overlapMs).unref(),
+      () => void this.lane.run(() => handOver()),
+    );
   }
 
   getState(): WebcamState {
@@ -119,7 +144,8 @@ export class WebcamRecorder implements WebcamCapture {
       return this.settle({ ...IDLE, status: "failed", message });
     }
 
-    const recording = this.openRecording(input);
+    const recording = this.createRecording(input);
+    this.recording = recording;
     try {
       const report = await recording.start({ wantsSound, camera: cameraDevice });
       this.hasSound = wantsSound && report.audio === true;
@@ -130,7 +156,7 @@ export class WebcamRecorder implements WebcamCapture {
     } catch (error) {
       const reason = describeError(error);
       await this.endRecording();
-      if (recording.path) await rm(recording.path, { force: true }).catch(() => {});
+      await discard(recording);
       return this.settle({
         ...IDLE,
         status: failureStatus(reason, this.shell.info.platform),
@@ -144,7 +170,15 @@ export class WebcamRecorder implements WebcamCapture {
     return this.getState();
   }
 
-  private openRecording(input: CameraStartInput): CameraRecording {
+  private async replaceWith(next: CameraRecording, report: RecordingStart): Promise<void> {
+    const { recording, state } = this;
+    next.mute(this.isMuted);
+    this.recording = next;
+    this.state = { ...state, ...describeStart(report) };
+    await recording?.end();
+  }
+
+  private createRecording(input: CameraStartInput): CameraRecording {
     const whileRecording = (change: (reason: string) => Partial<WebcamState>) => (reason: string) => {
       if (this.recording === recording && this.state.status === "recording")
         this.state = { ...this.state, ...change(reason) };
@@ -171,7 +205,6 @@ export class WebcamRecorder implements WebcamCapture {
           if (this.recording === recording) await this.goOn(input);
         }),
     });
-    this.recording = recording;
     return recording;
   }
 
@@ -204,12 +237,20 @@ export class WebcamRecorder implements WebcamCapture {
   private async endRecording(): Promise<void> {
     clearTimeout(this.retry);
     this.retry = undefined;
-    const { recording } = this;
+    const { recording, successor } = this;
+    this.successor = undefined;
+    if (successor) await discard(successor);
     if (!recording) return;
     await recording.end();
     this.state = { ...this.state, bytesWritten: recording.bytesWritten };
     this.recording = null;
   }
+}
+
+/** It shows nothing that another does not. */
+async function discard(recording: CameraRecording): Promise<void> {
+  await recording.end();
+  if (recording.path) await rm(recording.path, { force: true }).catch(() => {});
 }
 
 const REFUSED = /NotAllowedError|SecurityError|Permission|denied/i;

@@ -8,6 +8,7 @@ import { present } from "../trades/fieldChecks.ts";
 import type { Announcer } from "./announcer.ts";
 import type { CaptureLibrary } from "./collaborators.ts";
 
+const ENTRY_SEEN_SECONDS = 15;
 const NO_CAMERA = "Recording without your camera";
 
 /** Runs the camera beside a capture session, which never depends on it. */
@@ -65,6 +66,11 @@ export class CameraSession {
       announcer.notice("info", "Recording your camera again", "What was recorded meanwhile has no camera.");
     // While it is away, each try to open it may fail for another reason.
     if (isRecording !== wasRecording || (isRecording && state.audio !== told.audio)) this.tell(state);
+  }
+
+  /** Entries are seen late, and a clip begins before them. */
+  renew(isFlat: () => boolean, preRollSeconds: number): void {
+    this.camera?.renew(isFlat, (preRollSeconds + ENTRY_SEEN_SECONDS) * 1000);
   }
 
   /** The recording of these moments, this session's or an interrupted run's, once its file holds them all. */

@@ -564,6 +564,7 @@ const camera = (start: () => Promise<unknown>): WebcamCapture => {
     },
     stop: async () => state,
     deleteRecordings: async () => {},
+    renew: () => {},
     muteMicrophone: () => {},
     describeForClip: () => undefined,
     savedUntil: async () => {},

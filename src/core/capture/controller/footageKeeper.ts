@@ -1,5 +1,5 @@
-import { exists, Lane } from "#core/common/index.ts";
-import type { ClipRecord, SegmentRef } from "#model/clip.ts";
+import { Lane } from "#core/common/index.ts";
+import type { ClipRecord } from "#model/clip.ts";
 import type { Delivery } from "../trades/footage.ts";
 import { type FootageEvent, type FootageStage, follow } from "../trades/footageCourse.ts";
 import { Trade } from "../trades/trade.ts";
@@ -47,6 +47,11 @@ export class FootageKeeper {
     private readonly announcer: Announcer,
   ) {}
 
+  /** Whether a trade is running, or still has to get its footage and its camera. */
+  get isBusy(): boolean {
+    return [...this.trades.values()].some(isUnderWay);
+  }
+
   opened(trade: Trade): void {
     this.trades.set(trade.id, trade);
     this.outcome = undefined;
@@ -70,7 +75,9 @@ export class FootageKeeper {
     this.lane
       .run(() => this.take(delivery, event))
       .catch((error) => this.tellUnsaved(error))
-      .then(() => this.release([sessionId]));
+      // While the chart is flat there is time to look at all that is left.
+      .then(async () => void (await (this.isBusy ? this.release([sessionId]) : this.recover())))
+      .catch((error) => this.announcer.recordError(error));
   }
 
   /**
@@ -94,8 +101,7 @@ export class FootageKeeper {
         await take({ sessionId, segments: [], hasGaps: false, isOrphan: true }, "abandoned");
       if (failures.length > 0) throw failures[0];
       await this.release(others);
-      if (this.clips.isLibraryKnown && ![...this.trades.values()].some(isUnderWay))
-        await this.camera.deleteUnclaimed();
+      await this.deleteSpareCameras();
       return wanted.length;
     });
   }
@@ -142,10 +148,6 @@ export class FootageKeeper {
     if (order !== "bring to clip") return;
     this.trades.set(sessionId, trade);
     try {
-      if (!(await isWithinReach(delivery.segments)))
-        throw new Error(
-          "Its footage cannot be reached. Velmora looks for it again when the next session begins.",
-        );
       const clip = await this.clips.land(delivery, trade instanceof Trade ? trade : undefined);
       await this.arrived(trade, clip, isNews);
     } catch (error) {
@@ -164,6 +166,12 @@ export class FootageKeeper {
     this.trades.delete(trade.id);
     await this.snapshots.clear(trade.id);
     if (clip && isNews) this.tellSaved(clip);
+  }
+
+  /** Their drive may have been away a moment ago, so a fresh look decides whether a trade could still want one. */
+  private async deleteSpareCameras(): Promise<void> {
+    const { wanted } = await this.look(manifestNames(this.manifestFolder));
+    if (wanted.length === 0 && this.clips.isLibraryKnown && !this.isBusy) await this.camera.deleteUnclaimed();
   }
 
   /** The helper's copy of what a clip has in its own folder would take the next trade's room on a full disk. */
@@ -210,10 +218,6 @@ export class FootageKeeper {
     }, SAVED_SHOWN_MS).unref();
   }
 }
-
-/** On a drive that was just pulled neither footage nor camera can be found, but both will be back. */
-const isWithinReach = async (segments: SegmentRef[]): Promise<boolean> =>
-  segments.length === 0 || (await exists(segments[0]!.path)) || exists(segments.at(-1)!.path);
 
 const isUnderWay = ({ stage }: Kept): boolean =>
   stage === "open" || stage === "closed" || stage === "delivered";

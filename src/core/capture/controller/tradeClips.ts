@@ -1,3 +1,4 @@
+import { exists } from "#core/common/index.ts";
 import { clipIdForSession } from "#core/library/index.ts";
 import type { ClipRecord, SegmentRef } from "#model/clip.ts";
 import { buildMediaTimeline } from "#model/editing/mediaTimeline.ts";
@@ -21,6 +22,10 @@ import type { SessionSettings } from "./sessionSettings.ts";
 
 /** Footage that begins more than this after the entry, or ends so long before the exit, lacks a part of the trade. */
 const END_TOLERANCE_SECONDS = 2;
+
+/** On a drive that was just pulled neither footage nor camera are found, but both will be back. */
+const isWithinReach = async (segments: SegmentRef[]): Promise<boolean> =>
+  segments.length === 0 || (await exists(segments[0]!.path)) || exists(segments.at(-1)!.path);
 
 /** Writes the library's records of trades: a provisional one at the close, and the footage once it is delivered. */
 export class TradeClips {
@@ -110,6 +115,10 @@ export class TradeClips {
 
     const footage = mergeSegmentRefs(record.segments, delivery.segments);
     const camera = hasGrown ? await this.camera.claim(buildMediaTimeline(footage)) : undefined;
+    if (!(await isWithinReach(delivery.segments)))
+      throw new Error(
+        "Its footage cannot be reached. Velmora looks for it again when the next session begins.",
+      );
     const adopted = await this.moveIntoOwnFolder({
       ...this.onFootage(record, delivery, trade, footage),
       ...camera,

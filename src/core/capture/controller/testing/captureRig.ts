@@ -19,21 +19,23 @@ const MARKET_OPEN = Date.UTC(2026, 0, 5, 14, 30);
 /** A controller on a real library in a folder of its own, with a scripted helper and a clock that tests move. */
 export class CaptureRig {
   readonly folder = mkdtempSync(join(tmpdir(), "velmora-capture-"));
-  readonly videosFolder = join(this.folder, "Videos");
-  readonly vault = new ClipVault(defaultClipsRoot(this.videosFolder));
+  readonly vault: ClipVault;
   readonly events: DesktopEvent[] = [];
   now = MARKET_OPEN;
   /** By how much the system's clock was set, in milliseconds. */
   clockChange = 0;
   store = new ClipStore(defaultStatePath(this.folder));
-  helper = new ScriptedHelper(captureCacheFolder(this.videosFolder));
+  helper: ScriptedHelper;
   controller: CaptureController;
   private frames = 0;
 
   constructor(
     private readonly options: Partial<CaptureControllerOptions> = {},
     private readonly camera?: WebcamCapture,
+    readonly videosFolder = join(this.folder, "Videos"),
   ) {
+    this.vault = new ClipVault(defaultClipsRoot(videosFolder));
+    this.helper = new ScriptedHelper(captureCacheFolder(videosFolder));
     this.controller = this.createController();
   }
 

@@ -1,9 +1,11 @@
-import { mkdirSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { JsonObject, ManifestSegment } from "#contract/helperProtocol.ts";
 import type { AppSettings } from "#model/settings.ts";
 import { captureCacheFolder, manifestFolder } from "../captureFolders.ts";
 import { type CaptureRig, SOURCE } from "./captureRig.ts";
+import type { ScriptedCamera } from "./scriptedCamera.ts";
+import type { SmallDisk } from "./smallDisk.ts";
 
 const DISTURBANCES = [
   "none",
@@ -15,8 +17,16 @@ const DISTURBANCES = [
   "stop while lost",
   "application killed",
 ] as const;
-type Disturbance = (typeof DISTURBANCES)[number];
+const DISTURBANCES_OF_DISK = [
+  ...DISTURBANCES,
+  "disk full",
+  "drive pulled",
+  "drive pulled, and the session stopped",
+  "camera lost",
+] as const;
+type Disturbance = (typeof DISTURBANCES_OF_DISK)[number];
 const FRAGMENT_SECONDS = 2;
+const RING_SECONDS = 30;
 
 /** What really happened, in epoch seconds. A trade that was cut off has no exit that anybody could have seen. */
 export interface TrueTrade {
@@ -29,6 +39,11 @@ interface Pin {
   sessionId: string;
   from: number;
   until?: number;
+}
+
+interface Surroundings {
+  disk: SmallDisk;
+  camera: ScriptedCamera;
 }
 
 /**
@@ -47,11 +62,17 @@ export class DisturbedDay {
   private ring: ManifestSegment[] = [];
   private pins: Pin[] = [];
   private fragmentStart?: number;
+  private clipFiles: string[] = [];
+  /** The trades whose last manifests the disk has not taken yet. */
+  private unwritten: Pin[] = [];
+  /** Per trade the seconds that a manifest on disk has named. */
+  readonly kept = new Map<string, Set<number>>();
 
   constructor(
     private readonly rig: CaptureRig,
     private readonly recordMode: AppSettings["recordMode"],
     private readonly random: () => number,
+    private readonly surroundings?: Surroundings,
   ) {}
 
   async play(count: number): Promise<void> {
@@ -71,11 +92,14 @@ export class DisturbedDay {
     this.position = { position: 1, symbol, price: 100 * (index + 1) };
     const length = this.between(8, 25);
     const exitsUnseen = this.random() < 0.2;
-    const disturbances = new Map([0, 1].map(() => [this.between(4, length + 14), this.pick(DISTURBANCES)]));
+    const possible: readonly Disturbance[] = this.surroundings ? DISTURBANCES_OF_DISK : DISTURBANCES;
+    const disturbances = new Map([0, 1].map(() => [this.between(4, length + 14), this.pick(possible)]));
+    const lastsHours = this.surroundings !== undefined && this.random() < 0.2;
     // The next entry comes during the hold, or well after it.
     const end = length + this.pick([this.between(5, 10), 30]);
     for (let elapsed = 0; elapsed < end; elapsed++) {
       if (elapsed === 6) this.position.position = 2;
+      if (elapsed === 7 && lastsHours) await this.pass(this.between(60, 180), 60);
       if (elapsed === length) {
         this.position.position = 0;
         if (exitsUnseen) await this.restartHelper();
@@ -109,6 +133,22 @@ export class DisturbedDay {
         this.finishPins();
         await this.restartHelper("unavailable");
         return true;
+      case "disk full":
+        this.surroundings!.disk.fill();
+        await this.pass(this.between(1, 6));
+        this.surroundings!.disk.makeRoom();
+        return true;
+      case "camera lost":
+        this.surroundings!.camera.lose();
+        await this.pass(this.between(1, 4));
+        this.surroundings!.camera.record();
+        return true;
+      case "drive pulled":
+        this.surroundings!.disk.pull();
+        await this.pass(this.between(1, 6));
+        await this.rig.controller.footageSettled();
+        this.surroundings!.disk.plugIn();
+        return true;
       default:
         await this.cutOff(disturbance);
         return false;
@@ -138,8 +178,15 @@ export class DisturbedDay {
     rig.controller.removeAllListeners("session");
   }
 
-  private async cutOff(how: "stop" | "stop while lost" | "application killed"): Promise<void> {
-    const { rig } = this;
+  private async cutOff(how: Disturbance): Promise<void> {
+    const { rig, surroundings } = this;
+    if (how === "drive pulled, and the session stopped") {
+      surroundings!.disk.pull();
+      await this.pass(this.between(1, 6));
+      await rig.controller.stop();
+      await rig.controller.footageSettled();
+      surroundings!.disk.plugIn();
+    }
     this.isRecording = false;
     if (how === "stop") await rig.controller.stop();
     else if (how === "stop while lost") {
@@ -147,9 +194,10 @@ export class DisturbedDay {
       await this.pass(this.between(0, 14));
       await rig.controller.stop();
       rig.helper.comeBack();
-    } else {
+    } else if (how === "application killed") {
       // An application in this process cannot be made to stop writing.
       await rig.controller.footageSettled();
+      surroundings?.camera.lose("stopped");
       await rig.relaunch();
       await rig.controller.recoverOrphanedCaptures();
     }
@@ -161,11 +209,12 @@ export class DisturbedDay {
   private async startSession(): Promise<void> {
     const pinOf = (sessionId: unknown) => this.pins.find((pin) => pin.sessionId === sessionId);
     Object.assign(this.rig.helper.answers, {
-      startCapture: ({ recordMode }: JsonObject) => {
+      startCapture: ({ recordMode, clipFiles }: JsonObject) => {
+        this.clipFiles = clipFiles as string[];
         this.isRolling = recordMode === "rolling";
         this.processes += 1;
         writeFileSync(this.initializationPath, `init ${this.processes}`);
-        [this.ring, this.pins, this.reported, this.stalledUntil] = [[], [], 0, 0];
+        [this.ring, this.pins, this.unwritten, this.reported, this.stalledUntil] = [[], [], [], 0, 0];
         this.isRecording = true;
         this.fragmentStart = this.isRolling ? this.now : undefined;
       },
@@ -183,6 +232,17 @@ export class DisturbedDay {
       },
       stopCapture: () => {
         this.finishPins();
+        if (this.surroundings) this.ring = [];
+        this.tidy();
+        return {};
+      },
+      releaseTrade: ({ sessionIds, clipFiles }: JsonObject) => {
+        const ids = sessionIds as string[];
+        for (const name of this.manifests())
+          if (ids.some((id) => name.startsWith(`${id}-`) && !pinOf(id)))
+            rmSync(join(this.manifestFolder, name));
+        this.clipFiles = clipFiles as string[];
+        this.tidy();
         return {};
       },
     });
@@ -190,9 +250,10 @@ export class DisturbedDay {
     await this.pass(this.between(1, 20));
   }
 
-  private async pass(seconds: number): Promise<void> {
-    for (let left = seconds; left > 0; left--) {
-      this.rig.at(++this.second);
+  private async pass(steps: number, secondsEach = 1): Promise<void> {
+    for (let left = steps; left > 0; left--) {
+      this.second += secondsEach;
+      this.rig.at(this.second);
       if (!this.isRecording) continue;
       this.record();
       const { position, symbol, price } = this.position;
@@ -211,14 +272,24 @@ export class DisturbedDay {
     if (isStalled) this.fragmentStart = endedAt;
     if (isStalled || endedAt - startedAt < FRAGMENT_SECONDS) return;
     this.writeFragment(startedAt);
+    this.unwritten = this.unwritten.filter((pin) => !this.writeManifest(pin));
     this.pins = this.pins.filter((pin) => !this.keepFor(pin));
+    this.ring = this.ring.filter(
+      (segment) => this.isPinned(segment) || segment.endedAt > endedAt - RING_SECONDS,
+    );
     this.fragmentStart = this.isRolling || this.pins.length > 0 ? endedAt : undefined;
   }
 
   private writeFragment(startedAt: number): void {
     const { now: endedAt } = this;
     const path = join(this.cacheFolder, `${startedAt}.m4s`);
-    writeFileSync(path, String(startedAt));
+    try {
+      writeFileSync(path, String(startedAt));
+    } catch {
+      // The disk is full or away.
+      if (existsSync(path)) rmSync(path);
+      return;
+    }
     const byteCount = String(startedAt).length;
     this.ring.push({
       path,
@@ -231,15 +302,71 @@ export class DisturbedDay {
   }
 
   /** Writes the trade's manifest; true when that completes it. */
-  private keepFor({ sessionId, from, until = Infinity }: Pin): boolean {
-    const segments = this.ring.filter(({ startedAt, endedAt }) => endedAt > from && startedAt < until);
-    const manifest = { sessionId, segments, effectivePreRollSeconds: 0 };
-    const folder = manifestFolder(this.rig.videosFolder);
-    mkdirSync(folder, { recursive: true });
-    writeFileSync(join(folder, `${sessionId}-${this.processes}.json`), JSON.stringify(manifest));
+  private keepFor(pin: Pin): boolean {
+    const { sessionId, until = Infinity } = pin;
+    const isWritten = this.writeManifest(pin);
     if (this.isRecording && this.now < until) return false;
-    this.rig.helper.see("trade-completed", manifest);
+    if (!isWritten) this.unwritten.push(pin);
+    this.rig.helper.see("trade-completed", {
+      sessionId,
+      segments: this.segmentsOf(pin),
+      effectivePreRollSeconds: 0,
+    });
     return true;
+  }
+
+  /** False when the disk is full or away. */
+  private writeManifest(pin: Pin): boolean {
+    const { sessionId } = pin;
+    const segments = this.segmentsOf(pin);
+    const path = join(this.manifestFolder, `${sessionId}-${this.processes}.json`);
+    try {
+      mkdirSync(this.manifestFolder, { recursive: true });
+      writeFileSync(`${path}.new`, JSON.stringify({ sessionId, segments, effectivePreRollSeconds: 0 }));
+      renameSync(`${path}.new`, path);
+    } catch {
+      return false;
+    }
+    const seconds = this.kept.get(sessionId) ?? new Set();
+    this.kept.set(sessionId, seconds);
+    for (const { startedAt, endedAt } of segments)
+      for (let second = startedAt; second < endedAt; second++) seconds.add(second);
+    return true;
+  }
+
+  private segmentsOf({ from, until = Infinity }: Pin): ManifestSegment[] {
+    return this.ring.filter(
+      ({ path, startedAt, endedAt }) => endedAt > from && startedAt < until && existsSync(path),
+    );
+  }
+
+  private isPinned({ startedAt, endedAt }: ManifestSegment): boolean {
+    return [...this.pins, ...this.unwritten].some(
+      ({ from, until = Infinity }) => endedAt > from && startedAt < until,
+    );
+  }
+
+  /** Deletes what no manifest names. */
+  private tidy(): void {
+    if (!this.surroundings || !existsSync(this.manifestFolder)) return;
+    const manifests = this.manifests().map((name) => readFileSync(join(this.manifestFolder, name), "utf8"));
+    const named = [
+      ...manifests.flatMap((text): ManifestSegment[] => JSON.parse(text).segments),
+      ...this.ring,
+    ];
+    const needed = new Set([
+      ...this.clipFiles,
+      this.initializationPath,
+      ...named.flatMap(({ path, initializationPath }) => [path, initializationPath]),
+    ]);
+    for (const name of readdirSync(this.cacheFolder)) {
+      const path = join(this.cacheFolder, name);
+      if (name !== "manifests" && !needed.has(path)) rmSync(path);
+    }
+  }
+
+  private manifests(): string[] {
+    return readdirSync(this.manifestFolder).filter((name) => name.endsWith(".json"));
   }
 
   /** A helper that is told to end keeps what it has. */
@@ -254,6 +381,10 @@ export class DisturbedDay {
 
   private get cacheFolder(): string {
     return captureCacheFolder(this.rig.videosFolder);
+  }
+
+  private get manifestFolder(): string {
+    return manifestFolder(this.rig.videosFolder);
   }
 
   private get initializationPath(): string {

@@ -1,0 +1,59 @@
+import { existsSync, mkdirSync, readdirSync, rmSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { cameraFileName } from "../../camera/cameraFiles.ts";
+import type { CameraStartInput, CameraState, WebcamCapture } from "../../camera/types.ts";
+
+/** A camera without a page: each recording holds the moment of its first picture, in epoch milliseconds. */
+export class ScriptedCamera implements WebcamCapture {
+  private state: CameraState = { status: "disabled", audio: "disabled", bytesWritten: 0 };
+  private session?: CameraStartInput;
+  private path = "";
+  private startedAt = 0;
+
+  async start(input: CameraStartInput): Promise<CameraState> {
+    this.session = input;
+    this.record();
+    return this.state;
+  }
+
+  record(): void {
+    const { session } = this;
+    if (!session?.enabled || this.state.status === "recording") return;
+    this.startedAt = session.now();
+    this.path = join(session.outputDirectory, cameraFileName(this.startedAt));
+    try {
+      mkdirSync(session.outputDirectory, { recursive: true });
+      writeFileSync(this.path, String(this.startedAt));
+      this.state = { ...this.state, status: "recording" };
+    } catch {
+      this.state = { ...this.state, status: "failed" };
+    }
+  }
+
+  lose(status: "failed" | "stopped" = "failed"): void {
+    this.state = { ...this.state, status };
+  }
+
+  async stop(): Promise<void> {
+    this.lose("stopped");
+    this.session = undefined;
+  }
+
+  async deleteRecordings(folder: string, isUnwanted: (path: string) => boolean): Promise<void> {
+    const isGrowing = (path: string) => path === this.path && this.state.status === "recording";
+    const names = existsSync(folder) ? readdirSync(folder) : [];
+    for (const path of names.map((name) => join(folder, name)))
+      if (isUnwanted(path) && !isGrowing(path)) rmSync(path);
+  }
+
+  renew(): void {}
+  muteMicrophone(): void {}
+  getState = () => this.state;
+
+  describeForClip(clipStartMs: number) {
+    const webcamOffsetSeconds = (this.startedAt - clipStartMs) / 1000;
+    return { webcamPath: this.path, webcamOffsetSeconds, webcamHasAudio: false };
+  }
+
+  async savedUntil(): Promise<void> {}
+}
