@@ -923,6 +923,24 @@ describe("an interrupted recording", () => {
     expect(existsSync(recording), "nobody needs it any more").toBe(false);
   });
 
+  test("keeps the dead helper's part although it could only be read after the rest had landed", async () => {
+    const rig = await startedRig();
+    await rig.at(0).position(1);
+    const manifest = join(manifestFolder(rig.videosFolder), `${markedTrade(rig)}-${rig.now}.json`);
+    dieAfterRecording(rig, 0, 10);
+    renameSync(manifest, `${manifest}.away`);
+    await comeBack(rig, 12);
+    renameSync(`${manifest}.away`, manifest);
+    rig.helper.answers.endTrade = ({ sessionId }) => {
+      const rest = rig.helper.record(String(sessionId), rig.at(12).now, rig.at(25).now);
+      rig.helper.see("trade-completed", rest);
+      return {};
+    };
+    await close(rig, 20);
+    await eventually(() => expect(storedClips(rig)[0]?.segments).toHaveLength(3));
+    expect(storedClips(rig)).toMatchObject([{ durationSeconds: 23, status: "raw" }]);
+  });
+
   test("goes on although the dead helper's last words are heard late", async () => {
     const rig = await startedRig();
     rig.helper.see("capture-status", { phase: "buffering" });

@@ -180,7 +180,7 @@ export class CaptureController extends EventEmitter<CaptureControllerEvents> {
 
   /** Lets the helper give up its own copy of what the user has deleted. Never fails: the next session tries again. */
   releaseDeletedClips(): Promise<void> {
-    return this.footage.releaseDeleted().catch(() => {});
+    return this.footage.releaseSettled().catch(() => {});
   }
 
   setManualLevels(levels: ManualLevels): ManualLevelsAnswer {

@@ -76,7 +76,7 @@ export class FootageKeeper {
       .run(() => this.take(delivery, event))
       .catch((error) => this.tellUnsaved(error))
       // While the chart is flat there is time to look at all that is left.
-      .then(async () => void (await (this.isBusy ? this.release([sessionId]) : this.recover())))
+      .then(async () => void (await (this.isBusy ? this.releaseSettled() : this.recover())))
       .catch((error) => this.announcer.recordError(error));
   }
 
@@ -106,7 +106,8 @@ export class FootageKeeper {
     });
   }
 
-  async releaseDeleted(): Promise<void> {
+  /** A lost helper may have left a part of a trade that its clip still lacks, so a look at the disk decides. */
+  async releaseSettled(): Promise<void> {
     const { others } = await this.look(manifestNames(this.manifestFolder));
     await this.release(others);
   }

@@ -31,7 +31,7 @@ export async function lastHelperToFinish(folder: string, manifests: string[]): P
 export interface FoundFootage {
   /** It never reached the library. All of one trade comes as one delivery. */
   wanted: Delivery[];
-  /** The other trades of which there are manifests, by their sessions' ids. */
+  /** The other trades of which there are manifests, by their sessions' ids; none whose files may only be away. */
   others: string[];
 }
 
@@ -45,15 +45,24 @@ export async function findFootage(
   isWanted: (delivery: Delivery) => boolean,
 ): Promise<FoundFootage> {
   const wanted = new Map<string, Delivery>();
-  const all = new Set<string>();
+  const others = new Set<string>();
+  const inDoubt = new Set<string>();
   for await (const { manifest, delivery } of readManifests(folder, manifests)) {
     const { sessionId } = delivery;
-    all.add(sessionId);
-    if (!isWanted(delivery) || !(await isMediaIntact(manifest, delivery))) continue;
+    others.add(sessionId);
+    if (!isWanted(delivery)) continue;
+    if (!(await isMediaIntact(manifest, delivery))) {
+      // Of the two that take turns one never fits.
+      if (!delivery.manifestPath?.includes(UNFINISHED_MANIFEST)) inDoubt.add(sessionId);
+      continue;
+    }
     const other = wanted.get(sessionId);
     wanted.set(sessionId, other ? together(other, delivery) : delivery);
   }
-  return { wanted: [...wanted.values()], others: [...all].filter((id) => !wanted.has(id)) };
+  return {
+    wanted: [...wanted.values()],
+    others: [...others].filter((id) => !wanted.has(id) && !inDoubt.has(id)),
+  };
 }
 
 /** Those that can be read and name a trade. */

@@ -61,6 +61,7 @@ test("no event that a broken helper sends keeps the next trade from being record
     expect(controller.getRecentErrors()).toHaveLength(50);
 
     delete helper.answers.endTrade;
+    await controller.footageSettled();
     library.clips.clear();
     await controller.start(SOURCE);
     helper.see("position", { symbol: "NQ1!", position: 1, occurredAt: now });
