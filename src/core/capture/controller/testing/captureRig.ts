@@ -100,8 +100,9 @@ export class CaptureRig {
 
   async dispose(): Promise<void> {
     await this.controller.stop().catch(() => {});
+    await this.controller.footageSettled();
     await this.store.settled();
-    rmSync(this.folder, { recursive: true, force: true });
+    rmSync(this.folder, { recursive: true, force: true, maxRetries: 5 });
   }
 
   private createController(): CaptureController {

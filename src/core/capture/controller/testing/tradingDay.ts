@@ -44,7 +44,14 @@ export async function replay(
   const helper = new ScriptedHelper(captureCacheFolder(folder));
   let now = startMs;
   const time = () => now;
-  const options = { videosFolder: folder, clock: new SteadyClock(time, time) };
+  // Clips own their footage at once, and the helper releases it.
+  const vault = {
+    adopt: async (clip: ClipRecord) => ({ clip, adopted: false }),
+    isAdopted: () => true,
+    readSidecar: async () => undefined,
+    writeSidecar: async () => {},
+  };
+  const options = { videosFolder: folder, vault, clock: new SteadyClock(time, time) };
   const controller = new CaptureController(helper, library, undefined, options);
   try {
     await controller.start({ source: { id: "window:7", kind: "window", name: "Chart" } });
