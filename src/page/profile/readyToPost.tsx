@@ -11,6 +11,7 @@ import { Button, type ButtonProps, Card, classes, Dialog, Windowed } from "../ui
 import { clipSymbolLabel, pnlClass } from "./labels.ts";
 
 const NOT_IN_CLOUD: (CloudSyncState | undefined)[] = [undefined, "local_only", "error", "blocked"];
+const ON_ITS_WAY: (CloudSyncState | undefined)[] = ["queued", "uploading", "verifying"];
 
 /** The synced clips that are not public yet. */
 export function ReadyToPost() {
@@ -20,6 +21,7 @@ export function ReadyToPost() {
   const syncing = useAccountStore((state) => state.section?.cloud.sync_enabled === true);
   const [asking, setAsking] = useState<ClipRecord>();
   const newest = clips.find(({ id, cloudSource }) => !cloudSource && NOT_IN_CLOUD.includes(cloud[id]?.state));
+  const coming = clips.find(({ id }) => ON_ITS_WAY.includes(cloud[id]?.state));
   const ready = clips
     .filter(
       ({ id }) =>
@@ -36,9 +38,11 @@ export function ReadyToPost() {
       {ready.length === 0 ? (
         <div className="profile-hint">
           <p>
-            No synced clips are waiting. Upload a clip to the cloud from the library and it turns up here.
+            {coming
+              ? `${clipSymbolLabel(coming.symbol)} is on its way to the cloud.`
+              : "No synced clips are waiting. Upload a clip to the cloud from the library and it turns up here."}
           </p>
-          {newest && syncing && <UploadNewest clip={newest} />}
+          {newest && syncing && !coming && <UploadNewest clip={newest} />}
         </div>
       ) : (
         <Windowed
