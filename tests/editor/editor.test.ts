@@ -191,7 +191,7 @@ const regionOf = ({ elements }: ClipUserEdit) =>
 type Step = [
   name: string,
   act: () => Promise<unknown>,
-  read: (edit: ClipUserEdit) => unknown,
+  read: (edit: ClipUserEdit & Pick<ClipRecord, "template">) => unknown,
   expected: unknown,
 ];
 
@@ -200,7 +200,8 @@ const isOneStep =
   async (...[, act, read, expected]: Step) => {
     const stored = async () => {
       await keys("Control+s");
-      return { ...(await savedEdit(page, clip)), updatedAt: "" };
+      const edit = await savedEdit(page, clip);
+      return { ...edit, template: (await storedClip(page, clip)).template, updatedAt: "" };
     };
     const before = await stored();
     await act();
@@ -317,7 +318,12 @@ test.each<Step>([
     0.4,
   ],
   ["a shape", () => click("Settings", "tab").then(() => click(/^Portrait/)), ({ aspect }) => aspect, "4:5"],
-  ["a strategy with its shape", () => click(/^Trade story/), ({ aspect }) => aspect, "9:16"],
+  [
+    "a strategy with its shape",
+    () => click(/^Trade story/),
+    ({ template, aspect }) => [template, aspect],
+    ["story", "9:16"],
+  ],
   [
     "a layout",
     () => chooseLast(/^Layouts/),

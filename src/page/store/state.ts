@@ -102,7 +102,6 @@ export interface AppFields {
   closedClipId?: string;
   /** The clip whose saved cloud edits are being fetched. */
   cloudProjectLoadingId?: string;
-  clipEditError?: string;
   /** The last recording whose parts could not be joined, until it is tried again. */
   previewFailure?: { clipId: string; title: string; message: string };
   /** Where the journal was left: it outlives the clips that are opened from it. */
@@ -154,7 +153,8 @@ interface AppActions {
   closeEditor(): void;
   ensureCloudClipSource(clipId: string): Promise<void>;
   ensureClipPreview(clipId: string): Promise<void>;
-  saveClipEdit(clipId: string, edit: ClipUserEdit): Promise<void>;
+  /** Answers why the edit was not saved, if it was not. */
+  saveClipEdit(clipId: string, edit: ClipUserEdit, template: ClipTemplate): Promise<string | undefined>;
   setClipSymbol(clipId: string, symbol: string): Promise<"updated" | "failed" | "not-synced">;
   deleteClip(clip: ClipRecord): Promise<void>;
   toggleMergeSelection(clipId: string): void;

@@ -31,10 +31,10 @@ export const hasRecordingsOf = ({ cloudSource }: ClipRecord, { source, camera }:
 /** The receipt of a clip that is being edited: it tells whether the cloud has the new edit. */
 export function receiptAfterEdit(
   before: ClipRecord,
-  userEdit: ClipRecord["userEdit"],
+  edit: Partial<Pick<ClipRecord, "userEdit" | "template">>,
   accountId: string | null | undefined,
 ): ClipRecord["cloudProject"] {
-  const fingerprint = cloudEditFingerprint({ ...before, userEdit });
+  const fingerprint = cloudEditFingerprint({ ...before, ...edit });
   if (!accountId || fingerprint === cloudEditFingerprint(before)) return before.cloudProject;
   const receipt = before.cloudProject?.accountId === accountId ? before.cloudProject : undefined;
   return { ...receipt, accountId, localEditsPending: fingerprint !== receipt?.savedEditFingerprint };

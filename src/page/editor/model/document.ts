@@ -1,4 +1,4 @@
-import type { ClipUserEdit, ExportAspect, StoredElement } from "#model/clip.ts";
+import type { ClipTemplate, ClipUserEdit, ExportAspect, StoredElement } from "#model/clip.ts";
 import type { EditSegment } from "#model/editing/editSegments.ts";
 
 /**
@@ -15,6 +15,8 @@ export interface EditorState {
   /** Sorted by their ranges. */
   elements: EditorElement[];
   aspect: ExportAspect;
+  /** The editing strategy of exports without a layout. */
+  template: ClipTemplate;
   selectedLayoutId?: string;
   hasWebcamRecording: boolean;
 

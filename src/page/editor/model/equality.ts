@@ -17,6 +17,7 @@ export const keepIfSame = <Value>(old: Value, next: Value): Value => (sameData(o
 const DOCUMENT_FIELDS = [
   "sourceDurationSeconds",
   "aspect",
+  "template",
   "selectedLayoutId",
   "hasWebcamRecording",
   "segments",

@@ -96,9 +96,8 @@ test.each<[string, Partial<ClipRecord>, boolean, string?]>([
     true,
   ],
   ["renamed after it", { symbolEditedAt: at(50) }, true],
-  ["made with another strategy", { template: "story" }, true],
   ["followed by a failed one", { status: "failed" }, true],
-  ["made through its layout, whatever the strategy", { ...throughLayout, template: "story" }, false],
+  ["made through its layout", throughLayout, false],
   ["made before its layout changed", throughLayout, true, at(21)],
   ["made without its layout", { ...throughLayout, layoutId: undefined }, true],
 ])("whether an export is stale: %s", (_, fields, stale, updatedAt = at(10)) => {
@@ -109,5 +108,5 @@ test.each<[string, Partial<ClipRecord>, boolean, string?]>([
     lastExport,
     ...fields,
   });
-  expect(clipNeedsExport(clip, "clean", { ...layout, updatedAt })).toBe(stale);
+  expect(clipNeedsExport(clip, { ...layout, updatedAt })).toBe(stale);
 });

@@ -43,6 +43,7 @@ export function createEditorState(clip: ClipRecord, layouts: Layouts = []): Edit
       ? savedElements(saved)
       : [cameraLane({ startSeconds: webcamOffsetSeconds, endSeconds: duration })],
     aspect: saved?.aspect ?? shapeOf(clip),
+    template: clip.template,
     selectedLayoutId: saved ? layoutIdOf(clip) : layouts.find(({ id }) => id === layoutIdOf(clip))?.id,
     hasWebcamRecording: Boolean(clip.webcamPath),
     webcamOffsetSeconds,

@@ -16,11 +16,11 @@ const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
 async function open(fields: Partial<ClipRecord> = {}) {
   const clip = plannedClip({ id: crypto.randomUUID(), ...fields });
   const core = { clip, saves: [] as ClipUserEdit[], refusal: "" };
-  const saveClipEdit = async (_: string, userEdit: ClipUserEdit) => {
+  const saveClipEdit = async (_: string, userEdit: ClipUserEdit, template = core.clip.template) => {
     core.saves.push(userEdit);
     await new Promise((resolve) => setTimeout(resolve, SAVE_MS));
     if (core.refusal) throw new Error(core.refusal);
-    core.clip = { ...core.clip, userEdit };
+    core.clip = { ...core.clip, userEdit, template };
     return core.clip;
   };
   const { store } = await startStore({ saveClipEdit }, { clips: [clip] });

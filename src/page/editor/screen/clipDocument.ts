@@ -185,11 +185,11 @@ export class ClipDocument {
     if (!edit || !held.has(this.clip.id)) return;
     clearTimeout(this.timer);
     this.store.setState({ saving: true });
-    const save = useVelmoraStore.getState().saveClipEdit(this.clip.id, edit);
+    const save = useVelmoraStore.getState().saveClipEdit(this.clip.id, edit, this.state.template);
     this.lastSave = save;
-    await save;
+    const saveError = await save;
     if (this.lastSave !== save) return;
-    this.store.setState({ saving: false, saveError: useVelmoraStore.getState().clipEditError });
+    this.store.setState({ saving: false, saveError });
     this.scheduleSave();
   }
 

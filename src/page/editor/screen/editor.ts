@@ -1,6 +1,6 @@
 import { createStore } from "zustand";
 import type { AutoEditOptions } from "#contract/desktopApi.ts";
-import type { ClipRecord, ClipTemplate } from "#model/clip.ts";
+import type { ClipRecord } from "#model/clip.ts";
 import { desktop } from "../../store/desktop.ts";
 import { errorMessage } from "../../store/index.ts";
 import type { EditorState, TextElement } from "../model/document.ts";
@@ -25,8 +25,6 @@ export interface ScreenState {
   showSource: boolean;
   /** The next drag over the stage pins a region. */
   picking: boolean;
-  /** The editing strategy of the exports and uploads started here. */
-  template: ClipTemplate;
   dialog?: EditorDialog;
   autoEditRun?: { phase?: "market" | "planning" };
   /** What the last Auto Edit was planned from. */
@@ -47,12 +45,7 @@ export class Editor {
     this.document = ClipDocument.of(clip);
     this.proxies = new SegmentProxies(clip.id, platform, desktop());
     this.playback = new Playback(this.document, this.proxies, platform);
-    this.screen = createStore<ScreenState>(() => ({
-      tool: "cursor",
-      showSource: false,
-      picking: false,
-      template: clip.template,
-    }));
+    this.screen = createStore<ScreenState>(() => ({ tool: "cursor", showSource: false, picking: false }));
   }
 
   /** Starts everything, and returns what ends it. */

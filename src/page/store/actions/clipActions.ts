@@ -20,7 +20,6 @@ export const clipActions: ActionGroup<
         editorClip: clip.cloudSource
           ? { ...clip, cloudSource: { ...clip.cloudSource, downloadState: "pending" } }
           : clip,
-        clipEditError: undefined,
         cloudProjectLoadingId: undefined,
       });
       if (clip.cloudSource || clip.cloudProject || isSyncedClip(clip.id))
@@ -50,13 +49,13 @@ export const clipActions: ActionGroup<
       }
     },
 
-    async saveClipEdit(clipId, edit) {
-      set({ clipEditError: undefined });
+    async saveClipEdit(clipId, edit, template) {
       try {
-        const clip = await desktop().saveClipEdit(clipId, edit);
+        const clip = await desktop().saveClipEdit(clipId, edit, template);
         set((state) => withClip(state, clip));
+        return undefined;
       } catch (error) {
-        set({ clipEditError: errorMessage(error, "Velmora could not save that edit.") });
+        return errorMessage(error, "Velmora could not save that edit.");
       }
     },
 

@@ -92,11 +92,11 @@ export class CloudExports {
         events.send({ type: "render-progress-cleared", payload: { clipId: clip.id } });
         await clips.apply(clip.id, () => ({ status: "failed", failureReason }));
       },
-      fallback: async ({ clip, recipe: { template, settings, ...recipe } }, message) => {
+      fallback: async ({ clip, recipe: { settings, ...recipe } }, message) => {
         if (!this.isLatestExport(clip)) return;
         events.notify({ level: "warning", title: "Rendering on this PC", message });
         const layout = sanitiseLayout(recipe.layout, new Date().toISOString())?.layout;
-        await parts.exportHere(clip.id, { template, layout, settings: { ...settings, exportMode: "local" } });
+        await parts.exportHere(clip.id, { layout, settings: { ...settings, exportMode: "local" } });
       },
     };
   }

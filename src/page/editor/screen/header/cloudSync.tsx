@@ -11,7 +11,7 @@ import { askForAccess, useUploadButton } from "./sharing.ts";
 /** The upload button, and once the clip has a cloud project, whether that holds this edit. Lives for one account. */
 export function EditorCloudSync() {
   const editor = useEditor();
-  const { document, screen } = editor;
+  const { document } = editor;
   const clip = useClip();
   const upload = useUploadButton();
   const [status, setStatus] = useProjectStatus(upload.label);
@@ -23,7 +23,7 @@ export function EditorCloudSync() {
     if (upload.action !== "upload") return askForAccess(editor, upload.action);
     document.notify(undefined);
     if (await document.flushSave())
-      useAccountStore.getState().openUploadPrompt(clip.id, screen.getState().template);
+      useAccountStore.getState().openUploadPrompt(clip.id, document.state.template);
   };
   const saveToCloud = async (close: () => void) => {
     setSaving(true);

@@ -111,11 +111,11 @@ function SaveStatus() {
 }
 
 function ExportButton() {
-  const { document, screen } = useEditor();
+  const { document } = useEditor();
   const clip = useClip();
   const { exporting, stage, ratio } = useExporting();
   const startExport = async () => {
-    if (await document.flushSave()) useVelmoraStore.getState().renderClip(clip, screen.getState().template);
+    if (await document.flushSave()) useVelmoraStore.getState().renderClip(clip, document.state.template);
   };
   return (
     <Button

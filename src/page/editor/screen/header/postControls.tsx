@@ -143,20 +143,19 @@ export function PostControls() {
 
 /** Saves the edit, exports it unless the last export shows it, and uploads that file to be posted. */
 async function exportAndUpload(editor: Editor, setPhase: (phase: PostPhase) => void): Promise<boolean> {
-  const { document, screen } = editor;
+  const { document } = editor;
   const { epoch, uploadClip } = useAccountStore.getState();
   if (!(await document.flushSave())) return false;
   const { clip } = document;
-  const { template } = screen.getState();
   const { boot, exportForUpload } = useVelmoraStore.getState();
   const layout = boot?.layouts.find(({ id }) => id === layoutIdOf(clip));
   const succeeded = (outcome: { ok: true } | { ok: false; message: string }) => {
     if (!outcome.ok) document.reportFailure(`${clip.symbol} was not posted`, outcome.message);
     return outcome.ok;
   };
-  if (clipNeedsExport(clip, template, layout)) {
+  if (clipNeedsExport(clip, layout)) {
     setPhase("exporting");
-    if (!succeeded(await exportForUpload(clip.id, template))) return false;
+    if (!succeeded(await exportForUpload(clip.id))) return false;
     setPhase("posting");
   }
   return epoch === useAccountStore.getState().epoch && succeeded(await uploadClip(clip.id, "export", true));

@@ -21,13 +21,13 @@ export function useUploadButton(): UploadButtonModel {
 }
 
 /** Leads to what has to come before a clip can leave this computer. */
-export async function askForAccess({ document, screen }: Editor, action: string): Promise<void> {
+export async function askForAccess({ document }: Editor, action: string): Promise<void> {
   document.notify(undefined);
   // Consent leads straight on to an upload, which has to be of what the stage shows.
   if (action === "consent" && (await document.flushSave()))
     useAccountStore
       .getState()
-      .openCloudConsent({ clipId: document.clip.id, template: screen.getState().template });
+      .openCloudConsent({ clipId: document.clip.id, template: document.state.template });
   if (action !== "sign-in") return;
   openSettingsTab("account");
   useVelmoraStore.getState().setView("settings");

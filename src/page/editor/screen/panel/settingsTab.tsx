@@ -6,14 +6,14 @@ import { EM_DASH } from "#model/tradeFigures.ts";
 import { templateDetails } from "../../../logic/templates.ts";
 import { SliderField } from "../../../ui/index.ts";
 import { removedSeconds } from "../../model/plan.ts";
-import { setAspect, setSegmentSpeed } from "../../model/segments.ts";
+import { setAspect, setSegmentSpeed, setStrategy } from "../../model/segments.ts";
 import {
   formatTimecode,
   NOTICEABLE_SECONDS,
   SEGMENT_KIND_LABELS,
   selectedSegmentView,
 } from "../../model/view.ts";
-import { useEdit, useEditor, useOutputSeconds, useScreen, useSelectedLayout } from "../context.ts";
+import { useEdit, useEditor, useOutputSeconds, useSelectedLayout } from "../context.ts";
 import { Choice, Facts, Section } from "./parts.tsx";
 
 const ASPECT_NOTES: Record<ExportAspect, string> = {
@@ -136,14 +136,8 @@ function SelectedSegment() {
 }
 
 function Strategies() {
-  const { document, screen } = useEditor();
-  const current = useScreen((state) => state.template);
-  const layout = useSelectedLayout();
-  /** With its shape, or "9:16" would stand over a clip that exports as wide as it was recorded. */
-  const choose = ({ id, format }: (typeof templateDetails)[number]) => {
-    screen.setState({ template: id });
-    if (!layout && document.state.aspect !== format) document.run((state) => setAspect(state, format));
-  };
+  const { document } = useEditor();
+  const current = useEdit((state) => state.template);
   return (
     <Section title="Editing strategy">
       <p className="ce-note">
@@ -156,7 +150,7 @@ function Strategies() {
           label={strategy.label}
           detail={`${strategy.format} · ${strategy.eyebrow}`}
           on={strategy.id === current}
-          onClick={() => choose(strategy)}
+          onClick={() => document.run((state) => setStrategy(state, strategy))}
         />
       ))}
     </Section>
