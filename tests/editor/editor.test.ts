@@ -362,9 +362,13 @@ describe("by the keyboard alone", () => {
       "0-10@1.5 20-30@2",
     ],
     [
-      "a caption",
+      "a caption; undo in its dialog takes back the typing alone",
       async () => {
         await keysAt(choice(1), "Enter");
+        await page.type("Ho");
+        await keys("Control+z");
+        expect(await page.evaluate("document.activeElement.value")).not.toBe("Ho");
+        await keys("Control+a");
         await page.type("Hi");
         await keysAt(".vl-dialog .vl-button--primary", "Enter");
       },

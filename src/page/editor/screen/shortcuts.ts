@@ -11,20 +11,30 @@ const LARGE_STEP_SECONDS = 1;
 /** Escape also closes what else is open, and with Ctrl a C copies the message that is selected. */
 const KEYS_PASSED_ON = ["escape", "c", "v"];
 
-/** Undo, redo and save: they act on the document also from inside a field or one of the editor's dialogs. */
-export function onCommandKey({ document }: Editor, event: KeyboardEvent): void {
-  const key = event.key.toLowerCase();
-  if (!(event.metaKey || event.ctrlKey) || (key !== "z" && key !== "s")) return;
+const isCommand = (event: KeyboardEvent, key: string) =>
+  (event.metaKey || event.ctrlKey) && event.key.toLowerCase() === key;
+
+/** Saves from wherever the keyboard is, also from inside a dialog. */
+export function onSaveKey({ document }: Editor, event: KeyboardEvent): void {
+  if (!isCommand(event, "s")) return;
   event.preventDefault();
   document.notify(undefined);
-  if (key === "s") void document.save();
-  else if (event.shiftKey) document.redo();
+  void document.save();
+}
+
+/** Acts on the document also from inside a field of the screen. In a dialog it undoes the typing there. */
+function onUndoKey({ document }: Editor, event: KeyboardEvent): void {
+  if (!isCommand(event, "z")) return;
+  event.preventDefault();
+  document.notify(undefined);
+  if (event.shiftKey) document.redo();
   else document.undo();
 }
 
 export function onScreenKey(editor: Editor, event: KeyboardEvent): void {
   if (editor.screen.getState().autoEditRun) return;
-  onCommandKey(editor, event);
+  onSaveKey(editor, event);
+  onUndoKey(editor, event);
   if (event.defaultPrevented || isTyping(event)) return;
   const key = event.key.toLowerCase();
   const act = singleKeys(editor, event.shiftKey)[key];

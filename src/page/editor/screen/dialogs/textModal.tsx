@@ -9,7 +9,7 @@ import { MAX_FONT_SIZE, MIN_FONT_SIZE } from "../../model/limits.ts";
 import { formatRange } from "../../model/view.ts";
 import { drawnCaption } from "../../widgets/drawnCaption.ts";
 import { useClip, useDocument, useEdit, useEditor, useStageScene } from "../context.ts";
-import { onCommandKey } from "../shortcuts.ts";
+import { onSaveKey } from "../shortcuts.ts";
 
 const TEXT_COLOR_SWATCHES = ["#ffffff", "#0d0d0f", "#ff453a", "#32d74b", "#ffb340"];
 const TEXT_BACKGROUND_SWATCHES = [
@@ -63,7 +63,7 @@ export function TextModal({ initial, editingId }: { initial: TextElementInput; e
       className="ce-dialog"
       onClose={close}
       onKey={(event) => {
-        onCommandKey(editor, event);
+        onSaveKey(editor, event);
         // One slip must not throw away what was typed: the first Escape only leaves the field.
         if (event.key !== "Escape" || event.target !== textArea.current || content === initial.content)
           return;
