@@ -1,6 +1,7 @@
 import { type History, historyReducer } from "../../logic/history.ts";
 import type { EditorState } from "./document.ts";
 import { documentsEqual } from "./equality.ts";
+import { selectionIn } from "./playhead.ts";
 import { reconcileState } from "./reconcile.ts";
 
 export type EditorHistory = History<EditorState>;
@@ -9,8 +10,12 @@ export type EditorHistory = History<EditorState>;
 export const editorHistory = historyReducer<EditorState>({
   maxSteps: 100,
   same: documentsEqual,
-  restore: (restored, { playheadOutputSeconds, selection }) =>
-    reconcileState({ ...restored, playheadOutputSeconds, selection }),
+  restore: (restored, present) =>
+    reconcileState({
+      ...restored,
+      playheadOutputSeconds: present.playheadOutputSeconds,
+      selection: selectionIn(restored.segments, present),
+    }),
 });
 
 /** Changes every document that undo and redo can bring back, and the present one. */

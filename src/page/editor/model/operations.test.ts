@@ -9,7 +9,7 @@ import { templateDetails } from "../../logic/templates.ts";
 import { plannedClip } from "../testing/plannedClip.ts";
 import { randomOperation } from "../testing/randomOperation.ts";
 import { addWebcamElement, placeWebcam } from "./camera.ts";
-import type { EditOperation, EditorState } from "./document.ts";
+import { type EditOperation, type EditorState, selectedSegmentIndex } from "./document.ts";
 import {
   addRegionElement,
   addTextElement,
@@ -116,6 +116,20 @@ test.each([
   [99, 1, 30],
 ])("output second %d plays segment %d at source second %d", (output, segmentIndex, sourceSeconds) => {
   expect(playheadCue(setPlayheadOutput(start, output))).toMatchObject({ segmentIndex, sourceSeconds });
+});
+
+test.each<[string, EditOperation, number | undefined]>([
+  ["a split before it", (state) => splitSegmentAt(state, 0, 5), 2],
+  ["a split of it", (state) => splitSegmentAt(state, 1, 25), 1],
+  ["a cut before it", (state) => deleteSegment(state, 0), 0],
+  ["its own deletion", (state) => deleteSegment(state, 1), undefined],
+])("the selection stays on its footage after %s, and when that is undone", (_, operation, index) => {
+  const selected = selectSegment(start, 1);
+  const document = operation(selected).state;
+  expect(selectedSegmentIndex(document)).toBe(index);
+  const history = editorHistory(createHistory("", selected), { id: "", type: "commit", document });
+  const undone = editorHistory(history, { id: "", type: "undo" }).present;
+  expect(selectedSegmentIndex(undone)).toBe(index === undefined ? undefined : 1);
 });
 
 test("undo leaves the playhead and the selection where they are, as far as they still exist", () => {

@@ -2,11 +2,13 @@ import type { EditSegment } from "#model/editing/editSegments.ts";
 import { mapOutputToSource } from "#model/editing/outputTime.ts";
 import { remember } from "#model/remember.ts";
 import {
+  type EditorSelection,
   type EditorState,
   type ElementRange,
   findElement,
   NO_SELECTION,
   selectedElementId,
+  selectedSegmentIndex,
 } from "./document.ts";
 import { clampToSource } from "./limits.ts";
 import { outputDurationSeconds } from "./plan.ts";
@@ -46,6 +48,14 @@ export function setPlayheadOutput(state: EditorState, outputSeconds: number): Ed
 
 export const selectSegment = (state: EditorState, index: number): EditorState =>
   state.segments[index] ? { ...state, selection: { kind: "segment", index } } : state;
+
+/** A selected segment stays selected by its footage: in another plan its index can name a different one. */
+export function selectionIn(segments: EditSegment[], before: EditorState): EditorSelection {
+  const selected = before.segments[selectedSegmentIndex(before) ?? -1];
+  if (!selected) return before.selection;
+  const index = segments.findIndex(({ start, end }) => start <= selected.start && selected.start < end);
+  return index < 0 ? NO_SELECTION : { kind: "segment", index };
+}
 
 export const selectElement = (state: EditorState, id: string): EditorState =>
   findElement(state, id) && selectedElementId(state) !== id

@@ -6,6 +6,7 @@ import type { TemplateDetails } from "../../logic/templates.ts";
 import { type EditorState, type EditResult, NO_SELECTION } from "./document.ts";
 import { MIN_SEGMENT_SECONDS } from "./limits.ts";
 import { normalizeUserSegments, validatePlan } from "./plan.ts";
+import { selectionIn } from "./playhead.ts";
 import { changedTo, unchanged } from "./reconcile.ts";
 
 /** The operations on the cut and on the shape of the export. Messages number segments from 1. */
@@ -15,7 +16,9 @@ const NOT_IN_PLAN = "That segment is not in the plan.";
 
 function withSegments(state: EditorState, segments: EditSegment[]): EditResult {
   const problem = validatePlan(segments, state.sourceDurationSeconds);
-  return problem ? unchanged(state, problem) : changedTo({ ...state, segments });
+  return problem
+    ? unchanged(state, problem)
+    : changedTo({ ...state, segments, selection: selectionIn(segments, state) });
 }
 
 export function splitSegmentAt(state: EditorState, index: number, sourceSeconds: number): EditResult {
