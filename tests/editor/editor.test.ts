@@ -195,14 +195,17 @@ type Step = [
   expected: unknown,
 ];
 
+/** The saved edit with its strategy. */
+async function editOf(clip: ClipRecord) {
+  await keys("Control+s");
+  const edit = await savedEdit(page, clip);
+  return { ...edit, template: (await storedClip(page, clip)).template, updatedAt: "" };
+}
+
 const isOneStep =
   (clip: ClipRecord) =>
   async (...[, act, read, expected]: Step) => {
-    const stored = async () => {
-      await keys("Control+s");
-      const edit = await savedEdit(page, clip);
-      return { ...edit, template: (await storedClip(page, clip)).template, updatedAt: "" };
-    };
+    const stored = () => editOf(clip);
     const before = await stored();
     await act();
     const after = await stored();
@@ -331,6 +334,23 @@ test.each<Step>([
     "builtin-square-post",
   ],
 ])("%s is one step, undone and redone", isOneStep(edited));
+
+test("all of it can still be undone and redone after the clip was left", async () => {
+  const before = await editOf(edited);
+  await openInEditor(page, played);
+  await openInEditor(page, edited);
+  const all = (stroke: string) => keys(...Array.from({ length: 40 }, () => stroke));
+  await all("Control+z");
+  const { template, aspect, overlays, segments } = await editOf(edited);
+  expect({ template, aspect, overlays, segments }).toEqual({
+    template: edited.template,
+    aspect: "original",
+    overlays: [],
+    segments: PLAN,
+  });
+  await all("Control+Shift+z");
+  expect(await editOf(edited)).toEqual(before);
+});
 
 /** Goes to a control by the Tab key, and presses these keys there. */
 async function keysAt(selector: string, ...strokes: string[]): Promise<void> {

@@ -60,8 +60,8 @@ const playable = (segments: EditSegment[], { lostFootage }: ClipRecord): EditSeg
 const shapeOf = ({ template }: ClipRecord): ExportAspect =>
   template === "clean" ? "original" : templateDetails.find(({ id }) => id === template)!.format;
 
-export const automaticState = (clip: ClipRecord, layouts?: Layouts): EditorState =>
-  createEditorState({ ...clip, userEdit: undefined }, layouts);
+export const automaticState = (clip: ClipRecord): EditorState =>
+  createEditorState({ ...clip, userEdit: undefined });
 
 /** Edits saved before there were elements hold only the flat form that the export reads. */
 function savedElements({ elements, overlays, webcam }: ClipUserEdit): EditorElement[] {

@@ -128,6 +128,25 @@ test("another edit in the record does not replace one that is being worked on", 
   expect(core.clip.userEdit!.aspect).toBe("original");
 });
 
+test("what was done can be undone after the clip was left; an edit from elsewhere is one step more", async () => {
+  const { document, core, update, split } = await open();
+  const lengthAfter = (...steps: ("undo" | "redo")[]) => {
+    const reopened = ClipDocument.of(core.clip);
+    expect(isDirty(reopened.store.getState())).toBe(false);
+    for (const step of steps) reopened[step]();
+    return reopened.state.segments.length;
+  };
+  split(5);
+  split(2);
+  document.undo();
+  void document.close();
+  await pass(SAVE_MS);
+  expect([lengthAfter(), lengthAfter("undo"), lengthAfter("redo")]).toEqual([3, 2, 4]);
+
+  update({ userEdit: { ...core.saves[0]!, segments: [segment(0, 40)] } });
+  expect([lengthAfter(), lengthAfter("undo"), lengthAfter("undo", "undo")]).toEqual([1, 3, 2]);
+});
+
 test("an edit that cannot be saved outlives the screen, and is saved when it can be", async () => {
   const { document, core, split } = await open();
   core.refusal = "The disk is full.";

@@ -31,10 +31,16 @@ export const isDirty = ({ history, stored }: DocumentState): boolean =>
 /** The documents on screen, and those that were left before their edit could be saved for good. */
 const held = new Map<string, ClipDocument>();
 
+/** What was done to the clips that were left last can be undone when they are opened again. */
+const left = new Map<string, Pick<DocumentState, "clip" | "history">>();
+const MAX_LEFT = 50;
+
 /** One clip's edit with its history. Every change goes through here, and is saved soon after. */
 export class ClipDocument {
   readonly store;
   private onScreen = false;
+  /** Whether the user has changed the document since it was opened. */
+  private edited = false;
   private timer: ReturnType<typeof setTimeout> | undefined;
   private lastSave: Promise<unknown> = Promise.resolve();
   private stopFollowing: (() => void) | undefined;
@@ -50,7 +56,10 @@ export class ClipDocument {
 
   private constructor(clip: ClipRecord) {
     const stored = stateOf(clip);
-    const history = createHistory(clip.id, stored);
+    const before = left.get(clip.id);
+    const history = before
+      ? caughtUp(before.history, before.clip, clip, stored)
+      : createHistory(clip.id, stored);
     this.store = createStore<DocumentState>(() => ({ clip, stored, history, saving: false }));
   }
 
@@ -157,7 +166,9 @@ export class ClipDocument {
     const history = editorHistory(before, { ...action, id: clip.id });
     if (history === before) return;
     this.store.setState({ history });
-    if (!documentsEqual(before.present, history.present)) this.scheduleSave();
+    if (documentsEqual(before.present, history.present)) return;
+    this.edited = true;
+    this.scheduleSave();
   }
 
   private async saveChanges(): Promise<void> {
@@ -202,17 +213,18 @@ export class ClipDocument {
       return;
     }
     const stored = stateOf(clip);
-    const untouched = !canUndo(history) && !canRedo(history) && !this.dirty;
-    const { playheadOutputSeconds } = history.present;
+    const untouched = !this.edited && !this.dirty;
+    const anotherEdit = !documentsEqual(stored, storedBefore);
+    const shown = setPlayheadOutput(stored, history.present.playheadOutputSeconds);
     let followed = history;
     // What was done without a plan, as to a merge being joined, could not be saved, and must not replace its parts' edits.
     const planless = history.present.segments.length === 0;
-    if ((untouched || planless) && !documentsEqual(stored, storedBefore))
-      followed = createHistory(clip.id, setPlayheadOutput(stored, playheadOutputSeconds));
+    if (anotherEdit && planless) followed = createHistory(clip.id, shown);
+    else if (anotherEdit && untouched) followed = caughtUp(history, before, clip, shown);
     else if (recordingFacts(clip) !== recordingFacts(before))
       followed = rewriteHistory(history, (state) => followRecording(state, before, clip));
     this.store.setState({ clip, stored, history: followed });
-    if (followed !== history || !documentsEqual(stored, storedBefore)) this.scheduleSave();
+    if (followed !== history || anotherEdit) this.scheduleSave();
   }
 
   private letGo(): void {
@@ -220,7 +232,25 @@ export class ClipDocument {
     this.stopFollowing?.();
     this.stopFollowing = undefined;
     held.delete(this.clip.id);
+    left.delete(this.clip.id);
+    left.set(this.clip.id, this.store.getState());
+    for (const oldest of [...left.keys()].slice(0, -MAX_LEFT)) left.delete(oldest);
   }
+}
+
+/** The history of a clip whose record moved on while nobody edited it here: another edit that it brought is one step. */
+function caughtUp(
+  history: EditorHistory,
+  before: ClipRecord,
+  clip: ClipRecord,
+  document: EditorState,
+): EditorHistory {
+  if (!canUndo(history) && !canRedo(history)) return createHistory(clip.id, document);
+  const followed =
+    recordingFacts(clip) === recordingFacts(before)
+      ? history
+      : rewriteHistory(history, (state) => followRecording(state, before, clip));
+  return editorHistory(followed, { type: "commit", id: clip.id, document });
 }
 
 const stateOf = (clip: ClipRecord): EditorState =>

@@ -11,11 +11,14 @@ import {
 } from "lucide-react";
 import { EM_DASH } from "#model/tradeFigures.ts";
 import { canRedo, canUndo } from "../../../logic/history.ts";
-import { useVelmoraStore } from "../../../store/index.ts";
 import { Button, IconButton, keyWords, Menu, Segmented } from "../../../ui/index.ts";
-import { changedTo } from "../../model/reconcile.ts";
-import { automaticState } from "../../model/savedEdit.ts";
-import { canMergeWithNext, deleteSegment, mergeWithNext, setSegmentSpeed } from "../../model/segments.ts";
+import {
+  canMergeWithNext,
+  deleteSegment,
+  mergeWithNext,
+  restoreAutomaticCut,
+  setSegmentSpeed,
+} from "../../model/segments.ts";
 import { SEGMENT_KIND_LABELS, type SegmentView, selectedSegmentView } from "../../model/view.ts";
 import { useDocument, useEdit, useEditor, useScreen } from "../context.ts";
 import { LayoutsMenu } from "./layoutsMenu.tsx";
@@ -87,10 +90,7 @@ export function Toolbar() {
       </IconButton>
       <IconButton
         label="Go back to the automatic plan"
-        onClick={() => {
-          const { layouts } = useVelmoraStore.getState().boot!;
-          document.run(() => changedTo(automaticState(document.clip, layouts)));
-        }}
+        onClick={() => document.run((state) => restoreAutomaticCut(state, document.clip))}
       >
         <RotateCcw />
       </IconButton>
