@@ -8,7 +8,7 @@ const shapeLabel = (radius: number) =>
 export interface WebcamInspectorProps {
   placement: Required<WebcamPlacement>;
   onChange(change: Partial<WebcamPlacement>): void;
-  /** Each move of a slider, and its end. */
+  /** Each move of a slider or digit of a number, and their end. */
   onSlide(change: Partial<WebcamPlacement>): void;
   onSettle(): void;
 }
@@ -16,16 +16,16 @@ export interface WebcamInspectorProps {
 export function WebcamInspector({ placement, onChange, onSlide, onSettle }: WebcamInspectorProps) {
   return (
     <>
-      <fieldset className="ce-group">
+      <fieldset className="ce-group" onBlur={onSettle}>
         <legend>Position and size</legend>
         <RectFields
           labels={["X", "Y", "Width", "Height"]}
           rect={placement.frame}
           smallest={0.02}
-          onChange={(frame) => onChange({ frame })}
+          onChange={(frame) => onSlide({ frame })}
         />
       </fieldset>
-      <fieldset className="ce-group">
+      <fieldset className="ce-group" onBlur={onSettle}>
         <legend>Source framing</legend>
         <Field label="Fit">
           {(id) => (
@@ -41,7 +41,7 @@ export function WebcamInspector({ placement, onChange, onSlide, onSettle }: Webc
           labels={["Crop X", "Crop Y", "Crop W", "Crop H"]}
           rect={placement.source}
           smallest={0.05}
-          onChange={(source) => onChange({ source })}
+          onChange={(source) => onSlide({ source })}
         />
         <Button size="small" onClick={() => onChange({ source: FULL_SOURCE })}>
           Reset crop to the full frame

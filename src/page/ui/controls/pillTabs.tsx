@@ -19,6 +19,8 @@ export interface PillTabsProps<Id extends string> {
   label: string;
   /** "compact" for a long row. */
   density?: "compact";
+  /** A click leaves the focus where it was, and so the arrow keys to the screen. */
+  leavesFocus?: true;
 }
 
 export function PillTabs<Id extends string>({
@@ -28,6 +30,7 @@ export function PillTabs<Id extends string>({
   idPrefix,
   label,
   density,
+  leavesFocus,
 }: PillTabsProps<Id>) {
   const onKeyDown = (event: KeyboardEvent<HTMLButtonElement>, position: number) => {
     const last = tabs.length - 1;
@@ -57,6 +60,7 @@ export function PillTabs<Id extends string>({
           tabIndex={tab.id === active ? 0 : -1}
           className="vl-tab"
           data-tour={tab.tour}
+          onMouseDown={(event) => leavesFocus && event.preventDefault()}
           onClick={() => onSelect(tab.id)}
           onKeyDown={(event) => onKeyDown(event, position)}
         >
