@@ -111,6 +111,7 @@ export function planMergedClip(input: MergePlanInput): ClipRecord {
       ...concatenatePlans(units, edited, joinedDuration, "user"),
       ...(selectedLayoutId && { selectedLayoutId }),
       ...carryEdits(units),
+      ...(camera && { webcam: carriedCamera(units) }),
       ...(first.userEdit?.aspect && { aspect: first.userEdit.aspect }),
       updatedAt: now,
     },
@@ -255,6 +256,22 @@ function carryEdits(units: readonly Unit[]): Pick<ClipUserEdit, "tracks" | "elem
   );
   overlays.sort((a, b) => a.startSeconds - b.startSeconds || a.endSeconds - b.endSeconds);
   return { overlays, tracks, elements };
+}
+
+/** One lane from where the camera first shows to where it last does, placed as the first clip that placed it has it. */
+function carriedCamera(units: readonly Unit[]): ClipUserEdit["webcam"] {
+  const shown = units.flatMap((unit) => {
+    const { webcamPath, webcamOffsetSeconds: startSeconds = 0, durationSeconds, userEdit } = unit.clip;
+    const lane: ClipUserEdit["webcam"] = userEdit
+      ? userEdit.webcam
+      : { startSeconds, endSeconds: durationSeconds };
+    const placed = webcamPath && lane && !lane.hidden && place(unit, lane.startSeconds, lane.endSeconds);
+    return placed ? [{ ...placed, placement: lane.placement }] : [];
+  });
+  const [first, last] = [shown[0], shown.at(-1)];
+  if (!first || !last) return undefined;
+  const placement = shown.find((lane) => lane.placement)?.placement;
+  return { startSeconds: first.start, endSeconds: last.end, ...(placement && { placement }) };
 }
 
 /** Over several trades a changing caption follows them, and the merged clip knows them all. */
