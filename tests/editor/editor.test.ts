@@ -312,6 +312,12 @@ test.each<Step>([
   ["the camera's lane removed", () => click("Remove the webcam lane"), ({ webcam }) => webcam, undefined],
   ["and added", () => click(/^Webcam feed The/), ({ webcam }) => webcam, { startSeconds: 0, endSeconds: 40 }],
   [
+    "a typed number",
+    () => page.fill({ role: "spinbutton", name: /^X/ }, "37.5"),
+    ({ webcam }) => webcam!.placement!.frame.x,
+    0.375,
+  ],
+  [
     "the whole way of a slider",
     async () => {
       await page.evaluate(`document.querySelector(".ce-panel .vl-range").focus()`);
@@ -350,6 +356,18 @@ test("all of it can still be undone and redone after the clip was left", async (
   });
   await all("Control+Shift+z");
   expect(await editOf(edited)).toEqual(before);
+});
+
+test("a press on the empty stage deselects, and one on a tab leaves the keys to the playhead", async () => {
+  await openInEditor(page, played);
+  const selected = () => page.evaluate(`document.querySelectorAll(".ce-segment[aria-pressed=true]").length`);
+  await pressAt(page, VIDEO_LANE, 0.1);
+  expect(await selected()).toBe(1);
+  await pressAt(page, ".ce-stage");
+  expect(await selected()).toBe(0);
+  await click("Settings", "tab");
+  await keys("End");
+  await page.waitForText("0:15.0 / 0:15.0");
 });
 
 /** Goes to a control by the Tab key, and presses these keys there. */

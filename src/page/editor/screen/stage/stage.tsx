@@ -1,5 +1,5 @@
 import { Camera, Crop, TriangleAlert } from "lucide-react";
-import { type CSSProperties, useCallback } from "react";
+import { type CSSProperties, type PointerEvent, useCallback } from "react";
 import type { Rect } from "#model/geometry.ts";
 import type { ClipLayout, LayoutElement } from "#model/layouts/layout.ts";
 import { LayoutSurface } from "../../../layouts/layoutSurface.tsx";
@@ -8,7 +8,7 @@ import { renderProgressPresentation } from "../../../logic/renderProgress.ts";
 import { awaitsFootage, STILL_RECORDING, useVelmoraStore } from "../../../store/index.ts";
 import { EmptyState, keyWords, Spinner } from "../../../ui/index.ts";
 import { cameraElement } from "../../model/document.ts";
-import { playheadCue, showsAtPlayhead } from "../../model/playhead.ts";
+import { clearSelection, playheadCue, showsAtPlayhead } from "../../model/playhead.ts";
 import { describePreview } from "../../preview/previewSource.ts";
 import type { Sample } from "../../preview/stageScene.ts";
 import { ChartCanvas, WebcamPicture } from "../../widgets/pictures.tsx";
@@ -22,12 +22,17 @@ export function Stage() {
   const scene = useStageScene();
   const playable = usePlayable();
   const picking = useScreen((state) => state.picking);
+  const { document } = useEditor();
+  const deselect = (press: PointerEvent<HTMLElement>) => {
+    if (!(press.target as Element).closest("button")) document.look(clearSelection);
+  };
   return (
     <div className="ce-viewer">
       <div
         className="ce-stage"
         data-tour="editor-preview"
         style={{ "--ratio": scene.ratio } as CSSProperties}
+        onPointerDown={deselect}
       >
         {playable && <Player chart={scene.chart} />}
         {playable && scene.layout && <EditorLayoutPreview layout={scene.layout} region={scene.region} />}

@@ -37,6 +37,7 @@ export function Transport() {
       <div className="ce-transport-row">
         <IconButton
           label={playing ? "Pause" : "Play"}
+          hint={playing ? "Pause (Space)" : "Play (Space)"}
           variant="secondary"
           className="ce-play"
           disabledReason={playable ? undefined : detail}

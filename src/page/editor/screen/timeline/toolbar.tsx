@@ -25,7 +25,11 @@ import { LayoutsMenu } from "./layoutsMenu.tsx";
 
 const TOOLS = [
   { value: "cursor", label: "Cursor — scrub and select (V)", icon: <MousePointer2 /> },
-  { value: "split", label: "Split — click a segment where the cut should go (C)", icon: <Scissors /> },
+  {
+    value: "split",
+    label: "Split — click a segment where the cut should go (C), or press S to cut at the playhead",
+    icon: <Scissors />,
+  },
 ] as const;
 const TOOL_HINTS = { cursor: "", split: "SPLIT · CLICK A SEGMENT WHERE THE CUT SHOULD GO" };
 const SPEED_PRESETS = [1, 1.5, 2, 3, 4, 6, 8, 12, 16, 24, 32, 50];
@@ -45,6 +49,7 @@ export function Toolbar() {
       <Segmented label="Tool" value={tool} options={TOOLS} onChange={(tool) => screen.setState({ tool })} />
       <IconButton
         label="Delete the selected segment"
+        hint="Delete the selected segment (Delete)"
         disabled={!selected}
         onClick={() => document.run((state) => deleteSegment(state, selected!.index))}
       >
@@ -52,6 +57,7 @@ export function Toolbar() {
       </IconButton>
       <IconButton
         label="Merge the selected segment with the next one"
+        hint="Merge the selected segment with the next one (M)"
         disabled={!selected || !canMergeWithNext(segments, selected.index)}
         onClick={() => document.run((state) => mergeWithNext(state, selected!.index))}
       >
