@@ -1,11 +1,15 @@
 import { afterEach, expect, test, vi } from "vitest";
+import { seededRandom } from "#core/common/testing/seededRandom.ts";
 import type { ClipRecord, ClipUserEdit } from "#model/clip.ts";
+import { canRedo, canUndo } from "../../logic/history.ts";
 import { withClip } from "../../store/stateHelpers.ts";
 import { startStore, state, toastTitles } from "../../store/testing/testStore.ts";
 import { addTextElement } from "../model/elements.ts";
+import { documentsEqual } from "../model/equality.ts";
 import { DEFAULT_TEXT_STYLE } from "../model/limits.ts";
 import { setAspect, splitSegmentAt } from "../model/segments.ts";
 import { plannedClip, segment } from "../testing/plannedClip.ts";
+import { randomOperation } from "../testing/randomOperation.ts";
 import { ClipDocument, isDirty } from "./clipDocument.ts";
 
 afterEach(() => void vi.useRealTimers());
@@ -146,6 +150,31 @@ test("what was done can be undone after the clip was left; an edit from elsewher
   update({ userEdit: { ...core.saves[0]!, segments: [segment(0, 40)] } });
   expect([lengthAfter(), lengthAfter("undo"), lengthAfter("undo", "undo")]).toEqual([1, 3, 2]);
 });
+
+test.each([1, 2, 3, 4, 5])(
+  "after random edits (seed %d) and leaving, all is undone and redone",
+  async (seed) => {
+    const random = seededRandom(seed);
+    const { document, core } = await open({ webcamPath: "/camera.webm" });
+    const { state: before } = document;
+    for (let step = 0; step < 60; step++)
+      document.run(randomOperation(random, document.state, core.clip, ["layout"]));
+    const leave = async (document: ClipDocument) => {
+      void document.close();
+      await pass(3 * SAVE_MS);
+      return { ...core.clip, userEdit: { ...core.clip.userEdit, updatedAt: "" } };
+    };
+    const saved = await leave(document);
+
+    const reopened = ClipDocument.of(core.clip);
+    reopened.open();
+    const history = () => reopened.store.getState().history;
+    while (canUndo(history())) reopened.undo();
+    expect(documentsEqual(reopened.state, before)).toBe(true);
+    while (canRedo(history())) reopened.redo();
+    expect(await leave(reopened)).toEqual(saved);
+  },
+);
 
 test("an edit that cannot be saved outlives the screen, and is saved when it can be", async () => {
   const { document, core, split } = await open();
