@@ -411,7 +411,8 @@ describe("by the keyboard alone", () => {
         await keysAt(".vl-dialog .vl-button--primary", "Enter");
       },
       captionRange,
-      [0, 3],
+      // Three seconds at 1.5x.
+      [0, 5],
     ],
     [
       "its place",
@@ -419,8 +420,8 @@ describe("by the keyboard alone", () => {
       ({ overlays: [first] }) => rounded(first!.x!, first!.y!),
       [0.5, 0.7],
     ],
-    ["its end", () => holdAt(".ce-bar[data-kind=text]", "Alt+Shift+ArrowRight", 12), captionRange, [0, 5]],
-    ["its time", () => holdAt(".ce-bar[data-kind=text]", "Alt+ArrowRight", 12), captionRange, [2, 7]],
+    ["its end", () => holdAt(".ce-bar[data-kind=text]", "Alt+Shift+ArrowRight", 12), captionRange, [0, 7]],
+    ["its time", () => holdAt(".ce-bar[data-kind=text]", "Alt+ArrowRight", 12), captionRange, [2, 9]],
     [
       "a pinned region",
       async () => {
