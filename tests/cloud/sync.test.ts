@@ -196,9 +196,11 @@ testOn.concurrent(
     expect(await cloudViews(computer)).toEqual([]);
     const { page } = computer;
     await page.click(button("Profile"));
+    const { release } = computer.service.faults.hold(STORAGE);
     await page.click(button("Upload your newest clip"));
     await page.click(button("Upload"));
-    await page.waitFor("the dialog's end", "!document.querySelector('dialog')");
+    await page.waitForText("ES1! is on its way to the cloud.");
+    release();
     expect((await untilState(computer, id, "synced")).unedited).toBeUndefined();
 
     const { exportPath } = await exportUpTo(1);
