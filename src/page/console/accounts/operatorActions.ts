@@ -105,9 +105,11 @@ export function refundInWords(detail: Detail, { invoiceId, amountCents }: Accoun
   const invoice = refundableInvoices(detail).find(({ id }) => id === invoiceId);
   const amount = centsOf(amountCents);
   if (!invoice || (amountCents.trim() && !amount)) return undefined;
-  return amount
-    ? `Refunds ${formatCents(amount, invoice.currency)} of ${paidAmount(invoice)}.`
-    : `Refunds all of ${paidAmount(invoice)}.`;
+  if (!amount) return `Refunds all of ${paidAmount(invoice)}.`;
+  const refund = formatCents(amount, invoice.currency);
+  return amount > (invoice.amount_paid_cents ?? Number.POSITIVE_INFINITY)
+    ? `${refund} is more than the ${paidAmount(invoice)} that was paid.`
+    : `Refunds ${refund} of ${paidAmount(invoice)}.`;
 }
 
 /** Nothing unless it is a whole number above zero. */
