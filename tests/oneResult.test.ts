@@ -24,14 +24,14 @@ const journal = (page: DrivenWindow) =>
     "[...document.querySelectorAll('.journal-metric, .journal-omissions')].map((said) => said.innerText)",
   );
 
-/** The first picture of an export with this caption over all of it. */
-async function captioned(page: DrivenWindow, { id }: ClipRecord, content: string): Promise<Buffer> {
+/** The last picture of an export with this caption over the merged clip's last trade. */
+async function captioned(page: DrivenWindow, { id, merge }: ClipRecord, content: string): Promise<Buffer> {
   const clip = await storedClip(page, { id });
   const caption = {
     kind: "text" as const,
     id: "caption",
     trackId: "row",
-    startSeconds: 0,
+    startSeconds: merge!.parts.at(-1)!.offsetSeconds,
     endSeconds: clip.durationSeconds,
     content,
     style: DEFAULT_TEXT_STYLE,
@@ -41,7 +41,7 @@ async function captioned(page: DrivenWindow, { id }: ClipRecord, content: string
   const edit = toUserEdit({ ...createEditorState(clip), tracks, elements: [caption] })!;
   await ask(page, "saveClipEdit", id, edit);
   const { exportPath } = await ask(page, "renderClip", id, "clean");
-  return ffmpeg("-i", exportPath!, "-frames:v", "1", "-f", "rawvideo", "-");
+  return ffmpeg("-sseof", "-0.5", "-i", exportPath!, "-frames:v", "1", "-f", "rawvideo", "-");
 }
 
 test("a trade has one result wherever it is told, scaled out of, turned, or merged", async () => {
@@ -115,9 +115,9 @@ test("a trade has one result wherever it is told, scaled out of, turned, or merg
   await laptop.signIn(service.trader);
   await expect.poll(() => journal(laptop.page), { timeout: 60_000 }).toEqual(ofAll);
 
-  const written = await captioned(page, turned, `Long ${formatPnlValue(TURNED, "USD")}`);
-  expect(written.equals(await captioned(page, turned, "{side} {pnl}"))).toBe(true);
-  expect(written.equals(await captioned(page, turned, "Long"))).toBe(false);
+  const written = await captioned(page, merged, `Long ${formatPnlValue(TURNED, "USD")}`);
+  expect(written.equals(await captioned(page, merged, "{side} {pnl}"))).toBe(true);
+  expect(written.equals(await captioned(page, merged, "Long"))).toBe(false);
 
   for (const { id } of [scaledOut, turned]) await ask(page, "deleteClip", id);
   await page.click({ role: "button", name: "Overview" });
