@@ -235,6 +235,8 @@ export type PositionShare = z.infer<typeof positionShareSchema>;
 const recordedInPartsSchema = {
   /** What had been closed of the position by then. The clip's `pnl` includes it. */
   banked: positionShareSchema.optional(),
+  /** What was still held then, as it was last read. */
+  held: positionShareSchema.optional(),
   /** The clip in which the position was first recorded. */
   continuesClipId: nonEmpty.optional(),
   /** The entry price that the position had when the recording stopped without its exit. */

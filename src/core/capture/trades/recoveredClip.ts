@@ -80,10 +80,10 @@ export function recoveredDetection({ detection, banked }: ClipRecord): ClipRecor
 
 function latestFacts(snapshot: OpenTradeSnapshot) {
   const { quantity, pnl, pnlUnit, takeProfit, stopLoss, levels, markers } = snapshot;
-  const { banked, continuesClipId, leftOpenAtPrice } = snapshot;
+  const { banked, held, continuesClipId, leftOpenAtPrice } = snapshot;
   return {
     ...{ quantity, pnl, pnlUnit, takeProfit, stopLoss, levels, markers },
-    ...{ banked, continuesClipId, leftOpenAtPrice },
+    ...{ banked, held, continuesClipId, leftOpenAtPrice },
   };
 }
 

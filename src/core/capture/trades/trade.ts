@@ -50,7 +50,7 @@ export class Trade {
   ) {
     this.continuesClipId = earlierClip && tradesOf(earlierClip)[0]?.id;
     this.timelines = new TradeTimelines(session.openedAt);
-    this.result = new TradeResult(positionOf(session), earlierClip?.banked);
+    this.result = new TradeResult(positionOf(session), earlierClip?.banked, earlierClip?.held);
     this.instrument = classifyInstrument(session.symbol);
     this.storedInstrument = toClipLevelsInstrument(this.instrument);
     this.update(session, opening);

@@ -77,6 +77,7 @@ const tradeFacts = ({ session, metadata, result, levels, continuesClipId }: Trad
   openedAt: isoTime(session.openedAt),
   ...result.total,
   banked: result.banked,
+  held: result.held,
   takeProfit: metadata.takeProfit,
   stopLoss: metadata.stopLoss,
   levels,

@@ -4,8 +4,8 @@ import { TradeResult } from "./tradeResult.ts";
 
 type Reading = [position: number, pnl?: number, unit?: PnlUnit];
 
-function resultOf(readings: Reading[], earlier?: TradeResult["banked"]) {
-  const result = new TradeResult(readings[0]![0], earlier);
+function resultOf(readings: Reading[], earlier?: TradeResult) {
+  const result = new TradeResult(readings[0]![0], earlier?.banked, earlier?.held);
   for (const [position, pnl, unit = "USD"] of readings) {
     result.resize(position);
     result.read(pnl, unit);
@@ -94,19 +94,21 @@ test.each<[string, Reading[], string]>([
   expect(resultOf(readings)).toBe(result);
 });
 
-test("a position that goes on in another clip keeps what was closed in the first one", () => {
+test.each<[string, Reading[], string]>([
+  [
+    "goes on as it was",
+    [
+      [3, 150],
+      [3, 200],
+    ],
+    "300 USD",
+  ],
+  ["had a part closed meanwhile", [[1, 80]], "280 USD estimated"],
+])("a position that %s in another recording keeps what was closed before", (_, readings, result) => {
   const first = new TradeResult(4);
   first.read(400, "USD");
-  first.resize(1);
+  first.resize(3);
   first.read(150, "USD");
-  expect(first.total.pnl).toBe(450);
-  expect(
-    resultOf(
-      [
-        [1, 150],
-        [1, 200],
-      ],
-      first.banked,
-    ),
-  ).toBe("500 USD");
+  expect(first.total.pnl).toBe(250);
+  expect(resultOf(readings, first)).toBe(result);
 });

@@ -8,15 +8,20 @@ const UNREAD: PositionShare = { pnl: 0, quantity: 0, estimated: true };
 
 /** What a trade has made in all. The chart tells only of what is still held, so what is closed is banked before. */
 export class TradeResult {
-  private held?: PositionShare;
   /** So much was closed before the position could be read: the next reading tells what it was about worth. */
   private unread = 0;
 
-  /** `banked` is what earlier recordings of the position saw closed. */
+  /** Goes on from an earlier recording of the position, of which some may have been closed since. */
   constructor(
     private position: number,
     public banked?: PositionShare,
-  ) {}
+    public held?: PositionShare,
+  ) {
+    if (!held) return;
+    this.position = Math.sign(position) * held.quantity;
+    this.held = { ...held, estimated: true };
+    this.resize(position);
+  }
 
   /** What the chart says the position is worth. A reading without a unit is in the one last seen. */
   read(pnl: number | undefined, toldUnit: PnlUnit | undefined): void {

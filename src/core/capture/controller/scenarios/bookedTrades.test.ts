@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { seededRandom } from "#core/common/testing/seededRandom.ts";
+import { tradesAcross } from "#model/trades.ts";
 import { Market } from "#simulators/capture-helper/market.ts";
 import { ScenarioRun } from "#simulators/capture-helper/scenario.ts";
 import { ScriptedWatcher } from "#simulators/capture-helper/watcher.ts";
@@ -34,6 +35,7 @@ class BookedDay {
       if (this.random() < 0.2) await this.restartHelper();
       await this.pass(this.between(1, 20));
       while (!this.isKnown) await this.pass(SCAN_SECONDS);
+      if (this.random() < 0.1) await this.restartSession();
     }
     this.fill(0);
     await this.pass(FLAT_SECONDS);
@@ -73,6 +75,16 @@ class BookedDay {
     this.watch();
   }
 
+  private async restartSession(): Promise<void> {
+    await this.rig.controller.stop();
+    this.seconds += this.between(1, 60);
+    const held = this.market.position!.quantity;
+    this.fill(Math.sign(held) * this.between(1, Math.abs(held)));
+    await this.rig.at(this.seconds).controller.start(SOURCE);
+    this.watch();
+    while (!this.isKnown) await this.pass(SCAN_SECONDS);
+  }
+
   private watch(): void {
     this.watcher = new ScriptedWatcher(this.market, SOURCE.source.id, SCAN_SECONDS * 1000);
   }
@@ -99,11 +111,11 @@ test.for(Array.from({ length: SEEDS }, (_, seed) => seed))(
     await rig.controller.start(SOURCE);
     for (let index = 0; index < TRADES; index++) await day.trade();
 
-    const clips = rig.store.getClips().reverse();
+    const trades = tradesAcross(rig.store.getClips().reverse());
     const { book } = day.market;
-    expect(clips).toHaveLength(book.length);
-    for (const [index, { pnl, markers }] of clips.entries()) {
-      const told = markers.map(({ type }) => type).join(" ");
+    expect(trades).toHaveLength(book.length);
+    for (const [index, { pnl, clip }] of trades.entries()) {
+      const told = clip.markers.map(({ type }) => type).join(" ");
       expect(Math.abs(pnl! - book[index]!.result), told).toBeLessThanOrEqual(day.unseen[index]!);
     }
   },
