@@ -93,7 +93,7 @@ const positionOf = ({ continuesClipId }: Pick<ClipRecord, "continuesClipId">, cl
   continuesClipId ?? clipId;
 
 /** Another computer's merged clip before its trades are known here. Its id is random, a recorded clip's is not. */
-export const isUnknownMerge = ({ cloudSource, merge, id }: TradedClip): boolean =>
+const isUnknownMerge = ({ cloudSource, merge, id }: TradedClip): boolean =>
   cloudSource !== undefined && !merge && id[14] === "4";
 
 const factsOf = (recorded: Facts): Facts => ({

@@ -1,11 +1,10 @@
 import type { CloudClipRecord } from "#contract/service/clips.ts";
 import { isPassing, toDesktopApiError } from "#core/account/index.ts";
 import { type ClipRecord, clipSchema } from "#model/clip.ts";
-import { isUnknownMerge } from "#model/trades.ts";
 import { fromPnlReading } from "../facts/pnlReading.ts";
 import { editsPending } from "../sources/receipt.ts";
 import { type AccountClips, CLOUD_CLIP_ID } from "./accountClips.ts";
-import { readSavedEdit, tradeLinksOf } from "./savedEdit.ts";
+import { readSavedEdit, type SavedEdit, tradeLinksOf } from "./savedEdit.ts";
 
 const PAGE_SIZE = 100;
 const PAGE_DEADLINE_MS = 30_000;
@@ -60,24 +59,28 @@ async function adopt(owned: AccountClips, cloud: CloudClipRecord): Promise<boole
  * its size, stands only in their projects.
  */
 async function learnTrades(owned: AccountClips): Promise<void> {
-  const isUntold = (clip: ClipRecord) =>
-    (clip.quantity === 0 || isUnknownMerge(clip)) &&
-    owned.find(clip.id) !== undefined &&
-    !owned.askedForTrades.has(projectOf(clip));
-  for (const clip of owned.use.store.getClips(isUntold).slice(0, PROJECTS_PER_LISTING)) {
-    const read = (signal: AbortSignal) => readSavedEdit(owned, clip.id, signal);
+  const isUntold = ({ id, quantity }: ClipRecord) =>
+    quantity === 0 && owned.find(id) !== undefined && !owned.askedForTrade.has(id);
+  const told: SavedEdit[] = [];
+  for (const { id } of owned.use.store.getClips(isUntold).slice(0, PROJECTS_PER_LISTING)) {
     try {
-      const saved = await owned.within(PAGE_DEADLINE_MS, read);
-      if (saved) await owned.change(clip.id, { ...tradeLinksOf(saved, clip), quantity: saved.clip.quantity });
+      const saved = await owned.within(PAGE_DEADLINE_MS, (signal) => readSavedEdit(owned, id, signal));
+      if (saved) told.push(saved);
     } catch (error) {
       // The next listing goes on with it.
-      if (!owned.isOwner || isPassing(toDesktopApiError(error))) return;
+      if (!owned.isOwner || isPassing(toDesktopApiError(error))) break;
     }
-    owned.askedForTrades.add(projectOf(clip));
+    owned.askedForTrade.add(id);
   }
+  await Promise.allSettled(
+    told.map((saved) => {
+      const known = owned.find(saved.clip.id);
+      return (
+        known && owned.change(known.id, { ...tradeLinksOf(saved, known), quantity: saved.clip.quantity })
+      );
+    }),
+  );
 }
-
-const projectOf = ({ id, cloudSource }: ClipRecord) => `${id} ${cloudSource?.latestProjectRevision}`;
 
 /** It was recorded here, or holds an edit that its own account's cloud library lacks. */
 const isIrreplaceable = (clip: ClipRecord): boolean =>
