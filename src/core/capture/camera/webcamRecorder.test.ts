@@ -217,31 +217,30 @@ test.each([
 });
 
 test.each([
-  ["flat", true],
-  ["in a trade that has just begun", false],
-])(
-  "after some minutes the camera goes on in another file without a hole, but not while %s is false",
-  async (_, staysFlat) => {
-    const camera = new WebcamRecorder(shell);
-    let passedMs = 0;
-    let isFlat = true;
-    const { path, startedAtMs } = await camera.start(input({ now: () => Date.now() + passedMs }));
+  ["goes on in another file without a hole", true],
+  ["keeps its file when a trade has just begun", false],
+])("after some minutes the camera %s", async (_, staysFlat) => {
+  const camera = new WebcamRecorder(shell);
+  let passedMs = 0;
+  let isFlat = true;
+  const { path, startedAtMs } = await camera.start(input({ now: () => Date.now() + passedMs }));
+  await firstPictures(camera);
+  camera.renew(() => isFlat, 1000);
+  passedMs = 600_000;
+  camera.renew(() => isFlat, 1000);
+  await expect.poll(() => readdirSync(folder)).toHaveLength(2);
+  isFlat = staysFlat;
+  if (staysFlat) {
+    await expect.poll(() => camera.getState().path).not.toBe(path);
     await firstPictures(camera);
-    camera.renew(() => isFlat, 1000);
-    passedMs = 600_000;
-    camera.renew(() => isFlat, 1000);
-    await expect.poll(() => readdirSync(folder)).toHaveLength(2);
-    isFlat = staysFlat;
-    if (staysFlat) {
-      await expect.poll(() => camera.getState().path).not.toBe(path);
-      await firstPictures(camera);
-      const { startedAtMs: renewedAtMs } = camera.getState();
-      expect(secondsOf(path!)).toBeGreaterThan((renewedAtMs! - passedMs - startedAtMs!) / 1000);
-    } else await expect.poll(() => readdirSync(folder)).toEqual([basename(path!)]);
-    await camera.stop();
-    expect(streamsOf(camera.getState().path!)).toContain("video");
-  },
-);
+    const { startedAtMs: renewedAtMs } = camera.getState();
+    const overlapsFrom = (renewedAtMs! - passedMs - startedAtMs!) / 1000;
+    // The last of the first file is written after the second one has begun.
+    await expect.poll(() => secondsOf(path!)).toBeGreaterThan(overlapsFrom);
+  } else await expect.poll(() => readdirSync(folder)).toEqual([basename(path!)]);
+  await camera.stop();
+  expect(streamsOf(camera.getState().path!)).toContain("video");
+});
 
 test("only recordings that nobody wants are deleted, and never the one that grows", async () => {
   for (const name of ["webcam-1.webm", "webcam-2.webm", "notes.webm"]) writeFileSync(join(folder, name), "");
