@@ -8,7 +8,7 @@ import { startService } from "#simulators/service/index.ts";
 import { ask } from "./driver/bridge.ts";
 import { ffmpeg } from "./driver/clips.ts";
 import { giveConsent, untilState } from "./driver/cloud.ts";
-import { storedClip } from "./driver/editor.ts";
+import { openInEditor, storedClip } from "./driver/editor.ts";
 import { skipGuides } from "./driver/guides.ts";
 import { type DrivenWindow, waitUntil } from "./driver/index.ts";
 import { OnlineComputer } from "./driver/onlineComputer.ts";
@@ -97,6 +97,9 @@ test("a trade has one result wherever it is told, scaled out of, turned, or merg
   expect(ofAll.join(" ")).toContain("1W · 1L · 0 flat");
   await page.click({ role: "button", name: /^Clip library/ });
   for (const result of [SCALED_OUT, TURNED, MERGED]) await page.waitForText(formatPnl(result));
+  await openInEditor(page, merged);
+  await page.waitForText(formatPnl(MERGED));
+  await page.click({ role: "button", name: "Clip library" });
 
   const clips = { [scaledOut.id]: SCALED_OUT, [turned.id]: TURNED, [merged.id]: MERGED };
   for (const clip_id of Object.keys(clips))

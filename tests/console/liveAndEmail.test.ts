@@ -88,6 +88,7 @@ test("the live feed holds 2,000 frames, draws 500, keeps its place, filters and 
   await fill("Contains", "");
 
   await press("Clear");
+  await page.waitForText("Nothing has come through yet.");
   await press("Pause");
   publish(4);
   await page.waitForText("4 arrived while paused.");
