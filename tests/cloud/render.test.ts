@@ -241,8 +241,18 @@ testOn.concurrent(
     expect(state.renders.all[0]!.sessions.size).toBe(0);
     expect(savedInCloud().revision).toBe(3);
     expect((await ask(second.page, "bootstrap")).settings.exportSettings?.exportMode).toBeUndefined();
-    const reopened = await ask(second.page, "ensureCloudClipSource", clip.id);
-    expect(reopened.userEdit?.segments).toMatchObject([{ start: 3 }]);
+
+    // The newer version can be looked at, and gives way again to the edit that it took the place of.
+    const heldBySecond = (start: number) =>
+      waitUntil("the second computer's edit", async () => {
+        const held = await storedClip(second.page, clip);
+        return held.userEdit!.segments[0]!.start === start && held;
+      });
+    await editAndSave(second, 5);
+    await second.page.click(button("Open cloud version"));
+    await heldBySecond(3);
+    await second.page.click(button("Undo"));
+    const reopened = await heldBySecond(5);
 
     const plays = () =>
       second.page.evaluate(

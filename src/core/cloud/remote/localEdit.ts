@@ -1,3 +1,4 @@
+import type { CloudFetchOptions } from "#contract/desktopApi.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { editsPending } from "../sources/receipt.ts";
 import type { AccountClips } from "./accountClips.ts";
@@ -5,18 +6,26 @@ import { fieldsOfSavedEdit, importLayout, OLDER_VERSION, readSavedEdit } from ".
 
 const SAME_LENGTH_SECONDS = 0.25;
 
-/** Brings a newer saved edit to a clip that was recorded here. Its recordings, and edits not yet saved, stay. */
+/**
+ * Brings a newer saved edit to a clip that was recorded here. Its recordings stay, and so do edits not yet saved, unless
+ * the latest is to take their place.
+ */
 export async function refreshLocalEdit(
   owned: AccountClips,
   id: string,
   signal: AbortSignal,
+  options: CloudFetchOptions = {},
 ): Promise<ClipRecord> {
   const { accountId } = owned;
   const current = () => {
     const clip = owned.use.store.getClip(id);
     if (!clip || clip.cloudSource || clip.cloudProject?.accountId !== accountId)
       throw new Error("That saved clip is no longer in this library.");
-    return { clip, revision: clip.cloudProject.revision ?? 0, pending: editsPending(clip, accountId) };
+    return {
+      clip,
+      revision: clip.cloudProject.revision ?? 0,
+      pending: !options.takeLatest && editsPending(clip, accountId),
+    };
   };
 
   const saved = await readSavedEdit(owned, id, signal);
@@ -32,7 +41,7 @@ export async function refreshLocalEdit(
   const layoutId = await importLayout(owned, saved);
   signal.throwIfAborted();
   const latest = current();
-  if (latest.revision > revision) return refreshLocalEdit(owned, id, signal);
+  if (latest.revision > revision) return refreshLocalEdit(owned, id, signal, options);
   if (latest.pending) return latest.clip;
   // A project that was saved without the camera knows nothing of its sound.
   if (latest.clip.webcamPath && !saved.clip.webcamPath)

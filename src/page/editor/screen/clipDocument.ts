@@ -238,14 +238,17 @@ export class ClipDocument {
   }
 }
 
-/** The history of a clip whose record moved on while nobody edited it here: another edit that it brought is one step. */
+/**
+ * The history of a clip whose record moved on while nobody edited it here. Another edit that it brought is one step,
+ * unless that only took the place of the automatic plan.
+ */
 function caughtUp(
   history: EditorHistory,
   before: ClipRecord,
   clip: ClipRecord,
   document: EditorState,
 ): EditorHistory {
-  if (!canUndo(history) && !canRedo(history)) return createHistory(clip.id, document);
+  if (!canUndo(history) && !canRedo(history) && !before.userEdit) return createHistory(clip.id, document);
   const followed =
     recordingFacts(clip) === recordingFacts(before)
       ? history

@@ -1,3 +1,4 @@
+import type { CloudFetchOptions } from "#contract/desktopApi.ts";
 import { type ClipRecord, remoteClipNeedsDownload } from "#model/clip.ts";
 import { clipOwner, signedInAccountId } from "../clipOwner.ts";
 import { desktop } from "../desktop.ts";
@@ -17,12 +18,16 @@ export const cloudClipActions: ActionGroup<"ensureCloudClipSource"> = (set, get)
   const write = (clip: ClipRecord, replaces: (old: ClipRecord) => boolean) =>
     set((state) => (state.deletedClipIds.includes(clip.id) ? {} : replaceWhere(state, clip, replaces)));
 
-  async function downloadRecording(clip: ClipRecord, owner: string): Promise<void> {
+  async function downloadRecording(
+    clip: ClipRecord,
+    owner: string,
+    options?: CloudFetchOptions,
+  ): Promise<void> {
     const same = (other: ClipRecord) => other.id === clip.id && other.cloudSource?.accountId === owner;
     const source = clip.cloudSource!;
     write({ ...clip, cloudSource: { ...source, downloadState: "downloading", error: undefined } }, same);
     try {
-      const answer = await desktop().ensureCloudClipSource(clip.id);
+      const answer = await desktop().ensureCloudClipSource(clip.id, options);
       if (!same(answer) || remoteClipNeedsDownload(answer)) throw new Error(NOT_READY);
       write(answer, same);
     } catch (error) {
@@ -38,7 +43,11 @@ export const cloudClipActions: ActionGroup<"ensureCloudClipSource"> = (set, get)
     }
   }
 
-  async function refreshSavedEdits(clip: ClipRecord, owner: string): Promise<void> {
+  async function refreshSavedEdits(
+    clip: ClipRecord,
+    owner: string,
+    options?: CloudFetchOptions,
+  ): Promise<void> {
     const same = (other: ClipRecord) =>
       other.id === clip.id && !other.cloudSource && (other.cloudProject?.accountId ?? owner) === owner;
     const editorShowsIt = () => {
@@ -47,7 +56,7 @@ export const cloudClipActions: ActionGroup<"ensureCloudClipSource"> = (set, get)
     };
     set({ cloudProjectLoadingId: clip.id });
     try {
-      const answer = await desktop().ensureCloudClipSource(clip.id);
+      const answer = await desktop().ensureCloudClipSource(clip.id, options);
       if (!same(answer)) throw new Error("The cloud returned a different saved clip.");
       if (signedInAccountId() === owner) write(answer, same);
     } catch (error) {
@@ -65,7 +74,7 @@ export const cloudClipActions: ActionGroup<"ensureCloudClipSource"> = (set, get)
   }
 
   return {
-    async ensureCloudClipSource(clipId) {
+    async ensureCloudClipSource(clipId, options) {
       const { boot, editorClip } = get();
       const clip =
         boot?.clips.find(({ id }) => id === clipId) ?? (editorClip?.id === clipId ? editorClip : undefined);
@@ -81,7 +90,8 @@ export const cloudClipActions: ActionGroup<"ensureCloudClipSource"> = (set, get)
       }
       if (!clip.cloudSource && !ownerIsSignedIn) return;
 
-      const work = clip.cloudSource ? downloadRecording(clip, owner) : refreshSavedEdits(clip, owner);
+      const bring = clip.cloudSource ? downloadRecording : refreshSavedEdits;
+      const work = bring(clip, owner, options);
       downloads.set(key, work);
       try {
         await work;

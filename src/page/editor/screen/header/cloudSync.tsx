@@ -1,7 +1,7 @@
 import { Check, CloudUpload, TriangleAlert, X } from "lucide-react";
 import { useEffect, useState } from "react";
 import { desktop } from "../../../store/desktop.ts";
-import { activeAccountId, errorMessage, useAccountStore } from "../../../store/index.ts";
+import { activeAccountId, errorMessage, useAccountStore, useVelmoraStore } from "../../../store/index.ts";
 import { Button, IconButton, Popover } from "../../../ui/index.ts";
 import { isDirty } from "../clipDocument.ts";
 import { useClip, useDocument, useEditor } from "../context.ts";
@@ -38,6 +38,12 @@ export function EditorCloudSync() {
     } finally {
       setSaving(false);
     }
+  };
+
+  /** What is on screen becomes the step that Undo goes back to. */
+  const openCloudVersion = async () => {
+    if (await document.flushSave())
+      await useVelmoraStore.getState().ensureCloudClipSource(clip.id, { takeLatest: true });
   };
 
   if (!view.synced) {
@@ -82,12 +88,20 @@ export function EditorCloudSync() {
             <X />
           </IconButton>
           <p className="vl-muted">{view.message}</p>
-          {status?.state === "error" && (
+          {status?.state === "error" && !view.conflict && (
             <p role="alert" className="vl-field-error">
               {status.error}
             </p>
           )}
           {upload.notice && <p className="ce-note">{upload.notice}</p>}
+          {view.conflict && (
+            <>
+              <p className="vl-muted">Open it to compare. Undo then brings back your edits.</p>
+              <Button variant="primary" disabled={view.busy} onClick={openCloudVersion}>
+                Open cloud version
+              </Button>
+            </>
+          )}
           {view.warning &&
             (upload.action === "consent" ? (
               <Button
@@ -101,7 +115,7 @@ export function EditorCloudSync() {
               </Button>
             ) : (
               <Button
-                variant="primary"
+                variant={view.conflict ? "secondary" : "primary"}
                 busy={view.busy}
                 disabled={upload.action !== "upload" || upload.disabled}
                 onClick={() => saveToCloud(close)}
