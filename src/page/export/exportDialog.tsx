@@ -59,8 +59,7 @@ function ExportForm({ clip, target }: { clip: ClipRecord; target: ExportTarget }
     <Dialog
       title="Export clip"
       description={`${clipLine(clip)}. ${summary.shape.originNote} ${invitation}`}
-      size="large"
-      className="export-dialog"
+      size="wide"
       onClose={closeExportDialog}
       footer={
         <>
@@ -86,158 +85,166 @@ function ExportForm({ clip, target }: { clip: ClipRecord; target: ExportTarget }
         </>
       }
     >
-      <div className="export-choices">
-        <Group
-          title="Layout options"
-          hint="Your webcam, text and other elements use the selected layout in both cloud and local exports."
-        >
-          <Select
-            aria-label="Saved layout"
-            value={otherLayout}
-            options={[
-              { value: CURRENT_LAYOUT, label: "Current editor layout" },
-              ...boot.layouts.map(({ id, name }) => ({ value: id, label: name })),
-            ]}
-            onChange={(id) => setExportLayout(id || undefined)}
-          />
-        </Group>
-
-        <Group
-          title="Export Mode"
-          hint={modeHint(cloudOnly, mode, signedOut)}
-          warning={mode === "local" && <SlowComputer />}
-        >
-          <Segmented<"cloud" | "local">
-            label="Export mode"
-            value={mode}
-            options={[
-              { value: "cloud", label: "Cloud" },
-              ...(cloudOnly ? [] : [{ value: "local" as const, label: "On this PC" }]),
-            ]}
-            onChange={(exportMode) => choose({ exportMode })}
-          />
-        </Group>
-
-        <Group
-          title="Resolution"
-          wide
-          hint={
-            footage
-              ? `This recording holds ${formatPixelSize(footage)} of real footage.`
-              : loading
-                ? "Measuring the recording…"
-                : "Velmora has not measured this recording yet, so it cannot say which of these is real detail."
-          }
-        >
-          {originalSize ? (
-            <p className="vl-muted">
-              Original keeps the recording's dimensions. Choose an export shape in the clip editor to use
-              resolution presets. Video encoding may adjust an odd edge by one pixel.
-            </p>
-          ) : (
-            <Radios
-              value={settings.resolution}
-              options={RESOLUTION_OPTIONS.map((option) => {
-                const size = summary.sizeAt(option.value);
-                return { ...option, figure: formatPixelSize(size), warning: size?.note };
-              })}
-              onChange={(resolution) => choose({ resolution })}
+      <div className="export-form">
+        <div className="export-choices">
+          <Group
+            title="Layout options"
+            hint="Your webcam, text and other elements use the selected layout in both cloud and local exports."
+          >
+            <Select
+              aria-label="Saved layout"
+              value={otherLayout}
+              options={[
+                { value: CURRENT_LAYOUT, label: "Current editor layout" },
+                ...boot.layouts.map(({ id, name }) => ({ value: id, label: name })),
+              ]}
+              onChange={(id) => setExportLayout(id || undefined)}
             />
-          )}
-        </Group>
+          </Group>
 
-        <Group
-          title="Quality"
-          wide
-          hint="This is the trade between how long you wait and how the chart looks."
-        >
-          <Radios
-            value={settings.quality}
-            options={QUALITY_OPTIONS}
-            onChange={(quality) => choose({ quality })}
-          />
-        </Group>
+          <Group
+            title="Export Mode"
+            hint={modeHint(cloudOnly, mode, signedOut)}
+            warning={mode === "local" && <SlowComputer />}
+          >
+            <Segmented<"cloud" | "local">
+              label="Export mode"
+              value={mode}
+              options={[
+                { value: "cloud", label: "Cloud" },
+                ...(cloudOnly ? [] : [{ value: "local" as const, label: "On this PC" }]),
+              ]}
+              onChange={(exportMode) => choose({ exportMode })}
+            />
+          </Group>
 
-        <Group
-          title="Frame rate"
-          hint={FRAME_RATE_OPTIONS.find(({ value }) => value === settings.frameRate)?.consequence ?? "—"}
-        >
-          <Segmented
-            label="Frame rate"
-            value={settings.frameRate}
-            options={FRAME_RATE_OPTIONS}
-            onChange={(frameRate) => choose({ frameRate })}
-          />
-        </Group>
-
-        <Group
-          title="Destination folder"
-          hint="Every export from this clip lands beside its own footage, so there is one place to look for it - and deleting the clip takes its exports with it."
-        >
-          <p className="export-folder" title={directory}>
-            <Folder aria-hidden />
-            {directory ? (
-              <>
-                Saved inside this clip's folder:{" "}
-                <code className="vl-truncate vl-selectable">
-                  <bdi>{directory}</bdi>
-                </code>
-              </>
+          <Group
+            title="Resolution"
+            wide
+            hint={
+              footage
+                ? `This recording holds ${formatPixelSize(footage)} of real footage.`
+                : loading
+                  ? "Measuring the recording…"
+                  : "Velmora has not measured this recording yet, so it cannot say which of these is real detail."
+            }
+          >
+            {originalSize ? (
+              <p className="vl-muted">
+                Original keeps the recording's dimensions. Choose an export shape in the clip editor to use
+                resolution presets. Video encoding may adjust an odd edge by one pixel.
+              </p>
             ) : (
-              "This clip's own folder"
+              <Radios
+                value={settings.resolution}
+                options={RESOLUTION_OPTIONS.map((option) => {
+                  const size = summary.sizeAt(option.value);
+                  return { ...option, figure: formatPixelSize(size), warning: size?.note };
+                })}
+                onChange={(resolution) => choose({ resolution })}
+              />
             )}
-          </p>
-        </Group>
+          </Group>
 
-        <Group title="Also" wide>
-          <ToggleSetting
-            label="Include camera sound"
-            description={
-              clip.webcamHasAudio
-                ? "The camera recording's audio is written into the export."
-                : "This clip has no camera audio, so there is none to include."
-            }
-            checked={settings.includeCameraAudio}
-            disabled={!clip.webcamHasAudio}
-            onChange={(includeCameraAudio) => choose({ includeCameraAudio })}
-          />
-          <ToggleSetting
-            label="Allow upscaling"
-            description={
-              originalSize
-                ? "Upscaling does not apply to an Original-size export."
-                : "Allows the selected export shape to be enlarged beyond the recorded detail."
-            }
-            checked={!originalSize && settings.allowUpscale}
-            disabled={originalSize}
-            onChange={(allowUpscale) => choose({ allowUpscale })}
-          />
-          <ToggleSetting
-            label={revealLabel(boot.platform)}
-            description="Reveals the finished file as soon as it is written."
-            checked={settings.revealWhenDone}
-            onChange={(revealWhenDone) => choose({ revealWhenDone })}
-          />
-          <ToggleSetting
-            label="Post to your profile when it finishes"
-            description={
-              posting.reason ??
-              "The export is uploaded to your cloud library and published on your public page."
-            }
-            checked={posting.available && settings.postToProfile}
-            disabled={!posting.available}
-            onChange={(postToProfile) => choose({ postToProfile })}
-          />
-        </Group>
+          <Group
+            title="Quality"
+            wide
+            hint="This is the trade between how long you wait and how the chart looks."
+          >
+            <Radios
+              value={settings.quality}
+              options={QUALITY_OPTIONS}
+              onChange={(quality) => choose({ quality })}
+            />
+          </Group>
+
+          <Group
+            title="Frame rate"
+            hint={FRAME_RATE_OPTIONS.find(({ value }) => value === settings.frameRate)?.consequence ?? "—"}
+          >
+            <Segmented
+              label="Frame rate"
+              value={settings.frameRate}
+              options={FRAME_RATE_OPTIONS}
+              onChange={(frameRate) => choose({ frameRate })}
+            />
+          </Group>
+
+          <Group
+            title="Destination folder"
+            hint="Every export from this clip lands beside its own footage, so there is one place to look for it - and deleting the clip takes its exports with it."
+          >
+            <p className="export-folder" title={directory}>
+              <Folder aria-hidden />
+              {directory ? (
+                <>
+                  Saved inside this clip's folder:{" "}
+                  <code className="vl-truncate vl-selectable">
+                    <bdi>{directory}</bdi>
+                  </code>
+                </>
+              ) : (
+                "This clip's own folder"
+              )}
+            </p>
+          </Group>
+
+          <Group title="Also" wide>
+            <div className="export-switches">
+              <ToggleSetting
+                density="compact"
+                label="Include camera sound"
+                description={
+                  clip.webcamHasAudio
+                    ? "The camera recording's audio is written into the export."
+                    : "This clip has no camera audio, so there is none to include."
+                }
+                checked={settings.includeCameraAudio}
+                disabled={!clip.webcamHasAudio}
+                onChange={(includeCameraAudio) => choose({ includeCameraAudio })}
+              />
+              <ToggleSetting
+                density="compact"
+                label="Allow upscaling"
+                description={
+                  originalSize
+                    ? "Upscaling does not apply to an Original-size export."
+                    : "Allows the selected export shape to be enlarged beyond the recorded detail."
+                }
+                checked={!originalSize && settings.allowUpscale}
+                disabled={originalSize}
+                onChange={(allowUpscale) => choose({ allowUpscale })}
+              />
+              <ToggleSetting
+                density="compact"
+                label={revealLabel(boot.platform)}
+                description="Reveals the finished file as soon as it is written."
+                checked={settings.revealWhenDone}
+                onChange={(revealWhenDone) => choose({ revealWhenDone })}
+              />
+              <ToggleSetting
+                density="compact"
+                label="Post to your profile when it finishes"
+                description={
+                  posting.reason ??
+                  "The export is uploaded to your cloud library and published on your public page."
+                }
+                checked={posting.available && settings.postToProfile}
+                disabled={!posting.available}
+                onChange={(postToProfile) => choose({ postToProfile })}
+              />
+            </div>
+          </Group>
+        </div>
+        <ExportSummaryPanel
+          clip={clip}
+          settings={settings}
+          mode={signedOut && !cloudOnly ? "local" : mode}
+          summary={summary}
+          loading={loading}
+          failure={failure}
+        />
       </div>
-      <ExportSummaryPanel
-        clip={clip}
-        settings={settings}
-        mode={signedOut && !cloudOnly ? "local" : mode}
-        summary={summary}
-        loading={loading}
-        failure={failure}
-      />
     </Dialog>
   );
 }

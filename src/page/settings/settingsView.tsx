@@ -10,6 +10,7 @@ import {
   PillTabs,
   Segmented,
   type SegmentedProps,
+  Setting,
   SliderField,
   ToggleSetting,
   tabPanelProps,
@@ -96,6 +97,7 @@ function Timing({ settings, change }: SectionProps) {
       />
       <div className="settings-sliders">
         <SliderField
+          density="roomy"
           label="Rolling buffer"
           value={bufferSeconds}
           min={60}
@@ -105,6 +107,7 @@ function Timing({ settings, change }: SectionProps) {
           onChange={(value) => change({ bufferSeconds: value })}
         />
         <SliderField
+          density="roomy"
           label="Pre-roll before entry"
           hint="Default 15s"
           value={preRollSeconds}
@@ -115,6 +118,7 @@ function Timing({ settings, change }: SectionProps) {
           onChange={(value) => change({ preRollSeconds: value })}
         />
         <SliderField
+          density="roomy"
           label="Post-roll after exit"
           hint="Default 5s"
           value={postRollSeconds}
@@ -125,6 +129,7 @@ function Timing({ settings, change }: SectionProps) {
           onChange={(value) => change({ postRollSeconds: value })}
         />
         <SliderField
+          density="roomy"
           label="Segment length"
           value={segmentSeconds}
           min={2}
@@ -193,11 +198,7 @@ const Choice = <Value extends string | number>({
   description,
   ...choice
 }: SegmentedProps<Value> & { description: string }) => (
-  <div className="vl-setting">
-    <span className="vl-setting-text">
-      <strong>{choice.label}</strong>
-      <span>{description}</span>
-    </span>
+  <Setting label={choice.label} description={description}>
     <Segmented {...choice} />
-  </div>
+  </Setting>
 );

@@ -1,5 +1,5 @@
 import { Terminal, TriangleAlert } from "lucide-react";
-import { Alert, Card } from "../ui/index.ts";
+import { Alert, Card, Tile } from "../ui/index.ts";
 import "./bridgeUnavailable.css";
 
 /** The page without its core: someone built it wrongly or opened it in an ordinary browser. */
@@ -7,9 +7,9 @@ export function BridgeUnavailable() {
   return (
     <div className="bridge-missing" role="alert">
       <div className="bridge-missing-column">
-        <span className="vl-tile">
+        <Tile>
           <TriangleAlert />
-        </span>
+        </Tile>
         <h1>The page’s bridge to the core failed to load</h1>
         <p>
           The bridge script did not run, so <code>window.velmora</code> does not exist and this window has no

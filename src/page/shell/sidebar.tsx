@@ -47,7 +47,7 @@ export function Sidebar() {
 
   return (
     <aside className="sidebar">
-      <div className="vl-drag-strip" />
+      <div className="vl-drag-strip sidebar-drag" />
       <button type="button" className="brand" onClick={() => setView("home")}>
         <img src="./brand/velmora-mark-64.png" width={20} height={20} alt="Velmora" />
         <span aria-hidden>Velmora</span>
@@ -111,7 +111,7 @@ function NavRow({ view, icon, badge, children }: NavRowProps) {
       onClick={() => setView(view)}
     >
       {icon}
-      <span className="vl-truncate">{children}</span>
+      <span className="nav-label vl-truncate">{children}</span>
       {badge}
     </button>
   );

@@ -1,5 +1,5 @@
 import { RefreshCw, TriangleAlert } from "lucide-react";
-import { Button } from "../ui/index.ts";
+import { Button, Tile } from "../ui/index.ts";
 import "./startScreens.css";
 
 export function LoadingScreen() {
@@ -15,12 +15,12 @@ export function LoadingScreen() {
 export function StartupError({ message, retry }: { message?: string; retry: () => void }) {
   return (
     <div className="start-screen" role="alert">
-      <span className="vl-tile">
+      <Tile>
         <TriangleAlert />
-      </span>
+      </Tile>
       <h1>Velmora could not load desktop status</h1>
       <p className="vl-selectable">{message ?? "The core process did not answer the bootstrap request."}</p>
-      <Button icon={<RefreshCw />} onClick={retry}>
+      <Button className="start-retry" icon={<RefreshCw />} onClick={retry}>
         Retry startup
       </Button>
     </div>

@@ -68,6 +68,7 @@ function Toast({ toast: { id, level, title, message, action } }: { toast: ToastR
         {action && (
           <Button
             size="small"
+            className="toast-action"
             onClick={() => {
               setView(action.view);
               dismissToast(id);

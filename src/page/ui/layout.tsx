@@ -34,18 +34,25 @@ export interface CardProps extends Omit<ComponentProps<"section">, "title"> {
   icon?: ReactNode;
   description?: ReactNode;
   actions?: ReactNode;
+  /** "roomy" where it holds settings, whose own labels are bold too. */
+  density?: "roomy";
 }
 
-export function Card({ title, icon, description, actions, className, children, ...rest }: CardProps) {
+export function Card({
+  title,
+  icon,
+  description,
+  actions,
+  density,
+  className,
+  children,
+  ...rest
+}: CardProps) {
   return (
-    <section className={classes("vl-card", className)} {...rest}>
+    <section className={classes("vl-card", density && `vl-card--${density}`, className)} {...rest}>
       {(title || actions) && (
         <header className="vl-card-header">
-          {icon && (
-            <span className="vl-tile" aria-hidden>
-              {icon}
-            </span>
-          )}
+          {icon && <Tile size="small">{icon}</Tile>}
           <div>
             {title && <h2>{title}</h2>}
             {description && <p>{description}</p>}
@@ -58,6 +65,20 @@ export function Card({ title, icon, description, actions, className, children, .
   );
 }
 
+export interface TileProps {
+  size?: "small";
+  tone?: "success" | "error";
+  /** An icon. */
+  children: ReactNode;
+}
+
+/** The ground of the icon beside or above a heading. */
+export const Tile = ({ size, tone, children }: TileProps) => (
+  <span className={classes("vl-tile", size && `vl-tile--${size}`, tone && `vl-tile--${tone}`)} aria-hidden>
+    {children}
+  </span>
+);
+
 export interface EmptyStateProps {
   icon: ReactNode;
   title: string;
@@ -69,9 +90,7 @@ export interface EmptyStateProps {
 export function EmptyState({ icon, title, action, children }: EmptyStateProps) {
   return (
     <div className="vl-empty">
-      <span className="vl-tile" aria-hidden>
-        {icon}
-      </span>
+      <Tile>{icon}</Tile>
       <h2>{title}</h2>
       {children && <div className="vl-empty-text">{children}</div>}
       {action}
@@ -82,6 +101,15 @@ export function EmptyState({ icon, title, action, children }: EmptyStateProps) {
 export type BadgeTone =
   "neutral" | "info" | "success" | "warning" | "destructive" | "violet" | "bright" | "outline";
 
-export function Badge({ tone = "neutral", children }: { tone?: BadgeTone; children: ReactNode }) {
-  return <span className={`vl-badge vl-badge--${tone}`}>{children}</span>;
+export interface BadgeProps {
+  tone?: BadgeTone;
+  /** Keeps it readable over a picture. */
+  solid?: boolean;
+  children: ReactNode;
+}
+
+export function Badge({ tone = "neutral", solid, children }: BadgeProps) {
+  return (
+    <span className={classes(`vl-badge vl-badge--${tone}`, solid && "vl-badge--solid")}>{children}</span>
+  );
 }

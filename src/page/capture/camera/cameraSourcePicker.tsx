@@ -64,7 +64,7 @@ export function CameraSourcePicker({
       error={problem}
     >
       {(id) => (
-        <div className="vl-camera-source">
+        <div className="camera-source">
           <Select
             id={id}
             value={device?.id ?? ""}

@@ -75,6 +75,7 @@ function CaptureSetup({ boot }: { boot: DesktopBootstrap }) {
         <TradingWindowCard boot={boot} live={live} access={access} />
         <RegionCard source={live} captureActive={active} />
         <Card
+          density="roomy"
           title="Camera"
           description="Off unless you turn it on, so nothing takes the camera from a stream or a call."
           data-tour="capture-camera"

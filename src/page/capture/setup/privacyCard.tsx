@@ -7,7 +7,7 @@ import {
   useStoreFields,
   useVelmoraStore,
 } from "../../store/index.ts";
-import { Alert, Badge, Button, Card } from "../../ui/index.ts";
+import { Alert, Badge, Button, Card, Setting } from "../../ui/index.ts";
 import type { ScreenAccess } from "../sources/sourceChoice.ts";
 
 const PERMISSIONS = [
@@ -52,6 +52,7 @@ export function PrivacyCard({ boot, access }: PrivacyCardProps) {
   const granted = rows.filter((row) => permissions[row.kind] === "granted").length;
   return (
     <Card
+      density="roomy"
       title={`${capturePlatformLabel(permissions.platform)} privacy`}
       description={
         screenIsFree
@@ -84,14 +85,18 @@ export function PrivacyCard({ boot, access }: PrivacyCardProps) {
         </Alert>
       )}
       {rows.map((row) => (
-        <div key={row.kind} className="vl-setting setup-permission">
-          {row.icon}
-          <div>
-            <strong>{row.title}</strong> {row.kind === "screen" && <Badge>Required</Badge>}
-            <p className="vl-muted">{row.description}</p>
-          </div>
+        <Setting
+          key={row.kind}
+          icon={row.icon}
+          label={
+            <>
+              {row.title} {row.kind === "screen" && <Badge>Required</Badge>}
+            </>
+          }
+          description={row.description}
+        >
           <PermissionState boot={boot} access={access} kind={row.kind} title={row.title} />
-        </div>
+        </Setting>
       ))}
     </Card>
   );

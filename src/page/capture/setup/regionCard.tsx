@@ -21,6 +21,7 @@ export function RegionCard({ source, captureActive }: RegionCardProps) {
   const { width = 0, height = 0 } = source?.bounds ?? {};
   return (
     <Card
+      density="roomy"
       title="Capture region"
       description="The rectangle inside the source that becomes the clip. Drag it over the real window. Exports show only this region; the whole source is still recorded and stored, and uploaded for cloud rendering and sync."
       data-tour="capture-region"
@@ -36,10 +37,12 @@ export function RegionCard({ source, captureActive }: RegionCardProps) {
           />
         </div>
         <div className="setup-region-text">
-          <span className="vl-muted">{cropped ? "Cropped region" : "Whole source"}</span>
+          <span className="vl-muted setup-region-note">{cropped ? "Cropped region" : "Whole source"}</span>
           <strong className="vl-num">{title}</strong>
           <span className="vl-num">{detail}</span>
-          <span className="vl-muted vl-truncate">{source?.name ?? "Select a source to set a region"}</span>
+          <span className="vl-muted vl-truncate setup-region-note">
+            {source?.name ?? "Select a source to set a region"}
+          </span>
         </div>
         <Button
           icon={<Crop />}

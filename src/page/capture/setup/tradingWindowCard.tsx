@@ -23,6 +23,7 @@ export function TradingWindowCard({ boot, live, access }: TradingWindowCardProps
   const card = sourceCard({ boot, live, access, sourcesLoaded, sourcesLoading, sourcesError });
   return (
     <Card
+      density="roomy"
       title="Trading window"
       description="Velmora records this source only, and never sends a keystroke or touches an order control."
     >

@@ -65,7 +65,9 @@ export function LivePreview({ showOcrOverlay, compact }: LivePreviewProps) {
         )}
         {frame && (
           <span className="live-badge">
-            <Badge tone={BADGE_TONES[liveness]}>{label}</Badge>
+            <Badge solid tone={BADGE_TONES[liveness]}>
+              {label}
+            </Badge>
           </span>
         )}
       </div>

@@ -67,7 +67,6 @@ function Picker({ boot }: { boot: DesktopBootstrap }) {
       description="Select a live source. For Auto mode, keep TradingView’s signed position and live P&L label visible — Velmora only reads it, and never touches an order control."
       closeLabel="Close source picker"
       size="large"
-      className="source-picker"
       tourSurface="source-picker"
       owns={touring ? "velmora-tutorial-panel" : undefined}
       busy={captureStarting}

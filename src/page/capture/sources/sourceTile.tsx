@@ -32,11 +32,19 @@ export function SourceTile({ source, access, selected, onSelect }: SourceTilePro
       <span className="source-picture">
         {picture ? <img src={picture} alt={`Current contents of ${source.name}`} /> : <Monitor aria-hidden />}
         <span className="source-badges">
-          {isTradingViewWindow(source) ? <Badge tone="success">TradingView</Badge> : <span />}
-          {source.isCapturable ? (
-            <Badge>{availability(source, access)}</Badge>
+          {isTradingViewWindow(source) ? (
+            <Badge solid tone="success">
+              TradingView
+            </Badge>
           ) : (
-            <Badge tone="destructive">Not capturable</Badge>
+            <span />
+          )}
+          {source.isCapturable ? (
+            <Badge solid>{availability(source, access)}</Badge>
+          ) : (
+            <Badge solid tone="destructive">
+              Not capturable
+            </Badge>
           )}
         </span>
       </span>

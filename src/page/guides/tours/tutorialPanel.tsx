@@ -95,7 +95,13 @@ export function TutorialPanel({
         <header>
           <CircleHelp aria-hidden />
           <span>{title}</span>
-          <IconButton label="Skip tutorial" size="small" disabled={saving} onClick={skip}>
+          <IconButton
+            className="tutorial-close"
+            label="Skip tutorial"
+            size="small"
+            disabled={saving}
+            onClick={skip}
+          >
             <X />
           </IconButton>
         </header>

@@ -78,6 +78,7 @@ export function WelcomeCarousel({ onComplete }: { onComplete: () => Promise<void
         <Button
           size="small"
           variant="ghost"
+          className="welcome-pause"
           icon={paused ? <Play /> : <Pause />}
           onClick={() => setPaused(!paused)}
         >

@@ -1,4 +1,18 @@
-import { Circle, Copy, Download, Ellipsis, Film, Pencil, Search, Settings2, Trash2 } from "lucide-react";
+import {
+  Camera,
+  Check,
+  Circle,
+  Copy,
+  Download,
+  Ellipsis,
+  Film,
+  Pencil,
+  Play,
+  Search,
+  Settings2,
+  Trash2,
+  X,
+} from "lucide-react";
 import { useState } from "react";
 import { createRoot } from "react-dom/client";
 import {
@@ -6,6 +20,7 @@ import {
   Badge,
   Button,
   Card,
+  type CardProps,
   Dialog,
   EmptyState,
   Field,
@@ -19,13 +34,21 @@ import {
   Progress,
   SearchField,
   Select,
+  Setting,
   SliderField,
   Spinner,
   Switch,
+  Tile,
   ToggleSetting,
   tabPanelProps,
 } from "../../ui/index.ts";
 import "./gallery.css";
+
+const Section = ({ children, ...props }: CardProps) => (
+  <Card {...props}>
+    <div className="gallery-stack">{children}</div>
+  </Card>
+);
 
 /** Every widget in every state, side by side. Served by the development server at /testing/gallery/ only. */
 function Gallery() {
@@ -53,7 +76,7 @@ function Gallery() {
         }
       >
         <div className="gallery-grid">
-          <Card title="Buttons" description="One primary action on a screen.">
+          <Section title="Buttons" description="One primary action on a screen.">
             {(["primary", "secondary", "ghost", "danger"] as const).map((variant) => (
               <div className="gallery-row" key={variant}>
                 <Button variant={variant} size="large">
@@ -71,14 +94,23 @@ function Gallery() {
                 <Button variant={variant} disabled>
                   Disabled
                 </Button>
+                <Button variant={variant} density="compact">
+                  Compact
+                </Button>
+                <Button variant={variant} size="tiny">
+                  Tiny
+                </Button>
                 <IconButton label={`Settings, ${variant}`} variant={variant}>
                   <Settings2 />
                 </IconButton>
+                <IconButton label={`Play, ${variant}`} variant={variant} round>
+                  <Play fill="currentColor" />
+                </IconButton>
               </div>
             ))}
-          </Card>
+          </Section>
 
-          <Card title="Menus, popovers, dialogs">
+          <Section title="Menus, popovers, dialogs">
             <div className="gallery-row">
               <Menu
                 label="Clip actions"
@@ -143,9 +175,9 @@ function Gallery() {
             <div {...tabPanelProps("gallery", "account", tab)} className="vl-muted">
               Who you are.
             </div>
-          </Card>
+          </Section>
 
-          <Card title="Settings">
+          <Section title="Settings">
             <div>
               <ToggleSetting
                 label="Camera"
@@ -166,6 +198,26 @@ function Gallery() {
                 disabled
                 onChange={nothing}
               />
+              <Setting icon={<Camera />} label="Face cam" description="More than on or off.">
+                <Badge tone="success">Granted</Badge>
+              </Setting>
+            </div>
+            <div>
+              <ToggleSetting
+                density="compact"
+                label="Compact"
+                description="One of many."
+                checked
+                onChange={nothing}
+              />
+              <ToggleSetting density="compact" label="Compact" checked={false} onChange={nothing} />
+              <ToggleSetting
+                density="roomy"
+                label="Roomy"
+                description="Heads its card."
+                checked
+                onChange={nothing}
+              />
             </div>
             <div className="gallery-row">
               <Switch label="On" checked onChange={nothing} />
@@ -173,9 +225,9 @@ function Gallery() {
               <Switch label="On, disabled" checked disabled onChange={nothing} />
               <Switch label="Off, disabled" checked={false} disabled onChange={nothing} />
             </div>
-          </Card>
+          </Section>
 
-          <Card title="Fields">
+          <Section title="Fields">
             <SearchField label="Search clips" value={search} onChange={setSearch} />
             <div className="gallery-pair">
               <Field label="Recording mode" hint="On trade keeps nothing before the entry.">
@@ -228,9 +280,9 @@ function Gallery() {
               disabled
               onChange={nothing}
             />
-          </Card>
+          </Section>
 
-          <Card title="Messages">
+          <Section title="Messages">
             <Alert title="Screen Recording is off." action={<Button size="small">Open settings</Button>}>
               Velmora cannot inspect the selected window.
             </Alert>
@@ -241,9 +293,9 @@ function Gallery() {
             <Alert tone="error" title="The export failed." action={<Button size="small">Try again</Button>}>
               There is not enough space left on this disk.
             </Alert>
-          </Card>
+          </Section>
 
-          <Card title="Status">
+          <Section title="Status">
             <div className="gallery-row">
               <Badge>128</Badge>
               <Badge tone="info">Rendering 43%</Badge>
@@ -253,6 +305,9 @@ function Gallery() {
               <Badge tone="violet">accounts</Badge>
               <Badge tone="bright">returning</Badge>
               <Badge tone="outline">audit</Badge>
+              <Badge solid tone="success">
+                over a picture
+              </Badge>
             </div>
             <div className="gallery-row">
               <span className="vl-dot vl-dot--ready" />
@@ -267,6 +322,17 @@ function Gallery() {
               idle
               <Spinner label="Loading" />
             </div>
+            <div className="gallery-row">
+              <Tile size="small">
+                <Film />
+              </Tile>
+              <Tile size="small" tone="success">
+                <Check />
+              </Tile>
+              <Tile size="small" tone="error">
+                <X />
+              </Tile>
+            </div>
             <div className="gallery-row vl-num">
               <strong className="vl-profit">+$1,240.50</strong>
               <strong className="vl-loss">−$318.25</strong>
@@ -276,9 +342,9 @@ function Gallery() {
             <Progress label="Upload" ratio={1} />
             <Progress label="Preparing" />
             <div className="vl-skeleton gallery-skeleton">&nbsp;</div>
-          </Card>
+          </Section>
 
-          <Card>
+          <Section>
             <EmptyState
               icon={<Film />}
               title="No clips yet"
@@ -286,7 +352,7 @@ function Gallery() {
             >
               Start a session and take a trade. Its clip appears here as soon as the trade is closed.
             </EmptyState>
-          </Card>
+          </Section>
         </div>
       </Page>
 

@@ -6,7 +6,10 @@ import "./button.css";
 
 type ButtonBase = ComponentProps<"button"> & {
   variant?: "primary" | "secondary" | "ghost" | "danger";
-  size?: "small" | "medium" | "large";
+  /** "tiny" for what appears on a row of a list. */
+  size?: "tiny" | "small" | "medium" | "large";
+  /** "compact" in a row of tools: as high as its size, with less beside the text. */
+  density?: "compact";
   /** The tooltip. */
   hint?: string;
   /** Why it takes no presses now. It keeps its place in the Tab order and tells the reason as its tooltip. */
@@ -35,29 +38,41 @@ export function Button(props: ButtonProps) {
 export type IconButtonProps = ButtonBase & {
   /** The accessible name, and the tooltip unless there is a hint or a reason. */
   label: string;
+  /** A disc, as a player's main button. */
+  round?: boolean;
   children: ReactNode;
 };
 
-export function IconButton({ label, hint, variant = "ghost", className, ...rest }: IconButtonProps) {
+export function IconButton({ label, hint, variant = "ghost", round, className, ...rest }: IconButtonProps) {
   const text = rest.disabledReason ?? hint ?? label;
   return (
     <Tooltip text={text} names={text === label}>
       <button
         type="button"
         aria-label={label}
-        {...attributes({ ...rest, variant, className: classes("vl-button--icon", className) })}
+        {...attributes({
+          ...rest,
+          variant,
+          className: classes("vl-button--icon", round && "vl-button--round", className),
+        })}
       />
     </Tooltip>
   );
 }
 
 function attributes(
-  { variant = "secondary", size = "medium", className, disabledReason, ...rest }: ButtonBase,
+  { variant = "secondary", size = "medium", density, className, disabledReason, ...rest }: ButtonBase,
   busy = false,
 ) {
   return {
     ...rest,
-    className: classes("vl-button", `vl-button--${variant}`, `vl-button--${size}`, className),
+    className: classes(
+      "vl-button",
+      `vl-button--${variant}`,
+      `vl-button--${size}`,
+      density && `vl-button--${density}`,
+      className,
+    ),
     ...((busy || disabledReason !== undefined) && {
       "aria-disabled": true,
       onClick: (event: MouseEvent) => event.preventDefault(),

@@ -152,6 +152,8 @@ export interface SliderFieldProps {
   max: number;
   step: number;
   format: (value: number) => string;
+  /** "roomy" among settings, whose labels it then matches. */
+  density?: "roomy";
   disabled?: boolean;
   onChange: (value: number) => void;
   /** The hand or the key has let go. */
@@ -159,9 +161,9 @@ export interface SliderFieldProps {
 }
 
 export function SliderField(props: SliderFieldProps) {
-  const { label, hint, value, min, max, step, format, disabled, onChange, onSettle } = props;
+  const { label, hint, value, min, max, step, format, density, disabled, onChange, onSettle } = props;
   return (
-    <label className="vl-slider">
+    <label className={classes("vl-slider", density && `vl-slider--${density}`)}>
       <span className="vl-slider-head">
         <span>{label}</span>
         {hint && <em>{hint}</em>}

@@ -17,8 +17,8 @@ export interface PillTabsProps<Id extends string> {
   /** Starts the ids of the triggers and of the panels that the host draws; see `tabPanelProps`. */
   idPrefix: string;
   label: string;
-  /** "compact" for a long row. */
-  density?: "compact";
+  /** "compact" for a long row, "shared" for tabs that together take the whole width. */
+  density?: "compact" | "shared";
   /** A click leaves the focus where it was, and so the arrow keys to the screen. */
   leavesFocus?: true;
 }

@@ -19,7 +19,8 @@ export interface DialogProps {
   onKey?: KeyHandler;
   /** Work that the dialog started is under way: nothing closes it. */
   busy?: boolean;
-  size?: "small" | "medium" | "large";
+  /** "wide" shows two columns side by side. */
+  size?: "small" | "medium" | "large" | "wide";
   /** The buttons; they stay in place while the body scrolls. */
   footer?: ReactNode;
   /** Marks the dialog as a screen with a guided tour of its own. */
@@ -27,6 +28,7 @@ export interface DialogProps {
   /** The id of an element outside the dialog that belongs to it and is reached by Tab after it. */
   owns?: string;
   className?: string;
+  /** They stand one below the other, and scroll together. */
   children: ReactNode;
 }
 

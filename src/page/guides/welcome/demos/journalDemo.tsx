@@ -15,7 +15,7 @@ export function JournalDemo() {
       <DemoWindow title="Velmora · Your trading journal">
         <div className="journal-figures">
           <p>
-            Cumulative P&amp;L<strong className="vl-profit">+$1,240</strong>
+            Cumulative P&amp;L<strong className="journal-result">+$1,240</strong>
           </p>
           <p>
             Win rate<strong>64.0%</strong>

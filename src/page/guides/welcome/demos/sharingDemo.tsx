@@ -19,7 +19,7 @@ export function SharingDemo() {
         </div>
         <div className="sharing-row">
           <span>ES · Long</span>
-          <strong className="vl-profit">+$180.00</strong>
+          <strong className="sharing-result">+$180.00</strong>
         </div>
       </div>
       <div className="demo-float sharing-export">
