@@ -104,20 +104,34 @@ test("back from a clip the library stands where it was left", async () => {
   expect(await firstInView()).toEqual(place);
 });
 
-test("the keyboard walks through the docked bars without moving the library", async () => {
+test("the keyboard walks from the docked bars to the clips in view, clear of both", async () => {
   await openLibrary();
-  await page
-    .locator(".clip-thumbnail")
-    .first()
-    .click({ modifiers: ["Control"] });
+  const pictures = page.locator(".clip-thumbnail");
+  for (let index = 0; index < 7; index++) await pictures.nth(index).click({ modifiers: ["Control"] });
   await scrollTo(60_000);
-  const scrolled = () => page.locator(".app-view").evaluate((view) => view.scrollTop);
+  const press = async (key: string) => {
+    await page.keyboard.press(key);
+    return page.evaluate(() => {
+      const focused = document.activeElement!;
+      const { top, bottom } = focused.getBoundingClientRect();
+      const bars = [".library-toolbar", ".merge-tray"].map((bar) => document.querySelector(bar)!);
+      const [above, below] = bars.map((bar) => bar.getBoundingClientRect());
+      const moved = Math.abs(document.querySelector(".app-view")!.scrollTop - 60_000);
+      if (bars.some((bar) => bar.contains(focused))) return moved === 0 && "docked";
+      const aCard = 254;
+      return moved < aCard / 2 && top >= above!.bottom && bottom <= below!.top && "clip in view";
+    });
+  };
   await page.getByLabel("Search clips by ticker").focus();
-  await page.keyboard.press("Tab");
-  expect(await scrolled()).toBe(60_000);
-  await page.getByRole("region", { name: "Merge clips" }).getByRole("button").last().focus();
-  await page.keyboard.press("Shift+Tab");
-  expect(await scrolled()).toBe(60_000);
+  expect([await press("Tab"), await press("Tab"), await press("Tab")]).toEqual([
+    "docked",
+    "docked",
+    "clip in view",
+  ]);
+  await scrollTo(60_000);
+  const tray = page.getByRole("region", { name: "Merge clips" });
+  await tray.getByRole("button", { name: "Move T0NQ later" }).focus();
+  expect(await press("Shift+Tab")).toBe("clip in view");
 });
 
 test("a failed export is tried again in the layout that it was made in", async () => {

@@ -1,5 +1,13 @@
 import { useVirtualizer } from "@tanstack/react-virtual";
-import { type ReactNode, useCallback, useEffect, useLayoutEffect, useRef, useState } from "react";
+import {
+  type FocusEvent,
+  type ReactNode,
+  useCallback,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from "react";
 import { type Grid, useSteadyPlace } from "./steadyPlace.ts";
 
 /**
@@ -83,7 +91,14 @@ export function Windowed<Item>(props: WindowedProps<Item>) {
   const above = (from / columns) * pitch;
   return (
     <div ref={frame} className="windowed" hidden={items.length === 0}>
-      <ul ref={list} className={className} aria-label={label} data-tour={tour} style={{ paddingTop: above }}>
+      <ul
+        ref={list}
+        className={className}
+        aria-label={label}
+        data-tour={tour}
+        style={{ paddingTop: above }}
+        onFocus={(event) => enter(event, rows.scrollOffset ?? 0)}
+      >
         {items.slice(from, to).map((item, index) => (
           <li key={itemKey(item)} aria-setsize={items.length} aria-posinset={from + index + 1}>
             {children(item)}
@@ -92,6 +107,34 @@ export function Windowed<Item>(props: WindowedProps<Item>) {
       </ul>
     </div>
   );
+}
+
+/**
+ * Tab comes from outside to what is in view, not to the spare rows beyond it. The browser has brought its own choice
+ * into view already; `scrolledTo` is where the user left the list.
+ */
+function enter(focus: FocusEvent<HTMLUListElement>, scrolledTo: number): void {
+  const { target, relatedTarget: left, currentTarget: list } = focus;
+  if (!left || list.contains(left)) return;
+  const scroller = scrollerOf(list);
+  const view = scroller.getBoundingClientRect();
+  const moved = scroller.scrollTop - scrolledTo;
+  const inView = [...list.children].filter((item) => {
+    const { scrollMarginTop, scrollMarginBottom } = getComputedStyle(item);
+    const { top, height } = item.getBoundingClientRect();
+    const middle = top + height / 2 + moved;
+    return (
+      middle > view.top + Number.parseFloat(scrollMarginTop) &&
+      middle < view.bottom - Number.parseFloat(scrollMarginBottom)
+    );
+  });
+  if (inView.some((item) => item.contains(target))) return;
+  scroller.scrollTop = scrolledTo;
+  const isBehind = list.compareDocumentPosition(left) & Node.DOCUMENT_POSITION_FOLLOWING;
+  inView
+    .at(isBehind ? -1 : 0)
+    ?.querySelector("button")
+    ?.focus();
 }
 
 function scrollerOf(element: HTMLElement): HTMLElement {
