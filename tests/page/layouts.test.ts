@@ -106,7 +106,7 @@ async function confirmExport() {
     const told = [".export-frame strong", ".export-file code"].map(
       (part) => document.querySelector(part)?.textContent,
     );
-    document.querySelector<HTMLElement>(".export-dialog footer .vl-button--primary")!.click();
+    document.querySelector<HTMLElement>("dialog footer .vl-button--primary")!.click();
     return told;
   });
 }
