@@ -14,12 +14,10 @@ class WholeTradesFirst extends BaseSequencer {
   }
 }
 
-/** These need a display, a secret store or a browser of their own, which only Linux gives to a test. */
-const ONLY_ON_LINUX = [
-  "tests/{account,cloud,desktop}/**",
-  "tests/capture/{panels,realWindow}.test.ts",
-  "tests/day.test.ts",
-];
+/** These try Chromium as the desktop, or installers for others. */
+const WITHOUT_ELECTRON = ["tests/desktop/**"];
+/** These record a window of an X display, or press with its own pointer. */
+const ON_X_DISPLAY = ["tests/capture/{panels,realWindow}.test.ts"];
 
 /** "unit" tests stand beside their file; "app" tests drive the built application through its real window. */
 export default defineConfig({
@@ -40,7 +38,10 @@ export default defineConfig({
         test: {
           name: "app",
           include: ["tests/**/*.test.ts"],
-          exclude: process.platform === "linux" ? [] : ONLY_ON_LINUX,
+          exclude: [
+            ...(process.env.VELMORA_ELECTRON ? WITHOUT_ELECTRON : []),
+            ...(process.platform === "linux" ? [] : ON_X_DISPLAY),
+          ],
           ...patience,
           testTimeout: 300_000,
         },

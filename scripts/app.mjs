@@ -1,16 +1,16 @@
 /**
  * `npm run app`: the application's tests, in its real windows. Words name the files to run.
  *
- *   -- --electron   in Electron instead of Chromium; on Linux beside a display, such as `xvfb-run` gives
+ *   -- --electron   in Electron on Linux too, beside a display such as `xvfb-run` gives
  */
 import { spawn } from "node:child_process";
 import { join } from "node:path";
 import { build } from "./build.mjs";
-import { installElectron, root, setUp } from "./setup.mjs";
+import { installElectron, root, runsInElectron, setUp } from "./setup.mjs";
 
 const args = process.argv.slice(2);
 setUp({ forTests: true });
-const electron = args.includes("--electron") ? installElectron() : undefined;
+const electron = runsInElectron || args.includes("--electron") ? installElectron() : undefined;
 await build();
 
 const vitest = join(root, "node_modules/vitest/vitest.mjs");

@@ -13,6 +13,8 @@ export const root = fileURLToPath(new URL("..", import.meta.url));
 
 const onWindows = process.platform === "win32";
 const onMac = process.platform === "darwin";
+/** On Linux the application shows its windows in the installed Chromium. */
+export const runsInElectron = process.platform !== "linux";
 
 function run(command, args, options = {}) {
   const result = spawnSync(command, args, { cwd: root, stdio: "inherit", shell: onWindows, ...options });
@@ -104,7 +106,16 @@ const NEEDED_BY_TESTS =
           present: () => ["gnome-keyring-daemon", "secret-tool", "dbus-daemon"].every(onPath),
         },
       ]
-    : [];
+    : onMac
+      ? // Windows has Edge.
+        [
+          {
+            name: "a browser for the page's own tests",
+            packages: ["google-chrome"],
+            present: () => existsSync("/Applications/Google Chrome.app"),
+          },
+        ]
+      : [];
 const namesOf = (needs) => new Intl.ListFormat("en").format(needs.map((need) => need.name));
 const packagesOf = (needs) => needs.flatMap((need) => need.packages);
 

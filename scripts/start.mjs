@@ -5,13 +5,13 @@
 import { spawn } from "node:child_process";
 import { join } from "node:path";
 import { build } from "./build.mjs";
-import { installElectron, root, setUp } from "./setup.mjs";
+import { installElectron, root, runsInElectron, setUp } from "./setup.mjs";
 
 const args = process.argv.slice(2);
 const name = ["demo", "service", "conformance"].find((other) => args.includes(`--${other}`)) ?? "main";
 
 setUp();
-const needsElectron = name === "conformance" || (name !== "service" && process.platform !== "linux");
+const needsElectron = name === "conformance" || (name !== "service" && runsInElectron);
 const electron = needsElectron ? installElectron() : undefined;
 await build();
 

@@ -2,9 +2,10 @@
 import { spawn } from "node:child_process";
 import { join } from "node:path";
 import { build } from "./build.mjs";
-import { root, setUp } from "./setup.mjs";
+import { installElectron, root, runsInElectron, setUp } from "./setup.mjs";
 
 setUp({ forTests: true });
+const env = { ...process.env, ...(runsInElectron && { VELMORA_ELECTRON: installElectron() }) };
 
 const bin = (name) => join(root, "node_modules", name);
 const CHECKS = {
@@ -20,6 +21,7 @@ function check(name) {
   return new Promise((resolve) => {
     const child = spawn(process.execPath, CHECKS[name], {
       cwd: root,
+      env,
       stdio: ["ignore", "inherit", "inherit"],
     });
     child.on("close", (code) => {

@@ -1,5 +1,4 @@
 import {
-  existsSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
@@ -18,6 +17,7 @@ import { clipSchema } from "#model/clip.ts";
 import type { ScenarioStep } from "#simulators/capture-helper/scenario.ts";
 import { ask, command } from "./driver/bridge.ts";
 import { type DrivenApplication, type DrivenWindow, startApplication, waitUntil } from "./driver/index.ts";
+import { isRunning } from "./driver/processes.ts";
 import { CHART, cachedFootage, playStep, simulatedChart } from "./driver/simulatedChart.ts";
 
 const SESSION: StartCaptureInput = {
@@ -25,7 +25,22 @@ const SESSION: StartCaptureInput = {
   settings: { postRollSeconds: 1, segmentSeconds: 2 },
 };
 
-describe("on a desktop without capture", () => {
+type Answer = [RequestKey, unknown[], string | object];
+
+/** Where Velmora can record, these would ask the user. */
+const WITHOUT_CAPTURE: Answer[] =
+  process.platform === "linux"
+    ? [
+        ["listCaptureSources", [], { sources: [], discovery: "unsupported" }],
+        ["pickCaptureRegion", [{ sourceId: "window:1" }], { status: "unavailable" }],
+        ["refreshPermissions", [], { platform: "linux" }],
+        ["requestScreenPermission", [], { granted: false, requiresRestart: false }],
+        ["saveDiagnosticFrame", [], "Velmora cannot record on Linux yet"],
+        ["restartNativeHelper", [], { health: "unavailable" }],
+      ]
+    : [];
+
+describe("on a desktop without a chart", () => {
   let application: DrivenApplication;
   let page: DrivenWindow;
   beforeAll(async () => {
@@ -35,15 +50,11 @@ describe("on a desktop without capture", () => {
   afterAll(() => application?.quit());
 
   const unknownClip = "0b8f2a34-5a0e-4c8e-9d2b-1c2d3e4f5a6b";
-  test.each<[RequestKey, unknown[], string | object]>([
-    ["bootstrap", [], { platform: "linux", clips: [], account: { status: "ready" } }],
+  test.each<Answer>([
+    ["bootstrap", [], { platform: process.platform, clips: [], account: { status: "ready" } }],
     ["cloudRenderStatus", [], { jobs: [], requirements: { status: "ready" } }],
     ["cancelCloudRender", ["../x"], "Invalid string"],
-    ["listCaptureSources", [], { sources: [], discovery: "unsupported" }],
     ["captureSourceThumbnail", ["window:1", 20], "expected number to be >=64"],
-    ["pickCaptureRegion", [{ sourceId: "window:1" }], { status: "unavailable" }],
-    ["refreshPermissions", [], { platform: "linux" }],
-    ["requestScreenPermission", [], { granted: false, requiresRestart: false }],
     ["startCapture", [{ source: { id: "tab:1" } }], "Source ID must come from the native catalog."],
     ["stopCapture", [], { phase: "idle" }],
     ["updateSettings", [{ autoModeEnabled: true }], "autoModeEnabled"],
@@ -65,9 +76,8 @@ describe("on a desktop without capture", () => {
     ["renderClip", [unknownClip, "clean"], "The requested clip no longer exists."],
     ["renderClipWithLayout", [unknownClip, "none"], "That layout no longer exists."],
     ["saveLayout", [{ id: "", name: "x" }], "id: Too small"],
-    ["saveDiagnosticFrame", [], "Velmora cannot record on Linux yet"],
-    ["restartNativeHelper", [], { health: "unavailable" }],
     ["getDiagnostics", [], { packaged: false, recentErrors: [] }],
+    ...WITHOUT_CAPTURE,
   ])("%s %j", async (request, args, expected) => {
     const answer = ask(page, request, ...(args as never));
     if (typeof expected === "string") await expect(answer).rejects.toThrow(expected);
@@ -313,11 +323,12 @@ describe.concurrent("beside a chart", () => {
   });
 
   test("a helper that hangs does not keep the application from ending", async (context) => {
+    context.skip(process.platform === "win32", "Windows cannot stop a process.");
     const { application, page } = await openBesideChart([], context);
     await ask(page, "startCapture", SESSION);
     const helper = (await ask(page, "bootstrap")).nativeEngine.identity!.processId;
     process.kill(helper, "SIGSTOP");
-    process.kill(application.pid!, "SIGTERM");
+    application.askToQuit();
     await waitUntil("the page to be refused", () =>
       ask(page, "bootstrap").then(
         () => false,
@@ -330,6 +341,6 @@ describe.concurrent("beside a chart", () => {
       "Shutdown deadline of 10000ms passed during: capture. Exiting anyway.",
     );
     // Whoever quits must not go on being recorded.
-    await waitUntil("the helper to end", () => !existsSync(`/proc/${helper}`));
+    await waitUntil("the helper to end", async () => !(await isRunning(helper)));
   });
 });

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { IS_INSTALLED_BUILD } from "#core/common/index.ts";
 import { openDriverChannel } from "#desktop/common/driverChannel.ts";
 import { homeFolders } from "#desktop/common/homeFolders.ts";
-import { ElectronShell } from "#desktop/electron/index.ts";
+import { ElectronShell, openTestDesktop } from "#desktop/electron/index.ts";
 import { start } from "./shell/index.ts";
 
 /** The application in Electron: on macOS and Windows, and in every installed build. */
@@ -18,7 +18,10 @@ const shell = new ElectronShell({
   preload: join(import.meta.dirname, "preload.cjs"),
   folders: IS_INSTALLED_BUILD ? undefined : homeFolders(),
 });
-if (!IS_INSTALLED_BUILD) openDriverChannel(shell, shell.windows);
+if (!IS_INSTALLED_BUILD) {
+  openTestDesktop(shell);
+  openDriverChannel(shell, shell.windows);
+}
 
 // Electron gets ready only after this module has run, so nothing may be awaited at its top.
 start(shell).catch((error: Error) => {

@@ -1,16 +1,15 @@
 import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { chromium } from "playwright-core";
 import { expect } from "vitest";
 import { removeFolder } from "#core/common/testing/removeFolder.ts";
-import { findChromium } from "#desktop/chromium/findChromium.ts";
 import type { ScenarioStep } from "#simulators/capture-helper/scenario.ts";
 import { startService } from "#simulators/service/index.ts";
 import { ask, sectionAfter, signIn } from "../driver/bridge.ts";
+import { launchBrowser } from "../driver/browser.ts";
 import { skipGuides } from "../driver/guides.ts";
 import { waitUntil } from "../driver/index.ts";
 import { OnlineComputer } from "../driver/onlineComputer.ts";
-import { lockedSecretStore, testWithKeychain } from "../driver/secretStore.ts";
+import { lockedSecretStore, NO_SECRET_STORE, testWithKeychain } from "../driver/secretStore.ts";
 import { CHART, simulatedChart } from "../driver/simulatedChart.ts";
 
 const POLL = "POST /v1/auth/device/token";
@@ -31,7 +30,7 @@ const testOn = testWithKeychain.extend<{ computer: OnlineComputer }>({
 
 testOn(
   "a sign-in is renewed once for all, outlasts a restart without the service, and a damaged one is put aside",
-  async ({ computer }) => {
+  async ({ computer, keychain }) => {
     const { faults, state, trader } = computer.service;
     await computer.open();
     expect(await computer.signIn({ ...trader, password: "not the password" })).toMatchObject({
@@ -75,7 +74,7 @@ testOn(
 
     // A secret store that keeps its answer back holds up neither the window nor, once it answers, the sign-in.
     await computer.close();
-    const lock = lockedSecretStore(computer.home);
+    const lock = lockedSecretStore(computer.home, keychain);
     await computer.open(lock.environment);
     await computer.page.waitForText("The account service is still starting.");
     lock.open();
@@ -100,11 +99,10 @@ testOn(
   async ({ computer, onTestFinished }) => {
     const { faults, state, trader } = computer.service;
     state.deviceCodes.intervalSeconds = 1;
-    const browser = await chromium.launch({ executablePath: findChromium() });
+    const browser = await launchBrowser();
     onTestFinished(() => browser.close());
     const site = await browser.newPage();
-    const withoutKeychain = { DBUS_SESSION_BUS_ADDRESS: "" };
-    await computer.open(withoutKeychain);
+    await computer.open(NO_SECRET_STORE);
 
     await skipGuides(computer.page, trader);
 
@@ -127,7 +125,7 @@ testOn(
     expect(computer.accountFiles()).not.toContain("credentials.bin");
 
     await computer.close();
-    await computer.open(withoutKeychain);
+    await computer.open(NO_SECRET_STORE);
     expect((await sectionAfter(computer.page)).account.status).toBe("signed_out");
   },
 );

@@ -13,6 +13,7 @@ import { ask } from "../driver/bridge.ts";
 import { streamsOf } from "../driver/clips.ts";
 import { type Computer, testOn } from "../driver/computer.ts";
 import { type DrivenWindow, waitUntil } from "../driver/index.ts";
+import { isRunning } from "../driver/processes.ts";
 import { cachedFootage, playStep, startSession } from "../driver/simulatedChart.ts";
 
 const PATIENCE_MS = 120_000;
@@ -21,6 +22,9 @@ const MODES = [
   ["on-trade", "win32"],
   ["rolling", "darwin"],
 ] as const;
+
+/** On Windows a process cannot be stopped, only ended. */
+const HANG = process.platform === "win32" ? "SIGKILL" : "SIGSTOP";
 
 const run = promisify(execFile);
 /** The tests mostly wait for their trades, so they do it together. */
@@ -160,7 +164,7 @@ together.for(MODES)(
     await trader.startsSession();
     await trader.enters();
 
-    for (const signal of ["SIGKILL", "SIGSTOP"] as const) {
+    for (const signal of new Set(["SIGKILL", HANG] as const)) {
       const lost = await trader.helperProcess();
       process.kill(lost, signal);
       await trader.hears("Capture helper restarted");
@@ -209,7 +213,7 @@ together(
     await ask(trader.page, "stopCapture");
     const clips = await trader.hasClips(1, isExportedWhole);
     const hung = await trader.helperProcess();
-    process.kill(hung, "SIGSTOP");
+    process.kill(hung, HANG);
     await computer.application.quit();
     await waitUntil("the hung helper's end", async () => !(await isRunning(hung)));
 
@@ -280,10 +284,3 @@ function expectCamera({ webcamPath = "", vault }: ClipRecord, trade: string): vo
   expect(dirname(webcamPath), `the camera of ${trade}`).toBe(join(vault!.directory, "camera"));
   expect(streamsOf(webcamPath)).toEqual(["video"]);
 }
-
-/** A process that has ended stays listed until somebody collects it. */
-const isRunning = (processId: number): Promise<boolean> =>
-  run("ps", ["-o", "state=", "-p", `${processId}`]).then(
-    ({ stdout }) => !stdout.startsWith("Z"),
-    () => false,
-  );

@@ -108,7 +108,7 @@ describe("a release for Windows", () => {
     expect(
       matches(
         core,
-        /(VELMORA_(?:DRIVER|HOME|PAGE_SERVER|SIMULATED|CAPTURE_HELPER|SCENARIO|CHROMIUM)|fastify)/g,
+        /(VELMORA_(?:DRIVER|HOME|DESKTOP|KEYCHAIN|PAGE_SERVER|SIMULATED|CAPTURE_HELPER|SCENARIO|CHROMIUM)|fastify)/g,
       ),
     ).toEqual([]);
     expect(matches(read(folder, "app/dist/node/preload.cjs"), /(?:require\(|import .*)"(.+?)"/g)).toEqual([

@@ -6,14 +6,13 @@ import { removeFolder } from "#core/common/testing/removeFolder.ts";
 import { isBlank } from "#desktop/chromium/loopbackServer.ts";
 import type { DrivenWindowInfo, DriverAnswer, DriverRequest } from "#desktop/common/driverChannel.ts";
 import { DrivenWindow } from "./drivenWindow.ts";
+import { ELECTRON, electronSwitches } from "./electron.ts";
 import { waitUntil } from "./waiting.ts";
 
 export { accessibilityFaults } from "./accessibility.ts";
 export { DrivenWindow, type Spot } from "./drivenWindow.ts";
 export { waitUntil } from "./waiting.ts";
 
-/** Electron's program, where the demonstration or the tests run in it. */
-const ELECTRON = process.env.VELMORA_ELECTRON;
 const PROGRAM = join(import.meta.dirname, "../../dist/node", ELECTRON ? "electron.js" : "main.js");
 const WINDOW_PATIENCE_MS = 60_000;
 const QUIT_PATIENCE_MS = 30_000;
@@ -44,6 +43,7 @@ type Asked = DriverRequest extends infer Request
  * These variables tell a development run what a test wants; an installed build ignores them:
  * - VELMORA_HOME: the folder below which user data, videos, pictures and temporary files lie
  * - VELMORA_DRIVER=1: the parent process may drive the windows over its channel to this process
+ * - VELMORA_DESKTOP: the folder that Electron uses in place of the user's trash and browser
  *
  * VELMORA_CHROMIUM names the Chromium to use, in an installed build too.
  */
@@ -70,9 +70,9 @@ export class DrivenApplication {
     // Electron shows its windows somewhere, or does not start.
     const shown = options.display ?? (ELECTRON && inheritedDisplay);
     const display: Record<string, string> = shown ? { DISPLAY: shown } : {};
-    // Freshly fetched, Electron has no sandbox on Linux that an ordinary user or root may start.
-    const openly = ELECTRON && process.platform === "linux" ? ["--no-sandbox"] : [];
-    this.process = spawn(ELECTRON ?? process.execPath, [...openly, PROGRAM], {
+    const data = join(this.home, "data");
+    const switches = ELECTRON ? electronSwitches(this.home) : [];
+    this.process = spawn(ELECTRON ?? process.execPath, [...switches, PROGRAM], {
       stdio: ["ignore", "pipe", "pipe", "ipc"],
       // Linux shares the processors among sessions: in the tests' own, all applications would have one share together.
       detached: true,
@@ -82,7 +82,9 @@ export class DrivenApplication {
         VELMORA_HOME: this.home,
         VELMORA_DRIVER: "1",
         // The trash of the desktop lies there.
-        XDG_DATA_HOME: join(this.home, "data"),
+        XDG_DATA_HOME: data,
+        // A demonstration opens the user's own browser, and asks for the user's camera.
+        VELMORA_DESKTOP: process.env.VITEST && data,
         ...options.environment,
       },
     });
@@ -138,11 +140,16 @@ export class DrivenApplication {
     await this.ask({ type: "choose-files", paths });
   }
 
-  /** Asks the application to quit as a closing session does, and waits until it has saved its work and ended. */
-  async quit(): Promise<number | null> {
+  /** As a closing session does. */
+  askToQuit(): void {
     // Windows has no signal that asks.
     if (ELECTRON) this.ask({ type: "quit" }).catch(() => {});
     else this.process.kill("SIGTERM");
+  }
+
+  /** Asks the application to quit, and waits until it has saved its work and ended. */
+  async quit(): Promise<number | null> {
+    this.askToQuit();
     const force = setTimeout(() => this.process.kill("SIGKILL"), QUIT_PATIENCE_MS);
     const code = await this.ended;
     clearTimeout(force);

@@ -6,6 +6,7 @@ import { findChromium } from "#desktop/chromium/findChromium.ts";
 import type { Scenario, ScenarioStep } from "#simulators/capture-helper/scenario.ts";
 import { ask } from "./bridge.ts";
 import type { DrivenWindow } from "./drivenWindow.ts";
+import { cameraPicture, cameraSwitches, ELECTRON } from "./electron.ts";
 import { waitUntil } from "./waiting.ts";
 
 const CAPTURE_HELPER = join(import.meta.dirname, "../../dist/node/capture-helper.js");
@@ -62,12 +63,19 @@ function writeScenario(home: string, scenario: Partial<Scenario>): void {
 
 /** The environment of one with a microphone, and a camera that shows one small grey picture and so takes no time. */
 export function simulatedCamera(home: string): Record<string, string> {
-  const picture = join(home, "camera.y4m");
-  writeFileSync(picture, `YUV4MPEG2 W160 H90 F5:1 Ip A1:1 C420jpeg\nFRAME\n${"x".repeat(160 * 90 * 1.5)}`);
-  const camera = `--use-fake-device-for-media-stream --use-file-for-fake-video-capture=${picture}`;
+  const picture = `YUV4MPEG2 W160 H90 F5:1 Ip A1:1 C420jpeg\nFRAME\n${"x".repeat(160 * 90 * 1.5)}`;
+  writeFileSync(cameraPicture(home), picture);
+  // There every test has this camera.
+  if (ELECTRON) return {};
   const chromium = join(home, "chromium");
   // The camera has a Chromium of its own, which must start in time: a session gives it its own share of the processors.
-  writeFileSync(chromium, `#!/bin/sh\nexec setsid ${findChromium()} ${camera} "$@"\n`, { mode: 0o755 });
+  writeFileSync(
+    chromium,
+    `#!/bin/sh\nexec setsid ${findChromium()} ${cameraSwitches(home).join(" ")} "$@"\n`,
+    {
+      mode: 0o755,
+    },
+  );
   return { VELMORA_CHROMIUM: chromium };
 }
 

@@ -1,10 +1,10 @@
 import { readdir, readFile } from "node:fs/promises";
 import { extname, join, relative } from "node:path";
-import { type Browser, chromium, type Page } from "playwright-core";
+import type { Browser, Page } from "playwright-core";
 import { build, type Rolldown } from "vite";
 import { afterAll, afterEach, beforeAll, expect } from "vitest";
-import { findChromium } from "#desktop/chromium/findChromium.ts";
 import type { DesktopStub } from "#page/testing/desktopStub.ts";
+import { launchBrowser } from "./browser.ts";
 
 const PAGE = join(import.meta.dirname, "../../dist/page");
 const STUB = join(import.meta.dirname, "../../src/page/testing/desktopStub.ts");
@@ -50,7 +50,7 @@ export function stubbedPages(): { open(options?: OpenOptions): Promise<Page> } {
       build: { write: false, lib: { entry: STUB, formats: ["iife"], name: "Stub" } },
     })) as Rolldown.RolldownOutput[];
     stubScript = output!.output[0].code;
-    browser = await chromium.launch({ executablePath: findChromium(), args: ["--no-sandbox"] });
+    browser = await launchBrowser();
   });
   afterEach(async () => {
     const violations = await page.evaluate(() => window.violations);

@@ -3,6 +3,7 @@ import { release } from "node:os";
 import { join } from "node:path";
 import { openDriverChannel } from "../common/driverChannel.ts";
 import { homeFolders } from "../common/homeFolders.ts";
+import { KeyedKeychain } from "../common/keyedKeychain.ts";
 import { Listeners } from "../common/listeners.ts";
 import { PageFiles } from "../common/pageFiles.ts";
 import type {
@@ -33,9 +34,9 @@ import { showMessageBox } from "./dialogs/messageBox.ts";
 import { displayChange, readDisplays } from "./displays.ts";
 import { CHROMIUM_MISSING, findChromium } from "./findChromium.ts";
 import { desktopFolders } from "./folders.ts";
-import { SecretStoreKeychain } from "./keychain.ts";
 import { LoopbackServer } from "./loopbackServer.ts";
 import { guardRequests } from "./requests.ts";
+import { readStoredKey } from "./secretStore.ts";
 import { ChromiumSession } from "./session.ts";
 import { type Instance, openInstance } from "./singleInstance.ts";
 
@@ -86,7 +87,7 @@ export class ChromiumShell implements Shell {
   private readonly boxes = new Set<ChromiumWindow>();
   private readonly sessions = new Map<string, ChromiumSession>();
   private readonly headless: boolean;
-  readonly keychain = new SecretStoreKeychain();
+  readonly keychain = new KeyedKeychain(readStoredKey);
   private screens: Display[] = [];
   private readonly displayListeners = new Set<(change: DisplayChange) => void>();
   private display?: XDesktop;

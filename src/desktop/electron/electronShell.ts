@@ -19,6 +19,7 @@ import type {
   Bounds,
   Display,
   DisplayChange,
+  Keychain,
   MediaRequest,
   MediaResponse,
   MessageBoxAnswer,
@@ -60,7 +61,7 @@ const USUAL_NAMES: Partial<Record<ShellFolder, string>> = { videos: "Videos", pi
 /** Runs the application in Electron. To be made, and told its media scheme, before the program's first wait. */
 export class ElectronShell implements Shell {
   readonly info: ShellInfo;
-  readonly keychain = new ElectronKeychain();
+  keychain: Keychain & { open(): void } = new ElectronKeychain();
   readonly updater?: Updater;
   readonly createTray = createTray;
   readonly physicalToPoints =

@@ -1,1 +1,2 @@
 export { ElectronShell } from "./electronShell.ts";
+export { openTestDesktop } from "./testDesktop.ts";

@@ -1,0 +1,18 @@
+import { join } from "node:path";
+
+/** Electron's program, where the demonstration or the tests run in it. */
+export const ELECTRON = process.env.VELMORA_ELECTRON;
+
+/** Chromium's switches for a camera that shows `cameraPicture`, and a microphone. */
+export const cameraSwitches = (home: string): string[] => [
+  "--use-fake-device-for-media-stream",
+  `--use-file-for-fake-video-capture=${cameraPicture(home)}`,
+];
+export const cameraPicture = (home: string): string => join(home, "camera.y4m");
+
+/** What Electron reads before the name of the program. */
+export const electronSwitches = (home: string): string[] => [
+  // Freshly fetched, Electron has no sandbox on Linux that an ordinary user or root may start.
+  ...(process.platform === "linux" ? ["--no-sandbox"] : []),
+  ...(process.env.VITEST ? cameraSwitches(home) : []),
+];
