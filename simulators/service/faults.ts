@@ -37,13 +37,16 @@ export interface LoggedRequest {
   status?: number;
 }
 
+/** What a service says that does nothing; it may also not be reached. A broken one does not say for how long. */
+type Absence = 429 | 500 | 503 | "none";
+
 const MAX_LOGGED_REQUESTS = 10_000;
 
 /** Notes every request, and disturbs those that a test asks it to. */
 export class Faults {
   private readonly log: LoggedRequest[] = [];
   private planned: { route: string; fault: Fault; seen: number }[] = [];
-  private absence: { answer: 429 | 503 | "none"; until: number } | undefined;
+  private absence: { answer: Absence; until: number } | undefined;
 
   constructor(private readonly clock: ServiceClock) {}
 
@@ -69,7 +72,7 @@ export class Faults {
   }
 
   /** Does nothing for so long by the service's clock; says each time how long it will still be, or is not even reached. */
-  restFor(seconds: number, answer: 429 | 503 | "none" = 503): void {
+  restFor(seconds: number, answer: Absence = 503): void {
     this.absence = { answer, until: this.clock.now() + seconds * 1000 };
   }
 
@@ -108,6 +111,7 @@ export class Faults {
     const seconds = Math.ceil((until - this.clock.now()) / 1000);
     if (!answer || seconds <= 0) return undefined;
     if (answer === "none") return { drop: true };
+    if (answer === 500) return { status: 500, code: "internal" };
     const code = answer === 429 ? "rate_limited" : "service_unavailable";
     return { status: answer, code, headers: { "retry-after": `${seconds}` } };
   }

@@ -121,7 +121,7 @@ describe("an upload", () => {
     expect(view(clip).state).toBe("paused");
     await rig.cloud.resume(clip.id);
     await rig.cloud.idle();
-    expect(same(inCloud(clip)?.objects.source, clip.rawPath)).toBe(true);
+    expect([view(clip).attempts, same(inCloud(clip)?.objects.source, clip.rawPath)]).toEqual([1, true]);
     expect(service.state.storage.bytesReceived).toBe(6 * CHUNK + 100);
   });
 
@@ -642,12 +642,29 @@ describe("a post", () => {
     expect([view(clip).state, count(POST)]).toEqual(["synced", 0]);
   });
 
-  test("of a synced clip goes at once, and again later when the service fails", async () => {
+  test.each([
+    ["is away", 503, 1],
+    ["is broken for hours", 500, 8],
+  ])("of a synced clip goes at once, and again later when the service %s", async (_, status, hours) => {
     const clip = await upload(rig.addClip());
-    service.faults.fail(POST, { status: 503, times: 2 });
+    // Each time it is asked twice.
+    service.faults.fail(POST, { status, times: 2 * hours });
     expect(await rig.cloud.enqueue(clip.id, { postWhenSynced: true })).toMatchObject({ to_be_posted: true });
+    for (let hour = 0; hour < hours; hour++) await rig.later();
+    expect([view(clip).posted, count(POST)]).toEqual([true, 2 * hours + 1]);
+  });
+
+  test("that waits ends with the copy that is deleted elsewhere, and does not come back with the next", async () => {
+    const clip = await upload(rig.addClip());
+    service.faults.restFor(3600);
+    await rig.cloud.post(clip.id).catch(() => {});
+    expect(view(clip).to_be_posted).toBe(true);
+    service.faults.heal();
+    service.state.clips.remove(inCloud(clip)!);
     await rig.later();
-    expect([view(clip).posted, count(POST)]).toEqual([true, 3]);
+    expect(view(clip).state).toBe("local_only");
+    await upload(clip);
+    expect([view(clip).state, inCloud(clip)?.post]).toEqual(["synced", undefined]);
   });
 
   test("whose answer was lost stays down once it is taken down, also when that has to wait", async () => {

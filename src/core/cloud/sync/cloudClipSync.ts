@@ -64,10 +64,9 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
     return this.journal.all().map(viewOf);
   }
 
-  /** Whether the trader has given the clip to the cloud library, and not taken it back. */
-  isWanted(clipId: string): boolean {
-    const { state, deletion_attempts } = this.journal.of(clipId);
-    return state !== "local_only" && deletion_attempts === null;
+  /** Whether an upload that nobody clicks for may go. What was taken back stays here until it is chosen again. */
+  takesUnasked(clipId: string, takesNewClips: boolean): boolean {
+    return this.journal.get(clipId) ? this.isWanted(clipId) : takesNewClips;
   }
 
   /** Also when the video has arrived, but the rest of its upload was given up. */
@@ -267,6 +266,12 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
     this.reconciler.reset();
     this.worker.dispose();
     await this.journal.close();
+  }
+
+  /** Whether the trader has given the clip to the cloud library, and not taken it back. */
+  private isWanted(clipId: string): boolean {
+    const { state, deletion_attempts } = this.journal.of(clipId);
+    return state !== "local_only" && deletion_attempts === null;
   }
 
   private async entryOf(clipId: string) {

@@ -25,6 +25,7 @@ import {
   storedEntrySchema,
 } from "./entry.ts";
 import { type Change, JournalFile } from "./journalFile.ts";
+import { stopped } from "./queueRules.ts";
 import { viewOf } from "./view.ts";
 
 export const CLOUD_SYNC_JOURNAL_FILE = "cloud-sync-journal.json";
@@ -213,6 +214,6 @@ export class CloudSyncJournal extends EventEmitter<{ view: [CloudClipView] }> {
 /** Nothing is in flight now. What had been given up although it can pass, such as an outage of days, has another chance. */
 const afterStart = (entry: JournalEntry): JournalEntry => ({
   ...entry,
-  state: isRunning(entry) ? "queued" : entry.state,
-  attempts: entry.error && isPassing(entry.error) ? 0 : entry.attempts,
+  ...(isRunning(entry) && stopped(entry)),
+  ...(entry.error && isPassing(entry.error) && { attempts: 0 }),
 });

@@ -137,12 +137,16 @@ export function withdrawn(entry: JournalEntry): EntryPatch | null {
   });
 }
 
-/** Whether an upload or a deletion that failed is repeated by itself. The service's own faults are charged to nobody. */
+/** The service's own, which is charged to nobody however long it lasts. */
+export const isServiceFault = (error: { code: DesktopAccountErrorCode }): boolean =>
+  error.code === "internal";
+
+/** Whether an upload or a deletion that failed is repeated by itself. */
 export function isRetried({ state, error, deletion_attempts, attempts }: JournalEntry): boolean {
   if (state !== "error" || error === null) return state === "error";
   // The account may have been in order again before the service could say that it was not.
   const mayPass = isPassing(error) || isOfAccount(error);
-  return mayPass && (error.code === "internal" || (deletion_attempts ?? attempts) < MAX_AUTO_RETRIES);
+  return mayPass && (isServiceFault(error) || (deletion_attempts ?? attempts) < MAX_AUTO_RETRIES);
 }
 
 /** Once a project is saved, pending edits wait for the trader to save them. */
@@ -175,12 +179,18 @@ export function started(entry: JournalEntry, clip: ClipRecord, mediaTracksConsen
 /** Why a run is being stopped. "restart" puts the clip back in line. */
 export type Intent = "pause" | "remove" | "block" | "restart";
 
-export function stopped(intent: Intent, blockedReason: BlockedReason | null): EntryPatch {
-  if (intent === "pause") return { state: "paused", error: null };
-  if (intent === "remove") return OUT_OF_QUEUE;
+/** A run that did not end by itself is charged to nobody. */
+export function stopped(
+  { attempts }: JournalEntry,
+  intent: Intent = "restart",
+  blocked_reason: BlockedReason | null = null,
+): EntryPatch {
+  const uncharged = { attempts: Math.max(0, attempts - 1) };
+  if (intent === "pause") return { ...uncharged, state: "paused", error: null };
+  if (intent === "remove") return { ...uncharged, ...OUT_OF_QUEUE };
   // The gate may have opened again while the run was ending.
-  if (intent === "block" && blockedReason) return { state: "blocked", blocked_reason: blockedReason };
-  return { state: "queued" };
+  if (intent === "block" && blocked_reason) return { ...uncharged, state: "blocked", blocked_reason };
+  return { ...uncharged, state: "queued" };
 }
 
 const ACCOUNT_REFUSALS: Partial<Record<DesktopAccountErrorCode, BlockedReason>> = {

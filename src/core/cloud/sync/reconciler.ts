@@ -128,8 +128,9 @@ function corrections(
   if (isRunning(entry) || entry.state === "deletion_pending") return {};
   const synced = entry.state === "synced";
   if (!record) {
-    const claimsProgress = synced || entry.cloud_created || entry.source_uploaded || entry.posted;
-    return claimsProgress ? { cloud_copy_gone: { ...NO_CLOUD_COPY, ...(synced && OUT_OF_QUEUE) } } : {};
+    if (synced) return { cloud_copy_gone: { ...NO_CLOUD_COPY, ...OUT_OF_QUEUE, post_wish: null } };
+    const claimsProgress = entry.cloud_created || entry.source_uploaded || entry.posted;
+    return claimsProgress ? { cloud_copy_gone: NO_CLOUD_COPY } : {};
   }
   const leaving = record.state === "deletion_pending" || record.state === "deleted";
   const factsStale =

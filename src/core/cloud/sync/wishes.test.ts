@@ -63,7 +63,7 @@ test.each(SEEDS)(
       export(clip, wish) {
         if (viewOf(clip).to_be_posted) return;
         const projectSnapshot = rig.change(clip.id, { exportPath: rig.file(1 + below(2 * CHUNK), ".mp4") });
-        if (!rig.cloud.isWanted(clip.id) || rig.consent.blocked) return;
+        if (!rig.cloud.takesUnasked(clip.id, true) || rig.consent.blocked) return;
         wish.video = "export";
         return rig.cloud.enqueue(clip.id, { source: "export", projectSnapshot });
       },
@@ -87,6 +87,19 @@ test.each(SEEDS)(
         await rig.cloud.removeFromQueue(id);
         await rig.cloud.deleteCloudCopy(id);
       },
+      /** At the web site, or at another computer. */
+      async changeElsewhere({ id }, wish) {
+        const { state: own, to_be_posted } = rig.cloud.view(id);
+        const record = state.clips.find(trader, id);
+        if (!record || own !== "synced") return;
+        if (below(2) && !to_be_posted) {
+          wish.isPublic = false;
+          return state.clips.unpost(record);
+        }
+        Object.assign(wish, { video: "none", isPublic: false });
+        state.clips.remove(record);
+        await pass(MINUTE);
+      },
       pause: ({ id }) => rig.cloud.pause(id),
       resume: ({ id }) => rig.cloud.resume(id),
       async withdrawConsent() {
@@ -106,7 +119,7 @@ test.each(SEEDS)(
       async outage() {
         faults.restFor(
           (MINUTE + random() * random() * 3 * DAY) / 1000,
-          ([429, 503, "none"] as const)[below(3)],
+          ([429, 500, 503, "none"] as const)[below(4)],
         );
       },
       wait: () => pass(random() * random() * DAY),

@@ -230,23 +230,26 @@ export class Worker {
       const entry = journal.of(clipId);
       const isUpload = name === "upload";
       if (signal.aborted || isStop(thrown)) {
-        const { intent = "restart" } = this.inFlight ?? {};
         if (!signal.aborted) this.backOff(clipId, 0);
-        if (isUpload) await journal.update(clipId, stopped(intent, gate.blockedReason()));
+        if (isUpload)
+          await journal.update(clipId, stopped(entry, this.inFlight?.intent, gate.blockedReason()));
         return "stopped";
       }
       if (this.outage.begins(thrown, clipId)) {
         void this.goOnAfter(this.outage.leftMs);
         logger.info("cloud_sync_waits", { step: name, reason: describeError(thrown) });
-        if (isUpload) await journal.update(clipId, { state: "queued", attempts: entry.attempts - 1 });
+        if (isUpload) await journal.update(clipId, stopped(entry));
         return "stopped";
       }
       const failure = failureOf(thrown, api.lastRequestId);
       const { code, request_id } = failure.error;
       const facts = { clip_id: clipId, code, request_id, terminal: !failure.passing };
       logger.warn(step.failureEvent, { ...facts, reason: describeError(thrown) });
-      const refusesPost = !failure.passing && (isUpload || name === "post") && isToBePosted(entry);
-      const patch = { ...step.failed(entry, failure), ...(refusesPost && noLongerAsked(entry)) };
+      const failed = step.failed(entry, failure);
+      const isRefusal =
+        name === "post" ? !isDue(name, { ...entry, ...failed }) : isUpload && !failure.passing;
+      const refusesPost = isRefusal && isToBePosted(entry);
+      const patch = { ...failed, ...(refusesPost && noLongerAsked(entry)) };
       this.backOff(clipId, step.attempts({ ...entry, ...patch }));
       await journal.update(clipId, patch);
       if (refusesPost) this.use.tell.notPosted(failure.error.message);

@@ -6,16 +6,21 @@ import type { PageEvents } from "./pageEvents.ts";
 import type { Services } from "./services.ts";
 
 test.each([
-  ["has run out", "blocked"],
-  ["was ended by the trader", "local_only"],
-])("what is recorded and exported while the sign-in %s is %s", async (how, state) => {
+  ["after the sign-in has run out", "blocked"],
+  ["after the trader has signed out", "local_only"],
+  ["after the trader took it back", "local_only"],
+])("what is recorded and exported %s is %s", async (when, state) => {
   const rig = await accountRig();
   let account = await rig.launch();
   await account.signIn();
   const consent = { copy_version: 1, media_tracks_enabled: true, auto_upload: true, upload_existing: false };
   await account.send({ type: "account.cloud.enable", ...consent });
-  if (how === "has run out") rig.state.sessions.revokeAll(rig.trader);
-  await account.send(how === "has run out" ? { type: "account.profile.get" } : { type: "account.logout" });
+  if (when.endsWith("run out")) rig.state.sessions.revokeAll(rig.trader);
+  if (when.endsWith("back"))
+    for (const clip_id of ["recorded", "exported"])
+      for (const type of ["account.cloud.upload", "account.cloud.remove-from-queue"] as const)
+        await account.send({ type, clip_id });
+  await account.send({ type: when.endsWith("signed out") ? "account.logout" : "account.profile.get" });
   await account.dispose();
   account = await rig.launch();
 
@@ -28,7 +33,7 @@ test.each([
     vault: { isAdopted: () => true },
     account,
   } as unknown as Services;
-  uploadRecording(services, { type: "clip-updated", payload: recorded });
+  await uploadRecording(services, { type: "clip-updated", payload: recorded });
   await uploadExport(account, {} as PageEvents, exported, account.state.ownerOfNewClips());
   const { journal } = account.cloudQueues.of(rig.trader.id);
   await account.dispose();

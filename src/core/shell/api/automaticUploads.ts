@@ -8,19 +8,18 @@ import type { Services } from "./services.ts";
 /** The uploads that nobody clicks for. Without "Sync new clips automatically" a clip stays local until it is chosen. */
 
 /** Queues the footage of a recorded trade, unless an export is to come, which queues itself. */
-export function uploadRecording(
+export async function uploadRecording(
   { store, vault, account }: Pick<Services, "store" | "vault" | "account">,
   event: DesktopEvent,
-): void {
+): Promise<void> {
   if (event.type !== "clip-created" && event.type !== "clip-updated") return;
   const clip = store.getClip(event.payload.id);
   if (!clip || clip.cloudSource || clip.status === "rendering" || !vault.isAdopted(clip)) return;
   if (store.getSettings().autoExportEnabled || !account?.state.autoUploadEnabled()) return;
   const includeMediaTracks = account.state.mediaTracksAllowed();
-  account.cloudQueues
-    .of(account.state.ownerOfNewClips())
-    .enqueue(clip.id, { includeMediaTracks })
-    .catch(() => {});
+  const queue = account.cloudQueues.of(account.state.ownerOfNewClips());
+  await queue.journal.load();
+  if (queue.takesUnasked(clip.id, true)) await queue.enqueue(clip.id, { includeMediaTracks }).catch(() => {});
 }
 
 /** Queues a finished export, with the edit that `exported` holds as its project, for the account that it was made under. */
@@ -36,7 +35,7 @@ export async function uploadExport(
   if (blockedReason && blockedReason !== "not_signed_in") return;
   const queue = cloudQueues.of(owner);
   await queue.journal.load();
-  if (!state.autoUploadEnabled() && !queue.isWanted(exported.id)) return;
+  if (!queue.takesUnasked(exported.id, state.autoUploadEnabled())) return;
   const includeMediaTracks = state.mediaTracksAllowed();
   const source = fileAfterExport(exported, includeMediaTracks);
   await queue.enqueue(exported.id, { source, includeMediaTracks, projectSnapshot: exported }).catch((error) =>

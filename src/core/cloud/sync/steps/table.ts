@@ -2,7 +2,7 @@ import type { Collaborators } from "../collaborators.ts";
 import type { EntryPatch, JournalEntry } from "../entry.ts";
 import type { Parcel } from "../parcel.ts";
 import { isToBePosted, isToBeTakenDown } from "../postWish.ts";
-import { type Failure, MAX_AUTO_RETRIES } from "../queueRules.ts";
+import { type Failure, isServiceFault, MAX_AUTO_RETRIES } from "../queueRules.ts";
 import { deleteCloudClip, sendMetadata } from "./cloudRecord.ts";
 import type { Posts } from "./posts.ts";
 import { sendLatePoster, upload } from "./uploadClip.ts";
@@ -37,8 +37,11 @@ const withParcel =
     await use.journal.update(clip_id, settled);
   };
 
-/** What no waiting will mend has used up its attempts. */
-const counted = (attempts: number, { passing }: Failure) => (passing ? attempts + 1 : MAX_AUTO_RETRIES);
+/** What no waiting will mend has used up its attempts; what the service has to mend leaves one. */
+function counted(attempts: number, { passing, error }: Failure): number {
+  if (!passing) return MAX_AUTO_RETRIES;
+  return isServiceFault(error) ? Math.min(attempts + 1, MAX_AUTO_RETRIES - 1) : attempts + 1;
+}
 const isSynced = ({ state }: JournalEntry) => state === "synced";
 
 /** All that the queue does for a clip. The follow-ups come in this order, and never change the clip's state. */

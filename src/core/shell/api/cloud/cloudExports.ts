@@ -62,7 +62,7 @@ export class CloudExports {
       maySync: ({ id, cloudSource, webcamPath }) =>
         account.state.blockedReason() === null &&
         (!webcamPath || account.state.mediaTracksConsented()) &&
-        (account.state.autoUploadEnabled() || account.cloud.isWanted(id) || cloudSource !== undefined),
+        (account.cloud.takesUnasked(id, account.state.autoUploadEnabled()) || cloudSource !== undefined),
       probePreview: (path) => renderer.probe(path),
       async ensureLocalPreview({ id, segments }) {
         if (segments.length === 0 || !segmentGroupsAreContiguous(groupSegmentsByInitialization(segments)))
