@@ -153,6 +153,8 @@ export const cloudClipSyncViewSchema = z.object({
   unedited: z.boolean().optional(),
   /** The trader has asked to post it, and that waits for the upload or the connection. */
   to_be_posted: z.boolean().optional(),
+  /** The trader has asked to take its post down, and that waits for the connection. */
+  to_be_taken_down: z.boolean().optional(),
   /** On the creator's public page; independent of `state`. */
   posted: z.boolean(),
   public_url: z.string().max(2000).nullable(),

@@ -11,6 +11,7 @@ import {
   DIRECTION_LABELS,
   pnlClass,
   postedPnlText,
+  waitingLabel,
 } from "./labels.ts";
 
 interface ProfileClipCardProps {
@@ -23,6 +24,9 @@ interface ProfileClipCardProps {
 export function ProfileClipCard({ clip, copied, onCopy, onDelete }: ProfileClipCardProps) {
   const busy = useAccountStore((state) => state.postingClipId === clip.id);
   const openPostedClip = useAccountStore((state) => state.openPostedClip);
+  const waiting = useAccountStore(({ cloudClips }) =>
+    waitingLabel(Object.values(cloudClips).find(({ public_url }) => public_url === clip.page_url)),
+  );
   const picture = usePicture(clip.thumbnail_url);
   const symbol = clipSymbolLabel(clip.symbol);
   const direction = DIRECTION_LABELS[clip.direction];
@@ -49,6 +53,7 @@ export function ProfileClipCard({ clip, copied, onCopy, onDelete }: ProfileClipC
         </h2>
         <p className="vl-truncate vl-muted vl-num">
           <span className={pnlClass(clip.pnl.amount)}>{pnl}</span>
+          {waiting && <span className="profile-waiting">{waiting}</span>}
           <span>{counted(clip.views, "view")}</span>
           {date && <span>{date}</span>}
         </p>

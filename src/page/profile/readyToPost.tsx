@@ -1,6 +1,6 @@
-import { Upload } from "lucide-react";
+import { Upload, X } from "lucide-react";
 import { memo, useState } from "react";
-import type { CloudSyncState } from "#contract/account/section.ts";
+import type { CloudClipView, CloudSyncState } from "#contract/account/section.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { useRunningExport } from "../clips/useRunningExport.ts";
 import { captureTime } from "../logic/clipFacts.ts";
@@ -8,12 +8,12 @@ import { formatPnl } from "../logic/formats.ts";
 import { renderProgressPresentation } from "../logic/renderProgress.ts";
 import { useAccountStore, useVelmoraStore } from "../store/index.ts";
 import { Button, type ButtonProps, Card, classes, Dialog, Windowed } from "../ui/index.ts";
-import { clipSymbolLabel, pnlClass } from "./labels.ts";
+import { clipSymbolLabel, pnlClass, waitingLabel } from "./labels.ts";
 
 const NOT_IN_CLOUD: (CloudSyncState | undefined)[] = [undefined, "local_only", "error", "blocked"];
 const ON_ITS_WAY: (CloudSyncState | undefined)[] = ["queued", "uploading", "verifying"];
 
-/** The synced clips that are not public yet. */
+/** The clips that are not public yet: those that wait to be, and the synced ones. */
 export function ReadyToPost() {
   const clips = useVelmoraStore((state) => state.boot?.clips) ?? [];
   const cloud = useAccountStore((state) => state.cloudClips);
@@ -22,12 +22,15 @@ export function ReadyToPost() {
   const [asking, setAsking] = useState<ClipRecord>();
   const newest = clips.find(({ id, cloudSource }) => !cloudSource && NOT_IN_CLOUD.includes(cloud[id]?.state));
   const coming = clips.find(({ id }) => ON_ITS_WAY.includes(cloud[id]?.state));
+  const waits = ({ id }: ClipRecord) => Number(cloud[id]?.to_be_posted ?? false);
   const ready = clips
     .filter(
-      ({ id }) =>
-        cloud[id]?.state === "synced" && !cloud[id].posted && !posted.some((post) => post.id === id),
+      (clip) =>
+        (cloud[clip.id]?.state === "synced" || waits(clip)) &&
+        !cloud[clip.id]?.posted &&
+        !posted.some((post) => post.id === clip.id),
     )
-    .sort((a, b) => b.closedAt.localeCompare(a.closedAt));
+    .sort((a, b) => waits(b) - waits(a) || b.closedAt.localeCompare(a.closedAt));
 
   return (
     <Card
@@ -51,9 +54,7 @@ export function ReadyToPost() {
           className="profile-ready"
           label="Clips ready to post"
         >
-          {(clip) => (
-            <ReadyRow clip={clip} unedited={cloud[clip.id]?.unedited} syncing={syncing} onAsk={setAsking} />
-          )}
+          {(clip) => <ReadyRow clip={clip} view={cloud[clip.id]} syncing={syncing} onAsk={setAsking} />}
         </Windowed>
       )}
       {asking && <RawFootageDialog clip={asking} onClose={() => setAsking(undefined)} />}
@@ -110,31 +111,40 @@ function UploadNewest({ clip }: { clip: ClipRecord }) {
 
 interface ReadyRowProps {
   clip: ClipRecord;
-  unedited: boolean | undefined;
+  view: CloudClipView | undefined;
   syncing: boolean;
   onAsk: (clip: ClipRecord) => void;
 }
 
 /** Not drawn again for every step of another clip's upload. */
-const ReadyRow = memo(({ clip, unedited, syncing, onAsk }: ReadyRowProps) => {
+const ReadyRow = memo(({ clip, view, syncing, onAsk }: ReadyRowProps) => {
   const posting = useAccountStore((state) => state.postingClipId);
+  const { postClip, unpostClip } = useAccountStore.getState();
+  const waiting = waitingLabel(view);
+  const button = { size: "small", busy: posting === clip.id } as const;
   return (
     <>
       <strong className="vl-truncate">{clipSymbolLabel(clip.symbol)}</strong>
       <span className={classes("vl-num", pnlClass(clip.pnl))}>{formatPnl(clip.pnl, clip.pnlUnit)}</span>
       <span className="vl-truncate vl-muted">
         {captureTime(clip)}
-        {unedited && <span className="profile-raw"> · Raw footage, without your edits or crop</span>}
+        {waiting && <span className="profile-waiting"> · {waiting}</span>}
+        {view?.unedited && <span className="profile-raw"> · Raw footage, without your edits or crop</span>}
       </span>
-      <Button
-        size="small"
-        icon={<Upload />}
-        busy={posting === clip.id}
-        disabled={posting !== null || !syncing}
-        onClick={() => (unedited ? onAsk(clip) : useAccountStore.getState().postClip(clip.id))}
-      >
-        Post
-      </Button>
+      {view?.to_be_posted ? (
+        <Button {...button} icon={<X />} disabled={posting !== null} onClick={() => unpostClip(clip.id)}>
+          Do not post
+        </Button>
+      ) : (
+        <Button
+          {...button}
+          icon={<Upload />}
+          disabled={posting !== null || !syncing}
+          onClick={() => (view?.unedited ? onAsk(clip) : postClip(clip.id))}
+        >
+          Post
+        </Button>
+      )}
     </>
   );
 });

@@ -1,6 +1,6 @@
 import type { CloudClipView } from "#contract/account/section.ts";
 import type { JournalEntry } from "./entry.ts";
-import { isToBePosted } from "./postWish.ts";
+import { isToBePosted, isToBeTakenDown } from "./postWish.ts";
 import { isRetried } from "./queueRules.ts";
 
 /** What the page may know: no session address, no path. */
@@ -21,6 +21,7 @@ export function viewOf(entry: JournalEntry): CloudClipView {
     ...(entry.state === "error" && !isRetried(entry) && { given_up: true }),
     ...(entry.uploaded_kind === "raw" && { unedited: true }),
     ...(isToBePosted(entry) && { to_be_posted: true }),
+    ...(isToBeTakenDown(entry) && { to_be_taken_down: true }),
     posted: entry.posted,
     public_url: entry.public_url,
     updated_at: entry.updated_at,

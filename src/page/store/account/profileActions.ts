@@ -47,19 +47,20 @@ export const profileActions: AccountActions<
   }
 
   async function changePost(type: `account.profile.${"post" | "unpost"}`, clipId: string): Promise<Outcome> {
-    const { postingClipId, epoch } = get();
+    const { postingClipId, epoch, cloudClips } = get();
     if (postingClipId) return outcomeOf("Velmora is already changing a clip.");
+    const { to_be_posted: waits, posted } = cloudClips[clipId] ?? {};
     set({ postingClipId: clipId, profileError: null });
     const result = await get().send({ type, clip_id: clipId });
     const refusal = refusalOf(result, UNREACHABLE);
     if (epoch === get().epoch) set({ postingClipId: null, profileError: refusal ?? null });
-    if (result?.type === "posted-clip") filePost(result.clip.id, result.cloud, result.clip);
-    if (result?.type === "unposted-clip") filePost(result.clip_id, result.cloud);
+    if (result?.type === "posted-clip") filePost(result.clip.id, result.cloud, 1, result.clip);
+    if (result?.type === "unposted-clip") filePost(result.clip_id, result.cloud, waits && !posted ? 0 : -1);
     return outcomeOf(refusal);
   }
 
   /** The list, the count and the clip's chip change together. Without `post` the clip was taken down. */
-  function filePost(publicId: string, cloud: CloudClipView, post?: PostedClipView) {
+  function filePost(publicId: string, cloud: CloudClipView, added: number, post?: PostedClipView) {
     const { postedClips, profile } = get();
     const others = postedClips.filter(({ id }) => id !== publicId);
     postsRevision++;
@@ -67,7 +68,7 @@ export const profileActions: AccountActions<
     set({
       ...withCloudClip(get(), cloud),
       postedClips: post ? [post, ...others] : others,
-      profile: profile && { ...profile, posted_count: Math.max(0, profile.posted_count + (post ? 1 : -1)) },
+      profile: profile && { ...profile, posted_count: Math.max(0, profile.posted_count + added) },
     });
   }
 
