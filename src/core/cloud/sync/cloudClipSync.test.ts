@@ -578,9 +578,11 @@ describe("a project", () => {
 
     // Behind another device's edit it is refused, until it has been reopened.
     inCloud(clip)!.project!.revision = 3;
-    const projectSnapshot = rig.change(clip.id, { userEdit: edit(20) });
+    const { exportPath } = clip;
+    const projectSnapshot = rig.change(clip.id, { userEdit: edit(20), exportPath: rig.file(600, ".mp4") });
     await upload(clip, { source: "export", projectSnapshot });
     expect(view(clip).error?.message).toContain("Reopen it before syncing");
+    expect(same(inCloud(clip)?.objects.export, exportPath)).toBe(true);
     rig.change(clip.id, { userEdit: edit(10), cloudSource: { ...cloudSource, projectRevision: 3 } });
     await rig.cloud.retry(clip.id);
     await rig.cloud.idle();

@@ -15,17 +15,23 @@ import { transfer } from "./transfer.ts";
  */
 export async function upload(use: Collaborators, parcel: Parcel, signal: AbortSignal): Promise<void> {
   const { journal, clock, logger, tell } = use;
-  const { clipId, facts } = parcel;
+  const { clipId, facts, comesFromCloud } = parcel;
+  const saveProject = async () => {
+    if (await sendOwedProject(use, parcel, signal)) tell.projectSaved(clipId);
+  };
   try {
     await sendFacts(use, parcel);
     throwIfAborted(signal);
     const entry = journal.of(clipId);
-    const uploaded = entry.source_uploaded ? undefined : await sendVideo(use, parcel, signal);
+    const video = entry.source_uploaded ? undefined : await parcel.video();
+    // An edit that is refused for a newer one must not replace that one's video.
+    if (comesFromCloud) await saveProject();
+    if (video) await sendVideo(use, parcel, video, signal);
     if (!entry.thumbnail_uploaded) {
-      await sendPoster(use, parcel, signal, uploaded);
+      await sendPoster(use, parcel, signal, video?.file);
       await journal.update(clipId, { thumbnail_uploaded: true });
     }
-    if (await sendOwedProject(use, parcel, signal)) tell.projectSaved(clipId);
+    if (!comesFromCloud) await saveProject();
   } finally {
     await parcel.discard();
   }
@@ -48,8 +54,12 @@ export async function sendLatePoster(use: Collaborators, parcel: Parcel, signal:
   }
 }
 
-async function sendVideo(use: Collaborators, parcel: Parcel, signal: AbortSignal): Promise<UploadSource> {
-  const { file, kind } = await parcel.video();
+async function sendVideo(
+  use: Collaborators,
+  parcel: Parcel,
+  { file, kind }: Awaited<ReturnType<Parcel["video"]>>,
+  signal: AbortSignal,
+): Promise<void> {
   if (file.media_tracks_included && !parcel.mediaTracks)
     throw refusal("The upload source contains camera or microphone tracks without consent.");
   const isExport = kind === "export";
@@ -62,7 +72,6 @@ async function sendVideo(use: Collaborators, parcel: Parcel, signal: AbortSignal
     bytes_sent: file.size,
     bytes_total: file.size,
   });
-  return file;
 }
 
 /** False when the clip has none. */
