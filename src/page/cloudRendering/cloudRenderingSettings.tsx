@@ -18,21 +18,24 @@ export function CloudRenderingSettings({
   const onWindows = useVelmoraStore((state) => state.boot?.platform === "win32");
   const setView = useVelmoraStore((state) => state.setView);
   return (
-    <Card className="cloud-switch" data-tour={compact ? undefined : "cloud-rendering-mode"}>
+    <Card data-tour={compact ? undefined : "cloud-rendering-mode"}>
       <ToggleSetting
+        density="roomy"
         label="Cloud Rendering"
         description="Priority queue. Original footage is processed in the cloud and the finished video downloads here."
         checked={enabled}
         onChange={(cloudRenderingEnabled) => change({ cloudRenderingEnabled })}
       />
-      <p className="cloud-caption">
-        When enabled, completed trades upload their original screen and camera/audio recordings, even if
-        hidden or muted in the export. Every finished export saves locally; Sync to Cloud also keeps it in
-        your cloud library. Temporary processing uploads are required even when Sync to Cloud is off.
-      </p>
-      {!enabled && onWindows && <ThisComputer requirements={status.snapshot?.requirements} />}
-      {status.error && <p className="cloud-caption">{status.error} Local export remains available.</p>}
-      {compact && <Button onClick={() => setView("cloud-rendering")}>View cloud renders</Button>}
+      <div className="cloud-switch-facts">
+        <p className="cloud-caption">
+          When enabled, completed trades upload their original screen and camera/audio recordings, even if
+          hidden or muted in the export. Every finished export saves locally; Sync to Cloud also keeps it in
+          your cloud library. Temporary processing uploads are required even when Sync to Cloud is off.
+        </p>
+        {!enabled && onWindows && <ThisComputer requirements={status.snapshot?.requirements} />}
+        {status.error && <p className="cloud-caption">{status.error} Local export remains available.</p>}
+        {compact && <Button onClick={() => setView("cloud-rendering")}>View cloud renders</Button>}
+      </div>
     </Card>
   );
 }

@@ -6,7 +6,7 @@ import { useRunningExport } from "../clips/useRunningExport.ts";
 import { dateAndTime } from "../logic/clipFacts.ts";
 import { renderProgressPresentation } from "../logic/renderProgress.ts";
 import { type RenderStage, useVelmoraStore } from "../store/index.ts";
-import { Button, Progress } from "../ui/index.ts";
+import { Button, Progress, Tile } from "../ui/index.ts";
 
 const STAGES_WITHOUT_MEASURE: (RenderStage | undefined)[] = ["checking", "connecting", "reconnecting"];
 
@@ -44,7 +44,7 @@ export function JobRow({ job, onCancel }: { job: CloudRenderJob; onCancel: () =>
   return (
     <Row
       title={symbol ?? "Trade clip"}
-      outcome={isJobDone(job) ? "done" : job.status === "failed" ? "failed" : undefined}
+      outcome={isJobDone(job) ? "success" : job.status === "failed" ? "error" : undefined}
       destination={job.sync_to_cloud ? "Local + cloud library" : "Save locally"}
       onCancel={live ? onCancel : undefined}
     >
@@ -59,17 +59,17 @@ export function JobRow({ job, onCancel }: { job: CloudRenderJob; onCancel: () =>
 
 interface RowProps {
   title: string;
-  outcome?: "done" | "failed";
+  outcome?: "success" | "error";
   destination: string;
   onCancel?: () => void;
   children: ReactNode;
 }
 
 const Row = ({ title, outcome, destination, onCancel, children }: RowProps) => (
-  <li className="cloud-row" data-outcome={outcome}>
-    <span className="vl-tile" aria-hidden>
-      {outcome === "done" ? <Check /> : outcome === "failed" ? <X /> : <Cloud />}
-    </span>
+  <li className="cloud-row">
+    <Tile size="small" tone={outcome}>
+      {outcome === "success" ? <Check /> : outcome === "error" ? <X /> : <Cloud />}
+    </Tile>
     <div>
       <strong>{title}</strong>
       {children}
