@@ -53,9 +53,14 @@ export function ProfileClipCard({ clip, copied, onCopy, onDelete }: ProfileClipC
         </h2>
         <p className="vl-truncate vl-muted vl-num">
           <span className={pnlClass(clip.pnl.amount)}>{pnl}</span>
-          {waiting && <span className="profile-waiting">{waiting}</span>}
-          <span>{counted(clip.views, "view")}</span>
-          {date && <span>{date}</span>}
+          {waiting ? (
+            <span className="profile-warning">{waiting}</span>
+          ) : (
+            <>
+              <span>{counted(clip.views, "view")}</span>
+              {date && <span>{date}</span>}
+            </>
+          )}
         </p>
       </div>
       <Menu

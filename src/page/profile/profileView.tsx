@@ -171,10 +171,10 @@ function MorePosts() {
   );
 }
 
-/** Reads the page now, when the connection or the service returns, and when an upload has ended in a post. */
+/** Reads the page, and which clips could be on it, now, when the connection or the service returns, and when an upload has ended in a post. */
 function keepPageCurrent(): () => void {
-  const { loadProfile, loadPostedClips } = useAccountStore.getState();
-  const read = () => void Promise.all([loadProfile(), loadPostedClips()]);
+  const { loadProfile, loadPostedClips, refreshCloudList } = useAccountStore.getState();
+  const read = () => void Promise.all([loadProfile(), loadPostedClips(), refreshCloudList()]);
   read();
   window.addEventListener("online", read);
   const unsubscribe = useAccountStore.subscribe((now, before) => {

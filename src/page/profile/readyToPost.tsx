@@ -120,7 +120,7 @@ interface ReadyRowProps {
 const ReadyRow = memo(({ clip, view, syncing, onAsk }: ReadyRowProps) => {
   const posting = useAccountStore((state) => state.postingClipId);
   const { postClip, unpostClip } = useAccountStore.getState();
-  const waiting = waitingLabel(view);
+  const warning = waitingLabel(view) ?? (view?.unedited && "Raw footage, without your edits or crop");
   const button = { size: "small", busy: posting === clip.id } as const;
   return (
     <>
@@ -128,8 +128,7 @@ const ReadyRow = memo(({ clip, view, syncing, onAsk }: ReadyRowProps) => {
       <span className={classes("vl-num", pnlClass(clip.pnl))}>{formatPnl(clip.pnl, clip.pnlUnit)}</span>
       <span className="vl-truncate vl-muted">
         {captureTime(clip)}
-        {waiting && <span className="profile-waiting"> · {waiting}</span>}
-        {view?.unedited && <span className="profile-raw"> · Raw footage, without your edits or crop</span>}
+        {warning && <span className="profile-warning"> · {warning}</span>}
       </span>
       {view?.to_be_posted ? (
         <Button {...button} icon={<X />} disabled={posting !== null} onClick={() => unpostClip(clip.id)}>
