@@ -16,6 +16,7 @@ import { removeFolder } from "#core/common/testing/removeFolder.ts";
 import { clipSchema } from "#model/clip.ts";
 import type { ScenarioStep } from "#simulators/capture-helper/scenario.ts";
 import { ask, command } from "./driver/bridge.ts";
+import { ELECTRON } from "./driver/electron.ts";
 import { type DrivenApplication, type DrivenWindow, startApplication, waitUntil } from "./driver/index.ts";
 import { isRunning } from "./driver/processes.ts";
 import { CHART, cachedFootage, playStep, simulatedChart } from "./driver/simulatedChart.ts";
@@ -117,12 +118,14 @@ describe("on a desktop without a chart", () => {
     const answer = await page.evaluate(() => {
       const frame = document.createElement("iframe");
       document.body.append(frame);
-      const inner = frame.contentWindow as unknown as { velmora: DesktopApi };
-      return inner.velmora.bootstrap().then(
+      const { velmora } = frame.contentWindow as unknown as { velmora?: DesktopApi };
+      return velmora?.bootstrap().then(
         () => "answered",
         (error: Error) => error.message,
       );
     });
+    // There a frame is not even given the bridge.
+    if (ELECTRON) return expect(answer).toBeUndefined();
     expect(answer).toBe("This request did not come from the Velmora window and was refused.");
     expect(application.output).toMatch(/\[ipc\] refused a call from .* \(subframe\)/);
   });

@@ -179,6 +179,11 @@ export class DrivenWindow {
     });
   }
 
+  /** Draws and takes keys as if it were in front, whichever window is. */
+  async stayInFront(): Promise<void> {
+    await this.command("Emulation.setFocusEmulationEnabled", { enabled: true });
+  }
+
   /** As the system's setting of that name does. */
   async reduceMotion(): Promise<void> {
     const features = [{ name: "prefers-reduced-motion", value: "reduce" }];

@@ -10,9 +10,16 @@ export const cameraSwitches = (home: string): string[] => [
 ];
 export const cameraPicture = (home: string): string => join(home, "camera.y4m");
 
+/** The tests' windows lie on each other on one display. */
+const COVERED_WINDOWS_WORK = [
+  "--disable-backgrounding-occluded-windows",
+  "--disable-background-timer-throttling",
+  "--disable-renderer-backgrounding",
+];
+
 /** What Electron reads before the name of the program. */
 export const electronSwitches = (home: string): string[] => [
   // Freshly fetched, Electron has no sandbox on Linux that an ordinary user or root may start.
   ...(process.platform === "linux" ? ["--no-sandbox"] : []),
-  ...(process.env.VITEST ? cameraSwitches(home) : []),
+  ...(process.env.VITEST ? [...COVERED_WINDOWS_WORK, ...cameraSwitches(home)] : []),
 ];

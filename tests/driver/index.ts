@@ -130,6 +130,8 @@ export class DrivenApplication {
     const window = new DrivenWindow(found.id, (method, params = {}) =>
       this.ask({ type: "command", window: found.id, method, params }),
     );
+    // Chromium runs without a display, where every window is in front.
+    if (ELECTRON && process.env.VITEST) await window.stayInFront();
     // Without a graphics card the welcome's moving pictures take a whole processor from the other tests.
     if (process.env.VITEST && title === "Velmora") await window.reduceMotion();
     return window;

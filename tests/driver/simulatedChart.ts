@@ -28,7 +28,8 @@ export function simulatedChart(
   // Small enough to be drawn, cut and exported quickly.
   writeScenario(home, { width: 320, height: 180, ...scenario });
   return {
-    VELMORA_SIMULATED_CAPTURE: platform,
+    // The helper for macOS speaks through a socket with a path, which Windows does not have.
+    VELMORA_SIMULATED_CAPTURE: process.platform === "win32" ? "win32" : platform,
     VELMORA_CAPTURE_HELPER: CAPTURE_HELPER,
     VELMORA_SCENARIO: scenarioPath(home),
   };

@@ -26,6 +26,7 @@ import {
   spotIn,
   storedClip,
 } from "../driver/editor.ts";
+import { ELECTRON } from "../driver/electron.ts";
 import {
   accessibilityFaults,
   type DrivenApplication,
@@ -573,7 +574,8 @@ test("leaving, closing the window and quitting save first; after a restart every
   expect(await cutOf(played)).toBe("20-30@2");
   await keys("Delete");
   await page.close();
-  await application.ended;
+  // With a tray the application outlives its window.
+  await (ELECTRON ? application.quit() : application.ended);
 
   await start();
   expect(await cutOf(fast)).toBe("2-38@24 39-40@1");
