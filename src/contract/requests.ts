@@ -186,6 +186,7 @@ export const clipUserEditSchema = z.object({
         z.object({
           kind: z.literal("region"),
           ...elementBase,
+          part: regionBox.optional(),
           source: regionBox,
           frame: regionBox,
           style: z.object({

@@ -143,6 +143,9 @@ const storedElementSchema = z.discriminatedUnion("kind", [
   z.object({
     kind: z.literal("region"),
     ...elementBase,
+    /** What it shows of the framed recording, in every shape. Absent where it shows a part of the finished picture. */
+    part: regionRectSchema.optional(),
+    /** What was pinned of the finished picture, in the shape that this had. */
     source: regionRectSchema,
     frame: regionRectSchema,
     style: z.object({
@@ -154,6 +157,7 @@ const storedElementSchema = z.discriminatedUnion("kind", [
   }),
 ]);
 export type StoredElement = z.infer<typeof storedElementSchema>;
+export type RegionElement = Extract<StoredElement, { kind: "region" }>;
 
 /** The user's saved edit. Reading is looser than the request that saves it, so no earlier edit is lost. */
 export const userEditSchema = z.object({

@@ -19,6 +19,29 @@ export interface Size {
   height: number;
 }
 
+/** The rectangle `inner`, given as fractions of `outer`, as fractions of what `outer` lies in. */
+export const rectWithin = (outer: Rect, inner: Rect): Rect => ({
+  x: outer.x + inner.x * outer.width,
+  y: outer.y + inner.y * outer.height,
+  width: outer.width * inner.width,
+  height: outer.height * inner.height,
+});
+
+/** The way back: `rect` as fractions of `outer`. */
+export const rectRelativeTo = (outer: Rect, rect: Rect): Rect => ({
+  x: (rect.x - outer.x) / outer.width,
+  y: (rect.y - outer.y) / outer.height,
+  width: rect.width / outer.width,
+  height: rect.height / outer.height,
+});
+
+/** The largest place of these proportions in the middle of `box`, a part of a canvas. The ratios are width over height. */
+export function containedIn(box: Rect, ratio: number, canvasRatio: number): Rect {
+  const excess = (ratio * box.height) / (canvasRatio * box.width);
+  const [width, height] = [Math.min(1, excess), Math.min(1, 1 / excess)];
+  return rectWithin(box, { x: (1 - width) / 2, y: (1 - height) / 2, width, height });
+}
+
 /** Where the camera's picture sits; bounds are applied when it is drawn, not when it is read. */
 export const webcamPlacementSchema = z.object({
   frame: regionRectSchema,

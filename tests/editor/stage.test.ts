@@ -75,6 +75,7 @@ function richEdit(edited: ClipRecord, aspect: ExportAspect) {
       ),
   ];
   const frame = { x: 0.05, y: 0.1, width: 0.35, height: 0.25 };
+  const pinned = { x: 0.5, y: 0.3, width: 0.4, height: 0.3 };
   // The recording's own frame is so small that the rounding of a long text, or of one at its edge, exceeds 1 %.
   const isSmall = aspect === "original";
   const operations: EditOperation[] = [
@@ -87,6 +88,7 @@ function richEdit(edited: ClipRecord, aspect: ExportAspect) {
         width: 0.6,
         height: 0.2,
       }),
+    (state) => addRegionElement(state, { x: 0.62, y: 0.12, width: 0.3, height: 0.3 }, pinned),
     ...caption(isSmall ? "{symbol} {pnl}" : "{symbol}: stopped out at breakeven, no trade", 0.95, 0.88),
     ...caption("🟩🟦 {side}\n{elapsed} 🟦", 0.75, 0.5),
     ...caption("{upnl}", 0.7, isSmall ? 0.08 : 0),
@@ -114,7 +116,7 @@ afterAll(async () => {
   await removeFolder(home);
 });
 
-/** Where two edges meet at a sharp angle, the tip runs far for a shift of one pixel. */
+/** Where two edges meet at a sharp angle, the tip runs far for a shift of one pixel of the file. */
 const SLIVER_PIXELS = 30;
 const COLORS = ["black", "blue", "green", "cyan", "red", "magenta", "yellow", "white"];
 
@@ -133,7 +135,7 @@ async function colorsOf(png: Buffer, { width, height }: Size, part?: Rect): Prom
 }
 
 /** The colours that fill a spot of one picture and are nowhere near it in the other. Edges blend, and do not count. */
-function misplaced(one: Uint8Array, other: Uint8Array, { width, height }: Size): string[] {
+function misplaced(one: Uint8Array, other: Uint8Array, { width, height }: Size, file: Size): string[] {
   const [reachX, reachY] = [Math.round(width / 100), Math.round(height / 100)];
   const found = new Map<number, { pixels: number; near: string }>();
   for (let y = reachY; y < height - reachY; y++)
@@ -147,7 +149,8 @@ function misplaced(one: Uint8Array, other: Uint8Array, { width, height }: Size):
       const near = `${COLORS[color]} at ${(x / width).toFixed(2)}, ${(y / height).toFixed(2)}`;
       found.set(color, { pixels: (found.get(color)?.pixels ?? 0) + 1, near });
     }
-  return [...found.values()].filter(({ pixels }) => pixels > SLIVER_PIXELS).map(({ near }) => near);
+  const sliver = SLIVER_PIXELS * Math.max(1, width / file.width) ** 2;
+  return [...found.values()].filter(({ pixels }) => pixels > sliver).map(({ near }) => near);
 }
 
 /** Exports the edit, and compares the file's frames with the stage at these output seconds. */
@@ -178,7 +181,10 @@ async function expectSamePicture(edit: ClipUserEdit, template: ClipTemplate, mom
     const exported = await colorsOf(frame, size);
     await waitUntil(`the stage to match at ${seconds} s`, async () => {
       const shown = await colorsOf(await page.screenshot(), size, stage);
-      const faults = { stage: misplaced(shown, exported, size), file: misplaced(exported, shown, size) };
+      const faults = {
+        stage: misplaced(shown, exported, size, verified!),
+        file: misplaced(exported, shown, size, verified!),
+      };
       if (faults.stage.length + faults.file.length > 0) throw new Error(JSON.stringify(faults));
       return true;
     });

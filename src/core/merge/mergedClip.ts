@@ -19,7 +19,8 @@ import {
 } from "#model/editing/editSegments.ts";
 import { mergePartsOf, partCountOf } from "#model/editing/mergeRules.ts";
 import { planOutputSeconds, roundSeconds } from "#model/editing/outputTime.ts";
-import { type Rect, rectsMatch } from "#model/geometry.ts";
+import { framedSourceGeometry } from "#model/exporting/exportCanvas.ts";
+import { containedIn, FULL_SOURCE, type Rect, rectsMatch, rectWithin } from "#model/geometry.ts";
 import { layoutIdOf } from "#model/layouts/clipLayout.ts";
 import { resultOf, tradesOf } from "#model/trades.ts";
 import { MergeFailure } from "./mergeFailure.ts";
@@ -110,7 +111,7 @@ export function planMergedClip(input: MergePlanInput): ClipRecord {
     userEdit: {
       ...concatenatePlans(units, edited, joinedDuration, "user"),
       ...(selectedLayoutId && { selectedLayoutId }),
-      ...carryEdits(units),
+      ...carryEdits(units, joined),
       ...(camera && { webcam: carriedCamera(units) }),
       ...(first.userEdit?.aspect && { aspect: first.userEdit.aspect }),
       updatedAt: now,
@@ -228,7 +229,10 @@ function concatenatePlans(
 }
 
 /** Texts and regions that the user placed on the source clips; cameras are joined into a track of their own. */
-function carryEdits(units: readonly Unit[]): Pick<ClipUserEdit, "tracks" | "elements" | "overlays"> {
+function carryEdits(
+  units: readonly Unit[],
+  joined: MergePlanInput["joined"],
+): Pick<ClipUserEdit, "tracks" | "elements" | "overlays"> {
   const tracks: NonNullable<ClipUserEdit["tracks"]> = [];
   const elements: StoredElement[] = [];
   for (const [index, unit] of units.entries()) {
@@ -248,6 +252,8 @@ function carryEdits(units: readonly Unit[]): Pick<ClipUserEdit, "tracks" | "elem
         ...(element.kind === "text" && {
           content: carriedText(element.content, unit.clip, element.startSeconds),
         }),
+        ...(element.kind === "region" &&
+          element.part && { part: rectWithin(placeOfPicture(unit.clip, joined), element.part) }),
       });
     }
   }
@@ -256,6 +262,16 @@ function carryEdits(units: readonly Unit[]): Pick<ClipUserEdit, "tracks" | "elem
   );
   overlays.sort((a, b) => a.startSeconds - b.startSeconds || a.endSeconds - b.endSeconds);
   return { overlays, tracks, elements };
+}
+
+/** Where the joined picture shows what the clip was framed with; recordings of several shapes are fitted into one. */
+function placeOfPicture(
+  { recordedSize, region }: ClipRecord,
+  { join, probe }: MergePlanInput["joined"],
+): Rect {
+  if (join === "copy" || !recordedSize) return FULL_SOURCE;
+  const { width, height } = framedSourceGeometry(recordedSize, region);
+  return containedIn(FULL_SOURCE, width / height, probe.width / probe.height);
 }
 
 /** One lane from where the camera first shows to where it last does, placed as the first clip that placed it has it. */

@@ -11,9 +11,9 @@ import { type CameraPicture, cameraFit, cameraPicture, drawCameraPicture } from 
 import { buildCaptions, drawCaptions } from "../drawing/captions.ts";
 import { chartShapeFilters } from "../drawing/chartShape.ts";
 import { rectToPixels } from "../drawing/fitPicture.ts";
-import { drawRegions } from "../drawing/regionElements.ts";
+import { drawRegions, regionsShown } from "../drawing/regionElements.ts";
 import { isCutOut } from "../playing/pieces.ts";
-import { playVideo } from "../playing/playback.ts";
+import { playFrames, shapeFrames } from "../playing/playback.ts";
 import type { RenderRuntime } from "../programs/runtime.ts";
 import { type ExportComposition, type ExportRequest, exportClip, type RenderResult } from "./exportClip.ts";
 import type { ExportScene } from "./exportScene.ts";
@@ -49,12 +49,8 @@ async function composeTemplate(
 ): Promise<ExportComposition> {
   const { clip, recording, canvas } = scene;
   const { userEdit, region } = clip;
-  const shape = chartShapeFilters(
-    template,
-    userEdit?.aspect,
-    framedPixels(recording.picture, region),
-    canvas,
-  );
+  const recorded = framedPixels(recording.picture, region);
+  const shape = chartShapeFilters(template, userEdit?.aspect, recorded, canvas);
   const keepRight = exportFramingFor(template) === "fill-right" && userEdit?.aspect !== "original";
   const captions = await buildCaptions(runtime, scene);
   const camera = cameraOfLane(scene);
@@ -64,9 +60,13 @@ async function composeTemplate(
   return {
     sound: cameraSound(scene),
     picture: (graph, piece) => {
-      let picture = playVideo(graph, recording, piece, { region, keepRight, shape });
+      const regions = regionsShown(userEdit?.elements, piece);
+      const isPinned = regions.some(({ part }) => part);
+      const playing = playFrames(graph, recording, piece, { region, keepRight });
+      const [chart, frames] = graph.copies(playing, isPinned ? 2 : 1);
+      let picture = shapeFrames(graph, chart!, recording, shape);
       if (camera) picture = drawCameraPicture(graph, picture, camera, inset, cameraFit(placement), piece);
-      picture = drawRegions(graph, picture, userEdit?.elements ?? [], canvas, piece);
+      picture = drawRegions(graph, { picture, frames, recording, recorded }, regions, canvas);
       return drawCaptions(graph, picture, captions, piece);
     },
   };

@@ -18,16 +18,33 @@ export interface Playback {
   region?: Rect;
   /** A window that was resized keeps its right edge in place instead of its middle. */
   keepRight?: boolean;
-  /** Filters that bring it to another size. They come before the colours are converted, which is cheap when small. */
-  shape?: readonly string[];
   inputOptions?: readonly string[];
 }
 
 /** Containers round time stamps, some to milliseconds. */
 const STAMP_SLACK = 0.001;
 
-export function playVideo(graph: FilterGraph, video: Video, piece: Piece, playback: Playback = {}): string {
-  const { startSeconds = 0, shape = [], inputOptions = [] } = playback;
+export const playVideo = (
+  graph: FilterGraph,
+  video: Video,
+  piece: Piece,
+  { shape = [], ...playback }: Playback & { shape?: readonly string[] | undefined } = {},
+): string => shapeFrames(graph, playFrames(graph, video, piece, playback), video, shape);
+
+/**
+ * Filters frames of the video, and brings them to the export's colours last, which is cheap where they are small. Their
+ * sides must then be even, or ffmpeg writes beyond them.
+ */
+export const shapeFrames = (
+  graph: FilterGraph,
+  frames: string,
+  { picture }: Video,
+  shape: readonly string[],
+): string => graph.chain([frames], [...shape, ...settleColors(picture)]);
+
+/** The video's framed part as it was recorded, for all that show something of it. */
+export function playFrames(graph: FilterGraph, video: Video, piece: Piece, playback: Playback): string {
+  const { startSeconds = 0, inputOptions = [] } = playback;
   const shots = shotsOf(piece);
   const toStamp = video.origin - startSeconds + STAMP_SLACK;
   const reads = planReads(video, shots, toStamp);
@@ -48,8 +65,6 @@ export function playVideo(graph: FilterGraph, video: Video, piece: Piece, playba
       `tpad=stop_mode=clone:stop=${piece.frames}`,
       `trim=end_frame=${piece.frames}`,
       ...settleSize(video.picture, playback),
-      ...shape,
-      ...settleColors(video.picture),
     ],
   );
 }

@@ -1,4 +1,4 @@
-import type { ClipTemplate, ClipUserEdit, ExportAspect, StoredElement } from "#model/clip.ts";
+import type { ClipTemplate, ClipUserEdit, ExportAspect, RegionElement, StoredElement } from "#model/clip.ts";
 import type { EditSegment } from "#model/editing/editSegments.ts";
 
 /**
@@ -29,7 +29,7 @@ export interface EditorState {
 export type EditorTrack = NonNullable<ClipUserEdit["tracks"]>[number];
 export type EditorElement = StoredElement;
 export type TextElement = Extract<EditorElement, { kind: "text" }>;
-export type RegionElement = Extract<EditorElement, { kind: "region" }>;
+export type { RegionElement };
 export type WebcamElement = Extract<EditorElement, { kind: "webcam" }>;
 export type TextStyle = TextElement["style"];
 export type ElementRange = Pick<EditorElement, "startSeconds" | "endSeconds">;

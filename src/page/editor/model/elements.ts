@@ -88,14 +88,15 @@ export function setElementPosition(state: EditorState, id: string, x: number, y:
   return withElement(state, { ...caption, position });
 }
 
-/** The region starts where it was picked, lasts the whole recording and is selected, so that its handles show. */
-export function addRegionElement(state: EditorState, picked: Rect): EditResult {
-  const source = sanitizeRect(picked);
-  if (!source) return unchanged(state, "Drag a bigger area of the video to use as a region.");
+/** `recorded` is the picked part of the recording. The region starts where it was picked, lasts the whole recording and is selected, so that its handles show. */
+export function addRegionElement(state: EditorState, picked: Rect, recorded?: Rect): EditResult {
+  const [source, part] = [sanitizeRect(picked), recorded && sanitizeRect(recorded)];
+  if (!source || (recorded && !part))
+    return unchanged(state, "Drag a bigger area of the video to use as a region.");
   const range = { startSeconds: 0, endSeconds: state.sourceDurationSeconds };
   const problem = rangeProblem(state, range);
   if (problem) return unchanged(state, problem);
-  const region = { ...newElement(state), ...range, source, frame: source, style: DEFAULT_REGION_STYLE };
+  const region = { ...newElement(state), ...range, part, source, frame: source, style: DEFAULT_REGION_STYLE };
   return changedTo({
     ...state,
     elements: [...state.elements, { kind: "region", ...region }],

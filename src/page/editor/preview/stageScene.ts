@@ -6,7 +6,15 @@ import {
   layoutCanvas,
   resolveExportCanvas,
 } from "#model/exporting/exportCanvas.ts";
-import { FULL_SOURCE, type Rect, type Size, type WebcamPlacement } from "#model/geometry.ts";
+import {
+  containedIn,
+  FULL_SOURCE,
+  type Rect,
+  rectRelativeTo,
+  rectWithin,
+  type Size,
+  type WebcamPlacement,
+} from "#model/geometry.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
 import { composeLayoutForCamera } from "#model/layouts/layoutCamera.ts";
 import { resolveWebcamPlacement } from "#model/webcamPlacement.ts";
@@ -21,14 +29,6 @@ export interface Sample {
   destination: Rect;
 }
 
-/** The rectangle `inner`, given as fractions of `outer`, as fractions of what `outer` lies in. */
-export const rectWithin = (outer: Rect, inner: Rect): Rect => ({
-  x: outer.x + inner.x * outer.width,
-  y: outer.y + inner.y * outer.height,
-  width: outer.width * inner.width,
-  height: outer.height * inner.height,
-});
-
 const ratioOf = (picture: Size, crop: Rect) => (picture.width * crop.width) / (picture.height * crop.height);
 
 /** Brings the cropped picture into a box without distorting it. "fill-right" keeps the right edge where it cuts. */
@@ -38,13 +38,11 @@ export function fitPicture(
   boxRatio: number,
   fit: "contain" | "cover" | "fill-right",
 ): Sample {
-  const excess = ratioOf(picture, crop) / boxRatio;
-  const part = (relativeWidth: number, towardsRight = 0.5): Rect => {
-    const [width, height] = [Math.min(1, relativeWidth), Math.min(1, 1 / relativeWidth)];
-    return { x: (1 - width) * towardsRight, y: (1 - height) / 2, width, height };
-  };
-  if (fit === "contain") return { source: crop, destination: part(excess) };
-  return { source: rectWithin(crop, part(1 / excess, fit === "cover" ? 0.5 : 1)), destination: FULL_SOURCE };
+  const ratio = ratioOf(picture, crop);
+  if (fit === "contain") return { source: crop, destination: containedIn(FULL_SOURCE, ratio, boxRatio) };
+  const middle = containedIn(FULL_SOURCE, boxRatio, ratio);
+  const part = fit === "cover" ? middle : { ...middle, x: 1 - middle.width };
+  return { source: rectWithin(crop, part), destination: FULL_SOURCE };
 }
 
 /**
@@ -69,6 +67,8 @@ export interface StageScene {
   ratio: number;
   /** The part of the shown picture that the clip was framed with. */
   region: Rect;
+  /** Width over height of that part. */
+  recordedRatio: number;
   /** The chart in the editor's own composition. */
   chart: Sample;
   /** The chosen layout with the editor's camera in it. */
@@ -95,7 +95,8 @@ export function stageScene(input: SceneInput): StageScene {
   const framed = (!describePreview(clip).framed && effectiveRegion(clip.region)) || FULL_SOURCE;
   const region = regionIn(picture, firstSize, framed, keepRight);
   const canvas = layout ? layoutCanvas(layout.aspect) : resolveExportCanvas(template, aspect);
-  const ratio = canvas ? canvas.width / canvas.height : ratioOf(picture, region);
+  const recordedRatio = ratioOf(picture, region);
+  const ratio = canvas ? canvas.width / canvas.height : recordedRatio;
   const composed = layout && composeLayoutForCamera(layout, Boolean(camera), camera?.placement);
   const block = composed?.elements.find(({ kind }) => kind === "webcam");
   const inLayout = block && {
@@ -107,8 +108,23 @@ export function stageScene(input: SceneInput): StageScene {
   return {
     ratio,
     region,
+    recordedRatio,
     chart: fitPicture(picture, region, ratio, framing === "fit" ? "contain" : framing),
     layout: composed,
     camera: camera && resolveWebcamPlacement(inLayout ?? camera.placement, ratio),
   };
+}
+
+/** What a box on the stage pins: where that shows of the chart, and the part of the framed recording. */
+export function pinnedPart({ chart, region }: StageScene, box: Rect): { source: Rect; part: Rect } {
+  const { destination } = chart;
+  const [left, top] = [Math.max(box.x, destination.x), Math.max(box.y, destination.y)];
+  const source = {
+    x: left,
+    y: top,
+    width: Math.min(box.x + box.width, destination.x + destination.width) - left,
+    height: Math.min(box.y + box.height, destination.y + destination.height) - top,
+  };
+  const shown = rectWithin(chart.source, rectRelativeTo(destination, source));
+  return { source, part: rectRelativeTo(region, shown) };
 }

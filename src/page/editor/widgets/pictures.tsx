@@ -1,7 +1,8 @@
 import { useCallback } from "react";
-import { FULL_SOURCE, type Rect, type WebcamPlacement } from "#model/geometry.ts";
+import { FULL_SOURCE, type Rect, rectWithin, type WebcamPlacement } from "#model/geometry.ts";
+import type { RegionElement } from "../model/document.ts";
 import type { Playback } from "../preview/playback.ts";
-import { rectWithin, type Sample } from "../preview/stageScene.ts";
+import type { StageScene } from "../preview/stageScene.ts";
 import { drawFitted, drawSample, VideoCanvas, type VideoCanvasProps } from "./videoCanvas.tsx";
 
 /** The live pictures inside the stage's boxes. */
@@ -33,18 +34,22 @@ export function ChartCanvas({ playback, region, crop = FULL_SOURCE, fit }: Fitte
 
 interface RegionCanvasProps {
   playback: Playback;
-  source: Rect;
-  chart: Sample;
+  region: Pick<RegionElement, "part" | "source">;
+  scene: StageScene;
   /** While the camera shows. */
   camera: Required<WebcamPlacement> | undefined;
-  stageRatio: number;
 }
 
-/** A pinned region magnifies the composed picture, so the camera too where it lies under the source. */
-export function RegionCanvas({ playback, source, chart, camera, stageRatio }: RegionCanvasProps) {
+/** Without a part of the recording, it magnifies the composed picture, so the camera too where it lies there. */
+export function RegionCanvas({ playback, region: { part, source }, scene, camera }: RegionCanvasProps) {
+  const { region: recorded, chart, ratio } = scene;
   const draw = useCallback<Draw>(
     (context, box) => {
-      const stage = { x: 0, y: 0, width: stageRatio, height: 1 };
+      if (part) {
+        const shown = { source: rectWithin(recorded, part), destination: FULL_SOURCE };
+        return drawSample(context, playback.player.video, shown, box);
+      }
+      const stage = { x: 0, y: 0, width: ratio, height: 1 };
       const window = rectWithin(stage, source);
       context.fillRect(0, 0, box.width, box.height);
       context.scale(box.width / window.width, box.height / window.height);
@@ -58,8 +63,8 @@ export function RegionCanvas({ playback, source, chart, camera, stageRatio }: Re
       context.clip();
       drawFitted(context, playback.camera.picture, inset, camera.source, camera.fit);
     },
-    [playback, source, chart, camera, stageRatio],
+    [playback, part, source, recorded, chart, camera, ratio],
   );
-  const videos = () => [playback.player.video, camera && playback.camera.picture];
+  const videos = () => [playback.player.video, part ? undefined : camera && playback.camera.picture];
   return <VideoCanvas playback={playback} videos={videos} draw={draw} />;
 }

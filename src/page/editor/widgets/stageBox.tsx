@@ -3,7 +3,7 @@ import { clamp } from "#model/clamp.ts";
 import type { Rect } from "#model/geometry.ts";
 import { boxStyle } from "../../logic/boxStyle.ts";
 import { classes, startDrag } from "../../ui/index.ts";
-import { keyDrag, steppedRect } from "./keyDrag.ts";
+import { type KeyStep, keyDrag, steppedRect } from "./keyDrag.ts";
 
 interface Point {
   x: number;
@@ -25,6 +25,22 @@ export const rectBetween = (a: Point, b: Point): Rect => ({
   height: Math.abs(a.y - b.y),
 });
 
+/** From a fixed corner to the pointer; with a `ratio` as large as the pointer's farther side, within the stage. */
+function boxTo(anchor: Point, pointer: Point, ratio?: number): Rect {
+  if (!ratio) return rectBetween(anchor, pointer);
+  const [right, down] = [pointer.x >= anchor.x, pointer.y >= anchor.y];
+  const room = Math.min(right ? 1 - anchor.x : anchor.x, (down ? 1 - anchor.y : anchor.y) * ratio);
+  const reach = Math.max(Math.abs(pointer.x - anchor.x), Math.abs(pointer.y - anchor.y) * ratio);
+  const width = Math.min(reach, room);
+  const height = width / ratio;
+  return {
+    x: right ? anchor.x : anchor.x - width,
+    y: down ? anchor.y : anchor.y - height,
+    width,
+    height,
+  };
+}
+
 const CORNERS = ["nw", "ne", "sw", "se"] as const;
 
 export interface StageBoxProps {
@@ -33,6 +49,8 @@ export interface StageBoxProps {
   cornerRadius: number;
   selected: boolean;
   className: string;
+  /** The corners change its size alone. */
+  keepsProportions?: boolean;
   onSelect(): void;
   /** Each move of a drag, and its end. */
   onFrame(frame: Rect): void;
@@ -43,6 +61,7 @@ export interface StageBoxProps {
 /** A box on the stage that the pointer moves, and resizes by its corners while it is selected. */
 export function StageBox(props: StageBoxProps) {
   const { label, frame, cornerRadius, selected, className, onSelect, onFrame, onCommit, children } = props;
+  const ratio = props.keepsProportions ? frame.width / frame.height : undefined;
 
   const drag = (press: PointerEvent, frameAt: (pointer: Point, travel: Point) => Rect) => {
     const stage = stageOf(press);
@@ -62,10 +81,13 @@ export function StageBox(props: StageBoxProps) {
       x: frame.x + (corner.includes("w") ? frame.width : 0),
       y: frame.y + (corner.includes("n") ? frame.height : 0),
     };
-    drag(press, (pointer) => rectBetween(anchor, pointer));
+    drag(press, (pointer) => boxTo(anchor, pointer, ratio));
   };
-  const moveByKey = (event: KeyboardEvent) =>
-    keyDrag(event, (step) => onFrame(steppedRect(frame, step)), onCommit);
+  const stepped = (step: KeyStep) => {
+    if (!ratio || !step.resizes) return steppedRect(frame, step);
+    return boxTo(frame, { x: frame.x + frame.width + step.x + step.y * ratio, y: frame.y }, ratio);
+  };
+  const moveByKey = (event: KeyboardEvent) => keyDrag(event, (step) => onFrame(stepped(step)), onCommit);
 
   return (
     <button

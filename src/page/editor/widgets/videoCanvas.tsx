@@ -1,8 +1,8 @@
 import { useEffect, useEffectEvent, useRef } from "react";
 import { clamp } from "#model/clamp.ts";
-import { FULL_SOURCE, type Rect, type Size } from "#model/geometry.ts";
+import { FULL_SOURCE, type Rect, rectWithin, type Size } from "#model/geometry.ts";
 import type { Playback } from "../preview/playback.ts";
-import { fitPicture, rectWithin, type Sample } from "../preview/stageScene.ts";
+import { fitPicture, type Sample } from "../preview/stageScene.ts";
 import { sizeOf } from "../preview/videoElement.ts";
 import { rectBetween } from "./stageBox.tsx";
 

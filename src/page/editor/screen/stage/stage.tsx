@@ -37,7 +37,7 @@ export function Stage() {
         {playable && <Player chart={scene.chart} />}
         {playable && scene.layout && <EditorLayoutPreview layout={scene.layout} region={scene.region} />}
         {playable && <StageElements scene={scene} />}
-        {picking && <RegionPicker />}
+        {picking && <RegionPicker scene={scene} />}
       </div>
       {!playable && <NothingToPlay />}
       {picking && (

@@ -1,5 +1,6 @@
 import { type KeyboardEvent, memo, type PointerEvent, useMemo } from "react";
 import { useShallow } from "zustand/shallow";
+import { regionFrame } from "#model/editing/regionFrame.ts";
 import type { WebcamPlacement } from "#model/geometry.ts";
 import { startDrag } from "../../../ui/index.ts";
 import { placeWebcam } from "../../model/camera.ts";
@@ -81,17 +82,12 @@ const RegionBox = memo(function RegionBox({ region, scene, camera }: RegionBoxPr
       {...useHandling(region.id)}
       label="Region"
       className="ce-region"
-      frame={region.frame}
+      frame={regionFrame(region, scene.recordedRatio, scene.ratio)}
       cornerRadius={cornerRadius}
+      keepsProportions
       onFrame={(frame) => document.live((state) => setRegionFrame(state, region.id, frame))}
     >
-      <RegionCanvas
-        playback={playback}
-        source={region.source}
-        chart={scene.chart}
-        camera={camera}
-        stageRatio={scene.ratio}
-      />
+      <RegionCanvas playback={playback} region={region} scene={scene} camera={camera} />
       {borderWidth > 0 && (
         <span
           className="ce-canvas"
