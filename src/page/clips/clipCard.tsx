@@ -136,7 +136,11 @@ function ClipStatusBadge({ clip, stage, ratio }: RenderingProps) {
 function ClipProgress({ clip, stage, ratio }: RenderingProps) {
   if (!stage && clip.status !== "rendering") return null;
   const { label, detail } = clipStatus(clip, stage, ratio);
-  return <Progress label={label} detail={detail} ratio={ratio ?? 0} />;
+  return (
+    <div className="clip-progress">
+      <Progress label={label} detail={detail} ratio={ratio ?? 0} />
+    </div>
+  );
 }
 
 /** A merged clip is one file, whatever its trades were recorded in. */

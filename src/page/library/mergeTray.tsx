@@ -99,7 +99,7 @@ function Part({ item: { clip, label, eligibility }, index, last, dragged, onPoin
         <strong className="vl-truncate" dir="auto">
           {label}
         </strong>
-        <span className="vl-muted vl-num">{formatMergeDuration(clip.durationSeconds)}</span>
+        <small className="vl-muted vl-num">{formatMergeDuration(clip.durationSeconds)}</small>
       </span>
       <IconButton
         size="small"

@@ -37,13 +37,15 @@ function RecentClips({ clips }: Pick<DesktopBootstrap, "clips">) {
           <h2>Recent clips</h2>
           <p className="vl-num vl-muted">{clipsSummaryLine(clips)}</p>
         </div>
-        <Button variant="ghost" onClick={() => setView("library")}>
+        <Button variant="ghost" className="home-all-clips" onClick={() => setView("library")}>
           Open clip library
           <ChevronRight />
         </Button>
       </header>
       {clips.length === 0 ? (
-        <EmptyClips />
+        <div className="home-no-clips">
+          <EmptyClips />
+        </div>
       ) : (
         <div className="home-clips">
           {clips.slice(0, RECENT_CLIPS).map((clip) => (

@@ -1,4 +1,5 @@
 import { ArrowUpRight, BookOpen, Bot, FlaskConical, List, RotateCcw } from "lucide-react";
+import { Card } from "../ui/index.ts";
 
 /** A setting of the build. */
 const PARTNER_ADDRESS: string = import.meta.env.VELMORA_RELEASE_PARTNER_URL || "https://velmora.app/ondrel";
@@ -13,11 +14,11 @@ const FEATURES = [
 
 /** The partner's offer. The main window hands its link to the system's browser. */
 export const OndrelPromo = () => (
-  <section className="vl-card partner" aria-label="Ondrel offer">
+  <Card className="partner" aria-label="Ondrel offer">
     <header>
       <img src="brand/ondrel-logo.png" alt="Ondrel logo" width={20} height={20} />
       <strong>Ondrel</strong>
-      <span className="vl-eyebrow">EXCLUSIVE OFFER</span>
+      <span className="partner-offer vl-eyebrow">EXCLUSIVE OFFER</span>
     </header>
     <div>
       <h2>
@@ -37,5 +38,5 @@ export const OndrelPromo = () => (
       Explore Ondrel
       <ArrowUpRight aria-hidden />
     </a>
-  </section>
+  </Card>
 );

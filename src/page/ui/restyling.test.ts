@@ -4,7 +4,7 @@ import { expect, test } from "vitest";
 
 const PAGE = join(import.meta.dirname, "..");
 /** Their style sheets still reach into widgets. This list only gets shorter. */
-const STILL_RESTYLING = ["clips", "editor", "layouts", "library", "overview"];
+const STILL_RESTYLING = ["editor"];
 
 test("a screen chooses among a widget's variants, and never styles its inside", () => {
   const sheets = readdirSync(PAGE, { recursive: true, encoding: "utf8" })

@@ -9,6 +9,7 @@ import {
   useState,
 } from "react";
 import { type Grid, useSteadyPlace } from "./steadyPlace.ts";
+import "./windowed.css";
 
 /**
  * A list of any length that draws only the rows near the visible part, and keeps its place when it changes. The style
@@ -90,7 +91,7 @@ export function Windowed<Item>(props: WindowedProps<Item>) {
   // Padding keeps every drawn item where it is on the page, so that nothing is painted twice.
   const above = (from / columns) * pitch;
   return (
-    <div ref={frame} className="windowed" hidden={items.length === 0}>
+    <div ref={frame} className="vl-windowed" hidden={items.length === 0}>
       <ul
         ref={list}
         className={className}

@@ -22,6 +22,7 @@ import {
   Segmented,
   Select,
   SliderField,
+  type SwitchProps,
   ToggleSetting,
 } from "../../ui/index.ts";
 import { ColorField } from "./colorField.tsx";
@@ -97,7 +98,7 @@ export function ElementInspector({ element, layout, clip, atSeconds, designer }:
             </Button>
           ))}
         </div>
-        <ToggleSetting
+        <Toggle
           label="Hide this element when rendering"
           checked={element.hidden === true}
           onChange={(hidden) => change({ hidden: hidden || undefined })}
@@ -252,11 +253,7 @@ function TypeFields({ element, layout, isBlank, change }: TypeFieldsProps) {
           onChange={(side) => change({ align: side })}
         />
       </Labelled>
-      <ToggleSetting
-        label="Bold"
-        checked={bold}
-        onChange={(checked) => change({ bold: checked || undefined })}
-      />
+      <Toggle label="Bold" checked={bold} onChange={(checked) => change({ bold: checked || undefined })} />
       <ColorField
         label="Colour"
         value={color}
@@ -274,6 +271,12 @@ function TypeFields({ element, layout, isBlank, change }: TypeFieldsProps) {
     </Group>
   );
 }
+
+const Toggle = (setting: SwitchProps) => (
+  <div className="designer-toggle">
+    <ToggleSetting density="compact" {...setting} />
+  </div>
+);
 
 const Group = ({ title, children }: { title: string; children: ReactNode }) => (
   <section className="designer-group">

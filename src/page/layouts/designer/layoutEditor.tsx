@@ -118,6 +118,7 @@ function DesignerBar({ layout, designer, onDelete }: DesignerBarProps) {
         Layouts
       </Button>
       <Input
+        className="designer-name"
         aria-label="Layout name"
         maxLength={MAX_NAME_LENGTH}
         value={layout.name}

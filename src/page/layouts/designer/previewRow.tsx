@@ -28,12 +28,14 @@ export function PreviewRow({ layout, clips, clip, atSeconds, onSeek }: PreviewRo
       : undefined;
   return (
     <div className="designer-preview">
-      <PreviewClipSelect
-        label="Preview with a real clip"
-        none="No clip — placeholder boxes only"
-        clips={clips}
-        clip={clip}
-      />
+      <div className="designer-clip">
+        <PreviewClipSelect
+          label="Preview with a real clip"
+          none="No clip — placeholder boxes only"
+          clips={clips}
+          clip={clip}
+        />
+      </div>
       <div className="designer-transport">
         <span className="vl-num">{formatDuration(at)}</span>
         <input

@@ -94,18 +94,20 @@ function MonthControls({ month, today, goTo }: MonthControlsProps) {
       <IconButton size="small" label="Previous month" disabled={month <= FIRST_MONTH} onClick={step(-1)}>
         <ChevronLeft />
       </IconButton>
-      <Input
-        type="month"
-        aria-label="Go to month and year"
-        min={FIRST_MONTH}
-        max={LAST_MONTH}
-        value={typed ?? month}
-        onBlur={() => setTyped(undefined)}
-        onChange={({ target }) => {
-          setTyped(target.value);
-          if (isJournalMonth(target.value) && target.value !== month) goTo(target.value);
-        }}
-      />
+      <span className="journal-month">
+        <Input
+          type="month"
+          aria-label="Go to month and year"
+          min={FIRST_MONTH}
+          max={LAST_MONTH}
+          value={typed ?? month}
+          onBlur={() => setTyped(undefined)}
+          onChange={({ target }) => {
+            setTyped(target.value);
+            if (isJournalMonth(target.value) && target.value !== month) goTo(target.value);
+          }}
+        />
+      </span>
       <IconButton size="small" label="Next month" disabled={month >= LAST_MONTH} onClick={step(1)}>
         <ChevronRight />
       </IconButton>
