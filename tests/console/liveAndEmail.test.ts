@@ -256,6 +256,11 @@ test("pasted content is received word for word, by mail and on the public page",
     ],
     [
       mailWith,
+      "<pre>Entry\nExit <b>today\nFees</b>\n</pre><span style='white-space: pre-wrap'>Open\nClose</span>",
+      "<p>Entry</p><p>Exit <strong>today</strong></p><p><strong>Fees</strong></p><p>Open</p><p>Close</p>",
+    ],
+    [
+      mailWith,
       `<style>p { color: red }</style><b style="font-weight:normal"><p><span style="font-weight:400">my style=</span>
         <span style="font-weight:700">bold</span><span style='font-style:italic'>italic</span></p></b>`,
       "<p>my style= <strong>bold</strong><em>italic</em></p>",

@@ -23,9 +23,16 @@ interface TextStyle {
   bold?: boolean;
   italic?: boolean;
   href?: string;
+  /** As in `pre`, where the end of a line in the markup is one for the reader. */
+  keepsLines?: boolean;
 }
 
-export const editorHtml = (pasted: string): string => write(readHtml(pasted, WITHOUT_TEXT), {});
+const LINE_END = "\u2028";
+
+export const editorHtml = (pasted: string): string => {
+  const html = write(readHtml(pasted, WITHOUT_TEXT), {});
+  return html.includes(LINE_END) ? inLines("div", html) : html;
+};
 
 const write = (nodes: HtmlNode[], style: TextStyle): string =>
   nodes.map((node) => writeNode(node, style)).join("");
@@ -36,10 +43,12 @@ function writeNode(node: HtmlNode, outer: TextStyle): string {
   if (tag === "br") return "<br>";
   const weight = style.get("font-weight") ?? (/^(b|strong)$/.test(tag) ? "bold" : undefined);
   const slant = style.get("font-style") ?? (/^(i|em)$/.test(tag) ? "italic" : undefined);
+  const space = style.get("white-space") ?? (tag === "pre" ? "pre" : undefined);
   const inner = write(children, {
     bold: weight ? /^(bold|[6-9]00)/.test(weight) : outer.bold,
     italic: slant ? /^(italic|oblique)/.test(slant) : outer.italic,
     href: attributes.get("href") ?? outer.href,
+    keepsLines: space ? /^(pre|break-spaces)/.test(space) : outer.keepsLines,
   });
   if (tag === "td" || tag === "th") return `${inner} `;
   const name =
@@ -47,10 +56,26 @@ function writeNode(node: HtmlNode, outer: TextStyle): string {
     (BLOCKS.has(tag) || /^(block|flex|grid)/.test(style.get("display") ?? "") ? "div" : undefined);
   // Left by the editor itself, which takes a copied piece back as it was.
   const slice = attributes.get("data-pm-slice");
-  return name ? `<${name}${slice ? ` data-pm-slice="${escapeText(slice)}"` : ""}>${inner}</${name}>` : inner;
+  return name ? inLines(name, inner, slice ? ` data-pm-slice="${escapeText(slice)}"` : "") : inner;
 }
 
-function writeText(text: string, { bold, italic, href }: TextStyle): string {
+/** An element for each line. The last one's end begins no other. */
+const inLines = (name: string, html: string, attributes = ""): string =>
+  html
+    .replace(/\u2028$/, "")
+    .split(LINE_END)
+    .map((line) => `<${name}${attributes}>${line}</${name}>`)
+    .join("");
+
+function writeText(text: string, { keepsLines, ...look }: TextStyle): string {
+  if (!keepsLines) return writeLine(text, look);
+  return text
+    .split("\n")
+    .map((line) => writeLine(line, look))
+    .join(LINE_END);
+}
+
+function writeLine(text: string, { bold, italic, href }: TextStyle): string {
   let html = escapeText(text);
   if (!text.trim()) return html;
   if (bold) html = `<strong>${html}</strong>`;
