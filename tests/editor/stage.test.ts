@@ -136,21 +136,25 @@ async function colorsOf(png: Buffer, { width, height }: Size, part?: Rect): Prom
 
 /** The colours that fill a spot of one picture and are nowhere near it in the other. Edges blend, and do not count. */
 function misplaced(one: Uint8Array, other: Uint8Array, { width, height }: Size, file: Size): string[] {
+  /** Of the file, on the stage. */
+  const pixel = Math.ceil(width / file.width);
   const [reachX, reachY] = [Math.round(width / 100), Math.round(height / 100)];
   const found = new Map<number, { pixels: number; near: string }>();
   for (let y = reachY; y < height - reachY; y++)
     for (let x = reachX; x < width - reachX; x++) {
       const at = y * width + x;
       const color = one[at]!;
-      let fine = other[at] === color || [-1, 1, -width, width].some((beside) => one[at + beside] !== color);
+      let fine =
+        other[at] === color || [-1, 1, -width, width].some((beside) => one[at + beside * pixel] !== color);
       for (let dy = -reachY; dy <= reachY && !fine; dy++)
         fine = other.subarray(at + dy * width - reachX, at + dy * width + reachX + 1).includes(color);
       if (fine) continue;
       const near = `${COLORS[color]} at ${(x / width).toFixed(2)}, ${(y / height).toFixed(2)}`;
       found.set(color, { pixels: (found.get(color)?.pixels ?? 0) + 1, near });
     }
-  const sliver = SLIVER_PIXELS * Math.max(1, width / file.width) ** 2;
-  return [...found.values()].filter(({ pixels }) => pixels > sliver).map(({ near }) => near);
+  return [...found.values()]
+    .filter(({ pixels }) => pixels > SLIVER_PIXELS * pixel ** 2)
+    .map(({ near }) => near);
 }
 
 /** Exports the edit, and compares the file's frames with the stage at these output seconds. */
