@@ -441,7 +441,7 @@ describe("by the keyboard alone", () => {
       "a row",
       () => keysAt(".ce-rows--foot button", "Enter"),
       rowsOf,
-      "Camera:webcam Video: Row 1:region,text Row 2:",
+      "Camera:webcam Video: Row 1:text Row 2:region Row 3:",
     ],
     [
       "a bar to it",
@@ -450,13 +450,13 @@ describe("by the keyboard alone", () => {
         expect(await page.evaluate("document.activeElement.dataset.kind")).toBe("region");
       },
       rowsOf,
-      "Camera:webcam Video: Row 1:text Row 2:region",
+      "Camera:webcam Video: Row 1:text Row 2: Row 3:region",
     ],
     [
       "a row removed",
       () => keysAt(labelled("Remove this row"), "Enter"),
       rowsOf,
-      "Camera:webcam Video: Row 2:region",
+      "Camera:webcam Video: Row 2: Row 3:region",
     ],
     [
       "the camera's place",

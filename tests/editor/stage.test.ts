@@ -5,7 +5,7 @@ import { createCanvas, loadImage } from "@napi-rs/canvas";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { removeFolder } from "#core/common/testing/removeFolder.ts";
 import { seededRandom } from "#core/common/testing/seededRandom.ts";
-import type { ClipRecord, ClipTemplate, ClipUserEdit, ExportAspect } from "#model/clip.ts";
+import type { ClipRecord, ClipTemplate, ExportAspect } from "#model/clip.ts";
 import type { Rect, Size } from "#model/geometry.ts";
 import { placeWebcam } from "#page/editor/model/camera.ts";
 import type { EditOperation } from "#page/editor/model/document.ts";
@@ -22,7 +22,7 @@ import { segment } from "#page/editor/testing/plannedClip.ts";
 import { randomOperation } from "#page/editor/testing/randomOperation.ts";
 import { ask } from "../driver/bridge.ts";
 import { clipFolder, editableClip, ffmpeg, writeLibrary } from "../driver/clips.ts";
-import { boxOf, enterWorkspace, openInEditor } from "../driver/editor.ts";
+import { boxOf, enterWorkspace, openInEditor, savedEdit } from "../driver/editor.ts";
 import { type DrivenApplication, type DrivenWindow, startApplication, waitUntil } from "../driver/index.ts";
 
 /**
@@ -157,12 +157,11 @@ function misplaced(one: Uint8Array, other: Uint8Array, { width, height }: Size, 
     .map(({ near }) => near);
 }
 
-/** Exports the edit, and compares the file's frames with the stage at these output seconds. */
-async function expectSamePicture(edit: ClipUserEdit, template: ClipTemplate, moments: number[]) {
-  await ask(page, "saveClipEdit", clip.id, edit);
-  const settings = { quality: "fast", frameRate: 30, revealWhenDone: false } as const;
-  const { exportPath, verified } = await ask(page, "renderClip", clip.id, template, settings);
-  await openInEditor(page, clip);
+const exportWith = (template: ClipTemplate): Promise<ClipRecord> =>
+  ask(page, "renderClip", clip.id, template, { quality: "fast", frameRate: 30, revealWhenDone: false });
+
+/** Compares the exported file's frames with the stage at these output seconds. */
+async function expectSamePicture({ exportPath, verified }: ClipRecord, moments: number[]) {
   await page.evaluate(`document.querySelector(".toasts")?.style.setProperty("display", "none")`);
 
   for (const seconds of moments) {
@@ -203,9 +202,12 @@ test.each<[ExportAspect, ClipTemplate, string?]>([
   ["1:1", "vertical"],
   ["16:9", "clean"],
   ["original", "clean", "builtin-mobile-vertical"],
-])("the stage shows what the file holds: %s, %s, %s", (aspect, template, selectedLayoutId) =>
-  expectSamePicture({ ...richEdit(clip, aspect), aspect, selectedLayoutId }, template, [0.1, 0.2, 0.4]),
-);
+])("the stage shows what the file holds: %s, %s, %s", async (aspect, template, selectedLayoutId) => {
+  await ask(page, "saveClipEdit", clip.id, { ...richEdit(clip, aspect), aspect, selectedLayoutId });
+  const exported = await exportWith(template);
+  await openInEditor(page, clip);
+  await expectSamePicture(exported, [0.1, 0.2, 0.4]);
+});
 
 const LAYOUTS = ["builtin-desktop-chart-focus", "builtin-mobile-vertical", "builtin-square-post"];
 
@@ -225,11 +227,41 @@ function randomEdit(random: () => number) {
   return toUserEdit({ ...state, elements })!;
 }
 
+async function cutByKeys(random: () => number) {
+  for (const key of ["s", "s", "s", "m", "Delete"]) {
+    for (let steps = Math.floor(random() * 6); steps > 0; steps--) await page.press("ArrowRight");
+    await page.press(key);
+  }
+}
+
+async function pressToTheEnd(button: "Undo" | "Redo", key: string) {
+  const isOver = () => page.evaluate(`document.querySelector("[aria-label=${button}]").disabled`);
+  for (let steps = 0; steps <= 100 && !(await isOver()); steps++) await page.press(key);
+  expect(await isOver()).toBe(true);
+}
+
 const SEEDS = Number(process.env.SEEDS ?? 3);
 
-test.each(Array.from({ length: SEEDS }, (_, seed) => seed))("and so after random edits: %d", (seed) => {
-  const random = seededRandom(seed);
-  const edit = randomEdit(random);
-  const moments = [0, 0, 0].map(() => Math.floor(random() * 20) / 10);
-  return expectSamePicture(edit, seed % 2 ? "clean" : "story", moments);
-});
+test.each(Array.from({ length: SEEDS }, (_, seed) => seed))(
+  "and so after random edits, also when all was undone and redone in an editor opened again: %d",
+  async (seed) => {
+    const random = seededRandom(seed);
+    const template = seed % 2 ? "clean" : "story";
+    await ask(page, "saveClipEdit", clip.id, randomEdit(random), template);
+    await openInEditor(page, clip);
+    await cutByKeys(random);
+    const edit = await savedEdit(page, clip);
+    const exported = await exportWith(template);
+
+    await openInEditor(page, clip);
+    await pressToTheEnd("Undo", "Control+z");
+    expect((await savedEdit(page, clip)).segments).not.toEqual(edit.segments);
+    await pressToTheEnd("Redo", "Control+Shift+z");
+    expect(await savedEdit(page, clip)).toEqual({ ...edit, updatedAt: expect.any(String) });
+    const tenths = Math.min(20, Math.floor(exported.verified!.durationSeconds * 10));
+    await expectSamePicture(
+      exported,
+      [0, 0, 0].map(() => Math.floor(random() * tenths) / 10),
+    );
+  },
+);

@@ -1,4 +1,5 @@
 import type { ClipTemplate, ClipUserEdit, ExportAspect, RegionElement, StoredElement } from "#model/clip.ts";
+import { defaultTrackName } from "#model/editing/defaultTrackName.ts";
 import type { EditSegment } from "#model/editing/editSegments.ts";
 
 /**
@@ -54,7 +55,14 @@ function idSource(prefix: string): () => string {
   return () => `${prefix}-${Date.now().toString(36)}-${(++counter).toString(36)}`;
 }
 export const nextElementId = idSource("element");
-export const nextTrackId = idSource("track");
+const nextTrackId = idSource("track");
+
+/** `index` is its place among the element rows. */
+export const newRow = (index: number): EditorTrack => ({
+  id: nextTrackId(),
+  kind: "element",
+  name: defaultTrackName(index),
+});
 
 export const elementRows = ({ tracks }: Pick<EditorState, "tracks">): EditorTrack[] =>
   tracks.filter(({ kind }) => kind === "element");

@@ -4,11 +4,14 @@ import type { Rect } from "#model/geometry.ts";
 import {
   type EditorElement,
   type EditorState,
+  type EditorTrack,
   type EditResult,
   type ElementRange,
   elementRows,
   findElement,
+  newRow,
   nextElementId,
+  type RegionElement,
   type TextElement,
 } from "./document.ts";
 import {
@@ -33,11 +36,42 @@ export type TextElementInput = Pick<TextElement, "content" | "startSeconds" | "e
 export const withElement = (state: EditorState, element: EditorElement): EditResult =>
   changedTo({ ...state, elements: state.elements.map((old) => (old.id === element.id ? element : old)) });
 
-/** A new element goes on the first row; where there is none, the repair pass makes one. */
-const newElement = (state: EditorState) => ({
-  id: nextElementId(),
-  trackId: elementRows(state)[0]?.id ?? "",
-});
+const overlap = (a: ElementRange, b: ElementRange) =>
+  a.startSeconds < b.endSeconds && b.startSeconds < a.endSeconds;
+
+/** A new element goes on the first row that is free for its time, or on a new one. */
+function withNewElement(state: EditorState, element: EditorElement): EditorState {
+  const rows = elementRows(state);
+  const isTaken = (row: EditorTrack) =>
+    state.elements.some((other) => other.trackId === row.id && overlap(other, element));
+  const row = rows.find((row) => !isTaken(row)) ?? newRow(rows.length);
+  return {
+    ...state,
+    tracks: rows.includes(row) ? state.tracks : [...state.tracks, row],
+    elements: [...state.elements, { ...element, trackId: row.id }],
+  };
+}
+
+const LINE_HEIGHT = 1.2;
+const ROOM_AROUND = 0.7;
+
+/** Of the frame's height. */
+const heightOf = ({ content, style }: Pick<TextElement, "content" | "style">): number =>
+  (content.trim().split("\n").length * LINE_HEIGHT + ROOM_AROUND) * style.fontSize;
+
+/** At the bottom, above the captions that show at the same time, as long as there is room. */
+function freePosition(state: EditorState, input: TextElementInput): TextElement["position"] {
+  const bottom = sanitizePosition();
+  const others = state.elements.filter(
+    (other): other is TextElement => other.kind === "text" && overlap(other, input),
+  );
+  let { y } = bottom;
+  for (const other of others.toSorted((a, b) => b.position.y - a.position.y)) {
+    const apart = (heightOf(input) + heightOf(other)) / 2;
+    if (Math.abs(other.position.y - y) < apart) y = other.position.y - apart;
+  }
+  return y < heightOf(input) / 2 ? bottom : { ...bottom, y };
+}
 
 const rangeProblem = (state: EditorState, range: ElementRange): string | undefined =>
   validateElementRange(range, state.sourceDurationSeconds) ??
@@ -61,11 +95,12 @@ export function addTextElement(state: EditorState, input: TextElementInput): Edi
   if (problem) return unchanged(state, problem);
   const caption: TextElement = {
     kind: "text",
-    ...newElement(state),
+    id: nextElementId(),
+    trackId: "",
     ...textFields(input),
-    position: sanitizePosition(),
+    position: freePosition(state, input),
   };
-  return changedTo({ ...state, elements: [...state.elements, caption] });
+  return changedTo(withNewElement(state, caption));
 }
 
 /** A caption whose range is all cut can still be reworded. */
@@ -88,7 +123,10 @@ export function setElementPosition(state: EditorState, id: string, x: number, y:
   return withElement(state, { ...caption, position });
 }
 
-/** `recorded` is the picked part of the recording. The region starts where it was picked, lasts the whole recording and is selected, so that its handles show. */
+/**
+ * `recorded` is the picked part of the recording. The region starts where it was picked, lasts the whole recording and
+ * is selected, so that its handles show.
+ */
 export function addRegionElement(state: EditorState, picked: Rect, recorded?: Rect): EditResult {
   const [source, part] = [sanitizeRect(picked), recorded && sanitizeRect(recorded)];
   if (!source || (recorded && !part))
@@ -96,12 +134,17 @@ export function addRegionElement(state: EditorState, picked: Rect, recorded?: Re
   const range = { startSeconds: 0, endSeconds: state.sourceDurationSeconds };
   const problem = rangeProblem(state, range);
   if (problem) return unchanged(state, problem);
-  const region = { ...newElement(state), ...range, part, source, frame: source, style: DEFAULT_REGION_STYLE };
-  return changedTo({
-    ...state,
-    elements: [...state.elements, { kind: "region", ...region }],
-    selection: { kind: "element", id: region.id },
-  });
+  const region: RegionElement = {
+    kind: "region",
+    id: nextElementId(),
+    trackId: "",
+    ...range,
+    part,
+    source,
+    frame: source,
+    style: DEFAULT_REGION_STYLE,
+  };
+  return changedTo({ ...withNewElement(state, region), selection: { kind: "element", id: region.id } });
 }
 
 export function setRegionFrame(state: EditorState, id: string, wanted: Rect): EditResult {

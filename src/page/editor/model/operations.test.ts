@@ -50,6 +50,22 @@ const captioned = after((state) => addTextElement(state, caption(5, 8)));
 const text = (state: EditorState) => state.elements.find((element) => element.kind === "text")!;
 const { id } = text(captioned);
 
+test("new captions land neither on each other nor on a taken row", () => {
+  const three = after(
+    (state) => addTextElement(state, caption(0, 5)),
+    (state) => addTextElement(state, caption(4, 8, "Two\nlines")),
+    (state) => addTextElement(state, caption(4.5, 5)),
+    (state) => addTextElement(state, caption(8, 10)),
+  );
+  const texts = three.elements.filter((element) => element.kind === "text");
+  const rows = three.tracks.map(({ id }) => id);
+  expect(texts.map(({ trackId }) => rows.indexOf(trackId) - 2)).toEqual([0, 1, 2, 0]);
+  const [first, second, third, fourth] = texts.map(({ position }) => position.y);
+  expect(first! - second!).toBeGreaterThan(1.5 * DEFAULT_TEXT_STYLE.fontSize);
+  expect(second! - third!).toBeGreaterThan(1.5 * DEFAULT_TEXT_STYLE.fontSize);
+  expect(fourth).toBe(first);
+});
+
 test.each<[string, EditOperation]>([
   ["A split must leave at least 0.1s on each side.", (state) => splitSegmentAt(state, 0, 0.05)],
   ["A split must leave at least 0.1s on each side.", (state) => splitSegmentAt(state, 0, 15)],

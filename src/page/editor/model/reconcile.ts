@@ -8,7 +8,7 @@ import {
   type EditResult,
   elementRows,
   NO_SELECTION,
-  nextTrackId,
+  newRow,
   VIDEO_TRACK,
   WEBCAM_TRACK,
 } from "./document.ts";
@@ -44,8 +44,7 @@ export function reconcileState(state: EditorState): EditorState {
   const wanted = state.elements.filter((element) => element.kind !== "webcam" || element === camera);
 
   const rows = distinctRows(state);
-  if (rows.length === 0 && wanted.some(({ kind }) => kind !== "webcam"))
-    rows.push({ id: nextTrackId(), kind: "element", name: defaultTrackName(0) });
+  if (rows.length === 0 && wanted.some(({ kind }) => kind !== "webcam")) rows.push(newRow(0));
 
   const elements = wanted
     .flatMap((element) => {

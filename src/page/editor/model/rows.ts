@@ -1,11 +1,10 @@
-import { defaultTrackName } from "#model/editing/defaultTrackName.ts";
 import { removeWebcamElement } from "./camera.ts";
 import {
   type EditorState,
   type EditResult,
   elementRows,
   findElement,
-  nextTrackId,
+  newRow,
   VIDEO_TRACK,
   WEBCAM_TRACK,
 } from "./document.ts";
@@ -17,8 +16,7 @@ import { changedTo, unchanged } from "./reconcile.ts";
 const ROW_GONE = "That row is no longer in the timeline.";
 
 export function addTrack(state: EditorState): EditResult {
-  const name = defaultTrackName(elementRows(state).length);
-  return changedTo({ ...state, tracks: [...state.tracks, { id: nextTrackId(), kind: "element", name }] });
+  return changedTo({ ...state, tracks: [...state.tracks, newRow(elementRows(state).length)] });
 }
 
 /** Takes everything on the row with it. */

@@ -7,8 +7,12 @@ import { formatTimecode, SEGMENT_KIND_LABELS, type SegmentView, segmentViews } f
 import { useEdit, useEditor } from "../context.ts";
 import { outputAxis, scrub } from "../scrub.ts";
 
-/** Narrower blocks have no room for a label, or for their length in it. */
-const LABEL_PERCENT = 2;
+/**
+ * Hundreds of blocks are to be one quiet band: narrower ones show neither their number nor their kind, and not that
+ * footage was cut before them.
+ */
+const DETAIL_PERCENT = 2;
+/** Narrower blocks have no room for their length. */
 const LENGTH_LABEL_PERCENT = 7.5;
 
 export function SegmentBlocks() {
@@ -45,6 +49,7 @@ const SegmentBlock = memo(function SegmentBlock(props: {
   const editor = useEditor();
   const { document, screen } = editor;
   const { start, end, speed, kind } = view.segment;
+  const hasRoom = view.widthPercent >= DETAIL_PERCENT;
   const title = `${SEGMENT_KIND_LABELS[kind]} · ${speed}x · source ${formatTimecode(start)}–${formatTimecode(end)}`;
   const select = () => document.look((state) => selectSegment(state, view.index));
 
@@ -67,13 +72,13 @@ const SegmentBlock = memo(function SegmentBlock(props: {
       aria-pressed={selected}
       // Of hundreds of blocks only the one under the playhead is a stop of the Tab key.
       tabIndex={active ? 0 : -1}
-      data-kind={kind}
-      data-jumps={view.jumpsInSource || undefined}
+      data-kind={hasRoom ? kind : "narrow"}
+      data-jumps={(hasRoom && view.jumpsInSource) || undefined}
       style={{ width: `${view.widthPercent}%` }}
       onPointerDown={onPointerDown}
       onKeyDown={(event) => event.key === "Enter" && select()}
     >
-      {view.widthPercent >= LABEL_PERCENT && (
+      {hasRoom && (
         <span className="ce-segment-label">
           <span>
             {view.index + 1} {speed !== 1 && <b>{speed}x</b>}

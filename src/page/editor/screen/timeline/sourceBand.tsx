@@ -1,11 +1,26 @@
 import { useMemo } from "react";
+import type { ClipMarker, ClipRecord } from "#model/clip.ts";
 import { formatShortTimecode } from "#model/tradeFigures.ts";
+import { tradeAt, tradesOf } from "#model/trades.ts";
 import { formatPnl } from "../../../logic/formats.ts";
 import { buildPnlCurve, fitChip, formatTimecode, placeMarkers } from "../../model/view.ts";
 import { useClip, useEdit } from "../context.ts";
 
 const LANE_PX = 21;
 const CURVE_ROOM_PX = 34;
+
+/** A reversal's label begins with the ticker, as it was then. */
+const LEADING_TICKER = /^.+? · (?=.+ · )/;
+
+/** Among several trades a moment begins with its trade's number: a ticker would leave no room for what happened. */
+function momentOf(clip: ClipRecord, { label, offsetSeconds }: ClipMarker) {
+  const trade = tradeAt(clip, offsetSeconds);
+  const number = tradesOf(clip).findIndex(({ id }) => id === trade.id) + 1;
+  const name = label.replace(LEADING_TICKER, "");
+  return clip.merge
+    ? { name: `${number} · ${name}`, fullName: `Trade ${number}, ${trade.symbol}: ${name}` }
+    : { name, fullName: label };
+}
 
 function usePlacedMarkers() {
   const duration = useEdit((state) => state.sourceDurationSeconds);
@@ -15,7 +30,8 @@ function usePlacedMarkers() {
 
 /** What the recording itself held, on its own axis: the trade's moments and its P&L. */
 export function SourceBand() {
-  const { pnlTimeline, pnlUnit } = useClip();
+  const clip = useClip();
+  const { pnlTimeline, pnlUnit } = clip;
   const duration = useEdit((state) => state.sourceDurationSeconds);
   const markers = usePlacedMarkers();
   const curve = useMemo(() => buildPnlCurve(pnlTimeline, duration), [pnlTimeline, duration]);
@@ -26,14 +42,15 @@ export function SourceBand() {
       <div>
         <div className="ce-band" style={{ height: lanes * LANE_PX + CURVE_ROOM_PX }}>
           {markers.map((marker) => {
-            const { id, type, label, offsetSeconds, percent, lane, outputPercent } = marker;
+            const { id, type, offsetSeconds, percent, lane, outputPercent } = marker;
+            const { name, fullName } = momentOf(clip, marker);
             const cut = outputPercent === undefined;
             const { flipped, roomPercent } = fitChip(marker, markers);
             return (
               <span
                 key={id}
                 className="ce-chip"
-                title={`${label} at ${formatTimecode(offsetSeconds)}${cut ? " — this moment is cut out of the export" : ""}`}
+                title={`${fullName} at ${formatTimecode(offsetSeconds)}${cut ? " — this moment is cut out of the export" : ""}`}
                 data-cut={cut || undefined}
                 data-flipped={flipped || undefined}
                 style={{
@@ -43,7 +60,7 @@ export function SourceBand() {
                 }}
               >
                 <i className="ce-marker" data-type={type} />
-                <span className="vl-truncate">{label}</span>
+                <span className="vl-truncate">{name}</span>
               </span>
             );
           })}

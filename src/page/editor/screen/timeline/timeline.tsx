@@ -2,7 +2,7 @@ import { ArrowDown, ArrowUp, Plus, X } from "lucide-react";
 import { type PointerEvent, useRef } from "react";
 import { flushSync } from "react-dom";
 import { useShallow } from "zustand/shallow";
-import { Badge, Button, IconButton } from "../../../ui/index.ts";
+import { Badge, Button, classes, IconButton } from "../../../ui/index.ts";
 import { type EditorTrack, elementRows } from "../../model/document.ts";
 import { clearSelection } from "../../model/playhead.ts";
 import { addTrack, moveTrack, removeTrack } from "../../model/rows.ts";
@@ -111,7 +111,11 @@ function RowName({ track }: { track: EditorTrack }) {
       moveTrack(state, track.id, elementRows(state).findIndex(({ id }) => id === track.id) + by),
     );
   return (
-    <div className="ce-row-name" data-kind={track.kind} style={rowHeight(track)}>
+    <div
+      className={classes("ce-row-name", track.kind === "video" && "vl-sticky-head")}
+      data-kind={track.kind}
+      style={rowHeight(track)}
+    >
       <span className="vl-truncate">{track.name}</span>
       {track.kind === "webcam" && (
         <IconButton label="Remove the webcam lane" hint="Take the camera out of this export" onClick={remove}>
