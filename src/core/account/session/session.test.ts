@@ -104,6 +104,16 @@ describe("tokens", () => {
     expect(rig.state.sessions.all.map(({ revoked }) => revoked)).toEqual([false]);
   });
 
+  test("whose answer is lost, and that are asked for again too late, end the sign-in without an alarm", async () => {
+    const { rig, session, state } = await signedIn();
+    rig.faults.fail(REFRESH, { when: "after", drop: true, times: 3 });
+    for (const _ of ["lost", "late"]) {
+      await session.refreshAccessToken().catch(() => {});
+      rig.pass(DAY_SECONDS);
+    }
+    expect(state.section().account).toMatchObject({ status: "expired", reason: EXPIRED });
+  });
+
   test("that come late are still taken, and not asked for twice", async () => {
     const { rig, session } = await signedIn();
     rig.pass(DAY_SECONDS);

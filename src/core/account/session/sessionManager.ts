@@ -64,6 +64,8 @@ export class SessionManager extends EventEmitter<{ status: [Standing]; account: 
   /** Counts cancellations, so that a code that arrives after one is not shown. */
   private cancelCount = 0;
   private rotation?: Promise<boolean>;
+  /** The refresh token that may be spent, for the service's answer to it was lost. */
+  private unanswered?: string;
   private restored?: Promise<void>;
   /** The sign-in, by its count, that the user is ending: nothing more of it is kept, and how it ends is no news. */
   private leaving?: number;
@@ -238,10 +240,13 @@ export class SessionManager extends EventEmitter<{ status: [Standing]; account: 
       if (!stillHeld()) return false;
       if (status !== 401 && !["token_invalid", "token_expired", "unauthenticated"].includes(code)) {
         logger.info("session_refresh_deferred", { code });
+        this.unanswered = refresh_token;
         throw new DesktopApiError({ code, status, requestId, cause: error });
       }
       logger.warn("session_refresh_rejected", { code, request_id: requestId ?? undefined });
-      await this.wipe(code === "token_invalid" ? signedOut(COPY.token_invalid.message) : EXPIRED);
+      // That the service took its repetition for a theft is no reason to alarm the trader.
+      const isRevoked = code === "token_invalid" && refresh_token !== this.unanswered;
+      await this.wipe(isRevoked ? signedOut(COPY.token_invalid.message) : EXPIRED);
       return false;
     }
   }
