@@ -206,6 +206,18 @@ test("the one journal of an earlier build goes to the account that used it last,
   });
 });
 
+test("a post that is still to be taken down goes before its account signs out", async () => {
+  const { rig, send, cloudQueues } = await signedIn();
+  const cloud = cloudQueues.current;
+  const TAKE_DOWN = "DELETE /v1/clips/:clipId/post";
+  await cloud.journal.update("a", { state: "synced", posted: true });
+  rig.faults.fail(TAKE_DOWN, { status: 503 });
+  expect(await send({ type: "account.profile.unpost", clip_id: "a" })).toMatchObject({ type: "error" });
+  await send({ type: "account.logout" });
+  expect(rig.faults.requests(TAKE_DOWN).map(({ status }) => status)).toEqual([503, 404]);
+  expect(cloud.view("a")).toMatchObject({ posted: false });
+});
+
 test("posted clips are listed with no more than the service must say of them", async () => {
   const { rig, send } = await signedIn();
   const at = "2026-03-04T15:00:00Z";

@@ -1,8 +1,12 @@
 import { accountError } from "#core/account/index.ts";
+import { withTimeLimit } from "#core/common/index.ts";
 import type { CommandContext, Commands } from "./commands.ts";
 
-export const signInCommands = ({ graph: { session, state } }: CommandContext) =>
-  ({
+const TAKE_DOWN_PATIENCE_MS = 5000;
+
+export function signInCommands({ graph }: CommandContext) {
+  const { session, state } = graph;
+  return {
     "account.get-state": async () => ({ type: "state", account: await state.hydrate() }),
 
     async "account.sign-in.password"({ email, password }) {
@@ -35,7 +39,10 @@ export const signInCommands = ({ graph: { session, state } }: CommandContext) =>
     },
 
     async "account.logout"() {
+      // Without the account nobody could take them down.
+      await withTimeLimit(graph.cloud.takeDownPosts(), TAKE_DOWN_PATIENCE_MS, "").catch(() => {});
       await state.signOut();
       return { type: "state", account: await state.hydrate() };
     },
-  }) satisfies Partial<Commands>;
+  } satisfies Partial<Commands>;
+}

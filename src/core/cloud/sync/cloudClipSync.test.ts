@@ -817,6 +817,15 @@ describe("the cloud's own library", () => {
     expect(inCloud(kept)).toBeUndefined();
   });
 
+  test("keeps no cloud render of a clip that was taken back meanwhile", async () => {
+    const clip = await upload(rig.addClip(1000, { exportPath: rig.file(500, ".mp4") }));
+    const rendered = inCloud(clip)!;
+    await rig.cloud.deleteCloudCopy(clip.id);
+    service.state.clips.all.add(rendered);
+    await rig.cloud.adoptRendered(clip, 1);
+    expect([inCloud(clip), view(clip).state]).toEqual([undefined, "local_only"]);
+  });
+
   test("loses a copy that is still on its way", async () => {
     const clip = rig.addClip(3 * CHUNK);
     await halfway(clip);

@@ -8,7 +8,14 @@ import { CAMERA_NOT_CONSENTED } from "../sources/uploadSource.ts";
 import type { Collaborators } from "./collaborators.ts";
 import { OUT_OF_QUEUE } from "./entry.ts";
 import type { CloudSyncJournal } from "./journal.ts";
-import { askedToDelete, askedToPost, askedToTakeDown, noLongerAsked } from "./postWish.ts";
+import {
+  askedToDelete,
+  askedToPost,
+  askedToTakeDown,
+  isToBeTakenDown,
+  isUnheard,
+  noLongerAsked,
+} from "./postWish.ts";
 import {
   enqueued,
   gated,
@@ -100,6 +107,11 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
   async adoptRendered(exported: ClipRecord, revision: number | undefined): Promise<void> {
     const { journal, gate } = this.use;
     if ((await this.entryOf(exported.id)).deletion_attempts !== null) return;
+    // Taken back meanwhile. The cloud copy of another computer's clip is not this one's to delete.
+    if (!exported.cloudSource && !this.takesUnasked(exported.id, true)) {
+      await journal.update(exported.id, { cloud_created: true });
+      return void (await this.requestDeletion(exported.id));
+    }
     await this.worker.stop(exported.id, "pause");
     await journal.update(exported.id, renderedInCloud(exported, revision, gate.mediaTracksConsented()));
     await this.enqueue(exported.id, { source: "export" });
@@ -227,13 +239,19 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
     await journal.load();
     const entry = journal.get(id) ?? journal.all().find(({ public_id }) => public_id === id);
     const clipId = entry?.clip_id ?? id;
-    // To who only changed their mind there is no post that could not be removed.
-    const wasWaiting = entry?.post_wish?.public && !entry.post_wish.sent && !entry.posted;
+    if (entry && isUnheard(entry)) {
+      await journal.update(clipId, noLongerAsked(entry));
+      return this.view(clipId);
+    }
     if (entry) await journal.update(clipId, askedToTakeDown(isoNow(clock)));
-    await this.worker.settlePost(clipId).catch((thrown) => {
-      if (!wasWaiting || !isPassing(toDesktopApiError(thrown))) throw thrown;
-    });
+    await this.worker.settlePost(clipId);
     return this.view(clipId);
+  }
+
+  /** Tries once more, without waiting for its turn, what was asked to be taken down. Never fails. */
+  async takeDownPosts(): Promise<void> {
+    const waiting = this.journal.all().filter(isToBeTakenDown);
+    await Promise.allSettled(waiting.map(({ clip_id }) => this.worker.settlePost(clip_id)));
   }
 
   /** Replaces the recipe of the clip's cloud project; a `ProjectConflict` names the revision that is in the way. */

@@ -32,6 +32,10 @@ export const isToBePosted = ({ post_wish }: JournalEntry): boolean => post_wish?
 
 export const isToBeTakenDown = ({ post_wish }: JournalEntry): boolean => post_wish?.public === false;
 
+/** The service has not been asked yet: there is no post that could be taken down. */
+export const isUnheard = ({ post_wish, posted }: JournalEntry): boolean =>
+  post_wish?.public === true && !post_wish.sent && !posted;
+
 /** Whether the wish was for the video that the cloud holds. */
 export const isForSentVideo = ({ post_wish, uploaded_export_revision }: JournalEntry): boolean =>
   post_wish !== null && (post_wish.export ?? uploaded_export_revision) === uploaded_export_revision;
