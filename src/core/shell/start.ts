@@ -153,7 +153,7 @@ async function buildServices(
   const backend = createCaptureBackend(shell);
   running.backend = backend;
   // The system examines a new program before its first start. Meanwhile the window opens; it hears of the helper later.
-  await finishesWithin(HELPER_PATIENCE_MS, backend.start());
+  await finishesWithin(HELPER_PATIENCE_MS, startHelper(backend));
   const permissions = new PermissionService(backend, shell);
 
   const programs = findMediaPrograms(shell);
@@ -210,6 +210,12 @@ async function buildServices(
     renderer,
     startupNotices: notices.filter((notice) => notice !== undefined),
   };
+}
+
+/** Once more when it did not answer in time: the second start of a new program is a quick one. */
+async function startHelper(backend: CaptureBackend): Promise<void> {
+  const { health } = await backend.start();
+  if (health === "error") await backend.start();
 }
 
 /** Opens the panels and the main window, and answers the page. */

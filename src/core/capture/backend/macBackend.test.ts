@@ -133,6 +133,19 @@ test("a helper that was started without the screen's grant makes room for one th
   expect(backend.getStatus()).toMatchObject({ health: "ready", identity: { screenPermission: true } });
 });
 
+test("a refusal to open the helper is told at once, in the system's words", async () => {
+  macBackend(() => {}, {
+    open: () =>
+      spawn(process.execPath, ["-e", "console.error('It is damaged.'); process.exit(1)"], {
+        stdio: ["ignore", "ignore", "pipe"],
+      }),
+  });
+  expect(await backend.start()).toMatchObject({
+    health: "error",
+    message: "macOS did not open the capture helper. Last native log: open: It is damaged.",
+  });
+});
+
 test("a lost helper is explained by its log and started again in a folder of its own", async () => {
   macBackend((launch) => dial(launch).write(hello(launch)));
   await backend.start();

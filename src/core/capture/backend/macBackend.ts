@@ -144,6 +144,10 @@ export class MacCaptureBackend extends HelperBackend {
     launcher.on("error", (error) => {
       if (server === this.server) this.lose(`Could not launch the capture helper: ${error.message}`);
     });
+    launcher.on("close", (code) => {
+      if (code && this.handshake?.token === token)
+        this.lose(this.lossMessage("macOS did not open the capture helper."));
+    });
   }
 
   protected write(line: string, written: (error?: Error | null) => void): void {
