@@ -27,6 +27,17 @@ export const withoutLost = <Part extends Stretch>(
     [...parts],
   );
 
+/** In their order, and as one where they touch. */
+export function joinLost(lost: readonly Stretch[]): Stretch[] {
+  const joined: Stretch[] = [];
+  for (const { start, end } of lost.toSorted((a, b) => a.start - b.start)) {
+    const last = joined.at(-1);
+    if (last && start - last.end < SHORTEST_STRETCH_SECONDS) last.end = Math.max(last.end, end);
+    else joined.push({ start, end });
+  }
+  return joined;
+}
+
 /** The lost seconds that an edit would have played. */
 export const lostTo = (parts: readonly Stretch[], lost: readonly Stretch[] = []): Stretch[] =>
   lost.flatMap((hole) => {

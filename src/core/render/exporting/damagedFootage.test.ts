@@ -114,6 +114,30 @@ test.each(Array.from({ length: SEEDS }, (_, seed) => seed + 1))(
   240_000,
 );
 
+test("noise inside a picture, which leaves its file in order, is found by the export's decoders", async () => {
+  const segments = recorded.slice(0, 2).map((segment) => ({ ...segment }));
+  const { path, fragmentEnds } = recorded[1]!;
+  const file = await readFile(path);
+  let picture = file.indexOf("mdat", fragmentEnds[0]) + 4;
+  while ((file[picture + 4]! & 31) !== KEY_FRAME) picture += 4 + file.readUInt32BE(picture);
+  const random = seededRandom(1);
+  for (let at = picture + 50; at < picture + 4 + file.readUInt32BE(picture); at++)
+    file[at] = Math.floor(random() * 256);
+  segments[1]!.path = at("noise.m4s");
+  await writeFile(segments[1]!.path, file);
+
+  const clip = testClip(segments, [played(1, 11)], {}, TINY);
+  const { outputPath, lostFootage } = await service().renderClip(clip, "clean", at("noise.mp4"));
+  expect(lostFootage).toEqual(close([{ start: 8, end: 10 }]));
+  expect((await framesOf(outputPath)).map((frame) => frame.numberIn())).toEqual([
+    ...Array.from({ length: 210 }, (_, index) => 30 + index),
+    ...Array.from({ length: 30 }, (_, index) => 300 + index),
+  ]);
+});
+
+/** The kind of an H.264 piece. */
+const KEY_FRAME = 5;
+
 test("what is lost after the clip was opened is exported from its preview", async () => {
   const segments = recorded.slice(0, 2).map((segment) => ({ ...segment }));
   const { path: rawPath } = await service().materializeClipPreview(testClip(segments, []), at("whole.mp4"));

@@ -1,6 +1,6 @@
 import { stat } from "node:fs/promises";
 import type { ClipRecord } from "#model/clip.ts";
-import { lostTo } from "#model/editing/lostFootage.ts";
+import { joinLost, lostTo } from "#model/editing/lostFootage.ts";
 import { planOutputSeconds } from "#model/editing/outputTime.ts";
 import {
   type ExportFraming,
@@ -15,7 +15,7 @@ import {
 } from "#model/exporting/exportSettings.ts";
 import type { Size } from "#model/geometry.ts";
 import { TextPainter } from "../drawing/textPictures.ts";
-import { pieceSeconds, placeOnOutput, type SourceRange } from "../playing/pieces.ts";
+import { type Piece, pieceSeconds, placeOnOutput, type SourceRange } from "../playing/pieces.ts";
 import { WorkFiles } from "../programs/filterGraph.ts";
 import type { MediaProbe } from "../programs/mediaProbe.ts";
 import type { ProgressListener } from "../programs/mediaTools.ts";
@@ -23,6 +23,7 @@ import { inWorkingFolder, placeWhenComplete, type RenderRuntime } from "../progr
 import { openCameraRecording } from "../recording/cameraRecording.ts";
 import { openRecording } from "../recording/recordingJoin.ts";
 import { keepThumbnail } from "../recording/stills.ts";
+import { findBrokenPictures } from "./brokenPictures.ts";
 import { type ExportPicture, runExport, runWithFallback } from "./exportRun.ts";
 import type { ExportScene } from "./exportScene.ts";
 import { type CameraSound, renderSound } from "./exportSound.ts";
@@ -90,37 +91,49 @@ export async function exportClip(
     const resolution = resolveExportResolution({ ...settings, baseCanvas, framing, source });
     const canvas = { width: resolution.width, height: resolution.height };
     const frameRate = settings.frameRate === "source" ? picture.frameRate : settings.frameRate;
-    const segments = segmentsWithFootage(plan, opened);
-    const edit = placeOnOutput(segments, frameRate);
 
-    const compose = async (pipeline: ExportPipeline, staging: string) => {
-      const files = new WorkFiles(folder);
+    const draw = async (edit: Piece, files: WorkFiles, pipeline: ExportPipeline, staging: string) => {
       const { includeCameraAudio, quality } = settings;
       const painter = new TextPainter(runtime.shell);
       const scene = { clip, recording, edit, canvas, camera, includeCameraAudio, files, painter, warnings };
-      const { sound, ...composed } = await design.compose(scene).finally(() => painter.close());
-      const run = {
-        ...composed,
-        sound: sound && (() => renderSound(runtime.tools, sound, { edit, quality, files })),
-        ...{ edit, canvas, colors: picture.colors, quality, files, outputPath: staging, onProgress },
-      };
-      const still = await runExport(runtime, run, pipeline).catch((failure: unknown) =>
+      try {
+        const { sound, ...composed } = await design.compose(scene);
+        const run = {
+          ...composed,
+          sound: sound && (() => renderSound(runtime.tools, sound, { edit, quality, files })),
+          ...{ edit, canvas, colors: picture.colors, quality, files, outputPath: staging, onProgress },
+        };
+        return await runExport(runtime, run, pipeline);
+      } finally {
+        painter.close();
+      }
+    };
+
+    const drawIntact = async (pipeline: ExportPipeline, staging: string, lost = opened.lost) => {
+      const segments = segmentsWithFootage(plan, { ...opened, lost });
+      const edit = placeOnOutput(segments, frameRate);
+      const files = new WorkFiles(folder);
+      const warningsBefore = warnings.length;
+      const { still, broken } = await draw(edit, files, pipeline, staging).catch((failure: unknown) =>
         explainFailure(opened, failure),
       );
       await assertNotCutOff(opened);
+      const found = await findBrokenPictures(runtime.tools, files, recording, broken);
+      if (lostTo(segments, found).length > 0) {
+        warnings.length = warningsBefore;
+        return drawIntact(pipeline, staging, joinLost([...lost, ...found]));
+      }
       const expected = { ...canvas, requirement };
-      return {
-        still,
-        verified: await verifyExport(runtime, staging, expected, pieceSeconds(edit)),
-      };
+      const verified = await verifyExport(runtime, staging, expected, pieceSeconds(edit));
+      return { still, verified, segments, lost };
     };
     const { pipeline, value } = await runWithFallback(
       runtime,
-      (mode) => placeWhenComplete(resolvedOutputPath, (staging) => compose(mode, staging)),
+      (mode) => placeWhenComplete(resolvedOutputPath, (staging) => drawIntact(mode, staging)),
       warnings,
     );
 
-    const { still, verified } = value;
+    const { still, verified, segments, lost } = value;
     const thumbnailPath =
       still && (await keepThumbnail(runtime, clip, still, resolvedOutputPath).catch(() => undefined));
     return {
@@ -132,7 +145,7 @@ export async function exportClip(
       fileBytes: await fileSize(resolvedOutputPath),
       thumbnailPath,
       pipeline,
-      lostFootage: lostTo(plan.segments, opened.lost),
+      lostFootage: lostTo(plan.segments, lost),
       warnings,
     };
   });

@@ -68,12 +68,18 @@ export async function runWithFallback<T>(
   }
 }
 
-/** Answers the path of the video's still among the work files, if one could be taken. */
+interface FinishedRun {
+  /** The path of the video's still among the work files, if one could be taken. */
+  still?: string;
+  /** Pieces for which broken pictures were read. */
+  broken: readonly Piece[];
+}
+
 export async function runExport(
   runtime: RenderRuntime,
   run: ExportRun,
   pipeline: ExportPipeline,
-): Promise<string | undefined> {
+): Promise<FinishedRun> {
   const { tools } = runtime;
   const { edit, quality } = run;
   const hardware = pipeline === "chunked" && tools.options.platform === "darwin" && process.arch === "arm64";
@@ -81,8 +87,9 @@ export async function runExport(
   const cut = run.isSequence ? cutBetweenFiles : cutIntoChunks;
   const chunks = pipeline === "chunked" ? cut(edit, chunkProcesses(run)) : [edit];
   if (chunks.length > 1) return renderChunked(runtime, run, chunks, encoder);
-  await renderInOnePass(tools, run, encoder);
-  return takeStill(runtime, run, edit, run.outputPath);
+  const { metBrokenPictures } = await renderInOnePass(tools, run, encoder);
+  const still = await takeStill(runtime, run, edit, run.outputPath);
+  return { still, broken: metBrokenPictures ? [edit] : [] };
 }
 
 /** Counted from the piece's first frame; it may lie outside the piece. */
@@ -98,14 +105,14 @@ async function takeStill(runtime: RenderRuntime, run: ExportRun, piece: Piece, p
 /** A sequence is decoded by as many programs as it has files. */
 const SEQUENCE_DECODER_THREADS = 2;
 
-async function renderInOnePass(tools: MediaTools, run: ExportRun, encoder: readonly string[]): Promise<void> {
+async function renderInOnePass(tools: MediaTools, run: ExportRun, encoder: readonly string[]) {
   const { edit, files, outputPath } = run;
   const graph = new FilterGraph(files, run.isSequence ? SEQUENCE_DECODER_THREADS : undefined);
   const soundPath = await run.sound?.();
   const picture = drawAndEncode(graph, run, edit, encoder);
   const sound = soundPath ? ["-map", `${graph.input(soundPath)}:a:0`, "-c:a", "copy"] : [];
   const args = [...(await graph.arguments()), ...picture, ...sound, "-movflags", "+faststart", outputPath];
-  await tools.encode(processBytes(run), args, "render", pieceSeconds(edit), run.onProgress);
+  return tools.encode(processBytes(run), args, "render", pieceSeconds(edit), run.onProgress);
 }
 
 function drawAndEncode(
@@ -131,10 +138,13 @@ async function renderChunked(
   run: ExportRun,
   chunks: readonly Piece[],
   encoder: readonly string[],
-): Promise<string | undefined> {
+): Promise<FinishedRun> {
   const { tools } = runtime;
   const { edit, files, outputPath, onProgress } = run;
-  const [entries, soundPath] = await whenAllEnded([renderChunks(tools, run, chunks, encoder), run.sound?.()]);
+  const [{ entries, broken }, soundPath] = await whenAllEnded([
+    renderChunks(tools, run, chunks, encoder),
+    run.sound?.(),
+  ]);
   const manifest = files.add("chunks.ffconcat", () => buildConcatManifest(entries));
   await files.ready();
   const args = [
@@ -149,7 +159,7 @@ async function renderChunked(
     takeStill(runtime, run, chunks[withStill]!, entries[withStill]!.path),
     joining,
   ]);
-  return still;
+  return { still, broken };
 }
 
 /** Fails only when nothing runs any more that could write into the working folder. */
@@ -164,7 +174,7 @@ async function renderChunks(
   run: ExportRun,
   chunks: readonly Piece[],
   encoder: readonly string[],
-): Promise<Required<ConcatEntry>[]> {
+): Promise<{ entries: Required<ConcatEntry>[]; broken: Piece[] }> {
   const { edit, files, onProgress } = run;
   const processes = chunkProcesses(run);
   const entries = chunks.map((piece, index) => ({
@@ -173,6 +183,7 @@ async function renderChunks(
   }));
   const totalSeconds = pieceSeconds(edit);
   const done = entries.map(() => 0);
+  const broken: Piece[] = [];
 
   const render = async (index: number) => {
     const { path, durationSeconds } = entries[index]!;
@@ -189,12 +200,20 @@ async function renderChunks(
       String(threads.encoder),
       path,
     ];
-    await tools.encode(processBytes(run), args, "chunk", durationSeconds, ({ seconds }) => {
+    const report = ({ seconds }: { seconds: number }) => {
       done[index] = seconds;
       const doneSeconds = done.reduce((sum, part) => sum + part, 0);
       const ratio = CHUNK_PROGRESS_SHARE * Math.min(1, doneSeconds / totalSeconds);
       onProgress?.({ seconds: ratio * totalSeconds, totalSeconds, ratio });
-    });
+    };
+    const { metBrokenPictures } = await tools.encode(
+      processBytes(run),
+      args,
+      "chunk",
+      durationSeconds,
+      report,
+    );
+    if (metBrokenPictures) broken.push(chunk);
   };
 
   const untaken = chunks.keys();
@@ -211,5 +230,5 @@ async function renderChunks(
     }
   };
   await whenAllEnded(Array.from({ length: processes }, worker));
-  return entries;
+  return { entries, broken };
 }

@@ -22,7 +22,7 @@ export interface Playback {
 }
 
 /** Containers round time stamps, some to milliseconds. */
-const STAMP_SLACK = 0.001;
+export const STAMP_SLACK = 0.001;
 
 export const playVideo = (
   graph: FilterGraph,

@@ -37,6 +37,13 @@ const LIBAVFILTER_OF_7 = 10;
 /** Progress and faults, nothing else: what ffmpeg writes last ends up in the sentence that tells of a failure. */
 const REPORT_ARGUMENTS = ["-hide_banner", "-loglevel", "error", "-stats", "-nostdin", "-y"];
 
+export interface JobReport {
+  /** A decoder met pictures that it could not read right. It goes on with what it makes of them. */
+  metBrokenPictures: boolean;
+}
+
+const BROKEN_PICTURE = /error while decoding MB/;
+
 /** Whom the programs work for. */
 export type MediaWork = Omit<EncoderJob, "bytes">;
 
@@ -74,7 +81,7 @@ export class MediaTools {
   }
 
   /** A job that takes a good part of the computer for a while, and so may have to wait for its turn. */
-  encode(bytes: number, ...job: Parameters<MediaTools["runFfmpeg"]>): Promise<void> {
+  encode(bytes: number, ...job: Parameters<MediaTools["runFfmpeg"]>): Promise<JobReport> {
     return this.machine.budget.run({ ...this.work, bytes }, () => this.runFfmpeg(...job));
   }
 
@@ -84,7 +91,7 @@ export class MediaTools {
     stage: RenderStage,
     totalSeconds?: number,
     onProgress?: ProgressListener,
-  ): Promise<void> {
+  ): Promise<JobReport> {
     const progress = { totalSeconds, onProgress };
     if (this.options.platform !== "win32") return this.runOnce(args, stage, progress);
     const failed = new Set<HardwareEncoder>();
@@ -154,7 +161,7 @@ export class MediaTools {
     args: readonly string[],
     stage: RenderStage,
     options: { totalSeconds?: number; onProgress?: ProgressListener; timeoutMs?: number } = {},
-  ): Promise<void> {
+  ): Promise<JobReport> {
     const { totalSeconds = 0, onProgress, timeoutMs } = options;
     let reached = -1;
     const report = (seconds: number) => {
@@ -167,15 +174,18 @@ export class MediaTools {
     const understood = [...REPORT_ARGUMENTS, ...(await this.inWordsOfItsVersion(args))];
     const { signal } = this.work;
     const run = { ...this.ffmpeg, args: understood, stage, timeoutMs, silenceCheckMs, signal };
+    let metBrokenPictures = false;
     const end = await runProcess({
       ...run,
       onStderr: (kept) => {
         const seconds = parseFfmpegProgress(kept);
         if (seconds !== undefined) report(seconds);
+        metBrokenPictures ||= BROKEN_PICTURE.test(kept);
       },
     });
     assertSucceeded(end, run);
     if (reached < totalSeconds) report(totalSeconds);
+    return { metBrokenPictures };
   }
 
   /** Newer versions no longer know the option that reads a filter graph from a file. */

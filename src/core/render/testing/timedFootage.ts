@@ -70,7 +70,7 @@ export async function recordLiveScreen(
   await mkdir(folder, { recursive: true });
   const stream = join(folder, "stream.mp4");
   const fragmented = ["-movflags", "frag_keyframe+empty_moov+default_base_moof+skip_trailer"];
-  await ffmpeg(...timedScreen(seconds, []), ...fragmented, stream);
+  await ffmpeg(...timedScreen(seconds, []), "-tune", "zerolatency", ...fragmented, stream);
   const recorded = await readFile(stream);
   const ends: number[] = [];
   for (let at = 0; at < recorded.length; at += recorded.readUInt32BE(at))

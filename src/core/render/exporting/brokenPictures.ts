@@ -1,0 +1,45 @@
+import type { Video } from "../playing/media.ts";
+import { type Piece, type SourceRange, shotsOf } from "../playing/pieces.ts";
+import { playVideo, STAMP_SLACK } from "../playing/playback.ts";
+import { FilterGraph, type WorkFiles } from "../programs/filterGraph.ts";
+import type { MediaTools } from "../programs/mediaTools.ts";
+import { processBytes } from "./chunkProcesses.ts";
+
+/**
+ * Noise inside a picture leaves the order of its file intact. Only a decoder notices it, and goes on with what it makes
+ * of it: an export whose decoder complained finds out here what it must not show.
+ */
+
+/** In source seconds. What follows on a broken picture leans on it, up to the next key frame. */
+export async function findBrokenPictures(
+  tools: MediaTools,
+  files: WorkFiles,
+  video: Video,
+  pieces: readonly Piece[],
+): Promise<SourceRange[]> {
+  const bytes = processBytes({ canvas: video.picture, quality: "fast" });
+  const search = async (piece: Piece): Promise<SourceRange[]> => {
+    const graph = new FilterGraph(files);
+    const picture = playVideo(graph, video, piece);
+    const decode = [...(await graph.arguments()), "-map", `[${picture}]`, "-f", "null", "-"];
+    const { metBrokenPictures } = await tools.encode(bytes, decode, "verify");
+    if (!metBrokenPictures) return [];
+    const groups = shownGroups(video, piece);
+    if (groups.length === 1 || piece.frames === 1) return groups;
+    const half = piece.frames >> 1;
+    const second = { firstFrame: piece.firstFrame + half, frames: piece.frames - half };
+    return [...(await search({ ...piece, frames: half })), ...(await search({ ...piece, ...second }))];
+  };
+  return (await Promise.all(pieces.map(search))).flat();
+}
+
+/** From each key frame to the next, as far as the piece shows something of it. */
+function shownGroups({ origin, picture: { keyFrames } }: Video, piece: Piece): SourceRange[] {
+  const shots = shotsOf(piece);
+  return keyFrames.flatMap(({ shown }, index) => {
+    const start = shown - origin;
+    const end = (keyFrames[index + 1]?.shown ?? Infinity) - origin;
+    const isShown = shots.some(({ first, last }) => last + STAMP_SLACK >= start && first + STAMP_SLACK < end);
+    return isShown ? { start, end } : [];
+  });
+}
