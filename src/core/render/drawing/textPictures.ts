@@ -1,4 +1,4 @@
-import { withTimeLimit } from "#core/common/index.ts";
+import { Lane, withTimeLimit } from "#core/common/index.ts";
 import type { Shell, ShellWindow } from "#desktop/shell.ts";
 import { fontStack } from "#model/captions/fonts.ts";
 import { boxBehind } from "#model/captions/look.ts";
@@ -31,17 +31,21 @@ const PAGE = `<!doctype html><meta charset="utf-8"><title>Velmora texts</title><
 /** Draws something over the picture of a piece. */
 export type Drawing = (graph: FilterGraph, below: string, piece: Piece) => string;
 
-/** Serves one export. Its page opens for the first text. */
+/** Serves one export to its end. Its page opens for the first text. */
 export class TextPainter {
+  private readonly sheets = new Lane();
   private window?: ShellWindow;
+  private isClosed = false;
   private loading?: Promise<void>;
 
   constructor(private readonly shell?: Pick<Shell, "createWindow">) {}
 
   close(): void {
+    this.isClosed = true;
     this.window?.destroy();
   }
 
+  /** An hour of a running clock has thousands of pictures, so each piece has its own drawn, while others are encoded. */
   async paint({ files, canvas, edit }: SubtitleScene, text: SubtitleText): Promise<Drawing> {
     const style = styleOf(text, canvas);
     // At 100 times the speed most readings have no frame to show them.
@@ -53,19 +57,30 @@ export class TextPainter {
     if (cues.length === 0) return (_graph, below) => below;
     const readings = [...new Set(cues.map((cue) => cue.text))];
     const box = await this.ask<PixelBox>("boxAround", readings, style, canvas, text.fontSize / 2);
-    const paint = async (texts: readonly string[], style: string) => {
-      const pictures = await this.ask<string[]>("picturesOf", texts, style, canvas, box);
-      return pictures.map((picture) => files.addNumbered("text", ".png", Buffer.from(picture, "base64")));
+    const paint = (texts: readonly string[], style: string): string[] => {
+      const sheet = this.sheets.run(() => this.ask<string[]>("picturesOf", texts, style, canvas, box));
+      return texts.map((_, index) =>
+        files.addNumbered(
+          "text",
+          ".png",
+          sheet.then((pictures) => Buffer.from(pictures[index]!, "base64")),
+        ),
+      );
     };
-    const [nothing] = await paint([""], "");
+    const [nothing] = paint([""], "");
     const pictures = new Map<string, string>();
     const atOnce = Math.max(1, Math.floor(SHEET_PIXELS / (box.width * box.height)));
-    for (let from = 0; from < readings.length; from += atOnce) {
-      const texts = readings.slice(from, from + atOnce);
-      for (const [index, path] of (await paint(texts, style)).entries()) pictures.set(texts[index]!, path);
-    }
-    const stills = cues.map(({ text, ...frames }) => ({ path: pictures.get(text)!, ...frames }));
-    return (graph, below, piece) => layStills(graph, below, stills, nothing!, box, piece);
+    return (graph, below, piece) => {
+      const endOfPiece = piece.firstFrame + piece.frames;
+      const shown = cues.filter((cue) => cue.endFrame > piece.firstFrame && cue.firstFrame < endOfPiece);
+      const missing = [...new Set(shown.map((cue) => cue.text))].filter((reading) => !pictures.has(reading));
+      for (let from = 0; from < missing.length; from += atOnce) {
+        const texts = missing.slice(from, from + atOnce);
+        for (const [index, path] of paint(texts, style).entries()) pictures.set(texts[index]!, path);
+      }
+      const stills = shown.map(({ text, ...frames }) => ({ path: pictures.get(text)!, ...frames }));
+      return stills.length > 0 ? layStills(graph, below, stills, nothing!, box, piece.frameRate) : below;
+    };
   }
 
   /** How wide each letter is, in pixels. */
@@ -74,6 +89,7 @@ export class TextPainter {
   }
 
   private async ask<T>(question: "boxAround" | "picturesOf" | "widthsOf", ...args: unknown[]): Promise<T> {
+    if (this.isClosed) throw new Error("The export has ended.");
     this.loading ??= this.open();
     await this.loading;
     const script = `${question}(${args.map((value) => JSON.stringify(value)).join()})`;
@@ -124,24 +140,19 @@ function layStills(
   stills: readonly Still[],
   nothing: string,
   box: PixelBox,
-  piece: Piece,
+  frameRate: number,
 ): string {
-  const endOfPiece = piece.firstFrame + piece.frames;
-  const shown = stills.filter(
-    ({ firstFrame, endFrame }) => endFrame > piece.firstFrame && firstFrame < endOfPiece,
-  );
-  if (shown.length === 0) return below;
   const entry = (path: string, frames: number) =>
     frames > 0
       ? [
           concatFileLine(path),
-          `option framerate ${piece.frameRate}`,
-          `duration ${filterNumber(frames / piece.frameRate)}`,
+          `option framerate ${frameRate}`,
+          `duration ${filterNumber(frames / frameRate)}`,
         ]
       : [];
-  const lines = shown.flatMap(({ path, firstFrame, endFrame }, index) => [
+  const lines = stills.flatMap(({ path, firstFrame, endFrame }, index) => [
     ...entry(path, endFrame - firstFrame),
-    ...entry(nothing, (shown[index + 1]?.firstFrame ?? endFrame + 1) - endFrame),
+    ...entry(nothing, (stills[index + 1]?.firstFrame ?? endFrame + 1) - endFrame),
   ]);
   const input = graph.input(
     graph.files.addNumbered("stills", ".ffconcat", concatList(lines)),
@@ -149,7 +160,7 @@ function layStills(
   );
   const pictures = graph.chain(
     [`${input}:v`],
-    [`setpts=PTS+${shown[0]!.firstFrame}`, "scale=out_color_matrix=bt709:out_range=tv", "format=yuva420p"],
+    [`setpts=PTS+${stills[0]!.firstFrame}`, "scale=out_color_matrix=bt709:out_range=tv", "format=yuva420p"],
   );
   return layOver(graph, below, pictures, box);
 }

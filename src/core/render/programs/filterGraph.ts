@@ -54,6 +54,8 @@ export class FilterGraph {
   }
 }
 
+type FileContent = Uint8Array | string;
+
 /** Files that ffmpeg reads beside the footage, such as masks. They have to be written before it starts. */
 export class WorkFiles {
   private readonly written = new Map<string, Promise<void>>();
@@ -65,10 +67,10 @@ export class WorkFiles {
   }
 
   /** The path of the named file; its content is made only once. */
-  add(name: string, content: () => Uint8Array | string): string {
+  add(name: string, content: () => FileContent | Promise<FileContent>): string {
     const path = this.pathOf(name);
     if (!this.written.has(path)) {
-      const writing = writeFile(path, content());
+      const writing = Promise.resolve(content()).then((whole) => writeFile(path, whole));
       writing.catch(() => {});
       this.written.set(path, writing);
     }
@@ -76,11 +78,11 @@ export class WorkFiles {
   }
 
   /** The path of a new file with this content. */
-  addNumbered(name: string, extension: string, content: Uint8Array | string): string {
+  addNumbered(name: string, extension: string, content: FileContent | Promise<FileContent>): string {
     return this.add(`${name}-${this.written.size}${extension}`, () => content);
   }
 
-  /** Completes when every file stands. */
+  /** Completes when every file stands that was added before. */
   async ready(): Promise<void> {
     await Promise.all(this.written.values());
   }
