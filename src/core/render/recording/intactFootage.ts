@@ -1,4 +1,4 @@
-import { readFile } from "node:fs/promises";
+import { open } from "node:fs/promises";
 import { describeError, isNodeError } from "#core/common/index.ts";
 import type { SegmentRef } from "#model/clip.ts";
 import type { SourceRange } from "../playing/pieces.ts";
@@ -115,7 +115,7 @@ class FootageReader {
 
   private async read(path: string): Promise<Buffer | undefined> {
     try {
-      const file = await readFile(path);
+      const file = await readAtOnce(path);
       this.sizes.set(path, file.length);
       return file;
     } catch (error) {
@@ -131,5 +131,17 @@ class FootageReader {
   private fail(message: string): [] {
     this.failure ??= new RenderFailure("validate", message);
     return [];
+  }
+}
+
+/** "readFile" asks for half a megabyte at a time, and on a busy computer each piece has to wait for its turn. */
+async function readAtOnce(path: string): Promise<Buffer> {
+  const file = await open(path);
+  try {
+    const content = Buffer.allocUnsafe((await file.stat()).size);
+    const { bytesRead } = await file.read(content, 0, content.length, 0);
+    return content.subarray(0, bytesRead);
+  } finally {
+    await file.close();
   }
 }
