@@ -1,6 +1,5 @@
 import { Clapperboard, Film } from "lucide-react";
 import { type ReactNode, useState } from "react";
-import type { ClipTemplate } from "#model/clip.ts";
 import { captureTime } from "../logic/clipFacts.ts";
 import { type UploadSource, useAccountStore, useVelmoraStore } from "../store/index.ts";
 import { toast } from "../store/toasts.ts";
@@ -10,19 +9,14 @@ import "./cloud.css";
 const CONSENT_BLOCK =
   "This clip has a camera recording, and cloud sync consent covers the chart only. Upload the raw footage, or turn on media tracks under Settings → Account → Cloud sync.";
 
-interface UploadPrompt {
-  clipId: string;
-  template?: ClipTemplate;
-}
-
 export function UploadChoiceHost() {
   const prompt = useAccountStore((state) => (state.section?.cloud.sync_enabled ? state.uploadPrompt : null));
-  return prompt && <UploadChoiceDialog key={prompt.clipId} {...prompt} />;
+  return prompt && <UploadChoiceDialog key={prompt.clipId} clipId={prompt.clipId} />;
 }
 
 /** Asks what the cloud should get of a clip. */
-function UploadChoiceDialog(prompt: UploadPrompt) {
-  const clip = useVelmoraStore((state) => state.boot?.clips.find(({ id }) => id === prompt.clipId));
+function UploadChoiceDialog({ clipId }: { clipId: string }) {
+  const clip = useVelmoraStore((state) => state.boot?.clips.find(({ id }) => id === clipId));
   const cameraMayGo = useAccountStore((state) => state.section?.cloud.consent?.media_tracks_enabled === true);
   const { closeUploadPrompt } = useAccountStore.getState();
   const exportBlocked = Boolean(clip?.webcamPath) && !cameraMayGo;
@@ -64,7 +58,7 @@ function UploadChoiceDialog(prompt: UploadPrompt) {
             }
             onClick={() => {
               closeUploadPrompt();
-              void upload(prompt, choice!);
+              void upload(clipId, choice!);
             }}
           >
             Upload
@@ -97,10 +91,10 @@ function UploadChoiceDialog(prompt: UploadPrompt) {
 }
 
 /** Goes on without the dialog: the clip itself tells how far it is, and a notice what went wrong. */
-async function upload({ clipId, template }: UploadPrompt, source: UploadSource) {
+async function upload(clipId: string, source: UploadSource) {
   const { epoch, uploadClip } = useAccountStore.getState();
   const { exportForUpload } = useVelmoraStore.getState();
-  let outcome = source === "export" ? await exportForUpload(clipId, template) : undefined;
+  let outcome = source === "export" ? await exportForUpload(clipId) : undefined;
   // Whoever has signed in meanwhile did not ask for this upload.
   if (epoch !== useAccountStore.getState().epoch) return;
   if (outcome?.ok !== false) outcome = await uploadClip(clipId, source);

@@ -100,7 +100,7 @@ function NextSteps({ clip }: { clip: ClipRecord }) {
       </>
     );
   }
-  const exportClip = () => renderClip(clip, clip.template);
+  const exportClip = () => renderClip(clip);
   if (clip.status === "failed") {
     return (
       <>

@@ -121,7 +121,7 @@ export interface AppFields {
   previewClipId?: string;
   layoutPickerClipId?: string;
   /** `template` is the strategy of an export without a layout. */
-  exportDialog?: { clipId: string; target: ExportTarget; template: ClipTemplate };
+  exportDialog?: { clipId: string; target: ExportTarget };
   /** The export settings last confirmed during this page's life. */
   lastExportSettings?: ExportSettings;
 }
@@ -164,12 +164,12 @@ interface AppActions {
   clearMergeSelection(): void;
   mergeSelectedClips(): Promise<void>;
 
-  renderClip(clip: ClipRecord, template: ClipTemplate): void;
+  renderClip(clip: ClipRecord): void;
   openExportDialog(clip: ClipRecord, target: ExportTarget): void;
   setExportLayout(layoutId?: string): void;
   closeExportDialog(): void;
   confirmExport(settings: ExportSettings): Promise<void>;
-  exportForUpload(clipId: string, template?: ClipTemplate): Promise<ExportForUploadOutcome>;
+  exportForUpload(clipId: string): Promise<ExportForUploadOutcome>;
   cancelCloudExport(clipId: string): Promise<void>;
   openLayoutPicker(clip: ClipRecord): void;
   closeLayoutPicker(): void;

@@ -56,8 +56,7 @@ export const cloudActions: AccountActions<
     set({ consentSubmitting: false, consentPrompt: null });
     const message = refusalOf(result, "Velmora could not turn on cloud sync.");
     if (message !== undefined) set({ consentOutcome: { ...prompt, message } });
-    else if (prompt?.clipId && get().section?.cloud.sync_enabled)
-      get().openUploadPrompt(prompt.clipId, prompt.template);
+    else if (prompt?.clipId && get().section?.cloud.sync_enabled) get().openUploadPrompt(prompt.clipId);
     return outcomeOf(message);
   },
 
@@ -65,7 +64,7 @@ export const cloudActions: AccountActions<
     await get().send({ type: "account.cloud.preferences", ...patch });
   },
 
-  openUploadPrompt: (clipId, template) => set({ uploadPrompt: { clipId, ...(template && { template }) } }),
+  openUploadPrompt: (clipId) => set({ uploadPrompt: { clipId } }),
   closeUploadPrompt: () => set({ uploadPrompt: null }),
 
   async uploadClip(clipId, source, postWhenSynced) {

@@ -5,7 +5,6 @@ import type { AccountEvent, AccountResult } from "#contract/account/results.ts";
 import type { AccountErrorRecord, AccountSection, CloudClipView } from "#contract/account/section.ts";
 import type { Ticker } from "#contract/account/tickers.ts";
 import type { AccountBootstrapSection } from "#contract/desktopApi.ts";
-import type { ClipTemplate } from "#model/clip.ts";
 
 export type SignInFailure =
   "credentials" | "unverified" | "incomplete" | "network" | "error" | "expired" | "denied" | "cancelled";
@@ -35,10 +34,10 @@ export interface OwnedFields {
   epoch: number;
   cloudClips: Record<string, CloudClipView>;
   /** The consent dialog is open; `clipId` names the clip whose upload asked for it. */
-  consentPrompt: { clipId?: string; template?: ClipTemplate } | null;
+  consentPrompt: { clipId?: string } | null;
   /** The refusal of the last consent, kept until a screen has shown it. */
   consentOutcome: { clipId?: string; message: string } | null;
-  uploadPrompt: { clipId: string; template?: ClipTemplate } | null;
+  uploadPrompt: { clipId: string } | null;
   profile: ProfileView | null;
   profileSaving: boolean;
   profileError: string | null;
@@ -86,12 +85,12 @@ export interface AccountStoreState extends OwnedFields {
   /** Fails with a sentence for the picker, and leaves the store alone. */
   searchTickers(query: FieldsOf<"tickers.search">): Promise<Ticker[]>;
   refreshCloudList(): Promise<void>;
-  openCloudConsent(prompt?: { clipId?: string; template?: ClipTemplate }): void;
+  openCloudConsent(prompt?: { clipId?: string }): void;
   closeCloudConsent(): void;
   enableCloudSync(choice: ConsentChoice): Promise<Outcome>;
   updateCloudPreferences(patch: FieldsOf<"account.cloud.preferences">): Promise<void>;
   clearConsentOutcome(): void;
-  openUploadPrompt(clipId: string, template?: ClipTemplate): void;
+  openUploadPrompt(clipId: string): void;
   closeUploadPrompt(): void;
   uploadClip(clipId: string, source?: UploadSource, postWhenSynced?: boolean): Promise<Outcome>;
   /** Ends the upload too, if one runs or waits. */

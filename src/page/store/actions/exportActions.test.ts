@@ -11,19 +11,19 @@ const edited = devClip(0, { userEdit: { selectedLayoutId: layout.id } as never }
 
 test("a clip exports through the layout its edit chose, or not at all when that is gone", async () => {
   await startStore({}, { clips: [edited], changes: { layouts: [layout] } });
-  state().renderClip(edited, "clean");
+  state().renderClip(edited);
   expect(state().exportDialog).toMatchObject({ clipId: edited.id, target: { kind: "layout", layout } });
 
   await startStore({}, { clips: [edited] });
-  state().renderClip(edited, "clean");
+  state().renderClip(edited);
   expect(state().exportDialog).toBeUndefined();
   expect(toastTitles()).toEqual(["Layout unavailable"]);
 });
 
 test("back from another layout, the export has the strategy that the editor chose", async () => {
-  const clip = devClip(0, { template: "clean", userEdit: undefined });
+  const clip = devClip(0, { template: "story", userEdit: undefined });
   await startStore({}, { clips: [clip], changes: { layouts: [layout] } });
-  state().renderClip(clip, "story");
+  state().renderClip(clip);
   state().setExportLayout(layout.id);
   state().setExportLayout(undefined);
   expect(state().exportDialog?.target).toEqual({ kind: "template", template: "story" });
@@ -31,7 +31,7 @@ test("back from another layout, the export has the strategy that the editor chos
 
 test("a clip still to be downloaded opens its download instead of the export dialog", async () => {
   await startStore({}, { clips: [remoteClip] });
-  state().renderClip(remoteClip, "clean");
+  state().renderClip(remoteClip);
   expect(state().exportDialog).toBeUndefined();
   expect(state().editorClip?.id).toBe(remoteClip.id);
 });
@@ -58,7 +58,7 @@ test("a clip of another device exports in the cloud, whatever was chosen", async
 test("a clip without camera sound does not mute the next one's", async () => {
   const [silent, talked] = [devClip(0, { webcamHasAudio: false }), devClip(1, { webcamHasAudio: true })];
   await startStore({ renderClip: async () => silent }, { clips: [silent, talked] });
-  state().renderClip(silent, "clean");
+  state().renderClip(silent);
   await state().confirmExport(defaultExportSettings(silent, state().lastExportSettings));
   expect(defaultExportSettings(talked, state().lastExportSettings).includeCameraAudio).toBe(true);
 });
@@ -135,7 +135,7 @@ test.each([
   );
   await startStore({ renderClip: async () => clip }, { clips: [clip] });
   useAccountStore.setState({ uploadClip });
-  state().renderClip(clip, "clean");
+  state().renderClip(clip);
   const exported = state().confirmExport({ ...DEFAULT_EXPORT_SETTINGS, postToProfile: asked });
   useAccountStore.setState(({ epoch }) => ({ epoch: epoch + switched }));
   await exported;

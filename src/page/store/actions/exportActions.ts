@@ -1,11 +1,12 @@
 import { exportTopic } from "#contract/desktopApi.ts";
-import { remoteClipNeedsDownload } from "#model/clip.ts";
+import { type ClipRecord, remoteClipNeedsDownload } from "#model/clip.ts";
 import {
   type ExportSettings,
   lastingExportChoices,
   normalizeExportSettings,
 } from "#model/exporting/exportSettings.ts";
 import { layoutOfClip } from "#model/layouts/clipLayout.ts";
+import type { ClipLayout } from "#model/layouts/layout.ts";
 import { defaultExportSettings } from "../../logic/exportSettings.ts";
 import { useAccountStore } from "../account/accountStore.ts";
 import { desktop } from "../desktop.ts";
@@ -14,6 +15,10 @@ import { errorMessage, isRemoteClip, rememberedExportSettings, withBoot, withCli
 import { pushToast, toast } from "../toasts.ts";
 
 const EXPORT_FAILED = "The renderer did not complete the export.";
+
+/** The clip's own strategy, unless it has a layout. */
+const targetOf = ({ template }: ClipRecord, layout: ClipLayout | undefined): ExportTarget =>
+  layout ? { kind: "layout", layout } : { kind: "template", template };
 
 /** Every export goes through the export dialog; these decide what it renders through and send the request. */
 export const exportActions: ActionGroup<
@@ -33,7 +38,7 @@ export const exportActions: ActionGroup<
   const warn = (title: string, message: string) => set(toast("warning", title, message));
 
   return {
-    renderClip(clip, template) {
+    renderClip(clip) {
       const { editorClip } = get();
       const freshest = (editorClip?.id === clip.id ? editorClip : clipOf(clip.id)) ?? clip;
       const layout = layoutOfClip(freshest, layoutOf);
@@ -42,24 +47,22 @@ export const exportActions: ActionGroup<
           "Layout unavailable",
           "Choose another layout or Original composition in the editor before exporting.",
         );
-      get().openExportDialog(freshest, layout ? { kind: "layout", layout } : { kind: "template", template });
+      get().openExportDialog(freshest, targetOf(freshest, layout));
     },
 
     openExportDialog(clip, target) {
       if (remoteClipNeedsDownload(clip)) return get().openEditor(clip);
-      const template = target.kind === "template" ? target.template : clip.template;
-      set({ exportDialog: { clipId: clip.id, target, template }, layoutPickerClipId: undefined });
+      set({ exportDialog: { clipId: clip.id, target }, layoutPickerClipId: undefined });
     },
 
     setExportLayout(layoutId) {
       const dialog = get().exportDialog;
       const clip = dialog && clipOf(dialog.clipId);
       if (!clip) return;
-      const aimAt = (target: ExportTarget) => set({ exportDialog: { ...dialog, target } });
       const layout = layoutId ? (layoutOf(layoutId) ?? "missing") : layoutOfClip(clip, layoutOf);
       if (layout === "missing")
         return warn("Layout unavailable", "Choose a saved layout that is still in your library.");
-      aimAt(layout ? { kind: "layout", layout } : { kind: "template", template: dialog.template });
+      set({ exportDialog: { ...dialog, target: targetOf(clip, layout) } });
     },
 
     closeExportDialog() {
@@ -105,14 +108,14 @@ export const exportActions: ActionGroup<
       }
     },
 
-    async exportForUpload(clipId, template) {
+    async exportForUpload(clipId) {
       const clip = clipOf(clipId);
       if (!clip) return { ok: false, message: "Velmora could not find that clip to export." };
       const settings: ExportSettings | undefined = isRemoteClip(clip)
         ? { ...defaultExportSettings(clip, rememberedExportSettings(get())), exportMode: "cloud" }
         : undefined;
       try {
-        const rendered = await desktop().renderClip(clipId, template ?? clip.template, settings);
+        const rendered = await desktop().renderClip(clipId, clip.template, settings);
         if (rendered.status === "ready") return { ok: true };
         if (rendered.status === "failed")
           return { ok: false, message: rendered.failureReason ?? EXPORT_FAILED };

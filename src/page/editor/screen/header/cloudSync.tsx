@@ -22,8 +22,7 @@ export function EditorCloudSync() {
   const startUpload = async () => {
     if (upload.action !== "upload") return askForAccess(editor, upload.action);
     document.notify(undefined);
-    if (await document.flushSave())
-      useAccountStore.getState().openUploadPrompt(clip.id, document.state.template);
+    if (await document.flushSave()) useAccountStore.getState().openUploadPrompt(clip.id);
   };
   const saveToCloud = async (close: () => void) => {
     setSaving(true);

@@ -115,7 +115,7 @@ function ExportButton() {
   const clip = useClip();
   const { exporting, stage, ratio } = useExporting();
   const startExport = async () => {
-    if (await document.flushSave()) useVelmoraStore.getState().renderClip(clip, document.state.template);
+    if (await document.flushSave()) useVelmoraStore.getState().renderClip(document.clip);
   };
   return (
     <Button

@@ -25,9 +25,7 @@ export async function askForAccess({ document }: Editor, action: string): Promis
   document.notify(undefined);
   // Consent leads straight on to an upload, which has to be of what the stage shows.
   if (action === "consent" && (await document.flushSave()))
-    useAccountStore
-      .getState()
-      .openCloudConsent({ clipId: document.clip.id, template: document.state.template });
+    useAccountStore.getState().openCloudConsent({ clipId: document.clip.id });
   if (action !== "sign-in") return;
   openSettingsTab("account");
   useVelmoraStore.getState().setView("settings");
