@@ -183,7 +183,7 @@ async function longestStillAtCuts(wantedCuts: number): Promise<number> {
   const visible = () => document.querySelector(".ce-video[data-active=true]");
   const end = performance.now() + 60_000;
   let shown = visible();
-  document.querySelector<HTMLElement>(".ce-play")!.click();
+  document.querySelector<HTMLElement>("[aria-label=Play]")!.click();
   while (cuts.length <= wantedCuts && performance.now() < end) {
     const displayed = (await new Promise(requestAnimationFrame)) + DISPLAY_FRAME_MS;
     if (visible() === shown) continue;

@@ -104,7 +104,7 @@ const setSpeed = async (label: string) => {
 const playThrough = () =>
   page.evaluate(async () => {
     const frames: { proxy: boolean; seconds: number; rate: number }[] = [];
-    const button = document.querySelector<HTMLElement>(".ce-play")!;
+    const button = document.querySelector<HTMLElement>("[aria-label=Play]")!;
     button.click();
     const giveUpAt = performance.now() + 90_000;
     do {

@@ -52,7 +52,13 @@ export function ClipTickerPicker({ clip }: { clip: ClipRecord }) {
         label="Change ticker"
         className="ce-ticker"
         trigger={(props) => (
-          <Button {...props} variant="ghost" className="ce-ticker-button" onClick={() => setHint(undefined)}>
+          <Button
+            {...props}
+            variant="ghost"
+            density="compact"
+            tone="heading"
+            onClick={() => setHint(undefined)}
+          >
             <span className="vl-visually-hidden">
               {clip.symbol ? `Change ticker (currently ${clip.symbol})` : "Set the ticker for this clip"}
             </span>

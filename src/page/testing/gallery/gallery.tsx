@@ -100,6 +100,9 @@ function Gallery() {
                 <Button variant={variant} size="tiny">
                   Tiny
                 </Button>
+                <Button variant={variant} tone="heading" icon={<Copy />}>
+                  Heading
+                </Button>
                 <IconButton label={`Settings, ${variant}`} variant={variant}>
                   <Settings2 />
                 </IconButton>

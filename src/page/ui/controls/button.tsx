@@ -10,6 +10,8 @@ type ButtonBase = ComponentProps<"button"> & {
   size?: "tiny" | "small" | "medium" | "large";
   /** "compact" in a row of tools: as high as its size, with less beside the text. */
   density?: "compact";
+  /** "heading" for a title that a press changes. */
+  tone?: "heading";
   /** The tooltip. */
   hint?: string;
   /** Why it takes no presses now. It keeps its place in the Tab order and tells the reason as its tooltip. */
@@ -61,7 +63,7 @@ export function IconButton({ label, hint, variant = "ghost", round, className, .
 }
 
 function attributes(
-  { variant = "secondary", size = "medium", density, className, disabledReason, ...rest }: ButtonBase,
+  { variant = "secondary", size = "medium", density, tone, className, disabledReason, ...rest }: ButtonBase,
   busy = false,
 ) {
   return {
@@ -71,6 +73,7 @@ function attributes(
       `vl-button--${variant}`,
       `vl-button--${size}`,
       density && `vl-button--${density}`,
+      tone && `vl-button--${tone}`,
       className,
     ),
     ...((busy || disabledReason !== undefined) && {

@@ -49,6 +49,7 @@ export function EditorCloudSync() {
     return (
       <Button
         variant="ghost"
+        density="compact"
         icon={<CloudUpload />}
         busy={view.busy}
         hint={upload.notice}
@@ -69,6 +70,7 @@ export function EditorCloudSync() {
         <Button
           {...props}
           variant="ghost"
+          density="compact"
           icon={<Check />}
           busy={view.busy}
           hint={view.warning ? "Edited changes are not saved to cloud" : "View cloud sync status"}

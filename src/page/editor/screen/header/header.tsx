@@ -35,7 +35,7 @@ export function Header() {
   return (
     <header className="ce-header">
       <div className="ce-header-row">
-        <Button variant="ghost" icon={<ArrowLeft />} onClick={closeEditor}>
+        <Button variant="ghost" density="compact" icon={<ArrowLeft />} onClick={closeEditor}>
           Clip library
         </Button>
         <span className="ce-rule" />

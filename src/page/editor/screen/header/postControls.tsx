@@ -67,6 +67,7 @@ export function PostControls() {
           <Button
             {...props}
             variant="ghost"
+            density="compact"
             icon={<Send />}
             busy={busy}
             hint="This clip is posted as soon as its upload has arrived"
@@ -90,6 +91,7 @@ export function PostControls() {
     return (
       <Button
         variant="ghost"
+        density="compact"
         icon={<Send />}
         hint={post.notice}
         disabledReason={post.action === "blocked" ? post.notice : undefined}
@@ -118,6 +120,7 @@ export function PostControls() {
             {...props}
             ref={menuButton}
             variant="ghost"
+            density="compact"
             icon={<Check />}
             busy={busy}
             hint="Manage this published clip"

@@ -133,7 +133,7 @@ const ElementItem = memo(function ElementItem({ element }: { element: EditorElem
           <Menu
             label="Row of this caption"
             trigger={(props) => (
-              <Button {...props} size="small">
+              <Button {...props} size="tiny">
                 {rows.find((row) => row.id === element.trackId)?.name}
                 <ChevronDown />
               </Button>

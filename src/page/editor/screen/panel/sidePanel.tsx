@@ -16,7 +16,15 @@ export function SidePanel() {
   const [tab, setTab] = useState<keyof typeof BODIES>("elements");
   return (
     <div className="ce-panel">
-      <PillTabs label="Editor panel" idPrefix="ce" tabs={TABS} active={tab} onSelect={setTab} leavesFocus />
+      <PillTabs
+        label="Editor panel"
+        idPrefix="ce"
+        density="shared"
+        tabs={TABS}
+        active={tab}
+        onSelect={setTab}
+        leavesFocus
+      />
       {/* biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard must be able to scroll a tab without controls */}
       <div key={tab} className="ce-panel-body" tabIndex={0} {...tabPanelProps("ce", tab, tab)}>
         {BODIES[tab]}

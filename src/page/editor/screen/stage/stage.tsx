@@ -39,7 +39,11 @@ export function Stage() {
         {playable && <StageElements scene={scene} />}
         {picking && <RegionPicker scene={scene} />}
       </div>
-      {!playable && <NothingToPlay />}
+      {!playable && (
+        <div className="ce-nothing">
+          <NothingToPlay />
+        </div>
+      )}
       {picking && (
         <p className="ce-pick-hint" role="status">
           <Crop /> Drag a box over the part of the video to pin <kbd>Esc</kbd>

@@ -39,11 +39,11 @@ export function Transport() {
           label={playing ? "Pause" : "Play"}
           hint={playing ? "Pause (Space)" : "Play (Space)"}
           variant="secondary"
-          className="ce-play"
+          round
           disabledReason={playable ? undefined : detail}
           onClick={() => editor.playback.toggle()}
         >
-          {playing ? <Pause /> : <Play />}
+          {playing ? <Pause fill="currentColor" /> : <Play fill="currentColor" />}
         </IconButton>
         <span className="ce-time">
           <PlayheadTime /> / {formatTimecode(total)}

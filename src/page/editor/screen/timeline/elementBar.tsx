@@ -74,7 +74,7 @@ export const ElementBar = memo(function ElementBar({ element }: { element: Edito
           />
         ))}
       <i onPointerDown={drag("start")} />
-      {width >= LABEL_PERCENT && <span className="vl-truncate">{label}</span>}
+      {width >= LABEL_PERCENT && <span className="ce-bar-label vl-truncate">{label}</span>}
       <i onPointerDown={drag("end")} />
     </button>
   );

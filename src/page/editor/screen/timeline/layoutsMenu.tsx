@@ -34,6 +34,7 @@ export function LayoutsMenu() {
         <Button
           {...props}
           variant="ghost"
+          density="compact"
           data-tour="editor-layouts"
           icon={<LayoutTemplate />}
           hint={applied ? `Applied: ${applied.name}` : "Apply a saved layout to this clip"}

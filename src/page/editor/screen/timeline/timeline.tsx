@@ -117,24 +117,36 @@ function RowName({ track }: { track: EditorTrack }) {
       style={rowHeight(track)}
     >
       <span className="vl-truncate">{track.name}</span>
-      {track.kind === "webcam" && (
-        <IconButton label="Remove the webcam lane" hint="Take the camera out of this export" onClick={remove}>
-          <X />
-        </IconButton>
-      )}
-      {track.kind === "element" && (
-        <>
-          <IconButton label="Move this row up" onClick={() => move(-1)}>
-            <ArrowUp />
-          </IconButton>
-          <IconButton label="Move this row down" onClick={() => move(1)}>
-            <ArrowDown />
-          </IconButton>
-          <IconButton label="Remove this row" hint="Remove this row and everything on it" onClick={remove}>
+      <span className="ce-row-tools">
+        {track.kind === "webcam" && (
+          <IconButton
+            size="tiny"
+            label="Remove the webcam lane"
+            hint="Take the camera out of this export"
+            onClick={remove}
+          >
             <X />
           </IconButton>
-        </>
-      )}
+        )}
+        {track.kind === "element" && (
+          <>
+            <IconButton size="tiny" label="Move this row up" onClick={() => move(-1)}>
+              <ArrowUp />
+            </IconButton>
+            <IconButton size="tiny" label="Move this row down" onClick={() => move(1)}>
+              <ArrowDown />
+            </IconButton>
+            <IconButton
+              size="tiny"
+              label="Remove this row"
+              hint="Remove this row and everything on it"
+              onClick={remove}
+            >
+              <X />
+            </IconButton>
+          </>
+        )}
+      </span>
     </div>
   );
 }

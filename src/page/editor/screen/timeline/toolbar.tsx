@@ -69,6 +69,7 @@ export function Toolbar() {
       </span>
       <Button
         variant="ghost"
+        density="compact"
         icon={<ChartLine />}
         hint="Show what the recording itself contained, on its own axis"
         aria-pressed={showSource}
@@ -114,6 +115,7 @@ function SpeedMenu({ selected }: { selected: SegmentView | undefined }) {
         <Button
           {...props}
           popoverTarget={segment && popoverTarget}
+          density="compact"
           className="ce-speed"
           hint={segment && `Segment ${index + 1} plays at ${segment.speed}x`}
           disabledReason={segment ? undefined : "Select a segment to change its speed"}
