@@ -22,10 +22,10 @@ interface Trade {
 export class KeptTrades {
   /** Those that still take footage. */
   private readonly running = new Map<string, Trade>();
+  /** Those whose footage nobody has taken over yet. */
+  private finished: Trade[] = [];
   /** The disk has not taken their last manifests yet. Without its manifest footage is tidied away. */
-  private unwritten: Trade[] = [];
-  /** Segments that a manifest names, or did. */
-  private readonly named = new WeakSet<Segment>();
+  private readonly unwritten = new Set<Trade>();
 
   constructor(
     private readonly cache: Cache,
@@ -69,6 +69,8 @@ export class KeptTrades {
     if (!trade) throw new Error(`No trade ${sessionId} is being kept.`);
     trade.exitOccurredAt = occurredAt / 1000;
     trade.retainThrough = trade.exitOccurredAt + postRollSeconds;
+    // The exit is told late, when all this and more has long been recorded.
+    trade.segments = trade.segments.filter(({ startedAt }) => startedAt < trade.retainThrough);
     this.writeManifest(trade);
   }
 
@@ -82,11 +84,7 @@ export class KeptTrades {
   add(segment: Segment): void {
     for (const trade of this.running.values()) this.pin(trade, [segment]);
     this.completeThrough(segment.endedAt);
-    try {
-      this.writeFinished();
-    } catch {
-      // The user has been told.
-    }
+    this.writeManifests();
   }
 
   /** Finishes every trade that wants nothing recorded after this moment, in epoch seconds. */
@@ -100,7 +98,9 @@ export class KeptTrades {
 
   /** Whoever wanted the footage has it. Answers which trades can go: one that is still running stays. */
   release(sessionIds: string[]): string[] {
-    this.unwritten = this.unwritten.filter(({ sessionId }) => !sessionIds.includes(sessionId));
+    const released = this.finished.filter(({ sessionId }) => sessionIds.includes(sessionId));
+    this.finished = this.finished.filter((trade) => !released.includes(trade));
+    for (const trade of released) this.unwritten.delete(trade);
     return sessionIds.filter((id) => !this.running.has(id));
   }
 
@@ -109,44 +109,48 @@ export class KeptTrades {
     return [...this.running.values(), ...this.unwritten].flatMap(({ segments }) => segments);
   }
 
-  /** Whether a trade has asked for it: then its manifests decide how long it stays. */
-  hasAskedFor(segment: Segment): boolean {
-    return this.named.has(segment);
+  /** Whether a trade needs it: then its manifests decide how long it stays. */
+  need(segment: Segment): boolean {
+    return [...this.running.values(), ...this.finished].some(({ segments }) => segments.includes(segment));
   }
 
-  writeFinished(): void {
-    for (const trade of [...this.unwritten]) {
-      // As the disk is now: a drive that was away when the trade ended is back with its footage.
-      this.cache.write(this.describe(trade));
-      // Until then they alone would tell the next start of the last segment.
-      this.cache.dropUnfinished(trade.sessionId);
-      this.unwritten.shift();
-    }
+  /** Those that the disk has not taken yet. */
+  writeManifests(): void {
+    this.troubles.attempt(() => {
+      for (const trade of this.unwritten) {
+        // As the disk is now: a drive that was away when the trade ended is back with its footage.
+        const manifest = this.describe(trade);
+        this.cache.write(manifest);
+        // Until then they alone would tell the next start of the last segment.
+        if (this.finished.includes(trade)) this.cache.dropUnfinished(trade.sessionId);
+        else this.cache.secure(manifest);
+        this.unwritten.delete(trade);
+      }
+    });
   }
 
   private pin(trade: Trade, segments: Segment[]): void {
-    for (const segment of segments.filter(({ endedAt }) => endedAt > trade.keepFrom)) {
-      trade.segments.push(segment);
-      this.named.add(segment);
-      flushSoon(segment.initializationPath, segment.path);
-    }
+    const { keepFrom, retainThrough } = trade;
+    for (const segment of segments)
+      if (segment.endedAt > keepFrom && segment.startedAt < retainThrough) {
+        trade.segments.push(segment);
+        flushSoon(segment.initializationPath, segment.path);
+      }
     this.writeManifest(trade);
   }
 
   private complete(trade: Trade): void {
     this.running.delete(trade.sessionId);
     trade.exitOccurredAt ??= this.now() / 1000;
-    // The exit is told late, when its footage and more has long been recorded.
-    trade.segments = trade.segments.filter(({ startedAt }) => startedAt < trade.retainThrough);
-    this.unwritten.push(trade);
-    this.troubles.attempt(() => this.writeFinished());
+    this.finished.push(trade);
+    this.unwritten.add(trade);
+    this.writeManifests();
     this.completed(this.describe(trade));
   }
 
   private writeManifest(trade: Trade): void {
-    const manifest = this.describe(trade);
-    this.troubles.attempt(() => this.cache.write(manifest));
-    this.cache.secure(manifest);
+    this.unwritten.add(trade);
+    this.writeManifests();
   }
 
   /** One deleted file among its segments would make the whole trade unplayable. */

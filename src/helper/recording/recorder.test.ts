@@ -377,10 +377,12 @@ test("a disk that runs full costs a trade only the seconds that found no room", 
   expect(worstDrift(manifest)).toBeLessThan(0.5);
 });
 
-test("a full disk has room for a trade where the ring has taken it all", async () => {
+test("a full disk has room for a trade where the ring has taken it all, and the trade before let go of it", async () => {
   start("rolling", { segmentSeconds: 1 });
+  mark("before", 0);
   film(0, 9);
   await until(() => expect(recorder.segmentCount).toBeGreaterThanOrEqual(8));
+  end("before", 0.5);
   const { writeFileSync: write } = await vi.importActual<typeof import("node:fs")>("node:fs");
   const countSegments = () => readdirSync(folder).filter((name) => name.endsWith(".m4s")).length;
   const room = countSegments();
@@ -395,7 +397,7 @@ test("a full disk has room for a trade where the ring has taken it all", async (
   mark("one", 5);
   film(5, 8);
   await recorder.stop();
-  expect((await completion()).segments.at(-1)!.endedAt - zero / 1000).toBeCloseTo(8, 0);
+  expect((await completion(1)).segments.at(-1)!.endedAt - zero / 1000).toBeCloseTo(8, 0);
 });
 
 test("a disk that is full again and again is told of once, until it has been well for a while", async () => {

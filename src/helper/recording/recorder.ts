@@ -1,4 +1,4 @@
-import { rmSync, statfsSync } from "node:fs";
+import { rmSync, statfsSync, statSync } from "node:fs";
 import type {
   CaptureManifest,
   EndTradePayload,
@@ -108,7 +108,7 @@ export class Recorder {
     this.ring = [];
     this.tidy();
     // There is room now that the ring has gone.
-    this.troubles.attempt(() => this.trades.writeFinished());
+    this.trades.writeManifests();
   }
 
   record(frame: Frame): void {
@@ -162,6 +162,7 @@ export class Recorder {
   end({ clipFiles, ...trade }: EndTradePayload): void {
     this.clipFiles = clipFiles;
     this.trades.end(trade);
+    this.makeRoom(this.freeBytes());
   }
 
   release(sessionIds: string[], clipFiles: string[]): void {
@@ -227,28 +228,28 @@ export class Recorder {
     this.tidy();
   }
 
-  /** Out of the ring. What a trade has asked for stays for as long as a manifest names it. */
+  /** Out of the ring. What a trade needs stays for as long as a manifest names it. */
   private drop(segments: Segment[]): void {
     this.ring = this.ring.filter((segment) => !segments.includes(segment));
     for (const segment of segments)
-      if (!this.trades.hasAskedFor(segment))
-        this.troubles.attempt(() => rmSync(segment.path, { force: true }));
+      if (!this.trades.need(segment)) this.troubles.attempt(() => rmSync(segment.path, { force: true }));
   }
 
   /**
-   * For the next segments, where the disk has too little: of the moments that no trade has asked for the oldest go first,
-   * then the oldest trades that have waited for their clips in vain.
+   * For the next segments, where the disk has too little: of the moments that no trade needs the oldest go first, then the
+   * oldest trades that have waited for their clips in vain.
    */
   private makeRoom(freeBytes: number): void {
     let missing = SEGMENTS_AHEAD * this.largestSegment - freeBytes;
     const spare: Segment[] = [];
-    for (const segment of this.ring)
-      if (missing > 0 && !this.trades.hasAskedFor(segment)) {
-        spare.push(segment);
-        missing -= segment.byteCount;
-      }
+    for (const segment of this.ring) {
+      const bytes = missing > 0 && !this.trades.need(segment) ? roomOf(segment) : 0;
+      if (bytes > 0) spare.push(segment);
+      missing -= bytes;
+    }
     this.drop(spare);
     if (missing > 0) this.tidy(missing);
+    this.trades.writeManifests();
   }
 
   private freeBytes(): number {
@@ -276,6 +277,12 @@ export class Recorder {
     const takes = [...this.unfinished];
     return (path) => paths.has(path) || takes.some(({ stem }) => path.startsWith(`${stem}-`));
   }
+}
+
+/** None where a clip shares the file. */
+function roomOf({ path }: Segment): number {
+  const file = statSync(path, { throwIfNoEntry: false });
+  return file?.nlink === 1 ? file.size : 0;
 }
 
 const sizeOf = ({ width, height }: Size): Size => ({ width, height });
