@@ -107,12 +107,18 @@ export class ClipVault {
     );
   }
 
+  /** As `isAdopted`, and it holds the camera, too: a full disk may have had room for shared footage alone. */
+  hasEverything(clip: ClipRecord): boolean {
+    const { id, webcamPath } = clip;
+    return this.isAdopted(clip) && (!webcamPath || isInside(webcamPath, this.directoryFor(id)));
+  }
+
   /** Copies the clip's footage into its folder; a file that cannot be copied stays where it is, with a warning. */
   adopt(clip: ClipRecord): Promise<Adoption> {
     return this.inOrder(clip.id, async () => {
       const unchanged = { clip, adopted: false };
       if (clip.vault && !(await exists(clip.vault.directory))) await this.findRenamed(clip.id);
-      if (this.isAdopted(clip) || clip.segments.length === 0 || this.isDeleted(clip.id)) return unchanged;
+      if (this.hasEverything(clip) || clip.segments.length === 0 || this.isDeleted(clip.id)) return unchanged;
 
       const directory = this.directoryFor(clip.id);
       const footage = await this.bringFootage(clip, directory);

@@ -52,17 +52,26 @@ test("what the user changes while a copied clip is being saved is kept", async (
   expect(await adopting).toMatchObject({ symbol: "MES", vault: { fileCount: 1 } });
 });
 
-test("footage that could not be copied comes home once the disk takes it", async () => {
+test("footage and a camera that could not be copied come home once the disk takes them", async () => {
   const { folder, store, media, footage } = setUp();
-  const clip = rawClip({ id: "a", segments: footage(2) });
+  const webcamPath = join(folder, "camera.webm");
+  writeFileSync(webcamPath, "media");
+  const clip = rawClip({ id: "a", segments: footage(2), webcamPath });
   await store.upsertClip(clip);
-  writeFileSync(join(folder, "Clips"), "in the way");
+  const inTheWay = [join(folder, "Clips"), join(folder, "Clips/a/camera")];
+  writeFileSync(inTheWay[0]!, "");
   await media.adoptLeftBehind();
   expect(store.getClip("a")).toEqual(clip);
-  rmSync(join(folder, "Clips"));
+  rmSync(inTheWay[0]!);
+  mkdirSync(join(folder, "Clips/a"), { recursive: true });
+  writeFileSync(inTheWay[1]!, "");
   await media.adoptLeftBehind();
-  for (const { path } of store.getClip("a")!.segments)
-    expect(dirname(path)).toBe(join(folder, "Clips/a/source"));
+  const { segments, webcamPath: camera } = store.getClip("a")!;
+  for (const { path } of segments) expect(dirname(path)).toBe(join(folder, "Clips/a/source"));
+  expect(camera).toBe(webcamPath);
+  rmSync(inTheWay[1]!);
+  await media.adoptLeftBehind();
+  expect(store.getClip("a")).toMatchObject({ webcamPath: join(folder, "Clips/a/camera/camera.webm") });
 });
 
 test("a clip whose folder was renamed is found when it is needed, and one whose folder is gone is not", async () => {

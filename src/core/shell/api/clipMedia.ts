@@ -57,14 +57,11 @@ export class ClipMedia {
     }
   }
 
-  /**
-   * Brings in what could not be copied when it was recorded, as on a full disk. It still lies in the capture cache, which
-   * makes room for newer trades.
-   */
+  /** Brings in what could not be copied when it was recorded, as on a full disk. It still takes newer trades' room. */
   async adoptLeftBehind(): Promise<void> {
     const { store, vault } = this.services;
     const isLeftBehind = (clip: ClipRecord) =>
-      !clip.cloudSource && clip.segments.length > 0 && !vault.isAdopted(clip);
+      !clip.cloudSource && clip.segments.length > 0 && !vault.hasEverything(clip);
     for (const clip of store.getClips(isLeftBehind)) await this.adopt(clip).catch(() => {});
   }
 
