@@ -28,6 +28,12 @@ export interface CameraFacts {
   webcamHasAudio: boolean;
 }
 
+/** Writes one recording out of several, in which each keeps its time. */
+export type JoinCameras = (
+  parts: readonly { path: string; startedAtMs: number }[],
+  destination: string,
+) => Promise<void>;
+
 /** Records the user's camera beside the chart; every problem comes back as a state. */
 export interface WebcamCapture {
   start(input: CameraStartInput): Promise<CameraState>;

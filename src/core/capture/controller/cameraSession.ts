@@ -3,7 +3,7 @@ import type { WebcamStatus } from "#contract/capture.ts";
 import type { MediaTimeline } from "#model/editing/mediaTimeline.ts";
 import type { AppSettings } from "#model/settings.ts";
 import { findCameraRecording } from "../camera/cameraFiles.ts";
-import type { CameraFacts, CameraState, WebcamCapture } from "../camera/types.ts";
+import type { CameraFacts, CameraState, JoinCameras, WebcamCapture } from "../camera/types.ts";
 import { present } from "../trades/fieldChecks.ts";
 import type { Announcer } from "./announcer.ts";
 import type { CaptureLibrary } from "./collaborators.ts";
@@ -22,6 +22,7 @@ export class CameraSession {
     private readonly library: Pick<CaptureLibrary, "getClips">,
     private readonly announcer: Announcer,
     private readonly now: () => number,
+    private readonly joinCameras?: JoinCameras,
   ) {}
 
   /** The camera's part of the capture status, as it is at this moment. */
@@ -86,7 +87,7 @@ export class CameraSession {
       await this.camera?.savedUntil(untilMs);
       if (facts.webcamOffsetSeconds <= 0) return facts;
     }
-    return findCameraRecording(this.folder, fromMs, untilMs).catch(() => undefined);
+    return findCameraRecording(this.folder, fromMs, untilMs, this.joinCameras).catch(() => undefined);
   }
 
   /** What it has recorded stays until no trade is left that could want it. */

@@ -19,7 +19,7 @@ import { ClipVault, defaultClipsRoot, defaultStatePath } from "#core/library/ind
 import type { ClipRecord } from "#model/clip.ts";
 import { tradesAcross } from "#model/trades.ts";
 import { UnsupportedPlatformCaptureBackend } from "../backend/unsupportedBackend.ts";
-import type { CameraState, WebcamCapture } from "../camera/types.ts";
+import type { CameraState, JoinCameras, WebcamCapture } from "../camera/types.ts";
 import { ESTIMATE_EVIDENCE } from "../trades/tradeResult.ts";
 import { CaptureController } from "./captureController.ts";
 import { cameraFolder, manifestFolder } from "./captureFolders.ts";
@@ -583,10 +583,17 @@ describe("a session", () => {
     expect(rig.controller.getOverlayState().mode).toBe("in-trade");
   });
 
-  test("gives a trade the longer part of a camera that a full disk has interrupted", async () => {
+  test.each<[string, JoinCameras | undefined, string]>([
+    [
+      "all parts",
+      async (parts, path) => writeFileSync(path, parts.map((part) => readFileSync(part.path)).join(", ")),
+      "from -9, from 15",
+    ],
+    ["the longer part, where they cannot be joined,", undefined, "from -9"],
+  ])("gives a trade %s of a camera that a full disk has interrupted", async (_, joinCameras, shown) => {
     const state: CameraState = { status: "recording", audio: "disabled", bytesWritten: 1 };
     const rig = createRig(
-      {},
+      { joinCameras },
       {
         ...camera(async () => {}),
         start: async () => state,
@@ -608,7 +615,7 @@ describe("a session", () => {
     await rig.at(0).position(1);
     await close(rig, 20);
     await saved(rig);
-    expect(readFileSync(storedClips(rig)[0]!.webcamPath!, "utf8")).toBe("from -9");
+    expect(readFileSync(storedClips(rig)[0]!.webcamPath!, "utf8")).toBe(shown);
   });
 
   test("tells once that its camera has stopped, gives later trades none, and tells when it is back", async () => {

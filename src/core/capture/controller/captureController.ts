@@ -74,7 +74,14 @@ export class CaptureController extends EventEmitter<CaptureControllerEvents> {
     this.announcer = announcer;
     this.settings = settings;
     this.native = new NativeSession(backend, captureCacheFolder(videosFolder), settings, library, announcer);
-    this.camera = new CameraSession(webcam, cameraFolder(videosFolder), library, announcer, now);
+    this.camera = new CameraSession(
+      webcam,
+      cameraFolder(videosFolder),
+      library,
+      announcer,
+      now,
+      options.joinCameras,
+    );
     const clips = new TradeClips(library, settings, this.camera, snapshots, announcer, options);
     this.footage = new FootageKeeper(
       manifestFolder(videosFolder),

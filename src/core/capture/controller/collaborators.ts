@@ -2,6 +2,7 @@ import type { SteadyClock } from "#contract/steadyClock.ts";
 import type { ClipStore, ClipVault } from "#core/library/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import type { TradeSession } from "#model/trade.ts";
+import type { JoinCameras } from "../camera/types.ts";
 import type { LevelChange } from "../trades/levelChanges.ts";
 
 /** What capture needs of the library. */
@@ -24,6 +25,7 @@ export interface CaptureControllerOptions {
   videosFolder: string;
   /** Copies finished clips into folders of their own; without it they stay in the capture cache. */
   vault?: Pick<ClipVault, "adopt" | "isAdopted" | "readSidecar" | "writeSidecar">;
+  joinCameras?: JoinCameras;
   /** Makes the library still of a recovered clip. */
   createThumbnail?: (clip: ClipRecord) => Promise<string | undefined>;
   recordTradeActivity?: (
