@@ -1209,10 +1209,18 @@ describe("an interrupted recording", () => {
 
   test("has its footage on a full disk too, where the library cannot be written", async () => {
     const rig = createRig();
+    const state = defaultStatePath(rig.folder);
+    const footage = () => storedClips(rig).map(({ segments }) => segments.length);
     rig.helper.record("session-1", rig.now, rig.now + 20_000);
-    vi.spyOn(rig.store, "flush").mockRejectedValue(new Error("ENOSPC"));
-    await expect(rig.controller.recoverOrphanedCaptures()).rejects.toThrow("ENOSPC");
-    expect(storedClips(rig).map(({ segments }) => segments.length)).toEqual([2]);
+    mkdirSync(state);
+    await expect(rig.controller.recoverOrphanedCaptures()).rejects.toThrow("could not write");
+    expect(footage()).toEqual([2]);
+    await rig.controller.releaseDeletedClips();
+    rmSync(state, { recursive: true });
+    await rig.relaunch();
+    expect(footage(), "a crash before it could be written").toEqual([]);
+    await rig.controller.recoverOrphanedCaptures();
+    expect(footage()).toEqual([2]);
   });
 
   test("is refused while a fragment is one byte short", async () => {

@@ -15,6 +15,7 @@ export type CaptureLibrary = Pick<
   | "upsertClip"
   | "isClipDeleted"
   | "isUnread"
+  | "getLastWriteError"
   | "getOpenTrade"
   | "setOpenTrade"
   | "clearOpenTrade"

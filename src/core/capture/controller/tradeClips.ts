@@ -79,7 +79,8 @@ export class TradeClips {
   /** Whether nobody will ask for the capture cache's footage of this trade again. */
   isSettled(sessionId: string): boolean {
     const clip = this.find(sessionId);
-    if (!this.isLibraryKnown) return false;
+    // Only the library's file tells the next start of the clip.
+    if (!this.isLibraryKnown || this.library.getLastWriteError()) return false;
     if (!clip) return this.library.isClipDeleted(clipIdForSession(sessionId));
     return clip.segments.length > 0 && this.options.vault?.isAdopted(clip) === true;
   }

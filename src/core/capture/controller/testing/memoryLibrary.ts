@@ -14,6 +14,7 @@ export class MemoryLibrary implements CaptureLibrary {
   getClips: CaptureLibrary["getClips"] = (isWanted = () => true) => [...this.clips.values()].filter(isWanted);
   readonly isUnread = false;
   isClipDeleted = () => false;
+  getLastWriteError = () => undefined;
   getOpenTrade = () => this.openTrade;
 
   async upsertClip(clip: ClipRecord): Promise<void> {
