@@ -254,6 +254,9 @@ function openApplication(
       .catch((error) =>
         console.warn("[clips] Could not re-read the Clips folder on focus:", describeError(error)),
       );
+    controller
+      .recoverLeftovers()
+      .catch((error) => console.warn("[capture] Could not bring footage in on focus:", describeError(error)));
   });
   shell.on("activate", () => {
     if (!panels.isInUse && !mainWindow.current?.isVisible()) mainWindow.show();

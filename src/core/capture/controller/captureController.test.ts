@@ -890,7 +890,7 @@ describe("an interrupted recording", () => {
     expect(storedClips(rig)[0]!.segments).toHaveLength(301);
   });
 
-  test("on a drive that was pulled is whole with its camera in the next session, unless the library cannot be read", async () => {
+  test("on a drive that was pulled is whole with its camera once that is back, unless the library cannot be read", async () => {
     const rig = createRig(
       {},
       {
@@ -910,7 +910,8 @@ describe("an interrupted recording", () => {
     writeFileSync(recording, "camera");
     renameSync(drive, `${drive} away`);
     await stopSettled(rig.at(20));
-    expect(storedClips(rig)).toMatchObject([{ status: "failed", segments: [] }]);
+    const failureReason = expect.stringContaining("is not connected");
+    expect(storedClips(rig)).toMatchObject([{ status: "failed", segments: [], failureReason }]);
 
     rmSync(drive, { recursive: true, force: true });
     renameSync(`${drive} away`, drive);
@@ -922,8 +923,7 @@ describe("an interrupted recording", () => {
     expect(existsSync(recording)).toBe(true);
 
     unread.mockReturnValue(false);
-    await rig.controller.start(SOURCE);
-    await rig.controller.footageSettled();
+    await rig.controller.recoverLeftovers();
     const [clip, ...others] = storedClips(rig);
     expect(others).toEqual([]);
     expect(clip).toMatchObject({ status: "raw", durationSeconds: 15, vault: { cameraCopied: true } });

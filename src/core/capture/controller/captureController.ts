@@ -186,8 +186,13 @@ export class CaptureController extends EventEmitter<CaptureControllerEvents> {
   }
 
   /** Lets the helper give up its own copy of what the user has deleted. Never fails: the next session tries again. */
-  releaseDeletedClips(): Promise<void> {
-    return this.footage.releaseSettled().catch(() => {});
+  async releaseDeletedClips(): Promise<void> {
+    await this.footage.releaseSettled().catch(() => {});
+  }
+
+  /** A drive may be back, with footage that has waited for it. Costs next to nothing when there is none. */
+  async recoverLeftovers(): Promise<void> {
+    if (this.isSessionOver && this.footage.hasLeftovers) await this.footage.recover();
   }
 
   setManualLevels(levels: ManualLevels): ManualLevelsAnswer {

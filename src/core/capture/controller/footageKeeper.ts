@@ -1,4 +1,4 @@
-import { Lane } from "#core/common/index.ts";
+import { exists, Lane } from "#core/common/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import type { Delivery } from "../trades/footage.ts";
 import { type FootageEvent, type FootageStage, follow } from "../trades/footageCourse.ts";
@@ -19,6 +19,9 @@ const NO_FOOTAGE = {
   rolling:
     "The capture engine reported a completed trade but retained no video segments. The rolling buffer may have been too short, or capture stopped before the pre-roll was recorded.",
 };
+
+const DRIVE_AWAY =
+  "The drive that this trade was recorded to is not connected. Connect it and open Velmora's window: what was recorded comes back.";
 
 /** What became of the last trade, for as long as that is news. */
 export type Outcome = { type: "saved"; clip: ClipRecord } | { type: "no-footage" };
@@ -91,7 +94,7 @@ export class FootageKeeper {
     const [open, closed] = [this.idsAt("open"), this.idsAt("closed")];
     return this.lane.run(async () => {
       if (isFirst) await lastHelperToFinish(this.manifestFolder, manifests);
-      const { wanted, others } = await this.look(manifests);
+      const { wanted } = await this.look(manifests);
       const failures: unknown[] = [];
       const take = (delivery: Delivery, event: FootageEvent) =>
         this.take(delivery, event).catch((error) => failures.push(error));
@@ -100,16 +103,25 @@ export class FootageKeeper {
       for (const sessionId of this.abandoned(closed))
         await take({ sessionId, segments: [], hasGaps: false, isOrphan: true }, "abandoned");
       if (failures.length > 0) throw failures[0];
-      await this.release(others);
-      await this.deleteSpareCameras();
+      const isWantedStill = await this.releaseSettled();
+      if (!isWantedStill && this.clips.isLibraryKnown && !this.isBusy) await this.camera.deleteUnclaimed();
       return wanted.length;
     });
   }
 
-  /** A lost helper may have left a part of a trade that its clip still lacks, so a look at the disk decides. */
-  async releaseSettled(): Promise<void> {
-    const { others } = await this.look(manifestNames(this.manifestFolder));
+  /** Whether an earlier run, or a drive that was away, has left footage. */
+  get hasLeftovers(): boolean {
+    return manifestNames(this.manifestFolder).length > 0;
+  }
+
+  /**
+   * A lost helper may have left a part of a trade that its clip still lacks, so a look at the disk decides. Answers whether
+   * there is such a part: its drive may have been away a moment ago.
+   */
+  async releaseSettled(): Promise<boolean> {
+    const { wanted, others } = await this.look(manifestNames(this.manifestFolder));
     await this.release(others);
+    return wanted.length > 0;
   }
 
   /** Everything that was handed over or left so far is where it belongs. */
@@ -169,12 +181,6 @@ export class FootageKeeper {
     if (clip && isNews) this.tellSaved(clip);
   }
 
-  /** Their drive may have been away a moment ago, so a fresh look decides whether a trade could still want one. */
-  private async deleteSpareCameras(): Promise<void> {
-    const { wanted } = await this.look(manifestNames(this.manifestFolder));
-    if (wanted.length === 0 && this.clips.isLibraryKnown && !this.isBusy) await this.camera.deleteUnclaimed();
-  }
-
   /** The helper's copy of what a clip has in its own folder would take the next trade's room on a full disk. */
   private async release(sessionIds: string[]): Promise<void> {
     const isNeeded = (id: string) => {
@@ -191,7 +197,8 @@ export class FootageKeeper {
   }
 
   private async tellMissing({ id, trouble }: Trade): Promise<void> {
-    const reason = trouble ?? NO_FOOTAGE[this.settings.current.recordMode];
+    const isAway = !(await exists(this.native.cacheFolder));
+    const reason = isAway ? DRIVE_AWAY : (trouble ?? NO_FOOTAGE[this.settings.current.recordMode]);
     await this.clips.fail(id, reason);
     await this.snapshots.clear(id);
     this.announcer.notice("error", "No footage retained for this trade", reason);
