@@ -192,7 +192,6 @@ async function buildServices(
     ...(account && activityHooks(account)),
   });
   running.controller = controller;
-  void recoverRecordings(controller, store, renderer, vault, reconciler);
 
   const notices = [libraryNotice, foundNotice, layoutsNotice, overlayNotice(shell, backend, store)];
   return {
@@ -226,7 +225,7 @@ function openApplication(
   services: BuiltServices,
   running: Running,
 ): void {
-  const { shell, backend, controller, store, reconciler, account } = services;
+  const { shell, backend, controller, store, reconciler, account, renderer, vault } = services;
   const panels = new CapturePanels({
     shell,
     backend,
@@ -242,6 +241,8 @@ function openApplication(
     { packaged, pageAddress, pageServer },
   );
   mainWindow.open();
+  // What it brings back is exported and told of as any other trade.
+  void recoverRecordings(controller, store, renderer, vault, reconciler);
   controller.on("session", (session) => {
     const stoodBack = mainWindow.followSession(session, store.getSettings().overlayEnabled);
     if (stoodBack) void panels.giveKeyboardToSource();

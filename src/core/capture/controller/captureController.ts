@@ -192,7 +192,7 @@ export class CaptureController extends EventEmitter<CaptureControllerEvents> {
 
   /** A drive may be back, with footage that has waited for it. Costs next to nothing when there is none. */
   async recoverLeftovers(): Promise<void> {
-    if (this.isSessionOver && this.footage.hasLeftovers) await this.footage.recover();
+    if (this.session.state.type === "idle" && this.footage.hasLeftovers) await this.footage.recover();
   }
 
   setManualLevels(levels: ManualLevels): ManualLevelsAnswer {
