@@ -292,6 +292,10 @@ test("a post shows when its upload ends, and a double click posts one clip", asy
   const { release } = service.faults.hold(STORAGE);
   await upload(2, true);
   await page.waitForText("Nothing is public yet.");
+  await see("Waiting to post");
+  await page.click(button("Do not post"));
+  await page.waitFor("no post to come", '!document.body.innerText.includes("Waiting to post")');
+  await upload(2, true);
   release();
   await page.waitForText("1 clip · 0 views");
   await page.locate(button(/^More for/));
