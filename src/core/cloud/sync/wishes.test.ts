@@ -116,6 +116,7 @@ test.each(SEEDS)(
       changeAccount: () =>
         rig.consent.blocked === "consent_required" ? undefined : changeGate("not_signed_in"),
       restart: () => rig.restart(),
+      kill: () => rig.restart("kill"),
       async outage() {
         faults.restFor(
           (MINUTE + random() * random() * 3 * DAY) / 1000,

@@ -1,5 +1,5 @@
 import { randomBytes, randomUUID } from "node:crypto";
-import { writeFileSync } from "node:fs";
+import { readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { AccountApiClient } from "#core/account/index.ts";
 import { rawClip } from "#core/library/testing/clips.ts";
@@ -69,8 +69,17 @@ export class SyncRig {
     await this.journal.close();
   }
 
-  async restart(): Promise<void> {
+  /** Killed, it loses what is not on disk yet; what it has asked of the service may happen all the same. */
+  async restart(how: "quit" | "kill" = "quit"): Promise<void> {
+    const journal = () => readdirSync(this.folder).filter((name) => name.startsWith("cloud-sync-journal"));
+    const onDisk = journal().map(
+      (name) => [join(this.folder, name), readFileSync(join(this.folder, name))] as const,
+    );
     await this.stop();
+    if (how === "kill") {
+      for (const name of journal()) rmSync(join(this.folder, name));
+      for (const [path, content] of onDisk) writeFileSync(path, content);
+    }
     this.start();
     await this.cloud.refreshGate();
   }
