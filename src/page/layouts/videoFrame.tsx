@@ -64,7 +64,14 @@ function sharedFrame(address: string, atSeconds: number) {
 async function takeFrame(address: string, atSeconds: number): Promise<HTMLCanvasElement | undefined> {
   const video = Object.assign(document.createElement("video"), { src: address, currentTime: atSeconds });
   const found = await new Promise<boolean>((resolve) => {
-    video.onloadeddata = video.onseeked = () => video.seeking || resolve(true);
+    // On a busy computer the video finds its moment before there is a picture to draw.
+    let presented = false;
+    const look = () => presented && !video.seeking && resolve(true);
+    video.requestVideoFrameCallback(() => {
+      presented = true;
+      look();
+    });
+    video.onloadeddata = video.onseeked = look;
     video.onerror = () => resolve(false);
   });
   if (!found) return undefined;
