@@ -75,7 +75,7 @@ async function writeStill(
 ): Promise<string | undefined> {
   assertJpegPath(destinationPath);
   // Without "-update" ffmpeg takes a "%" in the path for the place of a picture's number.
-  const oneFrame = ["-frames:v", "1", "-update", "1", "-q:v", "4"];
+  const oneFrame = ["-frames:v", "1", "-update", "1", "-q:v", "4", "-threads", "1"];
   try {
     await placeWhenComplete(destinationPath, async (staging) => {
       await tools.runFfmpeg([...picture, ...oneFrame, staging], "thumbnail");
