@@ -9,17 +9,17 @@ import { endsWithApplication } from "./leftovers.ts";
 export type ProcessSpawner = (
   command: string,
   args: readonly string[],
-  options: { stdout: "ignore" | "pipe"; timeoutMs?: number },
+  options: { stdout: "ignore" | "pipe"; timeoutMs?: number; givesWay?: boolean },
 ) => ChildProcess;
 
-export const defaultSpawn: ProcessSpawner = (command, args, { stdout, timeoutMs }) => {
+export const defaultSpawn: ProcessSpawner = (command, args, { stdout, timeoutMs, givesWay }) => {
   const child = spawn(command, [...args], {
     stdio: ["ignore", stdout, "pipe"],
     windowsHide: true,
     ...(timeoutMs ? { timeout: timeoutMs } : {}),
   });
-  // The recording of the next trade must not lose pictures to the export of the last one. On Linux nothing is recorded.
-  if (process.platform !== "linux" && child.pid !== undefined) {
+  // The recording of the next trade must not lose pictures to any work on the last one. On Linux nothing is recorded.
+  if ((givesWay || process.platform !== "linux") && child.pid !== undefined) {
     try {
       setPriority(child.pid, constants.priority.PRIORITY_BELOW_NORMAL);
     } catch {
@@ -46,6 +46,8 @@ export interface ProcessRun {
   args: readonly string[];
   stage: RenderStage;
   keepStdout?: boolean;
+  /** Leaves the processors to whatever else has to be done. */
+  givesWay?: boolean;
   timeoutMs?: number;
   /** Set for runs that keep reporting: one that stays silent for thirty checks is ended. */
   silenceCheckMs?: number;
@@ -77,6 +79,7 @@ export function runProcess(run: ProcessRun): Promise<ProcessEnd> {
       child = run.spawn(run.command, run.args, {
         stdout: run.keepStdout ? "pipe" : "ignore",
         timeoutMs: run.timeoutMs,
+        givesWay: run.givesWay,
       });
     } catch (error) {
       failToStart(error);

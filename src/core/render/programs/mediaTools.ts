@@ -4,7 +4,13 @@ import { EncoderBudget, type EncoderJob, encoderBytes, usefulEncoders } from "./
 import { GRAPH_FILE_OPTION } from "./filterGraph.ts";
 import { assertSafeAbsoluteMediaPath, CAMERA_EXTENSIONS, MEDIA_EXTENSIONS } from "./mediaPaths.ts";
 import { assertMeasurableFile, type MediaProbe, PROBE_QUESTION, parseProbeOutput } from "./mediaProbe.ts";
-import { assertSucceeded, type ProcessEnd, type ProcessSpawner, runProcess } from "./mediaProcess.ts";
+import {
+  assertSucceeded,
+  type ProcessEnd,
+  type ProcessRun,
+  type ProcessSpawner,
+  runProcess,
+} from "./mediaProcess.ts";
 import {
   applyWindowsExportPolicy,
   type HardwareEncoder,
@@ -45,7 +51,7 @@ export interface JobReport {
 const BROKEN_PICTURE = /error while decoding MB/;
 
 /** Whom the programs work for. */
-export type MediaWork = Omit<EncoderJob, "bytes">;
+export type MediaWork = Omit<EncoderJob, "bytes"> & Pick<ProcessRun, "givesWay">;
 
 /** What all that work with the programs share. */
 class Machine {
@@ -82,7 +88,8 @@ export class MediaTools {
 
   /** A job that takes a good part of the computer for a while, and so may have to wait for its turn. */
   encode(bytes: number, ...job: Parameters<MediaTools["runFfmpeg"]>): Promise<JobReport> {
-    return this.machine.budget.run({ ...this.work, bytes }, () => this.runFfmpeg(...job));
+    const tools = this.during({ ...this.work, givesWay: !this.work.isWatched });
+    return this.machine.budget.run({ ...this.work, bytes }, () => tools.runFfmpeg(...job));
   }
 
   /** One ffmpeg job; reports progress against the expected output seconds. */
@@ -172,8 +179,8 @@ export class MediaTools {
     };
     const { silenceCheckMs } = this.options;
     const understood = [...REPORT_ARGUMENTS, ...(await this.inWordsOfItsVersion(args))];
-    const { signal } = this.work;
-    const run = { ...this.ffmpeg, args: understood, stage, timeoutMs, silenceCheckMs, signal };
+    const { signal, givesWay } = this.work;
+    const run = { ...this.ffmpeg, args: understood, stage, timeoutMs, silenceCheckMs, signal, givesWay };
     let metBrokenPictures = false;
     const end = await runProcess({
       ...run,
