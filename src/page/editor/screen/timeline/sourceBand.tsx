@@ -18,7 +18,7 @@ function momentOf(clip: ClipRecord, { label, offsetSeconds }: ClipMarker) {
   const number = tradesOf(clip).findIndex(({ id }) => id === trade.id) + 1;
   const name = label.replace(LEADING_TICKER, "");
   return clip.merge
-    ? { name: `${number} · ${name}`, fullName: `Trade ${number}, ${trade.symbol}: ${name}` }
+    ? { name: `#${number} ${name}`, fullName: `Trade ${number}, ${trade.symbol}: ${name}` }
     : { name, fullName: label };
 }
 
