@@ -8,15 +8,15 @@ import { ffmpeg } from "../driver/clips.ts";
 import { skipGuides } from "../driver/guides.ts";
 import { watchChart } from "../driver/helperProcess.ts";
 import { startApplication, waitUntil } from "../driver/index.ts";
-import { CORNER_COLOUR, openRealChart } from "../driver/realChart.ts";
+import { type ChartLook, CORNER_COLOUR, openRealChart } from "../driver/realChart.ts";
 import { footageIn } from "../driver/simulatedChart.ts";
 
 const PATIENCE_MS = 90_000;
 const SHORT = { size: -2, entry: 6004, takeProfit: 5982, stopLoss: 6018 };
 
-async function setUp() {
+async function setUp(look: ChartLook) {
   const home = mkdtempSync(join(tmpdir(), "velmora-real-"));
-  const chart = await openRealChart({ width: 900, height: 560 });
+  const chart = await openRealChart({ width: 900, height: 560 }, look);
   onTestFinished(async () => {
     await chart.close();
     await removeFolder(home);
@@ -35,7 +35,7 @@ function shareOfColour(video: string, seconds: number, colour: number[]): number
 }
 
 test("a trade in a real browser window is read from its chart and becomes a video of that window", async () => {
-  const { home, chart } = await setUp();
+  const { home, chart } = await setUp({ library: "klinecharts", scale: 1.25 });
   const environment = { VELMORA_SIMULATED_CAPTURE: "darwin" };
   const application = await startApplication({ home, display: chart.display, environment });
   onTestFinished(async () => void (await application.quit()));
@@ -97,7 +97,7 @@ test("a trade in a real browser window is read from its chart and becomes a vide
 }, 360_000);
 
 test("a window that is minimised or closed is a stall, and never the end of its trade", async () => {
-  const { home, chart } = await setUp();
+  const { home, chart } = await setUp({ library: "echarts", scale: 1.5 });
   const helper = await watchChart(chart.display, home, "on-trade");
   onTestFinished(helper.stop);
   const { latest } = helper;

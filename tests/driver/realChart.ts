@@ -4,12 +4,17 @@ import { join } from "node:path";
 import { chromium } from "playwright-core";
 import { removeFolder } from "#core/common/testing/removeFolder.ts";
 import { findChromium } from "#desktop/chromium/findChromium.ts";
+import { CHART_LIBRARIES } from "./chartLibraries.ts";
 import { startManagedDisplay } from "./display.ts";
-
-const LIBRARY = "../../node_modules/lightweight-charts/dist/lightweight-charts.standalone.production.js";
 
 /** A colour that only this window shows, in its upper right corner. */
 export const CORNER_COLOUR = [200, 40, 220];
+
+/** The library that draws it, and how large the system shows everything. */
+export interface ChartLook {
+  library?: keyof typeof CHART_LIBRARIES;
+  scale?: number;
+}
 
 export interface ShownPosition {
   size: number;
@@ -18,34 +23,25 @@ export interface ShownPosition {
   stopLoss: number;
 }
 
-/** Runs in the window: a charting library's candles and lines, with a broker's rows over them. */
+/** Runs in the window: a library's candles and lines, with a broker's rows over them. */
 const PAGE = `
-  const chart = LightweightCharts.createChart(document.body, {
-    autoSize: true,
-    layout: { background: { color: "#131722" }, textColor: "#b2b5be" },
-    grid: { vertLines: { color: "#232838" }, horzLines: { color: "#232838" } },
-  });
-  const series = chart.addSeries(LightweightCharts.CandlestickSeries, {
-    autoscaleInfoProvider: () => ({ priceRange: { minValue: 5970, maxValue: 6030 } }),
-  });
   const at = (bar) => 6000 + Math.round(Math.sin(bar / 9) * 56 + Math.sin(bar * 1.7) * 20) / 4;
   const candle = (bar, close = at(bar + 1)) => ({
     time: 1750000000 + bar * 60, open: at(bar), close, high: Math.max(at(bar), close) + 2, low: Math.min(at(bar), close) - 2,
   });
-  series.setData(Array.from({ length: 200 }, (_, bar) => candle(bar)));
+  const chart = drawChart(Array.from({ length: 200 }, (_, bar) => candle(bar)), 5970, 6030);
   const rows = document.body.appendChild(document.createElement("div"));
   const money = (value) => (value < 0 ? "−" : "+") + Math.abs(value).toLocaleString("en-US", { minimumFractionDigits: 2 }) + " USD";
-  let lines = [];
-  window.show = (price, position) => {
+  window.show = async (price, position) => {
     document.title = "ES1! " + price.toFixed(2) + " ▲ +0.31%";
-    series.update(candle(199, price));
-    for (const line of lines) series.removePriceLine(line);
     const shown = position
-      ? [[position.entry, price, "#f23645", 0], [position.takeProfit, position.takeProfit, "#089981", 2], [position.stopLoss, position.stopLoss, "#ff9800", 2]]
+      ? [[position.entry, price, "#f23645", false], [position.takeProfit, position.takeProfit, "#089981", true], [position.stopLoss, position.stopLoss, "#ff9800", true]]
       : [];
-    lines = shown.map(([price, , color, lineStyle]) => series.createPriceLine({ price, color, lineStyle, lineWidth: 1 }));
+    chart.show(candle(199, price), shown.map(([price, , color, isDashed]) => ({ price, color, isDashed })));
+    // The price axis may move with the candle.
+    await new Promise(requestAnimationFrame);
     rows.innerHTML = shown.map(([level, worth, color, isLevel]) => \`
-      <div class="row" style="top: \${Math.round(series.priceToCoordinate(level)) - 10}px; color: \${color}">
+      <div class="row" style="top: \${Math.round(chart.yOf(level)) - 10}px; color: \${color}">
         <span style="\${isLevel ? "" : "color: white; background: " + color}">\${isLevel ? Math.abs(position.size) : position.size}</span>
         <span>\${money((worth - position.entry) * position.size * 50)}</span><span>✕</span>
       </div>\`).join("");
@@ -55,13 +51,16 @@ const PAGE = `
   show(6000);`;
 
 const STYLE = `
-  body { margin: 0; height: 100vh; overflow: hidden; font: 12px "Liberation Sans" }
+  body { margin: 0; height: 100vh; background: #131722; overflow: hidden; font: 12px "Liberation Sans" }
   body::after { content: ""; position: fixed; z-index: 9; top: 0; right: 80px; width: 120px; height: 60px; background: rgb(${CORNER_COLOUR}) }
   .row { position: absolute; z-index: 5; left: 55%; display: flex; line-height: 18px; border: 1px solid; border-radius: 3px; background: #131722 }
   .row span { padding: 0 7px } .row span + span { border-left: 1px solid }`;
 
 /** A browser window with a chart, on a display of its own with a window manager. */
-export async function openRealChart(size: { width: number; height: number }) {
+export async function openRealChart(
+  size: { width: number; height: number },
+  { library = "lightweight-charts", scale = 1 }: ChartLook = {},
+) {
   const display = await startManagedDisplay();
   const env = { ...process.env, DISPLAY: display.name };
   const profile = mkdtempSync(join(tmpdir(), "velmora-chart-"));
@@ -76,12 +75,14 @@ export async function openRealChart(size: { width: number; height: number }) {
       "--app=data:text/html,",
       "--window-position=0,0",
       `--window-size=${size.width},${size.height}`,
+      `--force-device-scale-factor=${scale}`,
     ],
   });
   const page = browser.pages()[0] ?? (await browser.waitForEvent("page"));
   await page.setContent(`<!doctype html><style>${STYLE}</style><body></body>`);
-  for (const content of [readFileSync(join(import.meta.dirname, LIBRARY), "utf8"), PAGE])
-    await page.addScriptTag({ content });
+  const { script, adapter } = CHART_LIBRARIES[library];
+  const source = readFileSync(join(import.meta.dirname, "../../node_modules", script), "utf8");
+  for (const content of [source, adapter, PAGE]) await page.addScriptTag({ content });
   const devtools = await browser.newCDPSession(page);
   const { windowId } = await devtools.send("Browser.getWindowForTarget");
 
