@@ -4,7 +4,7 @@ import { expect, test } from "vitest";
 import { Confirmation } from "../watching/confirmation.ts";
 import { readChart } from "./readChart.ts";
 import type { Sighting } from "./roles/entries.ts";
-import { generateChart, isExact, type Moment } from "./testing/generatedChart.ts";
+import { generateChart, isExact, type Moment, type Panel, randomFrom } from "./testing/generatedChart.ts";
 import { recognize } from "./text/recognize.ts";
 import { TextReader } from "./text/textReader.ts";
 
@@ -315,11 +315,64 @@ test.each([
   ["alert", 5],
   ["ticket", 5],
   ["menu", 8],
+  ["strip", 8],
 ] as const)("a %s over the chart is no trade, wherever it stands", SLOW, (kind, seed) => {
   for (const y of [0.2, 0.3, 0.4, 0.45, 0.5, 0.6, 0.7]) {
     const { picture, truth } = generateChart(seed, { position: "none", panels: [{ kind, x: 0.3, y }] });
     expect(readChart({ picture, title: truth.symbol }, reader).observation.position).toBeUndefined();
   }
+});
+
+/** Trades with pauses between them, while notifications, tickets and menus come and go anywhere on the chart. */
+function dayOf(seed: number): Moment[] {
+  const { next, pick } = randomFrom(seed);
+  const between = (least: number, most: number) => least + Math.floor(next() * (most - least + 1));
+  let panels: (Panel & { until: number })[] = [];
+  const moments: Moment[] = [];
+  const pass = (scans: number, moment: Moment, share: number) => {
+    for (const end = moments.length + scans; moments.length < end; ) {
+      const tick = moments.length;
+      panels = panels.filter(({ until }) => share > 0 && until > tick);
+      if (next() < share)
+        panels.push({
+          kind: pick(["notification", "alert", "ticket", "menu"] as const),
+          x: next(),
+          y: next(),
+          until: tick + between(2, 9),
+        });
+      moments.push({ ...moment, tick, panels });
+    }
+  };
+  for (let trade = 0; trade < 3; trade++) {
+    pass(between(2, 8), { trade, position: "none" }, 0.3);
+    pass(between(4, 12), { trade, position: "open" }, 0.3);
+    pass(between(0, 8), { trade, position: "none" }, 0.3);
+    pass(5, { trade, position: "none" }, 0);
+  }
+  return moments;
+}
+
+test.each([3, 6, 16])("panels that come and go make, join and prolong no trade (day %i)", SLOW, (seed) => {
+  const moments = dayOf(seed);
+  const isOpen = (at: number) => moments[at]?.position === "open";
+  let held: number | undefined;
+  for (const [size, at] of watch(seed, moments)) {
+    const { trade = 0 } = moments[at]!;
+    if (size !== 0) {
+      expect({ at, held, size, isOpen: isOpen(at) }).toEqual({
+        at,
+        held: undefined,
+        size: generateChart(seed, { trade }).truth.position!.size,
+        isOpen: true,
+      });
+      held = trade;
+    } else {
+      // It ends before the next one begins.
+      expect({ at, trade, isOpen: isOpen(at) }).toEqual({ at, trade: held, isOpen: false });
+      held = undefined;
+    }
+  }
+  expect(held).toBeUndefined();
 });
 
 test("a stop-loss stays the position's while a notification covers it", () => {

@@ -159,7 +159,12 @@ function readAxis(
     bottom: Math.min(end, timeAxisTop(surface, phrases, reader, below, textHeight) ?? end),
     toleranceAt: (y: number) => scale.priceAt(y - play * 1.5) - scale.priceAt(y),
   };
-  return { ...axis, tags: readTags(surface, inStrip, reader, axis, priceOf) };
+  const tags = readTags(surface, inStrip, reader, axis, priceOf);
+  const isAtItsPrice = ({ y }: Tag, price: number) => Math.abs(axis.yOf(price) - y) < textHeight * TAG_REACH;
+  // Thin labels may all have lost their last digits, and tags are written plainly.
+  if (tags.some((tag) => [10, 100, 1000].some((lost) => isAtItsPrice(tag, tag.price / lost))))
+    return undefined;
+  return { ...axis, tags: tags.filter((tag) => isAtItsPrice(tag, tag.price)) };
 }
 
 /** The price of a row: exactly, where the axis tags it, else as near as the place of its line tells. */

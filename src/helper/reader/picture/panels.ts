@@ -1,4 +1,4 @@
-import type { Box, Colour, Surface } from "./surface.ts";
+import { type Box, type Colour, commonest, heightOf, meet, type Surface } from "./surface.ts";
 
 /** In heights of the text. */
 const MIN_WIDTH = 6;
@@ -11,8 +11,12 @@ const MAX_HIDDEN = 0.7;
 const CORNER = 3;
 /** With soft edges, on a large screen. */
 const MAX_LINE = 5;
+/** How far a round corner may reach, and at how many places a side is looked at. */
+const [MAX_RADIUS, SIDE_ROWS] = [32, 10];
 /** How far a line may be hidden beyond a corner, in heights of the text. */
 const CORNER_REACH = 4;
+/** From a text to the panel that may hide the next digit, or the sign. */
+const SIDE_REACH = 0.7;
 
 /**
  * What lies over a chart: notifications, order tickets, tables and menus. Each is an even box that no line runs into,
@@ -61,6 +65,14 @@ export const isInside = ({ left, right, top, bottom }: Box, panels: Box[]): bool
       top + bottom < panel.bottom * 2,
   );
 
+/** On which sides a text may go on under a panel. */
+export function sidesUnder({ left, right, ...text }: Box, panels: Box[]) {
+  const reach = heightOf({ left, right, ...text }) * SIDE_REACH;
+  const isUnder = (from: number, to: number) =>
+    panels.some((panel) => meet(panel, { ...text, left: from, right: to }));
+  return { before: isUnder(left - reach, left), after: isUnder(right, right + reach) };
+}
+
 /** Hardly anything in this row has the panel's own colour. */
 function isEdge({ colours, width }: Surface, own: Colour, left: number, right: number, y: number): boolean {
   let same = 0;
@@ -90,8 +102,32 @@ function boxBelow(
     if (!isOwn(x, end - CORNER) && !isHidden(x, end - CORNER)) return undefined;
   // Round corners end before the lower side does.
   for (let bottom = end - CORNER + 1; bottom < Math.min(height, end + CORNER); bottom++)
-    if (isEdge(surface, own, left, right, bottom)) return { left, right, top, bottom };
+    if (isEdge(surface, own, left, right, bottom))
+      return withSides({ left, right, top, bottom }, isOwn, isHidden);
   return undefined;
+}
+
+/** Beyond its round corners, if its sides are straight. Those of a gap between candles are not. */
+function withSides(
+  box: Box,
+  isOwn: (x: number, y: number) => boolean,
+  isHidden: (x: number, y: number) => boolean,
+): Box | undefined {
+  const sideFrom = (start: number, step: number) => {
+    const ends = Array.from({ length: SIDE_ROWS }, (_, row) => {
+      const y = Math.floor(box.top + (heightOf(box) * (row + 1)) / (SIDE_ROWS + 1));
+      let x = start;
+      while (isOwn(x, y) && Math.abs(x - start) < MAX_RADIUS) x += step;
+      return { x, y };
+    });
+    const near = ends.filter(({ x }) => x !== start && Math.abs(x - start) < MAX_RADIUS);
+    const side = commonest(near.map(({ x }) => x));
+    const against = ends.filter(({ x, y }) => x !== side && !isHidden(x, y));
+    const isStraight = near.filter(({ x }) => x === side).length >= SIDE_ROWS * 0.3;
+    return isStraight && against.length < SIDE_ROWS * 0.3 ? side : undefined;
+  };
+  const [left, right] = [sideFrom(box.left + 2, -1), sideFrom(box.right - 3, 1)];
+  return left === undefined || right === undefined ? undefined : { ...box, left: left + 1, right };
 }
 
 /** The lines of a grid, or those of two levels, go on beyond its corners. A single one may run along a panel. */

@@ -36,7 +36,11 @@ test.each([
   ["a long's target at a broker with unknown lots", row(5900, 2, "777"), [], 5850, undefined, -1],
   ["a sum at a broker with unknown lots", row(5800, 2, "777"), [], 5850, undefined, 0],
 ] as const)("%s", (_, entry, levels, current, symbol, expected, order?: number) => {
-  const lines = [entry, ...levels].map(({ line }) => line.y);
-  if (order) lines.push(6000 - order);
-  expect(evidenceFor(entry, [...levels], lines, axisAt(current), symbol)).toBe(expected);
+  const own = [entry, ...levels].map(({ line }) => line.y);
+  const others = order ? [6000 - order] : [];
+  for (const lines of [
+    { read: [...own, ...others], hidden: [] },
+    { read: own, hidden: others },
+  ])
+    expect(evidenceFor(entry, [...levels], lines, axisAt(current), symbol)).toBe(expected);
 });

@@ -10,6 +10,7 @@ import type { PriceAxis } from "../axis/priceAxis.ts";
 
 interface Row {
   size?: number;
+  namesPrice?: boolean;
   amount: number;
   line: { y: number };
   label: { amount: { unit?: PnlUnit; text: string } };
@@ -32,21 +33,21 @@ const TAG_HEIGHT = 2.2;
 
 /**
  * How many amounts speak for it: its own, and those of its levels among the `others`. Whatever stands on `lines` has
- * tags of its own. Less than nothing when its amount asks for a price without a tag.
+ * tags of its own, and a panel may hide a row. Less than nothing when its amount asks for a price without a tag.
  */
 export function evidenceFor(
   row: Row,
   others: Row[],
-  lines: number[],
+  lines: { read: number[]; hidden: number[] },
   axis: PriceAxis,
   symbol?: string,
 ): number {
-  const { size, amount } = row;
+  const { size, amount, namesPrice } = row;
   if (!size) return 0;
   const { y } = row.line;
   const entry = axis.priceAt(y);
   const play = axis.toleranceAt(y);
-  const neighbours = lines.filter((line) => line !== y);
+  const neighbours = lines.read.filter((line) => line !== y);
   const ways = axis.tags
     .filter((tag) => neighbours.every((line) => Math.abs(line - tag.y) > axis.textHeight * 0.5))
     .map(({ price }) => price - entry)
@@ -65,13 +66,14 @@ export function evidenceFor(
     [move.low, move.high].every((way) => heightsTo(axis.yOf(entry + way)) < TAG_HEIGHT) &&
     neighbours.every((line) => heightsTo(line) > TAG_HEIGHT * 2);
   if (isFresh) return measured + 1;
-  if (ways.length === 0) return measured;
+  // A notification of a trade at the last price, on its line.
+  if (ways.length === 0) return measured || (namesPrice && axis.tags.length > 0 && moves.length > 0 ? -1 : 0);
   const isContradicted =
     ways.every((way) => way * size * amount < 0) ||
     (moves.length > 0 && !ways.some((way) => fits(way, moves)));
   if (isContradicted) return measured || -1;
   // It may as well be the level of what stands there, with its size or with that of the closing order.
-  const distances = neighbours.map((line) => entry - axis.priceAt(line));
+  const distances = [...neighbours, ...lines.hidden].map((line) => entry - axis.priceAt(line));
   const isAmbiguous = distances.some((distance) => fits(distance, moves) || fits(-distance, moves));
   return moves.length === 0 || isAmbiguous ? measured : measured + 1;
 }

@@ -34,7 +34,7 @@ export interface Roles extends Levels {
 export function assignRoles(
   rows: Row[],
   earlier: Sighting[],
-  { axis, symbol, isOfHeld, isHeldOutOfSight }: Setting = {},
+  { axis, symbol, panels = [], isOfHeld, isHeldOutOfSight }: Setting = {},
 ): Roles {
   const orders = String(
     rows
@@ -43,10 +43,17 @@ export function assignRoles(
       .sort(),
   );
   const entries = rows.flatMap((row) => entryOf(row, earlier, orders, axis) ?? []);
-  const lines = rows.map(({ line }) => line.y);
+  const lines = {
+    read: rows.map(({ line }) => line.y),
+    hidden: (axis?.tags ?? [])
+      .map((tag) => tag.y)
+      .filter((y) => panels.some(({ top, bottom }) => y > top && y < bottom)),
+  };
   for (const entry of axis ? entries : []) {
     const others = entries.filter((other) => other !== entry && isBesideAxisWith(entry, other, axis));
-    const evidence = (amount: number) => evidenceFor({ ...entry, amount }, others, lines, axis!, symbol);
+    const namesPrice = says(entry.label, "price");
+    const evidence = (amount: number) =>
+      evidenceFor({ ...entry, amount, namesPrice }, others, lines, axis!, symbol);
     entry.evidence = evidence(entry.amount);
     if (!entry.label.amount.isInBrackets) continue;
     const forGain = evidence(-entry.amount);

@@ -1,7 +1,7 @@
 import type { Pane, Panes } from "../axis/panes.ts";
 import { isVeiled } from "../picture/crosshair.ts";
 import type { Line } from "../picture/lines.ts";
-import { isInside } from "../picture/panels.ts";
+import { isInside, sidesUnder } from "../picture/panels.ts";
 import { alike, type Box, heightOf, meet, middleOf, type Surface, widthOf } from "../picture/surface.ts";
 import { type BareText, bareTextAt } from "../text/bareText.ts";
 import { lacksCents, type Phrase } from "../text/phrases.ts";
@@ -9,7 +9,7 @@ import { sharpTextAt } from "../text/sharpText.ts";
 import type { Text, TextReader } from "../text/textReader.ts";
 import { findTextSpots } from "../text/textSpots.ts";
 import { writtenFor } from "../vocabulary.ts";
-import { type Chart, type Label, parseLabel } from "./labels.ts";
+import { type Chart, type Label, mayBeCutShort, parseLabel } from "./labels.ts";
 import { chartAt, isWithin, PALE_CONTRAST, type Row, type Setting } from "./rowReader.ts";
 
 /** In heights of the text. */
@@ -73,7 +73,8 @@ export function readBareRows(
       const isCovered =
         typeof label !== "string" &&
         label.amount &&
-        (lacksCents(surface, cell, read.text) ||
+        (mayBeCutShort(read.text, sidesUnder(cell, setting.panels ?? [])) ||
+          lacksCents(surface, cell, read.text) ||
           (setting.veil && isVeiled(setting.veil, surface, cell, read, readOn)));
       rows.push({
         ...bare.place,
@@ -153,12 +154,7 @@ function partSize({ surface, phrase }: BareText, text: string): string {
 function labelOf(bare: BareText, { text, isSure }: Text, chart: Chart): Label | string {
   const { isHidden, isSigned } = bare;
   if (!isSure || (isSigned && /^\d/.test(text))) return "a part of it is not legible";
-  // A word, a sign or a unit shows that the number beside it is whole.
-  const mayBeCutShort =
-    (isHidden.before && !BEGINS_WITH_WORD.test(text) && !/^[+-]/.test(text)) ||
-    (isHidden.after && !/[a-z%)$€£]$/i.test(text)) ||
-    (isHidden.below && /\.\d{3}(?!\d)/.test(text));
-  if (mayBeCutShort) return COVERED;
+  if (mayBeCutShort(text, isHidden) || (isHidden.below && /\.\d{3}(?!\d)/.test(text))) return COVERED;
   const label = parseLabel([partSize(bare, text)], chart);
   if (typeof label === "string" || !label.size || !label.amount) return label;
   const isDoubtful = label.size.isDoubtful || !/\d/.test(text.split(label.amount.text)[0]!);

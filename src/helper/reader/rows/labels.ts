@@ -50,6 +50,10 @@ const SECOND_AMOUNT = new RegExp(`\\( ?[+-]?${NUMBER} ?(?:${UNIT}) ?\\)|[+-]${NU
 export const says = ({ words }: Label, ...meanings: Meaning[]): boolean =>
   words.some(({ meaning }) => meanings.includes(meaning));
 
+/** A digit may be hidden beside it: a word, a sign or a unit shows that its number is whole. */
+export const mayBeCutShort = (text: string, isHidden: { before: boolean; after: boolean }): boolean =>
+  (isHidden.before && !/^([a-z]{2}|p:|[+-])/i.test(text)) || (isHidden.after && !/[a-z%)$€£]$/i.test(text));
+
 /** A row's cells, left to right; a sentence says why they are no label of a position or an order. */
 export function parseLabel(cells: string[], chart: Chart = {}): Label | string {
   const parseJoining = (groups: RegExp) => {
@@ -79,6 +83,11 @@ const isLikePrice = ({ value, isSigned }: NonNullable<Label["size"]>): boolean =
 
 function parseCells(cells: string[], { symbol, isPrice }: Chart): Label | string {
   const label: Label = { words: [] };
+  // The comma of a small price is easily taken for a point.
+  const isElsewhere = (price: string) => {
+    const value = parseNumber(price.replace(/^\D+/, ""));
+    return value !== undefined && isPrice && ![1, 1000, 0.001].some((factor) => isPrice(value * factor));
+  };
   for (const [cell, own] of cells.entries()) {
     if (UNIT_ALONE.test(own)) continue;
     const next = cells[cell + 1] ?? "";
@@ -90,7 +99,10 @@ function parseCells(cells: string[], { symbol, isPrice }: Chart): Label | string
         const isOfChart = symbol ? symbol.includes(word.slice(0, 2)) : /\d ?$/.test(whole.slice(0, at));
         return isOfChart && !isWord(word) ? " " : word;
       });
-    rest = (symbol ? rest.replace(symbol, " ") : rest).replace(PRICE, () => {
+    if (symbol) rest = rest.replace(symbol, " ");
+    // A notification lies on a line by chance.
+    if (isElsewhere(PRICE.exec(rest)?.[0] ?? "")) return "it names a price that is not its line's";
+    rest = rest.replace(PRICE, () => {
       label.words.push({ meaning: "price", cell });
       return " ";
     });

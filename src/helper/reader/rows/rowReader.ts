@@ -2,21 +2,21 @@ import type { Pane } from "../axis/panes.ts";
 import type { PriceAxis } from "../axis/priceAxis.ts";
 import { isVeiled, type Veil } from "../picture/crosshair.ts";
 import type { Line } from "../picture/lines.ts";
+import { sidesUnder } from "../picture/panels.ts";
 import {
   alike,
   type Box,
   type Colour,
   contrast,
   heightOf,
-  middleOf,
   type Surface,
   widthOf,
 } from "../picture/surface.ts";
 import { boxAround } from "../text/boxAround.ts";
-import { cutIntoCells, MAX_CELL_GAP, STRONG_INK_CONTRAST } from "../text/cells.ts";
-import { isTouched, lacksCents, type Phrase } from "../text/phrases.ts";
+import { cutIntoCells, INK_CONTRAST, STRONG_INK_CONTRAST } from "../text/cells.ts";
+import { lacksCents, type Phrase } from "../text/phrases.ts";
 import type { Text, TextReader } from "../text/textReader.ts";
-import { type Chart, type Label, parseLabel, says } from "./labels.ts";
+import { type Chart, type Label, mayBeCutShort, parseLabel, says } from "./labels.ts";
 
 /** In heights of the text. */
 export const MIN_AMOUNT_WIDTH = 1.6;
@@ -59,57 +59,34 @@ export class RowReader {
     private readonly pane: Pane,
   ) {}
 
-  /** The first way that gives a whole row, or else the one that gives most of it. */
-  readFrom(anchor: Phrase, others: Phrase[]): Row | undefined {
-    let best: Row | undefined;
+  /** What shines through a label may be stronger than its text's edges, and its own ground paler. */
+  readFrom(anchor: Phrase): Row | undefined {
     const tint = contrast(anchor.ground, this.line.ground);
     const isPale = tint > PALE_CONTRAST && tint <= FILL_CONTRAST;
-    for (const way of [
-      () => this.inLabel(anchor),
-      () => this.sideBySide(anchor, others),
-      () => this.inLabel(anchor, STRONG_INK_CONTRAST),
-      () => (isPale ? this.inLabel(anchor, PALE_CONTRAST) : undefined),
-    ]) {
-      const row = way();
+    let best: Row | undefined;
+    for (const inkContrast of [INK_CONTRAST, STRONG_INK_CONTRAST, ...(isPale ? [PALE_CONTRAST] : [])]) {
+      const row = this.inLabel(anchor, inkContrast);
       if (isWhole(row)) return row;
       if (!best || saysMore(row, best)) best = row;
     }
     return best;
   }
 
-  /** Column by column through the boxes of a label. */
-  private inLabel(anchor: Phrase, inkContrast?: number): Row | undefined {
-    const cells = cutIntoCells(this.picture, anchor, inkContrast).filter((cell) => this.isCell(cell));
-    const [main] = cells
+  private inLabel(anchor: Phrase, inkContrast: number): Row | undefined {
+    const { line, picture } = this;
+    const found = cutIntoCells(picture, anchor, inkContrast).filter((cell) => this.isCell(cell));
+    const [main] = found
       .filter(({ left, right }) => left < anchor.right && right > anchor.left)
       .sort((a, b) => widthOf(b) - widthOf(a));
-    return main && this.boxed(main, cells);
-  }
-
-  private sideBySide(anchor: Phrase, others: Phrase[]): Row | undefined {
-    const level = others.filter((phrase) => isLevel(phrase, anchor) && this.isCell(phrase));
-    const apart = level.filter(
-      (phrase) => phrase === anchor || !level.some((other) => isPartOf(phrase, other)),
-    );
-    return apart.includes(anchor) ? this.boxed(anchor, apart) : undefined;
-  }
-
-  private boxed(main: Phrase, phrases: Phrase[]): Row | undefined {
-    const { line, picture } = this;
-    if (!this.read(main)) return undefined;
-    const level = phrases.filter((phrase) => isLevel(phrase, main));
-    const cells = neighbours(main, level).flatMap((phrase) => this.read(phrase) ?? []);
-    const label = labelOf(
-      cells,
-      chartAt(line, this.setting),
-      (cell, isSize) =>
-        isTouched(picture, cell, cell.text) ||
-        isFragment(cell, level) ||
-        lacksCents(picture, cell, cell.text) ||
-        mayBeLineEnd(picture, cell, line, isSize),
-    );
+    if (!main || !this.read(main)) return undefined;
+    const cells = found.flatMap((phrase) => this.read(phrase) ?? []);
+    const isCovered = (cell: Cell, isSize: boolean) =>
+      mayBeCutShort(cell.text, sidesUnder(cell, this.setting.panels ?? [])) ||
+      lacksCents(picture, cell, cell.text) ||
+      mayBeLineEnd(picture, cell, line, isSize);
+    const label = labelOf(cells, chartAt(line, this.setting), isCovered);
     const { top, bottom } = main;
-    const [left, right] = [(cells[0] ?? main).left, (cells.at(-1) ?? main).right];
+    const [left, right] = [cells[0]!.left, cells.at(-1)!.right];
     return { left, top, right, bottom, line, label, cells };
   }
 
@@ -158,39 +135,6 @@ export function saysMore(row: Row | undefined, other: Row): boolean {
   return rank(row) > rank(other);
 }
 
-function isLevel(phrase: Box, anchor: Box): boolean {
-  const ratio = heightOf(phrase) / heightOf(anchor);
-  return (
-    ratio > 0.55 && ratio < 1.5 && Math.abs(middleOf(phrase) - middleOf(anchor)) <= heightOf(anchor) * 0.25
-  );
-}
-
-/** The inside of a large "0", or half of a "%", may have been taken for a phrase. */
-const isPartOf = (phrase: Box, other: Box): boolean =>
-  widthOf(phrase) < widthOf(other) && phrase.left >= other.left && phrase.right <= other.right;
-
-/** Another phrase on its ground stands so close that they are pieces of one text; one before it may hold the sign. */
-const isFragment = (cell: Phrase, others: Phrase[]): boolean =>
-  others.some(
-    (other) =>
-      other.left !== cell.left &&
-      contrast(other.ground, cell.ground) < 12 &&
-      cell.left - other.right < heightOf(cell) * 0.5 &&
-      other.left - cell.right < heightOf(cell) * 0.15,
-  );
-
-/** The phrases that follow closely on each other to both sides of the anchor, left to right. */
-function neighbours(anchor: Phrase, level: Phrase[]): Phrase[] {
-  const isClose = (index: number) =>
-    level[index] &&
-    level[index + 1] &&
-    level[index + 1]!.left - level[index]!.right <= heightOf(anchor) * MAX_CELL_GAP;
-  let [first, last] = [level.indexOf(anchor), level.indexOf(anchor)];
-  while (isClose(first - 1)) first--;
-  while (isClose(last)) last++;
-  return level.slice(first, last + 1);
-}
-
 /** It has a ground of its own, or a border above and below. */
 function isBoxed(surface: Surface, phrase: Phrase, chartGround: Colour): boolean {
   const { left, right, top, bottom, ground } = phrase;
@@ -198,21 +142,10 @@ function isBoxed(surface: Surface, phrase: Phrase, chartGround: Colour): boolean
     [0, 1, 2, 3, 4]
       .map((step) => surface.at(x + step, y))
       .find((colour) => contrast(colour, ground) > BORDER_CONTRAST);
-  // No label reaches so far beyond a text in it: that is another line.
-  const goesOn = (y: number) =>
-    [left, right].some((end, side) =>
-      [30, 31.5, 33].every((far) => {
-        const x = Math.round(end + heightOf(phrase) * (side === 0 ? -far : far));
-        const colour = x > 0 && x < surface.width - 5 ? inkAt(x, y) : undefined;
-        return colour !== undefined && contrast(colour, inkAt(left - 2, y)!) < 12;
-      }),
-    );
   const hasBorder = (from: number, direction: number) =>
     Array.from({ length: Math.ceil(heightOf(phrase) * 1.3) }, (_, step) => from + step * direction).some(
       // It may be dashed.
-      (y) =>
-        [left - 2, ((left + right) >> 1) - 2, right - 3].every((x) => inkAt(x, y) !== undefined) &&
-        !goesOn(y),
+      (y) => [left - 2, ((left + right) >> 1) - 2, right - 3].every((x) => inkAt(x, y) !== undefined),
     );
   return (
     contrast(ground, chartGround) > 12 ||

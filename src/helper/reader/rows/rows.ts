@@ -66,7 +66,7 @@ export function readRows(
     const line = lineOfRow(surface, anchor, hints) ?? (axis && lineToTag(surface, anchor, axis));
     const pane = line && panes.of(line);
     if (!pane || !isWithin(anchor, pane)) continue;
-    keep(new RowReader(surface, line, reader, setting, pane).readFrom(anchor, phrases.filter(isFree)));
+    keep(new RowReader(surface, line, reader, setting, pane).readFrom(anchor));
   }
 
   const known = { lines: lines.slice(0, MAX_LINES), panes, size, boxed: rows.filter(isWhole), phrases };

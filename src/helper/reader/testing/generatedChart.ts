@@ -57,6 +57,7 @@ const PANELS = {
     "Take profit  +500.00 USD",
     "Stop loss  -250.00 USD",
   ],
+  strip: (_: string, price: string) => [`Sell 2 at ${price}, +125.00 USD`],
   menu: (symbol: string, price: string) => [
     `Buy 1 ${symbol} @ ${price} limit`,
     `Sell 1 ${symbol} @ ${price} stop`,
@@ -76,6 +77,13 @@ export interface Truth {
   };
 }
 
+/** With the share of the way from the chart's left and upper side. */
+export interface Panel {
+  kind: keyof typeof PANELS;
+  x: number;
+  y: number;
+}
+
 export interface Moment {
   /** The market moves with it, and the P&L. */
   tick?: number;
@@ -85,13 +93,12 @@ export interface Moment {
   /** The crosshair stands so far into the position's row, from 0 to 1. */
   crosshair?: number;
   size?: { width: number; height: number };
-  /** Each with the share of the way from the chart's left and upper side. */
-  panels?: { kind: keyof typeof PANELS; x: number; y: number }[];
+  panels?: Panel[];
   /** Light colours instead of dark ones, or the other way round. */
   isRecoloured?: boolean;
 }
 
-function randomFrom(seed: number) {
+export function randomFrom(seed: number) {
   let state = Math.imul(seed + 1, 0x9e3779b1);
   const next = () => {
     state = (state + 0x6d2b79f5) | 0;
@@ -276,7 +283,8 @@ export function generateChart(
     const lines = PANELS[kind](market.symbol, priceText(close));
     context.font = axisFont;
     const wide = Math.max(...lines.map((line) => context.measureText(line).width)) + 28;
-    const high = lines.length * (fontSize + 7) + 16;
+    const [pitch, padding] = [fontSize + 7, lines.length > 1 ? 8 : 2];
+    const high = lines.length * pitch + padding * 2;
     const [panelLeft, top] = [
       4 + x * (plot.right - wide - 8),
       plot.top + 4 + y * (plot.bottom - plot.top - high - 8),
@@ -284,7 +292,7 @@ export function generateChart(
     pen.box(panelLeft - 1, top - 1, wide + 2, high + 2, "#787b86");
     pen.box(panelLeft, top, wide, high, theme.panel);
     for (const [index, line] of lines.entries())
-      pen.text(line, panelLeft + 14, top + 8 + (index + 0.5) * (fontSize + 7), theme.text, axisFont);
+      pen.text(line, panelLeft + 14, top + padding + (index + 0.5) * pitch, theme.text, axisFont);
   }
   const held = { size, pnl, unit, entryPrice: priceAt(entryY), ...levels };
   return {

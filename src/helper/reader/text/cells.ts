@@ -11,11 +11,11 @@ import {
 import { MAX_GAP, MIN_LETTER_HEIGHT, type Phrase } from "./phrases.ts";
 
 /** Less than this is a ground's gradient, or shines through it. */
-const INK_CONTRAST = 40;
+export const INK_CONTRAST = 40;
 /** For a label that candles shine through more strongly. */
 export const STRONG_INK_CONTRAST = 70;
 /** In heights of the text. */
-export const MAX_CELL_GAP = 4;
+const MAX_CELL_GAP = 4;
 const MAX_REACH = 45;
 
 /** With the least contrast that counts as ink. */
@@ -32,7 +32,7 @@ interface Band {
  * The texts of the label that `seed` stands in, left to right, found column by column. This also finds the letters
  * that stand so close to a border that their edges are one with it.
  */
-export function cutIntoCells(surface: Surface, phrase: Phrase, least = INK_CONTRAST): Phrase[] {
+export function cutIntoCells(surface: Surface, phrase: Phrase, least: number): Phrase[] {
   const seed = rowsOfLetters(surface, { ...phrase, least, ground: groundOf(surface, phrase) });
   const band = { top: innerEdge(surface, seed, -1), bottom: innerEdge(surface, seed, 1) + 1, text: seed };
   const [own, ...before] = walk(surface, band, seed, -1);
@@ -105,7 +105,9 @@ function columnAt(surface: Surface, { top, bottom, text }: Band, x: number, ahea
     from < to ? surface.covered(x, from, to, ahead.ground, ahead.least) : 0;
   const reach = reachOf(text);
   const outside = covered(top, reach.top) + covered(reach.bottom, bottom);
-  const isThrough = covered(top, bottom) > 0.7;
+  // The stroke of a "$" reaches far, but not from border to border.
+  const isThrough =
+    covered(top, bottom) > 0.7 && covered(top, top + 1) > 0 && covered(bottom - 1, bottom) > 0;
   const isInk = covered(text.top, text.bottom - 1) > 0;
   // The label's round corner may hang over the last digit.
   const isUnderCorner = isInk && covered(reach.top, text.top) + covered(text.bottom - 1, reach.bottom) === 0;

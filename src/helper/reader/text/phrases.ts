@@ -66,22 +66,17 @@ export const findLargePhrases = (surface: Surface): Phrase[] =>
   }));
 
 /** Something touches the text from the side: a digit or the sign may be lost under it. */
-export function isTouched(surface: Surface, phrase: Phrase, text = ""): boolean {
-  // No digit clings to a word, while "338,91" may be the end of "6 338,91".
-  const before = /^(?!US|EUR|GBP)[a-z]{3}/i.test(text) ? 0 : /^\d{3}(?!,\d{3})[., ]/.test(text) ? 0.4 : 0.22;
-  return [
-    [phrase.left - 2, -1, before],
-    [phrase.right, 1, /(ticks|pips|points|pts)$/i.test(text) ? 0 : 0.22],
-  ].some(([from, direction, reach]) => {
-    for (let step = 0; step < Math.floor(heightOf(phrase) * reach!); step++) {
-      const x = from! + step * direction!;
-      const covered = surface.covered(x, phrase.top, phrase.bottom - 1, phrase.ground, EDGE_CONTRAST * 1.5);
-      if (covered > 0)
-        return surface.covered(x, phrase.top, phrase.bottom - 1, phrase.ground, WALL_CONTRAST) < 0.8;
-    }
-    return false;
+export const isTouched = (surface: Surface, { left, right, top, bottom, ground }: Phrase): boolean =>
+  [
+    { from: left - 2, direction: -1 },
+    { from: right, direction: 1 },
+  ].some(({ from, direction }) => {
+    const covered = (x: number, least: number) => surface.covered(x, top, bottom - 1, ground, least);
+    const touching = Array.from({ length: (bottom - top) * 0.22 }, (_, step) => from + step * direction).find(
+      (x) => covered(x, EDGE_CONTRAST * 1.5) > 0,
+    );
+    return touching !== undefined && covered(touching, WALL_CONTRAST) < 0.8;
   });
-}
 
 const isDivider = (piece: Box): boolean => heightOf(piece) >= 14 && widthOf(piece) * 7 <= heightOf(piece);
 
