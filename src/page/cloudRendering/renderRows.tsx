@@ -33,13 +33,14 @@ export function JobRow({ job, onCancel }: { job: CloudRenderJob; onCancel: () =>
   const { stage, ratio } = useRunningExport(job.clip_id ?? "");
   const live = isJobLive(job);
   const error = jobErrorText(job);
-  const status = isJobDone(job) ? "Complete" : job.status.replaceAll("_", " ");
+  const status = isJobDone(job) ? "complete" : job.status.replaceAll("_", " ");
   const createdAt = Date.parse(job.created_at ?? "");
   const facts = [
     live && stage ? renderProgressPresentation(stage, ratio).label : status,
     job.queue && `${job.queue} queue`,
     createdAt && dateAndTime(createdAt),
-  ];
+  ].filter(Boolean);
+  const sentence = facts.join(" · ");
   const measured = job.status !== "queued" && !STAGES_WITHOUT_MEASURE.includes(stage);
   return (
     <Row
@@ -48,7 +49,7 @@ export function JobRow({ job, onCancel }: { job: CloudRenderJob; onCancel: () =>
       destination={job.sync_to_cloud ? "Local + cloud library" : "Save locally"}
       onCancel={live ? onCancel : undefined}
     >
-      <p>{facts.filter(Boolean).join(" · ")}</p>
+      <p>{sentence.charAt(0).toUpperCase() + sentence.slice(1)}</p>
       {live && (
         <Progress label="Cloud export progress" ratio={measured ? (ratio ?? job.progress ?? 0) : undefined} />
       )}
