@@ -29,7 +29,10 @@ export async function openLibrary(shell: Shell): Promise<{ store: ClipStore; not
     console.info(
       `[clips] Migrated ${moved.migrated} clip(s) onto UUID ids (${moved.superseded} superseded, ${moved.directoriesRenamed} folder(s) moved).`,
     );
-  return { store, notice: faultNotice("There is a problem with your library", report) };
+  const notice = faultNotice("There is a problem with your library", report);
+  if (notice && report.status === "recovered")
+    notice.message += " Your settings, the camera among them, are back at their defaults.";
+  return { store, notice };
 }
 
 export async function openLayouts(shell: Shell): Promise<{ layouts: LayoutStore; notice?: DesktopNotice }> {
