@@ -1,17 +1,16 @@
-import { contrast, heightOf, type Surface, widthOf } from "../picture/surface.ts";
+import { contrast, heightOf, widthOf } from "../picture/surface.ts";
 import type { Phrase } from "../text/phrases.ts";
 import { MIN_LABELS, SURE_LABELS } from "./priceScale.ts";
 
 const MAX_COLUMNS = 6;
 
 /** The columns that may be the labels of an axis, the highest first; most often only reading tells. */
-export const findColumns = (surface: Surface, phrases: Phrase[]): Phrase[][] =>
+export const findColumns = (phrases: Phrase[]): Phrase[][] =>
   columnsOf(phrases)
     .filter(
       (column) =>
         column.length >= MIN_LABELS || column.length + tagsBeside(column, phrases).length >= SURE_LABELS,
     )
-    .filter((column) => isOnOneGround(surface, column))
     .sort((a, b) => reachOf(b) - reachOf(a))
     .slice(0, MAX_COLUMNS);
 
@@ -51,13 +50,3 @@ export function tagsBeside([label]: Phrase[], phrases: Phrase[]): Phrase[] {
 
 /** An indicator's pane may have more labels than its chart, but is lower. */
 const reachOf = (column: Phrase[]): number => column.at(-1)!.top - column[0]!.top;
-
-/** Tags of one colour make a column too, but each has a ground of its own. */
-function isOnOneGround(surface: Surface, column: Phrase[]): boolean {
-  const joined = column.slice(1).filter(({ left, right, top, ground }, index) => {
-    const above = column[index]!.bottom;
-    const between = [0.25, 0.5, 0.75].map((share) => Math.round(above + (top - above) * share));
-    return between.some((y) => contrast(surface.at((left + right) >> 1, y), ground) < 24);
-  });
-  return joined.length * 2 > column.length - 1;
-}

@@ -59,7 +59,7 @@ export function readPriceAxes(
     // Where one chart's labels are small, so are the others'.
     if (axes.some(({ textHeight }) => textHeight < LARGE_TEXT_HEIGHT)) break;
     const found = find();
-    const columns = findColumns(surface, found);
+    const columns = findColumns(found);
     for (const column of columns) {
       const axis = mayBeAnother(column, axes) && readAxis(column, found, surface, reader, priceOf);
       if (!axis) continue;

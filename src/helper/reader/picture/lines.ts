@@ -90,29 +90,9 @@ export function findLines(surface: Surface, hints: Hints, size: number): Line[] 
         0,
       )!,
   );
-  // The upper and lower border of a label.
-  const isOfLabel = (line: Line) =>
-    merged.some(
-      (other) =>
-        Math.abs(other.left - line.left) <= 3 &&
-        Math.abs(other.length - line.length) <= 6 &&
-        Math.abs(other.y - line.y) > 2 &&
-        Math.abs(other.y - line.y) < size * 3 &&
-        hasSide(surface, line, other.y, size),
-    );
   return merged
-    .filter((line, index) => line.y !== merged[index - 1]?.y && !isOfLabel(line))
+    .filter((line, index) => line.y !== merged[index - 1]?.y)
     .sort((a, b) => weight(b) - weight(a));
-}
-
-/** Something of the line's colour joins its left end to the one at `y`. */
-function hasSide(surface: Surface, line: Line, y: number, size: number): boolean {
-  return [0.25, 0.35, 0.65, 0.75].every((share) => {
-    const row = Math.floor(line.y + (y - line.y) * share);
-    return Array.from({ length: size + 3 }, (_, step) => surface.at(line.left + 2 - step, row)).some(
-      (colour) => contrast(colour, line.ground) > LINE_CONTRAST / 2 && alike(colour, line.colour),
-    );
-  });
 }
 
 /** Whether a line like this one still crosses these rows, perhaps under the dashes of a crosshair. */

@@ -150,7 +150,6 @@ function sortOut(ink: Ink, digits: Box, lineYs: number[]): Record<"letters" | "r
   const drawn = [...bars.filter((bar) => meet(bar, core)), ...rules];
   const isLetter = (blot: Box) =>
     !leavesRows(blot, digits) &&
-    !(widthOf(blot) > size * 0.3 && isCrisp(ink, blot)) &&
     !drawn.some((box) =>
       meet(box, { left: blot.left - 1, top: blot.top - 1, right: blot.right + 1, bottom: blot.bottom + 1 }),
     );

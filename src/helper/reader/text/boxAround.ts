@@ -39,12 +39,7 @@ export function boxAround(surface: Surface, spot: Box, lineYs: number[] = []): B
         sidesOf(surface, { left, right, top: Math.min(row, other), bottom: Math.max(row, other) }, size);
       // A part of the text may have an edge of its own, and a text may go on beyond its first box.
       const isWhole = box && spot.left > box.left - size && spot.right < box.right + size;
-      if (
-        isWhole &&
-        !goesOn(surface, x, row, inwards, box, size) &&
-        !goesOn(surface, x, other!, -inwards, box, size)
-      )
-        return box;
+      if (isWhole) return box;
     }
   return undefined;
 }
@@ -78,25 +73,6 @@ function isEdge(surface: Surface, left: number, right: number, y: number, inward
   for (let x = left; x <= right; x++)
     if (contrast(surface.at(x, y), surface.at(x, y + inwards)) > EDGE_CONTRAST) count++;
   return count > (right - left) * 0.75;
-}
-
-/** A line of the grid, or a level's, does not end with the box. */
-function goesOn(
-  surface: Surface,
-  x: number,
-  y: number,
-  inwards: number,
-  { left, right }: Box,
-  size: number,
-): boolean {
-  const [outer, inner] = [surface.at(x, y), surface.at(x, y + inwards)];
-  const isSame = (column: number) =>
-    contrast(surface.at(column, y), outer) < 8 && contrast(surface.at(column, y + inwards), inner) < 8;
-  return [left - MAX_GAP - size, right + MAX_GAP].some((from) => {
-    let count = 0;
-    for (let column = from; column < from + size; column++) if (isSame(column)) count++;
-    return count > size * 0.7;
-  });
 }
 
 /** The inside of a box whose upper and lower edge are known, if it has sides. */
