@@ -24,8 +24,8 @@ const UNAVAILABLE = texts(
   `Nothing to do; Velmora keeps retrying. Check ${STATUS_HOST} if it persists.`,
 );
 
-/** For every code: what failed, what is blocked, what to do and what still works. */
-export const COPY: Record<DesktopAccountErrorCode, CustomerTexts> = {
+/** Of the failures after which the very same request could succeed later. */
+export const PASSING = {
   network_error: texts(
     "Velmora could not reach its servers.",
     "Signing in and cloud uploads wait until the connection returns.",
@@ -36,6 +36,48 @@ export const COPY: Record<DesktopAccountErrorCode, CustomerTexts> = {
     NOT_COMPLETED,
     "Try again in a moment. Velmora retries safe requests on its own.",
   ),
+  internet_unavailable: texts(
+    "You appear to be offline.",
+    "Sign-in and cloud uploads resume once this computer is back online.",
+    "Reconnect to the internet.",
+  ),
+  api_unavailable: UNAVAILABLE,
+  cloud_storage_unavailable: texts(
+    "Cloud storage is temporarily unavailable.",
+    "Uploads, until storage is back.",
+    "Nothing to do; Velmora retries on its own.",
+    NOTHING_LOST,
+  ),
+  upload_retryable: texts(
+    "The upload did not finish.",
+    "This clip's cloud copy until the retry succeeds.",
+    "Velmora retries on its own; you can also retry from the clip.",
+    NOTHING_LOST,
+  ),
+  conflict: texts(
+    "The service refused because the state changed underneath the request.",
+    NOT_COMPLETED,
+    "Refresh and try again.",
+  ),
+  rate_limited: texts(
+    "Too many requests in a short time.",
+    "The request, briefly.",
+    "Wait a moment and try again.",
+  ),
+  internal: texts(
+    "Velmora's servers hit an unexpected problem.",
+    NOT_COMPLETED,
+    "Try again shortly. Contact support with the request ID if it persists.",
+  ),
+  idempotency_conflict: texts(
+    "That request was already sent with different details.",
+    "This one request was not completed.",
+    "Velmora retries with a fresh key on its own; no action needed.",
+  ),
+  service_unavailable: UNAVAILABLE,
+};
+
+const LASTING = {
   aborted: texts(
     "The request was cancelled.",
     "The cancelled request.",
@@ -46,12 +88,6 @@ export const COPY: Record<DesktopAccountErrorCode, CustomerTexts> = {
     NOT_COMPLETED,
     "Check for an app update, then try again.",
   ),
-  internet_unavailable: texts(
-    "You appear to be offline.",
-    "Sign-in and cloud uploads resume once this computer is back online.",
-    "Reconnect to the internet.",
-  ),
-  api_unavailable: UNAVAILABLE,
   unauthenticated: texts(
     "Your sign-in is no longer valid.",
     "Cloud sync waits until you sign in again.",
@@ -135,22 +171,10 @@ export const COPY: Record<DesktopAccountErrorCode, CustomerTexts> = {
     "Uploading clips.",
     "Turn on cloud sync in Settings → Account → Cloud sync.",
   ),
-  cloud_storage_unavailable: texts(
-    "Cloud storage is temporarily unavailable.",
-    "Uploads, until storage is back.",
-    "Nothing to do; Velmora retries on its own.",
-    NOTHING_LOST,
-  ),
   upload_paused: texts(
     "The upload is paused.",
     "This clip's upload until you resume it.",
     "Resume the upload from the clip.",
-    NOTHING_LOST,
-  ),
-  upload_retryable: texts(
-    "The upload did not finish.",
-    "This clip's cloud copy until the retry succeeds.",
-    "Velmora retries on its own; you can also retry from the clip.",
     NOTHING_LOST,
   ),
   upload_invalid: texts(
@@ -193,16 +217,6 @@ export const COPY: Record<DesktopAccountErrorCode, CustomerTexts> = {
     NOT_COMPLETED,
     "Refresh and try again.",
   ),
-  conflict: texts(
-    "The service refused because the state changed underneath the request.",
-    NOT_COMPLETED,
-    "Refresh and try again.",
-  ),
-  rate_limited: texts(
-    "Too many requests in a short time.",
-    "The request, briefly.",
-    "Wait a moment and try again.",
-  ),
   username_taken: texts("That username is taken.", "Saving that username.", "Choose another username."),
   profile_handle_required: texts(
     "Your profile needs a username before it can be public.",
@@ -214,16 +228,6 @@ export const COPY: Record<DesktopAccountErrorCode, CustomerTexts> = {
     "Posting this clip to your profile.",
     "Export the clip and upload it to the cloud, then post it.",
   ),
-  internal: texts(
-    "Velmora's servers hit an unexpected problem.",
-    NOT_COMPLETED,
-    "Try again shortly. Contact support with the request ID if it persists.",
-  ),
-  idempotency_conflict: texts(
-    "That request was already sent with different details.",
-    "This one request was not completed.",
-    "Velmora retries with a fresh key on its own; no action needed.",
-  ),
   request_too_large: texts(
     "The request was larger than the service accepts.",
     NOT_COMPLETED,
@@ -234,5 +238,7 @@ export const COPY: Record<DesktopAccountErrorCode, CustomerTexts> = {
     NOT_COMPLETED,
     "Update Velmora. Contact support with the request ID if it persists.",
   ),
-  service_unavailable: UNAVAILABLE,
 };
+
+/** For every code: what failed, what is blocked, what to do and what still works. */
+export const COPY: Record<DesktopAccountErrorCode, CustomerTexts> = { ...PASSING, ...LASTING };

@@ -1,6 +1,6 @@
 import type { AccountErrorRecord, DesktopAccountErrorCode } from "#contract/account/errors.ts";
 import { ApiError, type FailureFacts, type FieldError, RequestFailure } from "../api/apiError.ts";
-import { COPY, type CustomerTexts } from "./customerTexts.ts";
+import { COPY, type CustomerTexts, PASSING } from "./customerTexts.ts";
 
 const MAX_MESSAGE_LENGTH = 2000;
 const MAX_REQUEST_ID_LENGTH = 200;
@@ -11,16 +11,6 @@ const TRANSPORT_CODES: DesktopAccountErrorCode[] = [
   "internet_unavailable",
   "api_unavailable",
 ];
-const PASSING_CODES = new Set<DesktopAccountErrorCode>([
-  ...TRANSPORT_CODES,
-  "internal",
-  "service_unavailable",
-  "rate_limited",
-  "conflict",
-  "idempotency_conflict",
-  "cloud_storage_unavailable",
-  "upload_retryable",
-]);
 
 /** The very same request could succeed later. */
 export const isPassing = ({
@@ -29,7 +19,7 @@ export const isPassing = ({
 }: {
   code: DesktopAccountErrorCode;
   status?: number;
-}): boolean => status >= 500 || PASSING_CODES.has(code);
+}): boolean => status >= 500 || code in PASSING;
 
 /** Any failure of the account and cloud layers. Its message is for the customer: the code's own, unless one is given. */
 export class DesktopApiError extends RequestFailure<DesktopAccountErrorCode> {

@@ -1,13 +1,15 @@
 import { toDesktopApiError } from "#core/account/index.ts";
 
-export type UploadErrorKind =
-  | "local_io"
-  | "size_mismatch"
+/** Every kind, and whether another attempt may succeed. */
+const IS_PASSING = {
+  local_io: false,
+  size_mismatch: false,
   /** Storage no longer knows the session; a new one is needed. */
-  | "session_expired"
-  | "transient"
-  | "rejected"
-  | "aborted";
+  session_expired: true,
+  transient: true,
+  rejected: false,
+  aborted: false,
+};
 
 /** Why a file did not reach storage. The message never holds a session address. */
 export class UploadError extends Error {
@@ -17,7 +19,7 @@ export class UploadError extends Error {
   readonly retryAfterSeconds: number | null;
 
   constructor(
-    readonly kind: UploadErrorKind,
+    readonly kind: keyof typeof IS_PASSING,
     message: string,
     {
       status,
@@ -28,6 +30,10 @@ export class UploadError extends Error {
     super(message, { cause });
     this.status = status ?? null;
     this.retryAfterSeconds = retryAfterSeconds ?? null;
+  }
+
+  get isPassing(): boolean {
+    return IS_PASSING[this.kind];
   }
 }
 

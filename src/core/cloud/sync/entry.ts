@@ -153,15 +153,18 @@ export const OUT_OF_QUEUE = {
   queued_at: null,
 } as const satisfies EntryPatch;
 
-export const emptyEntry = (clip_id: string, updated_at: string): JournalEntry =>
-  entrySchema.parse({
-    ...NO_CLOUD_COPY,
-    ...OUT_OF_QUEUE,
-    needs_fresh_keys: false,
-    attempts: 0,
-    media_tracks_included: false,
-    clip_id,
-    updated_at,
-  });
+export const emptyEntry = (clip_id: string, updated_at: string): JournalEntry => ({
+  ...NO_CLOUD_COPY,
+  ...OUT_OF_QUEUE,
+  needs_fresh_keys: false,
+  attempts: 0,
+  media_tracks_included: false,
+  source: null,
+  project_snapshot: null,
+  post_wish: null,
+  post_attempts: 0,
+  clip_id,
+  updated_at,
+});
 
 export const isRunning = ({ state }: JournalEntry): boolean => state === "uploading" || state === "verifying";

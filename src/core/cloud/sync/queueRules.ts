@@ -227,8 +227,7 @@ function errorOf(thrown: unknown, request_id: string | null): AccountErrorRecord
     return accountError("upload_invalid", { message });
   }
   if (thrown instanceof UploadError) {
-    const passing = thrown.kind === "transient" || thrown.kind === "session_expired";
-    return accountError(passing ? "upload_retryable" : "upload_invalid", {
+    return accountError(thrown.isPassing ? "upload_retryable" : "upload_invalid", {
       message: thrown.message,
       request_id,
     });

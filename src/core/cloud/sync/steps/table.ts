@@ -106,7 +106,9 @@ export const STEPS = {
 } as const satisfies Record<string, Step>;
 export type StepName = keyof typeof STEPS;
 
-export const FOLLOW_UPS = ["take-down", "poster", "repost", "metadata", "post"] as const satisfies StepName[];
+export const FOLLOW_UPS = (Object.keys(STEPS) as StepName[]).filter(
+  (name) => name !== "delete" && name !== "upload",
+);
 
 /** Whether a follow-up is owed and still tried. Nobody gives up taking a post down. */
 export const isDue = (name: (typeof FOLLOW_UPS)[number], entry: JournalEntry): boolean =>
