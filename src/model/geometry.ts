@@ -48,6 +48,8 @@ export const webcamPlacementSchema = z.object({
   source: regionRectSchema.optional(),
   cornerRadius: z.number().optional(),
   fit: z.enum(["cover", "contain"]).optional(),
+  /** Width over height of the canvas that the frame was placed on. Older edits lack it, and stretch with the canvas. */
+  canvasRatio: z.number().positive().optional(),
 });
 export type WebcamPlacement = z.infer<typeof webcamPlacementSchema>;
 

@@ -10,10 +10,27 @@ const MINIMUM_FRAME = 0.02;
 const MINIMUM_SOURCE = 0.05;
 
 /** The default frame, square on a canvas of this width-to-height ratio. */
-function defaultWebcamFrame(canvasAspectRatio: number): Rect {
-  const ratio = Number.isFinite(canvasAspectRatio) && canvasAspectRatio > 0 ? canvasAspectRatio : 16 / 9;
+function defaultWebcamFrame(canvasRatio: number): Rect {
   const { x, y, height } = DEFAULT_WEBCAM_INSET;
-  return { x, y, width: height / ratio, height };
+  return { x, y, width: height / canvasRatio, height };
+}
+
+/**
+ * A frame on a canvas of another shape than it was placed on: it keeps its proportions, its share of the picture and
+ * its distance to the edges. One that spans the canvas goes on spanning it.
+ */
+function frameOnCanvas(frame: Rect, placedRatio: number, canvasRatio: number): Rect {
+  if (placedRatio === canvasRatio || frame.width >= 1 || frame.height >= 1) return frame;
+  const stretch = Math.sqrt(placedRatio / canvasRatio);
+  const scale = Math.min(1, 1 / (frame.width * stretch), stretch / frame.height);
+  const width = frame.width * stretch * scale;
+  const height = (frame.height / stretch) * scale;
+  return {
+    x: (frame.x * (1 - width)) / (1 - frame.width),
+    y: (frame.y * (1 - height)) / (1 - frame.height),
+    width,
+    height,
+  };
 }
 
 export function clampWebcamRect(rect: Rect, minimum = MINIMUM_FRAME): Rect {
@@ -30,12 +47,17 @@ export function resolveWebcamPlacement(
   placement: Partial<WebcamPlacement> = {},
   canvasAspectRatio: number,
 ): Required<WebcamPlacement> {
-  const { frame, source = FULL_SOURCE, fit = "cover" } = placement;
+  const canvasRatio =
+    Number.isFinite(canvasAspectRatio) && canvasAspectRatio > 0 ? canvasAspectRatio : 16 / 9;
+  const { frame, source = FULL_SOURCE, fit = "cover", canvasRatio: placedRatio = canvasRatio } = placement;
   const { cornerRadius = DEFAULT_WEBCAM_INSET.cornerRadius } = placement;
   return {
-    frame: clampWebcamRect(frame ?? defaultWebcamFrame(canvasAspectRatio)),
+    frame: clampWebcamRect(
+      frame ? frameOnCanvas(frame, placedRatio, canvasRatio) : defaultWebcamFrame(canvasRatio),
+    ),
     source: clampWebcamRect(source, MINIMUM_SOURCE),
     cornerRadius: Number.isFinite(cornerRadius) ? clamp(cornerRadius, 0, 0.5) : 0,
     fit,
+    canvasRatio,
   };
 }

@@ -48,8 +48,8 @@ export function removeWebcamElement(state: EditorState): EditResult {
 }
 
 /**
- * Changes the box, the crop, the corners or the fit. A camera that was never placed follows the canvas or the
- * layout; `shown` is how it looks there, so that the first change alters nothing but what it names.
+ * Changes the box, the crop, the corners or the fit. `shown` is how the camera looks on this canvas or in this layout,
+ * so that a change alters nothing but what it names.
  */
 export function placeWebcam(
   state: EditorState,
@@ -58,5 +58,5 @@ export function placeWebcam(
 ): EditResult {
   const camera = cameraElement(state);
   if (!camera) return unchanged(state, "This clip has no camera lane, so there is nothing to place.");
-  return withElement(state, { ...camera, placement: { ...(camera.placement ?? shown), ...change } });
+  return withElement(state, { ...camera, placement: { ...shown, ...change } });
 }
