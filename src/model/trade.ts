@@ -1,4 +1,4 @@
-import type { Side } from "./clip.ts";
+import type { ProtectiveLevel, Side } from "./clip.ts";
 
 /** Of a chart that names its instrument nowhere; the trader can name the clip afterwards. */
 export const NO_SYMBOL = "UNKNOWN";
@@ -44,4 +44,17 @@ export interface TradeSession {
   closeReason: TradeCloseReason | null;
   /** In the order they happened: first the entry, last the close. */
   events: TradeEvent[];
+}
+
+export const LEVEL_NAMES = ["take_profit", "stop_loss"] as const;
+export type LevelName = (typeof LEVEL_NAMES)[number];
+
+/** One move of a protective level that has stood long enough to be worth recording. */
+export interface LevelChange {
+  level: LevelName;
+  kind: `${LevelName}_${"set" | "moved" | "cleared"}`;
+  from?: ProtectiveLevel;
+  to?: ProtectiveLevel;
+  /** Epoch milliseconds of the scan that showed it. */
+  atMs: number;
 }

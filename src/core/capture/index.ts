@@ -5,6 +5,5 @@ export { POSITION_OFF_SCREEN_MESSAGE } from "./controller/captureStatus.ts";
 export type { CaptureControllerOptions } from "./controller/collaborators.ts";
 export type { SessionState } from "./controller/sessionState.ts";
 export * from "./media/index.ts";
-export type { LevelChange } from "./trades/levelChanges.ts";
 
 export { readChartWatcherStatus } from "./trades/readings.ts";

@@ -1,6 +1,5 @@
-import type { LevelChange } from "#core/capture/index.ts";
 import type { ClipRecord, ExportOutcome, ProtectiveLevel } from "#model/clip.ts";
-import type { TradeSession } from "#model/trade.ts";
+import type { LevelChange, TradeSession } from "#model/trade.ts";
 
 /** What an activity event says about a trade, a moved level and an export. */
 

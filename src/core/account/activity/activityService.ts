@@ -1,9 +1,8 @@
 import { randomUUID } from "node:crypto";
 import type { ActivityEvent } from "#contract/service/account.ts";
-import type { LevelChange } from "#core/capture/index.ts";
 import { type Logger, sha256Of } from "#core/common/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
-import type { TradeSession } from "#model/trade.ts";
+import type { LevelChange, TradeSession } from "#model/trade.ts";
 import { AccountApiClient } from "../api/accountApi.ts";
 import { toDesktopApiError } from "../errors/desktopApiError.ts";
 import { type ExportTrigger, exportFacts, isoTime, levelChangeFacts, tradeFacts } from "./activityFacts.ts";

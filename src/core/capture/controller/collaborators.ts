@@ -1,9 +1,8 @@
 import type { SteadyClock } from "#contract/steadyClock.ts";
 import type { ClipStore, ClipVault } from "#core/library/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
-import type { TradeSession } from "#model/trade.ts";
+import type { LevelChange, TradeSession } from "#model/trade.ts";
 import type { JoinCameras } from "../camera/types.ts";
-import type { LevelChange } from "../trades/levelChanges.ts";
 
 /** What capture needs of the library. */
 export type CaptureLibrary = Pick<

@@ -1,20 +1,8 @@
 import type { ProtectiveLevel } from "#model/clip.ts";
+import { LEVEL_NAMES, type LevelChange, type LevelName } from "#model/trade.ts";
 import { type ChartLevels, sameProtectiveLevel } from "./levelStabiliser.ts";
 
 const REPORT_SPACING_MS = 2000;
-const LEVEL_NAMES = ["take_profit", "stop_loss"] as const;
-
-export type LevelName = (typeof LEVEL_NAMES)[number];
-
-/** One move of a protective level that has stood long enough to be worth recording. */
-export interface LevelChange {
-  level: LevelName;
-  kind: `${LevelName}_${"set" | "moved" | "cleared"}`;
-  from?: ProtectiveLevel;
-  to?: ProtectiveLevel;
-  /** Epoch milliseconds of the scan that showed it. */
-  atMs: number;
-}
 
 interface Reported {
   level?: ProtectiveLevel;

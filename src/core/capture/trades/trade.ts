@@ -6,10 +6,10 @@ import {
   type Instrument,
   toClipLevelsInstrument,
 } from "#model/instruments.ts";
-import type { TradeSession } from "#model/trade.ts";
+import type { LevelChange, TradeSession } from "#model/trade.ts";
 import { tradesOf } from "#model/trades.ts";
 import type { FootageStage } from "./footageCourse.ts";
-import { type LevelChange, LevelChangeReporter } from "./levelChanges.ts";
+import { LevelChangeReporter } from "./levelChanges.ts";
 import { type ChartLevels, LevelStabiliser } from "./levelStabiliser.ts";
 import { type ManualLevels, manualLevelAmounts } from "./manualLevels.ts";
 import type { ChartPosition } from "./readings.ts";

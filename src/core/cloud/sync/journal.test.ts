@@ -33,10 +33,16 @@ test.each([true, false])("a session outlives a restart only sealed (keychain: %s
   expect(await second.sessionUri(second.of("a").upload!)).toBe(keychain ? address : null);
 });
 
+/** As the first version wrote it. Whatever has come since must be read from a file that lacks it. */
+const entry = {
+  ...{ clip_id: "a", state: "synced", blocked_reason: null, error: null, attempts: 0 },
+  ...{ bytes_sent: 0, bytes_total: 0, media_tracks_included: false, cloud_created: false, upload: null },
+  ...{ source_checksum: null, source_uploaded: false, thumbnail_uploaded: false, synced_fingerprint: null },
+  ...{ synced_at: null, queued_at: null, updated_at: "2026-01-02T10:00:00.000Z" },
+};
+
 test("a journal of an earlier version is taken over, and a change that comes before the load joins it", async () => {
   const { open, path } = journals();
-  await open().update("a", { state: "synced", posted: true });
-  const { posted, source, cloud_updated_at, post_wish, ...entry } = storedJournal(path).a!;
   const error = {
     code: "profile_handle_required",
     message: "No.",
