@@ -1,5 +1,5 @@
 import { Lane, withTimeLimit } from "#core/common/index.ts";
-import type { Shell, ShellWindow } from "#desktop/shell.ts";
+import type { ShellWindow } from "#desktop/shell.ts";
 import { fontStack } from "#model/captions/fonts.ts";
 import { boxBehind } from "#model/captions/look.ts";
 import { toCssColor } from "#model/colors.ts";
@@ -8,6 +8,7 @@ import { frameAt, type Piece } from "../playing/pieces.ts";
 import { CONCAT_INPUT_ARGUMENTS, concatFileLine, concatList } from "../programs/concatList.ts";
 import type { FilterGraph } from "../programs/filterGraph.ts";
 import { filterNumber } from "../programs/filterText.ts";
+import type { RenderRuntime } from "../programs/runtime.ts";
 import { layOver, type PixelBox } from "./fitPicture.ts";
 import type { SubtitleText } from "./subtitleDocument.ts";
 import type { SubtitleScene } from "./subtitles.ts";
@@ -38,7 +39,7 @@ export class TextPainter {
   private isClosed = false;
   private loading?: Promise<void>;
 
-  constructor(private readonly shell?: Pick<Shell, "createWindow">) {}
+  constructor(private readonly runtime: Pick<RenderRuntime, "shell" | "tools">) {}
 
   close(): void {
     this.isClosed = true;
@@ -89,7 +90,7 @@ export class TextPainter {
   }
 
   private async ask<T>(question: "boxAround" | "picturesOf" | "widthsOf", ...args: unknown[]): Promise<T> {
-    if (this.isClosed) throw new Error("The export has ended.");
+    if (this.isClosed || this.runtime.tools.isStopped) throw new Error("The export has ended.");
     this.loading ??= this.open();
     await this.loading;
     const script = `${question}(${args.map((value) => JSON.stringify(value)).join()})`;
@@ -97,9 +98,10 @@ export class TextPainter {
   }
 
   private async open(): Promise<void> {
-    if (!this.shell) throw new Error("There is no browser to draw texts.");
+    const { shell } = this.runtime;
+    if (!shell) throw new Error("There is no browser to draw texts.");
     const size = { width: 320, height: 240 };
-    this.window = this.shell.createWindow({ title: "Velmora texts", ...size, hiddenPage: true });
+    this.window = shell.createWindow({ title: "Velmora texts", ...size, hiddenPage: true });
     await withTimeLimit(this.window.loadDocument(PAGE), LOAD_TIMEOUT_MS, LATE);
   }
 }

@@ -94,7 +94,7 @@ export async function exportClip(
 
     const draw = async (edit: Piece, files: WorkFiles, pipeline: ExportPipeline, staging: string) => {
       const { includeCameraAudio, quality } = settings;
-      const painter = new TextPainter(runtime.shell);
+      const painter = new TextPainter(runtime);
       const scene = { clip, recording, edit, canvas, camera, includeCameraAudio, files, painter, warnings };
       try {
         const { sound, ...composed } = await design.compose(scene);
