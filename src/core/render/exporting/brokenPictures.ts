@@ -1,5 +1,5 @@
 import type { Video } from "../playing/media.ts";
-import { type Piece, type SourceRange, shotsOf } from "../playing/pieces.ts";
+import { framesShowing, type Piece, type SourceRange, shotsOf } from "../playing/pieces.ts";
 import { playVideo, STAMP_SLACK } from "../playing/playback.ts";
 import { FilterGraph, type WorkFiles } from "../programs/filterGraph.ts";
 import type { MediaTools } from "../programs/mediaTools.ts";
@@ -18,19 +18,20 @@ export async function findBrokenPictures(
   pieces: readonly Piece[],
 ): Promise<SourceRange[]> {
   const bytes = processBytes({ canvas: video.picture, quality: "fast" });
-  const search = async (piece: Piece): Promise<SourceRange[]> => {
+  const search = async (piece: Piece | undefined, groups: SourceRange[]): Promise<SourceRange[]> => {
+    if (!piece) return [];
     const graph = new FilterGraph(files);
     const picture = playVideo(graph, video, piece);
     const decode = [...(await graph.arguments()), "-map", `[${picture}]`, "-f", "null", "-"];
     const { metBrokenPictures } = await tools.encode(bytes, decode, "verify");
     if (!metBrokenPictures) return [];
-    const groups = shownGroups(video, piece);
-    if (groups.length === 1 || piece.frames === 1) return groups;
-    const half = piece.frames >> 1;
-    const second = { firstFrame: piece.firstFrame + half, frames: piece.frames - half };
-    return [...(await search({ ...piece, frames: half })), ...(await search({ ...piece, ...second }))];
+    if (groups.length < 2) return groups;
+    const half = groups.length >> 1;
+    const among = (part: SourceRange[]) =>
+      search(framesShowing(piece, { start: part[0]!.start, end: part.at(-1)!.end }), part);
+    return [...(await among(groups.slice(0, half))), ...(await among(groups.slice(half)))];
   };
-  return (await Promise.all(pieces.map(search))).flat();
+  return (await Promise.all(pieces.map((piece) => search(piece, shownGroups(video, piece))))).flat();
 }
 
 /** From each key frame to the next, as far as the piece shows something of it. */
