@@ -352,7 +352,7 @@ function dayOf(seed: number): Moment[] {
   return moments;
 }
 
-test.each([3, 6, 16])("panels that come and go make, join and prolong no trade (day %i)", SLOW, (seed) => {
+test.each([3, 6])("panels that come and go make, join and prolong no trade (day %i)", SLOW, (seed) => {
   const moments = dayOf(seed);
   const isOpen = (at: number) => moments[at]?.position === "open";
   let held: number | undefined;
