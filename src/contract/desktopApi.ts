@@ -10,7 +10,7 @@ import type { RenderRequirements } from "#model/exporting/renderRequirements.ts"
 import type { Rect } from "#model/geometry.ts";
 import type { GuideSettings } from "#model/guides.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
-import type { AppSettings, CameraDevice, SelectedSource } from "#model/settings.ts";
+import type { AppSettings, CameraDevice, SESSION_CHOICES, SelectedSource } from "#model/settings.ts";
 import type { AccountCommand } from "./account/commands.ts";
 import type { AccountEvent, AccountResult } from "./account/results.ts";
 import type { AccountSection, CloudSyncSummary } from "./account/section.ts";
@@ -165,17 +165,7 @@ export interface RegionPickResult {
 
 export interface StartCaptureInput {
   source: SelectedSource;
-  settings?: Partial<
-    Pick<
-      AppSettings,
-      | "bufferSeconds"
-      | "preRollSeconds"
-      | "postRollSeconds"
-      | "segmentSeconds"
-      | "captureFps"
-      | "microphoneEnabled"
-    >
-  >;
+  settings?: Partial<Pick<AppSettings, keyof typeof SESSION_CHOICES>>;
   region?: Rect;
 }
 

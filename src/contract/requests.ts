@@ -6,7 +6,7 @@ import { maximumPreviewPlaybackRate, needsProxy } from "#model/editing/segmentPr
 import { destinationSchema, exportChoicesSchema } from "#model/exporting/exportSettings.ts";
 import { webcamPlacementSchema } from "#model/geometry.ts";
 import { guideSettingsPatchSchema } from "#model/guides.ts";
-import { cameraDeviceSchema, settingsSchema } from "#model/settings.ts";
+import { cameraDeviceSchema, SESSION_CHOICES, settingsSchema } from "#model/settings.ts";
 import type { RequestKey } from "./desktopApi.ts";
 
 /**
@@ -77,16 +77,7 @@ const settingsPatchSchema = z
 const startCaptureSchema = (platform: string) =>
   z.object({
     source: captureSourceInputSchema(platform),
-    settings: settingsPatchSchema
-      .pick({
-        bufferSeconds: true,
-        preRollSeconds: true,
-        postRollSeconds: true,
-        segmentSeconds: true,
-        captureFps: true,
-        microphoneEnabled: true,
-      })
-      .optional(),
+    settings: settingsPatchSchema.pick(SESSION_CHOICES).optional(),
     region: regionSchema.optional(),
   });
 

@@ -73,4 +73,14 @@ export const settingsSchema = z.object({
 });
 export type AppSettings = z.infer<typeof settingsSchema>;
 
+/** What a session may be started with in place of the settings. */
+export const SESSION_CHOICES = {
+  bufferSeconds: true,
+  preRollSeconds: true,
+  postRollSeconds: true,
+  segmentSeconds: true,
+  captureFps: true,
+  microphoneEnabled: true,
+} as const;
+
 export const DEFAULT_SETTINGS: Readonly<AppSettings> = settingsSchema.parse({});
