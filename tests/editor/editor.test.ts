@@ -313,8 +313,14 @@ test.each<Step>([
   ["the camera's lane removed", () => click("Remove the webcam lane"), ({ webcam }) => webcam, undefined],
   ["and added", () => click(/^Webcam feed The/), ({ webcam }) => webcam, { startSeconds: 0, endSeconds: 40 }],
   [
-    "a typed number",
-    () => page.fill({ role: "spinbutton", name: /^X/ }, "37.5"),
+    "a typed number, after one that was taken back",
+    async () => {
+      const field = { role: "spinbutton", name: /^X/ };
+      await page.fill(field, "12");
+      await keys("Control+z");
+      expect(await page.evaluate("document.activeElement.value")).not.toBe("12");
+      await page.fill(field, "37.5");
+    },
     ({ webcam }) => webcam!.placement!.frame.x,
     0.375,
   ],

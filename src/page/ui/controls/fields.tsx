@@ -136,6 +136,10 @@ export function NumberField({ label, value, min = 0, onChange }: NumberFieldProp
             const typed = event.target.valueAsNumber;
             if (Number.isFinite(typed)) onChange(typed / 100);
           }}
+          onKeyDown={({ key, ctrlKey, metaKey }) => {
+            // Undo and redo bring back another value than the one typed.
+            if ((ctrlKey || metaKey) && key.toLowerCase() === "z") setDraft(undefined);
+          }}
           onBlur={() => setDraft(undefined)}
         />
         <span aria-hidden>%</span>
