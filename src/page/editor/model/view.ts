@@ -1,5 +1,5 @@
 import { clamp } from "#model/clamp.ts";
-import type { ClipMarker, PnlSample } from "#model/clip.ts";
+import type { ClipMarker, ClipRecord, PnlSample } from "#model/clip.ts";
 import type { ClipEditSegmentKind, EditSegment } from "#model/editing/editSegments.ts";
 import {
   EDIT_EPSILON,
@@ -9,6 +9,7 @@ import {
 } from "#model/editing/outputTime.ts";
 import { remember } from "#model/remember.ts";
 import { EM_DASH, formatElapsed, formatShortTimecode } from "#model/tradeFigures.ts";
+import { tradeAt, tradesOf } from "#model/trades.ts";
 import type { EditorState, ElementRange } from "./document.ts";
 import {
   coveredSourceSeconds,
@@ -135,6 +136,19 @@ export function buildTicks(totalSeconds: number): { percent: number; label: stri
     percent: percentOf(index * step, totalSeconds),
     label: formatShortTimecode(index * step),
   }));
+}
+
+/** A reversal's label begins with the ticker, as it was then. */
+const LEADING_TICKER = /^.+? · (?=.+ · )/;
+
+/** Among several trades a moment begins with its trade's number: a ticker would leave no room for what happened. */
+export function momentOf(clip: ClipRecord, { label, offsetSeconds }: ClipMarker) {
+  const trade = tradeAt(clip, offsetSeconds);
+  const number = tradesOf(clip).findIndex(({ id }) => id === trade.id) + 1;
+  const name = label.replace(LEADING_TICKER, "");
+  return clip.merge
+    ? { name: `#${number} ${name}`, fullName: `Trade ${number}, ${trade.symbol}: ${name}` }
+    : { name, fullName: label };
 }
 
 const LANE_SEPARATION_PERCENT = 7;

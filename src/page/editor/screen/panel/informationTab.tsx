@@ -1,5 +1,5 @@
 import { Alert } from "../../../ui/index.ts";
-import { formatTimecode } from "../../model/view.ts";
+import { formatTimecode, momentOf } from "../../model/view.ts";
 import { useClip } from "../context.ts";
 import { Facts, Section } from "./parts.tsx";
 import { tradeFacts } from "./tradeFacts.ts";
@@ -14,11 +14,11 @@ export function InformationTab() {
       <Section title="Events" aside={clip.markers.length}>
         {clip.markers.length > 0 ? (
           <ul className="ce-events">
-            {clip.markers.map(({ id, type, label, offsetSeconds }) => (
-              <li key={id}>
-                <i className="ce-marker" data-type={type} />
-                <span className="vl-truncate">{label}</span>
-                <span className="ce-time">{formatTimecode(offsetSeconds)}</span>
+            {clip.markers.map((marker) => (
+              <li key={marker.id}>
+                <i className="ce-marker" data-type={marker.type} />
+                <span className="vl-truncate">{momentOf(clip, marker).fullName}</span>
+                <span className="ce-time">{formatTimecode(marker.offsetSeconds)}</span>
               </li>
             ))}
           </ul>

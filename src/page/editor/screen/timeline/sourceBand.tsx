@@ -1,26 +1,11 @@
 import { useMemo } from "react";
-import type { ClipMarker, ClipRecord } from "#model/clip.ts";
 import { formatShortTimecode } from "#model/tradeFigures.ts";
-import { tradeAt, tradesOf } from "#model/trades.ts";
 import { formatPnl } from "../../../logic/formats.ts";
-import { buildPnlCurve, fitChip, formatTimecode, placeMarkers } from "../../model/view.ts";
+import { buildPnlCurve, fitChip, formatTimecode, momentOf, placeMarkers } from "../../model/view.ts";
 import { useClip, useEdit } from "../context.ts";
 
 const LANE_PX = 21;
 const CURVE_ROOM_PX = 34;
-
-/** A reversal's label begins with the ticker, as it was then. */
-const LEADING_TICKER = /^.+? · (?=.+ · )/;
-
-/** Among several trades a moment begins with its trade's number: a ticker would leave no room for what happened. */
-function momentOf(clip: ClipRecord, { label, offsetSeconds }: ClipMarker) {
-  const trade = tradeAt(clip, offsetSeconds);
-  const number = tradesOf(clip).findIndex(({ id }) => id === trade.id) + 1;
-  const name = label.replace(LEADING_TICKER, "");
-  return clip.merge
-    ? { name: `#${number} ${name}`, fullName: `Trade ${number}, ${trade.symbol}: ${name}` }
-    : { name, fullName: label };
-}
 
 function usePlacedMarkers() {
   const duration = useEdit((state) => state.sourceDurationSeconds);
@@ -87,15 +72,16 @@ export function SourceBand() {
 
 /** The moments that the cut keeps, where they play. */
 export function RulerMarkers() {
+  const clip = useClip();
   return usePlacedMarkers().map(
-    ({ id, type, label, outputPercent }) =>
-      outputPercent !== undefined && (
+    (marker) =>
+      marker.outputPercent !== undefined && (
         <i
-          key={id}
+          key={marker.id}
           className="ce-marker"
-          title={label}
-          data-type={type}
-          style={{ left: `${outputPercent}%` }}
+          title={momentOf(clip, marker).fullName}
+          data-type={marker.type}
+          style={{ left: `${marker.outputPercent}%` }}
         />
       ),
   );
