@@ -562,7 +562,7 @@ test("a broken recording and a save that fails say so, and the edit stays", asyn
   await click("Export");
   expect(await page.has({ role: "dialog" })).toBe(false);
   await click("Clip library");
-  await page.waitForText("Edit not saved");
+  await page.waitForText("Edit of GC not saved");
 
   rmSync(userData, { recursive: true });
   renameSync(`${userData}.kept`, userData);

@@ -189,7 +189,7 @@ test("an edit that cannot be saved outlives the screen, and is saved when it can
 
   void document.close();
   await pass(SAVE_MS);
-  expect(toastTitles()).toEqual(["Edit not saved"]);
+  expect(toastTitles()).toEqual([`Edit of ${core.clip.symbol} not saved`]);
   expect(ClipDocument.of(core.clip).state.segments).toHaveLength(3);
   core.refusal = "";
   await pass(11_000);
