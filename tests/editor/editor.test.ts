@@ -492,8 +492,12 @@ describe("by the keyboard alone", () => {
   ])("%s is one step, undone and redone", isOneStep(keyed));
 });
 
-test("Auto Edit is offered for reverting until the next edit", async () => {
+test("Auto Edit is offered for reverting until the next edit; nothing plays behind its dialog", async () => {
   await openInEditor(page, played);
+  await click("Play");
+  await click("Auto Edit");
+  await page.waitFor("the pause", () => document.querySelector("[aria-label=Play]"));
+  await click("Cancel");
   const runAutoEdit = async () => {
     await click("Auto Edit");
     await click(/^Custom/);

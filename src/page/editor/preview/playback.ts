@@ -92,13 +92,21 @@ export class Playback {
   }
 
   toggle(): void {
+    if (this.store.getState().playing) this.pause();
+    else this.play();
+  }
+
+  private play(): void {
     const { host } = this;
-    const { playing } = this.store.getState();
     if (!this.source) return;
-    if (!playing && host.state.playheadOutputSeconds >= outputDurationSeconds(host.state.segments))
-      host.seek(0);
-    if (playing) this.readClock();
-    this.setPlaying(!playing);
+    if (host.state.playheadOutputSeconds >= outputDurationSeconds(host.state.segments)) host.seek(0);
+    this.setPlaying(true);
+  }
+
+  pause(): void {
+    if (!this.store.getState().playing) return;
+    this.readClock();
+    this.setPlaying(false);
   }
 
   /** The picture and the playhead's marks follow a hand at once; the document, and with it every text, a moment later. */
