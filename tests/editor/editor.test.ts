@@ -496,7 +496,7 @@ test("Auto Edit is offered for reverting until the next edit; nothing plays behi
   await openInEditor(page, played);
   await click("Play");
   await click("Auto Edit");
-  await page.waitFor("the pause", () => document.querySelector("[aria-label=Play]"));
+  await page.waitFor("the pause", () => document.querySelector("[aria-label=Play]") !== null);
   await click("Cancel");
   const runAutoEdit = async () => {
     await click("Auto Edit");

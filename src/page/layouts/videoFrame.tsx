@@ -74,7 +74,8 @@ async function takeFrame(address: string, atSeconds: number): Promise<HTMLCanvas
     video.onloadeddata = video.onseeked = look;
     video.onerror = () => resolve(false);
   });
-  if (!found) return undefined;
+  // A video can lose its picture again before it is drawn; a picture without a size would end the whole window.
+  if (!found || !video.videoWidth) return undefined;
   const height = Math.round((STILL_WIDTH * video.videoHeight) / video.videoWidth);
   const canvas = Object.assign(document.createElement("canvas"), { width: STILL_WIDTH, height });
   canvas.getContext("2d")?.drawImage(video, 0, 0, STILL_WIDTH, height);
