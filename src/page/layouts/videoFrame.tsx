@@ -64,9 +64,10 @@ function sharedFrame(address: string, atSeconds: number) {
 async function takeFrame(address: string, atSeconds: number): Promise<HTMLCanvasElement | undefined> {
   const video = Object.assign(document.createElement("video"), { src: address, currentTime: atSeconds });
   const found = await new Promise<boolean>((resolve) => {
-    // On a busy computer the video finds its moment before there is a picture to draw.
+    // On a busy computer these come in any order: the moment, the picture, and the size that it is drawn by.
     let presented = false;
-    const look = () => presented && !video.seeking && resolve(true);
+    const look = () =>
+      presented && !video.seeking && video.readyState >= video.HAVE_CURRENT_DATA && resolve(true);
     video.requestVideoFrameCallback(() => {
       presented = true;
       look();
@@ -74,8 +75,7 @@ async function takeFrame(address: string, atSeconds: number): Promise<HTMLCanvas
     video.onloadeddata = video.onseeked = look;
     video.onerror = () => resolve(false);
   });
-  // A video can lose its picture again before it is drawn; a picture without a size would end the whole window.
-  if (!found || !video.videoWidth) return undefined;
+  if (!found) return undefined;
   const height = Math.round((STILL_WIDTH * video.videoHeight) / video.videoWidth);
   const canvas = Object.assign(document.createElement("canvas"), { width: STILL_WIDTH, height });
   canvas.getContext("2d")?.drawImage(video, 0, 0, STILL_WIDTH, height);
