@@ -128,8 +128,8 @@ const hasHue = ({ line }: Entry, from: number, to: number): boolean => {
 };
 export const isGreen = (entry: Entry): boolean => hasHue(entry, 80, 185);
 export const isBlue = (entry: Entry): boolean => hasHue(entry, 195, 290);
-/** Red is also the colour of a short position, whose size has a sign. */
+/** Red is also the colour of a short position, whose size has a sign. A level at the entry makes nothing. */
 export const hasLevelColour = (entry: Entry): boolean =>
-  entry.amount > 0
-    ? isGreen(entry)
-    : hasHue(entry, 20, 60) || (entry.size! > 0 && (hasHue(entry, 0, 20) || hasHue(entry, 330, 360)));
+  (entry.amount >= 0 && isGreen(entry)) ||
+  (entry.amount <= 0 &&
+    (hasHue(entry, 20, 60) || (entry.size! > 0 && (hasHue(entry, 0, 20) || hasHue(entry, 330, 360)))));
