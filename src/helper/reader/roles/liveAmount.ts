@@ -58,6 +58,8 @@ export function evidenceFor(
     ...worthsOfOne(row, axis, symbol),
     ...worthByLevels(row, others, axis),
   ]);
+  // A notification of a trade at the last price, on its line.
+  if (namesPrice && ways.length === 0 && axis.tags.length > 0 && moves.length > 0) return measured || -1;
   // The position's own tag hides that of the price, and a level so near to its entry would have the position beside it.
   const heightsTo = (place: number) => Math.abs(place - y) / axis.textHeight;
   const [move] = moves;
@@ -66,8 +68,7 @@ export function evidenceFor(
     [move.low, move.high].every((way) => heightsTo(axis.yOf(entry + way)) < TAG_HEIGHT) &&
     neighbours.every((line) => heightsTo(line) > TAG_HEIGHT * 2);
   if (isFresh) return measured + 1;
-  // A notification of a trade at the last price, on its line.
-  if (ways.length === 0) return measured || (namesPrice && axis.tags.length > 0 && moves.length > 0 ? -1 : 0);
+  if (ways.length === 0) return measured;
   const isContradicted =
     ways.every((way) => way * size * amount < 0) ||
     (moves.length > 0 && !ways.some((way) => fits(way, moves)));
