@@ -218,6 +218,11 @@ test.each([
   expect(observation.detected).toBe(isExact(observation, truth));
 });
 
+test("a loss keeps its minus where its red is nearly that of the line", () => {
+  const { picture, truth } = generateChart(3001, { trade: 1 });
+  expect(isExact(readChart({ picture }, reader).observation, truth)).toBe(true);
+});
+
 test("most of a row's places may lie under a crosshair", SLOW, () => {
   const scans = [0.1, 0.3, 0.5, 0.7, 0.9].flatMap((crosshair) =>
     seeds(0, 6).map((seed) => {

@@ -182,11 +182,12 @@ function mayBeLineEnd(picture: Surface, cell: Cell, line: Line, isSize: boolean)
   const hasLineColour = (colour: Colour) => contrast(colour, line.colour) <= 40;
   // A dotted line is paler than its label, on which it would not show.
   if (!cell.text.startsWith("-") || contrast(cell.ground, line.colour) <= 60) return false;
-  if (!hasLineColour(picture.at(cell.left + 1, Math.floor(line.y)))) return false;
+  const stroke = picture.at(cell.left + 1, Math.floor(line.y));
+  if (!hasLineColour(stroke)) return false;
   if (!isSize) {
     const y = Math.floor(line.y - size * 0.3);
     const digits = Array.from({ length: size * 3 }, (_, step) => picture.at(cell.left + step, y));
-    return !digits.some((colour) => alike(colour, line.colour));
+    return !digits.some((colour) => alike(colour, stroke));
   }
   const columns = Array.from({ length: size * 2 }, (_, step) => (isInk(cell.left + step) ? "#" : " "));
   const [gap = ""] = / +/.exec(columns.join("").trimStart()) ?? [];
