@@ -435,3 +435,11 @@ test("a position ends although the chart has been given other colours meanwhile"
   const moments = [...times(2, {}), ...times(4, { position: "none", isRecoloured: true })];
   for (const seed of [0, 2, 5]) expect(watch(seed, moments).at(-1)).toEqual([0, 5]);
 });
+
+test("a position ends although the chart's times are taken for a row on the border of the lowest label", () => {
+  const moments = [...times(2, { trade: 1 }), ...times(4, { trade: 1, position: "none" })];
+  expect(watch(3020, moments)).toEqual([
+    [1, 1],
+    [0, 5],
+  ]);
+});

@@ -67,7 +67,9 @@ export function lookFor(
   if (entryPrice !== undefined && !axis) return { isGone: false };
   const y = placeOf({ price: entryPrice, y: line.y }, axis);
   const positionOffScreen = isOutOfSight(held, axis);
+  // The times below the chart may seem to stand on the border of its lowest label.
   const mayBeIt = (row: Row) =>
+    (!axis || row.top < axis.bottom) &&
     alike(row.line.colour, line.colour) &&
     row.line.isSolid === line.isSolid &&
     typeof row.label === "string" &&
