@@ -8,7 +8,7 @@ import { exportEncoder, pictureArguments } from "../programs/encodeArguments.ts"
 import { FilterGraph, type WorkFiles } from "../programs/filterGraph.ts";
 import type { MediaTools, ProgressListener } from "../programs/mediaTools.ts";
 import type { RenderRuntime } from "../programs/runtime.ts";
-import { stillSecond, writeStillAt } from "../recording/stills.ts";
+import { drawStill, stillSecond } from "../recording/stills.ts";
 import { chunkProcesses, processBytes, threadsFor } from "./chunkProcesses.ts";
 
 /**
@@ -86,33 +86,38 @@ export async function runExport(
   const encoder = run.encoder ?? exportEncoder(quality, { hardware });
   const cut = run.isSequence ? cutBetweenFiles : cutIntoChunks;
   const chunks = pipeline === "chunked" ? cut(edit, chunkProcesses(run)) : [edit];
-  if (chunks.length > 1) return renderChunked(runtime, run, chunks, encoder);
-  const { metBrokenPictures } = await renderInOnePass(tools, run, encoder);
-  const still = await takeStill(runtime, run, edit, run.outputPath);
-  return { still, broken: metBrokenPictures ? [edit] : [] };
+  const [broken, still] = await whenAllEnded([
+    chunks.length > 1 ? renderChunked(tools, run, chunks, encoder) : renderInOnePass(tools, run, encoder),
+    run.isSequence ? undefined : takeStill(runtime, run),
+  ]);
+  return { still, broken };
 }
 
-/** Counted from the piece's first frame; it may lie outside the piece. */
-const stillFrame = ({ edit }: ExportRun, piece: Piece): number =>
-  Math.floor(stillSecond(pieceSeconds(edit)) * piece.frameRate) - piece.firstFrame;
-
-async function takeStill(runtime: RenderRuntime, run: ExportRun, piece: Piece, path: string) {
-  if (run.isSequence) return undefined;
-  const second = stillFrame(run, piece) / piece.frameRate;
-  return writeStillAt(runtime, path, second, run.files.pathOf("still.jpg")).catch(() => undefined);
+/** Drawn beside the video, as nobody should wait for it at the end. */
+async function takeStill(runtime: RenderRuntime, { edit, files, picture }: ExportRun) {
+  const firstFrame = Math.floor(stillSecond(pieceSeconds(edit)) * edit.frameRate);
+  const graph = new FilterGraph(files, 1);
+  const drawn = picture(graph, { ...edit, firstFrame, frames: 1 });
+  return drawStill(runtime, graph, drawn, files.pathOf("still.jpg")).catch(() => undefined);
 }
 
 /** A sequence is decoded by as many programs as it has files. */
 const SEQUENCE_DECODER_THREADS = 2;
 
-async function renderInOnePass(tools: MediaTools, run: ExportRun, encoder: readonly string[]) {
+async function renderInOnePass(
+  tools: MediaTools,
+  run: ExportRun,
+  encoder: readonly string[],
+): Promise<Piece[]> {
   const { edit, files, outputPath } = run;
   const graph = new FilterGraph(files, run.isSequence ? SEQUENCE_DECODER_THREADS : undefined);
   const soundPath = await run.sound?.();
   const picture = drawAndEncode(graph, run, edit, encoder);
   const sound = soundPath ? ["-map", `${graph.input(soundPath)}:a:0`, "-c:a", "copy"] : [];
   const args = [...(await graph.arguments()), ...picture, ...sound, "-movflags", "+faststart", outputPath];
-  return tools.encode(processBytes(run), args, "render", pieceSeconds(edit), run.onProgress);
+  const bytes = processBytes(run);
+  const { metBrokenPictures } = await tools.encode(bytes, args, "render", pieceSeconds(edit), run.onProgress);
+  return metBrokenPictures ? [edit] : [];
 }
 
 function drawAndEncode(
@@ -125,21 +130,18 @@ function drawAndEncode(
     [run.picture(graph, piece)],
     [`trim=end_frame=${piece.frames}`, "setpts=PTS-STARTPTS"],
   );
-  // With a key frame there, the export's still is found without decoding seconds of it.
-  const keyFrame = ["-force_key_frames", `expr:eq(n,${stillFrame(run, piece)})`];
-  return pictureArguments(drawn, [...encoder, ...keyFrame], piece.frameRate, run.colors);
+  return pictureArguments(drawn, encoder, piece.frameRate, run.colors);
 }
 
 /** Share of the progress that the chunks make up; joining them, which only copies, is the rest. */
 const CHUNK_PROGRESS_SHARE = 0.95;
 
 async function renderChunked(
-  runtime: RenderRuntime,
+  tools: MediaTools,
   run: ExportRun,
   chunks: readonly Piece[],
   encoder: readonly string[],
-): Promise<FinishedRun> {
-  const { tools } = runtime;
+): Promise<Piece[]> {
   const { edit, files, outputPath, onProgress } = run;
   const [{ entries, broken }, soundPath] = await whenAllEnded([
     renderChunks(tools, run, chunks, encoder),
@@ -151,15 +153,10 @@ async function renderChunked(
     ...[...CONCAT_INPUT_ARGUMENTS, "-i", manifest, ...(soundPath ? ["-i", soundPath] : [])],
     ...["-c", "copy", "-movflags", "+faststart", outputPath],
   ];
-  const joining = tools.runFfmpeg(args, "assemble", pieceSeconds(edit), ({ ratio, ...progress }) =>
+  await tools.runFfmpeg(args, "assemble", pieceSeconds(edit), ({ ratio, ...progress }) =>
     onProgress?.({ ...progress, ratio: CHUNK_PROGRESS_SHARE + (1 - CHUNK_PROGRESS_SHARE) * ratio }),
   );
-  const withStill = chunks.findLastIndex((chunk) => stillFrame(run, chunk) >= 0);
-  const [still] = await whenAllEnded([
-    takeStill(runtime, run, chunks[withStill]!, entries[withStill]!.path),
-    joining,
-  ]);
-  return { still, broken };
+  return broken;
 }
 
 /** Fails only when nothing runs any more that could write into the working folder. */

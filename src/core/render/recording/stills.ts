@@ -27,7 +27,7 @@ export const stillSecond = (durationSeconds: number): number =>
   Math.max(0, Math.min(durationSeconds / 2, durationSeconds - END_MARGIN_SECONDS));
 
 /** The still of a video that has a frame at every moment, as an export does; none when ffmpeg finds no frame. */
-export function writeStillAt(
+function writeStillAt(
   runtime: RenderRuntime,
   videoPath: string,
   second: number,
@@ -63,9 +63,19 @@ async function writeRecordedStill(
   return inWorkingFolder(runtime, "thumbnail", async (folder) => {
     const graph = new FilterGraph(new WorkFiles(folder), 1);
     const oneFrame = placeOnOutput([{ start: second, end: second + 1, speed: 1 }], 1);
-    const still = graph.chain([playVideo(graph, video, oneFrame, { region })], [TO_JPEG]);
-    return writeStill(runtime, [...(await graph.arguments()), "-map", `[${still}]`], destinationPath);
+    return drawStill(runtime, graph, playVideo(graph, video, oneFrame, { region }), destinationPath);
   });
+}
+
+/** The still of the first frame that the graph draws. */
+export async function drawStill(
+  runtime: RenderRuntime,
+  graph: FilterGraph,
+  frames: string,
+  destinationPath: string,
+): Promise<string | undefined> {
+  const still = graph.chain([frames], ["trim=end_frame=1", "setpts=PTS-STARTPTS", TO_JPEG]);
+  return writeStill(runtime, [...(await graph.arguments()), "-map", `[${still}]`], destinationPath);
 }
 
 async function writeStill(
