@@ -18,9 +18,9 @@ import { defaultSpawn, type ProcessSpawner, SILENCE_CHECK_MS } from "./programs/
 import { MediaTools, type ProgressListener } from "./programs/mediaTools.ts";
 import type { RenderRuntime } from "./programs/runtime.ts";
 import { type CameraPart, cutCamera, joinCameras } from "./recording/cameraCut.ts";
-import { type ClipPreview, type MadeMedia, materializeClipPreview } from "./recording/clipPreview.ts";
+import { type ClipPreview, materializeClipPreview } from "./recording/clipPreview.ts";
 import { joinByCopy, probeClipSource } from "./recording/recordingJoin.ts";
-import { SegmentProxies } from "./recording/segmentProxy.ts";
+import { type MadeProxy, SegmentProxies } from "./recording/segmentProxy.ts";
 import { createClipThumbnail } from "./recording/stills.ts";
 import type { RenderStage } from "./renderFailure.ts";
 
@@ -117,7 +117,7 @@ export class RenderService {
     destinationPath: string,
     onProgress?: ProgressListener,
     signal?: AbortSignal,
-  ): Promise<MadeMedia> {
+  ): Promise<MadeProxy> {
     return this.proxies.materialize(clip, segment, destinationPath, onProgress, signal);
   }
 

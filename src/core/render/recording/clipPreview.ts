@@ -1,23 +1,21 @@
 import type { ClipRecord } from "#model/clip.ts";
 import type { SourceRange } from "../playing/pieces.ts";
-import type { MediaProbe } from "../programs/mediaProbe.ts";
 import { inWorkingFolder, placeWhenComplete, type RenderRuntime } from "../programs/runtime.ts";
 import { RenderFailure } from "../renderFailure.ts";
 import { examineFootage } from "./intactFootage.ts";
 import { groupSegmentsByInitialization } from "./recordingGroups.ts";
 import { joinRecording } from "./recordingJoin.ts";
 
-export interface MadeMedia {
+export interface ClipPreview {
   path: string;
-  probe: MediaProbe;
-}
-
-export interface ClipPreview extends MadeMedia {
   /** Source seconds in which its picture stands still, because their footage is damaged or gone. */
   lostFootage: SourceRange[];
 }
 
-/** The whole recording as one playable file, at its captured size and timed in source seconds. */
+/**
+ * The whole recording as one playable file, at its captured size and timed in source seconds. Someone waits for it to
+ * open, and every picture of the footage has been checked, so the file is not measured once more.
+ */
 export async function materializeClipPreview(
   runtime: RenderRuntime,
   clip: ClipRecord,
@@ -26,11 +24,8 @@ export async function materializeClipPreview(
   if (!clip.segments?.length)
     throw new RenderFailure("validate", "This clip has no recorded media to preview.");
   const footage = await examineFootage(groupSegmentsByInitialization(clip.segments));
-  const probe = await inWorkingFolder(runtime, "preview", (folder) =>
-    placeWhenComplete(destinationPath, async (staging) => {
-      await joinRecording(runtime, footage, folder, staging);
-      return runtime.tools.probe(staging, "The clip preview");
-    }),
+  await inWorkingFolder(runtime, "preview", (folder) =>
+    placeWhenComplete(destinationPath, (staging) => joinRecording(runtime, footage, folder, staging)),
   );
-  return { path: destinationPath, probe, lostFootage: footage.lost };
+  return { path: destinationPath, lostFootage: footage.lost };
 }

@@ -21,8 +21,8 @@ test("footage joins without holes after a recorder's restart and over lost fragm
   const restarted = await recordFootage(at("restarted"));
   const later = { ...restarted[2]!, startedAt: 1_020, endedAt: 1_022 };
   const clip = testClip([later, first, second, fourth], [played(0, 8)]);
-  const { path, probe } = await service.materializeClipPreview(clip, at("clip", "preview.mp4"));
-  expect(probe.durationSeconds).toBeCloseTo(8, 1);
+  const { path } = await service.materializeClipPreview(clip, at("clip", "preview.mp4"));
+  expect((await service.probe(path)).durationSeconds).toBeCloseTo(8, 1);
   const seen = await Promise.all([1, 3, 5, 7].map((seconds) => sourceSecondAt(path, seconds)));
   expect(seen.map(Math.round)).toEqual([1, 3, 7, 5]);
   expect(await readdir(at("clip"))).toEqual(["preview.mp4"]);

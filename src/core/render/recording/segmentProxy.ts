@@ -8,10 +8,15 @@ import { playVideo } from "../playing/playback.ts";
 import { pictureArguments, x264Arguments } from "../programs/encodeArguments.ts";
 import { FilterGraph, WorkFiles } from "../programs/filterGraph.ts";
 import { assertSafeAbsoluteMediaPath, assertSafeAbsoluteMp4Path } from "../programs/mediaPaths.ts";
+import type { MediaProbe } from "../programs/mediaProbe.ts";
 import type { ProgressListener } from "../programs/mediaTools.ts";
 import { inWorkingFolder, placeWhenComplete, type RenderRuntime } from "../programs/runtime.ts";
 import { RenderFailure } from "../renderFailure.ts";
-import type { MadeMedia } from "./clipPreview.ts";
+
+export interface MadeProxy {
+  path: string;
+  probe: MediaProbe;
+}
 
 /** Makes single segments of an edit, already at their speed, for a player that cannot play so fast. */
 export class SegmentProxies {
@@ -26,7 +31,7 @@ export class SegmentProxies {
     destinationPath: string,
     onProgress?: ProgressListener,
     signal?: AbortSignal,
-  ): Promise<MadeMedia> {
+  ): Promise<MadeProxy> {
     const tools = this.runtime.tools.during({ isWatched: true, signal });
     if (!rawPath)
       throw new RenderFailure(
