@@ -15,8 +15,11 @@ const needsElectron = name === "conformance" || (name !== "service" && runsInEle
 const electron = needsElectron ? installElectron() : undefined;
 await build();
 
-if (name === "main" && process.platform === "linux" && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY)
-  console.log("There is no display here: Velmora runs without a window until you press Ctrl+C.");
+if (name === "main" && process.platform === "linux") {
+  console.log('Velmora cannot record on Linux. To see a trade become a clip, run "npm run demo".');
+  if (!process.env.DISPLAY && !process.env.WAYLAND_DISPLAY)
+    console.log("There is no display here: Velmora runs without a window until you press Ctrl+C.");
+}
 
 const inElectron = electron && { main: "electron", conformance: "conformance" }[name];
 const script = join(root, "dist/node", `${inElectron ?? name}.js`);

@@ -97,6 +97,15 @@ test("when Chromium finds no sandbox, the application says which package brings 
   rmSync(home, { recursive: true });
 });
 
+test("when no display answers, the application says which, and how to start without one", async () => {
+  const application = await startApplication({ display: ":7777" });
+  expect(await application.ended).toBe(1);
+  expect(application.output).toMatch(
+    /^Velmora cannot open its window: no display answers at DISPLAY=:7777\./,
+  );
+  expect(application.output).toContain('put "env -u DISPLAY" before the command.');
+});
+
 test("when the user's folder cannot be used, the application says so", async () => {
   const application = await startApplication({ home: "/dev/null/home" });
   expect(await application.ended).toBe(1);

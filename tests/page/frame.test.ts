@@ -124,6 +124,19 @@ describe("a guided tour", () => {
     await expect.poll(focusedId).toBe("velmora-tutorial-panel");
   });
 
+  test("leads to no session where nothing can be recorded", async () => {
+    await open({
+      prepare: (stub) => {
+        stub.boot.nativeEngine.backend.supportsCapture = false;
+      },
+    });
+    await button("Continue without an account").click();
+    await panel().getByRole("heading", { name: "Your latest clips" }).waitFor();
+    await panel().getByText("1 / 2").waitFor();
+    await button("Capture setup").first().click();
+    await button("Replay page tutorial").waitFor({ state: "detached" });
+  });
+
   test("of the source picker is skipped by Escape, which leaves the picker open", async () => {
     await open({ inWorkspace: true });
     await button("Start session").click();

@@ -267,13 +267,12 @@ function openApplication(
 /** Without ffmpeg no clip can be cut: an installed build that lacks it says so and ends. */
 function findMediaPrograms(shell: Shell): { ffmpegPath: string; ffprobePath: string } | undefined {
   const { platform, packaged, resourcesPath } = shell.info;
-  const { ffmpeg, ffprobe, problems, warnings } = resolveMediaBinaries({
+  const { ffmpeg, ffprobe, problems } = resolveMediaBinaries({
     platform,
     arch: process.arch,
     packaged,
     resourcesPath,
   });
-  for (const warning of warnings) console.warn(`[binaries] ${warning}`);
   if (ffmpeg.path && ffprobe.path) return { ffmpegPath: ffmpeg.path, ffprobePath: ffprobe.path };
   const missing = problems.join("\n\n");
   console.error(`[binaries] ${missing}`);

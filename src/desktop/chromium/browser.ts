@@ -8,6 +8,7 @@ import { type DevtoolsEvent, DevtoolsPipe } from "./devtoolsPipe.ts";
 
 const CLOSE_WAIT_MS = 3000;
 const OPEN_WAIT_MS = 60_000;
+const COMPLAINTS_LENGTH = 4000;
 
 export interface BrowserOptions {
   program: string;
@@ -92,8 +93,8 @@ export class Browser {
   private lastWindow = 0;
   private firstPage?: Promise<OpenedPage>;
   private closing = false;
-  /** The last line that Chromium wrote about its troubles. */
-  complaint?: string;
+  /** The end of what Chromium wrote about its troubles. */
+  complaints = "";
   /** Settles when the process has ended; the reason is absent when we ended it. */
   readonly ended: Promise<string | undefined>;
 
@@ -116,8 +117,7 @@ export class Browser {
       env: { ...DARK_THEME, ...process.env },
     });
     this.process.stderr?.setEncoding("utf8").on("data", (text: string) => {
-      const lines = text.trim().split("\n");
-      this.complaint = lines.at(-1)?.replace(/^\[[^\]]*\] /, "");
+      this.complaints = (this.complaints + text).slice(-COMPLAINTS_LENGTH);
     });
     const [, , , output, input] = this.process.stdio;
     this.pipe = new DevtoolsPipe(output as Writable, input as Readable, (event) => this.dispatch(event));

@@ -6,7 +6,16 @@ const PROFILE_WAIT_MS = 5000;
 const ANSWER_WAIT_MS = 60_000;
 const TRY_AGAIN_MS = 250;
 const NOT_STARTED = "Chromium, which shows Velmora's windows, did not start.";
-const SANDBOX_MISSING = `${NOT_STARTED} It finds no sandbox: install the package chromium-sandbox and start Velmora again.`;
+
+/** What Chromium complains of when another try would not help, and what its user can do. */
+function remedyFor(complaints: string): string | undefined {
+  if (complaints.includes("No usable sandbox"))
+    return `${NOT_STARTED} It finds no sandbox: install the package chromium-sandbox and start Velmora again.`;
+  if (complaints.includes("Missing X server")) {
+    const name = process.env.DISPLAY ? "DISPLAY" : "WAYLAND_DISPLAY";
+    return `Velmora cannot open its window: no display answers at ${name}=${process.env[name]}. Start it from a terminal on the desktop, or without a window: put "env -u ${name}" before the command.`;
+  }
+}
 
 /** What Chromium calls each permission. It refuses names that its version does not know. */
 const PERMISSIONS: Record<PagePermission, string[]> = {
@@ -98,9 +107,12 @@ export class ChromiumSession implements PageSession {
       }
       const reason = await browser.ended;
       await sleep(TRY_AGAIN_MS);
-      if (browser.complaint?.startsWith("No usable sandbox")) throw new Error(SANDBOX_MISSING);
+      const remedy = remedyFor(browser.complaints);
+      if (remedy) throw new Error(remedy);
       if (Date.now() > end)
-        throw new Error(`${NOT_STARTED} (${reason ? (browser.complaint ?? reason) : "It did not answer."})`);
+        throw new Error(
+          `${NOT_STARTED} (${reason ? lastLine(browser.complaints) || reason : "It did not answer."})`,
+        );
     }
     throw new Error("Chromium was stopped while it started.");
   }
@@ -144,6 +156,13 @@ export class ChromiumSession implements PageSession {
     await Promise.allSettled([...loopback, ...decisions].map(set));
   }
 }
+
+const lastLine = (complaints: string) =>
+  complaints
+    .trim()
+    .split("\n")
+    .at(-1)!
+    .replace(/^\[[^\]]*\] /, "");
 
 /** One that stays silent is ended. */
 async function answers(browser: Browser): Promise<boolean> {

@@ -38,7 +38,6 @@ export interface MediaBinaries {
   ffmpeg: BinaryResolution;
   ffprobe: BinaryResolution;
   problems: string[];
-  warnings: string[];
 }
 
 type Candidate = { type: "file" | "package-file" | "package-export"; path: string };
@@ -84,7 +83,6 @@ export function resolveMediaBinaries(lookup: BinaryLookup): MediaBinaries {
     ffmpeg,
     ffprobe,
     problems: [ffmpeg.problem, ffprobe.problem].filter((problem) => problem !== undefined),
-    warnings: [ffmpeg.warning, ffprobe.warning].filter((warning) => warning !== undefined),
   };
 }
 

@@ -28,7 +28,8 @@ export function TutorialProvider(props: TutorialProviderProps) {
 function AccountTutorial({ accountId, page, captureActive, suspended, children }: TutorialProviderProps) {
   const [older] = useState(() => readTutorialProgress(browserStorage(), accountId));
   const stored = useVelmoraStore((state) => state.boot?.settings.guides.tutorials[accountId] ?? NO_PROGRESS);
-  const screen = useScreen(page);
+  const canRecord = useVelmoraStore((state) => state.boot?.nativeEngine.backend.supportsCapture ?? true);
+  const screen = useScreen(page, canRecord);
   const [saving, setSaving] = useState(false);
   const [problem, setProblem] = useState<string>();
   const saveUnderWay = useRef(false);
@@ -82,7 +83,7 @@ function AccountTutorial({ accountId, page, captureActive, suspended, children }
   };
 
   return (
-    <TutorialContext value={{ active: target !== undefined, replay }}>
+    <TutorialContext value={{ active: target !== undefined, replay, hasSteps: screen?.targets.length !== 0 }}>
       {children}
       {screen && target && (
         <TutorialPanel

@@ -32,14 +32,14 @@ const WATCHED_ATTRIBUTES = [
 ];
 
 /** What the tour can point at now. Looks again, once a frame at most, whenever the page moves or changes. */
-export function useScreen(page: TutorialId): Screen | undefined {
+export function useScreen(page: TutorialId, canRecord: boolean): Screen | undefined {
   const [screen, setScreen] = useState<Screen>();
 
   useEffect(() => {
     let frame = 0;
     const scan = () => {
       frame = 0;
-      const next = readScreen(page);
+      const next = readScreen(page, canRecord);
       setScreen((previous) => (previous && sameScreen(previous, next) ? previous : next));
     };
     const scanSoon = () => {
@@ -73,7 +73,7 @@ export function useScreen(page: TutorialId): Screen | undefined {
       for (const event of events) window.removeEventListener(event, scanSoon, true);
       window.removeEventListener("scroll", followTargets, true);
     };
-  }, [page]);
+  }, [page, canRecord]);
 
   return screen?.page === page ? screen : undefined;
 }
@@ -81,7 +81,7 @@ export function useScreen(page: TutorialId): Screen | undefined {
 const isTourLayer = (node: Node) =>
   node instanceof Element && node.closest("[data-tutorial-ui='true']") !== null;
 
-function readScreen(page: TutorialId): Screen {
+function readScreen(page: TutorialId, canRecord: boolean): Screen {
   const surface = (name: string) => firstVisible(`[data-tour-surface="${name}"]`);
   const sourcePicker = surface("source-picker");
   const tutorial = sourcePicker ? "source-picker" : surface("layout-editor") ? "layout-editor" : page;
@@ -89,7 +89,7 @@ function readScreen(page: TutorialId): Screen {
     page,
     tutorial,
     targets: TUTORIALS[tutorial].steps.flatMap((step, index) => {
-      const element = firstVisible(step.target);
+      const element = step.forRecording && !canRecord ? undefined : firstVisible(step.target);
       if (!element) return [];
       const { left, top, width, height } = element.getBoundingClientRect();
       return width < 1 || height < 1 ? [] : [{ index, element, left, top, width, height }];
