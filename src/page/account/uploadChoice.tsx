@@ -1,6 +1,6 @@
 import { Clapperboard, Film } from "lucide-react";
 import { type ReactNode, useState } from "react";
-import { captureTime } from "../logic/clipFacts.ts";
+import { captureTime, tickerOf } from "../logic/clipFacts.ts";
 import { type UploadSource, useAccountStore, useVelmoraStore } from "../store/index.ts";
 import { toast } from "../store/toasts.ts";
 import { Alert, Button, Dialog } from "../ui/index.ts";
@@ -69,7 +69,7 @@ function UploadChoiceDialog({ clipId }: { clipId: string }) {
       <div className="cloud-options">
         {clip && (
           <p>
-            <strong>{clip.symbol}</strong> <span className="vl-muted">{captureTime(clip)}</span>
+            <strong>{tickerOf(clip)}</strong> <span className="vl-muted">{captureTime(clip)}</span>
           </p>
         )}
         {option(
@@ -100,5 +100,5 @@ async function upload(clipId: string, source: UploadSource) {
   if (outcome?.ok !== false) outcome = await uploadClip(clipId, source);
   const clip = useVelmoraStore.getState().boot?.clips.find(({ id }) => id === clipId);
   if (clip && !outcome.ok)
-    useVelmoraStore.setState(toast("error", `${clip.symbol} was not uploaded`, outcome.message));
+    useVelmoraStore.setState(toast("error", `${tickerOf(clip)} was not uploaded`, outcome.message));
 }

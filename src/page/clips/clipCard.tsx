@@ -1,5 +1,5 @@
 import { memo, useState } from "react";
-import type { ClipRecord } from "#model/clip.ts";
+import { type ClipRecord, hasMedia } from "#model/clip.ts";
 import { CloudChip } from "../account/cloudChip.tsx";
 import { captureTime, clipName, mergeLabel } from "../logic/clipFacts.ts";
 import { formatDuration, formatPnl, tone } from "../logic/formats.ts";
@@ -150,11 +150,17 @@ function describeGap({ merge, segments, durationSeconds }: ClipRecord): string {
   return `${effect} ${segments.length} segment(s) are on disk for a ${durationSeconds.toFixed(1)}s trade.`;
 }
 
+/** A clip with footage was captured: what failed came later. */
+function failureTitle(clip: ClipRecord): string {
+  if (hasMedia(clip)) return "Export failed";
+  return clip.merge ? "Merge failed" : "Capture reported a failure";
+}
+
 /** What went wrong with the footage or its export. */
 function ClipNotice({ clip, stage }: RenderingProps) {
   const failed = clip.status === "failed" && !stage;
   if (!failed && !clip.hasGaps) return null;
-  const title = failed ? "Capture reported a failure" : "The retained footage has a gap";
+  const title = failed ? failureTitle(clip) : "The retained footage has a gap";
   const body = failed
     ? (clip.failureReason ?? "The desktop process did not report a reason.")
     : describeGap(clip);

@@ -3,6 +3,7 @@ import { type MouseEvent, memo } from "react";
 import type { ClipRecord } from "#model/clip.ts";
 import { mergeEligibility } from "#model/editing/mergeRules.ts";
 import { RecordingStill } from "../layouts/videoFrame.tsx";
+import { tickerOf } from "../logic/clipFacts.ts";
 import { clipMediaUrl } from "../logic/mediaAddresses.ts";
 import { recordingIsCloudOnly, useVelmoraStore } from "../store/index.ts";
 import { useStill } from "./useStill.ts";
@@ -30,12 +31,12 @@ export const ClipThumbnail = memo(({ clip, mergeable }: ThumbnailProps) => {
       ref={closedClipId === clip.id ? takeFocusBack : undefined}
       type="button"
       className="clip-thumbnail"
-      aria-label={`Open the ${clip.symbol} clip`}
+      aria-label={`Open the ${tickerOf(clip)} clip`}
       aria-description={still || recording ? undefined : NO_STILL}
       onClick={onClick}
     >
       {still ? (
-        <img {...still} alt={`Frame from the ${clip.symbol} clip`} decoding="async" draggable={false} />
+        <img {...still} alt={`Frame from the ${tickerOf(clip)} clip`} decoding="async" draggable={false} />
       ) : recording ? (
         <RecordingStill video={recording} atSeconds={clip.durationSeconds / 2} fallback={noStill} />
       ) : (
@@ -84,7 +85,7 @@ export function ClipSelectControl({ clip, reached }: SelectControlProps) {
       <input
         type="checkbox"
         className="vl-visually-hidden"
-        aria-label={`Select the ${clip.symbol} clip for merging`}
+        aria-label={`Select the ${tickerOf(clip)} clip for merging`}
         checked={position > 0}
         onChange={() => useVelmoraStore.getState().toggleMergeSelection(clip.id)}
       />

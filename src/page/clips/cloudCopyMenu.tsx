@@ -3,6 +3,7 @@ import { useState } from "react";
 import { createPortal } from "react-dom";
 import type { CloudSyncState } from "#contract/account/section.ts";
 import type { ClipRecord } from "#model/clip.ts";
+import { tickerOf } from "../logic/clipFacts.ts";
 import { cloudChip } from "../logic/cloudChip.ts";
 import { useAccountStore } from "../store/index.ts";
 import { Button, Dialog, IconButton, Menu, type MenuItem } from "../ui/index.ts";
@@ -21,7 +22,9 @@ const NEXT_STEPS: Partial<Record<CloudSyncState, typeof PAUSE | typeof RESUME | 
 };
 
 /** Steers the upload of a clip that was given to the cloud library, and takes the clip back. */
-export function CloudCopyMenu({ clip: { id: clip_id, symbol, cloudSource } }: { clip: ClipRecord }) {
+export function CloudCopyMenu({ clip }: { clip: ClipRecord }) {
+  const { id: clip_id, cloudSource } = clip;
+  const symbol = tickerOf(clip);
   const view = useAccountStore((state) => state.cloudClips[clip_id]);
   const { send, deleteCloudCopy } = useAccountStore.getState();
   const [asking, setAsking] = useState(false);

@@ -3,7 +3,7 @@ import type { ReactNode } from "react";
 import { type CloudRenderJob, isJobDone, isJobLive, jobErrorText } from "#contract/service/renders.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { useRunningExport } from "../clips/useRunningExport.ts";
-import { dateAndTime } from "../logic/clipFacts.ts";
+import { dateAndTime, tickerOf } from "../logic/clipFacts.ts";
 import { renderProgressPresentation } from "../logic/renderProgress.ts";
 import { type RenderStage, useVelmoraStore } from "../store/index.ts";
 import { Button, Progress, Tile } from "../ui/index.ts";
@@ -17,7 +17,7 @@ export function WaitingRow({ clip }: { clip: ClipRecord }) {
   const cancel = () => useVelmoraStore.getState().cancelCloudExport(clip.id);
   return (
     <Row
-      title={clip.symbol}
+      title={tickerOf(clip)}
       destination="Original footage stays locally"
       onCancel={stage === "merging" ? undefined : cancel}
     >

@@ -1,6 +1,7 @@
 import { Copy, Download, Pencil, Star, Trash2 } from "lucide-react";
 import type { ClipRecord } from "#model/clip.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
+import { tickerOf } from "../logic/clipFacts.ts";
 import { layoutSummary } from "../logic/layoutDocument.ts";
 import { LAYOUT_ASPECT_LABELS } from "../logic/layoutTables.ts";
 import { useVelmoraStore } from "../store/index.ts";
@@ -46,7 +47,7 @@ export function LayoutCard({ layout, clip, isDefault, onDelete }: LayoutCardProp
         </Button>
         {clip && (
           <Button size="small" icon={<Download />} onClick={() => exportClipWithLayout(clip.id, layout.id)}>
-            <span className="vl-truncate">Export {clip.symbol}</span>
+            <span className="vl-truncate">Export {tickerOf(clip)}</span>
           </Button>
         )}
       </div>

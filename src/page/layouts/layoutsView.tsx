@@ -2,6 +2,7 @@ import { ChevronDown, ChevronUp, LayoutTemplate, Monitor, Smartphone, Square, Tr
 import { type KeyboardEvent, type ReactNode, useState } from "react";
 import type { DesktopBootstrap } from "#contract/desktopApi.ts";
 import type { ClipLayout, LayoutAspect } from "#model/layouts/layout.ts";
+import { tickerOf } from "../logic/clipFacts.ts";
 import { localDeviceNoun, useVelmoraStore } from "../store/index.ts";
 import { Button, Dialog, EmptyState, Menu, Page, PillTabs, tabPanelProps } from "../ui/index.ts";
 import { LayoutEditor } from "./designer/layoutEditor.tsx";
@@ -90,7 +91,7 @@ function SavedLayouts({ boot: { layouts, clips }, standard, onDelete }: SavedLay
   const previewClipId = useVelmoraStore((state) => state.previewClipId);
   const clip = clips.find(({ id }) => id === previewClipId);
   const hint = clip
-    ? `Previews below show ${clip.symbol}'s real observed values. Fields that trade never carried render as an em dash.`
+    ? `Previews below show ${tickerOf(clip)}'s real observed values. Fields that trade never carried render as an em dash.`
     : clips.length > 0
       ? "Pick a captured clip to see real values in these previews. Nothing is ever filled in with sample numbers."
       : "Once a trade is captured you can preview any layout against its real values.";

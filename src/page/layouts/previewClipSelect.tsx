@@ -1,5 +1,5 @@
 import type { ClipRecord } from "#model/clip.ts";
-import { captureTime } from "../logic/clipFacts.ts";
+import { captureTime, tickerOf } from "../logic/clipFacts.ts";
 import { formatDuration } from "../logic/formats.ts";
 import { useVelmoraStore } from "../store/index.ts";
 import { Field, Select } from "../ui/index.ts";
@@ -17,7 +17,7 @@ const MAX_CHOICES = 200;
 
 const nameOf = (clip: ClipRecord): string => {
   const side = clip.side === "long" ? "Long" : "Short";
-  return [clip.symbol, captureTime(clip), side, formatDuration(clip.durationSeconds)].join(" · ");
+  return [tickerOf(clip), captureTime(clip), side, formatDuration(clip.durationSeconds)].join(" · ");
 };
 
 /** Chooses the clip that layouts are drawn over. */

@@ -3,6 +3,7 @@ import { type PointerEvent, useRef, useState } from "react";
 import type { ClipRecord } from "#model/clip.ts";
 import { formatMergeDuration } from "#model/editing/mergeRules.ts";
 import { useStill } from "../clips/useStill.ts";
+import { tickerOf } from "../logic/clipFacts.ts";
 import { useVelmoraStore } from "../store/index.ts";
 import { Button, classes, IconButton, startDrag } from "../ui/index.ts";
 import { dropIndexFor, type TrayItem, trayItems, traySummary } from "./mergeTrayModel.ts";
@@ -103,7 +104,7 @@ function Part({ item: { clip, label, eligibility }, index, last, dragged, onPoin
       </span>
       <IconButton
         size="small"
-        label={`Move ${clip.symbol} earlier`}
+        label={`Move ${tickerOf(clip)} earlier`}
         disabled={index === 0}
         onClick={() => moveMergeSelection(index, index - 1)}
       >
@@ -111,7 +112,7 @@ function Part({ item: { clip, label, eligibility }, index, last, dragged, onPoin
       </IconButton>
       <IconButton
         size="small"
-        label={`Move ${clip.symbol} later`}
+        label={`Move ${tickerOf(clip)} later`}
         disabled={last}
         onClick={() => moveMergeSelection(index, index + 1)}
       >
@@ -119,7 +120,7 @@ function Part({ item: { clip, label, eligibility }, index, last, dragged, onPoin
       </IconButton>
       <IconButton
         size="small"
-        label={`Remove ${clip.symbol} from the merge`}
+        label={`Remove ${tickerOf(clip)} from the merge`}
         onClick={() => removeFromMergeSelection(clip.id)}
       >
         <X />

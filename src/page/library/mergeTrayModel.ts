@@ -7,7 +7,7 @@ import {
   mergeEligibility,
 } from "#model/editing/mergeRules.ts";
 import type { Rect } from "#model/geometry.ts";
-import { clipName } from "../logic/clipFacts.ts";
+import { clipName, tickerOf } from "../logic/clipFacts.ts";
 
 /** The clips picked for a merge, and whether they can be merged. */
 
@@ -45,7 +45,7 @@ function disabledReason(items: readonly TrayItem[]): string | undefined {
   if (items.length < MERGE_MIN_PARTS) return `Select at least ${MERGE_MIN_PARTS} clips`;
   if (items.length > MERGE_MAX_PARTS) return `At most ${MERGE_MAX_PARTS} clips`;
   for (const { clip, eligibility } of items) {
-    if (!eligibility.ok) return `${clip.symbol}: ${eligibility.reason}`;
+    if (!eligibility.ok) return `${tickerOf(clip)}: ${eligibility.reason}`;
   }
   return;
 }

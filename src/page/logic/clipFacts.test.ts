@@ -9,6 +9,10 @@ test("a merged clip is named after its distinct symbols", () => {
   expect(clipName(merged)).toBe("AAPL + TSLA");
 });
 
+test("a clip whose ticker was not read has a name all the same", () => {
+  expect(clipName(devClip(0, { symbol: "" }))).toBe("Unknown ticker");
+});
+
 test.each([
   ["  ", 2],
   [" aapl", 1],

@@ -4,9 +4,11 @@ import { localTime } from "./formats.ts";
 
 /** What the cards and rows of the library say about a clip. */
 
+/** How a trade is called, also when its ticker could not be read. */
+export const tickerOf = ({ symbol }: Pick<ClipRecord, "symbol">): string => symbol || "Unknown ticker";
+
 /** A clip is named after its trades. */
-export const clipName = (clip: ClipRecord): string =>
-  [...new Set(tradesOf(clip).map(({ symbol }) => symbol))].join(" + ");
+export const clipName = (clip: ClipRecord): string => [...new Set(tradesOf(clip).map(tickerOf))].join(" + ");
 
 /** In the place of one trade's side and size. */
 export const mergeLabel = ({ parts }: MergeInfo): string => `Merged · ${parts.length} clips`;

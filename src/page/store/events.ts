@@ -1,6 +1,7 @@
 import type { DesktopEvent } from "#contract/desktopApi.ts";
 import { type ClipRecord, cameToBe } from "#model/clip.ts";
 import { mergeEligibility } from "#model/editing/mergeRules.ts";
+import { tickerOf } from "../logic/clipFacts.ts";
 import type { AppFields, ToastRecord } from "./state.ts";
 import { isRemoteClip, withBoot, withClip, withoutKey } from "./stateHelpers.ts";
 import { pushToast } from "./toasts.ts";
@@ -76,7 +77,7 @@ function clipCreated(state: AppFields, clip: ClipRecord): Partial<AppFields> {
           state,
           "success",
           "Clip saved to your library",
-          `${clip.symbol} ${clip.side} - the capture is in the clip library.`,
+          `${tickerOf(clip)} ${clip.side} - the capture is in the clip library.`,
           { label: "Open clip library", view: "library" },
         ),
         savedTopic(clip),

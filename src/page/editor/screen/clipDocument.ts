@@ -1,5 +1,6 @@
 import { createStore } from "zustand";
 import { type ClipRecord, hasMedia } from "#model/clip.ts";
+import { tickerOf } from "../../logic/clipFacts.ts";
 import { canRedo, canUndo, createHistory, type HistoryAction } from "../../logic/history.ts";
 import { useVelmoraStore } from "../../store/index.ts";
 import { toast } from "../../store/toasts.ts";
@@ -93,7 +94,7 @@ export class ClipDocument {
     const { saveError } = this.store.getState();
     if (!saveError || this.onScreen || !held.has(this.clip.id)) return;
     const kept = "Your edit is kept while Velmora stays open, and is saved as soon as it can be.";
-    this.reportFailure(`Edit of ${this.clip.symbol} not saved`, `${saveError} ${kept}`);
+    this.reportFailure(`Edit of ${tickerOf(this.clip)} not saved`, `${saveError} ${kept}`);
   }
 
   /** For work that can outlast the screen: the notice while there is one to read it, else a toast. */

@@ -1,5 +1,6 @@
 import { ArrowLeft, CloudDownload, RefreshCw } from "lucide-react";
 import type { ClipRecord } from "#model/clip.ts";
+import { tickerOf } from "../../logic/clipFacts.ts";
 import { remoteClipDownloadPresentation, useVelmoraStore } from "../../store/index.ts";
 import { Button, Progress } from "../../ui/index.ts";
 
@@ -18,7 +19,7 @@ export function RemoteClipDownload({ clip, latestVersion }: { clip: ClipRecord; 
         <span className="vl-tile" aria-hidden>
           <CloudDownload />
         </span>
-        <span className="vl-eyebrow">{clip.symbol} · Cloud library</span>
+        <span className="vl-eyebrow">{tickerOf(clip)} · Cloud library</span>
         <h1>{title}</h1>
         <p className="vl-muted">{message}</p>
         {failed ? (

@@ -1,5 +1,5 @@
 import { ArrowDownRight, ArrowUpRight, ChevronRight } from "lucide-react";
-import { dateAndTime } from "../../logic/clipFacts.ts";
+import { dateAndTime, tickerOf } from "../../logic/clipFacts.ts";
 import { formatPnl, localTime } from "../../logic/formats.ts";
 import { useVelmoraStore } from "../../store/index.ts";
 import type { JournalTrade } from "./journal.ts";
@@ -16,7 +16,7 @@ export interface TradeRowProps {
 /** One trade; a press opens its clip. */
 export function TradeRow({ trade, compact = false }: TradeRowProps) {
   const openEditor = useVelmoraStore((state) => state.openEditor);
-  const { clip, symbol, side, closedAt, pnl, unit } = trade;
+  const { clip, side, closedAt, pnl, unit } = trade;
   const long = side === "long";
   return (
     <li>
@@ -27,7 +27,7 @@ export function TradeRow({ trade, compact = false }: TradeRowProps) {
         <span className="journal-trade-text">
           <span className="journal-trade-name">
             <strong className="vl-truncate" dir="auto">
-              {symbol || "Unknown ticker"}
+              {tickerOf(trade)}
             </strong>{" "}
             <small>{side}</small>
           </span>

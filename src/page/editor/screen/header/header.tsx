@@ -11,7 +11,7 @@ import {
 } from "lucide-react";
 import { hasMedia } from "#model/clip.ts";
 import { EM_DASH } from "#model/tradeFigures.ts";
-import { mergeLabel } from "../../../logic/clipFacts.ts";
+import { mergeLabel, tickerOf } from "../../../logic/clipFacts.ts";
 import { cloudChip } from "../../../logic/cloudChip.ts";
 import { formatPnl } from "../../../logic/formats.ts";
 import { renderProgressPresentation } from "../../../logic/renderProgress.ts";
@@ -39,7 +39,7 @@ export function Header() {
           Clip library
         </Button>
         <span className="ce-rule" />
-        <h1 className="vl-visually-hidden">Edit {clip.symbol}</h1>
+        <h1 className="vl-visually-hidden">Edit {tickerOf(clip)}</h1>
         <ClipTickerPicker clip={clip} />
         {!clip.merge && (
           <Badge tone={clip.side === "long" ? "success" : "destructive"}>

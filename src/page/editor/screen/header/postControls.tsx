@@ -3,6 +3,7 @@ import { useEffect, useRef, useState } from "react";
 import type { ClipPostStatusView } from "#contract/account/profile.ts";
 import { layoutIdOf } from "#model/layouts/clipLayout.ts";
 import { EM_DASH } from "#model/tradeFigures.ts";
+import { tickerOf } from "../../../logic/clipFacts.ts";
 import {
   editorPostState,
   type PostPhase,
@@ -153,7 +154,7 @@ async function exportAndUpload(editor: Editor, setPhase: (phase: PostPhase) => v
   const { boot, exportForUpload } = useVelmoraStore.getState();
   const layout = boot?.layouts.find(({ id }) => id === layoutIdOf(clip));
   const succeeded = (outcome: { ok: true } | { ok: false; message: string }) => {
-    if (!outcome.ok) document.reportFailure(`${clip.symbol} was not posted`, outcome.message);
+    if (!outcome.ok) document.reportFailure(`${tickerOf(clip)} was not posted`, outcome.message);
     return outcome.ok;
   };
   if (clipNeedsExport(clip, layout)) {
