@@ -14,7 +14,10 @@ const ICONS: Record<ToastLevel, typeof Check> = {
   info: TriangleAlert,
 };
 
-/** Above a dialog there is room for one toast, errors first. The others wait, and their time has not begun. */
+/** Lower than the page is made for: several toasts would cover most of it. */
+const isLowWindow = () => window.innerHeight < 700;
+
+/** Where there is room for one toast, errors come first. The others wait, and their time has not begun. */
 export function ToastStack() {
   const toasts = useVelmoraStore((state) => state.toasts);
   const aboveDialog = useAnyDialogOpen();
@@ -25,7 +28,7 @@ export function ToastStack() {
     return view === "templates" && layoutDraft ? "designing" : "corner";
   });
   const errors = toasts.filter(({ level }) => level === "error");
-  const shown = aboveDialog ? (errors.length > 0 ? errors : toasts).slice(-1) : toasts;
+  const shown = aboveDialog || isLowWindow() ? (errors.length > 0 ? errors : toasts).slice(-1) : toasts;
   return (
     <div className={`toasts toasts--${aboveDialog ? "strip" : place}`} role="status" aria-live="polite">
       {shown.map((toast) => (

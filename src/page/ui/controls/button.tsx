@@ -8,7 +8,7 @@ type ButtonBase = ComponentProps<"button"> & {
   variant?: "primary" | "secondary" | "ghost" | "danger";
   /** "tiny" for what appears on a row of a list. */
   size?: "tiny" | "small" | "medium" | "large";
-  /** "compact" in a row of tools: as high as its size, with less beside the text. */
+  /** "compact" in a row of tools: as high as its size, with less beside the text. A narrow window shows its icon alone. */
   density?: "compact";
   /** "heading" for a title that a press changes. */
   tone?: "heading";
