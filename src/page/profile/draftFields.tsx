@@ -1,6 +1,6 @@
 import { Plus, X } from "lucide-react";
 import { PROFILE_LIMITS, SOCIAL_PLATFORMS } from "#contract/account/profile.ts";
-import { Button, errorProps, Field, IconButton, Input } from "../ui/index.ts";
+import { Button, errorProps, Field, FieldError, IconButton, Input, TextArea } from "../ui/index.ts";
 import { ACCENT_SWATCHES, accentOf } from "./accent.ts";
 import type { DraftErrors, ProfileDraft } from "./draft.ts";
 import { SOCIAL_LABELS, SocialGlyph } from "./socialGlyph.tsx";
@@ -25,7 +25,7 @@ export function PageFields({ draft, errors, change }: FieldsProps) {
         {(id) => <Input {...control(id, "displayName", PROFILE_LIMITS.displayName)} />}
       </Field>
       <Field label="Bio" hint={`${draft.bio.length}/${PROFILE_LIMITS.bio}`} error={errors.bio}>
-        {(id) => <textarea className="vl-input" rows={3} {...control(id, "bio", PROFILE_LIMITS.bio)} />}
+        {(id) => <TextArea rows={3} {...control(id, "bio", PROFILE_LIMITS.bio)} />}
       </Field>
       <div className="profile-colour">
         <div>
@@ -138,7 +138,7 @@ export function SocialFields({ draft: { socials }, errors, change }: FieldsProps
 
 const RowError = ({ id, error }: { id: string; error: string | undefined }) =>
   error && (
-    <p id={`${id}-error`} className="vl-field-error profile-row-error" role="alert">
+    <FieldError id={`${id}-error`} className="profile-row-error">
       {error}
-    </p>
+    </FieldError>
   );

@@ -1,5 +1,5 @@
 import type { ComponentProps } from "react";
-import { Field, type FieldProps, Input } from "../../ui/index.ts";
+import { Field, type FieldProps, Input, TextArea } from "../../ui/index.ts";
 
 type Labelled<Tag extends "input" | "textarea"> = Omit<ComponentProps<Tag>, "onChange"> &
   Omit<FieldProps, "children"> & { onChange: (text: string) => void };
@@ -15,9 +15,7 @@ export function LineField({ label, hint, error, onChange, ...input }: Labelled<"
 export function LinesField({ label, hint, error, onChange, ...area }: Labelled<"textarea">) {
   return (
     <Field label={label} hint={hint} error={error}>
-      {(id) => (
-        <textarea id={id} className="vl-input" {...area} onChange={({ target }) => onChange(target.value)} />
-      )}
+      {(id) => <TextArea id={id} {...area} onChange={({ target }) => onChange(target.value)} />}
     </Field>
   );
 }

@@ -23,6 +23,7 @@ import {
   Select,
   SliderField,
   type SwitchProps,
+  TextArea,
   ToggleSetting,
 } from "../../ui/index.ts";
 import { ColorField } from "./colorField.tsx";
@@ -214,10 +215,9 @@ function TypeFields({ element, layout, isBlank, change }: TypeFieldsProps) {
       {kind === "text" && (
         <Field label="Text">
           {(field) => (
-            <textarea
+            <TextArea
               ref={isBlank ? takeFocus : undefined}
               id={field}
-              className="vl-input"
               rows={3}
               value={text}
               placeholder="Type the words this element should show"

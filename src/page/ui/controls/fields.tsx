@@ -32,14 +32,23 @@ export function Field({ label, hint, error, density, inline, children }: FieldPr
       <label htmlFor={id}>{label}</label>
       {children(id)}
       {hint && <p className="vl-field-hint">{hint}</p>}
-      {error && (
-        <p id={`${id}-error`} className="vl-field-error" role="alert">
-          {error}
-        </p>
-      )}
+      {error && <FieldError id={`${id}-error`}>{error}</FieldError>}
     </div>
   );
 }
+
+/** Several controls below one label, each with a name of its own. */
+export const FieldGroup = ({ label, children }: { label: ReactNode; children: ReactNode }) => (
+  <div className="vl-field">
+    <span className="vl-field-label">{label}</span>
+    {children}
+  </div>
+);
+
+/** What is wrong with what was entered, read out as soon as it shows. */
+export const FieldError = ({ className, ...rest }: ComponentProps<"p">) => (
+  <p role="alert" className={classes("vl-field-error", className)} {...rest} />
+);
 
 /** What ties the control of a `Field` to its error. */
 export const errorProps = (id: string, error: string | undefined) =>
@@ -48,6 +57,8 @@ export const errorProps = (id: string, error: string | undefined) =>
 export function Input({ className, ...rest }: ComponentProps<"input">) {
   return <input className={classes("vl-input", className)} {...rest} />;
 }
+
+export const TextArea = (props: ComponentProps<"textarea">) => <textarea className="vl-input" {...props} />;
 
 export interface SearchFieldProps {
   label: string;

@@ -1,6 +1,6 @@
 import { useState } from "react";
 import { MAX_CUSTOM_SPEED, MIN_CUSTOM_SPEED, segmentOutputSeconds } from "#model/editing/outputTime.ts";
-import { Button, classes, Dialog, Input } from "../../../ui/index.ts";
+import { Button, classes, Dialog, FieldError, Input } from "../../../ui/index.ts";
 import { describeCustomSpeed } from "../../model/plan.ts";
 import { setSegmentSpeed } from "../../model/segments.ts";
 import { formatTimecode, NOTICEABLE_SECONDS } from "../../model/view.ts";
@@ -80,11 +80,7 @@ export function SpeedModal({ index }: { index: number }) {
         facts={{ "This segment": formatTimecode(seconds), "Whole clip": wholeClip }}
         accent="Whole clip"
       />
-      {problem && (
-        <p role="alert" className="vl-field-error">
-          {problem}
-        </p>
-      )}
+      {problem && <FieldError>{problem}</FieldError>}
     </Dialog>
   );
 }

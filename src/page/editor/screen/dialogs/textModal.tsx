@@ -2,7 +2,18 @@ import { useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import { TEXT_FONT_FAMILIES } from "#model/captions/fonts.ts";
 import { CAPTION_VARIABLES, readCaption } from "#model/captions/variables.ts";
-import { Button, Dialog, Field, Segmented, Select, SliderField } from "../../../ui/index.ts";
+import {
+  Button,
+  Dialog,
+  Field,
+  FieldError,
+  FieldGroup,
+  Input,
+  Segmented,
+  Select,
+  SliderField,
+  TextArea,
+} from "../../../ui/index.ts";
 import type { TextStyle } from "../../model/document.ts";
 import { addTextElement, type TextElementInput, updateTextElement } from "../../model/elements.ts";
 import { MAX_FONT_SIZE, MIN_FONT_SIZE } from "../../model/limits.ts";
@@ -73,9 +84,7 @@ export function TextModal({ initial, editingId }: { initial: TextElementInput; e
       footer={
         <>
           {refusal ? (
-            <p role="alert" className="ce-space vl-field-error">
-              {refusal}
-            </p>
+            <FieldError className="ce-space">{refusal}</FieldError>
           ) : (
             <p className="ce-space ce-note">Drag it around the player once it is added.</p>
           )}
@@ -86,10 +95,9 @@ export function TextModal({ initial, editingId }: { initial: TextElementInput; e
         </>
       }
     >
-      <textarea
+      <TextArea
         ref={textArea}
         data-autofocus
-        className="vl-input"
         dir="auto"
         aria-label="Caption"
         placeholder="Type your caption…"
@@ -119,10 +127,13 @@ export function TextModal({ initial, editingId }: { initial: TextElementInput; e
           format={(size) => `${Math.round(size * 100)}% of frame`}
           onChange={(fontSize) => restyle({ fontSize })}
         />
-        <div className="vl-field">
-          <span className="vl-slider-head">
-            On screen <output>{formatRange(draft, " – ")}</output>
-          </span>
+        <FieldGroup
+          label={
+            <>
+              On screen <output>{formatRange(draft, " – ")}</output>
+            </>
+          }
+        >
           <div className="ce-pairs">
             <SecondsField
               label="start"
@@ -135,7 +146,7 @@ export function TextModal({ initial, editingId }: { initial: TextElementInput; e
               onChange={(endSeconds) => change({ endSeconds })}
             />
           </div>
-        </div>
+        </FieldGroup>
       </div>
       <div className="ce-sample" aria-hidden>
         <span className="ce-caption" style={{ ...sample.box, fontSize: Math.max(14, style.fontSize * 320) }}>
@@ -172,23 +183,21 @@ function Look({ style, onChange }: { style: TextStyle; onChange(patch: Partial<T
           />
         )}
       </Field>
-      <div className="vl-field">
-        <span className="ce-label">Weight</span>
+      <FieldGroup label="Weight">
         <Segmented
           label="Weight"
           value={style.fontWeight}
           options={WEIGHTS}
           onChange={(fontWeight) => onChange({ fontWeight })}
         />
-      </div>
+      </FieldGroup>
     </div>
   );
 }
 
 function Swatches(props: { label: string; colors: string[]; value: string; onChange(color: string): void }) {
   return (
-    <div className="vl-field">
-      <span className="ce-label">{props.label}</span>
+    <FieldGroup label={props.label}>
       <div className="ce-swatches">
         {props.colors.map((color) => (
           <button
@@ -201,7 +210,7 @@ function Swatches(props: { label: string; colors: string[]; value: string; onCha
           />
         ))}
       </div>
-    </div>
+    </FieldGroup>
   );
 }
 
@@ -217,17 +226,19 @@ function SecondsField({
 }) {
   const duration = useEdit((state) => state.sourceDurationSeconds);
   return (
-    <label className="ce-seconds">
-      {label}
-      <input
-        type="number"
-        className="vl-input vl-num"
-        step={0.1}
-        min={0}
-        max={duration}
-        defaultValue={Math.round(value * 100) / 100}
-        onChange={(event) => onChange(Number(event.target.value))}
-      />
-    </label>
+    <Field label={label} inline>
+      {(id) => (
+        <Input
+          id={id}
+          type="number"
+          className="vl-num"
+          step={0.1}
+          min={0}
+          max={duration}
+          defaultValue={Math.round(value * 100) / 100}
+          onChange={(event) => onChange(Number(event.target.value))}
+        />
+      )}
+    </Field>
   );
 }

@@ -2,7 +2,7 @@ import { Check, CloudUpload, TriangleAlert, X } from "lucide-react";
 import { useEffect, useState } from "react";
 import { desktop } from "../../../store/desktop.ts";
 import { activeAccountId, errorMessage, useAccountStore, useVelmoraStore } from "../../../store/index.ts";
-import { Button, IconButton, Popover } from "../../../ui/index.ts";
+import { Button, FieldError, IconButton, Popover } from "../../../ui/index.ts";
 import { isDirty } from "../clipDocument.ts";
 import { useClip, useDocument, useEditor } from "../context.ts";
 import { editorCloudSyncPresentation, initialEditorCloudState } from "./cloudSyncView.ts";
@@ -89,11 +89,7 @@ export function EditorCloudSync() {
             <X />
           </IconButton>
           <p className="vl-muted">{view.message}</p>
-          {status?.state === "error" && !view.conflict && (
-            <p role="alert" className="vl-field-error">
-              {status.error}
-            </p>
-          )}
+          {status?.state === "error" && !view.conflict && <FieldError>{status.error}</FieldError>}
           {upload.notice && <p className="ce-note">{upload.notice}</p>}
           {view.conflict && (
             <>
