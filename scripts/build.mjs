@@ -49,13 +49,15 @@ export async function vite(name, mode, folder) {
 export async function build() {
   const cache = join(root, ".cache");
   mkdirSync(cache, { recursive: true });
+  const outdated = TARGETS.map(({ name, output, sources }) => {
+    const stamp = join(cache, `built-${name}`);
+    const state = fingerprint([...sources, "scripts", `vite.${name}.config.ts`, "package-lock.json"]);
+    const built = existsSync(join(root, output)) && existsSync(stamp) && readFileSync(stamp, "utf8");
+    return { name, stamp, state, built };
+  }).filter(({ state, built }) => state !== built);
+  if (outdated.length > 0) console.log("Building…");
   await Promise.all(
-    TARGETS.map(async ({ name, output, sources }) => {
-      const config = `vite.${name}.config.ts`;
-      const stamp = join(cache, `built-${name}`);
-      const state = fingerprint([...sources, "scripts", config, "package-lock.json"]);
-      if (existsSync(join(root, output)) && existsSync(stamp) && readFileSync(stamp, "utf8") === state)
-        return;
+    outdated.map(async ({ name, stamp, state }) => {
       await vite(name, "uninstalled");
       writeFileSync(stamp, state);
     }),

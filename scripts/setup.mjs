@@ -11,7 +11,7 @@ import { fileURLToPath } from "node:url";
 
 export const root = fileURLToPath(new URL("..", import.meta.url));
 
-const onWindows = process.platform === "win32";
+export const onWindows = process.platform === "win32";
 const onMac = process.platform === "darwin";
 /** On Linux the application shows its windows in the installed Chromium. */
 export const runsInElectron = process.platform !== "linux";

@@ -5,7 +5,7 @@
 import { spawn } from "node:child_process";
 import { join } from "node:path";
 import { build } from "./build.mjs";
-import { installElectron, root, runsInElectron, setUp } from "./setup.mjs";
+import { installElectron, onWindows, root, runsInElectron, setUp } from "./setup.mjs";
 
 const args = process.argv.slice(2);
 const name = ["demo", "service", "conformance"].find((other) => args.includes(`--${other}`)) ?? "main";
@@ -15,11 +15,8 @@ const needsElectron = name === "conformance" || (name !== "service" && runsInEle
 const electron = needsElectron ? installElectron() : undefined;
 await build();
 
-if (name === "main" && process.platform === "linux") {
+if (name === "main" && process.platform === "linux")
   console.log('Velmora cannot record on Linux. To see a trade become a clip, run "npm run demo".');
-  if (!process.env.DISPLAY && !process.env.WAYLAND_DISPLAY)
-    console.log("There is no display here: Velmora runs without a window until you press Ctrl+C.");
-}
 
 const inElectron = electron && { main: "electron", conformance: "conformance" }[name];
 const script = join(root, "dist/node", `${inElectron ?? name}.js`);
@@ -29,11 +26,13 @@ const child = spawn(
   {
     cwd: root,
     stdio: "inherit",
+    // Ctrl+C reaches a whole process group: Chromium would close the windows before their work is saved.
+    detached: !onWindows,
     // The demonstration starts the application itself. Some editors' terminals tell Electron to be plain Node.
     env: { ...process.env, VELMORA_ELECTRON: electron, ELECTRON_RUN_AS_NODE: undefined },
   },
 );
 // On Windows a signal would end the program before it has saved its work.
-for (const signal of ["SIGINT", "SIGTERM"])
-  process.on(signal, () => process.platform === "win32" || child.kill(signal));
+for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"])
+  process.on(signal, () => onWindows || child.kill(signal));
 child.on("close", (code) => process.exit(code ?? 1));

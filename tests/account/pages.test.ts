@@ -63,7 +63,9 @@ async function goOnWithoutAndReturn() {
   await page.waitForText("Not signed in");
   await seeNoBanner();
   await page.click(button("Sign in"));
-  await page.waitForText("Velmora keeps this computer signed in until you sign out.");
+  await page.waitForText(
+    "This computer's keychain is unavailable, so Velmora keeps your sign-in only until you quit.",
+  );
 }
 
 async function typeSignIn() {

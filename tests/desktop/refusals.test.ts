@@ -24,6 +24,7 @@ test("a second start hands over to the first and ends", async () => {
   const window = await first.window("Velmora");
   const second = await startApplication({ home: first.home, environment: { VELMORA_APP_ENV: "production" } });
   expect(await second.ended).toBe(0);
+  expect(second.output).toBe("Velmora is already running.\n");
   // The first tells that it runs for another environment: what the second handed over has arrived.
   const told = await first.window("Velmora is already running");
   await told.click({ role: "button", name: "OK" });

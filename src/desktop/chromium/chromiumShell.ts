@@ -153,6 +153,7 @@ export class ChromiumShell implements Shell {
       this.instance = undefined;
       return this.acquireSingleInstance(handOver);
     }
+    if (!instance.first) console.log("Velmora is already running.");
     // A quit may have come while the application was being loaded.
     return instance.first && !this.quitting;
   }
@@ -174,6 +175,8 @@ export class ChromiumShell implements Shell {
       this.keychain.open();
       await Promise.all([this.session().start(), this.openDisplay()]);
       setTimeout(this.firstPageSettled, FIRST_PAGE_WAIT_MS).unref();
+      if (this.headless && !this.options.headless)
+        console.log("There is no display here: Velmora runs without a window until you press Ctrl+C.");
     } catch (error) {
       // Without windows there is no application, and nobody it could tell but the terminal.
       if (!this.quitting) console.error((error as Error).message);

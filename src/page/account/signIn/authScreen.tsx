@@ -22,6 +22,7 @@ const TRY_AGAIN_ONLINE = "Check your internet connection, then sign in again.";
 /** Stands in place of the workspace until an account is active or the user goes on without one. */
 export function AuthScreen(props: AuthScreenProps) {
   const signIn = useAccountStore((state) => state.signIn);
+  const notKept = useAccountStore((state) => state.section?.session.persistence_reason);
   const { chooseLocalOnly, startSignIn } = useAccountStore.getState();
   const [copiedCode, copy] = useCopied();
   // The account tells of a code that ran out or was declined as of a session that ended, though there was none.
@@ -56,7 +57,7 @@ export function AuthScreen(props: AuthScreenProps) {
         <div className="auth-main">{nextStep()}</div>
         <p className="auth-note auth-status" role="status">
           {signIn.phase === "waiting" && <span className="vl-dot vl-dot--active vl-dot--pulse" />}
-          {statusLine(signIn, copied, unavailable)}
+          {statusLine(signIn, copied, unavailable, notKept)}
         </p>
         <Failure signIn={signIn} />
         <div className="auth-local">

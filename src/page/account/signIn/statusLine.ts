@@ -11,12 +11,18 @@ const FAILURES: Record<SignInFailure, string> = {
   error: "Sign-in did not finish.",
 };
 
-export function statusLine(signIn: SignInState, copied: boolean, unavailable: boolean): string {
+/** `notKept` says why a sign-in ends with the application, where that is so. */
+export function statusLine(
+  signIn: SignInState,
+  copied: boolean,
+  unavailable: boolean,
+  notKept?: string | null,
+): string {
   if (copied) return "Code copied to the clipboard.";
   if (unavailable) return "Velmora will keep working on this computer while the service is down.";
   switch (signIn.phase) {
     case "idle":
-      return "Velmora keeps this computer signed in until you sign out.";
+      return notKept ?? "Velmora keeps this computer signed in until you sign out.";
     case "submitting":
       return "Signing in…";
     case "starting":
