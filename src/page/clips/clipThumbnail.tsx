@@ -1,5 +1,5 @@
 import { Check, Cloud } from "lucide-react";
-import { type MouseEvent, memo } from "react";
+import { type MouseEvent, memo, type SyntheticEvent } from "react";
 import type { ClipRecord } from "#model/clip.ts";
 import { mergeEligibility } from "#model/editing/mergeRules.ts";
 import { RecordingStill } from "../layouts/videoFrame.tsx";
@@ -36,7 +36,13 @@ export const ClipThumbnail = memo(({ clip, mergeable }: ThumbnailProps) => {
       onClick={onClick}
     >
       {still ? (
-        <img {...still} alt={`Frame from the ${tickerOf(clip)} clip`} decoding="async" draggable={false} />
+        <img
+          {...still}
+          alt={`Frame from the ${tickerOf(clip)} clip`}
+          decoding="async"
+          draggable={false}
+          onLoad={markNarrow}
+        />
       ) : recording ? (
         <RecordingStill video={recording} atSeconds={clip.durationSeconds / 2} fallback={noStill} />
       ) : (
@@ -55,6 +61,11 @@ export const ClipThumbnail = memo(({ clip, mergeable }: ThumbnailProps) => {
     </button>
   );
 });
+
+/** Of an upright or square export the middle alone would tell nothing. */
+function markNarrow({ currentTarget: picture }: SyntheticEvent<HTMLImageElement>) {
+  picture.toggleAttribute("data-narrow", picture.naturalWidth < picture.naturalHeight * 1.25);
+}
 
 const noStill = (
   <span className="clip-no-still">
