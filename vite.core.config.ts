@@ -16,7 +16,7 @@ const PROGRAMS: Record<string, Record<string, string>> = {
     conformance: "src/desktop/electron/conformanceMain.ts",
     "capture-helper": "simulators/capture-helper/main.ts",
     service: "simulators/service/main.ts",
-    demo: "tests/demo.ts",
+    demo: "tests/demo/main.ts",
   },
 };
 

@@ -1,4 +1,4 @@
-import { type Canvas, createCanvas, Path2D, type SKRSContext2D } from "@napi-rs/canvas";
+import type { Canvas, createCanvas, Path2D, SKRSContext2D } from "@napi-rs/canvas";
 import { CANDLE_SECONDS, type Candle, dollars, type Market } from "./market.ts";
 
 const COLOR = {
@@ -26,11 +26,9 @@ const TOOLS = [
   "M0-7V7M-4-7H4",
 ];
 
-/** Everything is laid out on this grid and scaled to the frame's size. */
-const WIDTH = 1280;
-const HEIGHT = 720;
-const PLOT = { left: 48, top: 44, right: WIDTH - 84, bottom: HEIGHT - 40 };
-const CANDLES = 84;
+const CANDLE_SPACING = 12.75;
+/** Between the newest candle and the price axis, in candles. */
+const ROOM_AHEAD = 6;
 const AVERAGE_CANDLES = 9;
 /** How far the visible prices move away when the position's line is out of sight, in visible ranges. */
 const HIDDEN_SHIFT = 0.9;
@@ -41,41 +39,63 @@ interface Scale {
   y(price: number): number;
 }
 
+/** A browser's page has the same. */
+export interface Drawing {
+  createCanvas: typeof createCanvas;
+  Path2D: typeof Path2D;
+}
+
 /** Draws one moment of the market as a charting program would show it. */
 export class ChartPainter {
   private readonly canvas: Canvas;
   private readonly context: SKRSContext2D;
   private readonly frame: Canvas;
+  private readonly width: number;
+  private readonly height: number;
+  private readonly plot: { left: number; top: number; right: number; bottom: number };
   private lastEntry: number | undefined;
   private middle: number | undefined;
 
+  /** The size is in pixels; texts, lines and candles are `scale` times as large as they are drawn for. */
   constructor(
     private readonly market: Market,
-    private readonly width: number,
-    private readonly height: number,
+    private readonly drawing: Drawing,
+    size: { width: number; height: number },
+    private readonly scale: number,
   ) {
-    this.canvas = createCanvas(width, height);
+    this.canvas = drawing.createCanvas(size.width, size.height);
     this.context = this.canvas.getContext("2d");
+    this.width = size.width / scale;
+    this.height = size.height / scale;
+    this.plot = { left: 48, top: 44, right: this.width - 84, bottom: this.height - 40 };
     this.frame = this.drawFrame();
   }
 
   paint(now: number, seconds: number): Canvas {
-    const candles = this.market.candlesUntil(seconds, CANDLES + AVERAGE_CANDLES);
+    const { plot } = this;
+    const room = Math.floor((plot.right - plot.left) / CANDLE_SPACING) - ROOM_AHEAD;
+    const candles = this.market.candlesUntil(seconds, room + AVERAGE_CANDLES);
     const visible = candles.slice(AVERAGE_CANDLES);
     const scale = this.scaleFor(visible);
     const { context } = this;
     context.setTransform(1, 0, 0, 1, 0, 0);
     context.drawImage(this.frame, 0, 0);
-    context.scale(this.width / WIDTH, this.height / HEIGHT);
+    context.scale(this.scale, this.scale);
 
     this.drawGrid(visible, scale, now, seconds);
     this.drawLastPrice(visible.at(-1)!, scale, seconds);
     context.save();
     context.beginPath();
-    context.rect(PLOT.left, PLOT.top, PLOT.right - PLOT.left, PLOT.bottom - PLOT.top);
+    context.rect(
+      this.plot.left,
+      this.plot.top,
+      this.plot.right - this.plot.left,
+      this.plot.bottom - this.plot.top,
+    );
     context.clip();
     this.drawCandles(visible, scale);
     this.drawAverage(candles, scale);
+    this.drawFills(visible, scale);
     this.drawPosition(scale, seconds);
     context.restore();
     this.drawLegend(visible.at(-1)!);
@@ -124,24 +144,24 @@ export class ChartPainter {
     return {
       low,
       high,
-      y: (price) => PLOT.top + ((high - price) / (high - low)) * (PLOT.bottom - PLOT.top),
+      y: (price) => this.plot.top + ((high - price) / (high - low)) * (this.plot.bottom - this.plot.top),
     };
   }
 
   private x(index: number): number {
-    return PLOT.left + ((index + 0.5) / (CANDLES + 6)) * (PLOT.right - PLOT.left);
+    return this.plot.left + (index + 0.5) * CANDLE_SPACING;
   }
 
   /** What never changes: the program's own bars and buttons. */
   private drawFrame(): Canvas {
-    const frame = createCanvas(this.width, this.height);
+    const frame = this.drawing.createCanvas(this.canvas.width, this.canvas.height);
     const context = frame.getContext("2d");
-    context.scale(this.width / WIDTH, this.height / HEIGHT);
+    context.scale(this.scale, this.scale);
     context.fillStyle = COLOR.ground;
-    context.fillRect(0, 0, WIDTH, HEIGHT);
+    context.fillRect(0, 0, this.width, this.height);
     context.fillStyle = COLOR.panel;
-    context.fillRect(0, 0, WIDTH, PLOT.top - 4);
-    context.fillRect(0, 0, PLOT.left - 4, HEIGHT);
+    context.fillRect(0, 0, this.width, this.plot.top - 4);
+    context.fillRect(0, 0, this.plot.left - 4, this.height);
     context.textBaseline = "middle";
     let x = 58;
     for (const [label, color, weight] of [
@@ -163,7 +183,7 @@ export class ChartPainter {
     context.lineCap = "round";
     context.translate(22, 74);
     for (const tool of TOOLS) {
-      context.stroke(new Path2D(tool));
+      context.stroke(new this.drawing.Path2D(tool));
       context.translate(0, 40);
     }
     return frame;
@@ -177,27 +197,27 @@ export class ChartPainter {
     context.fillStyle = COLOR.grid;
     for (let price = Math.ceil(scale.low / step) * step; price < scale.high; price += step) {
       const y = Math.round(scale.y(price));
-      if (y < PLOT.top + 8 || y > PLOT.bottom - 8) continue;
+      if (y < this.plot.top + 8 || y > this.plot.bottom - 8) continue;
       context.fillStyle = COLOR.grid;
-      context.fillRect(PLOT.left, y, PLOT.right - PLOT.left, 1);
-      this.text(this.price(price), PLOT.right + 10, y, COLOR.faint, "12px");
+      context.fillRect(this.plot.left, y, this.plot.right - this.plot.left, 1);
+      this.text(this.price(price), this.plot.right + 10, y, COLOR.faint, "12px");
     }
     for (const [index, candle] of candles.entries()) {
       if (Math.round(candle.at / CANDLE_SECONDS) % 12 !== 0) continue;
       const x = Math.round(this.x(index));
       context.fillStyle = COLOR.grid;
-      context.fillRect(x, PLOT.top, 1, PLOT.bottom - PLOT.top);
+      context.fillRect(x, this.plot.top, 1, this.plot.bottom - this.plot.top);
       const time = new Date(now + (candle.at - seconds) * 1000);
-      this.text(time.toLocaleTimeString("en-GB"), x, PLOT.bottom + 15, COLOR.faint, "12px", "center");
+      this.text(time.toLocaleTimeString("en-GB"), x, this.plot.bottom + 15, COLOR.faint, "12px", "center");
     }
     context.fillStyle = COLOR.line;
-    context.fillRect(PLOT.right, PLOT.top, 1, PLOT.bottom - PLOT.top);
-    context.fillRect(PLOT.left, PLOT.bottom, WIDTH - PLOT.left, 1);
+    context.fillRect(this.plot.right, this.plot.top, 1, this.plot.bottom - this.plot.top);
+    context.fillRect(this.plot.left, this.plot.bottom, this.width - this.plot.left, 1);
   }
 
   private drawCandles(candles: Candle[], scale: Scale): void {
     const { context } = this;
-    const width = ((PLOT.right - PLOT.left) / (CANDLES + 6)) * 0.68;
+    const width = CANDLE_SPACING * 0.68;
     const busiest = Math.max(...candles.map((candle) => candle.volume));
     for (const [index, candle] of candles.entries()) {
       const x = this.x(index);
@@ -205,7 +225,7 @@ export class ChartPainter {
       const volume = (candle.volume / busiest) * 84;
       context.fillStyle = color;
       context.globalAlpha = 0.26;
-      context.fillRect(x - width / 2, PLOT.bottom - volume, width, volume);
+      context.fillRect(x - width / 2, this.plot.bottom - volume, width, volume);
       context.globalAlpha = 1;
       context.fillRect(x - 0.6, scale.y(candle.high), 1.2, scale.y(candle.low) - scale.y(candle.high));
       const top = scale.y(Math.max(candle.open, candle.close));
@@ -225,6 +245,24 @@ export class ChartPainter {
     context.strokeStyle = COLOR.average;
     context.lineWidth = 1.6;
     context.stroke();
+  }
+
+  /** An arrow below the candle in which was bought, or above the one in which was sold. */
+  private drawFills(candles: Candle[], scale: Scale): void {
+    const { context } = this;
+    for (const { at, quantity } of this.market.fills) {
+      const index = candles.findLastIndex((candle) => candle.at <= at);
+      const candle = candles[index];
+      if (!candle) continue;
+      const [tip, down] = quantity > 0 ? [scale.y(candle.low) + 8, 1] : [scale.y(candle.high) - 8, -1];
+      const x = this.x(index);
+      context.fillStyle = quantity > 0 ? COLOR.long : COLOR.short;
+      context.beginPath();
+      context.moveTo(x, tip);
+      context.lineTo(x + 6, tip + 8 * down);
+      context.lineTo(x - 6, tip + 8 * down);
+      context.fill();
+    }
   }
 
   private drawPosition(scale: Scale, seconds: number): void {
@@ -255,8 +293,8 @@ export class ChartPainter {
     context.lineWidth = 1.2;
     context.setLineDash(dashed ? [5, 4] : []);
     context.beginPath();
-    context.moveTo(PLOT.left, y);
-    context.lineTo(PLOT.right, y);
+    context.moveTo(this.plot.left, y);
+    context.lineTo(this.plot.right, y);
     context.stroke();
     context.setLineDash([]);
 
@@ -264,7 +302,7 @@ export class ChartPainter {
     const [first, second] = labels;
     const firstWidth = context.measureText(first).width + 16;
     const width = firstWidth + context.measureText(second).width + 18;
-    const left = PLOT.right - width - 150;
+    const left = this.plot.right - width - 150;
     context.fillStyle = COLOR.ground;
     context.beginPath();
     context.roundRect(left, y - 12, width, 24, 4);
@@ -283,46 +321,46 @@ export class ChartPainter {
     const { scenario } = this.market;
     const color = candle.close >= candle.open ? COLOR.up : COLOR.down;
     const title = `${scenario.name} · ${CANDLE_SECONDS}s`;
-    this.text(title, PLOT.left + 12, PLOT.top + 20, COLOR.text, "500 15px");
-    let x = PLOT.left + 28 + this.context.measureText(title).width;
+    this.text(title, this.plot.left + 12, this.plot.top + 20, COLOR.text, "500 15px");
+    let x = this.plot.left + 28 + this.context.measureText(title).width;
     for (const [letter, value] of [
       ["O", candle.open],
       ["H", candle.high],
       ["L", candle.low],
       ["C", candle.close],
     ] as const) {
-      this.text(letter, x, PLOT.top + 20, COLOR.faint, "13px");
-      this.text(this.price(value), x + 13, PLOT.top + 20, color, "13px");
+      this.text(letter, x, this.plot.top + 20, COLOR.faint, "13px");
+      this.text(this.price(value), x + 13, this.plot.top + 20, color, "13px");
       x += this.context.measureText(this.price(value)).width + 24;
     }
   }
 
   private drawLastPrice(candle: Candle, scale: Scale, seconds: number): void {
     const y = Math.round(scale.y(candle.close));
-    if (y < PLOT.top || y > PLOT.bottom) return;
+    if (y < this.plot.top || y > this.plot.bottom) return;
     const { context } = this;
     const color = candle.close >= candle.open ? COLOR.up : COLOR.down;
     context.strokeStyle = color;
     context.lineWidth = 1;
     context.setLineDash([2, 3]);
     context.beginPath();
-    context.moveTo(PLOT.left, y + 0.5);
-    context.lineTo(PLOT.right, y + 0.5);
+    context.moveTo(this.plot.left, y + 0.5);
+    context.lineTo(this.plot.right, y + 0.5);
     context.stroke();
     context.setLineDash([]);
     context.fillStyle = color;
     context.beginPath();
-    context.roundRect(PLOT.right + 1, y - 11, WIDTH - PLOT.right - 3, 36, 3);
+    context.roundRect(this.plot.right + 1, y - 11, this.width - this.plot.right - 3, 36, 3);
     context.fill();
     const left = Math.ceil(CANDLE_SECONDS - (seconds - candle.at));
-    this.text(this.price(candle.close), PLOT.right + 10, y, "#ffffff", "600 12px");
-    this.text(`00:0${left}`, PLOT.right + 10, y + 15, "#ffffffcc", "11px");
+    this.text(this.price(candle.close), this.plot.right + 10, y, "#ffffff", "600 12px");
+    this.text(`00:0${left}`, this.plot.right + 10, y + 15, "#ffffffcc", "11px");
   }
 
   private drawClock(now: number): void {
     this.text(
       new Date(now).toISOString().slice(11, 21).concat(" UTC"),
-      WIDTH - 14,
+      this.width - 14,
       20,
       COLOR.faint,
       "500 13px",

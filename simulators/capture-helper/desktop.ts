@@ -1,9 +1,12 @@
+import { createCanvas, Path2D } from "@napi-rs/canvas";
 import type { Desktop, Source, SourceEntry } from "#helper/desktop.ts";
 import { ChartPainter } from "./chartPainter.ts";
 import { drawClockMark } from "./clockMark.ts";
 import type { Market } from "./market.ts";
 import type { ScenarioRun } from "./scenario.ts";
 
+/** The window's width at which the chart is drawn in its own size. */
+const CHART_WIDTH = 1280;
 /** More would only take time from everything else that runs here. */
 const LIMITS = { pictures: 15, frames: 30 };
 
@@ -47,7 +50,12 @@ export class DrawnDesktop implements Desktop {
   open(sourceId: string): Source {
     const sources = this.list();
     const { name, appName, width, height } = sources.find(({ id }) => id === sourceId) ?? sources[0]!;
-    const painter = new ChartPainter(this.market, width, height);
+    const painter = new ChartPainter(
+      this.market,
+      { createCanvas, Path2D },
+      { width, height },
+      width / CHART_WIDTH,
+    );
     return {
       appName,
       limits: LIMITS,

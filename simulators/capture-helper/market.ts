@@ -15,6 +15,12 @@ export interface BookedTrade {
   result: number;
 }
 
+/** Contracts that were bought, or sold when negative. */
+export interface Fill {
+  at: number;
+  quantity: number;
+}
+
 export interface Candle {
   /** Seconds of the scenario's clock. */
   at: number;
@@ -60,6 +66,7 @@ export class Market {
   position: Position | null = null;
   positionHidden = false;
   readonly book: BookedTrade[] = [];
+  readonly fills: Fill[] = [];
   private passedUntil = Number.NEGATIVE_INFINITY;
   private readonly candles = new Map<number, Candle>();
 
@@ -87,6 +94,7 @@ export class Market {
     this.position = null;
     this.positionHidden = false;
     this.book.length = 0;
+    this.fills.length = 0;
     this.passedUntil = Number.NEGATIVE_INFINITY;
     this.advance(seconds);
   }
@@ -157,6 +165,7 @@ export class Market {
     }
     if (step.do !== "trade") return;
     const { at, do: _do, quantity, price = this.priceAt(at), ...levels } = step;
+    this.fills.push({ at, quantity: quantity - (this.position?.quantity ?? 0) });
     this.enter(quantity, price);
     if (quantity === 0) {
       this.position = null;

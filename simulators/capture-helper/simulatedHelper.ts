@@ -58,8 +58,10 @@ export class SimulatedHelper {
     this.market.skipTo(this.run.seconds(Date.now()));
     clearInterval(this.steps);
     this.steps = setInterval(() => {
-      for (const step of this.market.advance(this.run.seconds(Date.now()))) this.goWrong(step);
+      const seconds = this.run.seconds(Date.now());
+      for (const step of this.market.advance(seconds)) this.goWrong(step);
       for (const step of this.run.takeAddedSteps()) {
+        if (step.at > seconds) continue;
         this.market.apply(step);
         this.goWrong(step);
       }

@@ -1,10 +1,9 @@
 import { mkdtempSync, readFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { chromium } from "playwright-core";
 import { removeFolder } from "#core/common/testing/removeFolder.ts";
-import { findChromium } from "#desktop/chromium/findChromium.ts";
 import { CHART_LIBRARIES } from "./chartLibraries.ts";
+import { openChartWindow } from "./chartWindow.ts";
 import { startManagedDisplay } from "./display.ts";
 
 /** A colour that only this window shows, in its upper right corner. */
@@ -62,29 +61,12 @@ export async function openRealChart(
   { library = "lightweight-charts", scale = 1 }: ChartLook = {},
 ) {
   const display = await startManagedDisplay();
-  const env = { ...process.env, DISPLAY: display.name };
   const profile = mkdtempSync(join(tmpdir(), "velmora-chart-"));
-  const browser = await chromium.launchPersistentContext(profile, {
-    executablePath: findChromium(),
-    headless: false,
-    viewport: null,
-    env,
-    args: [
-      "--no-sandbox",
-      "--test-type",
-      "--app=data:text/html,",
-      "--window-position=0,0",
-      `--window-size=${size.width},${size.height}`,
-      `--force-device-scale-factor=${scale}`,
-    ],
-  });
-  const page = browser.pages()[0] ?? (await browser.waitForEvent("page"));
+  const { page, setBounds, close } = await openChartWindow({ display: display.name, profile, size, scale });
   await page.setContent(`<!doctype html><style>${STYLE}</style><body></body>`);
   const { script, adapter } = CHART_LIBRARIES[library];
   const source = readFileSync(join(import.meta.dirname, "../../node_modules", script), "utf8");
   for (const content of [source, adapter, PAGE]) await page.addScriptTag({ content });
-  const devtools = await browser.newCDPSession(page);
-  const { windowId } = await devtools.send("Browser.getWindowForTarget");
 
   return {
     display: display.name,
@@ -92,12 +74,10 @@ export async function openRealChart(
       page.evaluate(`show(${price}, ${JSON.stringify(position)})`),
     /** The price moves five times a second from now on. */
     move: (position?: ShownPosition) => page.evaluate(`move(${JSON.stringify(position)})`),
-    async setWindow(windowState: "minimized" | "normal" | "fullscreen") {
-      await devtools.send("Browser.setWindowBounds", { windowId, bounds: { windowState } });
-    },
-    closeWindow: () => browser.close(),
+    setWindow: (windowState: "minimized" | "normal" | "fullscreen") => setBounds({ windowState }),
+    closeWindow: close,
     async close() {
-      await browser.close();
+      await close();
       display.stop();
       await removeFolder(profile);
     },

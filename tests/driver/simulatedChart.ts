@@ -37,10 +37,16 @@ export function simulatedChart(
 
 type Untimed<Step> = Step extends unknown ? Omit<Step, "at"> : never;
 
-/** Makes it happen on the chart now. */
-export function playStep(home: string, step: Untimed<ScenarioStep>): void {
+/** Makes it happen on the chart now, at the price of this second or of the recording's first one. */
+export function playStep(home: string, step: Untimed<ScenarioStep>, at = 0): void {
   const scenario: Scenario = JSON.parse(readFileSync(scenarioPath(home), "utf8"));
-  writeScenario(home, { ...scenario, steps: [...scenario.steps, { ...step, at: 0 }] });
+  writeScenario(home, { ...scenario, steps: [...scenario.steps, { ...step, at }] });
+}
+
+/** How long the chart has been recorded. */
+export function recordedSeconds(home: string): number {
+  const { startedAt } = JSON.parse(readFileSync(`${scenarioPath(home)}.progress`, "utf8"));
+  return (Date.now() - startedAt) / 1000;
 }
 
 /** What the helper has written of its trades so far. */

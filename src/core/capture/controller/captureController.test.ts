@@ -120,7 +120,7 @@ describe("a trade", () => {
       expect(path.startsWith(folder)).toBe(true);
       expect(existsSync(path) && existsSync(initializationPath)).toBe(true);
     }
-    expect(rig.notices).toEqual([
+    expect(rig.notices).toMatchObject([
       { level: "success", title: "Trade recorded", message: "NQ1! is ready to export from your library." },
     ]);
     expect(rig.store.getOpenTrade()).toBeUndefined();

@@ -1,3 +1,4 @@
+import { exportTopic } from "#contract/desktopApi.ts";
 import { exists, Lane } from "#core/common/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import type { Delivery } from "../trades/footage.ts";
@@ -206,13 +207,15 @@ export class FootageKeeper {
   }
 
   private tellSaved(clip: ClipRecord): void {
-    const [level, news] = clip.hasGaps
-      ? ([
-          "warning",
-          "was recorded, but the retained footage has a gap. Export it to see what was kept.",
-        ] as const)
-      : (["success", "is ready to export from your library."] as const);
-    this.announcer.notice(level, "Trade recorded", `${clip.symbol} ${news}`);
+    const title = "Trade recorded";
+    if (clip.hasGaps) {
+      const news = "was recorded, but the retained footage has a gap. Export it to see what was kept.";
+      this.announcer.notice("warning", title, `${clip.symbol} ${news}`);
+    } else {
+      // An export that begins by itself has news of its own.
+      const news = "is ready to export from your library.";
+      this.announcer.notice("success", title, `${clip.symbol} ${news}`, exportTopic(clip.id));
+    }
     this.show({ type: "saved", clip });
   }
 

@@ -15,7 +15,7 @@ test("a trade on the chart becomes a clip with playable footage", { timeout: 120
     await seen(3);
     play({ at: 0, do: "trade", quantity: 0 });
     await vi.waitFor(() => expect(notices).not.toEqual([]), 30_000);
-    expect(notices).toEqual([
+    expect(notices).toMatchObject([
       { level: "success", title: "Trade recorded", message: "NQ1! is ready to export from your library." },
     ]);
     const clips = store.getClips();

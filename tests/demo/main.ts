@@ -1,0 +1,90 @@
+import { existsSync, mkdirSync, mkdtempSync, writeFileSync } from "node:fs";
+import { copyFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { removeFolder } from "#core/common/testing/removeFolder.ts";
+import { describeAccounts, startService } from "#simulators/service/index.ts";
+import { openInEditor } from "../driver/editor.ts";
+import { skipGuides } from "../driver/guides.ts";
+import { type DrivenWindow, startApplication } from "../driver/index.ts";
+import { type DemoChart, drawChart, openChart, RECORDS_WINDOWS, recordsDrawing } from "./charts.ts";
+import { keepTrading, recordTrade } from "./trade.ts";
+
+/**
+ * The application beside a chart that trades, and a service of its own. Somebody at a display sees a trade become a
+ * video, and goes on from there; with `--once`, or without a display, the demonstration ends with the video.
+ */
+
+const onLinux = process.platform === "linux";
+const once = process.argv.includes("--once");
+/** Where the chart has a window of its own. */
+const display = onLinux && !once ? process.env.DISPLAY : undefined;
+const isWatched = !once && (!onLinux || Boolean(display));
+
+const home = mkdtempSync(join(tmpdir(), "velmora-demo-"));
+/** They stay when the folder goes. */
+const kept = { video: `${home}.mp4`, picture: `${home}.png` };
+
+const interrupted = new Promise<"interrupted">((resolve) => {
+  for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.on(signal, () => resolve("interrupted"));
+});
+
+// The pill's own tour would hang over the chart.
+mkdirSync(join(home, "user-data"), { mode: 0o700 });
+const toured = { "local-device": { step: 0, status: "skipped" } };
+writeFileSync(join(home, "user-data/velmora-overlay-tutorials.json"), JSON.stringify(toured));
+
+const service = await startService();
+const application = await startApplication({
+  home,
+  environment: { ...service.environment, ...(display ? RECORDS_WINDOWS : recordsDrawing(home)) },
+  display,
+});
+let chart: Promise<DemoChart> | undefined;
+
+try {
+  await Promise.race([demonstrate(), interrupted]);
+} catch (error) {
+  // What the application could not do it has told itself.
+  console.error(application.output.trim() || error);
+  process.exitCode = 1;
+}
+await application.quit();
+await chart?.then(({ close }) => close()).catch(() => {});
+await service.stop();
+await removeFolder(home);
+if (existsSync(kept.video)) console.log(`The trade's video stays at ${kept.video}`);
+process.exit();
+
+async function demonstrate(): Promise<void> {
+  const page = await application.window("Velmora");
+  chart = display ? openChart(home, display) : drawChart(home);
+  await skipGuides(page);
+  await page.click("Continue without an account");
+  const trading = await chart;
+  const isClosed = Promise.race([application.ended, trading.closed]).then(() => "closed");
+
+  const end = await Promise.race([showVideo(page, trading), interrupted, isClosed]);
+  if (end === "closed") console.log("A window was closed before the trade had become a video.");
+  if (end || !isWatched) return;
+  console.log(`
+Now it is yours. Press "Start session" in Velmora and choose the chart's window: it goes on trading, and each trade
+becomes a clip. ${describeAccounts(service)}
+Close Velmora's window or press Ctrl+C to end the demonstration.`);
+  if (display) keepTrading(trading).catch(() => {});
+  await application.ended;
+}
+
+async function showVideo(page: DrivenWindow, chart: DemoChart): Promise<void> {
+  const clip = await recordTrade(page, chart);
+  await copyFile(clip.exportPath!, kept.video);
+  if (!isWatched) await page.resize(1440, 900);
+  await openInEditor(page, clip);
+  if (isWatched) {
+    await page.press("Space");
+    console.log("The video is ready, and plays in Velmora.");
+  } else {
+    await page.screenshot(kept.picture);
+    console.log(`The video is ready. Velmora shows it like this: ${kept.picture}`);
+  }
+}

@@ -1,0 +1,76 @@
+import { setTimeout as pause } from "node:timers/promises";
+import type { CaptureStatus } from "#contract/capture.ts";
+import type { ClipRecord } from "#model/clip.ts";
+import { ask } from "../driver/bridge.ts";
+import { type DrivenWindow, waitUntil } from "../driver/index.ts";
+import { type DemoChart, SYMBOL } from "./charts.ts";
+
+/** Everything may take long on a busy computer. */
+const PATIENCE_MS = 300_000;
+const LOOK_AGAIN_MS = 100;
+/** How long each size is held once Velmora has seen it. */
+const HOLD_MS = 5_000;
+const BETWEEN_TRADES_MS = 20_000;
+
+/** Records one trade from its entry to its exit, as a trader would, and tells what happens as it happens. */
+export async function recordTrade(page: DrivenWindow, chart: DemoChart): Promise<ClipRecord> {
+  const source = await waitUntil("the chart among what can be recorded", async () =>
+    (await ask(page, "listCaptureSources")).sources.find(({ name }) => name.startsWith(SYMBOL)),
+  );
+  await ask(page, "startCapture", { source, settings: { captureFps: 30 } });
+  await captureShows(page, ({ chartWatcher }) => chartWatcher.lastObservation?.priceAxisReadable);
+  console.log("A session has started: Velmora watches the chart.");
+
+  await chart.trade({ quantity: 2, takeProfit: 1600, stopLoss: -400 });
+  console.log("A trade opens on the chart: 2 contracts long.");
+  await captureShows(page, ({ chartWatcher }) => chartWatcher.currentPosition === 2);
+  console.log("Velmora has seen it, and records it.");
+  await pause(HOLD_MS);
+  await chart.trade({ quantity: 1, takeProfit: 800, stopLoss: -200 });
+  console.log("One contract is sold.");
+  await captureShows(page, ({ chartWatcher }) => chartWatcher.currentPosition === 1);
+  await pause(HOLD_MS);
+  await chart.trade({ quantity: 0 });
+  console.log("The trade is closed.");
+  await captureShows(page, ({ chartWatcher }) => chartWatcher.currentPosition === 0);
+
+  // In a session that goes on, Velmora would wait a little longer to be sure of the exit.
+  await ask(page, "stopCapture");
+  console.log("The session ends, and Velmora cuts the trade's clip out of the recording.");
+  await clipIn(page, "rendering");
+  console.log("The clip is in the library; its video is being exported.");
+  return clipIn(page, "ready");
+}
+
+/** Goes on for whoever records sessions of their own, until the chart is closed. */
+export async function keepTrading(chart: DemoChart): Promise<never> {
+  for (let side = -1; ; side = -side) {
+    await pause(BETWEEN_TRADES_MS);
+    await chart.trade({ quantity: 2 * side, takeProfit: 1600, stopLoss: -400 });
+    await pause(2 * HOLD_MS);
+    await chart.trade({ quantity: side, takeProfit: 800, stopLoss: -200 });
+    await pause(HOLD_MS);
+    await chart.trade({ quantity: 0 });
+  }
+}
+
+const captureShows = (page: DrivenWindow, holds: (capture: CaptureStatus) => unknown) =>
+  lookUntil("the chart's trade to be seen", async () => holds((await ask(page, "bootstrap")).capture));
+
+async function clipIn(page: DrivenWindow, status: ClipRecord["status"]): Promise<ClipRecord> {
+  const clip = await lookUntil("the trade's clip", async () =>
+    (await ask(page, "bootstrap")).clips.find((clip) => clip.status === status || clip.status === "failed"),
+  );
+  if (clip.status === "failed") throw new Error(clip.failureReason);
+  return clip;
+}
+
+const lookUntil: typeof waitUntil = (what, ask) =>
+  waitUntil(
+    what,
+    async () => {
+      await pause(LOOK_AGAIN_MS);
+      return ask();
+    },
+    PATIENCE_MS,
+  );

@@ -1,0 +1,54 @@
+import { chromium } from "playwright-core";
+import { DARK_THEME } from "#desktop/chromium/browser.ts";
+import { findChromium } from "#desktop/chromium/findChromium.ts";
+
+interface ChartWindowOptions {
+  display: string;
+  /** The folder of the browser's own files. */
+  profile: string;
+  size?: { width: number; height: number };
+  /** How large the system shows everything; as the display says unless given. */
+  scale?: number;
+}
+
+interface WindowBounds {
+  windowState?: "minimized" | "normal" | "fullscreen";
+  left?: number;
+  top?: number;
+  width?: number;
+  height?: number;
+}
+
+/** A browser window of its own for a chart, on a display with a window manager. */
+export async function openChartWindow({ display, profile, size, scale }: ChartWindowOptions) {
+  const browser = await chromium.launchPersistentContext(profile, {
+    executablePath: findChromium(),
+    headless: false,
+    viewport: null,
+    env: { ...DARK_THEME, ...process.env, DISPLAY: display },
+    // Whoever opened it closes it.
+    handleSIGINT: false,
+    handleSIGTERM: false,
+    handleSIGHUP: false,
+    args: [
+      "--no-sandbox",
+      "--test-type",
+      "--ozone-platform=x11",
+      "--force-dark-mode",
+      "--app=data:text/html,<html style='background:%23131722'>",
+      "--window-position=0,0",
+      ...(size ? [`--window-size=${size.width},${size.height}`] : []),
+      ...(scale ? [`--force-device-scale-factor=${scale}`] : []),
+    ],
+  });
+  const page = browser.pages()[0] ?? (await browser.waitForEvent("page"));
+  const devtools = await browser.newCDPSession(page);
+  const { windowId } = await devtools.send("Browser.getWindowForTarget");
+  return {
+    page,
+    async setBounds(bounds: WindowBounds): Promise<void> {
+      await devtools.send("Browser.setWindowBounds", { windowId, bounds });
+    },
+    close: () => browser.close(),
+  };
+}
