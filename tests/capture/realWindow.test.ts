@@ -5,6 +5,7 @@ import { expect, onTestFinished, test } from "vitest";
 import { removeFolder } from "#core/common/testing/removeFolder.ts";
 import { ask } from "../driver/bridge.ts";
 import { ffmpeg } from "../driver/clips.ts";
+import { explainFailure } from "../driver/explain.ts";
 import { skipGuides } from "../driver/guides.ts";
 import { watchChart } from "../driver/helperProcess.ts";
 import { startApplication, waitUntil } from "../driver/index.ts";
@@ -12,6 +13,8 @@ import { type ChartLook, CORNER_COLOUR, openRealChart } from "../driver/realChar
 import { footageIn } from "../driver/simulatedChart.ts";
 
 const PATIENCE_MS = 90_000;
+/** An export leaves the processors to everything else, so other tests beside it can make it ten times as long. */
+const EXPORT_PATIENCE_MS = 240_000;
 const SHORT = { size: -2, entry: 6004, takeProfit: 5982, stopLoss: 6018 };
 
 async function setUp(look: ChartLook) {
@@ -40,6 +43,7 @@ test("a trade in a real browser window is read from its chart and becomes a vide
   const application = await startApplication({ home, display: chart.display, environment });
   onTestFinished(async () => void (await application.quit()));
   const page = await application.window("Velmora");
+  explainFailure(application, page);
   await skipGuides(page);
   await ask(page, "updateSettings", { postRollSeconds: 1, captureFps: 30 });
   await page.click("Continue without an account");
@@ -70,6 +74,8 @@ test("a trade in a real browser window is read from its chart and becomes a vide
   await chart.show(5993.25, { ...SHORT, size: -3, entry: 6002 });
   await seen(-3, 1312.5);
   await chart.show(5993.25);
+  // Nobody looks at the page any more, and drawing it would slow the export down.
+  await page.evaluate("document.documentElement.hidden = true");
 
   const clips = await waitUntil(
     "the trade's video",
@@ -77,7 +83,7 @@ test("a trade in a real browser window is read from its chart and becomes a vide
       const { clips } = await ask(page, "bootstrap");
       return clips.some(({ status }) => status === "ready") && clips;
     },
-    PATIENCE_MS,
+    EXPORT_PATIENCE_MS,
   );
   expect(clips).toMatchObject([
     {
@@ -94,7 +100,7 @@ test("a trade in a real browser window is read from its chart and becomes a vide
   const { markers, exportPath, durationSeconds } = clips[0]!;
   expect(markers.map(({ type }) => type)).toEqual(["entry", "add", "exit"]);
   expect(shareOfColour(exportPath!, durationSeconds / 2, CORNER_COLOUR)).toBeGreaterThan(0.002);
-}, 360_000);
+}, 480_000);
 
 test("a window that is minimised or closed is a stall, and never the end of its trade", async () => {
   const { home, chart } = await setUp({ library: "echarts", scale: 1.5 });

@@ -1,4 +1,4 @@
-const LOOK_AGAIN_MS = 30;
+const [LOOK_AGAIN_MS, LATER_MS] = [30, 250];
 export const PATIENCE_MS = 30_000;
 
 /** Asks until the answer is something other than undefined, null or false; says what it waited for when it gives up. */
@@ -7,7 +7,7 @@ export async function waitUntil<T>(
   ask: () => Promise<T | undefined | null | false> | T | undefined | null | false,
   patienceMs = PATIENCE_MS,
 ): Promise<T> {
-  const end = Date.now() + patienceMs;
+  const began = Date.now();
   let lastError = "";
   for (;;) {
     try {
@@ -17,7 +17,10 @@ export async function waitUntil<T>(
     } catch (error) {
       lastError = ` (${error instanceof Error ? error.message : String(error)})`;
     }
-    if (Date.now() > end) throw new Error(`Waited ${patienceMs} ms in vain for ${what}${lastError}.`);
-    await new Promise((resolve) => setTimeout(resolve, LOOK_AGAIN_MS));
+    const waited = Date.now() - began;
+    if (waited > patienceMs) throw new Error(`Waited ${patienceMs} ms in vain for ${what}${lastError}.`);
+    // What takes long is given the processors that each question takes from it.
+    const pause = Math.min(LATER_MS, Math.max(LOOK_AGAIN_MS, waited / 20));
+    await new Promise((resolve) => setTimeout(resolve, pause));
   }
 }
