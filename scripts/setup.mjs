@@ -144,6 +144,9 @@ function installPrograms(needs) {
       "DEBIAN_FRONTEND=noninteractive",
       "apt-get",
       "-qq",
+      // One that Ctrl+C left behind ends its work first.
+      "-o",
+      "DPkg::Lock::Timeout=600",
     ];
     const apt = (...args) => run(program, [...before, ...args], { stdio: ["ignore", "ignore", "inherit"] });
     apt("update");
@@ -160,7 +163,7 @@ function installPrograms(needs) {
   const still = needs.filter((need) => !need.present());
   if (still.length === 0) return;
   const remedy = onPath("apt-get")
-    ? `Have root run "apt-get update && apt-get install ${packagesOf(still).join(" ")}"`
+    ? `Have root run "apt-get update && apt-get install --no-install-recommends ${packagesOf(still).join(" ")}"`
     : "Install what is missing";
   fail(`Velmora needs ${namesOf(still)}. ${remedy}, then run the same command again.`);
 }
@@ -195,8 +198,9 @@ export function fail(sentence) {
   process.exit(1);
 }
 
-export function setUp({ forTests = false } = {}) {
+export function setUp({ programs = true, forTests = false } = {}) {
   if (!process.features.require_module) fail("Velmora needs Node 20.19, 22.12 or newer.");
+  // First what may ask for a password, or for somebody else's help.
+  if (programs) installPrograms(forTests ? [...NEEDS, ...NEEDED_BY_TESTS] : NEEDS);
   installPackages();
-  installPrograms(forTests ? [...NEEDS, ...NEEDED_BY_TESTS] : NEEDS);
 }

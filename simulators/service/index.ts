@@ -35,7 +35,7 @@ const ROUTE_GROUPS: ((servers: Servers) => void)[] = [
 
 export type Service = Awaited<ReturnType<typeof startService>>;
 
-/** Starts the service's API and its web site on the loopback address, at free ports unless given. */
+/** Starts the service's API and its web site on the loopback address, at free ports unless the given ones are free. */
 export async function startService({ apiPort = 0, sitePort = 0, host = "127.0.0.1" } = {}) {
   const state = new ServiceState();
   const faults = new Faults(state.clock);
@@ -44,8 +44,13 @@ export async function startService({ apiPort = 0, sitePort = 0, host = "127.0.0.
 
   const [api, site] = await Promise.all([createServer(faults), createServer(faults)]);
   for (const addRoutes of ROUTE_GROUPS) addRoutes({ api, site, state });
-  const listen = async (server: FastifyInstance, port: number) =>
-    `http://${host}:${new URL(await server.listen({ host, port })).port}`;
+  const listen = async (server: FastifyInstance, port: number) => {
+    const address = await server.listen({ host, port }).catch((error) => {
+      if (error.code !== "EADDRINUSE") throw error;
+      return server.listen({ host, port: 0 });
+    });
+    return `http://${host}:${new URL(address).port}`;
+  };
   state.origins.api = await listen(api, apiPort);
   state.origins.site = await listen(site, sitePort);
 
