@@ -63,6 +63,7 @@ export function Header() {
           <FolderOpen />
         </IconButton>
         <Button
+          density="compact"
           icon={<Sparkles />}
           hint="Cut this trade down to the length you want"
           disabled={planning || !hasMedia(clip)}
