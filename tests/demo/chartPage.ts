@@ -34,8 +34,10 @@ const page: ChartPage = {
       const picture = painter.paint(Date.now(), seconds()) as unknown as HTMLCanvasElement;
       if (!picture.isConnected) document.body.replaceChildren(picture);
       const price = market.priceAt(seconds());
-      const change = ((price / scenario.startPrice - 1) * 100).toFixed(2);
-      document.title = `${scenario.symbol} ${price.toLocaleString("en-US", { minimumFractionDigits: 2 })} ${price < scenario.startPrice ? "▼" : "▲ +"}${change}%`;
+      const isDown = price < scenario.startPrice;
+      const change = Math.abs((price / scenario.startPrice - 1) * 100).toFixed(2);
+      const written = price.toLocaleString("en-US", { minimumFractionDigits: 2 });
+      document.title = `${scenario.symbol} ${written} ${isDown ? "▼ −" : "▲ +"}${change}%`;
     };
     layOut();
     addEventListener("resize", layOut);

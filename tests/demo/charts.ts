@@ -7,15 +7,16 @@ import chartPage from "./chartPage.ts?script";
 
 /** A chart with somebody who trades on it. */
 export interface DemoChart {
+  /** Tells its window from others. */
+  program: string;
   trade(order: Parameters<ChartPage["trade"]>[0]): unknown;
   /** Resolves when somebody closes its window. */
   closed: Promise<unknown>;
   close(): Promise<void>;
 }
 
-export const SYMBOL = "NQ1!";
-/** A market that falls, and rises through its first minute: the first trade wins. */
-const MARKET: Partial<Scenario> = { symbol: SYMBOL, seed: 17593, steps: [] };
+/** A market that rises through its first minute: the first trade wins. */
+const MARKET: Partial<Scenario> = { seed: 54752, steps: [] };
 
 /** Has the application record real windows: on Linux only a pretended system does. */
 export const RECORDS_WINDOWS = { VELMORA_SIMULATED_CAPTURE: "darwin" };
@@ -24,6 +25,7 @@ export const recordsDrawing = (home: string) =>
   simulatedChart(home, "win32", { ...MARKET, width: 1920, height: 1080, readings: "read" });
 
 export const drawChart = async (home: string): Promise<DemoChart> => ({
+  program: "TradingView",
   trade: (order) => playStep(home, { do: "trade", ...order }, recordedSeconds(home)),
   closed: new Promise(() => {}),
   close: async () => {},
@@ -39,7 +41,9 @@ const PAGE = `<!doctype html>
 
 /** It stands in a window of its own, which is recorded and read as a trading platform's. */
 export async function openChart(home: string, display: string): Promise<DemoChart> {
-  const { page, setBounds, close } = await openChartWindow({ display, profile: join(home, "chart") });
+  const profile = join(home, "chart");
+  const program = `Chart ${home.slice(-6)}`;
+  const { page, setBounds, close } = await openChartWindow({ display, profile, program });
   const { x, y, width, height } = await page.evaluate(() => {
     const {
       availWidth,
@@ -65,6 +69,7 @@ export async function openChart(home: string, display: string): Promise<DemoChar
   const scenario = { ...new ScenarioRun(undefined).scenario, ...MARKET };
   await page.evaluate((market) => (globalThis as unknown as ChartPage).showMarket(market), scenario);
   return {
+    program,
     trade: (order) => page.evaluate((placed) => (globalThis as unknown as ChartPage).trade(placed), order),
     closed: page.waitForEvent("close", { timeout: 0 }),
     close,

@@ -2,9 +2,10 @@ import { existsSync, mkdirSync, mkdtempSync, writeFileSync } from "node:fs";
 import { copyFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
 import { removeFolder } from "#core/common/testing/removeFolder.ts";
 import { describeAccounts, startService } from "#simulators/service/index.ts";
-import { openInEditor } from "../driver/editor.ts";
+import { pictureAt } from "../driver/editor.ts";
 import { skipGuides } from "../driver/guides.ts";
 import { type DrivenWindow, startApplication } from "../driver/index.ts";
 import { type DemoChart, drawChart, openChart, RECORDS_WINDOWS, recordsDrawing } from "./charts.ts";
@@ -25,10 +26,18 @@ const home = mkdtempSync(join(tmpdir(), "velmora-demo-"));
 /** They stay when the folder goes. */
 const kept = { video: `${home}.mp4`, picture: `${home}.png` };
 
+/** From the last word of a program to its end. */
+const ENDING_MS = 2_000;
+
 const interrupted = new Promise<"interrupted">((resolve) => {
   for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.on(signal, () => resolve("interrupted"));
 });
 
+console.log(
+  isWatched
+    ? "Velmora opens beside a chart that trades by itself. Keep your hands off for half a minute, and watch."
+    : "Velmora starts without a window, and records a trade on a drawn chart. This takes about half a minute.",
+);
 // The pill's own tour would hang over the chart.
 mkdirSync(join(home, "user-data"), { mode: 0o700 });
 const toured = { "local-device": { step: 0, status: "skipped" } };
@@ -40,13 +49,14 @@ const application = await startApplication({
   environment: { ...service.environment, ...(display ? RECORDS_WINDOWS : recordsDrawing(home)) },
   display,
 });
+const ended = application.ended.then((code) => (code === 0 ? "closed" : "failed"));
 let chart: Promise<DemoChart> | undefined;
 
-try {
-  await Promise.race([demonstrate(), interrupted]);
-} catch (error) {
-  // What the application could not do it has told itself.
-  console.error(application.output.trim() || error);
+const end = await Promise.race([demonstrate().catch(explain), interrupted, ended]);
+if (end === "closed" && !existsSync(kept.video))
+  console.log("A window was closed before the trade had become a video.");
+if (end === "failed") {
+  console.error(application.output.trim());
   process.exitCode = 1;
 }
 await application.quit();
@@ -56,30 +66,40 @@ await removeFolder(home);
 if (existsSync(kept.video)) console.log(`The trade's video stays at ${kept.video}`);
 process.exit();
 
-async function demonstrate(): Promise<void> {
+async function demonstrate() {
   const page = await application.window("Velmora");
   chart = display ? openChart(home, display) : drawChart(home);
   await skipGuides(page);
   await page.click("Continue without an account");
   const trading = await chart;
-  const isClosed = Promise.race([application.ended, trading.closed]).then(() => "closed");
-
-  const end = await Promise.race([showVideo(page, trading), interrupted, isClosed]);
-  if (end === "closed") console.log("A window was closed before the trade had become a video.");
-  if (end || !isWatched) return;
+  const isClosed = trading.closed.then(() => true);
+  if (await Promise.race([showVideo(page, trading), isClosed])) return "closed";
+  if (!isWatched) return "shown";
   console.log(`
 Now it is yours. Press "Start session" in Velmora and choose the chart's window: it goes on trading, and each trade
 becomes a clip. ${describeAccounts(service)}
 Close Velmora's window or press Ctrl+C to end the demonstration.`);
   if (display) keepTrading(trading).catch(() => {});
-  await application.ended;
+  return ended;
+}
+
+/** An application that has ended has said why. */
+async function explain(error: unknown) {
+  const end = await Promise.race([ended, pause(ENDING_MS)]);
+  if (!end) console.error(error);
+  return end ?? "failed";
 }
 
 async function showVideo(page: DrivenWindow, chart: DemoChart): Promise<void> {
   const clip = await recordTrade(page, chart);
   await copyFile(clip.exportPath!, kept.video);
   if (!isWatched) await page.resize(1440, 900);
-  await openInEditor(page, clip);
+  await page.waitFor("the clip in the editor", () => {
+    if (document.querySelector(".ce-video")) return true;
+    // By its button and not by a press: a note may lie over the picture's middle.
+    document.querySelector<HTMLElement>(".clip-thumbnail")?.click();
+  });
+  await pictureAt(page, 0);
   if (isWatched) {
     await page.press("Space");
     console.log("The video is ready, and plays in Velmora.");

@@ -3,7 +3,7 @@ import type { CaptureStatus } from "#contract/capture.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { ask } from "../driver/bridge.ts";
 import { type DrivenWindow, waitUntil } from "../driver/index.ts";
-import { type DemoChart, SYMBOL } from "./charts.ts";
+import type { DemoChart } from "./charts.ts";
 
 /** Everything may take long on a busy computer. */
 const PATIENCE_MS = 300_000;
@@ -15,7 +15,7 @@ const BETWEEN_TRADES_MS = 20_000;
 /** Records one trade from its entry to its exit, as a trader would, and tells what happens as it happens. */
 export async function recordTrade(page: DrivenWindow, chart: DemoChart): Promise<ClipRecord> {
   const source = await waitUntil("the chart among what can be recorded", async () =>
-    (await ask(page, "listCaptureSources")).sources.find(({ name }) => name.startsWith(SYMBOL)),
+    (await ask(page, "listCaptureSources")).sources.find(({ appName }) => appName === chart.program),
   );
   await ask(page, "startCapture", { source, settings: { captureFps: 30 } });
   await captureShows(page, ({ chartWatcher }) => chartWatcher.lastObservation?.priceAxisReadable);

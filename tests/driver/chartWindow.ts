@@ -6,6 +6,8 @@ interface ChartWindowOptions {
   display: string;
   /** The folder of the browser's own files. */
   profile: string;
+  /** The program that the display takes it for. */
+  program?: string;
   size?: { width: number; height: number };
   /** How large the system shows everything; as the display says unless given. */
   scale?: number;
@@ -20,7 +22,13 @@ interface WindowBounds {
 }
 
 /** A browser window of its own for a chart, on a display with a window manager. */
-export async function openChartWindow({ display, profile, size, scale }: ChartWindowOptions) {
+export async function openChartWindow({
+  display,
+  profile,
+  program = "Chart",
+  size,
+  scale,
+}: ChartWindowOptions) {
   const browser = await chromium.launchPersistentContext(profile, {
     executablePath: findChromium(),
     headless: false,
@@ -35,6 +43,7 @@ export async function openChartWindow({ display, profile, size, scale }: ChartWi
       "--test-type",
       "--ozone-platform=x11",
       "--force-dark-mode",
+      `--class=${program}`,
       "--app=data:text/html,<html style='background:%23131722'>",
       "--window-position=0,0",
       ...(size ? [`--window-size=${size.width},${size.height}`] : []),

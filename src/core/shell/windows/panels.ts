@@ -1,3 +1,4 @@
+import { setTimeout as pause } from "node:timers/promises";
 import type { CaptureOverlayState, CaptureSource } from "#contract/capture.ts";
 import type { DesktopEvent, RegionPickResult } from "#contract/desktopApi.ts";
 import type { OverlayIntent } from "#contract/panels.ts";
@@ -17,6 +18,7 @@ import type { Rect } from "#model/geometry.ts";
 
 const ACTIVATE_TIMEOUT_MS = 5000;
 const STILL_WIDTH = 1920;
+const REDRAW_MS = 300;
 const NOT_RAISED = "Windows could not bring the selected window forward. Select it again to retry.";
 
 interface PanelServices {
@@ -84,10 +86,14 @@ export class CapturePanels {
     options: { initial?: Rect; focusOutcome?: FocusOutcome },
   ): Promise<RegionPickResult> {
     const { shell, backend } = this.services;
-    const still = shell.supports("transparency")
-      ? undefined
-      : await this.thumbnail(source.id, STILL_WIDTH).catch(() => undefined);
+    const still = shell.supports("transparency") ? undefined : await this.takeStill(source.id);
     return this.regionPicker.pick(source, { ...options, platform: backend.descriptor.platform, still });
+  }
+
+  /** The main window has just stood back: a display that keeps no covered windows has the source draw itself first. */
+  private async takeStill(sourceId: string): Promise<string | undefined> {
+    await pause(REDRAW_MS);
+    return this.thumbnail(sourceId, STILL_WIDTH).catch(() => undefined);
   }
 
   /** macOS reports a press on a panel as a wish for the main window; it is none. */
