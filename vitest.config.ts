@@ -22,6 +22,7 @@ const ON_X_DISPLAY = ["tests/capture/{panels,realWindow}.test.ts"];
 /** "unit" tests stand beside their file; "app" tests drive the built application through its real window. */
 export default defineConfig({
   test: {
+    globalSetup: "src/core/common/testing/temporaryFolder.ts",
     sequence: { sequencer: WholeTradesFirst },
     projects: [
       {

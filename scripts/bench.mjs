@@ -10,6 +10,8 @@ import { root, setUp } from "./setup.mjs";
 
 setUp({ forTests: true });
 await build();
+const { module: temporaryFolder } = await runnerImport("src/core/common/testing/temporaryFolder.ts");
+const removeTemporaryFiles = await temporaryFolder.default();
 
 const wanted = process.argv[2];
 const files = ["src", "simulators", "tests"]
@@ -31,6 +33,7 @@ for (const file of files) {
     );
   }
 }
+await removeTemporaryFiles();
 if (!found) {
   console.error(`No figure's name begins with ${wanted}.`);
   process.exitCode = 1;
