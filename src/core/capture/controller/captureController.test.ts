@@ -142,12 +142,23 @@ describe("a trade", () => {
   test("that comes back at another price is another trade", async () => {
     const rig = await startedRig();
     await rig.at(0).position(1, { price: 100, entryPriceTolerance: 1, pnl: 80, currency: "USD" });
-    await rig.at(20).position(0, flat);
+    await rig.at(20).position(0, { ...flat, pnl: -20, currency: "USD" });
     await rig.at(25).position(1, { price: 110, entryPriceTolerance: 1, pnl: 0, currency: "USD" });
     await close(rig, 40);
     await saved(rig, 2);
-    expect(storedClips(rig).map(({ pnl }) => pnl)).toEqual([0, 80]);
+    expect(storedClips(rig).map(({ pnl }) => pnl)).toEqual([0, -20]);
     expect(markersOf(storedClips(rig)[1])).toEqual(["entry 15", "exit 35"]);
+  });
+
+  test("that is followed at once by one on the other side goes on with what it had made at its exit", async () => {
+    const rig = await startedRig();
+    await rig.at(0).position(1, { pnl: 80, currency: "USD" });
+    await rig.at(20).position(0, { ...flat, pnl: -20, currency: "USD" });
+    await rig.at(25).position(-1, { pnl: 0, currency: "USD" });
+    await rig.at(40).position(0, { ...flat, pnl: 50, currency: "USD" });
+    await rig.at(52).scan({ detected: false });
+    await saved(rig);
+    expect(storedClips(rig)).toMatchObject([{ side: "long", pnl: 30 }]);
   });
 
   test("that is followed at once by one in another instrument ends there, whichever side that is on", async () => {

@@ -47,6 +47,8 @@ export class TradeKeeper {
   }
 
   onPosition(reading: ChartPosition): Promise<void> {
+    // An exit tells what the position was worth last, also when the next trade begins before it is certain.
+    if (reading.position === 0) this.open?.takeFigures(reading, reading.occurredAt);
     return this.obey(() => this.desk.onPosition(reading));
   }
 
@@ -117,7 +119,7 @@ export class TradeKeeper {
   private async obey(decide: () => Ruling | undefined): Promise<void> {
     const wasGoneSince = this.desk.goneSince;
     const { closedSessions: [closed] = [], activeSession, events = [], reading } = decide() ?? {};
-    if (closed) await this.closed(closed, activeSession ? undefined : reading);
+    if (closed) await this.closed(closed);
     if (activeSession && !this.open) return this.opened(activeSession, reading);
     if (activeSession) this.open?.update(activeSession, reading);
     if (events.length > 0 || this.desk.goneSince !== wasGoneSince) this.writeSnapshot("immediate");
@@ -144,10 +146,10 @@ export class TradeKeeper {
     return last.currentDirection === session.direction ? this.clips.find(last.id) : undefined;
   }
 
-  private async closed(session: TradeSession, flatReading: ChartPosition | undefined): Promise<void> {
+  private async closed(session: TradeSession): Promise<void> {
     const { open: trade, native, announcer } = this;
     if (!trade) return;
-    trade.close(session, flatReading);
+    trade.session = session;
     this.footage.closed(trade);
     announcer.stateChanged();
     // A library that cannot be written must not leave the helper recording or the next trade unseen.

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import type { PnlUnit } from "#model/clip.ts";
 import { TradeTimelines } from "./timelines.ts";
 
-test("P&L keeps what changed at least half a second apart, on the clip's own seconds", () => {
+test("P&L keeps what changed at least half a second apart and what came last, on the clip's own seconds", () => {
   const timelines = new TradeTimelines(10_000);
   const scans: [number, number | undefined, PnlUnit | undefined][] = [
     [9000, 1, undefined],
@@ -12,12 +12,14 @@ test("P&L keeps what changed at least half a second apart, on the clip's own sec
     [11_000, 3, "USD"],
     [11_500, undefined, "USD"],
     [12_123.4, 4, "USD"],
+    [12_300, -5, "USD"],
   ];
   for (const [atMs, pnl, unit] of scans) timelines.recordPnl(pnl, unit, atMs);
   expect(timelines.describe(15).pnlTimeline).toEqual([
     { atSeconds: 15, pnl: 1, unit: "USD" },
     { atSeconds: 15.5, pnl: 3, unit: "USD" },
     { atSeconds: 17.123, pnl: 4, unit: "USD" },
+    { atSeconds: 17.3, pnl: -5, unit: "USD" },
   ]);
 });
 
@@ -25,7 +27,7 @@ test("a long trade keeps an evenly thinned curve", () => {
   const timelines = new TradeTimelines(10_000);
   for (let sample = 0; sample <= 1800; sample++) timelines.recordPnl(sample, "USD", 10_000 + sample * 500);
   expect(timelines.describe(0).pnlTimeline).toHaveLength(901);
-  timelines.recordPnl(5, "USD", 10_000 + 1801 * 500);
+  for (const pnl of [5, 1800]) timelines.recordPnl(pnl, "USD", 10_000 + 1801 * 500);
   expect(timelines.describe(0).pnlTimeline).toHaveLength(901);
 });
 

@@ -86,12 +86,6 @@ export class Trade {
     return this.levelChanges.observe(this.metadata, atMs);
   }
 
-  /** The trade keeps the levels it had: the chart shows none any more. */
-  close(session: TradeSession, flatReading: ChartPosition | undefined): void {
-    this.session = session;
-    if (flatReading) this.takeFigures(flatReading, session.closedAt ?? flatReading.occurredAt);
-  }
-
   typeLevels(levels: ManualLevels): ManualLevelsAnswer {
     if (this.storedInstrument.pointValue === undefined)
       return { applied: false, reason: describeInstrument(this.instrument) };
@@ -111,7 +105,7 @@ export class Trade {
     this.priceLevels();
   }
 
-  private takeFigures(seen: ChartObservation, atMs: number): void {
+  takeFigures(seen: ChartObservation, atMs: number): void {
     const { pnl, currency: pnlUnit, confidence, evidence } = seen;
     this.metadata = mergeMetadata(this.metadata, { pnl, pnlUnit, confidence, evidence });
     this.timelines.recordPnl(pnl, pnlUnit, atMs);

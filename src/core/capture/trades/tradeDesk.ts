@@ -4,7 +4,7 @@ import { MissedClose } from "./missedClose.ts";
 import type { ChartPosition } from "./readings.ts";
 import { TradeEngine, type TradeEngineResult } from "./tradeEngine.ts";
 
-/** What a believed reading did. The reading speaks of the trade that is open now, else of the one it closed. */
+/** What a believed reading did. */
 export interface Ruling extends TradeEngineResult {
   reading?: ChartPosition;
 }
@@ -15,7 +15,6 @@ export class TradeDesk {
   private readonly guard: TradeCloseGuard;
   /** The position was really gone from the chart since the last reading that showed one. */
   private absence: { since?: number } | null = null;
-  private heldReading?: ChartPosition;
   /** Dismissed as a misread while the open trade's end was being confirmed. */
   private dismissed?: ChartPosition;
   private missedClose: MissedClose | null = null;
@@ -51,7 +50,6 @@ export class TradeDesk {
     this.dismissed = verdict.type === "misread" && since !== undefined ? reading : undefined;
     if (verdict.type === "misread") return undefined;
     this.missedClose = null;
-    this.heldReading = verdict.type === "hold" ? reading : undefined;
     if (verdict.type === "hold") return undefined;
     if (since !== undefined) this.absence = { since };
     return this.believe(verdict.release, reading);
@@ -73,7 +71,7 @@ export class TradeDesk {
   /** Closes the trade once a held flat has stood long enough. */
   tick(now: number): Ruling | undefined {
     const release = this.guard.tick(now);
-    return release && this.believe(release, this.heldReading);
+    return release && this.believe(release);
   }
 
   /** Ends the open trade, as of the moment its position went if it has. */
@@ -81,7 +79,7 @@ export class TradeDesk {
     const { goneSince } = this;
     this.dismissed = undefined;
     const release = this.guard.release(goneSince ?? now);
-    const ruling = release && this.believe(release, this.heldReading);
+    const ruling = release && this.believe(release);
     if (ruling) this.wasFlat = goneSince !== undefined;
     return ruling;
   }
@@ -127,7 +125,6 @@ export class TradeDesk {
       absentSince: this.absence?.since,
     };
     this.absence = this.missedClose = null;
-    this.heldReading = undefined;
     const result = this.engine.ingestPosition({ symbol, position, timestamp, ...whereItStands });
     if (position === 0 || result.closedSessions.length > 0) this.wasFlat = true;
     return { ...result, reading };
