@@ -14,9 +14,9 @@ const BETWEEN_TRADES_MS = 20_000;
 
 /** Records one trade from its entry to its exit, as a trader would, and tells what happens as it happens. */
 export async function recordTrade(page: DrivenWindow, chart: DemoChart): Promise<ClipRecord> {
-  const source = await waitUntil("the chart among what can be recorded", async () =>
-    (await ask(page, "listCaptureSources")).sources.find(({ appName }) => appName === chart.program),
-  );
+  const { sources } = await waitUntil("what can be recorded", () => ask(page, "listCaptureSources"));
+  // Without a window manager a display cannot tell its windows.
+  const source = sources.find(({ appName }) => appName === chart.program) ?? sources.at(-1)!;
   await ask(page, "startCapture", { source, settings: { captureFps: 30 } });
   await captureShows(page, ({ chartWatcher }) => chartWatcher.lastObservation?.priceAxisReadable);
   console.log("A session has started: Velmora watches the chart.");
