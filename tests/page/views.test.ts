@@ -171,12 +171,14 @@ test("a button has the focus still when its work is done", async () => {
   await openView("Capture setup", {
     prepare: (stub) => {
       const restart = stub.restartNativeHelper;
-      stub.restartNativeHelper = () => new Promise((done) => setTimeout(() => done(restart()), 300));
+      stub.restartNativeHelper = () =>
+        new Promise((done) => Object.assign(window, { finish: () => done(restart()) }));
     },
   });
   await page.getByRole("tab", { name: "Diagnostics" }).click();
   await button("Restart native helper").press("Enter");
   await page.locator("[aria-busy=true]:focus").waitFor();
+  await page.evaluate("finish()");
   await page.locator("button:not([aria-busy]):focus").getByText("Restart native helper").waitFor();
 });
 
