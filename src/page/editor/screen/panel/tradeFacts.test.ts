@@ -21,3 +21,7 @@ test("a merged clip was in trade for as long as its trades, not for the hours be
   });
   expect(tradeFacts(merged)["in trade"]).toBe("1:30.0");
 });
+
+test("a recording that came in one piece from another computer lies on the disk, too", () => {
+  expect(tradeFacts(devClip(0, { durationSeconds: 30 }))["media on disk"]).toBe("1 part · 30.0s");
+});

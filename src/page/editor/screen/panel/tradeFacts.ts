@@ -17,8 +17,9 @@ export function tradeFacts(clip: ClipRecord): Record<string, string | number> {
   const { merge, verified } = clip;
   const trades = tradesOf(clip);
   const ofEach = (tell: (trade: ClipTrade) => string) => [...new Set(trades.map(tell))].join(" + ");
-  // A merged clip has no fragments: its trades lie joined in one file.
-  const segments: { durationSeconds: number }[] = merge?.parts ?? clip.segments;
+  // A merged clip has no fragments, and one from another computer neither: they lie joined in one file.
+  const joined = merge?.parts ?? (clip.rawPath ? [clip] : []);
+  const segments: { durationSeconds: number }[] = clip.segments.length > 0 ? clip.segments : joined;
   const [opened, closed] = [Date.parse(clip.openedAt), Date.parse(clip.closedAt)];
   const onDisk = segments.reduce((sum, { durationSeconds }) => sum + durationSeconds, 0);
   const held = trades.reduce(
