@@ -5,7 +5,6 @@ import { isInside, sidesUnder } from "../picture/panels.ts";
 import { alike, type Box, heightOf, meet, middleOf, type Surface, widthOf } from "../picture/surface.ts";
 import { type BareText, bareTextAt } from "../text/bareText.ts";
 import { lacksCents, type Phrase } from "../text/phrases.ts";
-import { sharpTextAt } from "../text/sharpText.ts";
 import type { Text, TextReader } from "../text/textReader.ts";
 import { findTextSpots } from "../text/textSpots.ts";
 import { writtenFor } from "../vocabulary.ts";
@@ -39,7 +38,7 @@ export function readBareRows(
   const rows: Row[] = [];
   const paneOf = new Map(lines.map((line) => [line, panes.of(line)!]));
   for (const strip of lines.map((line) => stripAlong(surface, line, size, paneOf.get(line)!)))
-    for (const { spot, isSharp, look } of looksAt(surface, strip, size, phrases)) {
+    for (const spot of spotsIn(surface, strip, size, phrases)) {
       const distance = (line: Line) => Math.abs(line.y - middleOf(spot));
       const centre = (spot.left + spot.right) / 2;
       const isInPaneOf = (line: Line) => isWithin({ left: centre, right: centre }, paneOf.get(line)!);
@@ -48,9 +47,10 @@ export function readBareRows(
       );
       if (near.length === 0 || isInside(spot, setting.panels ?? []) || seen.some((box) => meet(box, spot)))
         continue;
-      const bare = look(surface, near);
-      if (!isSharp) seen.push(spot);
-      if (!bare || bare.isHidden.within || boxed.some((row) => meet(row, bare.place))) continue;
+      const bare = bareTextAt(surface, spot, strip, near);
+      if (!bare) continue;
+      seen.push(spot);
+      if (bare.isHidden.within || boxed.some((row) => meet(row, bare.place))) continue;
       seen.push(bare.place);
       const alikes = near.filter(({ colour }) => bare.colours.some((own) => alike(colour, own)));
       const mayBeItsOwn = alikes.length > 0 ? alikes : near;
@@ -67,7 +67,7 @@ export function readBareRows(
       };
       const label = labelOf(bare, read, chartAt(line, setting));
       const readOn = (other: Surface) => {
-        const again = look(other, near);
+        const again = bareTextAt(other, spot, strip, near);
         return again && readBare(again, reader)?.text;
       };
       const isCovered =
@@ -87,23 +87,13 @@ export function readBareRows(
   return rows;
 }
 
-/** Where a text may stand, and how to read it there: letters that are not smoothed were found as phrases. */
-function looksAt(surface: Surface, strip: Box, size: number, phrases: Phrase[]) {
-  const sharp = phrases.filter(
-    (phrase) =>
-      meet(phrase, strip) && isWithin(phrase, strip) && widthOf(phrase) >= heightOf(phrase) * MIN_WIDTH,
-  );
+/** Where a text may stand: one that is not smoothed has no soft edges, and was found as a phrase. */
+function spotsIn(surface: Surface, strip: Box, size: number, phrases: Phrase[]): Box[] {
+  const isText = (phrase: Phrase) =>
+    heightOf(phrase) < size * 2 && widthOf(phrase) >= heightOf(phrase) * MIN_WIDTH;
   return [
-    ...sharp.map((spot) => ({
-      spot,
-      isSharp: true,
-      look: (picture: Surface, near: Line[]) => sharpTextAt(picture, spot, strip, near),
-    })),
-    ...findTextSpots(surface, strip, size).map((spot) => ({
-      spot,
-      isSharp: false,
-      look: (picture: Surface, near: Line[]) => bareTextAt(picture, spot, strip, near),
-    })),
+    ...findTextSpots(surface, strip, size),
+    ...phrases.filter((phrase) => meet(phrase, strip) && isWithin(phrase, strip) && isText(phrase)),
   ];
 }
 

@@ -20,7 +20,6 @@ import type { Phrase } from "./phrases.ts";
 const INKED = 64;
 const FAINT = 16;
 const MAX_GLIMPSE = 200;
-const FULL = 250;
 const MIN_DIGIT_HEIGHT = 6;
 /** In heights of a digit: a few blanks of a face with fixed widths. */
 const MAX_BLANK = 5.8;
@@ -182,22 +181,21 @@ const coreOf = (digits: Box, left: number, right: number): Box => ({
   bottom: digits.bottom - heightOf(digits) * 0.15,
 });
 
-/** Those rows around the spot's middle in which strokes have many more soft edges than in the rows beyond. */
+/** Those rows around the spot's middle in which many more strokes begin than in the rows beyond. */
 function rowsOfDigits({ width, height, values }: Ink, spot: Box, lineYs: number[], isBoxed: boolean): Box {
-  const soft = Array.from(
-    { length: height },
-    (_, y) =>
-      values
-        .subarray(y * width + spot.left, y * width + Math.min(width, spot.right))
-        .filter((value) => value > INKED && value < FULL).length,
-  );
-  const floor = median([...soft.slice(0, Math.max(0, spot.top - 2)), ...soft.slice(spot.bottom + 2)]);
-  const least = floor + (median(soft.slice(spot.top, spot.bottom)) - floor) * 0.36;
+  const strokes = Array.from({ length: height }, (_, y) => {
+    const row = values.subarray(y * width + spot.left, y * width + Math.min(width, spot.right));
+    return row.filter((value, x) => value > INKED && (row[x - 1] ?? 0) <= INKED).length;
+  });
+  const floor = median([...strokes.slice(0, Math.max(0, spot.top - 2)), ...strokes.slice(spot.bottom + 2)]);
+  const least = floor + (median(strokes.slice(spot.top, spot.bottom)) - floor) * 0.36;
   const isLetters = (count: number) => count > least;
-  if (isBoxed) return { ...spot, top: soft.findIndex(isLetters), bottom: soft.findLastIndex(isLetters) + 1 };
+  if (isBoxed)
+    return { ...spot, top: strokes.findIndex(isLetters), bottom: strokes.findLastIndex(isLetters) + 1 };
   // Where the line runs through the text, little is left of either.
   const through = lineYs.filter((y) => Math.abs(y - middleOf(spot)) < heightOf(spot) * 0.3);
-  const goesOn = (y: number) => soft[y]! > least || through.some((line) => Math.abs(y + 0.5 - line) <= 2.5);
+  const goesOn = (y: number) =>
+    strokes[y]! > least || through.some((line) => Math.abs(y + 0.5 - line) <= 2.5);
   let [top, bottom] = [Math.floor(middleOf(spot)), Math.floor(middleOf(spot))];
   while (goesOn(top - 1)) top--;
   while (goesOn(bottom)) bottom++;
@@ -271,7 +269,7 @@ function chainOf(letters: Box[], digits: Box): Box | undefined {
   return chains.filter((chain) => shared(chain) > 0).sort((a, b) => shared(b) - shared(a))[0];
 }
 
-export function beginsFlat({ width, values }: Ink, text: Box, digits: Box): boolean {
+function beginsFlat({ width, values }: Ink, text: Box, digits: Box): boolean {
   const size = heightOf(digits);
   for (let x = text.left; x < text.left + size * 0.3; x++)
     for (let y = digits.top; y < digits.bottom; y++)

@@ -32,7 +32,7 @@ export function findBlots({ width, values }: Ink, threshold: number, leastArea =
       blot.left = Math.min(blot.left, at % width);
       blot.right = Math.max(blot.right, (at % width) + 1);
       blot.bottom = Math.max(blot.bottom, Math.floor(at / width) + 1);
-      for (const neighbour of [at - 1, at + 1, at - width, at + width])
+      for (const neighbour of [1, width - 1, width, width + 1].flatMap((step) => [at - step, at + step]))
         if (left[neighbour]) {
           left[neighbour] = 0;
           waiting.push(neighbour);

@@ -9,7 +9,7 @@ import {
   widthOf,
 } from "../picture/surface.ts";
 import type { Ink } from "./ink.ts";
-import { isSoft } from "./textSpots.ts";
+import { isSoft, isStroke } from "./textSpots.ts";
 
 /** A gradient's dither stays below this. */
 const SAME = 5;
@@ -21,6 +21,8 @@ const MAX_FILLS = 16;
 const MAX_CURVES = 4;
 /** A text goes on in another colour where that spares so many misses for each pixel of its height. */
 const CHANGE_COST = 12;
+/** For each column of a smoothed text. */
+const MIN_SOFT = 0.25;
 
 /** A text's ink, and whatever else has its colour, without the chart behind it. */
 export interface LiftedInk extends Ink {
@@ -175,33 +177,42 @@ function paletteAround(surface: Surface, area: Box, spot: Box, lines: Line[], bo
   return { ground, fills: [...lines.map(({ colour }) => colour), ground, ...shining, ...fills], curves };
 }
 
-/** The colours that explain the soft pixels in and near the spot best, with the fewest changes on the way. */
+/** The colours that explain the letters' pixels in and near the spot best, with the fewest changes on the way. */
 function inkOfColumns(surface: Surface, area: Box, spot: Box, palette: Palette, lines: Line[]): Colour[] {
   const { ground, fills, curves } = palette;
   const size = heightOf(spot);
   const reach = Math.ceil(size * 0.35);
-  const beside = [Math.max(area.top, spot.top - reach), Math.min(area.bottom - 1, spot.bottom + reach)];
-  const soft: { x: number; colour: Colour; behinds: Colour[]; mayBeChart: boolean }[] = [];
-  for (
-    let x = Math.max(area.left, spot.left - size * 5);
-    x < Math.min(area.right, spot.right + size * 5);
-    x++
-  )
-    for (let y = spot.top + (x % 2); y < spot.bottom; y += 2) {
-      if (!isSoft(surface, x, y) || lines.some((line) => Math.abs(y + 0.5 - line.y) < 1.5)) continue;
-      const colour = surface.at(x, y);
-      const behinds = [...new Set([ground, ...beside.map((row) => surface.at(x, row))])];
-      const mayBeChart =
-        fills.includes(colour) ||
-        curves.some((curve) => behinds.some((behind) => mixOf(colour, behind, curve).miss < 8));
-      soft.push({ x, colour, behinds, mayBeChart });
-    }
+  const beside = [
+    Math.max(area.top, spot.top - reach),
+    Math.min(area.bottom - 1, spot.bottom + reach),
+  ].filter((y) => lines.every((line) => Math.abs(y + 0.5 - line.y) > 2));
+  const pixelsOfLetters = (isOfLetter: typeof isSoft) => {
+    const pixels: { x: number; colour: Colour; behinds: Colour[]; mayBeChart: boolean }[] = [];
+    for (
+      let x = Math.max(area.left, spot.left - size * 5);
+      x < Math.min(area.right, spot.right + size * 5);
+      x++
+    )
+      for (let y = spot.top + (x % 2); y < spot.bottom; y += 2) {
+        if (!isOfLetter(surface, x, y) || lines.some((line) => Math.abs(y + 0.5 - line.y) < 1.5)) continue;
+        const colour = surface.at(x, y);
+        const behinds = [...new Set([ground, ...beside.map((row) => surface.at(x, row))])];
+        const mayBeChart =
+          fills.includes(colour) ||
+          curves.some((curve) => behinds.some((behind) => mixOf(colour, behind, curve).miss < 8));
+        pixels.push({ x, colour, behinds, mayBeChart });
+      }
+    return pixels;
+  };
+  let letters = pixelsOfLetters(isSoft);
+  // Letters that are not smoothed.
+  if (letters.length < widthOf(spot) * MIN_SOFT) letters = pixelsOfLetters(isStroke);
 
   // A text's colour is one that the chart has anyway, or the strongest of a few of its letters.
   const extremes = [0xffffff, 0];
   const known = [...extremes, ...fills, ...curves];
   const candidates = new Set(known);
-  const plain = soft.filter(
+  const plain = letters.filter(
     ({ behinds, mayBeChart }) => !mayBeChart && behinds.every((behind) => contrast(behind, ground) < PALE),
   );
   for (let from = 0; from < plain.length; from += size * 3) {
@@ -218,7 +229,7 @@ function inkOfColumns(surface: Surface, area: Box, spot: Box, palette: Palette, 
     }));
   const cheapest = () => ({ ...ways.reduce((best, way) => (way.cost < best.cost ? way : best)) });
   let lastLetter = area.left;
-  for (const { x, colour, behinds, mayBeChart } of soft) {
+  for (const { x, colour, behinds, mayBeChart } of letters) {
     const best = cheapest();
     const change = !mayBeChart && x - lastLetter > size * 0.3 ? best.cost + size * CHANGE_COST : Infinity;
     for (const way of ways) {
@@ -278,7 +289,7 @@ interface Mix {
 }
 
 /** The mix of two colours that is nearest to a third. */
-export function mixOf(colour: Colour, behind: Colour, front: Colour): Mix {
+function mixOf(colour: Colour, behind: Colour, front: Colour): Mix {
   let along = 0;
   let way = 0;
   let step = 0;
