@@ -18,4 +18,4 @@ if (!api.endsWith(`:${USUAL.apiPort}`) || !site.endsWith(`:${USUAL.sitePort}`)) 
   );
 }
 console.log(describeAccounts(service));
-for (const signal of ["SIGINT", "SIGTERM"]) process.once(signal, () => void service.stop());
+for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.once(signal, () => void service.stop());
