@@ -43,6 +43,9 @@ mkdirSync(join(home, "user-data"), { mode: 0o700 });
 const toured = { "local-device": { step: 0, status: "skipped" } };
 writeFileSync(join(home, "user-data/velmora-overlay-tutorials.json"), JSON.stringify(toured));
 
+const chart = display ? openChart(home, display) : drawChart(home);
+// On a display that does not answer the application fails, too, and says what to do.
+chart.catch(() => {});
 const service = await startService();
 const application = await startApplication({
   home,
@@ -50,7 +53,6 @@ const application = await startApplication({
   display,
 });
 const ended = application.ended.then((code) => (code === 0 ? "closed" : "failed"));
-let chart: Promise<DemoChart> | undefined;
 
 const end = await Promise.race([demonstrate().catch(explain), interrupted, ended]);
 if (end === "closed" && !existsSync(kept.video))
@@ -60,7 +62,7 @@ if (end === "failed") {
   process.exitCode = 1;
 }
 await application.quit();
-await chart?.then(({ close }) => close()).catch(() => {});
+await chart.then(({ close }) => close()).catch(() => {});
 await service.stop();
 await removeFolder(home);
 if (existsSync(kept.video)) console.log(`The trade's video stays at ${kept.video}`);
@@ -68,7 +70,6 @@ process.exit();
 
 async function demonstrate() {
   const page = await application.window("Velmora");
-  chart = display ? openChart(home, display) : drawChart(home);
   await skipGuides(page);
   await page.click("Continue without an account");
   const trading = await chart;
