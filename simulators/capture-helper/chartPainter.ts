@@ -86,12 +86,7 @@ export class ChartPainter {
     this.drawLastPrice(visible.at(-1)!, scale, seconds);
     context.save();
     context.beginPath();
-    context.rect(
-      this.plot.left,
-      this.plot.top,
-      this.plot.right - this.plot.left,
-      this.plot.bottom - this.plot.top,
-    );
+    context.rect(plot.left, plot.top, plot.right - plot.left, plot.bottom - plot.top);
     context.clip();
     this.drawCandles(visible, scale);
     this.drawAverage(candles, scale);

@@ -127,7 +127,7 @@ export class ScenarioRun {
     return -600 + ((now / 1000) % 590);
   }
 
-  /** Steps that are added to the file after their time, as with `at` 0, happen at once: a test need not race with the clock. */
+  /** Steps whose time is past when they are added to the file happen at once: a test need not race with the clock. */
   takeAddedSteps(): ScenarioStep[] {
     const added = this.read().steps?.slice(this.scenario.steps.length) ?? [];
     this.scenario.steps.push(...added);

@@ -20,9 +20,9 @@ const MARKET: Partial<Scenario> = { seed: 54752, steps: [] };
 
 /** Has the application record real windows: on Linux only a pretended system does. */
 export const RECORDS_WINDOWS = { VELMORA_SIMULATED_CAPTURE: "darwin" };
-/** Has its capture helper draw the chart that it records. */
-export const recordsDrawing = (home: string) =>
-  simulatedChart(home, "win32", { ...MARKET, width: 1920, height: 1080, readings: "read" });
+/** Has its capture helper draw the chart that it records, and trade again what was traded before. */
+export const recordsDrawing = (home: string, repeatSeconds: number) =>
+  simulatedChart(home, "win32", { ...MARKET, repeatSeconds, width: 1920, height: 1080, readings: "read" });
 
 export const drawChart = async (home: string): Promise<DemoChart> => ({
   program: "TradingView",

@@ -49,18 +49,22 @@ chart.catch(() => {});
 const service = await startService();
 const application = await startApplication({
   home,
-  environment: { ...service.environment, ...(display ? RECORDS_WINDOWS : recordsDrawing(home)) },
+  environment: {
+    ...service.environment,
+    ...(display ? RECORDS_WINDOWS : recordsDrawing(home, isWatched ? 80 : 0)),
+  },
   display,
 });
-const ended = application.ended.then((code) => (code === 0 ? "closed" : "failed"));
+const ended = application.ended.then((code) => {
+  if (code === 0) return "closed";
+  console.error(application.output.trim());
+  return "failed";
+});
 
 const end = await Promise.race([demonstrate().catch(explain), interrupted, ended]);
 if (end === "closed" && !existsSync(kept.video))
   console.log("A window was closed before the trade had become a video.");
-if (end === "failed") {
-  console.error(application.output.trim());
-  process.exitCode = 1;
-}
+if (end === "failed") process.exitCode = 1;
 await application.quit();
 await chart.then(({ close }) => close()).catch(() => {});
 await service.stop();
@@ -87,7 +91,7 @@ Close Velmora's window or press Ctrl+C to end the demonstration.`);
 /** An application that has ended has said why. */
 async function explain(error: unknown) {
   const end = await Promise.race([ended, pause(ENDING_MS)]);
-  if (!end) console.error(error);
+  if (!end) console.error((error as Error).message);
   return end ?? "failed";
 }
 

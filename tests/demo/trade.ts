@@ -37,7 +37,7 @@ export async function recordTrade(page: DrivenWindow, chart: DemoChart): Promise
   // In a session that goes on, Velmora would wait a little longer to be sure of the exit.
   await ask(page, "stopCapture");
   console.log("The session ends, and Velmora cuts the trade's clip out of the recording.");
-  await clipIn(page, "rendering");
+  await clipIn(page, "rendering", "ready");
   console.log("The clip is in the library; its video is being exported.");
   return clipIn(page, "ready");
 }
@@ -54,23 +54,31 @@ export async function keepTrading(chart: DemoChart): Promise<never> {
   }
 }
 
-const captureShows = (page: DrivenWindow, holds: (capture: CaptureStatus) => unknown) =>
-  lookUntil("the chart's trade to be seen", async () => holds((await ask(page, "bootstrap")).capture));
+async function captureShows(
+  page: DrivenWindow,
+  holds: (capture: CaptureStatus) => boolean | undefined,
+): Promise<void> {
+  const { phase } = await lookUntil("the chart to be read", async () => {
+    const { capture } = await ask(page, "bootstrap");
+    return (capture.phase === "idle" || holds(capture)) && capture;
+  });
+  if (phase === "idle") throw new Error("The session was ended before its trade was over.");
+}
 
-async function clipIn(page: DrivenWindow, status: ClipRecord["status"]): Promise<ClipRecord> {
+async function clipIn(page: DrivenWindow, ...wanted: ClipRecord["status"][]): Promise<ClipRecord> {
   const clip = await lookUntil("the trade's clip", async () =>
-    (await ask(page, "bootstrap")).clips.find((clip) => clip.status === status || clip.status === "failed"),
+    (await ask(page, "bootstrap")).clips.find(({ status }) => [...wanted, "failed"].includes(status)),
   );
   if (clip.status === "failed") throw new Error(clip.failureReason);
   return clip;
 }
 
-const lookUntil: typeof waitUntil = (what, ask) =>
+const lookUntil = <T>(what: string, look: () => Promise<T | false | undefined>): Promise<T> =>
   waitUntil(
     what,
     async () => {
       await pause(LOOK_AGAIN_MS);
-      return ask();
+      return look();
     },
     PATIENCE_MS,
   );
