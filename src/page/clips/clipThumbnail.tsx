@@ -5,7 +5,7 @@ import { mergeEligibility } from "#model/editing/mergeRules.ts";
 import { RecordingStill } from "../layouts/videoFrame.tsx";
 import { tickerOf } from "../logic/clipFacts.ts";
 import { clipMediaUrl } from "../logic/mediaAddresses.ts";
-import { recordingIsCloudOnly, useVelmoraStore } from "../store/index.ts";
+import { awaitsFootage, recordingIsCloudOnly, useVelmoraStore } from "../store/index.ts";
 import { useStill } from "./useStill.ts";
 
 interface ThumbnailProps {
@@ -21,6 +21,14 @@ export const ClipThumbnail = memo(({ clip, mergeable }: ThumbnailProps) => {
   const { openEditor, toggleMergeSelection, closedClipId } = useVelmoraStore.getState();
   const still = useStill(clip);
   const recording = still ? undefined : clipMediaUrl(clip.rawPath ?? clip.exportPath);
+  const coming = useVelmoraStore(({ boot }) => clip.status === "rendering" || awaitsFootage(clip, boot));
+  const note = coming ? undefined : NO_STILL;
+  const noStill = (
+    <span className="clip-no-still">
+      <img src="brand/velmora-mark-64.png" alt="" />
+      {note && <span data-note={note} />}
+    </span>
+  );
   const onClick = (event: MouseEvent) => {
     if ((event.metaKey || event.ctrlKey) && mergeable && mergeEligibility(clip).ok)
       toggleMergeSelection(clip.id);
@@ -32,7 +40,7 @@ export const ClipThumbnail = memo(({ clip, mergeable }: ThumbnailProps) => {
       type="button"
       className="clip-thumbnail"
       aria-label={`Open the ${tickerOf(clip)} clip`}
-      aria-description={still || recording ? undefined : NO_STILL}
+      aria-description={still || recording ? undefined : note}
       onClick={onClick}
     >
       {still ? (
@@ -66,13 +74,6 @@ export const ClipThumbnail = memo(({ clip, mergeable }: ThumbnailProps) => {
 function markNarrow({ currentTarget: picture }: SyntheticEvent<HTMLImageElement>) {
   picture.toggleAttribute("data-narrow", picture.naturalWidth < picture.naturalHeight * 1.25);
 }
-
-const noStill = (
-  <span className="clip-no-still">
-    <img src="brand/velmora-mark-64.png" alt="" />
-    <span data-note={NO_STILL} />
-  </span>
-);
 
 function takeFocusBack(picture: HTMLElement | null) {
   if (!picture) return;
