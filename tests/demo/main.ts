@@ -81,9 +81,10 @@ async function demonstrate() {
   if (await Promise.race([showVideo(page, trading), isClosed])) return "closed";
   if (!isWatched) return "shown";
   console.log(`
-Now it is yours. Press "Start session" in Velmora and choose the chart's window: it goes on trading, and each trade
-becomes a clip. ${describeAccounts(service)}
-Close Velmora's window or press Ctrl+C to end the demonstration.`);
+Now it is yours:
+- Press "Start session" and choose the chart's window: it goes on trading, and each trade becomes a clip.
+- ${describeAccounts(service)}
+- Close Velmora's window or press Ctrl+C to end the demonstration.`);
   if (display) keepTrading(trading).catch(() => {});
   return ended;
 }

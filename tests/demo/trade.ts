@@ -10,6 +10,7 @@ const PATIENCE_MS = 300_000;
 const LOOK_AGAIN_MS = 100;
 /** How long each size is held once Velmora has seen it. */
 const HOLD_MS = 5_000;
+const HINT_AFTER_MS = 20_000;
 const BETWEEN_TRADES_MS = 20_000;
 
 /** Records one trade from its entry to its exit, as a trader would, and tells what happens as it happens. */
@@ -58,10 +59,16 @@ async function captureShows(
   page: DrivenWindow,
   holds: (capture: CaptureStatus) => boolean | undefined,
 ): Promise<void> {
+  const hint = setTimeout(
+    () =>
+      console.log("Velmora cannot read the chart's trade yet. Is there anything over the chart's window?"),
+    HINT_AFTER_MS,
+  );
   const { phase } = await lookUntil("the chart to be read", async () => {
     const { capture } = await ask(page, "bootstrap");
     return (capture.phase === "idle" || holds(capture)) && capture;
   });
+  clearTimeout(hint);
   if (phase === "idle") throw new Error("The session was ended before its trade was over.");
 }
 
