@@ -444,3 +444,8 @@ test("a position ends although the chart's times are taken for a row on the bord
     [0, 5],
   ]);
 });
+
+test("a position goes on while a menu covers its amount and leaves its size in sight", () => {
+  const panels: Panel[] = [{ kind: "menu", x: 0.463, y: 0.4853 }];
+  expect(watch(795, [...times(2, {}), ...times(4, { panels })])).toHaveLength(1);
+});

@@ -2,7 +2,7 @@ import type { ProtectiveLevel } from "#model/clip.ts";
 import { type PriceAxis, tagsNear } from "../axis/priceAxis.ts";
 import { hasLineLike, type Line, rowsAround } from "../picture/lines.ts";
 import { alike, type Box, type Colour, commonest, contrast, meet, type Surface } from "../picture/surface.ts";
-import type { Row } from "../rows/rowReader.ts";
+import { isWhole, type Row } from "../rows/rowReader.ts";
 
 /** Where a position was last seen. */
 export interface Anchor {
@@ -75,9 +75,9 @@ export function lookFor(
     typeof row.label === "string" &&
     Math.abs(row.right - held.x) < textHeight * 4;
   const turned = turnedColours(line.colour);
-  // An order may wait where the position was entered, and the last price pass there.
+  // An order may wait where the position was entered, and the last price pass there. What lacks an amount may be its row.
   const others = [
-    ...rows.filter(({ label }) => typeof label !== "string").map((row) => row.line.y),
+    ...rows.filter(isWhole).map((row) => row.line.y),
     ...(axis?.tags ?? [])
       .filter(({ price }) => Math.abs(price - (entryPrice ?? price)) > axis!.toleranceAt(y))
       .map((tag) => tag.y),
