@@ -24,6 +24,7 @@ import {
   Dialog,
   EmptyState,
   Field,
+  FieldGroup,
   IconButton,
   Input,
   Menu,
@@ -38,6 +39,7 @@ import {
   SliderField,
   Spinner,
   Switch,
+  TextArea,
   Tile,
   ToggleSetting,
   tabPanelProps,
@@ -259,6 +261,13 @@ function Gallery() {
               <Field label="Hex" inline error="Use a colour like #ff453a.">
                 {(id) => <Input id={id} defaultValue="red" aria-invalid />}
               </Field>
+              <Field label="Bio" hint="12/160">
+                {(id) => <TextArea id={id} rows={2} defaultValue="Futures, NY." />}
+              </Field>
+              <FieldGroup label="On screen">
+                <Input type="number" aria-label="Start" defaultValue={0} />
+                <Input type="number" aria-label="End" defaultValue={6} />
+              </FieldGroup>
               <NumberField label="X" value={x} onChange={setX} />
               <NumberField label="Width" value={0.5} min={0.02} onChange={nothing} />
             </div>
