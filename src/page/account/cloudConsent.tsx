@@ -103,7 +103,7 @@ function CloudConsentDialog() {
         {option(
           "uploadExisting",
           "Upload my existing clips",
-          `${clips.length} clips, about ${formatMegabytes(estimateBytes(clips))}.`,
+          `${clips.length} clip${clips.length === 1 ? "" : "s"}, about ${formatMegabytes(estimateBytes(clips))}.`,
         )}
       </fieldset>
     </Dialog>

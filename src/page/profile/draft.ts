@@ -98,6 +98,9 @@ export function validateDraft(
   return { errors, patch };
 }
 
+/** A whole address, pasted after the "https://" of a new row, takes its place. */
+export const typedAddress = (text: string): string => text.replace(/^https:\/\/(?=https?:\/\/)/i, "");
+
 function linkError({ title, url }: Link): string | undefined {
   if (!title) return "Give the link a title.";
   if (title.length > PROFILE_LIMITS.linkTitle) return keepTo("title", PROFILE_LIMITS.linkTitle);

@@ -2,7 +2,7 @@ import { Plus, X } from "lucide-react";
 import { PROFILE_LIMITS, SOCIAL_PLATFORMS } from "#contract/account/profile.ts";
 import { Button, errorProps, Field, FieldError, IconButton, Input, TextArea } from "../ui/index.ts";
 import { ACCENT_SWATCHES, accentOf } from "./accent.ts";
-import type { DraftErrors, ProfileDraft } from "./draft.ts";
+import { type DraftErrors, type ProfileDraft, typedAddress } from "./draft.ts";
 import { SOCIAL_LABELS, SocialGlyph } from "./socialGlyph.tsx";
 
 interface FieldsProps {
@@ -83,7 +83,7 @@ export function LinkFields({ draft: { links }, errors, change }: FieldsProps) {
               spellCheck={false}
               maxLength={PROFILE_LIMITS.linkUrl}
               value={link.url}
-              onChange={(event) => edit({ url: event.target.value })}
+              onChange={(event) => edit({ url: typedAddress(event.target.value) })}
             />
             <IconButton
               label={`Remove link ${row + 1}`}

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { type ProfileDraft, validateDraft } from "./draft.ts";
+import { type ProfileDraft, typedAddress, validateDraft } from "./draft.ts";
 import { clipDurationLabel, formatCount, postedPnlText } from "./labels.ts";
 
 const opened: ProfileDraft = { displayName: "Ann", bio: "Old", accent: "#000000", links: [], socials: {} };
@@ -39,6 +39,15 @@ test.each<[Partial<ProfileDraft>, object]>([
   [{ links: [] }, {}],
 ])("only what was changed is sent: %j", (typed, patch) => {
   expect(validateDraft({ ...opened, ...typed }, opened)).toEqual({ errors: {}, patch });
+});
+
+test.each([
+  ["https://https://example.com/?next=https://a.b", "https://example.com/?next=https://a.b"],
+  ["https://http://example.com", "http://example.com"],
+  ["https://example.com/https://a.b", "https://example.com/https://a.b"],
+  ["https://", "https://"],
+])("an address typed as %s is %s", (text, address) => {
+  expect(typedAddress(text)).toBe(address);
 });
 
 test("counts and lengths round at their edges", () => {

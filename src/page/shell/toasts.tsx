@@ -1,4 +1,4 @@
-import { Check, TriangleAlert, X } from "lucide-react";
+import { Check, Info, TriangleAlert, X } from "lucide-react";
 import { useEffect, useState } from "react";
 import { type ToastLevel, type ToastRecord, useVelmoraStore } from "../store/index.ts";
 import { Button, IconButton, useAnyDialogOpen } from "../ui/index.ts";
@@ -11,7 +11,7 @@ const ICONS: Record<ToastLevel, typeof Check> = {
   success: Check,
   error: X,
   warning: TriangleAlert,
-  info: TriangleAlert,
+  info: Info,
 };
 
 /** Lower than the page is made for: several toasts would cover most of it. */
