@@ -56,7 +56,7 @@ const hasFont = (file) =>
 export function lackingAbilities(ffmpeg) {
   const run = (...args) => spawnSync(ffmpeg, args, { encoding: "utf8", timeout: 60_000 });
   const known = ["-encoders", "-filters", "-protocols"].flatMap((kind) => run(kind).stdout?.split(/\s+/));
-  const lacking = ["libx264", "aac", "drawtext", "subtitles", "concatf"].filter(
+  const lacking = ["libx264", "aac", "drawtext", "subtitles", "concatf", "http"].filter(
     (name) => !known.includes(name),
   );
   // Some builds have the filter and no means to find a font.

@@ -1,5 +1,6 @@
 import { writeFile } from "node:fs/promises";
-import { describe, expect, test } from "vitest";
+import { describe, expect, test, vi } from "vitest";
+import type { ShellWindow } from "#desktop/shell.ts";
 import type { ClipRecord, TextOverlay } from "#model/clip.ts";
 import type { RenderService } from "../renderService.ts";
 import { ffmpeg, pixelsAt, played, TINY, testClip, testLayout } from "../testing/testFootage.ts";
@@ -123,6 +124,21 @@ test.each(["{upnl}", "🟥 {upnl}"])("%s turns to its next reading on the very f
   expect(wide).toEqual([2, 3, 4, 5, 6]);
 });
 
+test("a text that its browser can no longer draw ends the export with the reason", async () => {
+  const window = {
+    loadDocument: async () => {},
+    destroy: () => {},
+    run: async (script: string) => {
+      if (script.startsWith("picturesOf")) throw new Error("The browser is gone.");
+      return { x: 0, y: 0, width: 64, height: 32 };
+    },
+  };
+  const shell = { createWindow: () => window as Partial<ShellWindow> as ShellWindow };
+  const clip = testClip(footage, [played(0, 8)], {}, { ...TINY, overlays: [text({ text: "🎯" })] });
+  const exporting = service({ shell }).renderClip(clip, "clean", at("gone.mp4"));
+  await expect(exporting).rejects.toThrow("The browser is gone.");
+});
+
 /** A merged clip tells the time since the entry of each of its trades, and nothing before it. */
 test("a readout with a coloured emoji is there only while it reads something", async () => {
   const parts = [0, 4].map((offsetSeconds) => ({
@@ -142,6 +158,8 @@ test("a readout with a coloured emoji is there only while it reads something", a
       return red > 180 && green < 90 ? [index] : [];
     });
 
+  // The pictures come from this computer, whatever leads into the network.
+  vi.stubEnv("http_proxy", "http://127.0.0.1:9");
   expect((await render(serviceWithBrowser())).warnings).toEqual([]);
   expect(await redFrames()).toEqual([3, 4, 5, 6, 7, 8, 9, 10, 11, 18, 19, 20, 21, 22, 23]);
 

@@ -5,11 +5,12 @@ import { boxBehind } from "#model/captions/look.ts";
 import { toCssColor } from "#model/colors.ts";
 import type { Size } from "#model/geometry.ts";
 import { frameAt, type Piece } from "../playing/pieces.ts";
-import { CONCAT_INPUT_ARGUMENTS, concatFileLine, concatList } from "../programs/concatList.ts";
+import { CONCAT_INPUT_ARGUMENTS, concatList } from "../programs/concatList.ts";
 import type { FilterGraph } from "../programs/filterGraph.ts";
 import { filterNumber } from "../programs/filterText.ts";
 import type { RenderRuntime } from "../programs/runtime.ts";
 import { layOver, type PixelBox } from "./fitPicture.ts";
+import { PictureServer } from "./pictureServer.ts";
 import type { SubtitleText } from "./subtitleDocument.ts";
 import type { SubtitleScene } from "./subtitles.ts";
 import pageScript from "./textPage.js?raw";
@@ -26,6 +27,8 @@ const LATE = "The page that draws texts did not answer.";
 
 /** So many are drawn at once. */
 const SHEET_PIXELS = 2_000_000;
+/** So many pictures are waiting while the next sheet is drawn. */
+const READ_AHEAD = 100;
 
 const PAGE = `<!doctype html><meta charset="utf-8"><title>Velmora texts</title><script>${pageScript}</script>`;
 
@@ -35,19 +38,25 @@ export type Drawing = (graph: FilterGraph, below: string, piece: Piece) => strin
 /** Serves one export to its end. Its page opens for the first text. */
 export class TextPainter {
   private readonly sheets = new Lane();
+  private readonly pictures = new PictureServer();
   private window?: ShellWindow;
   private isClosed = false;
   private loading?: Promise<void>;
 
   constructor(private readonly runtime: Pick<RenderRuntime, "shell" | "tools">) {}
 
+  /** Why a text could not be drawn, of which ffmpeg only knows that it got no picture. */
+  get failure(): unknown {
+    return this.runtime.tools.isStopped ? undefined : this.pictures.failure;
+  }
+
   close(): void {
     this.isClosed = true;
     this.window?.destroy();
+    this.pictures.close();
   }
 
-  /** An hour of a running clock has thousands of pictures, so each piece has its own drawn, while others are encoded. */
-  async paint({ files, canvas, edit }: SubtitleScene, text: SubtitleText): Promise<Drawing> {
+  async paint({ canvas, edit }: SubtitleScene, text: SubtitleText): Promise<Drawing> {
     const style = styleOf(text, canvas);
     // At 100 times the speed most readings have no frame to show them.
     const cues = text.cues.flatMap((cue) => {
@@ -58,29 +67,35 @@ export class TextPainter {
     if (cues.length === 0) return (_graph, below) => below;
     const readings = [...new Set(cues.map((cue) => cue.text))];
     const box = await this.ask<PixelBox>("boxAround", readings, style, canvas, text.fontSize / 2);
-    const paint = (texts: readonly string[], style: string): string[] => {
-      const sheet = this.sheets.run(() => this.ask<string[]>("picturesOf", texts, style, canvas, box));
-      return texts.map((_, index) =>
-        files.addNumbered(
-          "text",
-          ".png",
-          sheet.then((pictures) => Buffer.from(pictures[index]!, "base64")),
-        ),
+    await this.pictures.open();
+    const draw = async (texts: readonly string[], style: string) => {
+      const pictures = await this.sheets.run(() =>
+        this.ask<string[]>("picturesOf", texts, style, canvas, box),
       );
+      return pictures.map((picture) => Buffer.from(picture, "base64"));
     };
-    const [nothing] = paint([""], "");
-    const pictures = new Map<string, string>();
+    const nothing = this.pictures.offer(async () => (await draw([""], ""))[0]!);
     const atOnce = Math.max(1, Math.floor(SHEET_PIXELS / (box.width * box.height)));
+    const sheets = new Map<number, Promise<Buffer[]>>();
+    const drawCue = async (index: number) => {
+      const first = index - (index % atOnce);
+      const texts = cues.slice(first, first + atOnce).map((cue) => cue.text);
+      const sheet = sheets.get(first) ?? draw(texts, style);
+      // They are asked for in their order, and all of a long export would fill the memory.
+      if (index < first + texts.length - 1) sheets.set(first, sheet);
+      else sheets.delete(first);
+      return (await sheet)[index - first]!;
+    };
+    const stills = cues.map((cue, index) => ({
+      ...cue,
+      address: this.pictures.offer(() => drawCue(index)),
+    }));
     return (graph, below, piece) => {
       const endOfPiece = piece.firstFrame + piece.frames;
-      const shown = cues.filter((cue) => cue.endFrame > piece.firstFrame && cue.firstFrame < endOfPiece);
-      const missing = [...new Set(shown.map((cue) => cue.text))].filter((reading) => !pictures.has(reading));
-      for (let from = 0; from < missing.length; from += atOnce) {
-        const texts = missing.slice(from, from + atOnce);
-        for (const [index, path] of paint(texts, style).entries()) pictures.set(texts[index]!, path);
-      }
-      const stills = shown.map(({ text, ...frames }) => ({ path: pictures.get(text)!, ...frames }));
-      return stills.length > 0 ? layStills(graph, below, stills, nothing!, box, piece.frameRate) : below;
+      const shown = stills.filter(
+        (still) => still.endFrame > piece.firstFrame && still.firstFrame < endOfPiece,
+      );
+      return shown.length > 0 ? layStills(graph, below, shown, nothing, box, piece.frameRate) : below;
     };
   }
 
@@ -130,7 +145,7 @@ function styleOf(text: SubtitleText, canvas: Size): string {
 }
 
 interface Still {
-  path: string;
+  address: string;
   firstFrame: number;
   endFrame: number;
 }
@@ -144,22 +159,24 @@ function layStills(
   box: PixelBox,
   frameRate: number,
 ): string {
-  const entry = (path: string, frames: number) =>
+  const entry = (address: string, frames: number) =>
     frames > 0
       ? [
-          concatFileLine(path),
+          `file ${address}`,
           `option framerate ${frameRate}`,
+          // The one of the system's settings does not lead to this computer.
+          "option http_proxy none",
           `duration ${filterNumber(frames / frameRate)}`,
         ]
       : [];
-  const lines = stills.flatMap(({ path, firstFrame, endFrame }, index) => [
-    ...entry(path, endFrame - firstFrame),
+  const lines = stills.flatMap(({ address, firstFrame, endFrame }, index) => [
+    ...entry(address, endFrame - firstFrame),
     ...entry(nothing, (stills[index + 1]?.firstFrame ?? endFrame + 1) - endFrame),
   ]);
-  const input = graph.input(
-    graph.files.addNumbered("stills", ".ffconcat", concatList(lines)),
-    CONCAT_INPUT_ARGUMENTS,
-  );
+  const input = graph.input(graph.files.addNumbered("stills", ".ffconcat", concatList(lines)), [
+    ...CONCAT_INPUT_ARGUMENTS,
+    ...["-protocol_whitelist", "file,http,tcp", "-thread_queue_size", String(READ_AHEAD)],
+  ]);
   const pictures = graph.chain(
     [`${input}:v`],
     [`setpts=PTS+${stills[0]!.firstFrame}`, "scale=out_color_matrix=bt709:out_range=tv", "format=yuva420p"],

@@ -120,7 +120,7 @@ describe("a failed export leaves nothing behind and the old file as it was", () 
     ["ffmpeg dies", 'echo half > "$last"; kill -9 $$', "FFmpeg failed with signal SIGKILL"],
     ["ffmpeg hangs", 'echo half > "$last"; exec sleep 60', "FFmpeg failed with signal SIGKILL"],
     ["the disk fills", "trap '' XFSZ; ulimit -f 1", /^FFmpeg failed with exit code .*: File too large/s],
-    ["footage vanishes", "echo Impossible to open >&2", "FFmpeg failed with exit code 0: Impossible to open"],
+    ["footage vanishes", "echo Impossible to open >&2", /^FFmpeg failed with .*: Impossible to open/],
     [
       "the folder goes",
       `rm -r "$(dirname "$last")"`,

@@ -104,6 +104,8 @@ export async function exportClip(
           ...{ edit, canvas, colors: picture.colors, quality, files, outputPath: staging, onProgress },
         };
         return await runExport(runtime, run, pipeline);
+      } catch (failure) {
+        throw painter.failure ?? failure;
       } finally {
         painter.close();
       }

@@ -110,6 +110,8 @@ export function runProcess(run: ProcessRun): Promise<ProcessEnd> {
       silentChecks = 0;
       stderr = (stderr + text).slice(-STDERR_TAIL);
       run.onStderr?.(stderr);
+      // It would go on without that file to the end of an export that has failed already.
+      if (run.silenceCheckMs && UNREADABLE.test(stderr)) end();
     });
     child.once("error", (error) => {
       cleanUp();
@@ -146,6 +148,7 @@ export function assertSucceeded(
   );
 }
 
+const UNREADABLE = /Impossible to open/;
 const CUT_SHORT = /No space left on device|Error writing trailer of|Impossible to open/;
 const LACKING = /(?:No such filter: |Unknown encoder )'([^']+)'/;
 const PROGRESS_LINE = /^(frame|size)=/;
