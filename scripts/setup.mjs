@@ -137,7 +137,7 @@ function installPrograms(needs) {
   if (missing.length === 0) return;
   const isRoot = process.getuid?.() === 0;
   if (onPath("apt-get") && (isRoot || maySudo(missing))) {
-    console.log(`Installing ${namesOf(missing)}…`);
+    console.log(`Installing ${namesOf(missing)}. This can take a few minutes…`);
     const [program, ...before] = [
       ...(isRoot ? [] : ["sudo"]),
       "env",
