@@ -197,6 +197,18 @@ test("a camera that ran on through a hole in its recording stays with the chart"
   expect([toneAt(9), toneAt(12)]).toEqual([expect.closeTo(1, 1), expect.closeTo(6 - TONE.period, 1)]);
 });
 
+test("what a clip has lost is told, also at its end, where nothing of it stays", async () => {
+  const lostFootage = [{ start: 7, end: 9 }];
+  await store.upsertClip(clip("rty", { rawPath: paths.seven, durationSeconds: 9, lostFootage }));
+  await service.merge(["rty", "nq"]);
+  await service.settled();
+  const message = expect.stringMatching(/^RTY: 2\.0 s .* \(at 0:07\)/);
+  expect(events.at(-1)).toMatchObject({
+    type: "notice",
+    payload: { title: "Some footage is missing", message },
+  });
+});
+
 test("a source that cannot be read fails the card, says why and leaves no media", async () => {
   vi.spyOn(console, "error").mockImplementation(() => {});
   const { clipId } = await service.merge(["es", "gc"]);

@@ -7,6 +7,7 @@ import type { ClipStore, ClipVault } from "#core/library/index.ts";
 import { removeUnfinished, type Video } from "#core/render/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { cameraSecondAt, holesIn } from "#model/editing/cameraClock.ts";
+import { describeLost } from "#model/editing/lostFootage.ts";
 import { MERGE_MAX_PARTS, MERGE_MIN_PARTS, mergeEligibility } from "#model/editing/mergeRules.ts";
 import { type MergePlanInput, placeholderMergedClip, planMergedClip } from "./mergedClip.ts";
 import { attempt, MergeFailure } from "./mergeFailure.ts";
@@ -155,6 +156,10 @@ export class ClipMergeService {
       cameraParts.push(...(await this.cameraPartsOf(source, warnings)));
       report((sources.length / clips.length) * PREPARED);
     }
+    const losses = sources.flatMap(({ clip: { symbol, lostFootage = [] } }) =>
+      lostFootage.length > 0 ? `${symbol}: ${describeLost(lostFootage)}` : [],
+    );
+    warnings.push(...losses);
 
     const joinedPath = join(directory, PREVIEW_FILE);
     const joinParts = sources.map(({ clip, probe }) => ({ video: probe, region: clip.region }));
@@ -202,6 +207,10 @@ export class ClipMergeService {
     await clipVault.writeSidecar(merged);
     sendEvent({ type: "render-progress-cleared", payload: { clipId: id } });
     sendEvent({ type: "clip-updated", payload: merged });
+    if (losses.length > 0) {
+      const notice = { title: "Some footage is missing", message: losses.join(" "), clipId: id };
+      sendEvent({ type: "notice", payload: { level: "warning", ...notice } });
+    }
     if (!thumbnailPath) this.options.illustrateLater(merged);
   }
 
