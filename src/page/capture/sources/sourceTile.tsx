@@ -56,7 +56,7 @@ export function SourceTile({ source, access, selected, onSelect }: SourceTilePro
           </Badge>
         )}
       </span>
-      <span className="vl-truncate" dir="auto" title={source.name}>
+      <span className="source-name" dir="auto" title={source.name}>
         {source.name}
       </span>
       <span className="source-facts">
