@@ -168,7 +168,6 @@ function ClipNotice({ clip, stage }: RenderingProps) {
     <div
       className={`clip-notice clip-notice--${failed ? "failed" : "gap"}`}
       role={failed ? "alert" : undefined}
-      title={body}
     >
       <strong>{title}</strong>
       <p>{body}</p>
