@@ -4,8 +4,8 @@ import type { Frame } from "../feed.ts";
 import type { Detector, Watcher } from "../helper.ts";
 import type { Sighting } from "../reader/roles/entries.ts";
 import type { Session } from "../session.ts";
+import { findChange, RecentFrames } from "./changeSearch.ts";
 import { CONFIRMATIONS, Confirmation } from "./confirmation.ts";
-import { findExit, RecentFrames } from "./exitSearch.ts";
 import { ReaderThread } from "./readerThread.ts";
 
 /** In "on-trade" mode the footage stands still until an entry is believed, so its second look comes soon. */
@@ -121,11 +121,16 @@ class ChartWatcher implements Watcher {
     const isNews = this.confirmation.pendingSince === takenAt;
     recorder.flatSince = this.confirmation.isFlat ? (recorder.flatSince ?? takenAt) : undefined;
     if (isNews) recorder.mayOpenWith({ picture, takenAt });
-    if (isNews && held && scan.isGone) {
-      this.confirmation.refineExit(await findExit(between, held.size, look));
+    let worthBefore: ChartObservation | undefined;
+    if (isNews && held && held === this.confirmation.held) {
+      const change = await findChange(between, held.size, look);
       if (this.isStopped) return;
+      this.confirmation.refine(change);
+      if (!scan.isGone) worthBefore = change.last;
     }
     this.count({ ...observation, observedAt: takenAt }, performance.now() - began);
+    // What is closed of a position made what it last showed, so that is told before the new size.
+    if (worthBefore) this.last.lastObservation = worthBefore;
     if (reading) this.connection.event("position", reading);
   }
 

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import type { Scan } from "../reader/readChart.ts";
+import { findChange } from "./changeSearch.ts";
 import { Confirmation } from "./confirmation.ts";
-import { findExit } from "./exitSearch.ts";
 
 const anchor = {
   symbol: "ES1!",
@@ -83,20 +83,25 @@ test.each([
 });
 
 test.each([
-  [4, { occurredAt: 5, pnl: 40 }],
-  [0, { occurredAt: 1, pnl: 20 }],
-  [7, { occurredAt: 8, pnl: 70 }],
-])("an exit that %i of the pictures between two scans do not show yet", async (showing, expected) => {
-  const confirmation = new Confirmation();
-  for (const at of [-1, 0]) confirmation.judge(scanOf("2"), at);
-  confirmation.judge(scanOf("."), 8);
-  const picture = { width: 1, height: 1, pixels: new Uint8Array(4) };
-  const between = [1, 2, 3, 4, 5, 6, 7].map((takenAt) => ({ picture, takenAt }));
-  const look = async ({ takenAt }: { takenAt: number }) => {
-    const scan = scanOf(takenAt > showing ? "." : "2");
-    return takenAt > showing ? scan : { ...scan, observation: { ...scan.observation, pnl: takenAt * 10 } };
-  };
-  confirmation.refineExit(await findExit(between, 2, look));
-  const readings = [9, 10, 11].flatMap((at) => confirmation.judge(scanOf("."), at).reading ?? []);
-  expect(readings).toMatchObject([{ position: 0, ...expected }]);
-});
+  [".", 4, 5, 40],
+  [".", 0, 1, 20],
+  [".", 7, 8, 70],
+  ["3", 4, 5, 40],
+])(
+  "a change to %s that %i of the pictures between two scans do not show yet",
+  async (next, showing, occurredAt, pnl) => {
+    const confirmation = new Confirmation();
+    for (const at of [-1, 0]) confirmation.judge(scanOf("2"), at);
+    confirmation.judge(scanOf(next), 8);
+    const picture = { width: 1, height: 1, pixels: new Uint8Array(4) };
+    const between = [1, 2, 3, 4, 5, 6, 7].map((takenAt) => ({ picture, takenAt }));
+    const look = async ({ takenAt }: { takenAt: number }) => {
+      const scan = scanOf(takenAt > showing ? next : "2");
+      return takenAt > showing ? scan : { ...scan, observation: { ...scan.observation, pnl: takenAt * 10 } };
+    };
+    confirmation.refine(await findChange(between, 2, look));
+    expect(confirmation.held?.seen.pnl).toBe(pnl);
+    const readings = [9, 10, 11].flatMap((at) => confirmation.judge(scanOf(next), at).reading ?? []);
+    expect(readings).toMatchObject([{ position: next === "." ? 0 : 3, occurredAt }]);
+  },
+);

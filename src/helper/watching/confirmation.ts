@@ -63,11 +63,11 @@ export class Confirmation {
     return this.pending?.since;
   }
 
-  /** Pictures from between the last two scans tell more of an exit that is not believed yet. */
-  refineExit({ last, exitedAt }: { last?: Scan; exitedAt?: number }): void {
-    if (this.pending?.size !== 0 || !this.held) return;
-    this.pending.since = exitedAt ?? this.pending.since;
-    if (last?.observation.pnl !== undefined) this.held.seen = last.observation;
+  /** Pictures from between the last two scans tell more of a change that is not believed yet. */
+  refine({ last, changedAt }: { last?: ChartObservation; changedAt?: number }): void {
+    if (!this.pending || !this.held) return;
+    this.pending.since = changedAt ?? this.pending.since;
+    if (last?.pnl !== undefined) this.held.seen = last;
   }
 
   judge(scan: Scan, at: number): Verdict {

@@ -1,3 +1,4 @@
+import type { ChartObservation } from "#contract/capture.ts";
 import type { Frame } from "../feed.ts";
 import type { Scan } from "../reader/readChart.ts";
 
@@ -32,20 +33,24 @@ export class RecentFrames {
   }
 }
 
-/** Halves its way to the last picture that shows the position, and the moment of the next, which does not. */
-export async function findExit(
+/**
+ * Halves its way to the last picture that shows the position at this size, and the moment of the next, which shows
+ * another or none.
+ */
+export async function findChange(
   frames: Frame[],
   size: number,
   look: (frame: Frame) => Promise<Scan>,
-): Promise<{ last?: Scan; exitedAt?: number }> {
+): Promise<{ last?: ChartObservation; changedAt?: number }> {
   let [from, to] = [0, frames.length];
-  let last: Scan | undefined;
+  let last: ChartObservation | undefined;
   while (from < to) {
     const middle = (from + to) >> 1;
-    const scan = await look(frames[middle]!);
-    if (scan.isGone) to = middle;
-    else from = middle + 1;
-    if (scan.observation.position === size) last = scan;
+    const { isGone, observation } = await look(frames[middle]!);
+    const { position = isGone ? 0 : size } = observation;
+    if (position === size) from = middle + 1;
+    else to = middle;
+    if (observation.position === size) last = { ...observation, observedAt: frames[middle]!.takenAt };
   }
-  return { last, exitedAt: frames[to]?.takenAt };
+  return { last, changedAt: frames[to]?.takenAt };
 }
