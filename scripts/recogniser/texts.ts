@@ -1,6 +1,6 @@
 /** What charts write, with enough nonsense among it that the network learns to read and not to guess. */
 
-import { WRITTEN, writtenFor } from "#helper/reader/vocabulary.ts";
+import { COUNTED, WRITTEN, writtenFor } from "#helper/reader/vocabulary.ts";
 
 const pick = <T>(list: readonly T[]): T => list[Math.floor(Math.random() * list.length)]!;
 const either = (words: string) => pick(words.split(";"));
@@ -58,7 +58,11 @@ function amount(): string {
   const value = number(pick([1, 1, 2, 2, 3, 3, 4, 4, 5]), pick([0, 1, 2, 2, 2]));
   const signed = maybe(0.9, sign() + maybe(0.12, " "));
   const money = either("$;$;$;$;€;€;€;£;£;£;¥;US$;$;€;£;₹");
-  const unit = either("USD;USD;USD;EUR;GBP;USDT;JPY;CHF;CAD;ticks;Ticks;tick;pips;Pips;pts;points;Points");
+  const counted = pick(Object.values(COUNTED).flat());
+  const unit = pick([
+    either("USD;USD;USD;EUR;GBP;USDT;JPY;CHF;CAD"),
+    pick([counted, counted[0]!.toUpperCase() + counted.slice(1)]),
+  ]);
   return (
     maybe(0.2, either("P&L;PnL;P/L;PNL;UPL;uPnL;Profit") + either(" ;: ")) +
     pick([

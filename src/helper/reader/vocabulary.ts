@@ -65,7 +65,11 @@ const VOCABULARY: Entry[] = [
 ];
 
 /** What amounts are counted in, other than money. */
-const COUNTED = ["ticks", "pips", "pts", "points"];
+export const COUNTED = {
+  TICKS: ["ticks", "tick"],
+  PIPS: ["pips", "pip"],
+  POINTS: ["points", "point", "pts", "pt"],
+};
 
 const patternOf = ({ written, mayCling, end = "(?![a-z])" }: Entry): RegExp => {
   const spellings = written
@@ -83,7 +87,9 @@ export const SURE_WORDS: string[] = [
       written.flatMap((each) => each.toLowerCase().split(" ")),
     ),
   ),
-  ...COUNTED,
+  ...Object.values(COUNTED)
+    .flat()
+    .filter((unit) => unit.endsWith("s")),
 ];
 
 /** All that mean one of these. */

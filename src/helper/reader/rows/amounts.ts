@@ -1,4 +1,5 @@
 import type { PnlUnit } from "#model/clip.ts";
+import { COUNTED } from "../vocabulary.ts";
 
 export interface Amount {
   value: number;
@@ -16,9 +17,9 @@ const UNITS: [PnlUnit | undefined, string][] = [
   ["USD", "US\\$|USD[TC]?|\\$"],
   ["EUR", "EUR|€"],
   ["GBP", "GBP|£"],
-  ["TICKS", "ticks?|T"],
-  ["PIPS", "pips?"],
-  ["POINTS", "points?|pts?"],
+  ["TICKS", [...COUNTED.TICKS, "T"].join("|")],
+  ["PIPS", COUNTED.PIPS.join("|")],
+  ["POINTS", COUNTED.POINTS.join("|")],
   ["PERCENT", "%"],
 ];
 export const UNIT = UNITS.map(([, pattern]) => pattern).join("|");

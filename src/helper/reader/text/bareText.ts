@@ -74,22 +74,19 @@ export function bareTextAt(picture: Surface, spot: Box, chart: Box, lines: Line[
   if (size < MIN_DIGIT_HEIGHT) return undefined;
 
   if (box) eraseDividers(ink, digits);
-  const { letters, rules, shapes } = sortOut(ink, digits, lineYs);
+  const { letters, shapes } = sortOut(ink, digits, lineYs);
   const text = chainOf(letters, digits);
   if (!text) return undefined;
 
   const colours = [...new Set(ink.colours.slice(text.left, text.right))];
   const ownLines = lineYs.filter((_, index) => colours.some((own) => alike(own, lines[index]!.colour)));
-  const marks = [...marksBefore(ink, text, digits), ...rules.filter(({ left }) => left < text.left)];
-  const sign = signAmong(marks, text, digits, ownLines, ink);
+  const sign = signAmong(marksBefore(ink, text, digits), text, digits, ownLines, ink);
   const { left } = text;
   if (typeof sign === "object") text.left = sign.left;
 
   const covers = [...shapes, ...ink.bodies];
   const isCovered = (left: number, right: number, by = covers) =>
     by.some((cover) => meet(cover, coreOf(digits, left, right)));
-  // The border of a pane, or a tag on the axis, hides only what runs up to it.
-  const isAtAxis = area.right === chart.right && width - text.right < size * 2.4;
   const phrase = { ...text, right: text.right + 1, bottom: text.bottom + 1, ground: 0 };
   const greys = new Int32Array(values).map((value) => value * 0x010101);
   return {
@@ -102,18 +99,13 @@ export function bareTextAt(picture: Surface, spot: Box, chart: Box, lines: Line[
     isHidden: {
       before:
         sign === "doubtful" ||
-        rules.some((rule) => meet(rule, { ...text, right: left })) ||
         text.left < size * (area.left === limits.left ? 0.25 : 1.4) ||
         isCovered(text.left - size * 0.85, text.left) ||
-        isCovered(text.left - size * 0.3, text.left, ink.panels) ||
-        // Room for a word.
-        [1.3, 1.8, 2.3].every((far) => isCovered(text.left - size * far, text.left - size * far + 1)),
-      within:
-        isCovered(text.left, text.right, [...covers, ...ink.panels]) ||
-        rules.some((rule) => meet(rule, { ...text, left })),
+        isCovered(text.left - size * 0.3, text.left, ink.panels),
+      within: isCovered(text.left, text.right, [...covers, ...ink.panels]),
       after:
         (!box && width - text.right < size * 0.4) ||
-        isCovered(text.right, text.right + size * (isAtAxis ? 0.35 : 1), [...covers, ...ink.panels]),
+        isCovered(text.right, text.right + size, [...covers, ...ink.panels]),
       below: covers.some((cover) => meet(cover, { ...text, top: digits.bottom, bottom: digits.bottom + 1 })),
     },
   };
@@ -137,16 +129,15 @@ function clearGlimpse({ width, values }: Ink, lineY: number, spot: Box): void {
 }
 
 /** What the chart has in the text's own colour is still among the ink. Its lines and candles are erased. */
-function sortOut(ink: Ink, digits: Box, lineYs: number[]): Record<"letters" | "rules" | "shapes", Box[]> {
+function sortOut(ink: Ink, digits: Box, lineYs: number[]): Record<"letters" | "shapes", Box[]> {
   const size = heightOf(digits);
   const beside = lineYs.filter((y) => y < digits.top - 1 || y > digits.bottom + 1);
   const bars = findBars(ink, digits);
   for (const y of beside) eraseLine(ink, y, digits);
-  const rules = findRules(ink, digits);
-  for (const box of [...bars, ...rules]) erase(ink, box);
+  for (const bar of bars) erase(ink, bar);
 
   const core = coreOf(digits, 0, ink.width);
-  const drawn = [...bars.filter((bar) => meet(bar, core)), ...rules];
+  const drawn = bars.filter((bar) => meet(bar, core));
   const isLetter = (blot: Box) =>
     !leavesRows(blot, digits) &&
     !drawn.some((box) =>
@@ -155,7 +146,6 @@ function sortOut(ink: Ink, digits: Box, lineYs: number[]): Record<"letters" | "r
   const blots = findBlots(ink, INKED).filter((blot) => meet(blot, core) && heightOf(blot) > size * 0.45);
   return {
     letters: blots.filter(isLetter),
-    rules,
     shapes: [...bars, ...blots.filter((blot) => !isLetter(blot))],
   };
 }
@@ -215,19 +205,6 @@ function findBars({ width, height, values }: Ink, digits: Box): Box[] {
       if (value > INKED && bottom - top > 2) bars.push({ left, right: left + 1, top, bottom });
     }
   return bars.filter((bar) => leavesRows(bar, digits));
-}
-
-/** Level strokes that are longer than any letter's. */
-function findRules({ width, values }: Ink, digits: Box): Box[] {
-  const rules: Box[] = [];
-  for (let top = digits.top; top < digits.bottom; top++)
-    for (let left = 0, right = 0; left < width; left = right) {
-      const value = values[top * width + left]!;
-      while (right < width && values[top * width + right] === value) right++;
-      if (value > INKED && right - left > heightOf(digits) * 1.5)
-        rules.push({ left, right, top, bottom: top + 1 });
-    }
-  return rules;
 }
 
 function erase({ width, values }: Ink, { left, top, right, bottom }: Box): void {
@@ -312,9 +289,7 @@ function signAmong(
   if (!isOnLine) return widthOf(sign) > heightOf(sign) ? sign : "doubtful";
   const isDrawn = isCrisp(ink, sign);
   if (!second) return isClinging && !isDrawn ? sign : "doubtful";
-  const isOutOfStep =
-    third && third.right < second.left && sign.left - second.right > second.left - third.right + 1;
-  if (widthOf(second) > size * 1.2 || isOutOfStep || (isCrisp(ink, second) && !isDrawn))
+  if (widthOf(second) > size * 1.2 || (isCrisp(ink, second) && !isDrawn))
     return isDrawn && !isClinging ? "doubtful" : sign;
   return third && !isClinging && widthOf(sign) <= widthOf(second) + 1 ? "none" : "doubtful";
 }
