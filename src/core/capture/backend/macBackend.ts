@@ -62,6 +62,12 @@ export class MacCaptureBackend extends HelperBackend {
   private early: string[] = [];
   private earlyCharacters = 0;
   private isRefusedScreen = false;
+  /** Also when the application ends while the helper is starting. */
+  private readonly removeRuntimeFolder = () => {
+    process.off("exit", this.removeRuntimeFolder);
+    if (this.runtimeFolder) rmSync(this.runtimeFolder, { recursive: true, force: true });
+    this.runtimeFolder = undefined;
+  };
 
   constructor(options: MacBackendOptions) {
     const { platform = process.platform, packaged } = options;
@@ -126,6 +132,7 @@ export class MacCaptureBackend extends HelperBackend {
   protected async launch(helper: string, token: string): Promise<void> {
     this.removeRuntimeFolder();
     this.runtimeFolder = mkdtempSync(join(tmpdir(), "velmora-helper-"));
+    process.once("exit", this.removeRuntimeFolder);
     this.early = [];
     this.earlyCharacters = 0;
     const socketPath = join(this.runtimeFolder, "control.sock");
@@ -285,11 +292,6 @@ export class MacCaptureBackend extends HelperBackend {
     this.processWatch = setInterval(() => {
       if (!signal(processId, 0)) this.lose(`The native capture helper (pid ${processId}) exited.`);
     }, PROCESS_WATCH_MS).unref();
-  }
-
-  private removeRuntimeFolder(): void {
-    if (this.runtimeFolder) rmSync(this.runtimeFolder, { recursive: true, force: true });
-    this.runtimeFolder = undefined;
   }
 
   private async askForScreen(): Promise<{ screen: boolean; requiresRestart: boolean }> {
