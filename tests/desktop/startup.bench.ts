@@ -5,7 +5,7 @@ import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { extname, join } from "node:path";
 import type { Readable, Writable } from "node:stream";
-import { commonArguments, DARK_THEME, prepareProfile } from "#desktop/chromium/browser.ts";
+import { commonArguments, environmentFor, prepareProfile } from "#desktop/chromium/browser.ts";
 import { DevtoolsPipe } from "#desktop/chromium/devtoolsPipe.ts";
 import { findChromium } from "#desktop/chromium/findChromium.ts";
 import { startManagedDisplay } from "../driver/display.ts";
@@ -47,7 +47,7 @@ async function bareStart(profile: string, address: string, display: string): Pro
     {
       stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
       detached: true,
-      env: { ...DARK_THEME, ...process.env, DISPLAY: display },
+      env: { ...environmentFor(profile), DISPLAY: display },
     },
   );
   const ended = new Promise((resolve) => chromium.on("exit", resolve));

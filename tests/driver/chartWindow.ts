@@ -1,5 +1,5 @@
 import { chromium } from "playwright-core";
-import { DARK_THEME } from "#desktop/chromium/browser.ts";
+import { environmentFor } from "#desktop/chromium/browser.ts";
 import { findChromium } from "#desktop/chromium/findChromium.ts";
 
 interface ChartWindowOptions {
@@ -33,7 +33,7 @@ export async function openChartWindow({
     executablePath: findChromium(),
     headless: false,
     viewport: null,
-    env: { ...DARK_THEME, ...process.env, DISPLAY: display },
+    env: { ...environmentFor(profile), DISPLAY: display },
     // Whoever opened it closes it.
     handleSIGINT: false,
     handleSIGTERM: false,

@@ -80,8 +80,14 @@ export function commonArguments(profile: string): string[] {
   ];
 }
 
-/** Until its page has drawn, a window has the colour of the desktop's theme, which is white on most. */
-export const DARK_THEME = { GTK_THEME: "Adwaita:dark" };
+/** The environment of every Chromium of the application. */
+export const environmentFor = (profile: string) => ({
+  // Until its page has drawn, a window has the colour of the desktop's theme, which is white on most.
+  GTK_THEME: "Adwaita:dark",
+  // Otherwise it makes this folder among the files of the user's own browser.
+  BREAKPAD_DUMP_LOCATION: join(profile, "Crash Reports"),
+  ...process.env,
+});
 
 /** One running Chromium: its process, its debugging pipe and the pages that open in it. */
 export class Browser {
@@ -114,7 +120,7 @@ export class Browser {
     ];
     this.process = spawn(options.program, [...commonArguments(options.profile), ...own], {
       stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
-      env: { ...DARK_THEME, ...process.env },
+      env: environmentFor(options.profile),
     });
     this.process.stderr?.setEncoding("utf8").on("data", (text: string) => {
       this.complaints = (this.complaints + text).slice(-COMPLAINTS_LENGTH);
@@ -176,6 +182,7 @@ export class Browser {
     const window = [`--app=${address}`, `--window-size=${width},${height}`, ...place];
     const opener = spawn(this.options.program, [...commonArguments(this.options.profile), ...window], {
       stdio: "ignore",
+      env: environmentFor(this.options.profile),
     });
     this.openers.add(opener);
     opener.on("error", () => {}).on("exit", () => this.openers.delete(opener));
