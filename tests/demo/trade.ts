@@ -61,7 +61,9 @@ async function captureShows(
 ): Promise<void> {
   const hint = setTimeout(
     () =>
-      console.log("Velmora cannot read the chart's trade yet. Is there anything over the chart's window?"),
+      console.log(
+        "Velmora cannot read the chart's trade yet. Is anything over the chart's window, or the computer busy?",
+      ),
     HINT_AFTER_MS,
   );
   const { phase } = await lookUntil("the chart to be read", async () => {

@@ -44,7 +44,7 @@ export async function openChartWindow({
       "--ozone-platform=x11",
       "--force-dark-mode",
       `--class=${program}`,
-      "--app=data:text/html,<html style='background:%23131722'>",
+      "--app=data:text/html,<html style='background:%23131722'><title>Chart</title>",
       "--window-position=0,0",
       ...(size ? [`--window-size=${size.width},${size.height}`] : []),
       ...(scale ? [`--force-device-scale-factor=${scale}`] : []),
