@@ -65,6 +65,10 @@ test("half of a digit is not taken for a whole one", () => {
       expect(read(text, font, 0.5)?.isSure, `${text} ${font}`).toBeFalsy();
 });
 
+test("money that breaks off behind its thousands is not taken for whole", () => {
+  for (const font of FONTS) expect(read("T/P | +$1,", font)?.isSure, font).toBe(false);
+});
+
 test("an instrument is never taken for the side that it resembles", () => {
   for (const font of [...FONTS, '8px "DejaVu Sans"', '9px "Liberation Sans"', 'bold 9px "Liberation Serif"'])
     for (const text of ["DELL 100", "CELL 100", "BUD 5", "BUL 5", "BOY 5"])

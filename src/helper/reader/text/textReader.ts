@@ -21,8 +21,8 @@ const TRIMMINGS = new RegExp(
   `^[×|· ]+|^\\? (?=(?:${SIDES}) )|[-×|· ]*×\\W*$|[-|· ]+$|(?<=\\d)'(?=\\d)`,
   "gi",
 );
-/** A number that begins with its point has lost its front. */
-const DAMAGED = /\?|^[.,:]\d/;
+/** A number that begins with its point has lost its front, and money that ends with it the rest. */
+const DAMAGED = /\?|^[.,:]\d|[$€£]\d+[.,]$/;
 /** "5,717", "5.717" or "5 717", where a tail of one pixel makes a thousandfold. */
 const HANGS_ON_ITS_SIGN = /(?<![\d.,])[1-9]\d?[., ]\d{3}(?![.,]?\d)/;
 const REMEMBERED = 2_000;
