@@ -138,18 +138,14 @@ function installPrograms(needs) {
   const isRoot = process.getuid?.() === 0;
   if (onPath("apt-get") && (isRoot || maySudo(missing))) {
     console.log(`Installing ${namesOf(missing)}. This can take a few minutes…`);
-    const [program, ...before] = [
-      ...(isRoot ? [] : ["sudo"]),
-      "env",
-      "DEBIAN_FRONTEND=noninteractive",
-      "apt-get",
-      "-qq",
-      // One that Ctrl+C left behind ends its work first.
-      "-o",
-      "DPkg::Lock::Timeout=600",
-    ];
-    const apt = (...args) => run(program, [...before, ...args], { stdio: ["ignore", "ignore", "inherit"] });
+    const [program, ...before] = [...(isRoot ? [] : ["sudo"]), "env", "DEBIAN_FRONTEND=noninteractive"];
+    const asRoot = (complaints, ...command) =>
+      run(program, [...before, ...command], { stdio: ["ignore", "ignore", complaints] });
+    // One that Ctrl+C left behind ends its work first.
+    const apt = (...args) => asRoot("inherit", "apt-get", "-qq", "-o", "DPkg::Lock::Timeout=600", ...args);
     apt("update");
+    // What a closed terminal left half installed would keep apt from everything else.
+    asRoot("ignore", "dpkg", "--configure", "-a");
     apt("install", "-y", "--no-install-recommends", ...packagesOf(missing));
   } else if (onMac && onPath("brew")) {
     run("brew", ["install", ...packagesOf(missing)]);
