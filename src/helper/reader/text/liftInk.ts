@@ -1,13 +1,5 @@
 import type { Line } from "../picture/lines.ts";
-import {
-  type Box,
-  type Colour,
-  commonest,
-  contrast,
-  heightOf,
-  type Surface,
-  widthOf,
-} from "../picture/surface.ts";
+import { type Box, type Colour, contrast, heightOf, type Surface, widthOf } from "../picture/surface.ts";
 import type { Ink } from "./ink.ts";
 import { isSoft, isStroke } from "./textSpots.ts";
 
@@ -52,10 +44,7 @@ export function liftInk(surface: Surface, area: Box, spot: Box, lines: Line[], b
   const inks = inkOfColumns(surface, area, spot, palette, lines);
   const isStrong = (colour: Colour) => contrast(colour, ground) > PALE;
   const chartBehind = remembered((ink) => {
-    const showsInk = (colour: Colour) => {
-      const { share, miss } = mixOf(colour, ground, ink);
-      return contrast(colour, ink) >= MIN_CONTRAST && (share < 0.76 || miss > 14);
-    };
+    const showsInk = (colour: Colour) => contrast(colour, ink) >= MIN_CONTRAST;
     const fills = palette.fills.filter(showsInk);
     const others = [...fills, ...palette.curves.filter(showsInk)].filter(isStrong);
     return {
@@ -105,8 +94,6 @@ export function liftInk(surface: Surface, area: Box, spot: Box, lines: Line[], b
       )
         signsOfFront++;
     }
-    // A blank ground behind the text cuts a candle in two.
-    if (inBody === 0 && at(0) === at(height - 1) && isStrong(at(0)) && isFill(at(0))) signsOfFront++;
     if (inBody > heightOf(spot) / 2) widen(bodies, x);
     if (even === height && contrast(at(0), ground) > 2) widen(panels, x);
   }
@@ -148,8 +135,7 @@ function paletteAround(surface: Surface, area: Box, spot: Box, lines: Line[], bo
   const fills: Colour[] = [];
   for (const [colour] of [...counts].filter(([, count]) => count >= size).sort((a, b) => b[1] - a[1]))
     if (fills.length < MAX_FILLS && fills.every((fill) => contrast(colour, fill) > SAME)) fills.push(colour);
-  const rim = surface.around(spot);
-  const ground = contrast(rim, fills[0] ?? rim) <= PALE ? rim : fills[0]!;
+  const ground = surface.around(spot);
 
   // The middle of a curve is its strongest colour, and explains its edges.
   const curves: Colour[] = [];
@@ -162,19 +148,7 @@ function paletteAround(surface: Surface, area: Box, spot: Box, lines: Line[], bo
     if (soft.length - rest.length >= size) curves.push(colour);
     soft = rest;
   }
-  // A line may shine through the box around the text.
-  const shining = lines.flatMap(({ y }) =>
-    [y - 1, y, y + 1]
-      .map(Math.floor)
-      .filter((row) => box && row >= spot.top && row < spot.bottom)
-      .map(
-        (row) =>
-          commonest(
-            surface.colours.subarray(row * surface.width + area.left, row * surface.width + area.right),
-          )! & 0xffffff,
-      ),
-  );
-  return { ground, fills: [...lines.map(({ colour }) => colour), ground, ...shining, ...fills], curves };
+  return { ground, fills: [...lines.map(({ colour }) => colour), ground, ...fills], curves };
 }
 
 /** The colours that explain the letters' pixels in and near the spot best, with the fewest changes on the way. */
@@ -270,7 +244,6 @@ function inkOfColumns(surface: Surface, area: Box, spot: Box, palette: Palette, 
 function shareOfInk(colour: Colour, ink: Colour, likely: Colour[], others: Colour[]): Mix {
   const on = (behind: Colour) => mixOf(colour, behind, ink);
   const near = likely.map(on).reduce((best, mix) => (mix.miss < best.miss - 4 ? mix : best));
-  if (near.miss < 4) return near;
   const { share, miss, behind } = others
     .map(on)
     .reduce((best, mix) => (mix.miss < Math.min(10, best.miss - 4) ? mix : best), near);
