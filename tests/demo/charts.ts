@@ -36,7 +36,7 @@ const MARGIN = 18;
 /** Above it, for the pill and the window's own title. */
 const ROOM_ABOVE = 112;
 const LARGEST_WIDTH = 1600;
-const PAGE = `<!doctype html>
+const PAGE = `<!doctype html><title>Chart</title>
   <style>body { margin: 0; overflow: hidden; background: #131722 } canvas { display: block; width: 100vw; height: 100vh }</style>`;
 
 /** It stands in a window of its own, which is recorded and read as a trading platform's. */
