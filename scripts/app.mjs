@@ -9,7 +9,7 @@ import { build } from "./build.mjs";
 import { installElectron, root, runsInElectron, setUp } from "./setup.mjs";
 
 const args = process.argv.slice(2);
-setUp({ forTests: true });
+await setUp({ forTests: true });
 const electron = runsInElectron || args.includes("--electron") ? installElectron() : undefined;
 await build();
 

@@ -8,7 +8,7 @@ import { runnerImport } from "vite";
 import { build } from "./build.mjs";
 import { root, setUp } from "./setup.mjs";
 
-setUp({ forTests: true });
+await setUp({ forTests: true });
 await build();
 const { module: temporaryFolder } = await runnerImport("src/core/common/testing/temporaryFolder.ts");
 const removeTemporaryFiles = await temporaryFolder.default();

@@ -17,7 +17,7 @@ const { trial = false } = options;
 const platform = (options.stage && options.layout) || process.platform;
 if (!["darwin", "win32", "linux"].includes(platform)) fail(`Velmora cannot be packaged for ${platform}.`);
 
-setUp();
+await setUp();
 const missing = await missingSettings(platform, trial);
 if (missing.length > 0) fail(missing.join("\n"));
 if (!options.stage) installElectron();

@@ -2,8 +2,9 @@
  * Installs what is missing: npm packages, and the programs and fonts that the application calls.
  * Runs before anything else is installed, so it uses Node alone. A second run finds everything in place.
  */
-import { spawnSync } from "node:child_process";
+import { spawn, spawnSync } from "node:child_process";
 import { createHash } from "node:crypto";
+import { once } from "node:events";
 import { accessSync, constants, existsSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { basename, delimiter, join } from "node:path";
@@ -119,14 +120,25 @@ const NEEDED_BY_TESTS =
 const namesOf = (needs) => new Intl.ListFormat("en").format(needs.map((need) => need.name));
 const packagesOf = (needs) => needs.flatMap((need) => need.packages);
 
-function installPackages() {
+async function installPackages() {
   const lock = createHash("sha256")
     .update(readFileSync(join(root, "package-lock.json")))
     .digest("hex");
   const stamp = join(root, "node_modules", ".installed-lock");
   if (existsSync(stamp) && readFileSync(stamp, "utf8") === lock) return;
   console.log("Installing packages…");
-  if (run("npm", ["ci", "--no-fund", "--no-audit", "--loglevel=error"]) !== 0) {
+  const options = { cwd: root, stdio: "inherit", shell: onWindows };
+  const npm = spawn("npm", ["ci", "--no-fund", "--no-audit", "--loglevel=error"], options);
+  // Left to end by itself, npm would later take away what the next try has installed.
+  const giveUp = () => {
+    npm.kill("SIGKILL");
+    process.exit(130);
+  };
+  const signals = ["SIGINT", "SIGTERM", "SIGHUP"];
+  for (const signal of signals) process.on(signal, giveUp);
+  const [code] = await once(npm, "close");
+  for (const signal of signals) process.off(signal, giveUp);
+  if (code !== 0) {
     fail("The packages could not be installed. Check the connection and run the same command again.");
   }
   writeFileSync(stamp, lock);
@@ -194,9 +206,9 @@ export function fail(sentence) {
   process.exit(1);
 }
 
-export function setUp({ programs = true, forTests = false } = {}) {
+export async function setUp({ programs = true, forTests = false } = {}) {
   if (!process.features.require_module) fail("Velmora needs Node 20.19, 22.12 or newer.");
   // First what may ask for a password, or for somebody else's help.
   if (programs) installPrograms(forTests ? [...NEEDS, ...NEEDED_BY_TESTS] : NEEDS);
-  installPackages();
+  await installPackages();
 }

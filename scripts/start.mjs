@@ -11,7 +11,7 @@ const args = process.argv.slice(2);
 const name = ["demo", "service", "conformance"].find((other) => args.includes(`--${other}`)) ?? "main";
 
 // The service calls other programs only for the application, which needs them itself.
-setUp({ programs: name !== "service" });
+await setUp({ programs: name !== "service" });
 const needsElectron = name === "conformance" || (name !== "service" && runsInElectron);
 const electron = needsElectron ? installElectron() : undefined;
 await build();

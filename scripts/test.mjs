@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { build } from "./build.mjs";
 import { installElectron, root, runsInElectron, setUp } from "./setup.mjs";
 
-setUp({ forTests: true });
+await setUp({ forTests: true });
 const env = { ...process.env, ...(runsInElectron && { VELMORA_ELECTRON: installElectron() }) };
 
 const bin = (name) => join(root, "node_modules", name);

@@ -36,7 +36,7 @@ const LOTS = [
   [12_000, { hinting: "full", kind: "off" }],
 ];
 
-setUp({ forTests: true });
+await setUp({ forTests: true });
 const folder = mkdtempSync(join(tmpdir(), "velmora-train-"));
 const run = (program, ...args) => execFileSync(program, args, { cwd: folder, stdio: "inherit" });
 try {
