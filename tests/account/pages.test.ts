@@ -278,7 +278,7 @@ test("the profile is edited, with a picture cut square, and stands on the public
   expect(published).not.toContain("twitch");
 });
 
-test("a post shows when its upload ends, and a double click posts one clip", async () => {
+test("a post shows when its upload ends, a double click posts one clip, and a sign-out waits for a take-down", async () => {
   const posts = () => service.state.clips.postedBy(service.trader).length;
   const upload = (index: number, post_when_synced = false) =>
     command(page, {
@@ -307,4 +307,17 @@ test("a post shows when its upload ends, and a double click posts one clip", asy
   await page.doubleClick(button("Post raw footage"), () => page.waitForText("2 clips"));
   await seeNoBanner();
   expect(posts()).toBe(2);
+
+  service.faults.fail("*", { drop: true, times: Infinity });
+  await page.hover(button(/^More for/));
+  await page.click(button(/^More for/));
+  await page.click({ role: "menuitem", name: "Delete from profile" });
+  await page.click(button("Delete from profile"));
+  await see(UNREACHABLE);
+  await page.click(button("Sign out"));
+  await see("1 clip is still on your public page, waiting to be taken down.");
+  expect(posts()).toBe(2);
+  service.faults.heal();
+  await see("You are signed out");
+  expect(posts()).toBe(1);
 });

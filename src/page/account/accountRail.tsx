@@ -4,6 +4,7 @@ import type { AccountSection } from "#contract/account/section.ts";
 import { activeAccountId, useAccountStore } from "../store/index.ts";
 import { Button } from "../ui/index.ts";
 import { Avatar, initialOf } from "./avatar.tsx";
+import { SignOutButton } from "./signOutButton.tsx";
 import "./accountRail.css";
 
 /** Who is signed in, at the foot of the sidebar. */
@@ -64,9 +65,7 @@ function SignedIn({ section }: { section: AccountSection }) {
           <ExternalLink aria-hidden />
           <span className="vl-visually-hidden">Opens in your browser</span>
         </Button>
-        <Button {...link} onClick={() => send({ type: "account.logout" })}>
-          Sign out
-        </Button>
+        <SignOutButton {...link} />
       </div>
     </div>
   );

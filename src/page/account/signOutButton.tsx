@@ -1,0 +1,69 @@
+import { useCallback, useEffect, useState } from "react";
+import { createPortal } from "react-dom";
+import type { CloudClipView } from "#contract/account/section.ts";
+import { useAccountStore } from "../store/index.ts";
+import { Button, type ButtonProps, Dialog } from "../ui/index.ts";
+
+/** Signs out. Where clips are still to leave the service, which takes their account, it asks first. */
+export function SignOutButton(looks: Pick<ButtonProps, "size" | "variant" | "disabled">) {
+  const clips = useAccountStore((state) => state.cloudClips);
+  const [leaving, setLeaving] = useState(false);
+  const unfinished = unfinishedRemovals(Object.values(clips));
+  const isFinished = unfinished.length === 0;
+
+  const signOut = useCallback(() => {
+    setLeaving(false);
+    void useAccountStore.getState().send({ type: "account.logout" });
+  }, []);
+  useEffect(() => {
+    if (leaving && isFinished) signOut();
+  }, [leaving, isFinished, signOut]);
+
+  return (
+    <>
+      <Button {...looks} onClick={() => setLeaving(true)}>
+        Sign out
+      </Button>
+      {leaving &&
+        !isFinished &&
+        createPortal(
+          <Dialog
+            alert
+            title="Sign out"
+            size="small"
+            onClose={() => setLeaving(false)}
+            footer={
+              <>
+                <Button variant="ghost" data-autofocus onClick={() => setLeaving(false)}>
+                  Stay signed in
+                </Button>
+                <Button variant="danger" onClick={signOut}>
+                  Sign out now
+                </Button>
+              </>
+            }
+          >
+            {unfinished.map((waits) => (
+              <p key={waits}>{waits}</p>
+            ))}
+            <p className="vl-muted">
+              Velmora keeps trying while you are signed in. Wait here, and you are signed out when it is done.
+              If you sign out now, it waits until you sign in again on this computer.
+            </p>
+          </Dialog>,
+          document.body,
+        )}
+    </>
+  );
+}
+
+/** What was asked to be taken away from the service and is still there. */
+function unfinishedRemovals(clips: CloudClipView[]): string[] {
+  const posts = clips.filter(({ to_be_taken_down }) => to_be_taken_down).length;
+  const copies = clips.filter(({ deleting, given_up }) => deleting && !given_up).length;
+  return [
+    posts > 0 &&
+      `${posts === 1 ? "1 clip is" : `${posts} clips are`} still on your public page, waiting to be taken down.`,
+    copies > 0 && `${copies === 1 ? "1 cloud copy is" : `${copies} cloud copies are`} still to be deleted.`,
+  ].filter((sentence) => sentence !== false);
+}
