@@ -1,10 +1,12 @@
 import { chmod, copyFile, readdir, readFile, stat, truncate, writeFile } from "node:fs/promises";
 import { describe, expect, test } from "vitest";
 import type { ClipRecord, ClipTemplate, StoredElement } from "#model/clip.ts";
+import { defaultSpawn, type ProcessSpawner } from "../programs/mediaProcess.ts";
 import {
   CLOSE,
   greysAt,
   played,
+  recordCamera,
   sourceSecondAt,
   sourceSecondsAt,
   TINY,
@@ -53,6 +55,22 @@ describe("an export shows the right moments", () => {
     const aroundTheSeam = { 6.9: 1.725, 7.1: 1.775 };
     await expectMoments(result.outputPath, { 1: 0.25, 6: 1.5, ...aroundTheSeam, 8.1: 5.05, 12: 7 });
     expect(await sourceSecondAt(result.thumbnailPath!, 0)).toBeCloseTo(1.75, CLOSE);
+  });
+
+  test("in one pass, and its progress moves already while the sound is made", async () => {
+    await recordCamera(at("camera.webm"), 1);
+    const camera = { webcamPath: at("camera.webm"), webcamHasAudio: true };
+    const clip = testClip(footage, [played(0, 1)], camera, TINY);
+    let reached = 0;
+    let reachedBySound = 0;
+    const spawn: ProcessSpawner = (command, args, options) => {
+      if (args.includes("libx264")) reachedBySound = reached;
+      return defaultSpawn(command, args, options);
+    };
+    const tell = ({ ratio }: { ratio: number }) => (reached = ratio);
+    await service({ platform: "freebsd", spawn }).renderClip(clip, "clean", at("told.mp4"), tell);
+    expect(reachedBySound).toBeGreaterThan(0);
+    expect(reached).toBe(1);
   });
 
   test("of a merged clip, whose recording is one file and stays untouched", async () => {

@@ -100,7 +100,9 @@ export async function exportClip(
         const { sound, ...composed } = await design.compose(scene);
         const run = {
           ...composed,
-          sound: sound && (() => renderSound(runtime.tools, sound, { edit, quality, files })),
+          sound:
+            sound &&
+            ((tell?: ProgressListener) => renderSound(runtime.tools, sound, { edit, quality, files }, tell)),
           ...{ edit, canvas, colors: picture.colors, quality, files, outputPath: staging, onProgress },
         };
         return await runExport(runtime, run, pipeline);

@@ -6,7 +6,7 @@ import { cutBetweenFiles, cutIntoChunks, type Piece, pieceSeconds } from "../pla
 import { buildConcatManifest, CONCAT_INPUT_ARGUMENTS, type ConcatEntry } from "../programs/concatList.ts";
 import { exportEncoder, pictureArguments } from "../programs/encodeArguments.ts";
 import { FilterGraph, type WorkFiles } from "../programs/filterGraph.ts";
-import type { MediaTools, ProgressListener } from "../programs/mediaTools.ts";
+import { type MediaTools, type ProgressListener, progressBetween } from "../programs/mediaTools.ts";
 import type { RenderRuntime } from "../programs/runtime.ts";
 import { drawStill, stillSecond } from "../recording/stills.ts";
 import { chunkProcesses, processBytes, threadsFor } from "./chunkProcesses.ts";
@@ -22,7 +22,7 @@ export type ExportPicture = (graph: FilterGraph, piece: Piece) => string;
 export interface ExportRun {
   picture: ExportPicture;
   /** Writes the finished sound track and answers its path. */
-  sound?: () => Promise<string>;
+  sound?: (onProgress?: ProgressListener) => Promise<string>;
   edit: Piece;
   /** The edit's stretches lie in files of their own. */
   isSequence?: boolean;
@@ -104,19 +104,28 @@ async function takeStill(runtime: RenderRuntime, { edit, files, picture }: Expor
 /** A sequence is decoded by as many programs as it has files. */
 const SEQUENCE_DECODER_THREADS = 2;
 
+/** The sound is made first, and in much less time than the picture. */
+const SOUND_PROGRESS_SHARE = 0.05;
+
 async function renderInOnePass(
   tools: MediaTools,
   run: ExportRun,
   encoder: readonly string[],
 ): Promise<Piece[]> {
-  const { edit, files, outputPath } = run;
+  const { edit, files, outputPath, onProgress } = run;
   const graph = new FilterGraph(files, run.isSequence ? SEQUENCE_DECODER_THREADS : undefined);
-  const soundPath = await run.sound?.();
+  const soundPath = await run.sound?.(progressBetween(0, SOUND_PROGRESS_SHARE, onProgress));
   const picture = drawAndEncode(graph, run, edit, encoder);
   const sound = soundPath ? ["-map", `${graph.input(soundPath)}:a:0`, "-c:a", "copy"] : [];
   const args = [...(await graph.arguments()), ...picture, ...sound, "-movflags", "+faststart", outputPath];
   const bytes = processBytes(run);
-  const { metBrokenPictures } = await tools.encode(bytes, args, "render", pieceSeconds(edit), run.onProgress);
+  const { metBrokenPictures } = await tools.encode(
+    bytes,
+    args,
+    "render",
+    pieceSeconds(edit),
+    progressBetween(soundPath ? SOUND_PROGRESS_SHARE : 0, 1, onProgress),
+  );
   return metBrokenPictures ? [edit] : [];
 }
 
@@ -153,9 +162,8 @@ async function renderChunked(
     ...[...CONCAT_INPUT_ARGUMENTS, "-i", manifest, ...(soundPath ? ["-i", soundPath] : [])],
     ...["-c", "copy", "-movflags", "+faststart", outputPath],
   ];
-  await tools.runFfmpeg(args, "assemble", pieceSeconds(edit), ({ ratio, ...progress }) =>
-    onProgress?.({ ...progress, ratio: CHUNK_PROGRESS_SHARE + (1 - CHUNK_PROGRESS_SHARE) * ratio }),
-  );
+  const assembling = progressBetween(CHUNK_PROGRESS_SHARE, 1, onProgress);
+  await tools.runFfmpeg(args, "assemble", pieceSeconds(edit), assembling);
   return broken;
 }
 

@@ -2,6 +2,7 @@ import { type ExportQuality, qualityProfile } from "#model/exporting/exportSetti
 import type { Media } from "../playing/media.ts";
 import {
   isCutOut,
+  outputEnd,
   outputWindowOf,
   type Piece,
   type PlayedStretch,
@@ -13,7 +14,7 @@ import { buildConcatManifest, CONCAT_INPUT_ARGUMENTS, type ConcatEntry } from ".
 import { aacArguments } from "../programs/encodeArguments.ts";
 import { FilterGraph, type WorkFiles } from "../programs/filterGraph.ts";
 import { filterNumber } from "../programs/filterText.ts";
-import type { MediaTools } from "../programs/mediaTools.ts";
+import { type MediaTools, type ProgressListener, progressBetween } from "../programs/mediaTools.ts";
 import type { CameraRecording } from "../recording/cameraRecording.ts";
 import type { ExportScene } from "./exportScene.ts";
 
@@ -40,20 +41,24 @@ export function cameraSound(scene: ExportScene): CameraSound | undefined {
 export const SOUND_BYTES = 100 * 1024 * 1024;
 /** Every stretch is a branch that all the sound of its run passes. */
 const STRETCHES_PER_RUN = 32;
+/** Share of the progress that the runs make up where there are several; encoding what they wrote takes longer. */
+const RUNS_PROGRESS_SHARE = 0.2;
 
 /** Writes the finished sound track and answers its path. The camera is read once, in as many runs as the edit needs. */
 export async function renderSound(
   tools: MediaTools,
   camera: CameraSound,
   { edit, quality, files }: { edit: Piece; quality: ExportQuality; files: WorkFiles },
+  onProgress?: ProgressListener,
 ): Promise<string> {
   const { media, startSeconds, holes, lane } = camera;
   const runs = runsOf(throughHoles(edit, holes).stretches);
   const graph = new FilterGraph(files);
-  const played =
-    runs.length <= STRETCHES_PER_RUN
-      ? playSound(graph, media, startSeconds, runs)
-      : `${graph.input(await playInRuns(tools, camera, runs, files), CONCAT_INPUT_ARGUMENTS)}:a:0`;
+  const inOneRun = runs.length <= STRETCHES_PER_RUN;
+  const playing = progressBetween(0, RUNS_PROGRESS_SHARE, onProgress);
+  const played = inOneRun
+    ? playSound(graph, media, startSeconds, runs)
+    : `${graph.input(await playInRuns(tools, camera, runs, files, playing), CONCAT_INPUT_ARGUMENTS)}:a:0`;
   const heard = outputWindowOf(edit, lane);
   const sound = graph.chain(
     [played],
@@ -65,7 +70,9 @@ export async function renderSound(
   );
   const path = files.pathOf("sound.mp4");
   const encode = aacArguments(sound, qualityProfile(quality).audioBitrate);
-  await tools.encode(SOUND_BYTES, [...(await graph.arguments()), ...encode, path], "chunk");
+  const args = [...(await graph.arguments()), ...encode, path];
+  const encoding = progressBetween(inOneRun ? 0 : RUNS_PROGRESS_SHARE, 1, onProgress);
+  await tools.encode(SOUND_BYTES, args, "chunk", pieceSeconds(edit), encoding);
   return path;
 }
 
@@ -75,18 +82,20 @@ async function playInRuns(
   { media, startSeconds }: CameraSound,
   stretches: readonly PlayedStretch[],
   files: WorkFiles,
+  onProgress: ProgressListener,
 ): Promise<string> {
   const runs: ConcatEntry[] = [];
   for (let first = 0; first < stretches.length; first += STRETCHES_PER_RUN) {
     const graph = new FilterGraph(files);
-    const sound = playSound(graph, media, startSeconds, stretches.slice(first, first + STRETCHES_PER_RUN));
+    const played = stretches.slice(first, first + STRETCHES_PER_RUN);
+    const sound = playSound(graph, media, startSeconds, played);
+    const seconds = outputEnd(played.at(-1)!) - played[0]!.outputStart;
+    const end = first + played.length;
+    const playing = progressBetween(first / stretches.length, end / stretches.length, onProgress);
     // Uncompressed, because an encoder's delay would come between the runs.
     const path = files.pathOf(`sound-${runs.length}.wav`);
-    await tools.encode(
-      SOUND_BYTES,
-      [...(await graph.arguments()), "-map", `[${sound}]`, "-rf64", "auto", path],
-      "chunk",
-    );
+    const args = [...(await graph.arguments()), "-map", `[${sound}]`, "-rf64", "auto", path];
+    await tools.encode(SOUND_BYTES, args, "chunk", seconds, playing);
     runs.push({ path });
   }
   return files.addNumbered("sound", ".ffconcat", buildConcatManifest(runs));

@@ -4,7 +4,13 @@ import type { Rect, Size } from "#model/geometry.ts";
 import { fitInside } from "../drawing/chartShape.ts";
 import { drawCanvas } from "../drawing/paint.ts";
 import type { Video } from "../playing/media.ts";
-import { framesShowing, type PlayedStretch, placeOnOutput } from "../playing/pieces.ts";
+import {
+  framesShowing,
+  type Piece,
+  type PlayedStretch,
+  pieceSeconds,
+  placeOnOutput,
+} from "../playing/pieces.ts";
 import { playVideo } from "../playing/playback.ts";
 import { playSound, silence } from "../playing/sound.ts";
 import { aacArguments, x264Arguments } from "../programs/encodeArguments.ts";
@@ -57,7 +63,7 @@ export const renderSequence = (
     const run = {
       picture: drawSequence(sequence, edit.stretches),
       sound: audioBitrate
-        ? () => renderSequenceSound(runtime, sequence, edit.stretches, files, audioBitrate)
+        ? (tell?: ProgressListener) => renderSequenceSound(runtime, sequence, edit, files, audioBitrate, tell)
         : undefined,
       ...{
         edit,
@@ -95,23 +101,21 @@ const drawSequence =
 async function renderSequenceSound(
   { tools }: RenderRuntime,
   { parts }: Sequence,
-  stretches: readonly PlayedStretch[],
+  edit: Piece,
   files: WorkFiles,
   bitrate: string,
+  onProgress?: ProgressListener,
 ): Promise<string> {
   const graph = new FilterGraph(files);
   const sounds = parts.map(({ seconds, video, from = 0 }, index) => {
-    const stretch = stretches[index]!;
+    const stretch = edit.stretches[index]!;
     return video?.hasAudio
       ? playSound(graph, video, stretch.start - from, [stretch])
       : silence(graph, seconds);
   });
   const joined = graph.chain(sounds, [`concat=n=${sounds.length}:v=0:a=1`]);
   const path = files.pathOf("sound.mp4");
-  await tools.encode(
-    SOUND_BYTES,
-    [...(await graph.arguments()), ...aacArguments(joined, bitrate), path],
-    "chunk",
-  );
+  const args = [...(await graph.arguments()), ...aacArguments(joined, bitrate), path];
+  await tools.encode(SOUND_BYTES, args, "chunk", pieceSeconds(edit), onProgress);
   return path;
 }

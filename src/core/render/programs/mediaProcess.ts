@@ -130,7 +130,7 @@ export function assertSucceeded(
   run: Pick<ProcessRun, "name" | "stage">,
 ) {
   // FFmpeg ends well even when the end of its file could not be written, or footage behind a cut is gone.
-  if (code === 0 && !CUT_SHORT.test(stderr)) return;
+  if (code === 0 && !UNREADABLE.test(stderr) && !UNWRITABLE.test(stderr)) return;
   const lacking = LACKING.exec(stderr)?.[1];
   if (lacking)
     throw new RenderFailure(
@@ -149,6 +149,6 @@ export function assertSucceeded(
 }
 
 const UNREADABLE = /Impossible to open/;
-const CUT_SHORT = /No space left on device|Error writing trailer of|Impossible to open/;
+const UNWRITABLE = /No space left on device|Error writing trailer of/;
 const LACKING = /(?:No such filter: |Unknown encoder )'([^']+)'/;
 const PROGRESS_LINE = /^(frame|size)=/;

@@ -27,6 +27,12 @@ interface RenderProgress {
 }
 export type ProgressListener = (progress: RenderProgress) => void;
 
+/** Tells the progress of a part of the work, which begins and ends at these ratios of the whole. */
+export const progressBetween =
+  (from: number, to: number, tell?: ProgressListener): ProgressListener =>
+  (progress) =>
+    tell?.({ ...progress, ratio: from + (to - from) * progress.ratio });
+
 export interface MediaToolsOptions {
   ffmpegPath: string;
   ffprobePath: string;
