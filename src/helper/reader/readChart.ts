@@ -42,6 +42,8 @@ export interface ScanRequest {
   held?: Anchor;
   /** The rows of the scan before. */
   earlier?: Sighting[];
+  /** As of that scan. */
+  brackets?: number;
 }
 
 export interface Scan {
@@ -54,11 +56,13 @@ export interface Scan {
   /** The place of the held position is in plain view, and empty. */
   isGone: boolean;
   sightings: Sighting[];
+  /** As of its roles. */
+  brackets?: number;
 }
 
 /** One look at a chart. What cannot be read is absent. */
 export function readChart(request: ScanRequest, reader: TextReader): Scan {
-  const { picture, title, earlier = [] } = request;
+  const { picture, title, earlier = [], brackets } = request;
   const surface = new Surface(picture);
   const { surface: lifted, veil } = liftCrosshair(surface);
   const phrases = findPhrases(lifted);
@@ -83,6 +87,7 @@ export function readChart(request: ScanRequest, reader: TextReader): Scan {
       ...chart,
       veil,
       panels,
+      brackets,
       isOfHeld,
       isHeldOutOfSight: held && isOutOfSight(held, chart.axis),
     };
@@ -133,6 +138,7 @@ export function readChart(request: ScanRequest, reader: TextReader): Scan {
       elsewhere,
       isGone: isGone && phrases.length > 0,
       sightings,
+      brackets,
     };
   }
 
@@ -180,6 +186,7 @@ export function readChart(request: ScanRequest, reader: TextReader): Scan {
     },
     isGone: false,
     sightings,
+    brackets: roles.brackets,
   };
 }
 

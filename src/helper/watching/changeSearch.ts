@@ -33,13 +33,10 @@ export class RecentFrames {
   }
 }
 
-/**
- * Halves its way to the last picture that shows the position at this size, and the moment of the next, which shows
- * another or none.
- */
+/** Halves its way to the first picture that shows the new size, and to one before it that still shows the old. */
 export async function findChange(
   frames: Frame[],
-  size: number,
+  [before, after]: [number, number],
   look: (frame: Frame) => Promise<Scan>,
 ): Promise<{ last?: ChartObservation; changedAt?: number }> {
   let [from, to] = [0, frames.length];
@@ -47,10 +44,10 @@ export async function findChange(
   while (from < to) {
     const middle = (from + to) >> 1;
     const { isGone, observation } = await look(frames[middle]!);
-    const { position = isGone ? 0 : size } = observation;
-    if (position === size) from = middle + 1;
-    else to = middle;
-    if (observation.position === size) last = { ...observation, observedAt: frames[middle]!.takenAt };
+    const { position = isGone ? 0 : before } = observation;
+    if (position === after) to = middle;
+    else from = middle + 1;
+    if (observation.position === before) last = { ...observation, observedAt: frames[middle]!.takenAt };
   }
   return { last, changedAt: frames[to]?.takenAt };
 }

@@ -2,7 +2,7 @@ import type { ChartObservation, ChartWatcherStatus } from "#contract/capture.ts"
 import type { Connection } from "../connection.ts";
 import type { Frame } from "../feed.ts";
 import type { Detector, Watcher } from "../helper.ts";
-import type { Sighting } from "../reader/roles/entries.ts";
+import type { Scan } from "../reader/readChart.ts";
 import type { Session } from "../session.ts";
 import { findChange, RecentFrames } from "./changeSearch.ts";
 import { CONFIRMATIONS, Confirmation } from "./confirmation.ts";
@@ -38,7 +38,7 @@ class ChartWatcher implements Watcher {
   private readonly thread = new ReaderThread();
   private readonly confirmation = new Confirmation();
   private readonly recent: RecentFrames;
-  private sightings: Sighting[] = [];
+  private before: Pick<Scan, "sightings" | "brackets"> = { sightings: [] };
   private timer: NodeJS.Timeout | undefined;
   private isStopped = false;
   private failure: string | undefined;
@@ -109,21 +109,21 @@ class ChartWatcher implements Watcher {
     const began = performance.now();
     const between = this.recent.takeBefore(takenAt);
     const { held } = this.confirmation;
-    const earlier = this.sightings;
+    const { sightings: earlier, brackets } = this.before;
     const look = ({ picture }: Pick<Frame, "picture">) =>
-      this.thread.scan({ picture, title, held: held?.anchor, earlier });
+      this.thread.scan({ picture, title, held: held?.anchor, earlier, brackets });
     const scan = await look({ picture });
     if (this.isStopped) return;
     this.failure = undefined;
-    this.sightings = scan.sightings;
+    this.before = scan;
     const { observation, reading } = this.confirmation.judge(scan, takenAt);
     const { recorder } = this.session;
-    const isNews = this.confirmation.pendingSince === takenAt;
+    const news = this.confirmation.newsOf(takenAt);
     recorder.flatSince = this.confirmation.isFlat ? (recorder.flatSince ?? takenAt) : undefined;
-    if (isNews) recorder.mayOpenWith({ picture, takenAt });
+    if (news !== undefined) recorder.mayOpenWith({ picture, takenAt });
     let worthBefore: ChartObservation | undefined;
-    if (isNews && held && held === this.confirmation.held) {
-      const change = await findChange(between, held.size, look);
+    if (news !== undefined && held && held === this.confirmation.held) {
+      const change = await findChange(between, [held.size, news], look);
       if (this.isStopped) return;
       this.confirmation.refine(change);
       if (!scan.isGone) worthBefore = change.last;

@@ -83,25 +83,25 @@ test.each([
 });
 
 test.each([
-  [".", 4, 5, 40],
-  [".", 0, 1, 20],
-  [".", 7, 8, 70],
-  ["3", 4, 5, 40],
-])(
-  "a change to %s that %i of the pictures between two scans do not show yet",
-  async (next, showing, occurredAt, pnl) => {
-    const confirmation = new Confirmation();
-    for (const at of [-1, 0]) confirmation.judge(scanOf("2"), at);
-    confirmation.judge(scanOf(next), 8);
-    const picture = { width: 1, height: 1, pixels: new Uint8Array(4) };
-    const between = [1, 2, 3, 4, 5, 6, 7].map((takenAt) => ({ picture, takenAt }));
-    const look = async ({ takenAt }: { takenAt: number }) => {
-      const scan = scanOf(takenAt > showing ? next : "2");
-      return takenAt > showing ? scan : { ...scan, observation: { ...scan.observation, pnl: takenAt * 10 } };
-    };
-    confirmation.refine(await findChange(between, 2, look));
-    expect(confirmation.held?.seen.pnl).toBe(pnl);
-    const readings = [9, 10, 11].flatMap((at) => confirmation.judge(scanOf(next), at).reading ?? []);
-    expect(readings).toMatchObject([{ position: next === "." ? 0 : 3, occurredAt }]);
-  },
-);
+  ["2222...", ".", 5, 40],
+  [".......", ".", 1, 20],
+  ["2222222", ".", 8, 70],
+  ["2222333", "3", 5, 40],
+  ["22...33", "3", 6, 20],
+  ["2?.....", "3", 8, 20],
+])("the pictures %s between two scans date a change to %s", async (pictures, next, occurredAt, pnl) => {
+  const confirmation = new Confirmation();
+  for (const at of [-1, 0]) confirmation.judge(scanOf("2"), at);
+  confirmation.judge(scanOf(next), 8);
+  const picture = { width: 1, height: 1, pixels: new Uint8Array(4) };
+  const between = [1, 2, 3, 4, 5, 6, 7].map((takenAt) => ({ picture, takenAt }));
+  const look = async ({ takenAt }: { takenAt: number }) => {
+    const scan = scanOf(pictures[takenAt - 1]!);
+    const { observation } = scan;
+    return { ...scan, observation: { ...observation, pnl: observation.position && takenAt * 10 } };
+  };
+  confirmation.refine(await findChange(between, [2, next === "." ? 0 : 3], look));
+  expect(confirmation.held?.seen.pnl).toBe(pnl);
+  const readings = [9, 10, 11].flatMap((at) => confirmation.judge(scanOf(next), at).reading ?? []);
+  expect(readings).toMatchObject([{ position: next === "." ? 0 : 3, occurredAt }]);
+});

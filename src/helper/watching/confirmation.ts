@@ -58,9 +58,9 @@ export class Confirmation {
     return (this.pending ?? this.held ?? { size: 0 }).size === 0;
   }
 
-  /** When the chart first showed what is not believed yet. */
-  get pendingSince(): number | undefined {
-    return this.pending?.since;
+  /** The size that the chart first showed at this moment, and that is not believed yet. */
+  newsOf(at: number): number | undefined {
+    return this.pending?.since === at ? this.pending.size : undefined;
   }
 
   /** Pictures from between the last two scans tell more of a change that is not believed yet. */

@@ -12,9 +12,19 @@ export interface Levels {
 /** Where nothing tells what the brackets mean, the amount has no unit, and so is not told. */
 export function withSign<Kind extends Entry>(entry: Kind, sign = 0): Kind {
   const { amount } = entry.label;
-  if (!amount.isInBrackets) return entry;
+  if (!amount.brackets || amount.value === 0) return entry;
   const told = sign ? { value: Math.abs(amount.value) * sign } : { unit: undefined };
   return { ...entry, label: { ...entry.label, amount: { ...amount, ...told } } };
+}
+
+/**
+ * Accountants write only their losses in plain brackets, others every amount, and give a loss its minus there. So what
+ * a position shows without them, or the prices say of it, tells what they mean on this chart.
+ */
+export function bracketsBy(position: Entry, before?: number): number | undefined {
+  const { brackets, text } = position.label.amount;
+  const told = brackets ? position.sign : text.includes("-") ? 1 : -1;
+  return told ? (before === undefined || before === told ? told : 0) : before;
 }
 
 /** The side that a level speaks for: 1 where it gains above the position or loses below it. */

@@ -130,6 +130,21 @@ test.each([
   expect(assignRoles(rows, [], { axis, symbol: "ES1!" }).position?.label.amount).toMatchObject(expected);
 });
 
+test.each([
+  ["a loss where gains have none", ["$40.00", "($25.00)"], -25],
+  ["a gain where losses have them with a minus", ["(-$25.00)", "($0.00)", "($10.00)"], 10],
+  ["unknown where both have been seen without", ["$40.00", "-$25.00", "($10.00)"], undefined],
+  ["unknown when one may be the label's round end", ["$40.00", "$38.00)"], undefined],
+])("an amount in brackets too small for the prices to tell is %s", (_, amounts, expected) => {
+  let brackets: number | undefined;
+  const told = amounts.map((amount) => {
+    const roles = assignRoles([row(200, BLUE, "solid", "[Long 2]", amount)], [], { brackets });
+    brackets = roles.brackets;
+    return roles.position?.label.amount;
+  });
+  expect(told.at(-1)?.unit && told.at(-1)?.value).toBe(expected);
+});
+
 test("while the open position is out of sight, another row is one only once its amount moves", () => {
   const hidden = { isHeldOutOfSight: true };
   const first = assignRoles([row(200, BLUE, "solid", "[2]", "-200 USD")], [], hidden);

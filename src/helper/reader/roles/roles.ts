@@ -14,7 +14,7 @@ import {
   namesPosition,
   type Sighting,
 } from "./entries.ts";
-import { hasLostItsMinus, isAttached, type Levels, sortLevels, withSign } from "./levels.ts";
+import { bracketsBy, hasLostItsMinus, isAttached, type Levels, sortLevels, withSign } from "./levels.ts";
 import { evidenceFor, levelsOf } from "./liveAmount.ts";
 
 /**
@@ -29,12 +29,14 @@ export interface Roles extends Levels {
   position?: Entry & { size: number };
   entries: Entry[];
   log: string[];
+  /** What an amount in plain brackets is here: 1 for a gain, -1 for a loss, 0 when the amounts disagree. */
+  brackets?: number;
 }
 
 export function assignRoles(
   rows: Row[],
   earlier: Sighting[],
-  { axis, symbol, panels = [], isOfHeld, isHeldOutOfSight }: Setting = {},
+  { axis, symbol, panels = [], isOfHeld, isHeldOutOfSight, brackets }: Setting = {},
 ): Roles {
   const orders = String(
     rows
@@ -55,10 +57,10 @@ export function assignRoles(
     const evidence = (amount: number) =>
       evidenceFor({ ...entry, amount, namesPrice }, others, lines, axis!, symbol);
     entry.evidence = evidence(entry.amount);
-    if (!entry.label.amount.isInBrackets) continue;
-    const forGain = evidence(-entry.amount);
-    if (Math.max(forGain, entry.evidence) > 0) entry.sign = Math.sign(forGain - entry.evidence);
-    entry.evidence = Math.max(forGain, entry.evidence);
+    if (!entry.label.amount.brackets) continue;
+    const [forGain, forLoss] = [evidence(Math.abs(entry.amount)), evidence(-Math.abs(entry.amount))];
+    entry.evidence = Math.max(forGain, forLoss);
+    if (entry.evidence > 0) entry.sign = Math.sign(forGain - forLoss);
   }
   const candidates = entries.filter(
     (entry): entry is Entry & { size: number } =>
@@ -103,10 +105,12 @@ export function assignRoles(
   for (const entry of entries)
     if (entry.role !== "another") entry.role = levels.includes(entry) ? "level" : "unknown";
   position.role = "position";
+  const meaning = bracketsBy(position, brackets);
   return {
-    position: withSign(position, position.sign),
+    position: withSign(position, position.sign || (position.label.amount.brackets === "both" ? meaning : 0)),
     ...sortLevels(levels, position),
     entries,
+    brackets: meaning,
     log: [...log, `The position is ${position.size} at ${position.label.amount.text}.`],
   };
 }

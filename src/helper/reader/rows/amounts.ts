@@ -7,8 +7,8 @@ export interface Amount {
   unit?: PnlUnit;
   text: string;
   isSigned: boolean;
-  /** In plain brackets: a loss to accountants, while others write their gains so too. */
-  isInBrackets?: boolean;
+  /** Without a sign: a loss to accountants, while others write their gains so too. The last alone may be a label's end. */
+  brackets?: "both" | "last";
 }
 
 const UNITS: [PnlUnit | undefined, string][] = [
@@ -65,14 +65,14 @@ export function findAmount(text: string): Amount | undefined {
     const magnitude =
       number && parseNumber(isWhole ? number.replace(/^(\d{1,3})\.(?=\d{3}$)/, "$1,") : number);
     if (!found || typeof magnitude !== "number") continue;
-    const isInBrackets = open !== undefined && !sign && !inner && magnitude > 0;
+    const isInBrackets = open !== undefined && !sign && !inner;
     const isLoss = (sign ?? inner) === "-" || isInBrackets;
     return {
       value: isLoss && magnitude > 0 ? -magnitude : magnitude,
       unit: UNITS.find(([, names]) => new RegExp(`^(?:${names})$`, "i").test(unit!))?.[0],
       text: found[0].trim(),
       isSigned: Boolean(sign ?? inner) || magnitude === 0,
-      ...(isInBrackets && { isInBrackets }),
+      ...(isInBrackets && { brackets: "both" }),
     };
   }
   return undefined;

@@ -45,6 +45,8 @@ const TICKER = /(?<![\w.,])[A-Z]{2}[A-Z\d/]*(?:-[A-Z]{3,4})?!?/g;
 const DASH = / [-/] ?(?=[+(-]|[a-z]{1,2}[^$])/gi;
 /** The round ends of a label are read as brackets. Before a bare amount, one may as well mean a loss. */
 const ROUND_ENDS = /^(?:\( ?(?=[a-z+-])(?!US))?([^()]*)\)?$/i;
+/** The first may have been lost in the label's end. */
+const LAST_BRACKET = /^[^()]*\)$/;
 const SECOND_AMOUNT = new RegExp(`\\( ?[+-]?${NUMBER} ?(?:${UNIT}) ?\\)|[+-]${NUMBER} ?%`, "i");
 
 export const says = ({ words }: Label, ...meanings: Meaning[]): boolean =>
@@ -112,6 +114,7 @@ function parseCells(cells: string[], { symbol, isPrice }: Chart): Label | string
         return " ";
       });
     const amount = findAmount(rest.replace(SECOND_AMOUNT, " ")) ?? findAmount(rest);
+    if (amount && !amount.isSigned && LAST_BRACKET.test(text)) amount.brackets = "last";
     if (amount) {
       if (label.amount && label.amount.unit === amount.unit) return "it holds two amounts";
       if (!label.amount || label.amount.unit === "PERCENT") label.amount = { ...amount, cell };

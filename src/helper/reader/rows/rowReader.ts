@@ -47,6 +47,8 @@ export interface Setting {
   isOfHeld?: (line: Line) => boolean;
   /** The prices in view leave out that of the open position. */
   isHeldOutOfSight?: boolean;
+  /** As of its `Roles` before. */
+  brackets?: number;
 }
 
 /** Reads the boxed row on one line. */
