@@ -31,6 +31,8 @@ export interface PlaybackState {
   /** Of the previewed file's first picture, and of the one that shows: a window can be resized while it is recorded. */
   firstSize?: Size;
   shownSize?: Size;
+  /** The picture is an export's, which has the layout and all elements in it. */
+  showsExport?: boolean;
   /** The output second that a scrubbing hand has reached, until the document has caught up with it. */
   hand?: number;
 }
@@ -72,12 +74,14 @@ export class Playback {
     private readonly platform: string,
   ) {}
 
-  /** What plays at the playhead. A clip without a plan plays whole. */
+  /** What plays at the playhead. A clip without a plan plays whole, and so does an export: it has been cut. */
   get source(): PreviewSource | undefined {
-    const { src } = describePreview(this.host.clip);
-    if (!src || src === this.store.getState().failedFile) return undefined;
-    const { cue } = this;
-    return cue ? this.sourceFor(cue, src) : { src, rate: 1, seek: 0, end: Number.POSITIVE_INFINITY };
+    const { host, cue } = this;
+    const { src, framed } = describePreview(host.clip);
+    const { failedFile, hand = host.state.playheadOutputSeconds } = this.store.getState();
+    if (!src || src === failedFile) return undefined;
+    if (cue && !framed) return this.sourceFor(cue, src);
+    return { src, rate: 1, seek: cue ? hand : 0, end: Number.POSITIVE_INFINITY, isExport: framed };
   }
 
   /** To be called after every change of the document, the playhead, the clip or the proxies. */
@@ -167,6 +171,8 @@ export class Playback {
     const { player, store } = this;
     // A proxy's pictures are all of the first one's size.
     this.measure("shownSize", player.source?.proxyKey ? store.getState().firstSize : sizeOf(player.video));
+    const showsExport = player.source?.isExport;
+    if (showsExport !== store.getState().showsExport) store.setState({ showsExport });
     this.readClock();
     this.announcePicture();
   }
@@ -182,7 +188,8 @@ export class Playback {
     if (!player.isRunning || !source || this.store.getState().hand !== undefined) return;
     const { currentTime, ended } = player.video;
     const cue = playheadCue(host.state);
-    if (!cue) {
+    if (!cue || source.isExport) {
+      if (cue) this.moveClock(currentTime);
       if (ended) this.setPlaying(false);
       return;
     }

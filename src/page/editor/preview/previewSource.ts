@@ -16,6 +16,8 @@ export interface PreviewSource {
   /** Seconds of the file: the moment to show, and where the segment ends. */
   seek: number;
   end: number;
+  /** The file is an export, which has been cut: its seconds are those of the output. */
+  isExport?: boolean;
   /** Set when the file is the segment's proxy, which already runs at the segment's speed. */
   proxyKey?: string;
   /** The proxy that the segment needs and cannot play; meanwhile the recording runs slower than the export will. */

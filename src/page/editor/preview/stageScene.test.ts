@@ -7,7 +7,7 @@ import { pinnedPart, stageScene } from "./stageScene.ts";
 const sceneOf = (aspect: (typeof EXPORT_ASPECTS)[number], template: "clean" | "story") => {
   const clip = plannedClip({ region: { x: 0.1, y: 0, width: 0.8, height: 0.9 } });
   const firstSize = { width: 1920, height: 1080 };
-  const rest = { layout: undefined, camera: undefined, shownSize: undefined };
+  const rest = { layout: undefined, camera: undefined, shownSize: undefined, showsExport: false };
   return stageScene({ clip, aspect, template, firstSize, ...rest });
 };
 
@@ -32,4 +32,13 @@ test("a box that reaches beyond the picture pins what it holds of it", () => {
   expect(part).toEqual(whole);
   const filled = pinnedPart(sceneOf("9:16", "story"), whole).part;
   expect([filled.x + filled.width, filled.height]).toEqual([1, 1]);
+});
+
+test("an export is shown whole: it has the clip's region and shape in it", () => {
+  const clip = plannedClip({ region: { x: 0.1, y: 0, width: 0.8, height: 0.9 } });
+  const exported = { width: 1080, height: 1920 };
+  const rest = { layout: undefined, camera: undefined, firstSize: exported, showsExport: true };
+  const { chart } = stageScene({ clip, aspect: "1:1", template: "story", shownSize: exported, ...rest });
+  const whole = { x: 0, y: 0, width: 1, height: 1 };
+  expect(chart).toEqual({ source: whole, destination: { x: 0.21875, y: 0, width: 0.5625, height: 1 } });
 });

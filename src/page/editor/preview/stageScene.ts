@@ -19,7 +19,6 @@ import type { ClipLayout } from "#model/layouts/layout.ts";
 import { composeLayoutForCamera } from "#model/layouts/layoutCamera.ts";
 import { resolveWebcamPlacement } from "#model/webcamPlacement.ts";
 import type { EditorState, WebcamElement } from "../model/document.ts";
-import { describePreview } from "./previewSource.ts";
 
 /** Where the stage draws what, by the rules that the export follows. */
 
@@ -85,15 +84,16 @@ export interface SceneInput {
   camera: WebcamElement | undefined;
   firstSize: Size | undefined;
   shownSize: Size | undefined;
+  showsExport: boolean | undefined;
 }
 
 export function stageScene(input: SceneInput): StageScene {
-  const { clip, aspect, template, layout, camera } = input;
+  const { clip, aspect, template, layout, camera, showsExport } = input;
   const { firstSize = clip.recordedSize ?? { width: 16, height: 9 }, shownSize: picture = firstSize } = input;
   const framing = exportFramingFor(template);
   const keepRight = !layout && aspect !== "original" && framing === "fill-right";
-  const framed = (!describePreview(clip).framed && effectiveRegion(clip.region)) || FULL_SOURCE;
-  const region = regionIn(picture, firstSize, framed, keepRight);
+  const framed = effectiveRegion(clip.region) ?? FULL_SOURCE;
+  const region = showsExport ? FULL_SOURCE : regionIn(picture, firstSize, framed, keepRight);
   const canvas = layout ? layoutCanvas(layout.aspect) : resolveExportCanvas(template, aspect);
   const recordedRatio = ratioOf(picture, region);
   const ratio = canvas ? canvas.width / canvas.height : recordedRatio;
@@ -109,7 +109,7 @@ export function stageScene(input: SceneInput): StageScene {
     ratio,
     region,
     recordedRatio,
-    chart: fitPicture(picture, region, ratio, framing === "fit" ? "contain" : framing),
+    chart: fitPicture(picture, region, ratio, showsExport || framing === "fit" ? "contain" : framing),
     layout: composed,
     camera: camera && resolveWebcamPlacement(inLayout ?? camera.placement, ratio),
   };

@@ -61,9 +61,10 @@ export function useStageScene(): StageScene {
   const camera = useEdit(cameraElement);
   const firstSize = usePlayback((state) => state.firstSize);
   const shownSize = usePlayback((state) => state.shownSize);
+  const showsExport = usePlayback((state) => state.showsExport);
   return useMemo(
-    () => stageScene({ clip, aspect, template, layout, camera, firstSize, shownSize }),
-    [clip, aspect, template, layout, camera, firstSize, shownSize],
+    () => stageScene({ clip, aspect, template, layout, camera, firstSize, shownSize, showsExport }),
+    [clip, aspect, template, layout, camera, firstSize, shownSize, showsExport],
   );
 }
 

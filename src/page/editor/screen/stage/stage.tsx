@@ -12,7 +12,15 @@ import { clearSelection, playheadCue, showsAtPlayhead } from "../../model/playhe
 import { describePreview } from "../../preview/previewSource.ts";
 import type { Sample } from "../../preview/stageScene.ts";
 import { ChartCanvas, WebcamPicture } from "../../widgets/pictures.tsx";
-import { useClip, useEdit, useEditor, usePlayable, useScreen, useStageScene } from "../context.ts";
+import {
+  useClip,
+  useEdit,
+  useEditor,
+  usePlayable,
+  usePlayback,
+  useScreen,
+  useStageScene,
+} from "../context.ts";
 import { RegionPicker } from "./regionPicker.tsx";
 import { StageElements } from "./stageElements.tsx";
 import "./stage.css";
@@ -21,6 +29,7 @@ import "./stage.css";
 export function Stage() {
   const scene = useStageScene();
   const playable = usePlayable();
+  const drawsOver = usePlayback(({ showsExport }) => !showsExport) && playable;
   const picking = useScreen((state) => state.picking);
   const { document } = useEditor();
   const deselect = (press: PointerEvent<HTMLElement>) => {
@@ -35,8 +44,8 @@ export function Stage() {
         onPointerDown={deselect}
       >
         {playable && <Player chart={scene.chart} />}
-        {playable && scene.layout && <EditorLayoutPreview layout={scene.layout} region={scene.region} />}
-        {playable && <StageElements scene={scene} />}
+        {drawsOver && scene.layout && <EditorLayoutPreview layout={scene.layout} region={scene.region} />}
+        {drawsOver && <StageElements scene={scene} />}
         {picking && <RegionPicker scene={scene} />}
       </div>
       {!playable && (
