@@ -2,7 +2,7 @@ import { Cloud, RefreshCw } from "lucide-react";
 import { useEffect, useState } from "react";
 import { isJobLive } from "#contract/service/renders.ts";
 import { desktop } from "../store/desktop.ts";
-import { errorMessage, useVelmoraStore } from "../store/index.ts";
+import { errorMessage, useUntold, useVelmoraStore } from "../store/index.ts";
 import { Alert, Card, EmptyState, IconButton, Page } from "../ui/index.ts";
 import { CloudRenderingSettings } from "./cloudRenderingSettings.tsx";
 import { JobRow, WaitingRow } from "./renderRows.tsx";
@@ -18,7 +18,8 @@ export function CloudRenderingView() {
   const waiting = (clips ?? []).filter(
     ({ id }) => stages[id] && !jobs.some((job) => job.clip_id === id && isJobLive(job)),
   );
-  const problem = cancelError ?? status.error;
+  const error = useUntold(status.error);
+  const problem = cancelError ?? (error && `${error} Local export remains available.`);
 
   // A job comes and ends with its export's stages; the list does not wait for the next poll.
   useEffect(

@@ -2,7 +2,7 @@ import { UserRound } from "lucide-react";
 import { useEffect, useState } from "react";
 import type { PostedClipView } from "#contract/account/profile.ts";
 import { useCopied } from "../account/useCopied.ts";
-import { type AccountStoreState, activeAccountId, useAccountStore } from "../store/index.ts";
+import { type AccountStoreState, activeAccountId, useAccountStore, useUntold } from "../store/index.ts";
 import { Alert, Button, Dialog, EmptyState, Page, Spinner } from "../ui/index.ts";
 import { accentStyle } from "./accent.ts";
 import { clipSymbolLabel, counted, formatCount } from "./labels.ts";
@@ -43,6 +43,7 @@ function SignedOutPrompt() {
 function ProfilePage() {
   const profile = useAccountStore((state) => state.profile);
   const error = useAccountStore((state) => state.profileError);
+  const untold = useUntold(error);
   const postedClips = useAccountStore((state) => state.postedClips);
   const { unpostClip } = useAccountStore.getState();
   const [editing, setEditing] = useState(false);
@@ -93,7 +94,7 @@ function ProfilePage() {
           until then nothing can be posted.
         </Alert>
       )}
-      {error && <Alert tone="error">{error}</Alert>}
+      {untold && <Alert tone="error">{untold}</Alert>}
       {notice && notice !== error && <Alert>{notice}</Alert>}
 
       <section className="profile-posted" aria-label="Posted clips" data-tour="profile-posted">

@@ -5,7 +5,13 @@ import { readFlag, setFlag } from "../../logic/browserStorage.ts";
 import { cloudActions } from "./cloudActions.ts";
 import { profileActions } from "./profileActions.ts";
 import { IDLE, signInActions } from "./signIn.ts";
-import { type AccountStoreState, activeAccountId, type OwnedFields, withCloudClip } from "./state.ts";
+import {
+  type AccountStoreState,
+  activeAccountId,
+  bannerError,
+  type OwnedFields,
+  withCloudClip,
+} from "./state.ts";
 
 const EVER_SIGNED_IN_KEY = "velmora.account.everSignedIn";
 const NO_BRIDGE =
@@ -126,6 +132,10 @@ export const useAccountStore = create<AccountStoreState>((set, get) => {
     ...profileActions(set, get),
   };
 });
+
+/** The message, unless the banner over the view tells the same. */
+export const useUntold = (message: string | null | undefined): string | undefined =>
+  useAccountStore((state) => (bannerError(state)?.message === message ? undefined : (message ?? undefined)));
 
 /** Lets the store hear what the core pushes, until the returned function is called. */
 export const connectAccountEvents = (): (() => void) | undefined =>

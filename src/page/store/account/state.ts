@@ -15,6 +15,13 @@ export type SignInState =
   | { phase: "waiting"; userCode: string; verificationUri: string; intervalSeconds: number }
   | { phase: "failed"; reason: SignInFailure; message: string };
 
+/** What the banner over every view tells. */
+export const bannerError = ({
+  lastError,
+  section,
+}: Pick<AccountStoreState, "lastError" | "section">): AccountErrorRecord | null =>
+  lastError ?? section?.last_error ?? null;
+
 /** For the screen that asked: it may be the only one in sight. */
 export type Outcome = { ok: true } | { ok: false; message: string };
 
