@@ -11,7 +11,7 @@ import {
   phaseLabel,
   useVelmoraStore,
 } from "../store/index.ts";
-import { Button, Card, keyWords, Tooltip, useNow } from "../ui/index.ts";
+import { Button, Card, keyWords, useNow } from "../ui/index.ts";
 
 const SHORTCUT = `Start / stop ${keyWords("⌘⇧R")}`;
 
@@ -21,7 +21,8 @@ export function CaptureCard({ boot }: { boot: DesktopBootstrap }) {
   const { capture, settings } = boot;
   const active = isCaptureActive(boot);
   const shortBuffer = active && shortBufferNote(capture, settings.recordMode);
-  const source = sourceLine(capture, active);
+  const { unavailableReason } = boot.nativeEngine.backend;
+  const source = unavailableReason ?? sourceLine(capture, active);
   const advice = guidance(boot);
   const missesTrades =
     active && (capture.phase === "stalled" || ["error", "unsupported"].includes(capture.chartWatcher?.phase));
@@ -41,17 +42,26 @@ export function CaptureCard({ boot }: { boot: DesktopBootstrap }) {
       </div>
       {active && <SessionClock startedAt={capture.startedAt} />}
       <div className="capture-actions">
-        <Tooltip text={SHORTCUT}>
-          {active ? (
-            <Button size="large" icon={<Square fill="currentColor" />} onClick={() => stopCapture()}>
-              End session
-            </Button>
-          ) : (
-            <Button size="large" icon={<Play />} onClick={() => setSourcePickerOpen(true)}>
-              Choose window & start
-            </Button>
-          )}
-        </Tooltip>
+        {active ? (
+          <Button
+            size="large"
+            hint={SHORTCUT}
+            icon={<Square fill="currentColor" />}
+            onClick={() => stopCapture()}
+          >
+            End session
+          </Button>
+        ) : (
+          <Button
+            size="large"
+            hint={SHORTCUT}
+            disabledReason={unavailableReason}
+            icon={<Play />}
+            onClick={() => setSourcePickerOpen(true)}
+          >
+            Choose window & start
+          </Button>
+        )}
         <Button variant="ghost" size="large" onClick={() => setView("capture")}>
           Capture setup
           <ChevronRight />

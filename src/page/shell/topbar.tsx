@@ -47,6 +47,7 @@ export function Topbar() {
             variant="primary"
             icon={<Circle fill="currentColor" />}
             data-tour="overview-start"
+            disabledReason={engine.backend.unavailableReason}
             onClick={() => setSourcePickerOpen(true)}
           >
             Start session
