@@ -78,7 +78,7 @@ export interface DesktopNotice {
   topic?: string;
 }
 
-/** The steps of a clip's export, here or in the cloud, give way to each other and to its result. */
+/** What is told of a clip, from the end of its trade to its exported video: each step gives way to the next. */
 export const exportTopic = (clipId: string): string => `export:${clipId}`;
 
 const CLOUD_RENDER_STAGES = [

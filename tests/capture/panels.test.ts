@@ -8,7 +8,7 @@ import { ask } from "../driver/bridge.ts";
 import { startDisplay, type VirtualDisplay } from "../driver/display.ts";
 import { type DrivenApplication, type DrivenWindow, startApplication, waitUntil } from "../driver/index.ts";
 import { RealPointer } from "../driver/realPointer.ts";
-import { CHART, simulatedChart } from "../driver/simulatedChart.ts";
+import { CHART, playStep, simulatedChart } from "../driver/simulatedChart.ts";
 
 const MARKUP = "<img src=x onerror=alert(1)>";
 
@@ -153,13 +153,14 @@ test("after a restart the pill is as it was left, and a whole session runs from 
       if (line.includes(":intent:")) intents.push(line);
       tell(line);
     })(console.info)`);
+  playStep(home, { do: "trade", quantity: 0 });
+  await pill.click(button("Clip saved"), 60_000);
   await pill.click(button("End session"));
-  await pill.click(button("Clip saved"), 30_000);
   await waitUntil("the session's end", async () => (await ask(page, "bootstrap")).capture.phase === "idle");
   const [clip] = (await ask(page, "bootstrap")).clips;
   expect(clip).toMatchObject({ symbol: "NQ1!", levels: { source: "manual", takeProfitPrice: 21050 } });
   expect(await pill.evaluate("intents")).toEqual([
-    'velmora-overlay:intent:{"type":"stop"}',
     `velmora-overlay:intent:{"type":"open-clip","clipId":"${clip!.id}"}`,
+    'velmora-overlay:intent:{"type":"stop"}',
   ]);
 });

@@ -232,6 +232,7 @@ function openApplication(
     controller,
     store,
     showMainWindow: () => mainWindow.show(),
+    isMainWindowInFront: () => mainWindow.isInFront,
     accountId: () => account?.session.accountId ?? "local-device",
   });
   running.panels = panels;
@@ -250,6 +251,7 @@ function openApplication(
 
   shell.on("window-focus", (window) => {
     if (window !== mainWindow.current) return;
+    panels.leaveNewsToPage();
     reconciler
       .onFocus()
       .catch((error) =>

@@ -20,17 +20,21 @@ const isLowWindow = () => window.innerHeight < 700;
 /** Where there is room for one toast, errors come first. The others wait, and their time has not begun. */
 export function ToastStack() {
   const toasts = useVelmoraStore((state) => state.toasts);
-  const aboveDialog = useAnyDialogOpen();
+  const dialogOpen = useAnyDialogOpen();
   // A style sheet's `body:has()` would have the whole page styled anew whenever anything is added to it.
-  const place = useVelmoraStore(({ editorClip, view, mergeSelection, layoutDraft }) => {
+  const freeCorner = useVelmoraStore(({ editorClip, view, mergeSelection, layoutDraft }) => {
     if (editorClip) return "editor";
     if (view === "library" && mergeSelection.length > 0) return "merging";
     return view === "templates" && layoutDraft ? "designing" : "corner";
   });
   const errors = toasts.filter(({ level }) => level === "error");
-  const shown = aboveDialog || isLowWindow() ? (errors.length > 0 ? errors : toasts).slice(-1) : toasts;
+  const place = dialogOpen ? "dialog" : freeCorner;
+  const shown =
+    place === "dialog" || place === "editor" || isLowWindow()
+      ? (errors.length > 0 ? errors : toasts).slice(-1)
+      : toasts;
   return (
-    <div className={`toasts toasts--${aboveDialog ? "strip" : place}`} role="status" aria-live="polite">
+    <div className={`toasts toasts--${place}`} role="status" aria-live="polite">
       {shown.map((toast) => (
         <Toast key={toast.id} toast={toast} />
       ))}

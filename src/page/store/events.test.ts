@@ -1,5 +1,5 @@
 import { beforeEach, expect, test } from "vitest";
-import type { DesktopEvent } from "#contract/desktopApi.ts";
+import { type DesktopEvent, exportTopic } from "#contract/desktopApi.ts";
 import { devClip } from "../testing/clips.ts";
 import { applyDesktopEvent } from "./events.ts";
 import { remoteClip, startStore, state, toastTitles } from "./testing/testStore.ts";
@@ -130,9 +130,12 @@ test("a notice that is said again stands once, as the newest", () => {
   expect(toastTitles()).toEqual(["Saved", "No camera"]);
 });
 
-test("the steps of one export share a toast, and push out no warning", () => {
+test("a new clip and the steps of its export share a toast and its button, and push out no warning", () => {
+  const clip = devClip(9);
   fold({ type: "notice", payload: { level: "warning", title: "Mind", message: "" } });
+  fold({ type: "clip-created", payload: clip });
   for (const title of ["1", "2", "3", "4"])
-    fold({ type: "notice", payload: { level: "info", title, message: "", topic: "export" } });
+    fold({ type: "notice", payload: { level: "info", title, message: "", topic: exportTopic(clip.id) } });
   expect(toastTitles()).toEqual(["Mind", "4"]);
+  expect(state().toasts.at(-1)).toMatchObject({ action: { view: "library" } });
 });

@@ -1,4 +1,4 @@
-import type { DesktopEvent } from "#contract/desktopApi.ts";
+import { type DesktopEvent, exportTopic } from "#contract/desktopApi.ts";
 import { type ClipRecord, cameToBe } from "#model/clip.ts";
 import { mergeEligibility } from "#model/editing/mergeRules.ts";
 import { tickerOf } from "../logic/clipFacts.ts";
@@ -51,7 +51,14 @@ export function applyDesktopEvent(state: AppFields, event: DesktopEvent): Partia
       const others = state.toasts.filter((toast) =>
         topic ? toast.topic !== topic : toast.title !== title || toast.message !== message,
       );
-      const toasts = pushToast({ toasts: others }, level, title, message);
+      const replaced = topic && state.toasts.find((toast) => toast.topic === topic);
+      const toasts = pushToast(
+        { toasts: others },
+        level,
+        title,
+        message,
+        replaced ? replaced.action : undefined,
+      );
       return { toasts: topic ? withTopic(toasts, topic) : toasts };
     }
     // The rest is for the open editor, which listens itself.
@@ -80,7 +87,7 @@ function clipCreated(state: AppFields, clip: ClipRecord): Partial<AppFields> {
           `${tickerOf(clip)} ${clip.side} - the capture is in the clip library.`,
           { label: "Open clip library", view: "library" },
         ),
-        savedTopic(clip),
+        exportTopic(clip.id),
       ),
     }),
   };
@@ -89,9 +96,10 @@ function clipCreated(state: AppFields, clip: ClipRecord): Partial<AppFields> {
 function clipUpdated(state: AppFields, clip: ClipRecord): Partial<AppFields> {
   if (state.deletedClipIds.includes(clip.id)) return {};
   const turnedOutEmpty = clip.status === "failed" && clip.segments.length === 0;
+  const callsSaved = ({ topic, level }: ToastRecord) => topic === exportTopic(clip.id) && level === "success";
   return {
     ...withClip(state, clip),
-    ...(turnedOutEmpty && { toasts: state.toasts.filter(({ topic }) => topic !== savedTopic(clip)) }),
+    ...(turnedOutEmpty && { toasts: state.toasts.filter((toast) => !callsSaved(toast)) }),
     ...(clip.status !== "rendering" && withoutProgress(state, clip.id)),
     ...(state.mergeSelection.includes(clip.id) &&
       !mergeEligibility(clip).ok && { mergeSelection: state.mergeSelection.filter((id) => id !== clip.id) }),
@@ -136,8 +144,6 @@ export function withoutClips(state: AppFields, ids: string[]): Partial<AppFields
     ...(names(state.exportDialog?.clipId) && { exportDialog: undefined }),
   };
 }
-
-const savedTopic = ({ id }: ClipRecord) => `saved ${id}`;
 
 /** The toasts, the newest of which has this topic. */
 const withTopic = (toasts: ToastRecord[], topic: string): ToastRecord[] =>

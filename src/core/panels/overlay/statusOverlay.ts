@@ -159,6 +159,13 @@ export class StatusOverlay extends EventEmitter<{ intent: [OverlayIntent] }> {
     }
   }
 
+  /** Another window tells what has become of the clip. */
+  dropNews(): void {
+    if (!this.clip) return;
+    this.dropClip();
+    this.render();
+  }
+
   destroy(): void {
     this.destroyed = true;
     clearTimeout(this.reopening);

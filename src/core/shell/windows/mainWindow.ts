@@ -30,6 +30,7 @@ const LIKED = { width: 1680, height: 1050 };
 export class MainWindow {
   private window: ShellWindow | undefined;
   private showWhenReady: Unsubscribe | undefined;
+  private hasKeyboard = false;
   /** Before start-up has opened it, and once the application ends, the page would find nobody to answer. */
   private opened = false;
   private duringSession: "aside" | "in-place" | undefined;
@@ -45,6 +46,12 @@ export class MainWindow {
   /** The window, unless it does not exist now. */
   get current(): ShellWindow | undefined {
     return this.window?.isDestroyed() ? undefined : this.window;
+  }
+
+  /** Its page is what the user looks at. A window that is put away may not notice that it loses the keyboard. */
+  get isInFront(): boolean {
+    const { current, hasKeyboard } = this;
+    return hasKeyboard && current?.isVisible() === true && !current.isMinimized();
   }
 
   open(): void {
@@ -64,6 +71,12 @@ export class MainWindow {
     });
     this.window = window;
     this.showWhenReady = window.on("ready-to-show", () => window.show());
+    window.on("focus", () => {
+      this.hasKeyboard = true;
+    });
+    window.on("blur", () => {
+      this.hasKeyboard = false;
+    });
     window.on("load-failed", (error) => this.logger.error("page_load_failed", { error }));
     window.on("closed", () => {
       if (this.window === window) this.window = undefined;

@@ -20,8 +20,10 @@ let panels: CapturePanels;
 /** What reached the session, the settings and the desktop, in order. */
 let done: unknown[][];
 let controller: EventEmitter;
+let mainWindowInFront: boolean;
 
 beforeEach(() => {
+  mainWindowInFront = false;
   done = [];
   desk = new DeskStub();
   const note =
@@ -55,6 +57,7 @@ beforeEach(() => {
     controller: controller as unknown as CaptureController,
     store: store as unknown as ClipStore,
     showMainWindow: note("main window"),
+    isMainWindowInFront: () => mainWindowInFront,
     accountId: () => "local-device",
   });
 });
@@ -94,4 +97,17 @@ test("a trade reaches the pill, and a refusal of its typed levels says why", asy
   expect(desk.window.updates.at(-1)).toMatchObject({ levelsNotice: "Not priced." });
   controller.emit("overlay", { mode: "watching" });
   expect(desk.window.updates.at(-1)).toMatchObject({ title: "Watching", levels: { canEdit: false } });
+});
+
+test("a clip is told of by the pill or by the main window, whichever is looked at", () => {
+  const payload = { id: "c", symbol: "NQ1!", status: "ready", segments: [{}] };
+  const tell = () => controller.emit("event", { type: "clip-updated", payload });
+  const title = () => desk.window.updates.at(-1)?.title;
+  tell();
+  expect(title()).toBe("Clip saved");
+  panels.leaveNewsToPage();
+  expect(title()).toBe("Watching");
+  mainWindowInFront = true;
+  tell();
+  expect(title()).toBe("Watching");
 });

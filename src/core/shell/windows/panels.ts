@@ -27,6 +27,8 @@ interface PanelServices {
   controller: CaptureController;
   store: ClipStore;
   showMainWindow: () => void;
+  /** The page itself tells of clips then. */
+  isMainWindowInFront: () => boolean;
   /** Whose guided tours the panels show. */
   accountId: () => string;
 }
@@ -96,6 +98,11 @@ export class CapturePanels {
     return this.thumbnail(sourceId, STILL_WIDTH).catch(() => undefined);
   }
 
+  /** The main window has come to the front. */
+  leaveNewsToPage(): void {
+    this.pill.dropNews();
+  }
+
   /** macOS reports a press on a panel as a wish for the main window; it is none. */
   get isInUse(): boolean {
     const { regionPicker, pill } = this;
@@ -130,11 +137,11 @@ export class CapturePanels {
   }
 
   private readonly followEvent = (event: DesktopEvent): void => {
-    if (event.type !== "capture-status") this.pill.applyEvent(event);
-    else {
+    if (event.type === "capture-status") {
       this.refreshPill();
       this.regionPicker.setCaptureEnabled(this.services.store.getSettings().overlayCaptureEnabled);
-    }
+    } else if (this.services.isMainWindowInFront()) this.pill.dropNews();
+    else this.pill.applyEvent(event);
   };
 
   private readonly followTrade = (overlay: CaptureOverlayState): void =>
