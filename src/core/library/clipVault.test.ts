@@ -198,8 +198,9 @@ describe("deleting", () => {
   test("takes the whole folder and says what it held", async () => {
     await vault.adopt(recorded("1.m4s"));
     truncateSync(join(vault.directoryFor("a"), "clip.json"), 0);
-    expect(await vault.remove("a")).toEqual({ removed: true, directory: vault.directoryFor("a"), bytes: 13 });
-    expect(await vault.remove("a")).toEqual({ removed: false, directory: vault.directoryFor("a"), bytes: 0 });
+    const directory = vault.directoryFor("a");
+    expect(await vault.remove("a")).toEqual({ removed: true, inTrash: false, directory, bytes: 13 });
+    expect(await vault.remove("a")).toEqual({ removed: false, directory, bytes: 0 });
     expect(existsSync(join(cache, "1.m4s"))).toBe(true);
   });
 
@@ -207,7 +208,7 @@ describe("deleting", () => {
     const moveToTrash = vi.fn(async () => Promise.reject(new Error("This drive has no trash.")));
     const onDrive = new ClipVault(vault.root(), { moveToTrash });
     await onDrive.adopt(recorded("1.m4s"));
-    expect(await onDrive.remove("a")).toMatchObject({ removed: true });
+    expect(await onDrive.remove("a")).toMatchObject({ removed: true, inTrash: false });
     expect(moveToTrash).toHaveBeenCalledWith(vault.directoryFor("a"));
     expect(readdirSync(vault.root())).toEqual([]);
   });

@@ -37,6 +37,8 @@ export interface Adoption {
 
 export interface RemovedFolder {
   removed: boolean;
+  /** It can be put back. */
+  inTrash?: boolean;
   directory: string;
   bytes: number;
   error?: string;
@@ -189,8 +191,9 @@ export class ClipVault {
       const bytes = await directoryBytes(directory);
       if (!(await exists(directory))) return { ...kept, bytes: 0 };
       try {
-        if (bytes === 0 || !(await this.isTrashed(directory))) await deleteWhole(directory);
-        return { removed: true, directory, bytes };
+        const inTrash = bytes > 0 && (await this.isTrashed(directory));
+        if (!inTrash) await deleteWhole(directory);
+        return { removed: true, inTrash, directory, bytes };
       } catch (error) {
         return { ...kept, bytes, error: describeError(error) };
       }

@@ -1,5 +1,5 @@
-import { mkdirSync, readFileSync, rmSync } from "node:fs";
-import { join } from "node:path";
+import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { basename, join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import type { DesktopNotice } from "#contract/desktopApi.ts";
 import { silentLogger } from "#core/common/index.ts";
@@ -28,7 +28,7 @@ test("a clip can be deleted when only its folder leaves room to write the librar
   expect(JSON.parse(readFileSync(folder, "utf8"))).toMatchObject({ clips: [], deletedClipIds: ["a"] });
 });
 
-test("whoever deletes a clip hears whether it stays in the cloud, also once signed out", async () => {
+test("whoever deletes a clip hears where it stays, also once signed out", async () => {
   const rig = await accountRig();
   const before = await rig.launch();
   await before.signIn();
@@ -40,7 +40,9 @@ test("whoever deletes a clip hears whether it stays in the cloud, also once sign
   await before.dispose();
 
   const folder = temporaryFolder(onTestFinished);
-  const vault = new ClipVault(join(folder, "Clips"));
+  const vault = new ClipVault(join(folder, "Clips"), {
+    moveToTrash: async (path) => renameSync(path, join(folder, basename(path))),
+  });
   const store = new ClipStore(join(folder, "state.json"), { logger: silentLogger });
   const told: string[] = [];
   const events = { notify: ({ title }: DesktopNotice) => told.push(title) } as unknown as PageEvents;
@@ -53,9 +55,16 @@ test("whoever deletes a clip hears whether it stays in the cloud, also once sign
   const cloudProject = { accountId: rig.trader.id, localEditsPending: true };
   for (const id of ["edited", "half sent", "synced", "posted"]) {
     await store.upsertClip(rawClip({ id, cloudProject }));
+    mkdirSync(vault.directoryFor(id), { recursive: true });
+    writeFileSync(join(vault.directoryFor(id), "preview.mp4"), "video");
     await deleteClip(id);
   }
-  expect(told).toEqual(["Deleted from this computer only", "Deleted here, but still posted"]);
+  expect(told).toEqual([
+    "Moved to the trash",
+    "Moved to the trash",
+    "Deleted from this computer only",
+    "Deleted here, but still posted",
+  ]);
   const { deleting } = (await account.lastCloud()).view("half sent");
   expect(deleting).toBe(true);
 });

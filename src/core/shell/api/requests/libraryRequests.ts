@@ -8,6 +8,9 @@ import type { ClipWork } from "../clipWork.ts";
 import type { PageEvents } from "../pageEvents.ts";
 import type { Services } from "../services.ts";
 
+/** Of several deletions in a row the last is told. */
+const DELETION_TOPIC = "deletion";
+
 /** Clips and layouts as the user keeps them: show, delete, save. */
 export function libraryRequests(
   { shell, store, vault, reconciler, layouts, remote, account, controller }: Services,
@@ -48,9 +51,9 @@ export function libraryRequests(
     cloud?.forget(clip).catch(() => {});
     void controller.releaseDeletedClips();
     await renders?.abandon(id).catch(() => {});
-    const { directory, error } = await (clip.cloudSource && remote
-      ? remote.removeCache(clip)
-      : vault.remove(id));
+    const isDownload = clip.cloudSource !== undefined;
+    const { directory, error, inTrash } =
+      isDownload && remote ? { ...(await remote.removeCache(clip)), inTrash: false } : await vault.remove(id);
     if (error)
       events.notify({
         level: "warning",
@@ -65,19 +68,45 @@ export function libraryRequests(
           message: `${describeError(error)} On a full disk, emptying the trash makes room.`,
         }),
       );
-    const posted = cloud?.view(id).posted;
-    if (cloud?.isInCloud(id) || posted || clip.cloudSource)
-      events.notify(cloudCopyStays(clip.symbol, posted));
+    const notice = deletionNotice(clip.symbol, {
+      inTrash,
+      inCloud: isDownload || cloud?.isInCloud(id),
+      posted: cloud?.view(id).posted,
+    });
+    if (notice) events.notify(notice);
     return true;
   }
 }
 
-/** Whoever deletes a clip must not believe that it has left the cloud, or the public eye. */
-const cloudCopyStays = (symbol: string, posted = false): DesktopNotice => ({
-  level: posted ? "warning" : "info",
-  title: posted ? "Deleted here, but still posted" : "Deleted from this computer only",
-  message: posted
-    ? `${symbol} stays in your cloud library and on your public page. Open Profile to take it down.`
-    : `${symbol} stays in your cloud library. You can delete it there from your dashboard at ${SITE_HOST}.`,
-  topic: posted ? undefined : "cloud-copy-stays",
-});
+/**
+ * One press deletes a clip: whoever meant another learns the way back. And nobody may believe that it has left the
+ * cloud, or the public eye.
+ */
+function deletionNotice(
+  symbol: string,
+  { inTrash, inCloud, posted }: { inTrash?: boolean; inCloud?: boolean; posted?: boolean },
+): DesktopNotice | undefined {
+  const wayBack = inTrash
+    ? " Its recording and exports are in this computer's trash: put their folder back, and the clip returns."
+    : "";
+  if (posted)
+    return {
+      level: "warning",
+      title: "Deleted here, but still posted",
+      message: `${symbol} stays in your cloud library and on your public page. Open Profile to take it down.${wayBack}`,
+    };
+  if (inCloud)
+    return {
+      level: "info",
+      title: "Deleted from this computer only",
+      message: `${symbol} stays in your cloud library. You can delete it there from your dashboard at ${SITE_HOST}.${wayBack}`,
+      topic: DELETION_TOPIC,
+    };
+  if (!wayBack) return undefined;
+  return {
+    level: "info",
+    title: "Moved to the trash",
+    message: `${symbol} was deleted.${wayBack}`,
+    topic: DELETION_TOPIC,
+  };
+}
