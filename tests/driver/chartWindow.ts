@@ -1,6 +1,7 @@
 import { chromium } from "playwright-core";
 import { environmentFor } from "#desktop/chromium/browser.ts";
 import { findChromium } from "#desktop/chromium/findChromium.ts";
+import { WITHOUT_EXTRAS } from "./browser.ts";
 
 interface ChartWindowOptions {
   display: string;
@@ -41,6 +42,7 @@ export async function openChartWindow({
     args: [
       "--no-sandbox",
       "--test-type",
+      WITHOUT_EXTRAS,
       "--ozone-platform=x11",
       "--force-dark-mode",
       `--class=${program}`,

@@ -1,6 +1,7 @@
 import { type Browser, chromium, type Page } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from "vitest";
 import type { OverlayLevels, OverlayPageUpdate, RegionPageUpdate } from "#contract/panels.ts";
+import { LEFT_OUT } from "#desktop/chromium/browser.ts";
 import { findChromium } from "#desktop/chromium/findChromium.ts";
 import { overlayDocument, regionDocument } from "./documents.ts";
 
@@ -10,7 +11,7 @@ let page: Page;
 let lines: string[];
 
 beforeAll(async () => {
-  const args = process.getuid?.() === 0 ? ["--no-sandbox"] : [];
+  const args = [`--disable-features=${LEFT_OUT}`, ...(process.getuid?.() === 0 ? ["--no-sandbox"] : [])];
   browser = await chromium.launch({ executablePath: findChromium(), args });
   page = await browser.newPage({ viewport: { width: 880, height: 336 } });
   page.on("console", (message) => lines.push(message.text()));

@@ -41,7 +41,7 @@ const PREFERENCES = {
 };
 
 /** Parts of Chromium that no window of the application has a use for. */
-const LEFT_OUT = [
+export const LEFT_OUT = [
   "Translate",
   "MediaRouter",
   "GlobalMediaControls",
