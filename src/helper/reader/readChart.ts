@@ -67,9 +67,9 @@ export function readChart(request: ScanRequest, reader: TextReader): Scan {
   const { surface: lifted, veil } = liftCrosshair(surface);
   const phrases = findPhrases(lifted);
   const titled = title === undefined ? undefined : symbolInTitle(title);
-  const legend = titled ? undefined : symbolInLegend(surface, reader);
+  const legend = titled ? undefined : symbolInLegend(surface, phrases, reader);
   const found = readPriceAxes(surface, phrases, reader, titled ?? legend?.text);
-  const charts = chartsOf(surface, found, reader, titled, legend);
+  const charts = chartsOf(surface, phrases, found, reader, titled, legend);
   const axes = charts.flatMap(({ axis }) => axis ?? []);
   const ofHeld = charts.filter(
     ({ symbol }) => !request.held?.symbol || !symbol || symbol === request.held.symbol,

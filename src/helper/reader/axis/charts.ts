@@ -1,4 +1,5 @@
 import type { Box, Surface } from "../picture/surface.ts";
+import type { Phrase } from "../text/phrases.ts";
 import type { TextReader } from "../text/textReader.ts";
 import { type Pane, type Panes, panesAround } from "./panes.ts";
 import { type PriceAxis, withPricesOf } from "./priceAxis.ts";
@@ -15,6 +16,7 @@ export interface ShownChart {
 /** Each with its own legend, unless the window's title or its one legend tells the symbol of them all. */
 export function chartsOf(
   surface: Surface,
+  phrases: Phrase[],
   axes: PriceAxis[],
   reader: TextReader,
   titled?: string,
@@ -37,8 +39,8 @@ export function chartsOf(
     // Of a single chart, it may stand to the left.
     const isElsewhere = legend && !isIn(place) && (others.length > 0 || legend.top < top);
     const own =
-      isOfOther || isElsewhere || !isToldAbove ? symbolInLegend(surface.part(place), reader) : undefined;
-    return { ...chart, legend: own ? movedBy(own, left, top) : isOfOther ? undefined : legend };
+      isOfOther || isElsewhere || !isToldAbove ? symbolInLegend(surface, phrases, reader, place) : undefined;
+    return { ...chart, legend: own ?? (isOfOther ? undefined : legend) };
   });
   // The title may name only the chart that was clicked last.
   const isOfOne = told.some((chart) => chart.legend?.text === titled);
@@ -62,11 +64,3 @@ function placeOf(
   const below = stacked.filter(({ top }) => top >= axis!.bottom).map(({ top }) => top);
   return { left, right, top: Math.max(0, ...above), bottom: Math.min(height, ...below) };
 }
-
-const movedBy = (legend: Legend, x: number, y: number): Legend => ({
-  ...legend,
-  left: legend.left + x,
-  right: legend.right + x,
-  top: legend.top + y,
-  bottom: legend.bottom + y,
-});

@@ -2,6 +2,7 @@ import { createRequire } from "node:module";
 import { createCanvas, GlobalFonts } from "@napi-rs/canvas";
 import { expect, test } from "vitest";
 import { Surface } from "../picture/surface.ts";
+import { findPhrases } from "../text/phrases.ts";
 import { recognize } from "../text/recognize.ts";
 import { TextReader } from "../text/textReader.ts";
 import { symbolInLegend, symbolInTitle } from "./symbol.ts";
@@ -68,7 +69,7 @@ function legendOf(lines: string[], colour = "#000", stroke = 0): string | undefi
     pen.strokeRect(12.5, 4.5 + index * 22, 80, 28);
   }
   const surface = new Surface({ width, height, pixels: canvas.data() });
-  return symbolInLegend(surface, new TextReader(recognize))?.text;
+  return symbolInLegend(surface, findPhrases(surface), new TextReader(recognize))?.text;
 }
 
 test.each([

@@ -1,8 +1,9 @@
 import { findFuturesContract } from "#model/futuresContracts.ts";
 import { classifyInstrument } from "#model/instruments.ts";
-import { contrast, type Surface } from "../picture/surface.ts";
+import { type Box, contrast, heightOf, type Surface, widthOf } from "../picture/surface.ts";
+import { boxAround } from "../text/boxAround.ts";
+import { isTouched, type Phrase, wordsOf } from "../text/phrases.ts";
 import type { Text, TextReader } from "../text/textReader.ts";
-import { findWords, type Word } from "../text/words.ts";
 
 /** Behind an exchange, or the "/" or "@" of a future, and before whatever a broker hangs on to it. */
 const TITLE_TICKER =
@@ -34,14 +35,16 @@ const SPACED_INDEX = /^((?:US|UK|EU|GER|FRA|AUS|JP|HK|NAS)\d?) (?=\d{2,4}(?![.,]
 /** "XAUUSD,M15", "NVDA, 5m", "SPY 5 D 5m" */
 const TIME_FRAME = /[, ](?:[MHmh]\d|\d+[smhDW]\b)/;
 /** A misreading seldom makes an instrument that is known. */
-const MIN_KNOWN_CONFIDENCE = 0.5;
+const [MIN_CONFIDENCE, MIN_KNOWN_CONFIDENCE] = [0.75, 0.5];
 const LEGEND_WORDS = 24;
+/** In heights of the text: a face with fixed widths sets a point further apart than letters. */
+const MIN_BLANK = 0.6;
 const MIN_COLUMN = 3;
 /** In heights of the text: a short time frame is no word. */
 const LEGEND_REACH = 16;
 
 /** The ticker at its place. */
-export type Legend = Word & Text;
+export type Legend = Phrase & Text;
 
 /**
  * "NQ1! 21,450.25 ▲ +0.4%", "Chart - ES 03-26", "1234: Demo - EURUSD,H1". Brokers and programs have names in capitals
@@ -64,23 +67,41 @@ export function symbolInTitle(title: string): string | undefined {
  * The ticker that begins a line in the picture's upper left corner, or beside a list of quotes there; nothing when
  * several may be meant.
  */
-export function symbolInLegend(surface: Surface, reader: TextReader): Legend | undefined {
-  const words = findWords(surface, Math.floor(surface.width / 3), Math.floor(surface.height / 4));
+export function symbolInLegend(
+  surface: Surface,
+  phrases: Phrase[],
+  reader: TextReader,
+  place: Box = { left: 0, top: 0, right: surface.width, bottom: surface.height },
+): Legend | undefined {
+  const width = widthOf(place);
+  const words = phrases
+    .filter(
+      ({ left, top, bottom }) =>
+        left >= place.left &&
+        left < place.left + width / 3 &&
+        top >= place.top &&
+        bottom < place.top + heightOf(place) / 4,
+    )
+    .flatMap((phrase) => wordsOf(surface, phrase, MIN_BLANK).map((word) => ({ ...word, phrase })))
+    .filter((word) => widthOf(word) > heightOf(word) * 1.35);
   // The labels of a price axis on the left stand before the legend only by chance.
   const leaders = words.filter((word) => words.filter((other) => isAsWide(word, other)).length < MIN_COLUMN);
   const all = words
-    .filter((word) => !word.isTouched && !leaders.some((other) => follows(word, other)))
+    .filter((word) => !isTouched(surface, word) && !leaders.some((other) => follows(word, other)))
     .sort((a, b) => a.left + a.top * 2 - (b.left + b.top * 2))
     .slice(0, LEGEND_WORDS)
     .flatMap((word) => {
-      const read = reader.read(surface, word);
+      const [read] = [word, word.phrase]
+        .flatMap((part) => reader.read(surface, part) ?? [])
+        .sort((a, b) => b.confidence - a.confidence);
       const next = words.filter((other) => isOnLineOf(other, word)).sort((a, b) => a.left - b.left);
       const behind = next.map((other) => reader.read(surface, other)?.text);
       const line = [read?.text, ...behind].join(" ");
       const ticker = read && tickerIn({ ...read, text: line });
       const isNamed = words.some((other) => isNameUnder(other, word));
-      const isLone = !ticker || !(isKnown(ticker) || next.length > 0 || isNamed);
-      return ticker
+      const isLone = !ticker || !(isKnown(ticker) || line.includes(" ") || isNamed);
+      // A field names what may be ordered.
+      return ticker && !isInField(surface, word)
         ? [{ ...word, ...read, text: ticker, isNamed, isLone, hasTimeFrame: TIME_FRAME.test(line) }]
         : [];
     });
@@ -88,8 +109,8 @@ export function symbolInLegend(surface: Surface, reader: TextReader): Legend | u
   const isTold = all.some(({ isLone }) => !isLone);
   const tickers = all.filter(({ isLone }) => !isTold || !isLone);
   const quotes = tickers.filter((one) => tickers.filter((other) => isListedWith(one, other)).length > 1);
-  const beside = Math.max(surface.width / 5, ...quotes.map(() => surface.width / 3));
-  const found = tickers.filter((word) => word.left < beside && !quotes.includes(word));
+  const beside = Math.max(width / 5, ...quotes.map(() => width / 3));
+  const found = tickers.filter((word) => word.left - place.left < beside && !quotes.includes(word));
   // A list of quotes has no time frames.
   const charted = found.filter(({ hasTimeFrame }) => hasTimeFrame);
   const known = found.filter(({ text, isNamed }) => isNamed || isKnown(text));
@@ -108,17 +129,22 @@ function withContract(root: string, behind: string): string {
   return `${root}${MONTH_CODES[month]}${year}`;
 }
 
-const isListedWith = (one: Word, other: Word): boolean =>
-  Math.abs(one.left - other.left) < one.size * 0.3 &&
-  Math.abs(one.baseline - other.baseline) > one.size * 0.5;
+const isListedWith = (one: Phrase, other: Phrase): boolean =>
+  Math.abs(one.left - other.left) < heightOf(one) * 0.3 &&
+  Math.abs(one.bottom - other.bottom) > heightOf(one) * 0.5;
 
-const isAsWide = (word: Word, other: Word): boolean =>
-  Math.abs(word.left - other.left) + Math.abs(word.right - other.right) < word.size * 0.4;
+const isAsWide = (word: Phrase, other: Phrase): boolean =>
+  Math.abs(word.left - other.left) + Math.abs(word.right - other.right) < heightOf(word) * 0.4;
+
+function isInField(surface: Surface, word: Phrase): boolean {
+  const box = boxAround(surface, word);
+  return box !== undefined && widthOf(box) > widthOf(word) && widthOf(box) < widthOf(word) * 3;
+}
 
 /** Behind the legend's first word stand its time frame and exchange, and below it the indicators. */
-function follows(word: Word, other: Word): boolean {
-  const size = Math.max(word.size, other.size);
-  const [across, down] = [word.left - other.left, word.baseline - other.baseline];
+function follows(word: Phrase, other: Phrase): boolean {
+  const size = Math.max(heightOf(word), heightOf(other));
+  const [across, down] = [word.left - other.left, word.bottom - other.bottom];
   const isBehind =
     across > 0 &&
     word.left - other.right < size * 6 &&
@@ -126,25 +152,25 @@ function follows(word: Word, other: Word): boolean {
     contrast(word.ground, other.ground) < 8;
   // The buttons above a chart, with their borders, are larger than its legend.
   const isBelow =
-    other.size < word.size * 1.7 &&
-    down > word.size &&
-    down < word.size + size * 1.3 &&
+    heightOf(other) < heightOf(word) * 1.7 &&
+    down > heightOf(word) &&
+    down < heightOf(word) + size * 1.3 &&
     Math.abs(across) < size * 0.4;
   return isBehind || isBelow;
 }
 
-const isOnLineOf = (word: Word, other: Word): boolean =>
+const isOnLineOf = (word: Phrase, other: Phrase): boolean =>
   word.left > other.right &&
-  word.left - other.right < other.size * LEGEND_REACH &&
-  Math.abs(word.baseline - other.baseline) < other.size * 0.3;
+  word.left - other.right < heightOf(other) * LEGEND_REACH &&
+  Math.abs(word.bottom - other.bottom) < heightOf(other) * 0.3;
 
-const isNameUnder = (word: Word, heading: Word): boolean =>
-  heading.size > word.size * 1.2 &&
-  word.baseline > heading.baseline + word.size &&
-  word.baseline < heading.baseline + heading.size * 1.8 &&
-  Math.abs(word.left - heading.left) < heading.size * 0.4;
+const isNameUnder = (word: Phrase, heading: Phrase): boolean =>
+  heightOf(heading) > heightOf(word) * 1.2 &&
+  word.bottom > heading.bottom + heightOf(word) &&
+  word.bottom < heading.bottom + heightOf(heading) * 1.8 &&
+  Math.abs(word.left - heading.left) < heightOf(heading) * 0.4;
 
-function tickerIn({ text, isSure, confidence }: Text): string | undefined {
+function tickerIn({ text, confidence }: Text): string | undefined {
   const lettered = splitContract(text)
     .replace(BEFORE_READ_TICKER, "")
     .replace(SPACED_INDEX, "$1")
@@ -153,7 +179,7 @@ function tickerIn({ text, isSure, confidence }: Text): string | undefined {
   const root = bare(written);
   if (!whole || NO_TICKER.test(root) || NO_LEGEND.test(root)) return undefined;
   const ticker = withContract(root, lettered.slice(whole.length));
-  return isSure || (isKnown(ticker) && confidence > MIN_KNOWN_CONFIDENCE) ? ticker : undefined;
+  return confidence > (isKnown(ticker) ? MIN_KNOWN_CONFIDENCE : MIN_CONFIDENCE) ? ticker : undefined;
 }
 
 /** "BTC/USD" and "BTC-USD" are "BTCUSD". */

@@ -78,17 +78,6 @@ export class Surface {
     return this.colours[Math.min(this.height - 1, Math.max(0, y)) * this.width + column]! & 0xffffff;
   }
 
-  /** A part of it as a picture of its own. */
-  part({ left, top, right, bottom }: Box): Surface {
-    const [width, height] = [right - left, bottom - top];
-    const colours = new Int32Array(width * height);
-    for (let y = 0; y < height; y++) {
-      const row = (top + y) * this.width;
-      colours.set(this.colours.subarray(row + left, row + right), y * width);
-    }
-    return new Surface({ width, height, pixels: new Uint8Array(colours.buffer) });
-  }
-
   /** At half its size, where the soft edges of large letters are as sharp as those of small ones. */
   halved(): Surface {
     const [width, height] = [this.width >> 1, this.height >> 1];

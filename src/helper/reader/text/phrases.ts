@@ -15,7 +15,7 @@ export const MIN_LETTER_HEIGHT = 7;
 export const MAX_GAP = 1.4;
 const WALL_CONTRAST = 26;
 /** Even a strong grid stays below this, and a crosshair does not. */
-export const GRID_CONTRAST = 60;
+const GRID_CONTRAST = 60;
 
 /** More than the letters of a screen full of text: it is a photo or a film. */
 const MAX_PIECES = 15_000;
@@ -77,6 +77,21 @@ export const isTouched = (surface: Surface, { left, right, top, bottom, ground }
     );
     return touching !== undefined && covered(touching, WALL_CONTRAST) < 0.8;
   });
+
+/** Left to right, each with its own rows. `minBlank` is the least blank between two, in heights of the text. */
+export function wordsOf(surface: Surface, phrase: Phrase, minBlank: number): Phrase[] {
+  const { left, right, top, bottom, ground } = phrase;
+  const words: Phrase[] = [];
+  for (let x = left; x < right; x++)
+    for (let y = top; y < bottom; y++) {
+      if (contrast(surface.at(x, y), ground) <= GRID_CONTRAST) continue;
+      const word = words.at(-1);
+      const pixel = { left: x, right: x + 2, top: y, bottom: y + 2 };
+      if (word && x + 1 - word.right < heightOf(phrase) * minBlank) grow(word, pixel);
+      else words.push({ ...pixel, ground });
+    }
+  return words;
+}
 
 const isDivider = (piece: Box): boolean => heightOf(piece) >= 14 && widthOf(piece) * 7 <= heightOf(piece);
 

@@ -58,7 +58,12 @@ function isEdge(colours: Int32Array, at: number, width: number): boolean {
   const before = colours[at - 1]!;
   const upper = colours[at - width]!;
   if (colour === before && colour === upper) return false;
-  return contrast(colour, before) > EDGE_CONTRAST || contrast(colour, upper) > EDGE_CONTRAST;
+  if (contrast(colour, upper) > EDGE_CONTRAST) return true;
+  // A line of the grid runs on above and below, where no letter does.
+  const goesOnAt = (place: number) =>
+    (colours[place] ?? colour) === colour && (colours[place - 1] ?? before) === before;
+  const reach = (MAX_HEIGHT / 2) * width;
+  return contrast(colour, before) > EDGE_CONTRAST && !(goesOnAt(at - reach) && goesOnAt(at + reach));
 }
 
 function rootOf(piece: Piece): Piece {
