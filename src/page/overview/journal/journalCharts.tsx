@@ -128,6 +128,7 @@ const timeAxisOf = (points: readonly { date: string }[]) => (
   <XAxis
     dataKey="date"
     {...timeAxis(points.map(({ date }) => date))}
+    interval="equidistantPreserveStart"
     minTickGap={36}
     height={X_AXIS_HEIGHT}
     {...AXIS}
