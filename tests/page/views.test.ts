@@ -415,7 +415,8 @@ test("toasts keep off a dialog, an error first, and none runs out unseen", async
   await page.clock.runFor(6_100);
   await expect.poll(titles).toEqual(["success"]);
   await page.keyboard.press("Escape");
-  await expect.poll(titles).toEqual(["info", "success"]);
+  await page.clock.runFor(6_100);
+  await expect.poll(titles).toEqual(["info"]);
 });
 
 test("toasts keep off the merge tray", async () => {

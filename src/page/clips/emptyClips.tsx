@@ -15,8 +15,8 @@ export function EmptyClips() {
         </Button>
       }
     >
-      {unavailable ??
-        "A clip appears here the moment a trade closes while capture is running. Velmora never substitutes a sample or example clip for a real recording."}
+      A clip appears here the moment a trade closes while capture is running. Velmora never substitutes a
+      sample or example clip for a real recording.
     </EmptyState>
   );
 }

@@ -23,9 +23,8 @@ export function ToastStack() {
   const dialogOpen = useAnyDialogOpen();
   // A style sheet's `body:has()` would have the whole page styled anew whenever anything is added to it.
   const freeCorner = useVelmoraStore(({ editorClip, view, mergeSelection, layoutDraft }) => {
-    if (editorClip) return "editor";
-    if (view === "library" && mergeSelection.length > 0) return "merging";
-    return view === "templates" && layoutDraft ? "designing" : "corner";
+    if (editorClip || (view === "templates" && layoutDraft)) return "editor";
+    return view === "library" && mergeSelection.length > 0 ? "merging" : "corner";
   });
   const errors = toasts.filter(({ level }) => level === "error");
   const place = dialogOpen ? "dialog" : freeCorner;
