@@ -47,8 +47,8 @@ describe("captions", () => {
     expect(shown).toEqual([3, 4, 5, 6, 7, 8]);
   });
 
-  test("of several lines are centred line by line in one box", async () => {
-    const caption = text({ text: "HHHHHHHH\nHH", fontSize: 0.1, backgroundColor: "rgba(0, 0, 255, 0.5)" });
+  test("of several lines are centred line by line in one box, where an empty line has its place", async () => {
+    const caption = text({ text: "HHHHHHHH\n\nHH", fontSize: 0.1, backgroundColor: "rgba(0, 0, 255, 0.5)" });
     const clip = testClip(footage, [played(0, 0.2)], {}, { overlays: [caption] });
     const { outputPath } = await service().renderClip(clip, "square", at("lines.mp4"));
     const picture = await pixelsAt(outputPath, 0.1, "null");
@@ -60,12 +60,13 @@ describe("captions", () => {
       );
       return { middle: (columns[0]! + columns.at(-1)!) / 2, width: columns.at(-1)! - columns[0]! };
     };
-    const [long, short] = [extent(440, 530), extent(550, 640)];
+    const [long, short] = [extent(370, 460), extent(620, 710)];
+    expect(picture.subarray(460 * 1080, 620 * 1080).some((grey) => grey > 160)).toBe(false);
     expect(short.width).toBeLessThan(long.width / 3);
     expect(Math.abs(long.middle - 540)).toBeLessThan(4);
     expect(Math.abs(short.middle - 540)).toBeLessThan(4);
     // The box is as dark beside the short line as between the lines.
-    expect(Math.abs(picture[600 * 1080 + 400]! - picture[540 * 1080 + 400]!)).toBeLessThan(4);
+    expect(Math.abs(picture[660 * 1080 + 400]! - picture[540 * 1080 + 400]!)).toBeLessThan(4);
   });
 });
 

@@ -79,15 +79,17 @@ function cueLines(text: SubtitleText, cue: SubtitleCue, index: number): string[]
   const [start, end] = [cue.startSeconds, cue.endSeconds].map(formatAssTime);
   const event = (atY: number, tags: string, words: string) =>
     `Dialogue: 0,${start},${end},text${index},,0,0,0,,{\\pos(${Math.round(x)},${Math.round(atY)})${tags}}${words}`;
-  if (!lineHeight) return [event(y, "", escapeAssText(cue.text))];
+  // An empty line would be half as high as the others.
+  const lines = cue.text.split(/\r\n?|\n/).map((line) => (line ? escapeAssText(line) : "\\h"));
+  if (!lineHeight) return [event(y, "", lines.join("\\N"))];
 
   // Subtitles know no line height. So each line is placed by itself, over the box of an unseen text stretched to fit.
-  const lines = cue.text.split(/\r\n?|\n/).map((line) => escapeAssText(line || " ").replaceAll(" ", "\\h"));
+  const rows = lines.map((line) => line.replaceAll(" ", "\\h"));
   const stretch = Math.round((100 * lineHeight) / letterScale);
-  const middle = (lines.length - 1) / 2;
+  const middle = (rows.length - 1) / 2;
   return [
-    ...(background ? [event(y, `\\1a&HFF&\\fscy${stretch}`, lines.join("\\N"))] : []),
-    ...lines.map((line, row) => event(y + (row - middle) * lineHeight * fontSize, "\\4a&HFF&", line)),
+    ...(background ? [event(y, `\\1a&HFF&\\fscy${stretch}`, rows.join("\\N"))] : []),
+    ...rows.map((line, row) => event(y + (row - middle) * lineHeight * fontSize, "\\4a&HFF&", line)),
   ];
 }
 
@@ -105,8 +107,4 @@ function formatAssTime(seconds: number): string {
  * Nothing a user types is a command. A backslash has no escape of its own: an invisible character behind it keeps
  * "\N" from breaking the line.
  */
-const escapeAssText = (text: string): string =>
-  text
-    .replaceAll("\\", "\\\u2060")
-    .replace(/[{}]/g, "\\$&")
-    .replace(/\r\n?|\n/g, "\\N");
+const escapeAssText = (line: string): string => line.replaceAll("\\", "\\\u2060").replace(/[{}]/g, "\\$&");
