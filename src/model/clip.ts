@@ -95,6 +95,8 @@ const exportOutcomeSchema = z.object({
   frameRate: exportFrameRateSchema,
   quality: exportQualitySchema,
   outputPath: nonEmpty,
+  /** Null when the file shows none. */
+  layoutId: z.string().nullable().optional(),
   fileBytes: z.number(),
   encodeSeconds: z.number(),
   /** When the export read the clip: what was edited later is not in the file. */

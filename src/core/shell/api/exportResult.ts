@@ -26,6 +26,7 @@ export const exportedFields = (
     frameRate: result.settings.frameRate,
     quality: result.settings.quality,
     outputPath: result.outputPath,
+    layoutId: exported.layoutId ?? null,
     fileBytes: result.fileBytes,
     ...times,
     encodeSeconds: Math.round(times.encodeSeconds * 100) / 100,
