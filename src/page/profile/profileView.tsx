@@ -45,6 +45,10 @@ function ProfilePage() {
   const error = useAccountStore((state) => state.profileError);
   const untold = useUntold(error);
   const postedClips = useAccountStore((state) => state.postedClips);
+  // The list and the count may be older than the last post, and the service out of reach.
+  const nothingPublic = useAccountStore(
+    (state) => state.postedClips.length + countPosts(state) === 0 && state.profile?.posted_count === 0,
+  );
   const { unpostClip } = useAccountStore.getState();
   const [editing, setEditing] = useState(false);
   const [notice, setNotice] = useState<string>();
@@ -98,7 +102,7 @@ function ProfilePage() {
       {notice && notice !== error && <Alert>{notice}</Alert>}
 
       <section className="profile-posted" aria-label="Posted clips" data-tour="profile-posted">
-        {postedClips.length === 0 && profile?.posted_count === 0 && (
+        {nothingPublic && (
           <p className="profile-hint">Nothing is public yet. Post a synced clip below and it appears here.</p>
         )}
         {postedClips.map((clip) => (
