@@ -107,12 +107,9 @@ export function isProfit({ label, line, role, isLive, evidence }: Entry, axis?: 
     [1, 1000, 0.001].some((factor) => Math.abs(value * factor - price) <= reach);
   if (axis && isNear(axis.priceAt(line.y), axis.toleranceAt(line.y) * 4)) return false;
   if (isLive || role === "position" || evidence > 0 || namesPosition(label)) return true;
-  if (label.size!.isSigned || (unit === "PERCENT" && says(label, "buy", "sell"))) return true;
-  if (unit === "TICKS" || unit === "PIPS" || unit === "POINTS") return true;
-  const isMoney = unit === "USD" || unit === "EUR" || unit === "GBP";
+  if (label.size!.isSigned || unit === "TICKS" || unit === "PIPS" || unit === "POINTS") return true;
   return (
-    isMoney &&
-    value === Number(value.toFixed(2)) &&
+    unit !== "PERCENT" &&
     axis !== undefined &&
     !isNear(axis.priceAt(line.y), axis.priceAt(axis.top) - axis.priceAt(axis.bottom))
   );
@@ -130,6 +127,6 @@ export const isGreen = (entry: Entry): boolean => hasHue(entry, 80, 185);
 export const isBlue = (entry: Entry): boolean => hasHue(entry, 195, 290);
 /** Red is also the colour of a short position, whose size has a sign. A level at the entry makes nothing. */
 export const hasLevelColour = (entry: Entry): boolean =>
-  (entry.amount >= 0 && isGreen(entry)) ||
+  isGreen(entry) ||
   (entry.amount <= 0 &&
     (hasHue(entry, 20, 60) || (entry.size! > 0 && (hasHue(entry, 0, 20) || hasHue(entry, 330, 360)))));

@@ -13,8 +13,9 @@ export interface Levels {
 export function withSign<Kind extends Entry>(entry: Kind, sign = 0): Kind {
   const { amount } = entry.label;
   if (!amount.brackets || amount.value === 0) return entry;
-  const told = sign ? { value: Math.abs(amount.value) * sign } : { unit: undefined };
-  return { ...entry, label: { ...entry.label, amount: { ...amount, ...told } } };
+  const value = Math.abs(amount.value) * (sign || -1);
+  const unit = sign ? amount.unit : undefined;
+  return { ...entry, amount: value, label: { ...entry.label, amount: { ...amount, value, unit } } };
 }
 
 /**
@@ -37,20 +38,10 @@ export const hasLostItsMinus = (position: Entry, levels: Entry[]): boolean =>
   levels.length > 0 &&
   levels.every((level) => level.label.amount.isSigned && sideOf(level, position) < 0);
 
-/** Of its size and unit, and on the side where the amount is made or lost. */
-const isLevelOf = (level: Entry, position: Entry): boolean =>
-  Math.abs(level.size!) === Math.abs(position.size!) &&
-  hasSameUnit(level, position) &&
-  sideOf(level, position) === Math.sign(position.size!);
-
 export function isAttached(level: Entry, position: Entry, axis?: PriceAxis): boolean {
   if (level.label.amount.unit === undefined || level.isLive) return false;
   // A drawing may be called a target too.
-  if (
-    says(level.label, "target") &&
-    !(hasSameUnit(level, position) && (level.size === undefined || isLevelOf(level, position)))
-  )
-    return false;
+  if (says(level.label, "target") && !hasSameUnit(level, position)) return false;
   if (level.size === undefined) return level.named !== undefined;
   if (
     mayBeThousands(level) &&
@@ -61,7 +52,7 @@ export function isAttached(level: Entry, position: Entry, axis?: PriceAxis): boo
   const isPart = hasSameUnit(level, position) && Math.abs(level.size) <= Math.abs(position.size!);
   return level.named
     ? hasSameUnit(level, position) || Math.abs(level.size) === Math.abs(position.size!)
-    : isPart && (level.label.amount.isSigned || (isLevelOf(level, position) && isProfit(level, axis)));
+    : isPart && (level.label.amount.isSigned || isProfit(level, axis));
 }
 
 /** "TP 3 375.00 USD" */
@@ -93,17 +84,13 @@ export function sortLevels(levels: Entry[], position: Entry & { size: number }):
     level.named
       ? level.named === "stopLoss"
       : level.amount <= 0 || (level.amount < position.amount && !isGreen(level));
-  const nearestFirst = levels.toSorted(
-    (a, b) => Math.abs(a.line.y - position.line.y) - Math.abs(b.line.y - position.line.y),
-  );
-  const told = (level?: Entry) =>
-    level &&
-    withSign(
-      hasThousands(level, position) ? withThousands(level) : level,
-      Math.sign((position.line.y - level.line.y) * position.size),
-    );
+  const above = (level: Entry) => position.line.y - level.line.y;
+  const nearestFirst = levels
+    .toSorted((a, b) => Math.abs(above(a)) - Math.abs(above(b)))
+    .map((level) => (hasThousands(level, position) ? withThousands(level) : level))
+    .map((level) => withSign(level, Math.sign(above(level) * position.size)));
   return {
-    takeProfit: told(nearestFirst.find((level) => !isStop(level))),
-    stopLoss: told(nearestFirst.find(isStop)),
+    takeProfit: nearestFirst.find((level) => !isStop(level)),
+    stopLoss: nearestFirst.find(isStop),
   };
 }

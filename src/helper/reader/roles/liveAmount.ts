@@ -67,8 +67,7 @@ export function evidenceFor(
     move !== undefined &&
     [move.low, move.high].every((way) => heightsTo(axis.yOf(entry + way)) < TAG_HEIGHT) &&
     neighbours.every((line) => heightsTo(line) > TAG_HEIGHT * 2);
-  if (isFresh) return measured + 1;
-  if (ways.length === 0) return measured;
+  if (ways.length === 0) return isFresh ? measured + 1 : measured;
   const isContradicted =
     ways.every((way) => way * size * amount < 0) ||
     (moves.length > 0 && !ways.some((way) => fits(way, moves)));

@@ -83,6 +83,7 @@ test.each([
     NOTHING,
   ],
   ["a target alone", [target], NOTHING],
+  ["a target in brackets alone", [row(100, GREEN, "dashed", "2", "($500.00)")], NOTHING],
   ["a target too near to its entry to gain a cent", [row(100, GREEN, "dashed", "2", "+0.00 USD")], NOTHING],
   ["a red stop alone", [row(300, RED, "dashed", "2", "-200 USD")], NOTHING],
   ["a drawing's measure", [row(200, BLUE, "solid", "0.5", "50%")], NOTHING],

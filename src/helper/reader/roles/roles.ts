@@ -86,7 +86,7 @@ export function assignRoles(
         ? "Two rows look alike, and neither amount has moved yet."
         : best.entry === followed || isBracketed(best.entry, rivals)
           ? undefined
-          : doubtAbout(best.entry, candidates, rows);
+          : doubtAbout(best.entry, rows);
   const position = best.entry;
   if (doubt) return { entries, log: [...log, doubt] };
 
@@ -106,9 +106,10 @@ export function assignRoles(
     if (entry.role !== "another") entry.role = levels.includes(entry) ? "level" : "unknown";
   position.role = "position";
   const meaning = bracketsBy(position, brackets);
+  const told = withSign(position, position.sign || (position.label.amount.brackets === "both" ? meaning : 0));
   return {
-    position: withSign(position, position.sign || (position.label.amount.brackets === "both" ? meaning : 0)),
-    ...sortLevels(levels, position),
+    position: told,
+    ...sortLevels(levels, told),
     entries,
     brackets: meaning,
     log: [...log, `The position is ${position.size} at ${position.label.amount.text}.`],
@@ -170,26 +171,12 @@ function weigh(entry: Entry, entries: Entry[]): number {
 const LIKE_A_LEVEL = "The row is drawn like a take-profit or a stop-loss, and its amount has not moved yet.";
 
 /** Orders that wait for their entry have levels too, and a position out of sight leaves its levels in view. */
-function doubtAbout(entry: Entry, candidates: Entry[], rows: Row[]): string | undefined {
+function doubtAbout(entry: Entry, rows: Row[]): string | undefined {
   const { label, isLive, evidence, role } = entry;
   if (isLive || evidence > 0 || role === "position" || says(label, "position", "profit")) return undefined;
   if (ordersOwning(entry, rows).length > 0 && !hasFilledSize(entry)) return LIKE_A_LEVEL;
   // "Long 1", "Buy 1 at 1.0842": an order would tell its type.
   if (says(label, "long", "short") || (says(label, "buy", "sell") && says(label, "price"))) return undefined;
-  const orders = rows.filter(isOrder);
-  const isDrawnAlike = (other: Entry) =>
-    other.size === entry.size &&
-    says(other.label, "price") === says(entry.label, "price") &&
-    other.line.isSolid === entry.line.isSolid &&
-    hasFilledSize(other) === hasFilledSize(entry);
-  const pair =
-    candidates.length === 2 &&
-    candidates.find((other) => other.amount * entry.amount < 0 && isDrawnAlike(other));
-  if (
-    pair &&
-    (!isBlue(entry) || orders.some(({ line }) => (line.y - entry.line.y) * (line.y - pair.line.y) < 0))
-  )
-    return "The rows may be the two levels of an order.";
   const mayHidePosition = rows.some(
     ({ label, cells }) =>
       typeof label === "string" &&

@@ -47,6 +47,7 @@ const DASH = / [-/] ?(?=[+(-]|[a-z]{1,2}[^$])/gi;
 const ROUND_ENDS = /^(?:\( ?(?=[a-z+-])(?!US))?([^()]*)\)?$/i;
 /** The first may have been lost in the label's end. */
 const LAST_BRACKET = /^[^()]*\)$/;
+const SHARE = new RegExp(`[+-]?${NUMBER} ?%`);
 const SECOND_AMOUNT = new RegExp(`\\( ?[+-]?${NUMBER} ?(?:${UNIT}) ?\\)|[+-]${NUMBER} ?%`, "i");
 
 export const says = ({ words }: Label, ...meanings: Meaning[]): boolean =>
@@ -113,7 +114,7 @@ function parseCells(cells: string[], { symbol, isPrice }: Chart): Label | string
         label.words.push({ meaning, cell });
         return " ";
       });
-    const amount = findAmount(rest.replace(SECOND_AMOUNT, " ")) ?? findAmount(rest);
+    const amount = findAmount(rest.replace(SHARE, " ")) ?? findAmount(rest);
     if (amount && !amount.isSigned && LAST_BRACKET.test(text)) amount.brackets = "last";
     if (amount) {
       if (label.amount && label.amount.unit === amount.unit) return "it holds two amounts";

@@ -76,7 +76,9 @@ export class RowReader {
 
   private inLabel(anchor: Phrase, inkContrast: number): Row | undefined {
     const { line, picture } = this;
-    const found = cutIntoCells(picture, anchor, inkContrast).filter((cell) => this.isCell(cell));
+    const found = cutIntoCells(picture, anchor, inkContrast)
+      .map((cell) => withMinus(picture, cell))
+      .filter((cell) => this.isCell(cell));
     const [main] = found
       .filter(({ left, right }) => left < anchor.right && right > anchor.left)
       .sort((a, b) => widthOf(b) - widthOf(a));
@@ -175,6 +177,23 @@ function labelOf(
       (used.length === 0 || used.some(({ top }) => Math.abs(top - cell.top) < heightOf(cell) * 0.2))) ||
     (used.some(({ left }) => left < cell.left) && used.some(({ left }) => left > cell.left));
   return cells.some((cell) => !cell.isSure && isText(cell)) ? "a part of it is not legible" : label;
+}
+
+/** A border that runs over it may have cut off a number's minus. */
+function withMinus(picture: Surface, cell: Phrase): Phrase {
+  const { top, bottom, ground } = cell;
+  const size = heightOf(cell);
+  const [upper, lower] = [top + Math.floor(size * 0.35), bottom - Math.floor(size * 0.25)];
+  const isInk = (x: number, from: number, to: number) =>
+    picture.covered(x, from, to, ground, INK_CONTRAST) > 0;
+  const isFlat = (x: number) =>
+    isInk(x, upper, lower) && !isInk(x, top, upper) && !isInk(x, lower, bottom - 1);
+  let right = cell.left;
+  while (cell.left - right < size * 0.5 && !isInk(right - 1, top, bottom - 1)) right--;
+  let left = right;
+  while (right - left < size && isFlat(left - 1)) left--;
+  const width = right - left;
+  return width > size * 0.2 && width < size * 0.8 ? { ...cell, left } : cell;
 }
 
 /** A stroke of the line's colour on the line, may be the line's end: apart from a size, or before another colour. */
