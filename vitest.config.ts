@@ -32,6 +32,9 @@ export default defineConfig({
           // Style sheets that are read as text keep it.
           css: { include: /\.css\?raw$/ },
           include: ["src/**/*.test.{ts,tsx}", "simulators/**/*.test.ts"],
+          // Loading the modules anew for each file takes more time than the tests.
+          isolate: false,
+          setupFiles: "src/core/common/testing/restoreGlobals.ts",
           ...patience,
         },
       },

@@ -19,8 +19,20 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { CaptureManifest, StartCapturePayload } from "#contract/helperProtocol.ts";
 import { Recorder } from "./recorder.ts";
 
-vi.mock("node:fs", { spy: true });
+// To spy on all of it would change the streams of whoever comes later, too.
+vi.mock("node:fs", async (original) => {
+  const fs = await original<typeof import("node:fs")>();
+  const { appendFileSync, renameSync, writeFileSync } = fs;
+  return {
+    ...fs,
+    appendFileSync: vi.fn(appendFileSync),
+    renameSync: vi.fn(renameSync),
+    writeFileSync: vi.fn(writeFileSync),
+  };
+});
 vi.mock("node:fs/promises", { spy: true });
+// Modules that another file has loaded would keep the real one.
+vi.hoisted(() => vi.resetModules());
 
 const FPS = 30;
 const SIZE = { width: 65, height: 36 };
