@@ -163,7 +163,10 @@ export class DrivenWindow {
 
   /** A PNG of what the page shows, also written to `path` when one is given. */
   async screenshot(path?: string): Promise<Buffer> {
-    const { data } = await this.command<{ data: string }>("Page.captureScreenshot", { format: "png" });
+    const { data } = await this.command<{ data: string }>("Page.captureScreenshot", {
+      format: "png",
+      optimizeForSpeed: true,
+    });
     const picture = Buffer.from(data, "base64");
     if (path) await writeFile(path, picture);
     return picture;
