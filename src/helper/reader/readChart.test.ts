@@ -175,7 +175,10 @@ test("a line that has turned red under an unreadable row is still the position's
 });
 
 /** Where a position was held, with other things on its line since. */
-function placeOfHeld(draw: (pen: CanvasRenderingContext2D) => void) {
+function placeOfHeld(
+  draw: (pen: CanvasRenderingContext2D) => void,
+  entry: { price?: number; colour?: number } = {},
+) {
   const canvas = createCanvas(800, 200);
   const pen = canvas.getContext("2d") as unknown as CanvasRenderingContext2D;
   pen.fillStyle = "#ffffff";
@@ -184,8 +187,9 @@ function placeOfHeld(draw: (pen: CanvasRenderingContext2D) => void) {
   pen.fillStyle = "#333333";
   pen.fillText("Positions", 20, 190);
   draw(pen);
-  const line = { y: 100.5, colour: 0xff6229, ground: 0xffffff, isSolid: true, left: 0, length: 800 };
-  const held = { line, x: 780, textHeight: 12, grounds: [0xd5dfe4, 0xd5dfe4, 0xd5dfe4] };
+  const { colour = 0xff6229, price: entryPrice } = entry;
+  const line = { y: 100.5, colour, ground: 0xffffff, isSolid: true, left: 0, length: 800 };
+  const held = { line, x: 780, textHeight: 12, entryPrice, grounds: [0xd5dfe4, 0xd5dfe4, 0xd5dfe4] };
   return readChart({ picture: { width: 800, height: 200, pixels: canvas.data() }, held }, reader);
 }
 
@@ -201,6 +205,21 @@ test("a position stays open under a crosshair on its line, and ends when only th
   });
   expect(covered).toMatchObject({ isGone: false, observation: { positionLinePresent: true } });
   expect(placeOfHeld(crosshair).isGone).toBe(true);
+});
+
+test("a position that is closed where it was entered ends, although the last price has its tag there", () => {
+  const scan = placeOfHeld(
+    (pen) => {
+      for (const y of [20, 60, 140, 180]) pen.fillText(`${5100 - y}.00`, 735, y + 5);
+      pen.fillStyle = "#089981";
+      for (let x = 0; x < 730; x += 4) pen.fillRect(x, 100, 1, 1);
+      pen.fillRect(730, 91, 70, 19);
+      pen.fillStyle = "#ffffff";
+      pen.fillText("5000.00", 735, 105);
+    },
+    { price: 5000, colour: 0x4536f2 },
+  );
+  expect(scan).toMatchObject({ isGone: true, observation: { priceAxisReadable: true } });
 });
 
 test.each([

@@ -211,7 +211,7 @@ function readTags(
 }
 
 /** Those in these colours. */
-export const tagsNear = ({ tags, textHeight }: PriceAxis, y: number, colours: Colour[]): Tag[] =>
+const tagsNear = ({ tags, textHeight }: PriceAxis, y: number, colours: Colour[]): Tag[] =>
   tags
     .filter((tag) => Math.abs(tag.y - y) < textHeight * TAG_REACH)
     .filter(({ ground }) => colours.some((each) => alike(ground, each)));

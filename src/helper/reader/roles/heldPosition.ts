@@ -1,5 +1,5 @@
 import type { ProtectiveLevel } from "#model/clip.ts";
-import { type PriceAxis, tagsNear } from "../axis/priceAxis.ts";
+import type { PriceAxis } from "../axis/priceAxis.ts";
 import { hasLineLike, type Line, rowsAround } from "../picture/lines.ts";
 import { alike, type Box, type Colour, commonest, contrast, meet, type Surface } from "../picture/surface.ts";
 import { isWhole, type Row } from "../rows/rowReader.ts";
@@ -91,11 +91,7 @@ export function lookFor(
       // A crosshair may run on the line, or close beside it.
       [surface, lifted].some((picture) => hasLineLike(picture, { ...line, colour }, places, textHeight)),
     );
-  // A dialog may cover the whole line, and leave only its tag on the axis.
-  const isTagged = () =>
-    axis !== undefined &&
-    tagsNear(axis, y, [line.colour, ...inks, ...turned]).some(({ price }) => price === entryPrice);
-  const positionLinePresent = rows.some(mayBeIt) || (!positionOffScreen && (hasLine() || isTagged()));
+  const positionLinePresent = rows.some(mayBeIt) || (!positionOffScreen && hasLine());
   const isGone =
     !positionOffScreen &&
     !positionLinePresent &&
@@ -132,7 +128,8 @@ function isCovered(held: Anchor, surface: Surface, y: number, axis?: PriceAxis):
 export const groundOf = (axis?: PriceAxis): Colour | undefined =>
   commonest((axis?.ticks ?? []).map(({ ground }) => ground));
 
+/** From three rows, of which a line of the grid may hide one. */
 const coloursAlong = (surface: Surface, { left, length }: Line, y: number): Colour[] =>
   Array.from({ length: 200 }, (_, step) =>
-    surface.at(Math.floor(left + (length * step) / 200), Math.floor(y) + (step % 2 ? 6 : -6)),
+    surface.at(Math.floor(left + (length * step) / 200), Math.floor(y) + [-6, 6, 9][step % 3]!),
   );
