@@ -32,7 +32,7 @@ export default defineConfig({
           // Style sheets that are read as text keep it.
           css: { include: /\.css\?raw$/ },
           include: ["src/**/*.test.{ts,tsx}", "simulators/**/*.test.ts"],
-          // Loading the modules anew for each file takes more time than the tests.
+          // A process for each file takes more time than the tests.
           isolate: false,
           setupFiles: "src/core/common/testing/restoreGlobals.ts",
           ...patience,
