@@ -7,8 +7,10 @@ export class ClipWork {
     return this.controllerOf(clipId).signal;
   }
 
+  /** What begins later works on a clip that has been put back. */
   stop(clipId: string): void {
-    this.controllerOf(clipId).abort(new Error("That clip is no longer in the library."));
+    this.controllers.get(clipId)?.abort(new Error("That clip is no longer in the library."));
+    this.controllers.delete(clipId);
   }
 
   stopAll(): void {
