@@ -1,11 +1,19 @@
 import { Check, Info, TriangleAlert, X } from "lucide-react";
 import { useEffect, useState } from "react";
-import { type ToastLevel, type ToastRecord, useVelmoraStore } from "../store/index.ts";
+import {
+  foremostToast,
+  isUrgent,
+  type ToastLevel,
+  type ToastRecord,
+  useVelmoraStore,
+} from "../store/index.ts";
 import { Button, IconButton, useAnyDialogOpen } from "../ui/index.ts";
 import "./toasts.css";
 
 const TOAST_MS = 6_000;
 const TOAST_WITH_ACTION_MS = 12_000;
+/** Whoever looks has read its title by then. */
+const READ_MS = 2_000;
 
 const ICONS: Record<ToastLevel, typeof Check> = {
   success: Check,
@@ -17,7 +25,7 @@ const ICONS: Record<ToastLevel, typeof Check> = {
 /** Lower than the page is made for: several toasts would cover most of it. */
 const isLowWindow = () => window.innerHeight < 700;
 
-/** Where there is room for one toast, errors come first. The others wait, and their time has not begun. */
+/** Where there is room for one toast, the others wait, and their time has not begun. */
 export function ToastStack() {
   const toasts = useVelmoraStore((state) => state.toasts);
   const dialogOpen = useAnyDialogOpen();
@@ -26,12 +34,9 @@ export function ToastStack() {
     if (editorClip || (view === "templates" && layoutDraft)) return "editor";
     return view === "library" && mergeSelection.length > 0 ? "merging" : "corner";
   });
-  const errors = toasts.filter(({ level }) => level === "error");
   const place = dialogOpen ? "dialog" : freeCorner;
-  const shown =
-    place === "dialog" || place === "editor" || isLowWindow()
-      ? (errors.length > 0 ? errors : toasts).slice(-1)
-      : toasts;
+  const hasRoomForOne = place === "dialog" || place === "editor" || isLowWindow();
+  const shown = hasRoomForOne ? foremostToast(toasts) : toasts;
   return (
     <div className={`toasts toasts--${place}`} role="status" aria-live="polite">
       {shown.map((toast) => (
@@ -41,9 +46,13 @@ export function ToastStack() {
   );
 }
 
-function Toast({ toast: { id, level, title, message, action } }: { toast: ToastRecord }) {
+function Toast({ toast }: { toast: ToastRecord }) {
+  const { id, level, title, message, action: offered } = toast;
+  const urgent = isUrgent(toast);
   const dismissToast = useVelmoraStore((state) => state.dismissToast);
   const setView = useVelmoraStore((state) => state.setView);
+  const isThere = useVelmoraStore(({ view, editorClip }) => view === offered?.view && !editorClip);
+  const action = isThere ? undefined : offered;
   const lifetime = action ? TOAST_WITH_ACTION_MS : TOAST_MS;
   /** Pointed at or focused: someone reads it, or copies the place it names. */
   const [held, setHeld] = useState(false);
@@ -55,6 +64,14 @@ function Toast({ toast: { id, level, title, message, action } }: { toast: ToastR
     const timer = setTimeout(() => dismissToast(id), lifetime);
     return () => clearTimeout(timer);
   }, [id, lifetime, held, dismissToast]);
+
+  // News that makes room for newer news is not told again.
+  useEffect(() => {
+    const shownAt = Date.now();
+    return () => {
+      if (!urgent && Date.now() - shownAt > READ_MS) dismissToast(id);
+    };
+  }, [id, urgent, dismissToast]);
 
   const Icon = ICONS[level];
   return (

@@ -1,8 +1,9 @@
 import { beforeEach, expect, test } from "vitest";
-import { type DesktopEvent, exportTopic } from "#contract/desktopApi.ts";
+import { type DesktopEvent, type DesktopNotice, exportTopic } from "#contract/desktopApi.ts";
 import { devClip } from "../testing/clips.ts";
 import { applyDesktopEvent } from "./events.ts";
 import { remoteClip, startStore, state, toastTitles } from "./testing/testStore.ts";
+import { foremostToast } from "./toasts.ts";
 
 const fold = (event: DesktopEvent) => setState(applyDesktopEvent(state(), event));
 let setState: (change: ReturnType<typeof applyDesktopEvent>) => void;
@@ -138,4 +139,16 @@ test("a new clip and the steps of its export share a toast and its button, and p
     fold({ type: "notice", payload: { level: "info", title, message: "", topic: exportTopic(clip.id) } });
   expect(toastTitles()).toEqual(["Mind", "4"]);
   expect(state().toasts.at(-1)).toMatchObject({ action: { view: "library" } });
+});
+
+test("where one toast has room, what went wrong comes before the news of other clips", () => {
+  const tell = (level: DesktopNotice["level"], title: string) =>
+    fold({ type: "notice", payload: { level, title, message: "" } });
+  tell("warning", "Some footage is missing");
+  tell("success", "Clip saved");
+  tell("info", "Rendering on this PC");
+  expect(toastTitles({ toasts: foremostToast(state().toasts) })).toEqual(["Some footage is missing"]);
+  tell("error", "Export failed");
+  tell("warning", "Mind");
+  expect(toastTitles({ toasts: foremostToast(state().toasts) })).toEqual(["Export failed"]);
 });

@@ -27,4 +27,5 @@ export {
 } from "./stateHelpers.ts";
 export * from "./statusTexts.ts";
 export { useStoreFields, useVelmoraStore } from "./store.ts";
+export { foremostToast, isUrgent } from "./toasts.ts";
 export { useSettings } from "./useSettings.ts";

@@ -27,10 +27,12 @@ export const clipActions: ActionGroup<
     },
 
     closeEditor() {
+      const { editorClip, view } = get();
       set({
         editorClip: undefined,
         cloudProjectLoadingId: undefined,
-        closedClipId: get().editorClip?.id,
+        closedClipId: editorClip?.id,
+        ...(view === "library" && { unseenClipIds: [] }),
       });
     },
 
