@@ -54,7 +54,11 @@ export function PostControls() {
   };
   const removePost = async () => {
     const outcome = await unpostClip(publicId ?? clipId);
-    if (!outcome.ok) return editor.document.reportFailure("Post not removed", outcome.message);
+    if (!outcome.ok) {
+      const waits = useAccountStore.getState().cloudClips[clipId]?.to_be_taken_down;
+      const later = " The post is still public, and is removed once the service answers.";
+      return editor.document.reportFailure("Post not removed", outcome.message + (waits ? later : ""));
+    }
     setRemoved(true);
     checkAgain();
   };
@@ -126,7 +130,7 @@ export function PostControls() {
             busy={busy}
             hint="Manage this published clip"
           >
-            {busy ? "Removing…" : "Posted"}
+            {busy || cloudClips[clipId]?.to_be_taken_down ? "Removing…" : "Posted"}
             <ChevronDown />
           </Button>
         )}
