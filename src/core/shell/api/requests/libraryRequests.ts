@@ -86,14 +86,12 @@ function deletionNotice(
   symbol: string,
   { inTrash, inCloud, posted }: { inTrash?: boolean; inCloud?: boolean; posted?: boolean },
 ): DesktopNotice | undefined {
-  const wayBack = inTrash
-    ? " Its recording and exports are in this computer's trash: put their folder back, and the clip returns."
-    : "";
+  const wayBack = inTrash ? " Put its folder back from this computer's trash, and the clip returns." : "";
   if (posted)
     return {
       level: "warning",
       title: "Deleted here, but still posted",
-      message: `${symbol} stays in your cloud library and on your public page. Open Profile to take it down.${wayBack}`,
+      message: `${symbol} stays on your public page and in your cloud library. Open Profile to take it down.${wayBack}`,
     };
   if (inCloud)
     return {
