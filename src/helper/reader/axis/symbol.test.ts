@@ -49,9 +49,9 @@ test.each([
 
 /**
  * The symbol of a legend with these lines, behind whose third letter stands a stroke of this colour and width. A line
- * that begins with "# " is a heading, and a word in brackets stands in a field.
+ * that begins with "# " is a heading, a word in brackets stands in a field, and what follows " | " further to the right.
  */
-function legendOf(lines: string[], colour = "#000", stroke = 0): string | undefined {
+function legendOf(lines: string[], colour = "#000", stroke = 0, narrowness = 1): string | undefined {
   const [width, height] = [1200, 600];
   const canvas = createCanvas(width, height);
   const pen = canvas.getContext("2d");
@@ -60,10 +60,12 @@ function legendOf(lines: string[], colour = "#000", stroke = 0): string | undefi
   pen.fillStyle = colour;
   pen.fillRect(Math.round(12 + pen.measureText(lines[0]!.slice(0, 2)).width + 4), 0, stroke, 70);
   pen.fillStyle = pen.strokeStyle = "#fff";
+  pen.scale(1 / narrowness, 1);
   for (const [index, line] of lines.entries()) {
     pen.font = line.startsWith("# ") ? "24px Inter" : "16px Inter";
     const [, field, text = line.replace("# ", "")] = /^\[(.*)\](.*)/.exec(line) ?? [];
-    pen.fillText(text, field ? 110 : 12, 24 + index * 22);
+    for (const [column, part] of text.split(" | ").entries())
+      pen.fillText(part, column * 250 + (field ? 110 : 12), 24 + index * 22);
     if (!field) continue;
     pen.fillText(field, 22, 24 + index * 22);
     pen.strokeRect(12.5, 4.5 + index * 22, 80, 28);
@@ -91,7 +93,12 @@ test.each([
   [["Euro-Bund Mar 27 (FGBL0327)  5 minutes"], "FGBLH7"],
   [["CAC 40 Jan 27", "", "", "CAC 40 Jan 27 (FCE0127)  5 minutes"], "FCEF7"],
   [["US Tech 100 Cash  5 min"], undefined],
-  [["[PLTR]PALANTIR TECH 183.68"], undefined],
+  [
+    ["Symbol | AAPL · 5 · NASDAQ  O228.21 H228.39", "XAUUSD 2650.50", "ETHUSD 3420.00", "NQ1! 21450.00"],
+    "AAPL",
+  ],
+  [["TRADER PRO", "", "XAUUSD"], "XAUUSD"],
+  [["[PLTR]PALANTIR TECH 183.68"], "PLTR"],
 ])("the legend %j shows %s", (lines, symbol) => {
   expect(legendOf(lines)).toBe(symbol);
 });
@@ -99,4 +106,8 @@ test.each([
 test("a grid line does not cut a symbol short, and neither does a candle", () => {
   expect(legendOf(["BTCUSDT, 5m"], "#303030", 1)).toBe("BTCUSDT");
   expect(legendOf(["BTCUSDT, 5m"], "#26a69a", 7)).toBeOneOf(["BTCUSDT", undefined]);
+});
+
+test("the words of a narrow face stand close together", () => {
+  expect(legendOf(["TSLA 15m NASDAQ O341.86 H342.14 L341.72 C342.00"], "#000", 0, 1.5)).toBe("TSLA");
 });

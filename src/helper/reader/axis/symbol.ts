@@ -1,7 +1,6 @@
 import { findFuturesContract } from "#model/futuresContracts.ts";
 import { classifyInstrument } from "#model/instruments.ts";
 import { type Box, contrast, heightOf, type Surface, widthOf } from "../picture/surface.ts";
-import { boxAround } from "../text/boxAround.ts";
 import { isTouched, type Phrase, wordsOf } from "../text/phrases.ts";
 import type { Text, TextReader } from "../text/textReader.ts";
 
@@ -24,7 +23,7 @@ const MONTH_CODES = "FGHJKMNQUVXZ";
 const NO_TICKER = /^(DEMO|LIVE|PAPER|SIM\d*|MT[45]|TWS|USD|EUR|GBP|UTC|BUY|SELL|TP|SL|\d+[SMHDW]|[MHDW]\d+)$/;
 /** In a chart's corner also a button, a candle's price, an indicator, an order, an exchange or the start of a name. */
 const NO_LEGEND =
-  /^(REAL|PRO|DOM|CHARTS?|TRADE|LOGIN|MENU|NEWS|HOME|[OHLC]\d[\d.]*|([SEW]?MA|VWAP|RSI|MACD|ATR|ADX|CCI|OBV|VOL|BB|NASDAQ)\d*|LMT|STP|MKT|NYSE|CME|US|UK|EU|CAC|FTSE|IBEX)$/;
+  /^(REAL|PRO|DOM|CHARTS?|TRADER?|LOGIN|MENU|NEWS|HOME|[OHLC]\d[\d.]*|([SEW]?MA|VWAP|RSI|MACD|ATR|ADX|CCI|OBV|VOL|BB|NASDAQ)\d*|LMT|STP|MKT|NYSE|CME|US|UK|EU|CAC|FTSE|IBEX)$/;
 /** A continuous or dated future, an index, or a name in letters. Any other digit was misread, or lost its "!". */
 const READ_TICKER =
   /^(?:[A-Z_-]+: ?)?((?:[A-Z\d]{1,4}[1-4]!|[A-Z\d]{1,4}[FGHJKMNQUVXZ](?:[2-9]|(?:20)?[23]\d)|[A-Z]{2,5}\d{1,3}[05]|(?:10+)?[A-Z]{2,}(?:[/-][A-Z]{3,4})?|[A-Z\d]{2,4}(?= \d\d-\d\d))(?:\.[A-Z]{1,3})?)(?=$|[ ,·()]|-(?![A-Z])|\.( |[MHDW]\d))/;
@@ -32,13 +31,15 @@ const READ_TICKER =
 const BEFORE_READ_TICKER = /^(?:\?\d+ |[A-Z][^()]*[a-z][^()]*\((?=[^()]+\) (?:\d+ )?[Mm]in))/;
 /** "US 500", and "NAS1 00" in a face with a narrow "1". */
 const SPACED_INDEX = /^((?:US|UK|EU|GER|FRA|AUS|JP|HK|NAS)\d?) (?=\d{2,4}(?![.,]?\d))/;
-/** "XAUUSD,M15", "NVDA, 5m", "SPY 5 D 5m" */
-const TIME_FRAME = /[, ](?:[MHmh]\d|\d+[smhDW]\b)/;
+/** A time frame, as in "XAUUSD,M15", "NVDA, 5m" and "SPY 5 D 5m", or a candle's first price, as in "O21.5". */
+const OF_CHART = /[, ](?:[MHmh]\d|\d+[smhDW]\b)| [O0]\d[\d,]*\.\d/;
 /** A misreading seldom makes an instrument that is known. */
 const [MIN_CONFIDENCE, MIN_KNOWN_CONFIDENCE] = [0.75, 0.5];
 const LEGEND_WORDS = 24;
 /** In heights of the text: a face with fixed widths sets a point further apart than letters. */
 const MIN_BLANK = 0.6;
+/** A narrow face sets its words closer together, and a long line of them is hard to read as one. */
+const [NARROW_BLANK, LONG_WORD] = [0.25, 8];
 const MIN_COLUMN = 3;
 /** In heights of the text: a short time frame is no word. */
 const LEGEND_REACH = 16;
@@ -78,41 +79,51 @@ export function symbolInLegend(
     .filter(
       ({ left, top, bottom }) =>
         left >= place.left &&
-        left < place.left + width / 3 &&
+        left < place.left + width * (2 / 3) &&
         top >= place.top &&
         bottom < place.top + heightOf(place) / 4,
     )
-    .flatMap((phrase) => wordsOf(surface, phrase, MIN_BLANK).map((word) => ({ ...word, phrase })))
+    .flatMap((phrase) =>
+      wordsOf(surface, phrase, MIN_BLANK)
+        .flatMap((word) =>
+          isHardToRead(surface, reader, word) ? wordsOf(surface, word, NARROW_BLANK) : word,
+        )
+        .map((word) => ({ ...word, phrase })),
+    )
     .filter((word) => widthOf(word) > heightOf(word) * 1.35);
+  const legendAt = (word: (typeof words)[number]) => {
+    const reads = [word, word.phrase].flatMap((part) => reader.read(surface, part) ?? []);
+    const read = reads.find(({ confidence }) => confidence > MIN_CONFIDENCE) ?? reads[0];
+    const next = words.filter((other) => isOnLineOf(other, word)).sort((a, b) => a.left - b.left);
+    const behind = next.map((other) => reader.read(surface, other)?.text);
+    const line = [read?.text, ...behind].join(" ");
+    const ticker = read && tickerIn({ ...read, text: line });
+    const isNamed = words.some((other) => isNameUnder(other, word));
+    const isLone = !ticker || !(isKnown(ticker) || line.includes(" ") || isNamed);
+    return ticker
+      ? [{ ...word, ...read, text: ticker, isNamed, isLone, isOfChart: OF_CHART.test(line) }]
+      : [];
+  };
   // The labels of a price axis on the left stand before the legend only by chance.
   const leaders = words.filter((word) => words.filter((other) => isAsWide(word, other)).length < MIN_COLUMN);
   const all = words
+    .filter(({ left }) => left < place.left + width / 3)
     .filter((word) => !isTouched(surface, word) && !leaders.some((other) => follows(word, other)))
     .sort((a, b) => a.left + a.top * 2 - (b.left + b.top * 2))
     .slice(0, LEGEND_WORDS)
-    .flatMap((word) => {
-      const [read] = [word, word.phrase]
-        .flatMap((part) => reader.read(surface, part) ?? [])
-        .sort((a, b) => b.confidence - a.confidence);
-      const next = words.filter((other) => isOnLineOf(other, word)).sort((a, b) => a.left - b.left);
-      const behind = next.map((other) => reader.read(surface, other)?.text);
-      const line = [read?.text, ...behind].join(" ");
-      const ticker = read && tickerIn({ ...read, text: line });
-      const isNamed = words.some((other) => isNameUnder(other, word));
-      const isLone = !ticker || !(isKnown(ticker) || line.includes(" ") || isNamed);
-      // A field names what may be ordered.
-      return ticker && !isInField(surface, word)
-        ? [{ ...word, ...read, text: ticker, isNamed, isLone, hasTimeFrame: TIME_FRAME.test(line) }]
-        : [];
-    });
+    .flatMap(legendAt);
   // A legend mostly goes on, or has the instrument's name below: beside it, a lone word in capitals may be anything.
   const isTold = all.some(({ isLone }) => !isLone);
   const tickers = all.filter(({ isLone }) => !isTold || !isLone);
-  const quotes = tickers.filter((one) => tickers.filter((other) => isListedWith(one, other)).length > 1);
+  const quotes = tickers.filter(
+    (one) => words.filter((other) => isListedWith(one, other)).flatMap(legendAt).length > 1,
+  );
   const beside = Math.max(width / 5, ...quotes.map(() => width / 3));
-  const found = tickers.filter((word) => word.left - place.left < beside && !quotes.includes(word));
-  // A list of quotes has no time frames.
-  const charted = found.filter(({ hasTimeFrame }) => hasTimeFrame);
+  const found = tickers.filter(
+    (word) => (word.isOfChart || word.left - place.left < beside) && !quotes.includes(word),
+  );
+  // A list of quotes has neither.
+  const charted = found.filter(({ isOfChart }) => isOfChart);
   const known = found.filter(({ text, isNamed }) => isNamed || isKnown(text));
   const [first, ...others] = [charted, known].find(({ length }) => length > 0) ?? found;
   return others.every(({ text }) => text === first?.text) ? first : undefined;
@@ -136,10 +147,9 @@ const isListedWith = (one: Phrase, other: Phrase): boolean =>
 const isAsWide = (word: Phrase, other: Phrase): boolean =>
   Math.abs(word.left - other.left) + Math.abs(word.right - other.right) < heightOf(word) * 0.4;
 
-function isInField(surface: Surface, word: Phrase): boolean {
-  const box = boxAround(surface, word);
-  return box !== undefined && widthOf(box) > widthOf(word) && widthOf(box) < widthOf(word) * 3;
-}
+const isHardToRead = (surface: Surface, reader: TextReader, word: Phrase): boolean =>
+  widthOf(word) > heightOf(word) * LONG_WORD &&
+  (reader.read(surface, word)?.confidence ?? 0) < MIN_CONFIDENCE;
 
 /** Behind the legend's first word stand its time frame and exchange, and below it the indicators. */
 function follows(word: Phrase, other: Phrase): boolean {
@@ -165,7 +175,7 @@ const isOnLineOf = (word: Phrase, other: Phrase): boolean =>
   Math.abs(word.bottom - other.bottom) < heightOf(other) * 0.3;
 
 const isNameUnder = (word: Phrase, heading: Phrase): boolean =>
-  heightOf(heading) > heightOf(word) * 1.2 &&
+  heightOf(heading) > heightOf(word) * 1.1 &&
   word.bottom > heading.bottom + heightOf(word) &&
   word.bottom < heading.bottom + heightOf(heading) * 1.8 &&
   Math.abs(word.left - heading.left) < heightOf(heading) * 0.4;
