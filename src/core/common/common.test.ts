@@ -14,8 +14,6 @@ import {
 } from "./index.ts";
 
 vi.mock("node:fs/promises", { spy: true });
-// Modules that another file has loaded would keep the real one.
-vi.hoisted(() => vi.resetModules());
 
 let folder: string;
 beforeEach(async () => {

@@ -31,8 +31,6 @@ vi.mock("node:fs", async (original) => {
   };
 });
 vi.mock("node:fs/promises", { spy: true });
-// Modules that another file has loaded would keep the real one.
-vi.hoisted(() => vi.resetModules());
 
 const FPS = 30;
 const SIZE = { width: 65, height: 36 };

@@ -18,8 +18,6 @@ vi.mock("node:fs", async (original) => {
   };
   return { ...fs, createWriteStream };
 });
-// Modules that another file has loaded would keep the real one.
-vi.hoisted(() => vi.resetModules());
 
 let home: string;
 let folder: string;

@@ -5,8 +5,6 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { placeWhenComplete } from "./runtime.ts";
 
 vi.mock("node:fs/promises", { spy: true });
-// Modules that another file has loaded would keep the real one.
-vi.hoisted(() => vi.resetModules());
 
 test("a finished file takes the place of what killed runs had written in its folder, and of nothing else", async () => {
   const folder = await mkdtemp(join(tmpdir(), "velmora-staging-"));
