@@ -131,7 +131,7 @@ test("a notice that is said again stands once, as the newest", () => {
   expect(toastTitles()).toEqual(["Saved", "No camera"]);
 });
 
-test("a new clip and the steps of its export share a toast and its button, and push out no warning", () => {
+test("a new clip and the steps of its export share a toast and its button, push out no warning, and go with the clip", () => {
   const clip = devClip(9);
   fold({ type: "notice", payload: { level: "warning", title: "Mind", message: "" } });
   fold({ type: "clip-created", payload: clip });
@@ -139,6 +139,8 @@ test("a new clip and the steps of its export share a toast and its button, and p
     fold({ type: "notice", payload: { level: "info", title, message: "", topic: exportTopic(clip.id) } });
   expect(toastTitles()).toEqual(["Mind", "4"]);
   expect(state().toasts.at(-1)).toMatchObject({ action: { view: "library" } });
+  fold({ type: "clips-removed", payload: { ids: [clip.id] } });
+  expect(toastTitles()).toEqual(["Mind"]);
 });
 
 test("where one toast has room, what went wrong comes before the news of other clips", () => {

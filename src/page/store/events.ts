@@ -129,11 +129,13 @@ function clipsFound(state: AppFields, found: ClipRecord[]): Partial<AppFields> {
 /** The change that takes clips out of the library and out of everything that names them. */
 export function withoutClips(state: AppFields, ids: string[]): Partial<AppFields> {
   const gone = new Set(ids);
+  const staleNews = new Set<string | undefined>(ids.map(exportTopic));
   const stays = (id: string) => !gone.has(id);
   const names = (id: string | undefined) => id !== undefined && gone.has(id);
   const staying = <Value>(map: Record<string, Value>) => ids.reduce((rest, id) => withoutKey(rest, id), map);
   return {
     ...(state.boot && withBoot(state, { clips: state.boot.clips.filter((clip) => stays(clip.id)) })),
+    toasts: state.toasts.filter(({ topic }) => !staleNews.has(topic)),
     unseenClipIds: state.unseenClipIds.filter(stays),
     mergeSelection: state.mergeSelection.filter(stays),
     renderProgress: staying(state.renderProgress),

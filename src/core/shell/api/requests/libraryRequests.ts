@@ -1,4 +1,5 @@
 import type { DesktopNotice } from "#contract/desktopApi.ts";
+import { DELETION_TOPIC } from "#contract/removedClips.ts";
 import { SITE_HOST } from "#core/account/index.ts";
 import type { CloudRenderService } from "#core/cloud/index.ts";
 import { describeError } from "#core/common/index.ts";
@@ -7,9 +8,6 @@ import type { Handlers } from "../answering.ts";
 import type { ClipWork } from "../clipWork.ts";
 import type { PageEvents } from "../pageEvents.ts";
 import type { Services } from "../services.ts";
-
-/** Of several deletions in a row the last is told. */
-const DELETION_TOPIC = "deletion";
 
 /** Clips and layouts as the user keeps them: show, delete, save. */
 export function libraryRequests(
