@@ -84,13 +84,13 @@ function ProfilePage() {
           onCopy={copyLink}
           onEdit={() => edit(true)}
         />
+      ) : error ? (
+        <p className="profile-hint">Your page could not be read yet. It appears here once it is.</p>
       ) : (
-        !error && (
-          <p className="profile-loading" aria-busy>
-            <Spinner />
-            Loading your page…
-          </p>
-        )
+        <p className="profile-loading" aria-busy>
+          <Spinner />
+          Loading your page…
+        </p>
       )}
       {profile && !profile.handle && (
         <Alert tone="warning">
