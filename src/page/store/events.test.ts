@@ -37,8 +37,8 @@ test("a clip that appears before the user's eyes is not announced, unless an edi
   expect(toastTitles()).toHaveLength(1);
 });
 
-test("a clip is no longer called saved once nothing of it could be kept", () => {
-  const clip = { ...devClip(9), segments: [] };
+test("a clip is no longer called saved or in progress once it has failed", () => {
+  const clip = devClip(9);
   fold({ type: "clip-created", payload: clip });
   fold({ type: "clip-created", payload: devClip(10) });
   fold({ type: "clip-updated", payload: { ...clip, status: "failed" } });

@@ -4,7 +4,7 @@ import { mergeEligibility } from "#model/editing/mergeRules.ts";
 import { tickerOf } from "../logic/clipFacts.ts";
 import type { AppFields, ToastRecord } from "./state.ts";
 import { isRemoteClip, withBoot, withClip, withoutKey } from "./stateHelpers.ts";
-import { pushToast } from "./toasts.ts";
+import { isUrgent, pushToast } from "./toasts.ts";
 
 /** The change that one pushed event makes; empty when nothing changes. */
 export function applyDesktopEvent(state: AppFields, event: DesktopEvent): Partial<AppFields> {
@@ -95,11 +95,10 @@ function clipCreated(state: AppFields, clip: ClipRecord): Partial<AppFields> {
 
 function clipUpdated(state: AppFields, clip: ClipRecord): Partial<AppFields> {
   if (state.deletedClipIds.includes(clip.id)) return {};
-  const turnedOutEmpty = clip.status === "failed" && clip.segments.length === 0;
-  const callsSaved = ({ topic, level }: ToastRecord) => topic === exportTopic(clip.id) && level === "success";
+  const isGoodNews = (toast: ToastRecord) => toast.topic === exportTopic(clip.id) && !isUrgent(toast);
   return {
     ...withClip(state, clip),
-    ...(turnedOutEmpty && { toasts: state.toasts.filter((toast) => !callsSaved(toast)) }),
+    ...(clip.status === "failed" && { toasts: state.toasts.filter((toast) => !isGoodNews(toast)) }),
     ...(clip.status !== "rendering" && withoutProgress(state, clip.id)),
     ...(state.mergeSelection.includes(clip.id) &&
       !mergeEligibility(clip).ok && { mergeSelection: state.mergeSelection.filter((id) => id !== clip.id) }),
