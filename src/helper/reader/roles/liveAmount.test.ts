@@ -24,6 +24,7 @@ test.each([
   ["a position and its stop", row(5800, 2, "500"), [row(5700, 2, "-1000")], 5850, undefined, 1],
   ["the stop of that position", row(5700, 2, "-1000"), [row(5800, 2, "500")], 5850, undefined, -1],
   ["a trade that has just begun", row(5800, 1, "50"), [], 5801, "ES1!", 1],
+  ["a trade whose tag is taken for the price's", row(5800, 1, "-250"), [], 5805, "ES1!", 1],
   ["a level close to its entry, far from the price", row(5800, 1, "50"), [], 5850, "ES1!", -1],
   [
     "a notification of a trade at the last price",

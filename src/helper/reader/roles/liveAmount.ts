@@ -67,7 +67,10 @@ export function evidenceFor(
     move !== undefined &&
     [move.low, move.high].every((way) => heightsTo(axis.yOf(entry + way)) < TAG_HEIGHT) &&
     neighbours.every((line) => heightsTo(line) > TAG_HEIGHT * 2);
-  if (ways.length === 0) return isFresh ? measured + 1 : measured;
+  // A tag beside the row may as well be its own, and the row's line that of the price.
+  const isAway = ways.length > 0 && ways.every((way) => heightsTo(axis.yOf(entry + way)) > TAG_HEIGHT);
+  if (isFresh && !isAway) return measured + 1;
+  if (ways.length === 0) return measured;
   const isContradicted =
     ways.every((way) => way * size * amount < 0) ||
     (moves.length > 0 && !ways.some((way) => fits(way, moves)));
