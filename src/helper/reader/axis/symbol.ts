@@ -1,6 +1,6 @@
 import { findFuturesContract } from "#model/futuresContracts.ts";
 import { classifyInstrument } from "#model/instruments.ts";
-import { type Box, contrast, heightOf, type Surface, widthOf } from "../picture/surface.ts";
+import { type Box, contrast, grow, heightOf, type Surface, widthOf } from "../picture/surface.ts";
 import { isTouched, type Phrase, wordsOf } from "../text/phrases.ts";
 import type { Text, TextReader } from "../text/textReader.ts";
 
@@ -40,6 +40,7 @@ const LEGEND_WORDS = 24;
 const MIN_BLANK = 0.6;
 /** A narrow face sets its words closer together, and a long line of them is hard to read as one. */
 const [NARROW_BLANK, LONG_WORD] = [0.25, 8];
+const MAX_MARK_WIDTH = 0.3;
 const MIN_COLUMN = 3;
 /** In heights of the text: a short time frame is no word. */
 const LEGEND_REACH = 16;
@@ -85,9 +86,7 @@ export function symbolInLegend(
     )
     .flatMap((phrase) =>
       wordsOf(surface, phrase, MIN_BLANK)
-        .flatMap((word) =>
-          isHardToRead(surface, reader, word) ? wordsOf(surface, word, NARROW_BLANK) : word,
-        )
+        .flatMap((word) => (isHardToRead(surface, reader, word) ? narrowWordsOf(surface, word) : word))
         .map((word) => ({ ...word, phrase })),
     )
     .filter((word) => widthOf(word) > heightOf(word) * 1.35);
@@ -150,6 +149,15 @@ const isAsWide = (word: Phrase, other: Phrase): boolean =>
 const isHardToRead = (surface: Surface, reader: TextReader, word: Phrase): boolean =>
   widthOf(word) > heightOf(word) * LONG_WORD &&
   (reader.read(surface, word)?.confidence ?? 0) < MIN_CONFIDENCE;
+
+/** A "!" stands as far from its letters as another word. */
+function narrowWordsOf(surface: Surface, line: Phrase): Phrase[] {
+  const words: Phrase[] = [];
+  for (const part of wordsOf(surface, line, NARROW_BLANK))
+    if (words.length > 0 && widthOf(part) < heightOf(line) * MAX_MARK_WIDTH) grow(words.at(-1)!, part);
+    else words.push(part);
+  return words;
+}
 
 /** Behind the legend's first word stand its time frame and exchange, and below it the indicators. */
 function follows(word: Phrase, other: Phrase): boolean {
