@@ -1,11 +1,11 @@
 import { expect, test } from "vitest";
 import { evidenceFor } from "./liveAmount.ts";
 
-/** A pixel for each point, from 6,000 at the top; the price stands at `current`. */
-const axisAt = (current: number) => {
+/** A pixel for each point, from 6,000 at the top, with tags at these prices. */
+const axisWith = (...tagged: number[]) => {
   const [priceAt, yOf] = [(y: number) => 6000 - y, (price: number) => 6000 - price];
   const box = { left: 900, right: 960, top: 0, bottom: 600 };
-  const tags = [{ price: current, y: yOf(current), ground: 0 }];
+  const tags = tagged.map((price) => ({ price, y: yOf(price), ground: 0 }));
   return { ...box, ticks: [], tags, textHeight: 9, step: 30, toleranceAt: () => 2, priceAt, yOf };
 };
 const row = (price: number, size: number, text: string, unit: "USD" | "EUR" | "POINTS" = "USD") => ({
@@ -20,6 +20,8 @@ test.each([
   ["a long's take-profit", row(5900, 2, "10000"), [], 5850, "ES1!", -1],
   ["a short in euros", row(5800, -2, "-9100", "EUR"), [], 5900, "ES1!", 1],
   ["points without a known symbol", row(5800, 1, "100", "POINTS"), [], 5900, undefined, 1],
+  ["gold by the lot", row(5800, 5, "50000"), [], 5900, "XAUUSD", 1],
+  ["gold by the ounce", row(5800, 5, "500"), [], 5900, "XAUUSD", 1],
   ["money without a known symbol", row(5800, 1, "100"), [], 5900, undefined, 0],
   ["a position and its stop", row(5800, 2, "500"), [row(5700, 2, "-1000")], 5850, undefined, 1],
   ["the stop of that position", row(5700, 2, "-1000"), [row(5800, 2, "500")], 5850, undefined, -1],
@@ -52,5 +54,10 @@ test.each([
     { read: [...own, ...others], hidden: [] },
     { read: own, hidden: others },
   ])
-    expect(evidenceFor(entry, [...levels], lines, axisAt(current), symbol)).toBe(expected);
+    expect(evidenceFor(entry, [...levels], lines, axisWith(current), symbol)).toBe(expected);
+});
+
+test("what may be a level of a position that could not be read, whose tag stands beside the price's", () => {
+  const entry = row(5800, -1, "5000");
+  expect(evidenceFor(entry, [], { read: [entry.line.y], hidden: [] }, axisWith(5700, 5900), "ES1!")).toBe(0);
 });

@@ -78,7 +78,7 @@ export function evidenceFor(
   // It may as well be the level of what stands there, with its size or with that of the closing order.
   const distances = [...neighbours, ...lines.hidden].map((line) => entry - axis.priceAt(line));
   const isAmbiguous = distances.some((distance) => fits(distance, moves) || fits(-distance, moves));
-  return moves.length === 0 || isAmbiguous ? measured : measured + 1;
+  return moves.length === 0 || isAmbiguous || ways.length > 1 ? measured : measured + 1;
 }
 
 /** The `others` whose amounts are what the position makes from its own line to theirs. */
@@ -141,7 +141,9 @@ function worthsOfOne({ size, label, line }: Row, axis: PriceAxis, symbol?: strin
   if (unit === "PERCENT") return exactly(100 / entry);
   if (unit === "POINTS") return [...exactly(1), ...exactly(stepsInOne(axis))];
   if (unit === "TICKS")
-    return exactly(instrument?.kind === "futures" ? 1 / instrument.contract.tickSize : stepsInOne(axis));
+    return instrument?.kind === "futures"
+      ? exactly(1 / instrument.contract.tickSize)
+      : [...exactly(stepsInOne(axis)), ...exactly(stepsInOne(axis) / 10)];
   if (unit === "PIPS")
     return instrument?.kind === "forex" ? exactly(instrument.symbol.endsWith("JPY") ? 100 : 10_000) : [];
   if (!unit || !instrument || instrument.kind === "futures-unknown") return [];
@@ -161,7 +163,10 @@ function worthsOfOne({ size, label, line }: Row, axis: PriceAxis, symbol?: strin
       return quote in DOLLARS ? inMoney(worth, quote) : inMoney(worth / entry, base);
     }
     case "crypto":
-      return inMoney(units * (instrument.symbol.startsWith("XAU") ? OUNCES_OF_A_LOT : 1), "USD");
+      return [
+        ...(instrument.symbol.startsWith("XAU") ? inMoney(units * OUNCES_OF_A_LOT, "USD") : []),
+        ...inMoney(units, "USD"),
+      ];
     case "stock": {
       // "ES" may as well be the future that a chart names without its month.
       const contract = findFuturesContract(instrument.symbol);
