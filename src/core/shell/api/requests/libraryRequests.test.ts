@@ -35,6 +35,8 @@ test("whoever deletes a clip hears where it stays, also once signed out", async 
   const { journal } = before.cloudQueues.current;
   await journal.update("synced", { source_uploaded: true });
   await journal.update("posted", { source_uploaded: true, posted: true });
+  const post_wish = { public: false, export: null, asked_at: "2026-01-05T10:00:00.000Z", sent: false };
+  await journal.update("being taken down", { source_uploaded: true, posted: true, post_wish });
   await journal.update("half sent", { state: "paused", cloud_created: true });
   await before.send({ type: "account.logout" });
   await before.dispose();
@@ -53,7 +55,7 @@ test("whoever deletes a clip hears where it stays, also once signed out", async 
   const { deleteClip } = libraryRequests(services as unknown as Services, events, new ClipWork());
   // What an edit leaves on a clip that was never uploaded.
   const cloudProject = { accountId: rig.trader.id, localEditsPending: true };
-  for (const id of ["edited", "half sent", "synced", "posted"]) {
+  for (const id of ["edited", "half sent", "synced", "posted", "being taken down"]) {
     await store.upsertClip(rawClip({ id, cloudProject }));
     mkdirSync(vault.directoryFor(id), { recursive: true });
     writeFileSync(join(vault.directoryFor(id), "preview.mp4"), "video");
@@ -64,6 +66,7 @@ test("whoever deletes a clip hears where it stays, also once signed out", async 
     "Moved to the trash",
     "Deleted from this computer only",
     "Deleted here, but still posted",
+    "Deleted from this computer only",
   ]);
   const { deleting } = (await account.lastCloud()).view("half sent");
   expect(deleting).toBe(true);

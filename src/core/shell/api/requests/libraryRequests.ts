@@ -66,11 +66,9 @@ export function libraryRequests(
           message: `${describeError(error)} On a full disk, emptying the trash makes room.`,
         }),
       );
-    const notice = deletionNotice(clip.symbol, {
-      inTrash,
-      inCloud: isDownload || cloud?.isInCloud(id),
-      posted: cloud?.view(id).posted,
-    });
+    const inCloud = isDownload || cloud?.isInCloud(id);
+    const { posted, to_be_taken_down: leavesByItself } = cloud?.view(id) ?? {};
+    const notice = deletionNotice(clip.symbol, { inTrash, inCloud, posted: posted && !leavesByItself });
     if (notice) events.notify(notice);
     return true;
   }
