@@ -225,6 +225,8 @@ test("a position that is closed where it was entered ends, although the last pri
 test.each([
   ["narrow-end-of-a-symbol", "ES1!"],
   ["quotes-beside-the-chart", "RTY1!"],
+  ["comma-behind-a-symbol", "EURUSD"],
+  ["mark-behind-a-symbol", "ES1!"],
 ])("the legend tells the symbol: %s", SLOW, async (name, symbol) => {
   expect(readChart({ picture: await pictureOf(name) }, reader).symbol).toBe(symbol);
 });

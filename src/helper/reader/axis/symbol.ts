@@ -107,7 +107,9 @@ export function symbolInLegend(
   const leaders = words.filter((word) => words.filter((other) => isAsWide(word, other)).length < MIN_COLUMN);
   const all = words
     .filter(({ left }) => left < place.left + width / 3)
-    .filter((word) => !isTouched(surface, word) && !leaders.some((other) => follows(word, other)))
+    // A comma may follow.
+    .filter((word) => !isTouched(surface, word, word.bottom - Math.ceil(heightOf(word) * 0.35)))
+    .filter((word) => !leaders.some((other) => follows(word, other)))
     .sort((a, b) => a.left + a.top * 2 - (b.left + b.top * 2))
     .slice(0, LEGEND_WORDS)
     .flatMap(legendAt);

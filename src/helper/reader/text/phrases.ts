@@ -65,13 +65,17 @@ export const findLargePhrases = (surface: Surface): Phrase[] =>
     ground,
   }));
 
-/** Something touches the text from the side: a digit or the sign may be lost under it. */
-export const isTouched = (surface: Surface, { left, right, top, bottom, ground }: Phrase): boolean =>
+/** Something touches the text from the side, above `baseline`: a digit or the sign may be lost under it. */
+export const isTouched = (
+  surface: Surface,
+  { left, right, top, bottom, ground }: Phrase,
+  baseline = bottom - 1,
+): boolean =>
   [
     { from: left - 2, direction: -1 },
     { from: right, direction: 1 },
   ].some(({ from, direction }) => {
-    const covered = (x: number, least: number) => surface.covered(x, top, bottom - 1, ground, least);
+    const covered = (x: number, least: number) => surface.covered(x, top, baseline, ground, least);
     const touching = Array.from({ length: (bottom - top) * 0.22 }, (_, step) => from + step * direction).find(
       (x) => covered(x, EDGE_CONTRAST * 1.5) > 0,
     );
