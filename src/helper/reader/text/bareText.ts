@@ -46,11 +46,7 @@ export interface BareText {
 /** The whole of the text that `spot` is a part of, between the chart's edges. */
 export function bareTextAt(picture: Surface, spot: Box, chart: Box, lines: Line[]): BareText | undefined {
   const rim = Math.ceil(heightOf(spot) * 0.8);
-  const box = boxAround(
-    picture,
-    spot,
-    lines.map(({ y }) => y),
-  );
+  const box = boxAround(picture, spot);
   const limits = box ?? { ...chart, top: 0, bottom: picture.height };
   const area = {
     left: Math.max(limits.left, spot.left - heightOf(spot) * REACH),

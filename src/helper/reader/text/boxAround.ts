@@ -1,4 +1,4 @@
-import { type Box, contrast, heightOf, middleOf, type Surface } from "../picture/surface.ts";
+import { type Box, contrast, heightOf, type Surface } from "../picture/surface.ts";
 
 const EDGE_CONTRAST = 14;
 /** The border of a box, or else its ground, keeps its colour but for what shines through it. */
@@ -10,56 +10,34 @@ const [MAX_PADDING, MAX_RADIUS, MIN_WIDTH, MAX_WIDTH] = [1.3, 0.7, 2, 60];
 /** How far a spot may reach beyond its text, in its own heights. */
 const SLACK = 0.25;
 
-/**
- * The inside of the border, or of the filled box, around a text of which `spot` is a part. At the heights of `lineYs`
- * a line may shine through.
- */
-export function boxAround(surface: Surface, spot: Box, lineYs: number[] = []): Box | undefined {
+/** The inside of the border, or of the filled box, around a text of which `spot` is a part. */
+export function boxAround(surface: Surface, spot: Box): Box | undefined {
   const size = heightOf(spot);
   const x = (spot.left + spot.right) >> 1;
-  const shining = lineYs.filter((y) => Math.abs(y - middleOf(spot)) < size * 0.35);
   const slack = Math.floor(size * SLACK);
   const rowsFrom = (first: number, outwards: number) =>
-    Array.from(
-      { length: Math.ceil(size * MAX_PADDING) + slack },
-      (_, step) => first + step * outwards,
-    ).filter((row) => shining.every((y) => Math.abs(row + 0.5 - y) > 2.5));
+    Array.from({ length: Math.ceil(size * MAX_PADDING) + slack }, (_, step) => first + step * outwards);
   const above = rowsFrom(spot.top - 1 + slack, -1);
   const below = rowsFrom(spot.bottom - slack, 1);
-  for (const [rows, opposite, inwards] of [
-    [above, below, 1],
-    [below, above, -1],
-  ] as const)
-    for (const row of rows) {
-      const [left, right] = endsOfEdge(surface, x, row, inwards, size * MAX_WIDTH);
-      if (right - left < size * MIN_WIDTH) continue;
-      const other = opposite.find((each) => isEdge(surface, left, right, each, -inwards));
-      const box =
-        other &&
-        sidesOf(surface, { left, right, top: Math.min(row, other), bottom: Math.max(row, other) }, size);
-      // A part of the text may have an edge of its own, and a text may go on beyond its first box.
-      const isWhole = box && spot.left > box.left - size && spot.right < box.right + size;
-      if (isWhole) return box;
-    }
+  for (const row of above) {
+    const [left, right] = endsOfEdge(surface, x, row, size * MAX_WIDTH);
+    if (right - left < size * MIN_WIDTH) continue;
+    const bottom = below.find((each) => isLowerEdge(surface, left, right, each));
+    const box = bottom && sidesOf(surface, { left, right, top: row, bottom }, size);
+    // A part of the text may have an edge of its own, and a text may go on beyond its first box.
+    const isWhole = box && spot.left > box.left - size && spot.right < box.right + size;
+    if (isWhole) return box;
+  }
   return undefined;
 }
 
-/** How far the edge at this row goes on to both sides. */
-function endsOfEdge(
-  surface: Surface,
-  x: number,
-  y: number,
-  inwards: number,
-  reach: number,
-): [number, number] {
-  const [outer, inner] = [surface.at(x, y), surface.at(x, y + inwards)];
+/** How far the upper edge at this row goes on to both sides. */
+function endsOfEdge(surface: Surface, x: number, y: number, reach: number): [number, number] {
+  const [outer, inner] = [surface.at(x, y), surface.at(x, y + 1)];
   const lastTo = (direction: number) => {
     let last = 0;
     for (let far = 0; far < reach && far - last <= MAX_GAP; far++) {
-      const [here, beside] = [
-        surface.at(x + far * direction, y),
-        surface.at(x + far * direction, y + inwards),
-      ];
+      const [here, beside] = [surface.at(x + far * direction, y), surface.at(x + far * direction, y + 1)];
       if (contrast(here, beside) <= EDGE_CONTRAST) continue;
       if (contrast(here, outer) <= SHINE || contrast(beside, inner) <= SHINE) last = far;
     }
@@ -68,10 +46,10 @@ function endsOfEdge(
   return [x - lastTo(-1), x + lastTo(1)];
 }
 
-function isEdge(surface: Surface, left: number, right: number, y: number, inwards: number): boolean {
+function isLowerEdge(surface: Surface, left: number, right: number, y: number): boolean {
   let count = 0;
   for (let x = left; x <= right; x++)
-    if (contrast(surface.at(x, y), surface.at(x, y + inwards)) > EDGE_CONTRAST) count++;
+    if (contrast(surface.at(x, y), surface.at(x, y - 1)) > EDGE_CONTRAST) count++;
   return count > (right - left) * 0.75;
 }
 
@@ -91,13 +69,5 @@ function sidesOf(surface: Surface, { left, right, top, bottom }: Box, size: numb
     });
   const [first, last] = [sideNear(left, -1), sideNear(right, 1)];
   if (first === undefined || last === undefined) return undefined;
-  const middle = (first + last) >> 1;
-  const isSoft = (y: number, inwards: number) =>
-    Number(contrast(surface.at(middle, y), surface.at(middle, y + inwards)) > EDGE_CONTRAST);
-  return {
-    left: first + 1,
-    right: last,
-    top: top + 1 + isSoft(top + 1, 1),
-    bottom: bottom - isSoft(bottom - 1, -1),
-  };
+  return { left: first + 1, right: last, top: top + 1, bottom };
 }

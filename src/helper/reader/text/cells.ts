@@ -16,7 +16,6 @@ export const INK_CONTRAST = 40;
 export const STRONG_INK_CONTRAST = 70;
 /** In heights of the text. */
 const MAX_CELL_GAP = 4;
-const MAX_REACH = 45;
 
 /** With the least contrast that counts as ink. */
 type Part = Phrase & { least: number };
@@ -78,11 +77,7 @@ function walk(surface: Surface, band: Band, seed: Part, direction: number): Part
   let [lastInk, lastBlank] = [start, start];
   for (let x = start; x > 0 && x < surface.width; x += direction) {
     const gap = Math.abs(x - lastInk);
-    if (
-      Math.max(gap, Math.abs(x - lastBlank)) > size * MAX_CELL_GAP ||
-      Math.abs(x - start) > size * MAX_REACH
-    )
-      break;
+    if (Math.max(gap, Math.abs(x - lastBlank)) > size * MAX_CELL_GAP) break;
     const column = columnAt(surface, band, x, { ...seed, ...ahead(x), ground });
     if (column === "wall" || gap > size * MAX_GAP) cell = undefined;
     if (column === "wall") ground = groundOf(surface, { ...band, ...ahead(x) });
