@@ -104,6 +104,7 @@ test.each([
   ["size-apart-from-its-amount", { position: -2.75, pnl: 6.7, currency: "PERCENT" }],
   ["name-apart-from-its-amount", { position: 2.5, takeProfit: expect.objectContaining({ value: 163.92 }) }],
   ["dotted-line-of-a-level", { position: 2, stopLoss: expect.objectContaining({ value: -49.8 }) }],
+  ["notification-over-the-axis", { priceAxisReadable: true }],
   ["indicator-below-its-chart", { visiblePriceHigh: expect.closeTo(21_615, -1) }],
   ["coloured-crosshair-on-a-minus", { position: 3, pnl: -231 }, "MNQH7"],
   ["row-pushed-off-its-line", { entryPrice: expect.toBeOneOf([71.23, undefined]) }],

@@ -59,11 +59,12 @@ function isEdge(colours: Int32Array, at: number, width: number): boolean {
   const upper = colours[at - width]!;
   if (colour === before && colour === upper) return false;
   if (contrast(colour, upper) > EDGE_CONTRAST) return true;
-  // A line of the grid runs on above and below, where no letter does.
+  if (contrast(colour, before) <= EDGE_CONTRAST) return false;
+  // A line of the grid or of an axis runs on above or below, where no letter does.
   const goesOnAt = (place: number) =>
     (colours[place] ?? colour) === colour && (colours[place - 1] ?? before) === before;
-  const reach = (MAX_HEIGHT / 2) * width;
-  return contrast(colour, before) > EDGE_CONTRAST && !(goesOnAt(at - reach) && goesOnAt(at + reach));
+  const reach = (MAX_HEIGHT / 4) * width;
+  return ![-reach, reach].some((step) => goesOnAt(at + step) && goesOnAt(at + step * 2));
 }
 
 function rootOf(piece: Piece): Piece {
