@@ -62,6 +62,8 @@ test("a press on a bin deletes the clip it was meant for, or none", async () => 
   await hover("T1");
   await closeTrade("NEW");
   await button("Open the NEW clip").waitFor();
+  // By now all has come to rest that followed from the press on "Rows view".
+  await page.waitForTimeout(600);
   await page.mouse.down();
   await page.mouse.up();
   await hover("T1");

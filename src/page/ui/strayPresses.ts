@@ -44,9 +44,14 @@ export function ignoreStrayPresses(): void {
   });
   // What scrolls, or follows on a key or a press, moves under the pointer for a reason that its user knows.
   const settle = () => {
+    const { x, y } = pointer;
     met = undefined;
     clearTimeout(settling);
-    const look = () => meet(document.elementFromPoint(pointer.x, pointer.y), pointer.x, pointer.y);
+    const look = () => {
+      // A pointer that has gone on has met something else since.
+      if (Math.hypot(pointer.x - x, pointer.y - y) < TREMBLE_PX)
+        meet(document.elementFromPoint(pointer.x, pointer.y), pointer.x, pointer.y);
+    };
     settling = setTimeout(look, SETTLE_MS);
   };
   listen("scroll", settle);
