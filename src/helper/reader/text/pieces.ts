@@ -60,12 +60,22 @@ function isEdge(colours: Int32Array, at: number, width: number): boolean {
   if (colour === before && colour === upper) return false;
   if (contrast(colour, upper) > EDGE_CONTRAST) return true;
   if (contrast(colour, before) <= EDGE_CONTRAST) return false;
-  // A line of the grid or of an axis runs on above or below, where no letter does.
-  const goesOnAt = (place: number) =>
-    (colours[place] ?? colour) === colour && (colours[place - 1] ?? before) === before;
-  const reach = (MAX_HEIGHT / 4) * width;
-  return ![-reach, reach].some((step) => goesOnAt(at + step) && goesOnAt(at + step * 2));
+  // A line of the grid or of an axis runs on where no letter does. It may end under a notification.
+  const reach = (MAX_HEIGHT / 2) * width;
+  const above = at - reach;
+  const below = at + reach;
+  const isAbove = isAlike(colours, at, above);
+  const isBelow = isAlike(colours, at, below);
+  return !(
+    (isAbove && isAlike(colours, at, above - reach) && isAlike(colours, at, above - reach * 2)) ||
+    (isBelow && isAlike(colours, at, below + reach) && isAlike(colours, at, below + reach * 2)) ||
+    ((isAbove || above < 1) && (isBelow || below >= colours.length))
+  );
 }
+
+/** The same two colours stand side by side at both places. */
+const isAlike = (colours: Int32Array, one: number, other: number): boolean =>
+  colours[one] === colours[other] && colours[one - 1] === colours[other - 1];
 
 function rootOf(piece: Piece): Piece {
   let root = piece;
