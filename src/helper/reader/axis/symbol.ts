@@ -2,6 +2,7 @@ import { findFuturesContract } from "#model/futuresContracts.ts";
 import { classifyInstrument } from "#model/instruments.ts";
 import { type Box, contrast, grow, heightOf, type Surface, widthOf } from "../picture/surface.ts";
 import { isTouched, type Phrase, wordsOf } from "../text/phrases.ts";
+import { EDGE_CONTRAST } from "../text/pieces.ts";
 import type { Text, TextReader } from "../text/textReader.ts";
 
 /** Behind an exchange, or the "/" or "@" of a future, and before whatever a broker hangs on to it. */
@@ -109,6 +110,7 @@ export function symbolInLegend(
     .filter(({ left }) => left < place.left + width / 3)
     // A comma may follow.
     .filter((word) => !isTouched(surface, word, word.bottom - Math.ceil(heightOf(word) * 0.35)))
+    .filter((word) => !isBesideCandle(surface, word))
     .filter((word) => !leaders.some((other) => follows(word, other)))
     .sort((a, b) => a.left + a.top * 2 - (b.left + b.top * 2))
     .slice(0, LEGEND_WORDS)
@@ -128,6 +130,22 @@ export function symbolInLegend(
   const known = found.filter(({ text, isNamed }) => isNamed || isKnown(text));
   const [first, ...others] = [charted, known].find(({ length }) => length > 0) ?? found;
   return others.every(({ text }) => text === first?.text) ? first : undefined;
+}
+
+/** A letter may be lost in it. */
+function isBesideCandle(surface: Surface, { left, right, top, bottom, ground }: Phrase): boolean {
+  const size = bottom - top;
+  const rim = Math.ceil(size / 4);
+  const isWall = (x: number) => surface.covered(x, top - rim, bottom + rim, ground, EDGE_CONTRAST) === 1;
+  return [
+    { from: left - 1, direction: -1 },
+    { from: right, direction: 1 },
+  ].some(({ from, direction }) => {
+    const walls = Array.from({ length: size * 2 }, (_, step) => isWall(from + step * direction));
+    const start = walls.indexOf(true);
+    const width = walls.indexOf(false, start) - start;
+    return start >= 0 && start < size && width > 2 && width <= size;
+  });
 }
 
 /** "FDXM0327" is "FDXM 03-27". */

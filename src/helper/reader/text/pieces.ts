@@ -60,7 +60,9 @@ function isEdge(colours: Int32Array, at: number, width: number): boolean {
   if (colour === before && colour === upper) return false;
   if (contrast(colour, upper) > EDGE_CONTRAST) return true;
   if (contrast(colour, before) <= EDGE_CONTRAST) return false;
-  // A line of the grid or of an axis runs on where no letter does. It may end under a notification.
+  // A candle is wider than a line of the grid or of an axis.
+  if (colours[at - 3] !== colours[at + 2]) return true;
+  // Those run on where no letter does. They may end under a notification.
   const reach = (MAX_HEIGHT / 2) * width;
   const above = at - reach;
   const below = at + reach;
