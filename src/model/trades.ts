@@ -1,7 +1,15 @@
 import type { ClipRecord, MergeInfo, MergePart } from "./clip.ts";
 import { roundSeconds } from "./editing/outputTime.ts";
+import { NO_SYMBOL } from "./trade.ts";
 
 /** The trades that clips show. Whoever names a trade, or tells its result, asks here. */
+
+/** The ticker that was read or typed; empty where there is none. */
+export const knownTicker = ({ symbol }: Pick<ClipRecord, "symbol">): string =>
+  symbol === NO_SYMBOL ? "" : symbol.trim();
+
+/** How a trade is called, also without a ticker. */
+export const tickerOf = (trade: Pick<ClipRecord, "symbol">): string => knownTicker(trade) || "Unknown ticker";
 
 export interface ClipTrade
   extends Pick<

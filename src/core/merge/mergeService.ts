@@ -9,6 +9,7 @@ import type { ClipRecord } from "#model/clip.ts";
 import { cameraSecondAt, holesIn } from "#model/editing/cameraClock.ts";
 import { describeLost } from "#model/editing/lostFootage.ts";
 import { MERGE_MAX_PARTS, MERGE_MIN_PARTS, mergeEligibility } from "#model/editing/mergeRules.ts";
+import { tickerOf } from "#model/trades.ts";
 import { type MergePlanInput, placeholderMergedClip, planMergedClip } from "./mergedClip.ts";
 import { attempt, MergeFailure } from "./mergeFailure.ts";
 import type { ClipMergeMedia, MergeCameraPart } from "./mergeMedia.ts";
@@ -134,7 +135,7 @@ export class ClipMergeService {
         throw error instanceof MergeFailure ? error : refuse(describeError(error));
       }
       const eligibility = mergeEligibility(clip);
-      if (!eligibility.ok) throw refuse(`${clip.symbol}: ${eligibility.reason}`);
+      if (!eligibility.ok) throw refuse(`${tickerOf(clip)}: ${eligibility.reason}`);
       return clip;
     });
   }
@@ -156,8 +157,8 @@ export class ClipMergeService {
       cameraParts.push(...(await this.cameraPartsOf(source, warnings)));
       report((sources.length / clips.length) * PREPARED);
     }
-    const losses = sources.flatMap(({ clip: { symbol, lostFootage = [] } }) =>
-      lostFootage.length > 0 ? `${symbol}: ${describeLost(lostFootage)}` : [],
+    const losses = sources.flatMap(({ clip }) =>
+      clip.lostFootage?.length ? `${tickerOf(clip)}: ${describeLost(clip.lostFootage)}` : [],
     );
     warnings.push(...losses);
 
@@ -215,11 +216,11 @@ export class ClipMergeService {
   }
 
   private async prepare(clip: ClipRecord): Promise<MergeSource> {
-    const { symbol } = clip;
-    const prepared = await attempt(this.options.ensurePreview(clip), "prepare", symbol);
+    const name = tickerOf(clip);
+    const prepared = await attempt(this.options.ensurePreview(clip), "prepare", name);
     if (!prepared.rawPath)
-      throw new MergeFailure(`${symbol}: Velmora could not find this clip's footage on disk.`, "prepare");
-    const probe = await attempt(this.options.media.probe(prepared.rawPath), "prepare", symbol);
+      throw new MergeFailure(`${name}: Velmora could not find this clip's footage on disk.`, "prepare");
+    const probe = await attempt(this.options.media.probe(prepared.rawPath), "prepare", name);
     return { clip: prepared, probe };
   }
 
@@ -236,7 +237,7 @@ export class ClipMergeService {
         camera: { offsetSeconds: -cameraSecondAt(clip, start), video, filmed: merge?.filmed },
       }));
     } catch (error) {
-      warnings.push(`${clip.symbol}: its camera recording could not be read (${describeError(error)})`);
+      warnings.push(`${tickerOf(clip)}: its camera recording could not be read (${describeError(error)})`);
       return [{ durationSeconds }];
     }
   }

@@ -22,7 +22,7 @@ import { planOutputSeconds, roundSeconds } from "#model/editing/outputTime.ts";
 import { framedSourceGeometry } from "#model/exporting/exportCanvas.ts";
 import { containedIn, FULL_SOURCE, type Rect, rectsMatch, rectWithin } from "#model/geometry.ts";
 import { layoutIdOf } from "#model/layouts/clipLayout.ts";
-import { resultOf, tradesOf } from "#model/trades.ts";
+import { resultOf, tickerOf, tradesOf } from "#model/trades.ts";
 import { MergeFailure } from "./mergeFailure.ts";
 
 /** The library record of a merged clip: everything its source clips knew, laid out on the joined recording. */
@@ -196,7 +196,7 @@ function unitsOf(clips: readonly ClipRecord[], parts: readonly MergePart[]): Uni
 const speedWarnings = (units: readonly Unit[]): string[] =>
   units
     .filter(({ clip }) => clip.autoEdit?.segments.some(({ speed }) => speed > MAX_AUTOMATIC_SPEED))
-    .map(({ part }) => `${part.symbol}: automatic plan speed capped at ${MAX_AUTOMATIC_SPEED}x`);
+    .map(({ part }) => `${tickerOf(part)}: automatic plan speed capped at ${MAX_AUTOMATIC_SPEED}x`);
 
 /** A stretch of a unit on the merged timeline, held inside the unit; nothing when too little is left of it. */
 function place({ start, duration }: Unit, from: number, to: number): Placed | undefined {

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import type { ClipRecord, MergePart } from "../clip.ts";
+import { NO_SYMBOL } from "../trade.ts";
 import { CAPTION_VARIABLES, captionChangesAt, readCaption, withFactsOf } from "./variables.ts";
 
 const trade = {
@@ -70,6 +71,10 @@ test.each(Object.keys(CAPTION_VARIABLES))("{%s} reads the same until it says tha
     return readCaption(content, merged, from);
   });
   expect(foretold).toEqual(moments.map((at) => readCaption(content, merged, at)));
+});
+
+test("no placeholder stands in a video for a ticker that was not read", () => {
+  expect(readCaption("{symbol} {side}", { ...clip, symbol: NO_SYMBOL }, 0)).toBe("— Long");
 });
 
 test("a caption that moves to a merged clip takes along what does not change", () => {

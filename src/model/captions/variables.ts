@@ -2,7 +2,7 @@ import type { ClipRecord } from "../clip.ts";
 import { roundSeconds } from "../editing/outputTime.ts";
 import { inReadingOrder, setApart } from "../readingOrder.ts";
 import { EM_DASH, formatNumberPlain, formatPnlValue, formatShortTimecode } from "../tradeFigures.ts";
-import type { ClipTrade } from "../trades.ts";
+import { type ClipTrade, knownTicker } from "../trades.ts";
 import {
   entrySeconds,
   momentOf,
@@ -35,7 +35,7 @@ const clockStart = (moment: ShownMoment) => entrySeconds(moment) ?? moment.trade
 
 /** What a caption can say, in braces. The editor's menu, the stage and the export's cues all follow from this table. */
 export const CAPTION_VARIABLES: Readonly<Record<string, CaptionVariable>> = {
-  symbol: { hint: "Symbol", read: ({ symbol }) => symbol.trim() || EM_DASH },
+  symbol: { hint: "Symbol", read: (trade) => knownTicker(trade) || EM_DASH },
   upnl: {
     readAt(moment) {
       const sample = openPnl(moment);

@@ -11,6 +11,7 @@ import type { ClipRecord } from "../clip.ts";
 import { parseCssColor, type RgbaColor, WHITE } from "../colors.ts";
 import { inReadingOrder, setApart } from "../readingOrder.ts";
 import { EM_DASH, formatAmount, formatElapsed, formatQuantity } from "../tradeFigures.ts";
+import { knownTicker } from "../trades.ts";
 import type { LayoutElement } from "./layout.ts";
 
 /** What a layout's readouts and texts say and how they look, in an export and in every preview of one. */
@@ -43,7 +44,7 @@ export function layoutValueAt(
   const { trade } = moment;
   switch (kind) {
     case "symbol":
-      return trade.symbol.trim() || EM_DASH;
+      return knownTicker(trade) || EM_DASH;
     case "side":
       return trade.side.toUpperCase();
     case "quantity":

@@ -1,6 +1,7 @@
 import { Clapperboard, Film } from "lucide-react";
 import { type ReactNode, useState } from "react";
-import { captureTime, tickerOf } from "../logic/clipFacts.ts";
+import { tickerOf } from "#model/trades.ts";
+import { captureTime } from "../logic/clipFacts.ts";
 import { type UploadSource, useAccountStore, useVelmoraStore } from "../store/index.ts";
 import { toast } from "../store/toasts.ts";
 import { Alert, Button, Dialog } from "../ui/index.ts";

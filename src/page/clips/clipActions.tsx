@@ -12,7 +12,7 @@ import {
 } from "lucide-react";
 import type { ReactNode } from "react";
 import { type ClipRecord, hasMedia, remoteClipNeedsDownload } from "#model/clip.ts";
-import { tickerOf } from "../logic/clipFacts.ts";
+import { tickerOf } from "#model/trades.ts";
 import { renderProgressPresentation } from "../logic/renderProgress.ts";
 import { desktop } from "../store/desktop.ts";
 import { awaitsFootage, STILL_RECORDING, useVelmoraStore } from "../store/index.ts";

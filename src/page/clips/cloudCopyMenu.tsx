@@ -3,7 +3,7 @@ import { useState } from "react";
 import { createPortal } from "react-dom";
 import type { CloudSyncState } from "#contract/account/section.ts";
 import type { ClipRecord } from "#model/clip.ts";
-import { tickerOf } from "../logic/clipFacts.ts";
+import { tickerOf } from "#model/trades.ts";
 import { cloudChip } from "../logic/cloudChip.ts";
 import { useAccountStore } from "../store/index.ts";
 import { Button, Dialog, IconButton, Menu, type MenuItem } from "../ui/index.ts";

@@ -2,8 +2,9 @@ import { Check, Cloud, X } from "lucide-react";
 import type { ReactNode } from "react";
 import { type CloudRenderJob, isJobDone, isJobLive, jobErrorText } from "#contract/service/renders.ts";
 import type { ClipRecord } from "#model/clip.ts";
+import { tickerOf } from "#model/trades.ts";
 import { useRunningExport } from "../clips/useRunningExport.ts";
-import { dateAndTime, tickerOf } from "../logic/clipFacts.ts";
+import { dateAndTime } from "../logic/clipFacts.ts";
 import { renderProgressPresentation } from "../logic/renderProgress.ts";
 import { type RenderStage, useVelmoraStore } from "../store/index.ts";
 import { Button, Progress, Tile } from "../ui/index.ts";
@@ -29,7 +30,7 @@ export function WaitingRow({ clip }: { clip: ClipRecord }) {
 }
 
 export function JobRow({ job, onCancel }: { job: CloudRenderJob; onCancel: () => void }) {
-  const symbol = useVelmoraStore((state) => state.boot?.clips.find(({ id }) => id === job.clip_id)?.symbol);
+  const clip = useVelmoraStore((state) => state.boot?.clips.find(({ id }) => id === job.clip_id));
   const { stage, ratio } = useRunningExport(job.clip_id ?? "");
   const live = isJobLive(job);
   const error = jobErrorText(job);
@@ -44,7 +45,7 @@ export function JobRow({ job, onCancel }: { job: CloudRenderJob; onCancel: () =>
   const measured = job.status !== "queued" && !STAGES_WITHOUT_MEASURE.includes(stage);
   return (
     <Row
-      title={symbol ?? "Trade clip"}
+      title={clip ? tickerOf(clip) : "Trade clip"}
       outcome={isJobDone(job) ? "success" : job.status === "failed" ? "error" : undefined}
       destination={job.sync_to_cloud ? "Local + cloud library" : "Save locally"}
       onCancel={live ? onCancel : undefined}

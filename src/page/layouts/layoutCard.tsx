@@ -1,7 +1,7 @@
 import { Copy, Download, Pencil, Star, Trash2 } from "lucide-react";
 import type { ClipRecord } from "#model/clip.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
-import { tickerOf } from "../logic/clipFacts.ts";
+import { tickerOf } from "#model/trades.ts";
 import { layoutSummary } from "../logic/layoutDocument.ts";
 import { LAYOUT_ASPECT_LABELS } from "../logic/layoutTables.ts";
 import { useVelmoraStore } from "../store/index.ts";

@@ -2,7 +2,7 @@ import { ChevronDown, ChevronUp, LayoutTemplate, Monitor, Smartphone, Square, Tr
 import { type KeyboardEvent, type ReactNode, useState } from "react";
 import type { DesktopBootstrap } from "#contract/desktopApi.ts";
 import type { ClipLayout, LayoutAspect } from "#model/layouts/layout.ts";
-import { tickerOf } from "../logic/clipFacts.ts";
+import { tickerOf } from "#model/trades.ts";
 import { localDeviceNoun, useVelmoraStore } from "../store/index.ts";
 import { Button, Dialog, EmptyState, Menu, Page, PillTabs, tabPanelProps } from "../ui/index.ts";
 import { LayoutEditor } from "./designer/layoutEditor.tsx";

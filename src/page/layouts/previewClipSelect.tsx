@@ -1,5 +1,6 @@
 import type { ClipRecord } from "#model/clip.ts";
-import { captureTime, tickerOf } from "../logic/clipFacts.ts";
+import { tickerOf } from "#model/trades.ts";
+import { captureTime } from "../logic/clipFacts.ts";
 import { formatDuration } from "../logic/formats.ts";
 import { useVelmoraStore } from "../store/index.ts";
 import { Field, Select } from "../ui/index.ts";

@@ -7,7 +7,8 @@ import {
   mergeEligibility,
 } from "#model/editing/mergeRules.ts";
 import type { Rect } from "#model/geometry.ts";
-import { clipName, tickerOf } from "../logic/clipFacts.ts";
+import { tickerOf } from "#model/trades.ts";
+import { clipName } from "../logic/clipFacts.ts";
 
 /** The clips picked for a merge, and whether they can be merged. */
 

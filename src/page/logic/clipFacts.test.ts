@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { NO_SYMBOL } from "#model/trade.ts";
 import { devClip } from "../testing/clips.ts";
 import { clipName, clipsSummaryLine, findClips, formatKeptDuration } from "./clipFacts.ts";
 
@@ -9,8 +10,8 @@ test("a merged clip is named after its distinct symbols", () => {
   expect(clipName(merged)).toBe("AAPL + TSLA");
 });
 
-test("a clip whose ticker was not read has a name all the same", () => {
-  expect(clipName(devClip(0, { symbol: "" }))).toBe("Unknown ticker");
+test.each(["", NO_SYMBOL])("a clip whose ticker was not read (%j) has a name all the same", (symbol) => {
+  expect(clipName(devClip(0, { symbol }))).toBe("Unknown ticker");
 });
 
 test.each([

@@ -1,11 +1,8 @@
 import type { ClipRecord, MergeInfo } from "#model/clip.ts";
-import { tradesOf } from "#model/trades.ts";
+import { tickerOf, tradesOf } from "#model/trades.ts";
 import { localTime } from "./formats.ts";
 
 /** What the cards and rows of the library say about a clip. */
-
-/** How a trade is called, also when its ticker could not be read. */
-export const tickerOf = ({ symbol }: Pick<ClipRecord, "symbol">): string => symbol || "Unknown ticker";
 
 /** A clip is named after its trades. */
 export const clipName = (clip: ClipRecord): string => [...new Set(tradesOf(clip).map(tickerOf))].join(" + ");

@@ -2,13 +2,14 @@ import { Upload, X } from "lucide-react";
 import { memo, useState } from "react";
 import type { CloudClipView, CloudSyncState } from "#contract/account/section.ts";
 import type { ClipRecord } from "#model/clip.ts";
+import { tickerOf } from "#model/trades.ts";
 import { useRunningExport } from "../clips/useRunningExport.ts";
 import { captureTime } from "../logic/clipFacts.ts";
 import { formatPnl } from "../logic/formats.ts";
 import { renderProgressPresentation } from "../logic/renderProgress.ts";
 import { useAccountStore, useVelmoraStore } from "../store/index.ts";
 import { Button, type ButtonProps, Card, classes, Dialog, Windowed } from "../ui/index.ts";
-import { clipSymbolLabel, pnlClass, waitingLabel } from "./labels.ts";
+import { pnlClass, waitingLabel } from "./labels.ts";
 
 const NOT_IN_CLOUD: (CloudSyncState | undefined)[] = [undefined, "local_only", "error", "blocked"];
 const ON_ITS_WAY: (CloudSyncState | undefined)[] = ["queued", "uploading", "verifying"];
@@ -42,7 +43,7 @@ export function ReadyToPost() {
         <div className="profile-hint">
           <p>
             {coming
-              ? `${clipSymbolLabel(coming.symbol)} is on its way to the cloud.`
+              ? `${tickerOf(coming)} is on its way to the cloud.`
               : "No synced clips are waiting. Upload a clip to the cloud from the library and it turns up here."}
           </p>
           {newest && syncing && !coming && <UploadNewest clip={newest} />}
@@ -88,8 +89,8 @@ function RawFootageDialog({ clip, onClose }: { clip: ClipRecord; onClose: () => 
       }
     >
       <p className="vl-muted">
-        The cloud has {clipSymbolLabel(clip.symbol)} as it was recorded: everyone would see the whole window,
-        without your edits or crop. To publish it as you edited it, open the clip and post it from there.
+        The cloud has {tickerOf(clip)} as it was recorded: everyone would see the whole window, without your
+        edits or crop. To publish it as you edited it, open the clip and post it from there.
       </p>
     </Dialog>
   );
@@ -124,7 +125,7 @@ const ReadyRow = memo(({ clip, view, syncing, onAsk }: ReadyRowProps) => {
   const button = { size: "small", busy: posting === clip.id } as const;
   return (
     <>
-      <strong className="vl-truncate">{clipSymbolLabel(clip.symbol)}</strong>
+      <strong className="vl-truncate">{tickerOf(clip)}</strong>
       <span className={classes("vl-num", pnlClass(clip.pnl))}>{formatPnl(clip.pnl, clip.pnlUnit)}</span>
       <span className="vl-truncate vl-muted">
         {captureTime(clip)}

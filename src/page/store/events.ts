@@ -1,7 +1,7 @@
 import { type DesktopEvent, exportTopic } from "#contract/desktopApi.ts";
 import { type ClipRecord, cameToBe } from "#model/clip.ts";
 import { mergeEligibility } from "#model/editing/mergeRules.ts";
-import { tickerOf } from "../logic/clipFacts.ts";
+import { tickerOf } from "#model/trades.ts";
 import type { AppFields, ToastRecord } from "./state.ts";
 import { isRemoteClip, withBoot, withClip, withoutKey } from "./stateHelpers.ts";
 import { isUrgent, pushToast } from "./toasts.ts";

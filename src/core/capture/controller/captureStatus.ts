@@ -6,6 +6,7 @@ import type {
 } from "#contract/capture.ts";
 import type { Side } from "#model/clip.ts";
 import type { AppSettings } from "#model/settings.ts";
+import { knownTicker, tickerOf } from "#model/trades.ts";
 import { present } from "../trades/fieldChecks.ts";
 import type { Trade } from "../trades/trade.ts";
 import type { Outcome } from "./footageKeeper.ts";
@@ -114,10 +115,10 @@ function headline({ state, settings, watcher, report, trade, exit }: CaptureFact
   );
 }
 
-const tradeMessage = ({ session: { symbol, direction }, wasResumed }: Trade): string =>
+const tradeMessage = ({ session, wasResumed }: Trade): string =>
   wasResumed
-    ? `${symbol} is still recording after the capture helper restarted`
-    : `${direction === "long" ? "Long" : "Short"} ${symbol} detected`;
+    ? `${tickerOf(session)} is still recording after the capture helper restarted`
+    : `${session.direction === "long" ? "Long" : "Short"} ${tickerOf(session)} detected`;
 
 const confirmingMessage = ({ remainingSeconds: left }: { remainingSeconds?: number }): string =>
   `Confirming the exit before finishing this clip${left === undefined ? "" : ` — ${Math.ceil(left)}s`}`;
@@ -158,8 +159,14 @@ function liveFigures({
 }
 
 function summary(
-  trade: Pick<CaptureOverlayState, "symbol" | "pnl" | "pnlUnit"> & { side: Side; quantity: number },
+  trade: Pick<CaptureOverlayState, "pnl" | "pnlUnit"> & { symbol: string; side: Side; quantity: number },
 ) {
-  const { symbol, side, quantity, pnl, pnlUnit } = trade;
-  return { symbol, side, quantity: side === "short" ? -quantity : quantity, pnl, pnlUnit };
+  const { side, quantity, pnl, pnlUnit } = trade;
+  return {
+    symbol: knownTicker(trade),
+    side,
+    quantity: side === "short" ? -quantity : quantity,
+    pnl,
+    pnlUnit,
+  };
 }

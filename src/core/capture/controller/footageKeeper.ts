@@ -1,6 +1,7 @@
 import { exportTopic } from "#contract/desktopApi.ts";
 import { exists, Lane } from "#core/common/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
+import { tickerOf } from "#model/trades.ts";
 import type { Delivery } from "../trades/footage.ts";
 import { type FootageEvent, type FootageStage, follow } from "../trades/footageCourse.ts";
 import { Trade } from "../trades/trade.ts";
@@ -210,11 +211,11 @@ export class FootageKeeper {
     const title = "Trade recorded";
     if (clip.hasGaps) {
       const news = "was recorded, but the retained footage has a gap. Export it to see what was kept.";
-      this.announcer.notice("warning", title, `${clip.symbol} ${news}`);
+      this.announcer.notice("warning", title, `${tickerOf(clip)} ${news}`);
     } else {
       // An export that begins by itself has news of its own.
       const news = "is ready to export from your library.";
-      this.announcer.notice("success", title, `${clip.symbol} ${news}`, exportTopic(clip.id));
+      this.announcer.notice("success", title, `${tickerOf(clip)} ${news}`, exportTopic(clip.id));
     }
     this.show({ type: "saved", clip });
   }

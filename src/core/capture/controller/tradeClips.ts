@@ -3,6 +3,7 @@ import { clipIdForSession } from "#core/library/index.ts";
 import type { ClipRecord, SegmentRef } from "#model/clip.ts";
 import { buildMediaTimeline } from "#model/editing/mediaTimeline.ts";
 import type { TradeSession } from "#model/trade.ts";
+import { tickerOf } from "#model/trades.ts";
 import { present } from "../trades/fieldChecks.ts";
 import { type Delivery, detectGaps, footageMissingFrom, mergeSegmentRefs } from "../trades/footage.ts";
 import { layOnFootage, planOverFootage } from "../trades/footagePlan.ts";
@@ -224,7 +225,7 @@ export class TradeClips {
       announcer.notice(
         "warning",
         "This clip is saved, but not in a folder of its own",
-        `Velmora could not copy ${clip.symbol}'s footage into its own folder, so it still points at the shared capture cache and could be overwritten by a later recording: ${reason}`,
+        `Velmora could not copy ${tickerOf(clip)}'s footage into its own folder, so it still points at the shared capture cache and could be overwritten by a later recording: ${reason}`,
       );
       return clip;
     }

@@ -2,6 +2,7 @@ import type { ChartObservation, ChartWatcherStatus } from "#contract/capture.ts"
 import { clipIdForSession } from "#core/library/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import type { TradeSession } from "#model/trade.ts";
+import { tickerOf } from "#model/trades.ts";
 import { CLOSE_HOLD_SECONDS } from "../trades/closeGuard.ts";
 import type { ManualLevels } from "../trades/manualLevels.ts";
 import type { ChartPosition } from "../trades/readings.ts";
@@ -164,7 +165,7 @@ export class TradeKeeper {
     } catch (error) {
       const reason = announcer.recordError(error);
       await this.footage.refused(trade, reason).catch(notSaved);
-      announcer.notice("error", "Could not finalize the trade recording", `${session.symbol}: ${reason}`);
+      announcer.notice("error", "Could not finalize the trade recording", `${tickerOf(session)}: ${reason}`);
     }
   }
 

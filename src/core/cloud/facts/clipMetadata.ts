@@ -1,5 +1,6 @@
 import { type ClipRecord, type ProtectiveLevel, playedEdit } from "#model/clip.ts";
 import { classifyInstrument, describeInstrument } from "#model/instruments.ts";
+import { knownTicker } from "#model/trades.ts";
 import { deriveClipEvents } from "./clipEvents.ts";
 import { withoutLocalDetails } from "./localPathGuard.ts";
 import { finiteOrNull, toPnl, toPnlReading, wasReadFromChart } from "./pnlReading.ts";
@@ -25,7 +26,7 @@ function observe(clip: ClipRecord) {
   const { segments, verified, detection } = clip;
   const mediaSeconds = segments.reduce((sum, part) => sum + (finiteOrNull(part.durationSeconds) ?? 0), 0);
   return {
-    symbol: clip.symbol || null,
+    symbol: knownTicker(clip) || null,
     side: clip.side,
     quantity: finiteOrNull(clip.quantity),
     realised_pnl: toPnl(clip),
@@ -50,7 +51,7 @@ function observe(clip: ClipRecord) {
     detection: detection
       ? { source: detection.source, confidence: finiteOrNull(detection.confidence) }
       : null,
-    instrument: clip.symbol ? instrumentOf(clip.symbol) : null,
+    instrument: knownTicker(clip) ? instrumentOf(clip.symbol) : null,
     levels_source: clip.levels?.source ?? null,
   };
 }

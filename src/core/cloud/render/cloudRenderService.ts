@@ -5,6 +5,7 @@ import { type CloudRenderJob, isJobDone, type RenderList } from "#contract/servi
 import { isPassing, SITE_HOST } from "#core/account/index.ts";
 import { describeError, type Sleep, systemSleep } from "#core/common/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
+import { tickerOf } from "#model/trades.ts";
 import type { CloudAccount } from "../cloudAccount.ts";
 import { toCreateClipRequest } from "../facts/clipRequests.ts";
 import {
@@ -347,7 +348,7 @@ export class CloudRenderService {
     this.options.hooks.notice({
       level: "info",
       title: "The cloud export had already finished",
-      message: `${clip.symbol} is in your cloud library. You can delete it there from your dashboard at ${SITE_HOST}.`,
+      message: `${tickerOf(clip)} is in your cloud library. You can delete it there from your dashboard at ${SITE_HOST}.`,
     });
   }
 
@@ -358,11 +359,11 @@ export class CloudRenderService {
   }
 }
 
-const stepNotice = ({ id, symbol }: ClipRecord, title: string, sentence: string): DesktopNotice => ({
+const stepNotice = (clip: ClipRecord, title: string, sentence: string): DesktopNotice => ({
   level: "info",
   title,
-  message: `${symbol} · ${sentence}`,
-  topic: exportTopic(id),
+  message: `${tickerOf(clip)} · ${sentence}`,
+  topic: exportTopic(clip.id),
 });
 
 function assertReplayMetadata({ jobId, syncToCloud, libraryMetadata }: CloudRenderJobEntry): void {

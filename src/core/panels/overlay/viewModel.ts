@@ -3,6 +3,7 @@ import type { OverlayGroup, OverlayLevels, OverlayViewModel, TypedLevels } from 
 import { POSITION_OFF_SCREEN_MESSAGE } from "#core/capture/index.ts";
 import { parseTime } from "#core/common/index.ts";
 import type { ClipRecord, PnlUnit, ProtectiveLevel, Side, StoredInstrument } from "#model/clip.ts";
+import { knownTicker } from "#model/trades.ts";
 import { formatDuration, formatPnl, formatQuantity } from "./amounts.ts";
 
 /** What the status pill shows of a capture session. */
@@ -56,7 +57,7 @@ export interface OverlayState extends Partial<CaptureStatus> {
 
 export const clipStateFromRecord = (clip: ClipRecord): OverlayClipState => ({
   id: clip.id,
-  symbol: clip.symbol,
+  symbol: knownTicker(clip),
   side: clip.side,
   status: clip.status,
   durationSeconds: clip.durationSeconds,
@@ -113,7 +114,7 @@ function describeSession(state: OverlayState, now: number): OverlayViewModel {
   if (confirmed)
     return look({
       state: "in-trade",
-      title: trade?.symbol ?? "In trade",
+      title: trade?.symbol || "In trade",
       ...(trade?.symbol && { fullTitle: `In trade · ${trade.symbol}` }),
       detail: watcher?.lastObservation?.positionOffScreen
         ? POSITION_OFF_SCREEN_MESSAGE

@@ -14,6 +14,7 @@ import { cloudExportName } from "#model/exporting/exportName.ts";
 import { normalizeExportSettings } from "#model/exporting/exportSettings.ts";
 import { layoutOfClip } from "#model/layouts/clipLayout.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
+import { tickerOf } from "#model/trades.ts";
 import { uploadExport } from "./automaticUploads.ts";
 import type { ClipMedia } from "./clipMedia.ts";
 import type { CloudExport, CloudExports } from "./cloud/cloudExports.ts";
@@ -120,7 +121,7 @@ export class ClipExporter {
       this.events.notify({
         level: "error",
         title: "Automatic export failed",
-        message: `${clip.symbol}: ${describeError(error)}`,
+        message: `${tickerOf(clip)}: ${describeError(error)}`,
       });
     }
   }

@@ -1,6 +1,7 @@
 import { join } from "node:path";
 import { describeError, exists } from "#core/common/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
+import { tickerOf } from "#model/trades.ts";
 import { ClipWork } from "./clipWork.ts";
 import type { PageEvents } from "./pageEvents.ts";
 import type { Services } from "./services.ts";
@@ -42,7 +43,7 @@ export class ClipMedia {
       }));
       this.events.notify({
         level: settled.vault?.warnings ? "warning" : "info",
-        title: `${settled.symbol} now has a folder of its own`,
+        title: `${tickerOf(settled)} now has a folder of its own`,
         message: report,
       });
       return settled;
@@ -51,7 +52,7 @@ export class ClipMedia {
       this.events.notify({
         level: "warning",
         title: "This clip is still in the shared capture cache",
-        message: `Velmora could not copy ${clip.symbol}'s footage into a folder of its own, so a later recording could still overwrite it: ${describeError(error)}`,
+        message: `Velmora could not copy ${tickerOf(clip)}'s footage into a folder of its own, so a later recording could still overwrite it: ${describeError(error)}`,
       });
       return clips.current(clip.id);
     }

@@ -4,16 +4,17 @@ import { type DesktopNotice, exportTopic } from "#contract/desktopApi.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { describeLost } from "#model/editing/lostFootage.ts";
 import { assessRenderRequirements } from "#model/exporting/renderRequirements.ts";
+import { tickerOf } from "#model/trades.ts";
 import type { ExportResult } from "./exportResult.ts";
 
 /** What the user is told of an export. */
 
 const MIB = 1024 * 1024;
 
-export function localRenderingNotice(platform: string, { id, symbol }: ClipRecord): DesktopNotice {
+export function localRenderingNotice(platform: string, clip: ClipRecord): DesktopNotice {
   const { status, reasons } = assessRenderRequirements(platform, cpus().length, totalmem());
-  const working = `${symbol} is being processed locally.`;
-  const notice = { level: "info", topic: exportTopic(id) } as const;
+  const working = `${tickerOf(clip)} is being processed locally.`;
+  const notice = { level: "info", topic: exportTopic(clip.id) } as const;
   return status === "ready"
     ? { ...notice, title: "Rendering on this PC", message: `${working} You can keep using Velmora.` }
     : {
@@ -32,7 +33,7 @@ export function exportedNotices(
   { lostFootage, warnings, outputPath }: ExportResult,
   fromCloud: { synced: boolean } | undefined,
 ): DesktopNotice[] {
-  const { id, symbol } = completed;
+  const { id } = completed;
   const notices: DesktopNotice[] = [];
   if (lostFootage?.length)
     notices.push({ level: "warning", title: "Some footage is missing", message: describeLost(lostFootage) });
@@ -48,7 +49,7 @@ export function exportedNotices(
   notices.push({
     level: "success",
     title: fromCloud ? "Cloud video saved" : "Clip saved",
-    message: `${symbol} saved ${place}${describeFile(completed)}.`,
+    message: `${tickerOf(completed)} saved ${place}${describeFile(completed)}.`,
     clipId: id,
     topic: exportTopic(id),
   });

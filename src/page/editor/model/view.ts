@@ -9,7 +9,7 @@ import {
 } from "#model/editing/outputTime.ts";
 import { remember } from "#model/remember.ts";
 import { EM_DASH, formatElapsed, formatShortTimecode } from "#model/tradeFigures.ts";
-import { tradeAt, tradesOf } from "#model/trades.ts";
+import { tickerOf, tradeAt, tradesOf } from "#model/trades.ts";
 import type { EditorState, ElementRange } from "./document.ts";
 import {
   coveredSourceSeconds,
@@ -147,7 +147,7 @@ export function momentOf(clip: ClipRecord, { label, offsetSeconds }: ClipMarker)
   const number = tradesOf(clip).findIndex(({ id }) => id === trade.id) + 1;
   const name = label.replace(LEADING_TICKER, "");
   return clip.merge
-    ? { name: `#${number} ${name}`, fullName: `Trade ${number}, ${trade.symbol}: ${name}` }
+    ? { name: `#${number} ${name}`, fullName: `Trade ${number}, ${tickerOf(trade)}: ${name}` }
     : { name, fullName: label };
 }
 

@@ -1,6 +1,6 @@
 import { createStore } from "zustand";
 import { type ClipRecord, hasMedia } from "#model/clip.ts";
-import { tickerOf } from "../../logic/clipFacts.ts";
+import { tickerOf } from "#model/trades.ts";
 import { canRedo, canUndo, createHistory, type HistoryAction } from "../../logic/history.ts";
 import { useVelmoraStore } from "../../store/index.ts";
 import { toast } from "../../store/toasts.ts";

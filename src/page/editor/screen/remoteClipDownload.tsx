@@ -1,6 +1,6 @@
 import { ArrowLeft, CloudDownload, RefreshCw } from "lucide-react";
 import type { ClipRecord } from "#model/clip.ts";
-import { tickerOf } from "../../logic/clipFacts.ts";
+import { tickerOf } from "#model/trades.ts";
 import { remoteClipDownloadPresentation, useVelmoraStore } from "../../store/index.ts";
 import { Button, Progress } from "../../ui/index.ts";
 

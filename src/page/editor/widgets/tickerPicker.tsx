@@ -2,6 +2,7 @@ import { Check, Pencil, TriangleAlert } from "lucide-react";
 import { type KeyboardEvent, useEffect, useRef, useState } from "react";
 import type { ClipRecord } from "#model/clip.ts";
 import { EM_DASH } from "#model/tradeFigures.ts";
+import { knownTicker } from "#model/trades.ts";
 import { errorMessage, useVelmoraStore } from "../../store/index.ts";
 import { Badge, Button, classes, Input, PillTabs, Popover, Spinner, tabPanelProps } from "../../ui/index.ts";
 import {
@@ -35,6 +36,7 @@ const CLOUD_HINTS = {
 
 /** The clip's ticker as a button that opens the catalogue: the chart's reading can be wrong or missing. */
 export function ClipTickerPicker({ clip }: { clip: ClipRecord }) {
+  const symbol = knownTicker(clip);
   const [query, setQuery] = useState("");
   const [hint, setHint] = useState<{ text: string; warns: boolean }>();
   useEffect(() => {
@@ -60,17 +62,17 @@ export function ClipTickerPicker({ clip }: { clip: ClipRecord }) {
             onClick={() => setHint(undefined)}
           >
             <span className="vl-visually-hidden">
-              {clip.symbol ? `Change ticker (currently ${clip.symbol})` : "Set the ticker for this clip"}
+              {symbol ? `Change ticker (currently ${symbol})` : "Set the ticker for this clip"}
             </span>
             <span className="vl-truncate" aria-hidden>
-              {clip.symbol || EM_DASH}
+              {symbol || EM_DASH}
             </span>
             <Pencil />
           </Button>
         )}
       >
         {(close) => (
-          <TickerPanel symbol={clip.symbol} query={query} onQuery={setQuery} apply={apply} close={close} />
+          <TickerPanel symbol={symbol} query={query} onQuery={setQuery} apply={apply} close={close} />
         )}
       </Popover>
       {hint && (

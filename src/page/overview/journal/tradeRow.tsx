@@ -1,5 +1,6 @@
 import { ArrowDownRight, ArrowUpRight, ChevronRight } from "lucide-react";
-import { dateAndTime, tickerOf } from "../../logic/clipFacts.ts";
+import { tickerOf } from "#model/trades.ts";
+import { dateAndTime } from "../../logic/clipFacts.ts";
 import { formatPnl, localTime } from "../../logic/formats.ts";
 import { useVelmoraStore } from "../../store/index.ts";
 import type { JournalTrade } from "./journal.ts";

@@ -11,6 +11,7 @@ import type { AccountGraph } from "#core/online/index.ts";
 import { groupSegmentsByInitialization, segmentGroupsAreContiguous } from "#core/render/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { sanitiseLayout } from "#model/layouts/sanitiseLayout.ts";
+import { tickerOf } from "#model/trades.ts";
 import { uploadExport } from "../automaticUploads.ts";
 import type { ClipMedia } from "../clipMedia.ts";
 import { clipFolderOf } from "../cloudClips.ts";
@@ -102,13 +103,14 @@ export class CloudExports {
   }
 
   private async recovered(entry: CloudRenderJobEntry, job: CloudRenderJob): Promise<void> {
-    const { id: clipId, symbol } = entry.clip;
+    const { id: clipId } = entry.clip;
+    const name = tickerOf(entry.clip);
     if (!this.services.store.getClip(clipId)) return;
     if (!this.isLatestExport(entry.clip))
       return this.events.notify({
         level: "info",
         title: "Earlier cloud export downloaded",
-        message: `${symbol} has a newer export. The earlier video was saved as a separate file in its exports folder.`,
+        message: `${name} has a newer export. The earlier video was saved as a separate file in its exports folder.`,
         clipId,
       });
     const completedAt = job.completed_at || new Date().toISOString();
@@ -117,7 +119,7 @@ export class CloudExports {
     this.events.notify({
       level: "success",
       title: "Cloud video saved",
-      message: `${symbol} is ready locally${synced ? " and in your cloud library" : ""}.`,
+      message: `${name} is ready locally${synced ? " and in your cloud library" : ""}.`,
       clipId,
     });
   }

@@ -4,6 +4,7 @@ import { SITE_HOST } from "#core/account/index.ts";
 import type { CloudRenderService } from "#core/cloud/index.ts";
 import { describeError } from "#core/common/index.ts";
 import { revealTargetFor } from "#core/library/index.ts";
+import { tickerOf } from "#model/trades.ts";
 import type { Handlers } from "../answering.ts";
 import type { ClipWork } from "../clipWork.ts";
 import type { PageEvents } from "../pageEvents.ts";
@@ -68,7 +69,7 @@ export function libraryRequests(
       );
     const inCloud = isDownload || cloud?.isInCloud(id);
     const { posted, to_be_taken_down: leavesByItself } = cloud?.view(id) ?? {};
-    const notice = deletionNotice(clip.symbol, { inTrash, inCloud, posted: posted && !leavesByItself });
+    const notice = deletionNotice(tickerOf(clip), { inTrash, inCloud, posted: posted && !leavesByItself });
     if (notice) events.notify(notice);
     return true;
   }
@@ -79,7 +80,7 @@ export function libraryRequests(
  * cloud, or the public eye.
  */
 function deletionNotice(
-  symbol: string,
+  name: string,
   { inTrash, inCloud, posted }: { inTrash?: boolean; inCloud?: boolean; posted?: boolean },
 ): DesktopNotice | undefined {
   const wayBack = inTrash ? " Put its folder back from this computer's trash, and the clip returns." : "";
@@ -87,20 +88,20 @@ function deletionNotice(
     return {
       level: "warning",
       title: "Deleted here, but still posted",
-      message: `${symbol} stays on your public page and in your cloud library. Open Profile to take it down.${wayBack}`,
+      message: `${name} stays on your public page and in your cloud library. Open Profile to take it down.${wayBack}`,
     };
   if (inCloud)
     return {
       level: "info",
       title: "Deleted from this computer only",
-      message: `${symbol} stays in your cloud library. You can delete it there from your dashboard at ${SITE_HOST}.${wayBack}`,
+      message: `${name} stays in your cloud library. You can delete it there from your dashboard at ${SITE_HOST}.${wayBack}`,
       topic: DELETION_TOPIC,
     };
   if (!wayBack) return undefined;
   return {
     level: "info",
     title: "Moved to the trash",
-    message: `${symbol} was deleted.${wayBack}`,
+    message: `${name} was deleted.${wayBack}`,
     topic: DELETION_TOPIC,
   };
 }

@@ -11,7 +11,8 @@ import {
 } from "lucide-react";
 import { hasMedia } from "#model/clip.ts";
 import { EM_DASH } from "#model/tradeFigures.ts";
-import { mergeLabel, tickerOf } from "../../../logic/clipFacts.ts";
+import { tickerOf } from "#model/trades.ts";
+import { mergeLabel } from "../../../logic/clipFacts.ts";
 import { cloudChip } from "../../../logic/cloudChip.ts";
 import { formatPnl } from "../../../logic/formats.ts";
 import { renderProgressPresentation } from "../../../logic/renderProgress.ts";

@@ -3,7 +3,7 @@ import { useEffect, useRef, useState } from "react";
 import type { ClipPostStatusView } from "#contract/account/profile.ts";
 import { layoutIdOf } from "#model/layouts/clipLayout.ts";
 import { EM_DASH } from "#model/tradeFigures.ts";
-import { tickerOf } from "../../../logic/clipFacts.ts";
+import { tickerOf } from "#model/trades.ts";
 import {
   editorPostState,
   type PostPhase,

@@ -1,6 +1,6 @@
 import type { ClipRecord, PnlUnit } from "#model/clip.ts";
 import { EM_DASH } from "#model/tradeFigures.ts";
-import { type ClipTrade, tradesOf } from "#model/trades.ts";
+import { type ClipTrade, knownTicker, tradesOf } from "#model/trades.ts";
 import { formatPnl, localTime } from "../../../logic/formats.ts";
 import { formatTimecode } from "../../model/view.ts";
 
@@ -28,7 +28,7 @@ export function tradeFacts(clip: ClipRecord): Record<string, string | number> {
   );
   const camera = clip.webcamHasAudio ? "Recorded, with audio" : "Recorded";
   return {
-    symbol: ofEach(({ symbol }) => symbol || EM_DASH),
+    symbol: ofEach((trade) => knownTicker(trade) || EM_DASH),
     side: ofEach(({ side }) => (side === "long" ? "Long" : "Short")),
     quantity: ofEach(({ quantity }) => String(quantity)),
     "realised P&L": amount(clip.pnl, clip.pnlUnit),
