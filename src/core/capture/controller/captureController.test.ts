@@ -1038,7 +1038,9 @@ describe("an interrupted recording", () => {
   test("resumes with the settings that the user has changed since", async () => {
     const rig = createRig();
     await rig.controller.start({ ...SOURCE, settings: { postRollSeconds: 9 } });
-    rig.controller.setSettings(await rig.store.updateSettings({ postRollSeconds: 3 }));
+    const changed = await rig.store.updateSettings({ postRollSeconds: 3 });
+    rig.controller.setSettings(changed);
+    expect(rig.events, "the page is told").toContainEqual({ type: "settings-changed", payload: changed });
     rig.helper.die();
     rig.helper.comeBack();
     await eventually(() => expect(rig.controller.getStatus().phase).toBe("buffering"));

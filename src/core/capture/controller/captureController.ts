@@ -142,6 +142,7 @@ export class CaptureController extends EventEmitter<CaptureControllerEvents> {
   setSettings(settings: AppSettings): void {
     this.settings.current = settings;
     this.camera.followSettings(settings);
+    this.announcer.publish({ type: "settings-changed", payload: settings });
     this.tellState();
   }
 

@@ -15,6 +15,7 @@ import {
 } from "#core/panels/index.ts";
 import type { Shell } from "#desktop/shell.ts";
 import type { Rect } from "#model/geometry.ts";
+import { changeSettings } from "../changeSettings.ts";
 
 const ACTIVATE_TIMEOUT_MS = 5000;
 const STILL_WIDTH = 1920;
@@ -159,7 +160,7 @@ export class CapturePanels {
 
   /** What the pill then says about its levels: null clears the notice, nothing keeps it. */
   private async answerIntent(intent: OverlayIntent): Promise<string | null | undefined> {
-    const { controller, store, showMainWindow } = this.services;
+    const { controller, showMainWindow } = this.services;
     switch (intent.type) {
       case "stop":
         await controller.stop();
@@ -168,10 +169,10 @@ export class CapturePanels {
         showMainWindow();
         return;
       case "set-pre-roll":
-        controller.setSettings(await store.updateSettings({ preRollSeconds: intent.seconds }));
+        await changeSettings(this.services, { preRollSeconds: intent.seconds });
         return;
       case "set-post-roll":
-        controller.setSettings(await store.updateSettings({ postRollSeconds: intent.seconds }));
+        await changeSettings(this.services, { postRollSeconds: intent.seconds });
         return;
       case "open-clip":
         await this.openClip(intent.clipId);

@@ -12,6 +12,7 @@ import { groupSegmentsByInitialization, segmentGroupsAreContiguous } from "#core
 import type { ClipRecord } from "#model/clip.ts";
 import { sanitiseLayout } from "#model/layouts/sanitiseLayout.ts";
 import { tickerOf } from "#model/trades.ts";
+import { changeSettings } from "../../changeSettings.ts";
 import { uploadExport } from "../automaticUploads.ts";
 import type { ClipMedia } from "../clipMedia.ts";
 import { clipFolderOf } from "../cloudClips.ts";
@@ -77,11 +78,8 @@ export class CloudExports {
       },
       notice: (notice) => events.notify(notice),
       async setting(cloudRenderingEnabled) {
-        if (store.getSettings().cloudRenderingEnabled === cloudRenderingEnabled) return;
-        events.send({
-          type: "settings-changed",
-          payload: await store.updateSettings({ cloudRenderingEnabled }),
-        });
+        if (store.getSettings().cloudRenderingEnabled !== cloudRenderingEnabled)
+          await changeSettings(services, { cloudRenderingEnabled });
       },
       resumed: async ({ clip }) => {
         if (this.isLatestExport(clip) && clips.current(clip.id).status !== "rendering")

@@ -2,6 +2,7 @@ import { type DesktopBootstrap, IPC } from "#contract/desktopApi.ts";
 import type { CloudRenderService } from "#core/cloud/index.ts";
 import { buildAccountBootstrapSection } from "#core/online/index.ts";
 import { assertSafeExportDirectory } from "#core/render/index.ts";
+import { changeSettings } from "../../changeSettings.ts";
 import type { Handlers } from "../answering.ts";
 import { mayUse } from "../cloudClips.ts";
 import type { PageEvents } from "../pageEvents.ts";
@@ -77,12 +78,8 @@ export function applicationRequests(
           }
         : patch;
       try {
-        return await store.updateSettings(checked);
+        return await changeSettings(services, checked);
       } finally {
-        // What could not be written holds all the same, so the page must not go on showing the old value.
-        const settings = store.getSettings();
-        controller.setSettings(settings);
-        events.send({ type: "settings-changed", payload: settings });
         if (patch.launchAtLogin !== undefined) shell.setLoginItem(patch.launchAtLogin);
       }
     },

@@ -1,16 +1,14 @@
+import { describeError } from "#core/common/index.ts";
+import { changeSettings } from "../../changeSettings.ts";
 import type { Handlers } from "../answering.ts";
 import type { Services } from "../services.ts";
 
 const DEFAULT_THUMBNAIL_WIDTH = 480;
 
 /** Sessions, what they record and the region they frame. */
-export function captureRequests({
-  shell,
-  mainWindow,
-  store,
-  controller,
-  panels,
-}: Services): Handlers<
+export function captureRequests(
+  services: Services,
+): Handlers<
   | "listCaptureSources"
   | "captureSourceThumbnail"
   | "pickCaptureRegion"
@@ -18,6 +16,7 @@ export function captureRequests({
   | "stopCapture"
   | "stopTradeRecording"
 > {
+  const { shell, mainWindow, controller, panels } = services;
   const windows = shell.info.platform === "win32";
 
   return {
@@ -37,8 +36,11 @@ export function captureRequests({
       const { status, region, reason } = await mainWindow.hiddenDuring(() =>
         panels.pickRegion(source, { initial, focusOutcome }),
       );
+      // It frames this session also where it cannot be stored.
       if (status === "confirmed" && region)
-        controller.setSettings(await store.updateSettings({ captureRegion: region }));
+        await changeSettings(services, { captureRegion: region }).catch((error) =>
+          console.warn(describeError(error)),
+        );
       return { status, region, reason };
     },
 

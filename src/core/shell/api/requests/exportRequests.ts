@@ -8,6 +8,7 @@ import {
   normalizeExportSettings,
   qualityProfile,
 } from "#model/exporting/exportSettings.ts";
+import { changeSettings } from "../../changeSettings.ts";
 import type { Handlers } from "../answering.ts";
 import { assertHasFootage, type ClipExporter } from "../clipExporter.ts";
 import { planExport } from "../exportPlan.ts";
@@ -18,7 +19,7 @@ export function exportRequests(
   services: Services,
   exporter: ClipExporter,
 ): Handlers<"previewExportPlan" | "renderClip" | "renderClipWithLayout"> {
-  const { store, clips, layouts, controller, renderer } = services;
+  const { store, clips, layouts, renderer } = services;
 
   if (store.getLoadReport().interruptedRenderCount) void exporter.clearInterrupted();
 
@@ -27,8 +28,7 @@ export function exportRequests(
     const choices = intoClipFolder(patch);
     const exportSettings = lastingExportChoices(store.getClip(id) ?? {}, choices);
     // They hold until the application ends also where they cannot be stored, which must not stop the export.
-    await store.updateSettings({ exportSettings }).catch((error) => console.warn(describeError(error)));
-    controller.setSettings(store.getSettings());
+    await changeSettings(services, { exportSettings }).catch((error) => console.warn(describeError(error)));
     return choices;
   }
 
