@@ -8,7 +8,6 @@ import { present } from "../trades/fieldChecks.ts";
 import type { Announcer } from "./announcer.ts";
 import type { CaptureLibrary } from "./collaborators.ts";
 
-const ENTRY_SEEN_SECONDS = 15;
 const NO_CAMERA = "Recording without your camera";
 
 /** Runs the camera beside a capture session, which never depends on it. */
@@ -69,9 +68,8 @@ export class CameraSession {
     if (isRecording !== wasRecording || (isRecording && state.audio !== told.audio)) this.tell(state);
   }
 
-  /** Entries are seen late, and a clip begins before them. */
-  renew(isFlat: () => boolean, preRollSeconds: number): void {
-    this.camera?.renew(isFlat, (preRollSeconds + ENTRY_SEEN_SECONDS) * 1000);
+  renew(isFlat: () => boolean, reachBackSeconds: number): void {
+    this.camera?.renew(isFlat, reachBackSeconds * 1000);
   }
 
   /** The recording of these moments, this session's or an interrupted run's, once its file holds them all. */

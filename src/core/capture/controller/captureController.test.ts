@@ -660,6 +660,14 @@ describe("a session", () => {
     expect(rig.notices.at(-1)!.title).toBe("Recording your camera again");
   });
 
+  test("keeps enough for the pre-roll, however short a buffer was chosen", async () => {
+    const rig = createRig();
+    const settings = { recordMode: "rolling", bufferSeconds: 60, preRollSeconds: 120 } as const;
+    rig.controller.setSettings(await rig.store.updateSettings(settings));
+    await rig.controller.start(SOURCE);
+    expect(rig.commands("startCapture")).toMatchObject([{ bufferSeconds: 135 }]);
+  });
+
   test("looks at the chart only while auto mode is on", async () => {
     const rig = await startedRig();
     expect(await rig.controller.setAutoMode(false)).toMatchObject({

@@ -255,7 +255,7 @@ export class CaptureController extends EventEmitter<CaptureControllerEvents> {
         session.report = readHelperReport(session.report, result);
         if (session.report.stalled) trades.noteTrouble(session.report.message);
         this.camera.tellChanges();
-        this.camera.renew(() => !this.footage.isBusy, this.settings.framing.preRollSeconds);
+        this.camera.renew(() => !this.footage.isBusy, this.settings.reachBackSeconds);
     }
   }
 

@@ -50,7 +50,7 @@ export class NativeSession {
       outputDirectory: this.cacheFolder,
       clipFiles: this.clipFiles(),
       recordMode,
-      bufferSeconds,
+      bufferSeconds: Math.max(bufferSeconds, this.settings.reachBackSeconds),
       segmentSeconds,
       fps,
       now,

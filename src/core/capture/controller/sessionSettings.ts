@@ -1,9 +1,10 @@
+import { isWholeFrame } from "#model/exporting/exportCanvas.ts";
 import type { Rect } from "#model/geometry.ts";
 import type { AppSettings } from "#model/settings.ts";
 import type { Framing } from "../trades/tradeClip.ts";
 import type { CaptureLibrary } from "./collaborators.ts";
 
-const WHOLE_SOURCE_TOLERANCE = 0.001;
+const ENTRY_SEEN_SECONDS = 15;
 
 /** The settings and the region that the running session works with. */
 export class SessionSettings {
@@ -23,8 +24,13 @@ export class SessionSettings {
       preRollSeconds: recordMode === "on-trade" ? 0 : preRollSeconds,
       postRollSeconds,
       template: defaultTemplate,
-      region: region && !isWholeSource(region) ? region : undefined,
+      region: region && !isWholeFrame(region) ? region : undefined,
     };
+  }
+
+  /** How far back a clip may begin: entries are seen late, and its pre-roll lies before them. */
+  get reachBackSeconds(): number {
+    return this.framing.preRollSeconds + ENTRY_SEEN_SECONDS;
   }
 
   apply(patch: Partial<AppSettings> | undefined): void {
@@ -37,6 +43,3 @@ export class SessionSettings {
     this.current = await this.library.updateSettings(patch);
   }
 }
-
-const isWholeSource = ({ x, y, width, height }: Rect): boolean =>
-  [x, y, width - 1, height - 1].every((offset) => Math.abs(offset) <= WHOLE_SOURCE_TOLERANCE);
