@@ -22,3 +22,11 @@ export class RenderFailure extends Error {
     super(message);
   }
 }
+
+/** Nothing of a clip's recording can be played. */
+export const damagedRecording = (detail: string): RenderFailure =>
+  new RenderFailure(
+    "verify",
+    "This clip's recording is damaged and cannot be played. If you have a copy of its folder, put that back and try again.",
+    detail,
+  );

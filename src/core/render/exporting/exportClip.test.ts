@@ -168,14 +168,20 @@ describe("a failed export leaves nothing behind and the old file as it was", () 
     expect(await readdir(at("failed"))).toEqual([]);
   });
 
-  test("when nothing of the footage is left", async () => {
-    const lost = at("lost.m4s");
-    const clip = testClip([{ ...footage[1]!, path: lost }], [played(0, 2)]);
+  test.each([
+    ["its footage is gone", "lost.m4s", "segments", "Segment file does not exist: "],
+    ["its footage is damaged", "damaged.m4s", "segments", "This clip's recording is damaged"],
+    ["its joined recording is damaged", "damaged.mp4", "rawPath", "This clip's recording is damaged"],
+  ])("when %s", async (_, name, kind, sentence) => {
+    if (name !== "lost.m4s") await writeFile(at(name), "noise");
+    const clip = testClip(
+      kind === "segments" ? [{ ...footage[1]!, path: at(name) }] : [],
+      [played(0, 2)],
+      kind === "rawPath" ? { rawPath: at(name) } : {},
+    );
     const output = at("kept.mp4");
     await writeFile(output, "an earlier export");
-    await expect(service().renderClip(clip, "clean", output)).rejects.toThrow(
-      `Segment file does not exist: ${lost}`,
-    );
+    await expect(service().renderClip(clip, "clean", output)).rejects.toThrow(sentence);
     expect(await readFile(output, "utf8")).toBe("an earlier export");
   });
 });

@@ -2,7 +2,7 @@ import { open } from "node:fs/promises";
 import { describeError, isNodeError } from "#core/common/index.ts";
 import type { SegmentRef } from "#model/clip.ts";
 import type { SourceRange } from "../playing/pieces.ts";
-import { RenderFailure } from "../renderFailure.ts";
+import { damagedRecording, RenderFailure } from "../renderFailure.ts";
 import { type RecordedTrack, readTrack, wholeFragments } from "./mp4Fragments.ts";
 import { fragmentSeconds, type RecordingGroup, splitAtHoles } from "./recordingGroups.ts";
 
@@ -92,7 +92,7 @@ class FootageReader {
     const { fragments, beginsWell, endsWell, isWhole } = wholeFragments(file, track);
     const [first, last] = [fragments[0], fragments.at(-1)];
     if (isWhole && first) return [{ path, start: 0, end: seconds }];
-    if (!first || !last || !(beginsWell || endsWell)) return this.fail(`Segment file is damaged: ${path}`);
+    if (!first || !last || !(beginsWell || endsWell)) return this.fail(damagedRecording(path));
     const began = beginsWell ? first.start : last.end - seconds;
     return fragments.map(({ from, to, start, end }, index) => {
       const next = fragments[index + 1];
@@ -106,7 +106,7 @@ class FootageReader {
       this.tracks.get(path) ??
       this.read(path).then((file) => {
         const found = file && readTrack(file);
-        if (file && !found) this.fail(`Segment file is damaged: ${path}`);
+        if (file && !found) this.fail(damagedRecording(path));
         return found;
       });
     this.tracks.set(path, track);
@@ -119,17 +119,16 @@ class FootageReader {
       this.sizes.set(path, file.length);
       return file;
     } catch (error) {
-      this.fail(
-        isNodeError(error, "ENOENT")
-          ? `Segment file does not exist: ${path}`
-          : `Segment file could not be read: ${path} (${describeError(error)})`,
-      );
+      const reason = isNodeError(error, "ENOENT")
+        ? `Segment file does not exist: ${path}`
+        : `Segment file could not be read: ${path} (${describeError(error)})`;
+      this.fail(new RenderFailure("validate", reason));
       return undefined;
     }
   }
 
-  private fail(message: string): [] {
-    this.failure ??= new RenderFailure("validate", message);
+  private fail(failure: RenderFailure): [] {
+    this.failure ??= failure;
     return [];
   }
 }
