@@ -7,7 +7,7 @@ import {
   symlinkSync,
   writeFileSync,
 } from "node:fs";
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import { beforeEach, describe, expect, onTestFinished, test } from "vitest";
 import type { ClipRecord } from "#model/clip.ts";
 import { silentLogger } from "../common/index.ts";
@@ -237,7 +237,13 @@ describe("what comes back", () => {
   test("a deleted clip whose folder the user puts back, but not while it is being deleted", async () => {
     await recordIn(clipsRoot, "a", "b");
     const trash = join(drive, "trash");
-    const vault = new ClipVault(clipsRoot, { moveToTrash: async (path) => renameSync(path, trash) });
+    let nameInTrash = "";
+    const moveToTrash = async (path: string) => {
+      await reconciler.run();
+      nameInTrash = basename(path);
+      renameSync(path, trash);
+    };
+    const vault = new ClipVault(clipsRoot, { moveToTrash });
     const found: string[][] = [];
     reconciler.on("found", (clips) => found.push(clips.map(({ id }) => id)));
     await reconciler.whileDeleting("a", async () => {
@@ -249,9 +255,11 @@ describe("what comes back", () => {
     await reconciler.run();
     expect([ids(), found]).toEqual([["b"], []]);
 
-    renameSync(trash, join(clipsRoot, "a"));
+    expect(nameInTrash).toMatch(/^ES1-2026-\d\d-\d\d-\d\d-\d\d-\d\d a$/);
+    renameSync(trash, join(clipsRoot, nameInTrash));
     await reconciler.run();
     expect([ids(), found]).toEqual([["a", "b"], [["a"]]]);
+    expect(footageOf("a")).toBe(join(clipsRoot, "a", "source", "1.m4s"));
     await addClip("a", { symbol: "can be changed again" });
     expect(store.getClip("a")!.symbol).toBe("can be changed again");
   });

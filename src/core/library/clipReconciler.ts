@@ -8,7 +8,7 @@ import { folderNameFor } from "./clipFolder.ts";
 import { foldersOnceHere, isDeletedFromDisk, noteFolders } from "./diskPresence.ts";
 import { settleInterruptedExport } from "./interruptedExport.ts";
 import { type Move, wholeMove } from "./movedClip.ts";
-import { giveBackNames } from "./renamedFolders.ts";
+import { giveBackDeleted, giveBackNames } from "./renamedFolders.ts";
 import { readSidecar } from "./sidecar.ts";
 import type { ClipStore } from "./store/clipStore.ts";
 
@@ -101,9 +101,11 @@ export class ClipReconciler extends EventEmitter<{ removed: [ids: string[]]; fou
 
   private async reconcile(): Promise<Reconciliation> {
     this.lastStart = this.clock.now();
+    const deleted = this.store.deletedFolderNames();
+    for (const name of this.leavingFolders) deleted.delete(name);
     const names = await giveBackNames(
       this.clipsRoot,
-      await this.listRoot(),
+      await giveBackDeleted(this.clipsRoot, await this.listRoot(), deleted),
       this.store.vaultFolderNames(this.clipsRoot),
       this.store.lacksClips,
     );

@@ -1,4 +1,4 @@
-import { mkdir, readdir, realpath, rm, stat } from "node:fs/promises";
+import { mkdir, readdir, realpath, rename, rm, stat } from "node:fs/promises";
 import { basename, dirname, join, resolve } from "node:path";
 import type { ClipRecord, ClipVaultInfo, SegmentRef } from "#model/clip.ts";
 import { buildMediaTimeline } from "#model/editing/mediaTimeline.ts";
@@ -20,7 +20,7 @@ import {
   describeUnreadableSource,
 } from "./adoptionReport.ts";
 import { copyWhole, directoryBytes, findCopy, placeWhole, resolvesInside, uniqueName } from "./clipFiles.ts";
-import { folderNameFor } from "./clipFolder.ts";
+import { folderNameFor, trashNameFor } from "./clipFolder.ts";
 import { noteFolders } from "./diskPresence.ts";
 import { settleInterruptedExport } from "./interruptedExport.ts";
 import { giveBackNames } from "./renamedFolders.ts";
@@ -202,10 +202,19 @@ export class ClipVault {
 
   private async isTrashed(directory: string): Promise<boolean> {
     if (!this.moveToTrash) return false;
-    return this.moveToTrash(directory).then(
-      () => true,
-      () => false,
+    const clip = await readSidecar(directory).catch(() => undefined);
+    const telling = clip && clip !== "unreadable" ? join(this.clipsRoot, trashNameFor(clip)) : directory;
+    const leaving = await rename(directory, telling).then(
+      () => telling,
+      () => directory,
     );
+    try {
+      await this.moveToTrash(leaving);
+      return true;
+    } catch {
+      await rename(leaving, directory);
+      return false;
+    }
   }
 
   /**

@@ -1,6 +1,6 @@
 import { rename } from "node:fs/promises";
 import { join } from "node:path";
-import { folderNameFor } from "./clipFolder.ts";
+import { folderNameFor, nameBeforeTrash } from "./clipFolder.ts";
 import { readSidecar } from "./sidecar.ts";
 
 /**
@@ -28,3 +28,16 @@ export async function giveBackNames(
   };
   return Promise.all(names.map(giveBack));
 }
+
+/** As `giveBackNames`, for folders of deleted clips that were put back from the trash. */
+export const giveBackDeleted = (clipsRoot: string, names: string[], deleted: ReadonlySet<string>) =>
+  Promise.all(
+    names.map((name) => {
+      const own = nameBeforeTrash(name);
+      if (own === name || !deleted.has(own) || names.includes(own)) return name;
+      return rename(join(clipsRoot, name), join(clipsRoot, own)).then(
+        () => own,
+        () => name,
+      );
+    }),
+  );
