@@ -40,7 +40,7 @@ export function ClipActions({ clip }: { clip: ClipRecord }) {
 }
 
 function NextSteps({ clip }: { clip: ClipRecord }) {
-  const { stage, ratio } = useRunningExport(clip.id);
+  const { exporting, stage, ratio } = useRunningExport(clip);
   const { openEditor, renderClip, openLayoutPicker, cancelCloudExport } = useVelmoraStore.getState();
   const open = () => openEditor(clip);
   const recording = useVelmoraStore(({ boot }) => awaitsFootage(clip, boot));
@@ -63,7 +63,7 @@ function NextSteps({ clip }: { clip: ClipRecord }) {
       </Step>
     );
   }
-  if (stage || clip.status === "rendering") {
+  if (exporting) {
     const { label, detail } = renderProgressPresentation(stage, ratio);
     return (
       <>

@@ -39,7 +39,7 @@ interface RenderingProps extends ReturnType<typeof useRunningExport> {
 /** A clip as a tile. */
 export const ClipCard = memo(({ clip, mergeable = false }: ClipProps) => {
   const { reached, reach } = useReached();
-  const rendering = useRunningExport(clip.id);
+  const rendering = useRunningExport(clip);
   return (
     <article className="clip-card" {...reach}>
       <div className="clip-picture">
@@ -75,7 +75,7 @@ export const ClipCard = memo(({ clip, mergeable = false }: ClipProps) => {
 /** A clip as a dense line. */
 export const ClipRow = memo(({ clip, mergeable = false }: ClipProps) => {
   const { reached, reach } = useReached();
-  const rendering = useRunningExport(clip.id);
+  const rendering = useRunningExport(clip);
   return (
     <article className="clip-row" {...reach}>
       {mergeable && <ClipSelectControl clip={clip} reached={reached} />}
@@ -133,8 +133,8 @@ function ClipStatusBadge({ clip, stage, ratio }: RenderingProps) {
   );
 }
 
-function ClipProgress({ clip, stage, ratio }: RenderingProps) {
-  if (!stage && clip.status !== "rendering") return null;
+function ClipProgress({ clip, exporting, stage, ratio }: RenderingProps) {
+  if (!exporting) return null;
   const { label, detail } = clipStatus(clip, stage, ratio);
   return (
     <div className="clip-progress">

@@ -1,7 +1,9 @@
+import type { ClipRecord } from "#model/clip.ts";
 import { useVelmoraStore } from "../store/index.ts";
 
-/** How far the clip's export has come, if one runs. Only cloud exports and merges have a stage. */
-export const useRunningExport = (clipId: string) => ({
-  stage: useVelmoraStore((state) => state.renderStages[clipId]),
-  ratio: useVelmoraStore((state) => state.renderProgress[clipId]),
-});
+/** Whether the clip is being exported or merged, and how far that has come. Only cloud exports and merges have a stage. */
+export function useRunningExport({ id, status }: Pick<ClipRecord, "id" | "status">) {
+  const stage = useVelmoraStore((state) => state.renderStages[id]);
+  const ratio = useVelmoraStore((state) => state.renderProgress[id]);
+  return { exporting: stage !== undefined || status === "rendering", stage, ratio };
+}

@@ -13,7 +13,7 @@ const STAGES_WITHOUT_MEASURE: (RenderStage | undefined)[] = ["checking", "connec
 
 /** An export that the service does not list as under way yet. */
 export function WaitingRow({ clip }: { clip: ClipRecord }) {
-  const { stage, ratio } = useRunningExport(clip.id);
+  const { stage, ratio } = useRunningExport(clip);
   const { label, detail } = renderProgressPresentation(stage, ratio);
   const cancel = () => useVelmoraStore.getState().cancelCloudExport(clip.id);
   return (
@@ -31,7 +31,8 @@ export function WaitingRow({ clip }: { clip: ClipRecord }) {
 
 export function JobRow({ job, onCancel }: { job: CloudRenderJob; onCancel: () => void }) {
   const clip = useVelmoraStore((state) => state.boot?.clips.find(({ id }) => id === job.clip_id));
-  const { stage, ratio } = useRunningExport(job.clip_id ?? "");
+  const stage = useVelmoraStore((state) => state.renderStages[job.clip_id ?? ""]);
+  const ratio = useVelmoraStore((state) => state.renderProgress[job.clip_id ?? ""]);
   const live = isJobLive(job);
   const error = jobErrorText(job);
   const status = isJobDone(job) ? "complete" : job.status.replaceAll("_", " ");

@@ -1,5 +1,6 @@
 import type { CloudBlockedReason, CloudClipView, CloudSyncState } from "#contract/account/section.ts";
 import { clamp } from "#model/clamp.ts";
+import { dateAndTime } from "./clipFacts.ts";
 import { formatMegabytes } from "./formats.ts";
 
 /** What a clip's cloud state is called. */
@@ -74,10 +75,7 @@ export function cloudChip(
     return { label: uploadingLabel(view.percent), description: `${sent} ${description}`, state };
   }
   if (state === "synced" && view.synced_at) {
-    const when = new Date(view.synced_at).toLocaleString(undefined, {
-      dateStyle: "medium",
-      timeStyle: "short",
-    });
+    const when = dateAndTime(Date.parse(view.synced_at));
     return { label, description: `${description} Last verified ${when}.`, state };
   }
   if (state === "blocked" && blocked_reason)

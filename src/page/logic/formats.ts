@@ -35,7 +35,8 @@ export function formatDuration(seconds: number): string {
   return `${Math.floor(whole / 60)}:${String(whole % 60).padStart(2, "0")}`;
 }
 
-export function tone(value: number | undefined): ValueTone {
+/** Exactly 0 is flat: neither a win nor a loss. */
+export function tone(value: number | null | undefined): ValueTone {
   if (!value || !Number.isFinite(value)) return "flat";
   return value < 0 ? "down" : "up";
 }

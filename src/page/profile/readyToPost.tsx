@@ -97,8 +97,7 @@ function RawFootageDialog({ clip, onClose }: { clip: ClipRecord; onClose: () => 
 }
 
 function UploadNewest({ clip }: { clip: ClipRecord }) {
-  const { stage, ratio } = useRunningExport(clip.id);
-  const exporting = stage !== undefined || ratio !== undefined;
+  const { exporting, stage, ratio } = useRunningExport(clip);
   return (
     <Button
       icon={<Upload />}

@@ -1,6 +1,6 @@
 import { Check, ChevronLeft, ChevronRight, ChevronsLeft, ChevronsRight } from "lucide-react";
 import { useMemo, useState } from "react";
-import { formatPnl, localTime } from "../../logic/formats.ts";
+import { formatPnl, localTime, tone } from "../../logic/formats.ts";
 import { useVelmoraStore } from "../../store/index.ts";
 import { Button, classes, IconButton, Input } from "../../ui/index.ts";
 import { type JournalDay, sumOf, type TradingJournal } from "./journal.ts";
@@ -16,7 +16,7 @@ import {
   shiftJournalMonth,
   WEEKDAYS,
 } from "./journalDates.ts";
-import { countLabel, dateLabel, journalTone } from "./journalTexts.ts";
+import { countLabel, dateLabel } from "./journalTexts.ts";
 import { TradeRow } from "./tradeRow.tsx";
 
 const monthName = localTime({ month: "long", year: "numeric" });
@@ -39,7 +39,7 @@ export function JournalCalendar({ journal }: { journal: TradingJournal }) {
       <div className="journal-months">
         <MonthControls month={month} today={today} goTo={goTo} />
         <span className="vl-num">
-          <b className={`journal--${journalTone(total)}`}>{formatPnl(total, journal.unit)}</b>{" "}
+          <b className={`journal--${tone(total)}`}>{formatPnl(total, journal.unit)}</b>{" "}
           <span className="vl-muted">
             · {countLabel(traded.reduce((count, day) => count + day.trades.length, 0))}
           </span>
@@ -141,7 +141,7 @@ function Cell({ cell, day, journal: { unit }, isToday, selected, onSelect }: Cel
       aria-pressed={selected}
       className={classes(
         "journal-cell",
-        shown && `journal-cell--${journalTone(shown.pnl)}`,
+        shown && `journal-cell--${tone(shown.pnl)}`,
         isToday && "journal-cell--today",
       )}
       onClick={onSelect}

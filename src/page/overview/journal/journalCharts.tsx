@@ -12,13 +12,12 @@ import {
   YAxis,
 } from "recharts";
 import type { PnlUnit } from "#model/clip.ts";
-import { formatPnl } from "../../logic/formats.ts";
+import { formatPnl, tone } from "../../logic/formats.ts";
 import type { JournalDay, JournalWeekday, TradingJournal } from "./journal.ts";
 import { type Period, type PeriodResult, resultsByPeriod } from "./journalPeriods.ts";
 import {
   countLabel,
   formatAxis,
-  journalTone,
   PERIOD_TEXTS,
   percent,
   periodLabel,
@@ -140,7 +139,7 @@ const CumulativeDot = ({ cx, cy, payload }: { cx?: number; cy?: number; payload?
     cx={cx}
     cy={cy}
     r={4}
-    fill={TONE_COLORS[journalTone(payload?.cumulative ?? 0)]}
+    fill={TONE_COLORS[tone(payload?.cumulative ?? 0)]}
     stroke="var(--vl-surface-raised)"
     strokeWidth={1.5}
   />
@@ -199,7 +198,7 @@ function ToneBar({ x = 0, y = 0, width = 0, height = 0, payload }: BarShape) {
       width={width}
       height={size}
       rx={Math.min(3, size / 2)}
-      fill={TONE_COLORS[journalTone(payload?.pnl ?? 0)]}
+      fill={TONE_COLORS[tone(payload?.pnl ?? 0)]}
     />
   );
 }
@@ -229,6 +228,6 @@ function ChartTooltip({ point, unit, shows }: ChartTooltipProps) {
 
 const Line = ({ label, value, unit }: { label: string; value: number; unit: PnlUnit }) => (
   <span className="journal-tooltip-line">
-    {label} <b className={`journal--${journalTone(value)}`}>{formatPnl(value, unit)}</b>
+    {label} <b className={`journal--${tone(value)}`}>{formatPnl(value, unit)}</b>
   </span>
 );

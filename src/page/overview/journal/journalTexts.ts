@@ -1,17 +1,9 @@
-import { formatPnl, localTime } from "../../logic/formats.ts";
+import { formatPnl, localTime, tone, type ValueTone } from "../../logic/formats.ts";
 import type { TradingJournal } from "./journal.ts";
 import { journalDateFromKey, monthOf } from "./journalDates.ts";
 import type { Period } from "./journalPeriods.ts";
 
-export type JournalTone = "up" | "down" | "flat";
-
-/** Exactly 0 is flat here: neither a win nor a loss. */
-export const journalTone = (value: number | null): JournalTone => {
-  if (!value) return "flat";
-  return value > 0 ? "up" : "down";
-};
-
-export const TONE_COLORS: Record<JournalTone, string> = {
+export const TONE_COLORS: Record<ValueTone, string> = {
   up: "var(--vl-profit)",
   down: "var(--vl-loss)",
   flat: "var(--vl-text-faint)",
@@ -78,7 +70,7 @@ export interface JournalMetric {
   value: string;
   detail: string;
   explanation: string;
-  tone?: JournalTone;
+  tone?: ValueTone;
 }
 
 export function journalMetrics(journal: TradingJournal): JournalMetric[] {
@@ -92,7 +84,7 @@ export function journalMetrics(journal: TradingJournal): JournalMetric[] {
       detail: `Across ${countLabel(trades.length)}`,
       explanation:
         "Sum of the recorded final P&L on your clips, in the selected unit. Percentage readings are added, not compounded. Fees are included only if the recorded P&L includes them.",
-      tone: journalTone(netPnl),
+      tone: tone(netPnl),
     },
     {
       label: "Win rate",
@@ -114,7 +106,7 @@ export function journalMetrics(journal: TradingJournal): JournalMetric[] {
       detail: "Average recorded P&L per trade",
       explanation:
         "Cumulative P&L divided by the number of trades with a known P&L in the selected unit, including breakeven trades.",
-      tone: journalTone(expectancy),
+      tone: tone(expectancy),
     },
     {
       label: "Day win rate",

@@ -1,10 +1,9 @@
 import { ArrowDownRight, ArrowUpRight, ChevronRight } from "lucide-react";
 import { tickerOf } from "#model/trades.ts";
 import { dateAndTime } from "../../logic/clipFacts.ts";
-import { formatPnl, localTime } from "../../logic/formats.ts";
+import { formatPnl, localTime, tone } from "../../logic/formats.ts";
 import { useVelmoraStore } from "../../store/index.ts";
 import type { JournalTrade } from "./journal.ts";
-import { journalTone } from "./journalTexts.ts";
 
 const timeOnly = localTime({ hour: "numeric", minute: "2-digit" });
 
@@ -34,7 +33,7 @@ export function TradeRow({ trade, compact = false }: TradeRowProps) {
           </span>
           <small className="vl-num">{(compact ? timeOnly : dateAndTime)(closedAt)}</small>
         </span>
-        <b className={`vl-num journal--${journalTone(pnl)}`}>{formatPnl(pnl, unit)}</b>
+        <b className={`vl-num journal--${tone(pnl)}`}>{formatPnl(pnl, unit)}</b>
         <ChevronRight aria-hidden />
       </button>
     </li>

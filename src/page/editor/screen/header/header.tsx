@@ -12,6 +12,7 @@ import {
 import { hasMedia } from "#model/clip.ts";
 import { EM_DASH } from "#model/tradeFigures.ts";
 import { tickerOf } from "#model/trades.ts";
+import { useRunningExport } from "../../../clips/useRunningExport.ts";
 import { mergeLabel } from "../../../logic/clipFacts.ts";
 import { cloudChip } from "../../../logic/cloudChip.ts";
 import { formatPnl } from "../../../logic/formats.ts";
@@ -24,7 +25,7 @@ import { isDirty } from "../clipDocument.ts";
 import { useClip, useDocument, useEditor, useScreen } from "../context.ts";
 import { EditorCloudSync } from "./cloudSync.tsx";
 import { PostControls } from "./postControls.tsx";
-import { useExporting, useUploadButton } from "./sharing.ts";
+import { useUploadButton } from "./sharing.ts";
 
 export function Header() {
   const editor = useEditor();
@@ -115,7 +116,7 @@ function SaveStatus() {
 function ExportButton() {
   const { document } = useEditor();
   const clip = useClip();
-  const { exporting, stage, ratio } = useExporting();
+  const { exporting, stage, ratio } = useRunningExport(clip);
   const startExport = async () => {
     if (await document.flushSave()) useVelmoraStore.getState().renderClip(document.clip);
   };

@@ -4,6 +4,7 @@ import type { ClipPostStatusView } from "#contract/account/profile.ts";
 import { layoutIdOf } from "#model/layouts/clipLayout.ts";
 import { EM_DASH } from "#model/tradeFigures.ts";
 import { tickerOf } from "#model/trades.ts";
+import { useRunningExport } from "../../../clips/useRunningExport.ts";
 import {
   editorPostState,
   type PostPhase,
@@ -15,7 +16,7 @@ import { Button, Menu } from "../../../ui/index.ts";
 import { clipNeedsExport } from "../../model/exportFreshness.ts";
 import { useClip, useEditor } from "../context.ts";
 import type { Editor } from "../editor.ts";
-import { askForAccess, useExporting, useUploadButton } from "./sharing.ts";
+import { askForAccess, useUploadButton } from "./sharing.ts";
 
 /** Posts the clip on the public profile, shows its views and takes it down. Lives for one account. */
 export function PostControls() {
@@ -23,7 +24,7 @@ export function PostControls() {
   const clip = useClip();
   const clipId = clip.id;
   const { section, cloudClips, postedClips, postingClipId, unpostClip, openPostedClip } = useAccountStore();
-  const { exporting, ratio } = useExporting();
+  const { exporting, ratio } = useRunningExport(clip);
   const [phase, setPhase] = useState<PostPhase>("idle");
   const [removed, setRemoved] = useState(false);
   const { status, setStatus, checking, checkAgain } = usePostStatus(clipId);

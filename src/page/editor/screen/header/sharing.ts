@@ -6,13 +6,6 @@ import type { Editor } from "../editor.ts";
 
 /** What the controls that export, upload and post the clip have in common. */
 
-export function useExporting() {
-  const { id, status } = useClip();
-  const stage = useVelmoraStore((state) => state.renderStages[id]);
-  const ratio = useVelmoraStore((state) => state.renderProgress[id]);
-  return { exporting: status === "rendering" || stage !== undefined, stage, ratio };
-}
-
 export function useUploadButton(): UploadButtonModel {
   const { id } = useClip();
   const section = useAccountStore((state) => state.section);
