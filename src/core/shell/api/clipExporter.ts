@@ -16,7 +16,7 @@ import { layoutOfClip } from "#model/layouts/clipLayout.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
 import { tickerOf } from "#model/trades.ts";
 import { uploadExport } from "./automaticUploads.ts";
-import type { ClipMedia } from "./clipMedia.ts";
+import { type ClipMedia, hasSameFootage } from "./clipMedia.ts";
 import type { CloudExport, CloudExports } from "./cloud/cloudExports.ts";
 import { exportedNotices, localRenderingNotice } from "./exportNotices.ts";
 import { type ExportRequest, planExport } from "./exportPlan.ts";
@@ -241,6 +241,3 @@ export async function assertHasFootage(clip: ClipRecord): Promise<void> {
   if (!(await isFilledFile(clip.rawPath)))
     throw new Error("This clip has no recorded video segments on disk, so there is nothing to export.");
 }
-
-const hasSameFootage = (one: ClipRecord, other: ClipRecord): boolean =>
-  one.segments.length === other.segments.length && one.durationSeconds === other.durationSeconds;

@@ -87,17 +87,24 @@ test("a clip whose folder was renamed is found when it is needed, and one whose 
   await expect(media.adopt(adopted)).rejects.toThrow("no longer in the library");
 });
 
-test("footage that lands while a preview is joined is part of it", async () => {
-  const joined: number[] = [];
-  const { store, media, footage } = setUp(async ({ segments }) => {
-    joined.push(segments.length);
-    if (joined.length === 1) await store.upsertClip({ ...store.getClip("a")!, segments: footage(3) });
-  });
-  const clip = rawClip({ id: "a", segments: footage(1) });
-  await store.upsertClip(clip);
-  const [playable, shared] = await Promise.all([media.ensurePreview(clip), media.ensurePreview(clip)]);
-  expect(shared).toBe(playable);
-  expect(await media.ensurePreview(clip)).toEqual(playable);
-  expect(joined).toEqual([1, 3]);
-  expect(store.getClip("a")).toMatchObject({ rawPath: playable.rawPath, segments: { length: 3 } });
-});
+test.each([
+  ["more fragments", 3, 3],
+  ["the rest of a fragment", 1, 2],
+])(
+  "footage that lands while a preview is joined is part of it: %s",
+  async (_, fragments, durationSeconds) => {
+    const joined: number[] = [];
+    const { store, media, footage } = setUp(async (clip) => {
+      joined.push(clip.durationSeconds);
+      const landed = { segments: footage(fragments), durationSeconds };
+      if (joined.length === 1) await store.upsertClip({ ...store.getClip("a")!, ...landed });
+    });
+    const clip = rawClip({ id: "a", segments: footage(1), durationSeconds: 1 });
+    await store.upsertClip(clip);
+    const [playable, shared] = await Promise.all([media.ensurePreview(clip), media.ensurePreview(clip)]);
+    expect(shared).toBe(playable);
+    expect(await media.ensurePreview(clip)).toEqual(playable);
+    expect(joined).toEqual([1, durationSeconds]);
+    expect(store.getClip("a")).toMatchObject({ rawPath: playable.rawPath, durationSeconds });
+  },
+);

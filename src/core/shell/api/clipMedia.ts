@@ -34,7 +34,7 @@ export class ClipMedia {
     try {
       const { clip: adopted, adopted: isNew, report = "" } = await vault.adopt(clip);
       // When more footage has landed meanwhile, the next need for the folder completes it.
-      if (!isNew || !hasSameFragments(clips.current(clip.id), clip)) return clips.current(clip.id);
+      if (!isNew || !hasSameFootage(clips.current(clip.id), clip)) return clips.current(clip.id);
       const settled = await clips.apply(clip.id, (latest) => ({
         segments: adopted.segments,
         webcamPath: adopted.webcamPath ?? latest.webcamPath,
@@ -103,7 +103,7 @@ export class ClipMedia {
     );
     const isDamaged = lostFootage.length > 0;
     const joined = await clips.apply(id, (latest) =>
-      hasSameFragments(latest, adopted)
+      hasSameFootage(latest, adopted)
         ? {
             rawPath: path,
             lostFootage: isDamaged ? lostFootage : undefined,
@@ -112,9 +112,10 @@ export class ClipMedia {
         : undefined,
     );
     // More footage may have landed while this much was joined.
-    return hasSameFragments(joined, adopted) ? joined : this.makePreview(id);
+    return hasSameFootage(joined, adopted) ? joined : this.makePreview(id);
   }
 }
 
-const hasSameFragments = (one: ClipRecord, other: ClipRecord): boolean =>
-  one.segments.length === other.segments.length;
+/** False when more has landed, if only the rest of a fragment that had been taken while it was written. */
+export const hasSameFootage = (one: ClipRecord, other: ClipRecord): boolean =>
+  one.segments.length === other.segments.length && one.durationSeconds === other.durationSeconds;

@@ -14,7 +14,7 @@ import { sanitiseLayout } from "#model/layouts/sanitiseLayout.ts";
 import { tickerOf } from "#model/trades.ts";
 import { changeSettings } from "../../changeSettings.ts";
 import { uploadExport } from "../automaticUploads.ts";
-import type { ClipMedia } from "../clipMedia.ts";
+import { type ClipMedia, hasSameFootage } from "../clipMedia.ts";
 import { clipFolderOf } from "../cloudClips.ts";
 import type { ExportRequest } from "../exportPlan.ts";
 import { asExported, type ExportResult, exportedFields } from "../exportResult.ts";
@@ -141,10 +141,9 @@ export class CloudExports {
       throw new Error("Cloud render paused until its original account signs in.");
     const completed = await services.clips.apply(clip.id, (latest) => {
       if (latest.renderRevision !== clip.renderRevision) return undefined;
-      const hasSameFootage = !latest.cloudSource && latest.segments.length === clip.segments.length;
       return {
         ...exportedFields(clip, result, { ...times, startedAt }),
-        rawPath: hasSameFootage ? entry.previewPath : latest.rawPath,
+        rawPath: !latest.cloudSource && hasSameFootage(latest, clip) ? entry.previewPath : latest.rawPath,
         recordedSize: latest.recordedSize ?? clip.recordedSize,
         thumbnailPath: latest.thumbnailPath === shown.thumbnailPath ? still : latest.thumbnailPath,
       };
