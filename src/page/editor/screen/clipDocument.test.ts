@@ -7,7 +7,7 @@ import { startStore, state, toastTitles } from "../../store/testing/testStore.ts
 import { addTextElement } from "../model/elements.ts";
 import { documentsEqual } from "../model/equality.ts";
 import { DEFAULT_TEXT_STYLE } from "../model/limits.ts";
-import { setAspect, splitSegmentAt } from "../model/segments.ts";
+import { setAspect, setLayout, splitSegmentAt } from "../model/segments.ts";
 import { plannedClip, segment } from "../testing/plannedClip.ts";
 import { randomOperation } from "../testing/randomOperation.ts";
 import { ClipDocument, isDirty } from "./clipDocument.ts";
@@ -62,6 +62,19 @@ test("an undo while the save is under way is saved too, also when the editor is 
   await pass(2 * SAVE_MS);
   expect(core.clip.userEdit!.segments).toHaveLength(2);
   expect(ClipDocument.of(core.clip)).not.toBe(document);
+});
+
+test("an undo that brings back a deleted layout can be saved, without it", async () => {
+  const { document, core } = await open();
+  const [layout] = state().boot!.layouts;
+  document.run((edited) => setLayout(edited, layout!.id));
+  document.run((edited) => setLayout(edited, undefined));
+  state().boot!.layouts = [];
+  document.undo();
+  await pass(1000);
+  expect(core.clip.userEdit).toBeDefined();
+  expect(core.clip.userEdit!.selectedLayoutId).toBeUndefined();
+  expect(document.state.selectedLayoutId).toBeUndefined();
 });
 
 const PROVISIONAL = {
