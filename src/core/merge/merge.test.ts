@@ -222,12 +222,23 @@ test("a source that cannot be read fails the card, says why and leaves no media"
   expect(service.running).toBe(false);
 });
 
-test("a card deleted while its merge runs leaves no footage behind", async () => {
+test("a source that is deleted meanwhile is named", async () => {
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  const { clipId } = await service.merge(["es", "gc"]);
+  await store.removeClip("gc");
+  await service.settled();
+  expect(store.getClip(clipId)!.failureReason).toMatch(/^GC was deleted before it had been merged\./);
+});
+
+test("a card deleted while its merge runs ends it, and leaves no footage behind", async () => {
+  const join = vi.spyOn(media, "join");
   const { clipId } = await service.merge(["es", "nq"]);
   await store.removeClip(clipId);
   deletion.abort(new Error("deleted"));
+  deletion = new AbortController();
   await vault.remove(clipId);
   await service.settled();
+  expect(join).not.toHaveBeenCalled();
   expect(store.getClip(clipId)).toBeUndefined();
   expect(existsSync(vault.directoryFor(clipId))).toBe(false);
   expect(events.some(({ type }) => type === "clip-updated" || type === "notice")).toBe(false);

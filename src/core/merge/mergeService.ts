@@ -25,7 +25,7 @@ export interface ClipMergeServiceOptions {
   thumbnail: (clip: ClipRecord) => Promise<string | undefined>;
   /** Gives the clip the still that could not be waited for. */
   illustrateLater: (clip: ClipRecord) => void;
-  /** Ends the merge into this clip. */
+  /** Ends the work on this clip. */
   signalOf: (clipId: string) => AbortSignal;
   sendEvent: (event: DesktopEvent) => void;
   /** Fails with a sentence when the signed-in user may not use the clip. */
@@ -36,6 +36,15 @@ export interface ClipMergeServiceOptions {
 interface MergeSource {
   clip: ClipRecord;
   probe: Video;
+}
+
+interface Merge {
+  id: string;
+  directory: string;
+  clips: readonly ClipRecord[];
+  report: (ratio: number) => void;
+  /** Asked for once: a clip that has been deleted and put back has another one. */
+  signal: AbortSignal;
 }
 
 /** Share of the merge bar reached after each stage. */
@@ -84,8 +93,9 @@ export class ClipMergeService {
       sendEvent({ type: "clip-created", payload: card });
       const report = this.reporter(id);
       report(0);
-      this.background = this.run(id, directory, clips, report)
-        .catch((error: unknown) => this.failed(id, directory, error))
+      const merge = { id, directory, clips, report, signal: this.options.signalOf(id) };
+      this.background = this.run(merge)
+        .catch((error: unknown) => this.failed(merge, error))
         .catch((error: unknown) => console.error(`[merge] ${id} could not be marked as failed:`, error))
         .finally(() => {
           this.busy = false;
@@ -140,18 +150,14 @@ export class ClipMergeService {
     });
   }
 
-  private async run(
-    id: string,
-    directory: string,
-    clips: readonly ClipRecord[],
-    report: (ratio: number) => void,
-  ): Promise<void> {
+  private async run({ id, directory, clips, report, signal }: Merge): Promise<void> {
     const { media, store, clipVault, sendEvent } = this.options;
     const within = (from: number, to: number) => (ratio: number) => report(from + (to - from) * ratio);
     const warnings: string[] = [];
     const sources: MergeSource[] = [];
     const cameraParts: MergeCameraPart[] = [];
     for (const clip of clips) {
+      signal.throwIfAborted();
       const source = await this.prepare(clip);
       sources.push(source);
       cameraParts.push(...(await this.cameraPartsOf(source, warnings)));
@@ -164,7 +170,6 @@ export class ClipMergeService {
 
     const joinedPath = join(directory, PREVIEW_FILE);
     const joinParts = sources.map(({ clip, probe }) => ({ video: probe, region: clip.region }));
-    const signal = this.options.signalOf(id);
     const joined = await media.join(joinParts, joinedPath, within(PREPARED, JOINED), signal);
     report(JOINED);
     const camera = cameraParts.some((part) => part.camera)
@@ -173,6 +178,7 @@ export class ClipMergeService {
           cameraParts,
           join(directory, CAMERA_FILE),
           within(JOINED, CAMERA_MERGED),
+          signal,
           warnings,
         )
       : undefined;
@@ -202,6 +208,7 @@ export class ClipMergeService {
     await attempt(store.upsertClip(merged), "save", "The merged clip could not be saved");
     if (!store.getClip(id)) {
       // The user deleted the card while its merge ran: nothing of it stays.
+      await removeMergedMedia(directory);
       await clipVault.remove(id);
       return;
     }
@@ -248,9 +255,9 @@ export class ClipMergeService {
     parts: readonly MergeCameraPart[],
     path: string,
     onProgress: (ratio: number) => void,
+    signal: AbortSignal,
     warnings: string[],
   ): Promise<MergePlanInput["camera"]> {
-    const signal = this.options.signalOf(clipId);
     try {
       return { path, ...(await this.options.media.mergeCameras(parts, path, onProgress, signal)) };
     } catch (error) {
@@ -271,17 +278,21 @@ export class ClipMergeService {
     }
   }
 
-  private async failed(id: string, directory: string, error: unknown): Promise<void> {
-    const { store, clipVault, sendEvent, signalOf } = this.options;
-    if (signalOf(id).aborted) {
+  private async failed({ id, directory, clips, signal }: Merge, error: unknown): Promise<void> {
+    const { store, clipVault, sendEvent } = this.options;
+    await removeMergedMedia(directory);
+    if (signal.aborted) {
       // The user deleted the card, or quit and will find it failed.
       if (!store.getClip(id)) await clipVault.remove(id);
       return;
     }
-    const message =
+    const deleted = clips.find((clip) => !store.getClip(clip.id));
+    const reason =
       error instanceof MergeFailure ? error.message : `The merge failed: ${describeError(error)}`;
-    console.error(`[merge] ${id} failed: ${message}`, error);
-    await removeMergedMedia(directory);
+    const message = deleted
+      ? `${tickerOf(deleted)} was deleted before it had been merged. Put it back from the trash, or merge the others.`
+      : reason;
+    console.error(`[merge] ${id} failed: ${reason}`, error);
     const card = store.getClip(id);
     if (card) {
       const { rawPath, webcamPath, webcamOffsetSeconds, webcamHasAudio, ...facts } = card;
