@@ -86,6 +86,13 @@ export class ClipMedia {
     } catch {}
   }
 
+  /** Whoever quits right after a trade leaves its clip without a picture. */
+  async illustrateLeftBehind(): Promise<void> {
+    const lacksPicture = ({ cloudSource, segments, thumbnailPath }: ClipRecord) =>
+      !cloudSource && segments.length > 0 && !thumbnailPath;
+    for (const clip of this.services.store.getClips(lacksPicture)) await this.illustrate(clip);
+  }
+
   private async makePreview(id: string): Promise<ClipRecord> {
     const { clips, vault, renderer, remote } = this.services;
     const clip = clips.current(id);

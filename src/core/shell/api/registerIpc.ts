@@ -104,6 +104,7 @@ export function registerIpc(services: Services, rules: FrameRules): Unsubscribe 
     if (session === "arming" || session === "idle") void media.adoptLeftBehind();
   };
   controller.on("session", aroundSession);
+  void media.illustrateLeftBehind();
   clips.on("changed", tellChanged);
   remote?.on("event", forward);
   account?.cloudQueues.on("project-saved", projects.changed).on("not-posted", tellNotPosted);
