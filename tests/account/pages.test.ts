@@ -127,11 +127,10 @@ test("the password form says what is missing, what was refused and when to try a
   await signOut();
 });
 
-const UNREADABLE = "Velmora's servers sent an answer this version of the app could not read.";
 const UNREACHABLE = "Velmora could not reach its servers.";
 
 test.each<[string, Fault, string]>([
-  ["is no JSON", { status: 200, body: "<html>" }, UNREADABLE],
+  ["is a hotel's page", { status: 200, body: "<html>" }, UNREACHABLE],
   ["never ends", { endless: true }, UNREACHABLE],
   ["has another shape", { status: 200, body: [] }, "The sign-in answer was not a desktop token."],
   ["points elsewhere", { status: 307, headers: { location: "/v1/auth/login" } }, UNREACHABLE],

@@ -41,7 +41,9 @@ beforeEach(() => {
 afterAll(() => service.stop());
 
 test.each<[string, Fault, string, number]>([
-  ["no JSON", { status: 200, body: "<html>" }, "invalid_response", 1],
+  ["no JSON", { status: 200, body: "Welcome" }, "invalid_response", 1],
+  ["a hotel's log-in page", { status: 200, body: "<html>" }, "network_error", 3],
+  ["a gateway's word that nothing is there", { status: 404, body: "No such backend" }, "network_error", 3],
   ["empty", { status: 200, body: "" }, "invalid_response", 1],
   ["of another shape", { status: 200, body: { account: 7 } }, "invalid_response", 1],
   ["endless", { endless: true }, "network_error", 3],
