@@ -174,7 +174,10 @@ async function readBody(response: Response): Promise<unknown> {
     if (!isSuccess(status) && status !== 404) return undefined;
     // A hotel's log-in page, or a gateway that finds no service behind it, knows nothing of what was asked for.
     if (status === 404 || text.trimStart().startsWith("<"))
-      throw new ApiError({ code: "network_error", message: "Something else answered in the service's place" });
+      throw new ApiError({
+        code: "network_error",
+        message: "Something else answered in the service's place",
+      });
     throw new ApiError({
       status,
       code: "invalid_response",

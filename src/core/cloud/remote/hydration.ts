@@ -7,7 +7,7 @@ import { describeError, withTimeLimit } from "#core/common/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { abortable } from "../project/failures.ts";
 import { MAX_PROJECT_BYTES } from "../project/inputs.ts";
-import { editsPending, hasRecordingsOf } from "../sources/receipt.ts";
+import { editsPending, hasRecordingsOf, receiptOf } from "../sources/receipt.ts";
 import { holdsFile, SHA256_ANY_CASE } from "../storage/verifiedDownload.ts";
 import type { AccountClips, CloudClip } from "./accountClips.ts";
 import { ensureClipThumbnail } from "./clipThumbnail.ts";
@@ -225,9 +225,8 @@ export class Hydration {
     return this.isPending(clip) && !hasRecordingsOf(clip, project);
   }
 
-  private revisionOf({ cloudProject, cloudSource }: CloudClip): number | undefined {
-    const receipt = cloudProject?.accountId === this.owned.accountId ? cloudProject : undefined;
-    return receipt?.revision ?? cloudSource.projectRevision;
+  private revisionOf(clip: CloudClip): number | undefined {
+    return receiptOf(clip, this.owned.accountId)?.revision ?? clip.cloudSource.projectRevision;
   }
 
   private pendingReceipt(clip: CloudClip): Partial<ClipRecord> {

@@ -11,6 +11,7 @@ import {
   prepareRemoteCloudRenderInputs,
 } from "../project/prepareInputs.ts";
 import { findCloudProject } from "../project/savedProject.ts";
+import { receiptOf } from "../sources/receipt.ts";
 import { sourceFingerprint } from "../sync/steps/projectRules.ts";
 
 /** From the wish to export a clip to what the service is told of it. */
@@ -80,7 +81,7 @@ async function fromCloud(
     ...prepared,
     sourceClipId: clip.id,
     localPreview: rawPath,
-    isBehindCloud: isBehind(clip, project),
+    isBehindCloud: isBehind(clip, project, account.session.accountId),
   };
 }
 
@@ -91,10 +92,12 @@ async function fromThisComputer(
   const prepared = await prepareCloudRenderInputs(clip, template, layout, settings, { signal, onProgress });
   const lookup = { signal, totalTimeoutMs: REUSE_LOOKUP_MS };
   const isSynced = hooks.isSynced(clip.id);
-  const wasSaved = clip.cloudProject?.accountId === account.session.accountId && !!clip.cloudProject.revision;
+  const { accountId } = account.session;
   // Undefined when the service did not say.
   const project =
-    isSynced || wasSaved ? await findCloudProject(account.api, clip.id, lookup).catch(() => undefined) : null;
+    isSynced || receiptOf(clip, accountId)?.revision
+      ? await findCloudProject(account.api, clip.id, lookup).catch(() => undefined)
+      : null;
   const inLibrary =
     isSynced &&
     project?.clip_id === clip.id &&
@@ -106,12 +109,16 @@ async function fromThisComputer(
     ...prepared,
     sourceClipId: inLibrary ? clip.id : undefined,
     localPreview,
-    isBehindCloud: project ? isBehind(clip, project) : wasSaved && project === undefined,
+    isBehindCloud: isBehind(clip, project, accountId),
   };
 }
 
-const isBehind = ({ cloudProject }: ClipRecord, project: CloudClipProject): boolean =>
-  project.revision > (cloudProject?.revision ?? project.revision);
+/** `project` is undefined when the service did not say. */
+function isBehind(clip: ClipRecord, project: CloudClipProject | null | undefined, accountId: string | null) {
+  // A clip without a receipt was synced before there were any.
+  if (project === null || !clip.cloudProject) return false;
+  return !project || project.revision > (receiptOf(clip, accountId)?.revision ?? 0);
+}
 
 async function previewOf(clip: ClipRecord, hooks: PreparationHooks): Promise<string | undefined> {
   const { rawPath, exportPath, segments } = clip;

@@ -28,6 +28,10 @@ export function receiptAfterSave(
 export const hasRecordingsOf = ({ cloudSource }: ClipRecord, { source, camera }: CloudClipProject): boolean =>
   cloudSource?.sourceSha256 === source.sha256 && cloudSource.cameraSha256 === camera?.sha256;
 
+/** What the account's library is known to hold. A clip has one receipt: another account's may have taken its place. */
+export const receiptOf = ({ cloudProject }: ClipRecord, accountId: string | null | undefined) =>
+  cloudProject?.accountId === accountId ? cloudProject : undefined;
+
 /** The receipt of a clip that is being edited: it tells whether the cloud has the new edit. */
 export function receiptAfterEdit(
   before: ClipRecord,
@@ -36,13 +40,15 @@ export function receiptAfterEdit(
 ): ClipRecord["cloudProject"] {
   const fingerprint = cloudEditFingerprint({ ...before, ...edit });
   if (!accountId || fingerprint === cloudEditFingerprint(before)) return before.cloudProject;
-  const receipt = before.cloudProject?.accountId === accountId ? before.cloudProject : undefined;
+  const receipt = receiptOf(before, accountId);
   return { ...receipt, accountId, localEditsPending: fingerprint !== receipt?.savedEditFingerprint };
 }
 
-/** Whether the clip holds an edit that the account's cloud library lacks; that of its receipt, unless one is named. */
-export function editsPending(clip: ClipRecord, accountId = clip.cloudProject?.accountId): boolean {
-  if (!clip.cloudProject || clip.cloudProject.accountId !== accountId) return false;
-  const { localEditsPending, savedEditFingerprint: saved } = clip.cloudProject;
+/** Whether the clip holds an edit that the account's cloud library lacks, or may lack. */
+export function editsPending(clip: ClipRecord, accountId: string | null): boolean {
+  if (!clip.cloudProject) return false;
+  const receipt = receiptOf(clip, accountId);
+  if (!receipt) return true;
+  const { localEditsPending, savedEditFingerprint: saved } = receipt;
   return localEditsPending || (saved !== undefined && saved !== cloudEditFingerprint(clip));
 }

@@ -9,7 +9,7 @@ import { CloudClipSync, type QueueEvents, type QueueOptions } from "./cloudClipS
 import { CLOUD_SYNC_JOURNAL_FILE, CloudSyncJournal } from "./journal.ts";
 import { isOfAccount } from "./queueRules.ts";
 
-interface Options extends Omit<QueueOptions, "journal" | "gate"> {
+interface Options extends Omit<QueueOptions, "accountId" | "journal" | "gate"> {
   gate: QueueOptions["gate"] & {
     /** Asks the service anew what the account may do. */
     refresh(): unknown;
@@ -91,6 +91,7 @@ export class AccountQueues extends EventEmitter<QueueEvents> {
     const isSignedIn = () => owner !== null && isCurrent();
     const queue = new CloudClipSync({
       ...shared,
+      accountId: owner,
       journal: new CloudSyncJournal({ ...shared, secretBox, directory: this.folderOf(owner) }),
       gate: {
         blockedReason: () => (isSignedIn() ? gate.blockedReason() : "not_signed_in"),

@@ -11,7 +11,7 @@ export class ChangedClips {
   private readonly outdated = new Set<string>();
   private hasBegun = false;
 
-  constructor(private readonly use: Pick<Collaborators, "journal" | "clips">) {}
+  constructor(private readonly use: Pick<Collaborators, "accountId" | "journal" | "clips">) {}
 
   note(clipId: string): void {
     this.changed.add(clipId);
@@ -26,7 +26,7 @@ export class ChangedClips {
   }
 
   async compare(): Promise<void> {
-    const { journal, clips } = this.use;
+    const { accountId, journal, clips } = this.use;
     // What changed before this launch, nobody has told.
     if (!this.hasBegun) for (const { clip_id } of journal.all()) this.changed.add(clip_id);
     this.hasBegun = true;
@@ -36,7 +36,7 @@ export class ChangedClips {
       if (entry.state !== "synced") continue;
       this.changed.delete(clipId);
       const clip = clips.getClip(clipId);
-      if (clip && !clip.cloudSource && isProjectOwed(entry, clip)) this.outdated.add(clipId);
+      if (clip && !clip.cloudSource && isProjectOwed(entry, clip, accountId)) this.outdated.add(clipId);
       else this.outdated.delete(clipId);
       if (++compared % AT_ONCE === 0) await setImmediate();
     }

@@ -531,6 +531,19 @@ describe("a project", () => {
     expect(rig.clips.get(clip.id)?.cloudProject).toMatchObject({ revision: 1, localEditsPending: true });
   });
 
+  test("that another device has saved since stays, though another account's is as new", async () => {
+    const clip = await upload(rig.addClip());
+    inCloud(clip)!.project!.revision = 2;
+    rig.change(clip.id, {
+      userEdit: edit(10),
+      cloudProject: { accountId: service.staff.id, revision: 2, localEditsPending: false },
+    });
+    await rig.later();
+    const projectSnapshot = rig.change(clip.id, { exportPath: rig.file(500, ".mp4") });
+    await upload(clip, { source: "export", projectSnapshot });
+    expect([view(clip).state, savedEnd(clip), count(SAVE)]).toEqual(["synced", undefined, 1]);
+  });
+
   /** A clip that another computer has synced, as this one has downloaded and exported it. */
   async function downloaded() {
     const { id } = await upload(rig.addClip());

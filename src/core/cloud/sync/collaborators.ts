@@ -8,6 +8,8 @@ import type { BlockedReason } from "./queueRules.ts";
 
 /** What the upload queue is built with; each of its steps takes the few that it needs. */
 export interface Collaborators {
+  /** Whose queue it is. */
+  accountId: string | null;
   api: Pick<AccountApiClient, "call" | "lastRequestId">;
   journal: CloudSyncJournal;
   gate: {

@@ -7,6 +7,7 @@ import {
   toCreateClipRequest,
   toUpdateClipRequest,
 } from "../facts/clipRequests.ts";
+import { receiptOf } from "../sources/receipt.ts";
 import type { UploadSource } from "../sources/uploadSource.ts";
 import type { Collaborators } from "./collaborators.ts";
 import type { JournalEntry } from "./entry.ts";
@@ -21,7 +22,7 @@ export type Parcel = ReturnType<typeof packed>;
  * What changes from now on makes the next parcel.
  */
 export function packed(
-  { sources, appVersion }: Pick<Collaborators, "sources" | "appVersion">,
+  { accountId, sources, appVersion }: Pick<Collaborators, "accountId" | "sources" | "appVersion">,
   clip: ClipRecord,
   entry: JournalEntry,
   mediaTracks = entry.media_tracks_included,
@@ -54,9 +55,12 @@ export function packed(
     project: {
       revision,
       snapshot: entry.project_snapshot,
-      isOwed: entry.project_snapshot ? entry.project_fingerprint !== revision : isProjectOwed(entry, clip),
+      isOwed: entry.project_snapshot
+        ? entry.project_fingerprint !== revision
+        : isProjectOwed(entry, clip, accountId),
       /** The newest in the cloud that this computer knows. The receipt of a snapshot may be older than its last save. */
-      knownRevision: Math.max(exported.cloudProject?.revision ?? 0, entry.project_revision ?? 0) || undefined,
+      knownRevision:
+        Math.max(receiptOf(exported, accountId)?.revision ?? 0, entry.project_revision ?? 0) || undefined,
       prepare: (signal: AbortSignal) => sources.project(exported, request, signal),
     },
     discard: () => sources.discardStaged(clip),

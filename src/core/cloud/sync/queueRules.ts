@@ -150,9 +150,9 @@ export function isRetried({ state, error, deletion_attempts, attempts }: Journal
 }
 
 /** Once a project is saved, pending edits wait for the trader to save them. */
-export const isProjectOwed = (entry: JournalEntry, clip: ClipRecord): boolean =>
+export const isProjectOwed = (entry: JournalEntry, clip: ClipRecord, accountId: string | null): boolean =>
   entry.project_fingerprint !== projectRevision(clip, entry.media_tracks_included) &&
-  (entry.project_fingerprint === null || !editsPending(clip));
+  (entry.project_fingerprint === null || !editsPending(clip, accountId));
 
 /**
  * Whether the cloud record is to follow this computer's facts. A clip that came from the cloud may know an older ticker

@@ -62,7 +62,7 @@ export async function sendProject(
 
 /** Never uploads recordings: it needs a saved project of the same ones. */
 export async function saveProjectEdits(
-  use: TransferTools & Pick<Collaborators, "gate" | "clips" | "sources" | "appVersion">,
+  use: TransferTools & Pick<Collaborators, "accountId" | "gate" | "clips" | "sources" | "appVersion">,
   clipId: string,
   save: ExplicitSave,
   isUploading: boolean,

@@ -106,6 +106,7 @@ export class SyncRig {
       secretBox: { seal: reverse, open: reverse },
     });
     this.cloud = new CloudClipSync({
+      accountId: this.signIn.accountId,
       api,
       journal: this.journal,
       gate: {

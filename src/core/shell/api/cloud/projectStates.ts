@@ -117,9 +117,11 @@ export class ProjectStates {
       if (this.stateOf(latest).revision) return undefined;
       const savedEditFingerprint = fingerprintOf(project);
       const localEditsPending = savedEditFingerprint !== cloudEditFingerprint(latest);
-      const baseline = latest.cloudProject ? undefined : account.cloud.savedProjectBaseline(latest);
-      const receipt = baseline ?? { revision: project.revision, savedEditFingerprint, localEditsPending };
-      return { cloudProject: { accountId, ...receipt } };
+      const baseline = account.cloud.savedProjectBaseline(latest);
+      // Another account's receipt had taken the place of this one's, and its edit may be in the clip.
+      if (baseline && !latest.cloudProject) return { cloudProject: { accountId, ...baseline } };
+      const revision = baseline?.revision ?? project.revision;
+      return { cloudProject: { accountId, revision, savedEditFingerprint, localEditsPending } };
     });
   }
 
