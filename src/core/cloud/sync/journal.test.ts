@@ -4,6 +4,7 @@ import { expect, onTestFinished, test } from "vitest";
 import { rawClip, temporaryFolder } from "#core/library/testing/clips.ts";
 import { safeStorageSecretBox } from "../storage/secretBox.ts";
 import { CloudSyncJournal, JournalWriteError } from "./journal.ts";
+import { changesPathOf } from "./journalFile.ts";
 import { storedJournal } from "./testing/storedJournal.ts";
 
 function journals(keychainAvailable = true) {
@@ -128,6 +129,23 @@ test.each<[string, (path: string) => void]>([
     "cloud-sync-journal.json",
     expect.stringContaining(".corrupt-"),
   ]);
+});
+
+test("an entry that cannot be read costs no other, and stays in the file that is kept aside", async () => {
+  const { open, path, directory } = journals();
+  const clips = { a: entry, later: { ...entry, state: "teleporting" } };
+  const stored = JSON.stringify({ version: 1, changes: "0123abcd", clips });
+  writeFileSync(path, stored);
+  writeFileSync(changesPathOf(path, "0123abcd"), '["a",{"attempts":2}]\n');
+  const first = open();
+  await first.load();
+  await first.close();
+  expect(readFileSync(path, "utf8")).toBe(stored);
+  const second = open();
+  await second.update("b", {});
+  expect(storedJournal(path)).toMatchObject({ a: { state: "synced", attempts: 2 }, b: {} });
+  const aside = readdirSync(directory).find((name) => name.includes(".corrupt-"))!;
+  expect(readFileSync(join(directory, aside), "utf8")).toBe(stored);
 });
 
 test("a change that cannot be written stands, is reported, and goes with the next", async () => {

@@ -29,7 +29,7 @@ import { stopped } from "./queueRules.ts";
 import { viewOf } from "./view.ts";
 
 export const CLOUD_SYNC_JOURNAL_FILE = "cloud-sync-journal.json";
-const fileSchema = z.object({ version: z.literal(1), clips: z.record(z.string(), storedEntrySchema) });
+const fileSchema = z.object({ version: z.literal(1), clips: z.record(z.string(), z.unknown()) });
 
 export class JournalWriteError extends Error {
   override readonly name = "JournalWriteError";
@@ -168,9 +168,20 @@ export class CloudSyncJournal extends EventEmitter<{ view: [CloudClipView] }> {
   private async read(): Promise<void> {
     try {
       const { clips } = fileSchema.parse((await this.disk.read()) ?? { version: 1, clips: {} });
-      for (const [clip_id, entry] of Object.entries(clips))
-        this.entries.set(clip_id, { ...afterStart(entry), clip_id });
+      const unreadable: string[] = [];
+      for (const [clip_id, stored] of Object.entries(clips)) {
+        const entry = storedEntrySchema.safeParse(stored).data;
+        if (entry) this.entries.set(clip_id, { ...afterStart(entry), clip_id });
+        else unreadable.push(clip_id);
+      }
       this.saved = new Map(this.entries);
+      if (unreadable.length > 0) {
+        this.logger.warn("cloud_sync_journal_unreadable", { clip_ids: unreadable });
+        // The first write moves the file aside, which holds them still.
+        this.disk.startAnew();
+        this.file = "unreadable";
+        return;
+      }
     } catch (thrown) {
       const error = describeError(thrown);
       if (!(thrown instanceof SyntaxError || thrown instanceof z.ZodError)) {

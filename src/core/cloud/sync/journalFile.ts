@@ -39,6 +39,12 @@ export class JournalFile {
     return withChanges(stored, text);
   }
 
+  /** The next change writes a file of its own. */
+  startAnew(): void {
+    this.mark = undefined;
+    this.bytes = { entries: 0, changes: 0 };
+  }
+
   /** Puts everything into the one file that earlier versions know. */
   async close(entries: () => Entries): Promise<void> {
     if (this.bytes.changes > 0) await this.writeAll(entries());
