@@ -26,6 +26,9 @@ export async function startAccountLayer(
     library: {
       renderer,
       getClip: (id) => store.getClip(id),
+      get isIncomplete() {
+        return store.isIncomplete;
+      },
       getLayout: (id) => layouts.getLayout(id),
       // What is noted on a clip of this computer, the upload queue's own journal knows as well.
       changeClip: async (id, change) => {

@@ -365,6 +365,20 @@ describe("an upload", () => {
     await rig.cloud.idle();
     expect(rig.cloud.views()).toEqual([]);
   });
+
+  test("of a clip whose record is lost waits until the library is whole again", async () => {
+    const clip = rig.addClip();
+    rig.clips.delete(clip.id);
+    rig.library.isIncomplete = true;
+    await rig.cloud.enqueue(clip.id);
+    await rig.later();
+    expect(view(clip).state).toBe("queued");
+    rig.clips.set(clip.id, clip);
+    rig.library.isIncomplete = false;
+    await rig.restart();
+    await rig.later();
+    expect(view(clip).state).toBe("synced");
+  });
 });
 
 describe("consent", () => {

@@ -19,7 +19,11 @@ export interface Collaborators {
     /** What was refused because of the account would be refused again. */
     isRestricted(): boolean;
   };
-  clips: { getClip(clipId: string): ClipRecord | undefined };
+  clips: {
+    getClip(clipId: string): ClipRecord | undefined;
+    /** Its records were lost or could not be read: a clip that it does not know may be back at the next start. */
+    readonly isIncomplete: boolean;
+  };
   sources: UploadSourceProvider;
   tell: {
     /** A wish to post has met a refusal that no waiting will end. */

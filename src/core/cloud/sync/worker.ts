@@ -162,10 +162,12 @@ export class Worker {
 
   private pick() {
     if (this.end.signal.aborted || !this.outage.isOver) return null;
-    const { journal, gate, clock } = this.use;
+    const { journal, gate, clips, clock } = this.use;
     for (const [clipId, until] of this.retryAfter)
       if (isBackoffOver(until, clock.now())) this.retryAfter.delete(clipId);
-    const isFree = (clipId: string) => !this.retryAfter.has(clipId) && !this.deleting.has(clipId);
+    const isAway = (clipId: string) => clips.isIncomplete && !clips.getClip(clipId);
+    const isFree = (clipId: string) =>
+      !this.retryAfter.has(clipId) && !this.deleting.has(clipId) && !isAway(clipId);
     const mustRest = gate.isRestricted() ? isOfAccount : () => false;
     const free = journal.all().filter(({ clip_id, error }) => isFree(clip_id) && !mustRest(error));
     const others = free.filter(({ clip_id }) => !this.outage.metBy.has(clip_id));

@@ -192,9 +192,14 @@ export class ClipStore {
     return true;
   }
 
+  /** Clips that this library does not know may be back at the next start, or once their folders are found. */
+  get isIncomplete(): boolean {
+    return this.state.lacksClips === true;
+  }
+
   /** Whether folders that no record names may hold clips that this library has lost. */
   get lacksClips(): boolean {
-    return this.state.lacksClips === true && !this.isUnread;
+    return this.isIncomplete && !this.isUnread;
   }
 
   /** Names of the folders that deleted clips had. */

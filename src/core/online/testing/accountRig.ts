@@ -34,6 +34,7 @@ export async function accountRig() {
   const library = {
     renderer: new RenderService(),
     getClip: () => undefined,
+    isIncomplete: false,
     getLayout: () => undefined,
     changeClip: async () => {},
     stagingDirectory: join(userDataPath, "uploads"),

@@ -23,6 +23,7 @@ interface SignIn {
 /** One computer's library and upload queue, with real files, and a clock and a consent that a test sets. */
 export class SyncRig {
   readonly clips = new Map<string, ClipRecord>();
+  readonly library = { getClip: (id: string) => this.clips.get(id), isIncomplete: false };
   readonly consent = { blocked: null as BlockedReason | null, mediaTracks: false, restricted: false };
   now = Date.now();
   journal!: CloudSyncJournal;
@@ -114,7 +115,7 @@ export class SyncRig {
         mediaTracksConsented: () => this.consent.mediaTracks,
         isRestricted: () => this.consent.restricted,
       },
-      clips: { getClip: (id) => this.clips.get(id) },
+      clips: this.library,
       sources: new LibrarySources({
         renderer: new RenderService({ tempRoot: this.folder }),
         getLayout: () => undefined,
