@@ -12,6 +12,7 @@ test("the starters need no repair", () => {
     layouts: BUILT_IN_LAYOUTS,
     rejected: [],
     repaired: 0,
+    lostElements: 0,
   });
 });
 

@@ -32,15 +32,21 @@ function isoOr<T>(value: unknown, fallback: T): string | T {
   return Number.isNaN(time) ? fallback : new Date(time).toISOString();
 }
 
-/** Reads a stored list: layouts that cannot be used are answered unchanged as `rejected`. */
-export function normaliseLayouts(
-  stored: unknown,
-  now: string,
-): { layouts: ClipLayout[]; rejected: unknown[]; repaired: number } {
+interface StoredLayouts {
+  layouts: ClipLayout[];
+  /** Those that cannot be used, as they were stored. */
+  rejected: unknown[];
+  repaired: number;
+  /** Of those that can be used. */
+  lostElements: number;
+}
+
+export function normaliseLayouts(stored: unknown, now: string): StoredLayouts {
   const layouts: ClipLayout[] = [];
   const rejected: unknown[] = [];
   const usedIds = new Set<string>();
   let repaired = 0;
+  let lostElements = 0;
   for (const entry of Array.isArray(stored) ? stored : []) {
     const read = sanitiseLayout(entry, now);
     if (!read) {
@@ -51,8 +57,9 @@ export function normaliseLayouts(
     if (read.changed || id !== read.layout.id) repaired += 1;
     usedIds.add(id);
     layouts.push({ ...read.layout, id });
+    if (Array.isArray(entry.elements)) lostElements += entry.elements.length - read.layout.elements.length;
   }
-  return { layouts, rejected, repaired };
+  return { layouts, rejected, repaired, lostElements };
 }
 
 /** The id, or the first of id-2, id-3… that is free. */

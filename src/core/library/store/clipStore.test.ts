@@ -111,6 +111,25 @@ describe("reading", () => {
     expect(store.takeProblems()).toMatchObject([{ kind: "validation" }]);
   });
 
+  test.each<[string, object, string]>([
+    [
+      "an edit",
+      { schemaVersion: 4, clips: [{ ...rawClip({ id: "a" }), userEdit: { segments: "woven" } }] },
+      "holds edits of 1 clip(s)",
+    ],
+    ["the file", { schemaVersion: 5, clips: [rawClip({ id: "a" })], moods: [] }, "by a newer version"],
+  ])(
+    "%s that only a later version can read is left out of a copy, and told once",
+    async (_, stored, fault) => {
+      const { store, report } = await load(stored);
+      expect(store.getClip("a")).toEqual(rawClip({ id: "a" }));
+      const [, kept] = /The file was preserved at (.*)\.$/.exec(report.error!)!;
+      expect(report.error).toContain(fault);
+      expect(JSON.parse(readFileSync(kept!, "utf8"))).toEqual(stored);
+      expect(await openStore().load()).toEqual({ status: "loaded", clipCount: 1 });
+    },
+  );
+
   test.each<[string, object, object]>([
     ["an unknown key is dropped", { extra: 1 }, {}],
     ["an unreadable merge is dropped alone", { merge: { parts: [] }, verified: undefined }, {}],

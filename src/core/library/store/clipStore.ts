@@ -24,7 +24,13 @@ import {
   patchSettings,
   type StoreSettingsPatch,
 } from "./storedSettings.ts";
-import { type FailedReading, StoreFile, type StoreFileOptions, type StoreProblem } from "./storeFile.ts";
+import {
+  type FailedReading,
+  StoreFile,
+  type StoreFileOptions,
+  type StoreProblem,
+  WRITTEN_BY_NEWER,
+} from "./storeFile.ts";
 
 export interface ClipStoreLoadReport {
   /** "recovered": the file could not be read; the store runs on defaults. */
@@ -317,7 +323,7 @@ export class ClipStore {
 
     const version = typeof stored.schemaVersion === "number" ? stored.schemaVersion : 1;
     const settings = normaliseSettings(stored.settings, version);
-    const { clips: readable, rejected } = normaliseClips(stored.clips);
+    const { clips: readable, rejected, lostEdits } = normaliseClips(stored.clips);
     const {
       clips: moved,
       deletedClipIds,
@@ -350,7 +356,9 @@ export class ClipStore {
     if (version !== CLIP_STORE_SCHEMA_VERSION) report.migratedFrom = version;
     // Before the write below replaces the only other copy of them.
     const rejection = rejected.length > 0 ? await this.keepRejected(rejected) : {};
-    if (changed || interruptedRenderCount > 0)
+    const fault = faultOf(version, lostEdits);
+    if (fault) report.error = await this.file.keepOriginal(fault);
+    if (changed || interruptedRenderCount > 0 || fault)
       await this.flush().catch((error) => {
         report.error = describeError(error);
       });
@@ -375,6 +383,13 @@ export class ClipStore {
     if (!path) this.state = { ...this.state, unreadableClips: entries };
     return { rejectedClipCount: entries.length, rejectedClipPath: path, error };
   }
+}
+
+/** What the next write would lose, although every clip was read. */
+function faultOf(version: number, lostEdits: number): string | undefined {
+  if (lostEdits > 0)
+    return `holds edits of ${lostEdits} clip(s) that this version of Velmora cannot read; these clips are unedited now.`;
+  return version > CLIP_STORE_SCHEMA_VERSION ? WRITTEN_BY_NEWER : undefined;
 }
 
 const recovered = ({ error, quarantinePath }: FailedReading): ClipStoreLoadReport => ({

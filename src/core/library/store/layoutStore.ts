@@ -5,7 +5,7 @@ import { type ClipLayout, LAYOUT_ASPECTS } from "#model/layouts/layout.ts";
 import { normaliseLayouts, sanitiseLayout } from "#model/layouts/sanitiseLayout.ts";
 import { consoleLogger, describeError } from "../../common/index.ts";
 import { copyJson } from "./copyJson.ts";
-import { type FailedReading, StoreFile, type StoreFileOptions } from "./storeFile.ts";
+import { type FailedReading, StoreFile, type StoreFileOptions, WRITTEN_BY_NEWER } from "./storeFile.ts";
 
 export interface LayoutStoreLoadReport {
   /** "recovered": the file could not be read; the store runs on the built-in layouts. */
@@ -53,7 +53,8 @@ export class LayoutStore {
     if (!Array.isArray(stored.layouts)) return this.quarantine('has no "layouts" array.');
 
     const version = typeof stored.schemaVersion === "number" ? stored.schemaVersion : 1;
-    const { layouts, rejected, repaired } = normaliseLayouts(stored.layouts, new Date().toISOString());
+    const read = normaliseLayouts(stored.layouts, new Date().toISOString());
+    const { layouts, rejected, repaired, lostElements } = read;
     const added = builtInLayouts().filter(
       ({ id }) => BUILT_IN_SINCE_SCHEMA[id]! > version && !layouts.some((layout) => layout.id === id),
     );
@@ -64,10 +65,10 @@ export class LayoutStore {
     if (repaired > 0) report.repairedLayoutCount = repaired;
     // Before the write below replaces the only other copy of them.
     if (rejected.length > 0) Object.assign(report, await this.keepRejected(rejected));
-    if (added.length > 0) {
-      report.addedBuiltInIds = added.map(({ id }) => id);
-      await this.flush().catch(() => {});
-    }
+    const fault = faultOf(version, lostElements);
+    if (fault) report.error = await this.file.keepOriginal(fault);
+    if (added.length > 0) report.addedBuiltInIds = added.map(({ id }) => id);
+    if (added.length > 0 || fault) await this.flush().catch(() => {});
     return report;
   }
 
@@ -140,4 +141,11 @@ export class LayoutStore {
     if (!path) this.unreadable = entries;
     return { rejectedLayoutCount: entries.length, rejectedLayoutPath: path, error };
   }
+}
+
+/** What the next write would lose, although every layout was read. */
+function faultOf(version: number, lostElements: number): string | undefined {
+  if (lostElements > 0)
+    return `holds ${lostElements} layout element(s) that this version of Velmora cannot read, and leaves out.`;
+  return version > LAYOUT_STORE_SCHEMA_VERSION ? WRITTEN_BY_NEWER : undefined;
 }

@@ -1,4 +1,4 @@
-import { readdir, rm } from "node:fs/promises";
+import { copyFile, readdir, rm } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import {
@@ -43,6 +43,10 @@ export interface FailedReading {
   quarantinePath?: string;
 }
 export type StoreReading = { type: "missing" } | { type: "read"; value: unknown } | FailedReading;
+
+/** A fault of a file that is whole. */
+export const WRITTEN_BY_NEWER =
+  "was written by a newer version of Velmora; what only that one knows is left out.";
 
 const READ_ATTEMPTS = 3;
 /** What follows the file's own name in that of a write in progress: the process and the attempt. */
@@ -129,6 +133,20 @@ export class StoreFile {
       : `${fault} The file could not be moved aside, so nothing was written over it.`;
     this.report("read", error);
     return { type: "failed", error, quarantinePath };
+  }
+
+  /** Before a write leaves out what this version cannot read: the file as it is stays beside the new one. */
+  async keepOriginal(fault: string): Promise<string> {
+    const kept = `${this.path}.original-${fileStamp()}.json`;
+    const isKept = await copyFile(this.path, kept).then(
+      () => true,
+      () => false,
+    );
+    // Then the write moves it aside.
+    this.originalAtRisk ||= !isKept;
+    const message = `${this.path} ${fault}${isKept ? ` The file was preserved at ${kept}.` : ""}`;
+    this.report("validation", message);
+    return message;
   }
 
   /**

@@ -15,18 +15,28 @@ const DISPENSABLE: readonly unknown[] = [
 const STATUSES: readonly unknown[] = clipSchema.shape.status.options;
 const MAX_ID_LENGTH = 512;
 
-/** Reads the stored records one by one; what cannot be read is answered as it was stored. */
-export function normaliseClips(stored: unknown): { clips: ClipRecord[]; rejected: unknown[] } {
-  if (stored === undefined || stored === null) return { clips: [], rejected: [] };
-  if (!Array.isArray(stored)) return { clips: [], rejected: [stored] };
-  const clips: ClipRecord[] = [];
-  const rejected: unknown[] = [];
+interface StoredClips {
+  clips: ClipRecord[];
+  /** Those that cannot be read, as they were stored. */
+  rejected: unknown[];
+  /** How many clips were read without the user's edit. */
+  lostEdits: number;
+}
+
+/** Reads the stored records one by one. */
+export function normaliseClips(stored: unknown): StoredClips {
+  const read: StoredClips = { clips: [], rejected: [], lostEdits: 0 };
+  if (stored === undefined || stored === null) return read;
+  if (!Array.isArray(stored)) return { ...read, rejected: [stored] };
   for (const entry of stored) {
     const clip = readClip(entry);
-    if (clip) clips.push(clip);
-    else rejected.push(entry);
+    if (!clip) read.rejected.push(entry);
+    else {
+      read.clips.push(clip);
+      if (entry.userEdit && !clip.userEdit) read.lostEdits += 1;
+    }
   }
-  return { clips, rejected };
+  return read;
 }
 
 /** Tombstones of deleted clips. */
