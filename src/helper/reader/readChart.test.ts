@@ -24,7 +24,7 @@ function watch(seed: number, moments: Moment[]): [number, number][] {
       reader,
     );
     earlier = scan.sightings;
-    const { reading } = confirmation.judge(scan, at);
+    const { reading } = confirmation.judge(scan, at * 750);
     return reading ? [[reading.position, at]] : [];
   });
 }

@@ -1,24 +1,28 @@
-import type { ChartObservation } from "#contract/capture.ts";
 import type { Frame } from "../feed.ts";
 import type { Scan } from "../reader/readChart.ts";
+import { standsElsewhere } from "./confirmation.ts";
 
 const KEEP_EVERY_MS = 100;
 const MAX_BYTES = 80e6;
 
-/** Keeps a few pictures between two scans. */
+/** Keeps a few pictures of the time since the last clear look, evenly spread. */
 export class RecentFrames {
   private frames: Frame[] = [];
+  private start = 0;
   private readonly timer: NodeJS.Timeout;
 
   constructor(latest: () => Frame | undefined) {
     this.timer = setInterval(() => this.keep(latest()), KEEP_EVERY_MS);
   }
 
-  /** Those before this moment, oldest first. They are kept no longer. */
-  takeBefore(moment: number): Frame[] {
-    const frames = this.frames.filter(({ takenAt }) => takenAt < moment);
-    this.frames = [];
-    return frames;
+  /** The oldest first. */
+  before(moment: number): Frame[] {
+    return this.frames.filter(({ takenAt }) => takenAt < moment);
+  }
+
+  keepFrom(moment: number): void {
+    this.start = moment;
+    this.frames = this.frames.filter(({ takenAt }) => takenAt > moment);
   }
 
   stop(): void {
@@ -27,27 +31,50 @@ export class RecentFrames {
   }
 
   private keep(frame: Frame | undefined): void {
-    if (!frame || frame === this.frames.at(-1)) return;
-    this.frames.push(frame);
-    if (this.frames.length * frame.picture.pixels.length > MAX_BYTES) this.frames.shift();
+    const { frames } = this;
+    if (!frame || frame.takenAt <= (frames.at(-1)?.takenAt ?? this.start)) return;
+    frames.push(frame);
+    if (frames.length * frame.picture.pixels.length <= MAX_BYTES) return;
+    const roomOf = (_: Frame, index: number) =>
+      (frames[index + 1]?.takenAt ?? Infinity) - (frames[index - 1]?.takenAt ?? 0);
+    const rooms = frames.map(roomOf);
+    frames.splice(rooms.indexOf(Math.min(...rooms)), 1);
   }
 }
 
-/** Halves its way to the first picture that shows the new size, and to one before it that still shows the old. */
-export async function findChange(
+/** One picture, and what was read there. */
+export interface Look {
+  frame: Frame;
+  scan: Scan;
+  /** Nothing hides whether the position is still there. */
+  isClear: boolean;
+}
+
+/**
+ * Where two looks differ, those that find each change between them, the oldest first: also of what stood there only for a
+ * moment. `finest` is how many milliseconds between two looks are not worth another one.
+ */
+export async function looksBetween(
+  [before, after]: [Look, Look],
   frames: Frame[],
-  [before, after]: [number, number],
-  look: (frame: Frame) => Promise<Scan>,
-): Promise<{ last?: ChartObservation; changedAt?: number }> {
-  let [from, to] = [0, frames.length];
-  let last: ChartObservation | undefined;
-  while (from < to) {
-    const middle = (from + to) >> 1;
-    const { isGone, observation } = await look(frames[middle]!);
-    const { position = isGone ? 0 : before } = observation;
-    if (position === after) to = middle;
-    else from = middle + 1;
-    if (observation.position === before) last = { ...observation, observedAt: frames[middle]!.takenAt };
-  }
-  return { last, changedAt: frames[to]?.takenAt };
+  finest: number,
+  look: (frame: Frame) => Promise<Look>,
+): Promise<Look[]> {
+  const isFine = after.frame.takenAt - before.frame.takenAt < finest;
+  if (frames.length === 0 || isFine || !after.isClear || isAlike(before.scan, after.scan)) return [];
+  const middle = frames.length >> 1;
+  const found = await look(frames[middle]!);
+  const known = found.isClear ? found : { ...before, frame: found.frame };
+  return [
+    ...(await looksBetween([before, known], frames.slice(0, middle), finest, look)),
+    found,
+    ...(await looksBetween([known, after], frames.slice(middle + 1), finest, look)),
+  ];
+}
+
+function isAlike(one: Scan, other: Scan): boolean {
+  if (!one.anchor || !other.anchor) return one.anchor === other.anchor && one.elsewhere === other.elsewhere;
+  return (
+    one.observation.position === other.observation.position && !standsElsewhere(other.observation, one.anchor)
+  );
 }

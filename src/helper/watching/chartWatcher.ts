@@ -3,8 +3,9 @@ import type { Connection } from "../connection.ts";
 import type { Frame } from "../feed.ts";
 import type { Detector, Watcher } from "../helper.ts";
 import type { Scan } from "../reader/readChart.ts";
+import type { Recorder } from "../recording/recorder.ts";
 import type { Session } from "../session.ts";
-import { findChange, RecentFrames } from "./changeSearch.ts";
+import { type Look, looksBetween, RecentFrames } from "./changeSearch.ts";
 import { CONFIRMATIONS, Confirmation } from "./confirmation.ts";
 import { ReaderThread } from "./readerThread.ts";
 
@@ -30,15 +31,17 @@ export const chartDetector = (connection: Connection): Detector => ({
       "One position is followed at a time; while it is open, charts of other symbols are ignored.",
     ],
   },
-  watch: (session, sourceId, interval) => new ChartWatcher(session, sourceId, interval, connection),
+  watch: (session, sourceId, interval) =>
+    new ChartWatcher(session, sourceId, interval, connection, new ReaderThread()),
 });
 
 /** Looks at a session's chart at its interval, and reports what it has seen. */
-class ChartWatcher implements Watcher {
-  private readonly thread = new ReaderThread();
+export class ChartWatcher implements Watcher {
   private readonly confirmation = new Confirmation();
   private readonly recent: RecentFrames;
-  private before: Pick<Scan, "sightings" | "brackets"> = { sightings: [] };
+  private earlier: Pick<Scan, "sightings" | "brackets"> = { sightings: [] };
+  /** The last one that was clear. */
+  private before: Look | undefined;
   private timer: NodeJS.Timeout | undefined;
   private isStopped = false;
   private failure: string | undefined;
@@ -55,12 +58,15 @@ class ChartWatcher implements Watcher {
   > = {};
 
   constructor(
-    private readonly session: Session,
+    private readonly session: Pick<Session, "feed" | "source"> & {
+      recorder: Pick<Recorder, "flatSince" | "mayOpenWith">;
+    },
     private readonly sourceId: string,
     private readonly interval: number,
-    private readonly connection: Connection,
+    private readonly connection: Pick<Connection, "event">,
+    private readonly thread: Pick<ReaderThread, "scan" | "stop">,
   ) {
-    this.recent = new RecentFrames(() => (this.confirmation.held ? session.feed.latest : undefined));
+    this.recent = new RecentFrames(() => session.feed.latest);
     void this.look();
   }
 
@@ -99,39 +105,50 @@ class ChartWatcher implements Watcher {
     const frame = await this.session.feed.frame(FRESH_MS);
     if (frame && !this.isStopped) await this.scan(frame, title).catch((error: Error) => this.fail(error));
     if (this.isStopped) return;
-    if (frame) this.connection.event("chart-watcher-status", this.status());
     const spent = performance.now() - began;
     const pause = this.confirmation.isInDoubt ? SECOND_LOOK_MS : this.interval;
     this.timer = setTimeout(() => void this.look(), pause - spent);
   }
 
-  private async scan({ picture, takenAt }: Frame, title: string | undefined): Promise<void> {
+  /** The pictures since the last scan tell of what has come and gone meanwhile, as it happens on a busy computer. */
+  private async scan(frame: Frame, title: string | undefined): Promise<void> {
     const began = performance.now();
-    const between = this.recent.takeBefore(takenAt);
     const { held } = this.confirmation;
-    const { sightings: earlier, brackets } = this.before;
-    const look = ({ picture }: Pick<Frame, "picture">) =>
-      this.thread.scan({ picture, title, held: held?.anchor, earlier, brackets });
-    const scan = await look({ picture });
+    const { sightings: earlier, brackets } = this.earlier;
+    const look = async (frame: Frame): Promise<Look> => {
+      const { picture } = frame;
+      const scan = await this.thread.scan({ picture, title, held: held?.anchor, earlier, brackets });
+      return { frame, scan, isClear: this.isClear(scan) };
+    };
+    const latest = await look(frame);
+    const duration = performance.now() - began;
+    const { before = latest } = this;
+    const between = await looksBetween([before, latest], this.recent.before(frame.takenAt), duration, look);
     if (this.isStopped) return;
     this.failure = undefined;
-    this.before = scan;
-    const { observation, reading } = this.confirmation.judge(scan, takenAt);
+    this.earlier = latest.scan;
+    for (const each of [...between, latest]) this.take(each, duration);
+  }
+
+  private isClear({ anchor, isGone, elsewhere }: Scan): boolean {
+    return anchor !== undefined || isGone || elsewhere !== undefined || !this.confirmation.held;
+  }
+
+  private take(look: Look, duration: number): void {
+    const { frame, scan } = look;
+    const { takenAt } = frame;
     const { recorder } = this.session;
-    const news = this.confirmation.newsOf(takenAt);
-    recorder.flatSince = this.confirmation.isFlat ? (recorder.flatSince ?? takenAt) : undefined;
-    if (news !== undefined) recorder.mayOpenWith({ picture, takenAt });
-    let worthBefore: ChartObservation | undefined;
-    if (news !== undefined && held && held === this.confirmation.held) {
-      const change = await findChange(between, [held.size, news], look);
-      if (this.isStopped) return;
-      this.confirmation.refine(change);
-      if (!scan.isGone) worthBefore = change.last;
+    const { observation, reading } = this.confirmation.judge(scan, takenAt);
+    // A position that has only just been believed was not looked for.
+    if (this.isClear(scan)) {
+      this.before = look;
+      this.recent.keepFrom(takenAt);
     }
-    this.count({ ...observation, observedAt: takenAt }, performance.now() - began);
-    // What is closed of a position made what it last showed, so that is told before the new size.
-    if (worthBefore) this.last.lastObservation = worthBefore;
+    recorder.flatSince = this.confirmation.isFlat ? (recorder.flatSince ?? takenAt) : undefined;
+    if (this.confirmation.isNews(takenAt)) recorder.mayOpenWith(frame);
+    this.count({ ...observation, observedAt: takenAt }, duration);
     if (reading) this.connection.event("position", reading);
+    this.connection.event("chart-watcher-status", this.status());
   }
 
   private count(observation: ChartObservation, duration: number): void {
@@ -155,5 +172,6 @@ class ChartWatcher implements Watcher {
     this.failure = message;
     this.counts.ocrErrors += 1;
     this.last.lastObservation = undefined;
+    if (!this.isStopped) this.connection.event("chart-watcher-status", this.status());
   }
 }

@@ -1,6 +1,5 @@
 import { expect, test } from "vitest";
 import type { Scan } from "../reader/readChart.ts";
-import { findChange } from "./changeSearch.ts";
 import { Confirmation } from "./confirmation.ts";
 
 const anchor = {
@@ -9,6 +8,8 @@ const anchor = {
   x: 0,
   textHeight: 10,
 };
+
+const INTERVAL_MS = 750;
 
 /**
  * A size that is read, from 6 on at another price, "." for an empty place, "?" for a scan that cannot tell, "o" for
@@ -30,6 +31,10 @@ function scanOf(sign: string): Scan {
   };
 }
 
+/** As they come from a chart that is scanned at the usual interval. */
+const judgeAll = (confirmation: Confirmation, scans: Scan[]) =>
+  scans.map((scan, index) => confirmation.judge(scan, index * INTERVAL_MS));
+
 test.each([
   ["2?2?2", []],
   ["?2233", ["2 at 1", "3 at 3"]],
@@ -43,28 +48,29 @@ test.each([
   ["22.pppppp2", ["2 at 0"]],
   ["22ooopppp2", ["2 at 0"]],
   ["22.77", ["2 at 0", "7 at 3"]],
+  ["77.22", ["7 at 0", "0 at 2", "2 at 3"]],
   ["22..77", ["2 at 0", "0 at 2", "7 at 4"]],
   ["22.oppp", ["2 at 0", "0 at 2", "5 at 4"]],
   ["22o.oo.o2", ["2 at 0"]],
 ])("%s is %j", (scans, expected) => {
   const confirmation = new Confirmation();
-  const readings = [...scans].flatMap((sign, at) => confirmation.judge(scanOf(sign), at).reading ?? []);
-  expect(readings.map(({ position, occurredAt }) => `${position} at ${occurredAt}`)).toEqual(expected);
+  const readings = judgeAll(confirmation, [...scans].map(scanOf)).flatMap(({ reading }) => reading ?? []);
+  expect(readings.map(({ position, occurredAt }) => `${position} at ${occurredAt / INTERVAL_MS}`)).toEqual(
+    expected,
+  );
 });
 
 test("the figures of a size that is not believed reach neither the scan's report nor the exit", () => {
   const confirmation = new Confirmation();
-  const verdicts = [..."227...."].map((sign, at) => confirmation.judge(scanOf(sign), at));
+  const verdicts = judgeAll(confirmation, [..."227...."].map(scanOf));
   expect(verdicts[2]!.observation.pnl).toBeUndefined();
   expect(verdicts.at(-1)!.reading).toMatchObject({ symbol: "ES1!", position: 0, pnl: 20 });
 });
 
 test("a position that took a while to be believed is told with the P&L of the moment that it is dated to", () => {
-  const confirmation = new Confirmation();
-  const [, opened] = [0, 750].map((pnl, at) => {
-    const scan = scanOf("2");
-    return confirmation.judge({ ...scan, observation: { ...scan.observation, pnl } }, at);
-  });
+  const scan = scanOf("2");
+  const scans = [0, 750].map((pnl) => ({ ...scan, observation: { ...scan.observation, pnl } }));
+  const [, opened] = judgeAll(new Confirmation(), scans);
   expect(opened!.reading).toMatchObject({ occurredAt: 0, pnl: 0 });
 });
 
@@ -75,33 +81,21 @@ test.each([
   [[undefined, undefined], undefined],
 ])("scans that name %j open a trade in %s", (symbols, expected) => {
   const confirmation = new Confirmation();
-  const opened = symbols.flatMap(
-    (symbol, at) => confirmation.judge({ ...scanOf("2"), anchor: { ...anchor, symbol } }, at).reading ?? [],
-  );
+  const scans = symbols.map((symbol) => ({ ...scanOf("2"), anchor: { ...anchor, symbol } }));
+  const opened = judgeAll(confirmation, scans).flatMap(({ reading }) => reading ?? []);
   expect(opened).toMatchObject([{ symbol: expected ?? "UNKNOWN" }]);
   expect(confirmation.held?.anchor.symbol).toBe(expected);
 });
 
 test.each([
-  ["2222...", ".", 5, 40],
-  [".......", ".", 1, 20],
-  ["2222222", ".", 8, 70],
-  ["2222333", "3", 5, 40],
-  ["22...33", "3", 6, 20],
-  ["2?.....", "3", 8, 20],
-])("the pictures %s between two scans date a change to %s", async (pictures, next, occurredAt, pnl) => {
+  ["222", []],
+  ["2222", [2]],
+  ["2222.........", [2]],
+  ["2222...77777", [2, 7]],
+])("looks that lie 100 ms apart are not believed any sooner: %s is %j", (looks, expected) => {
   const confirmation = new Confirmation();
-  for (const at of [-1, 0]) confirmation.judge(scanOf("2"), at);
-  confirmation.judge(scanOf(next), 8);
-  const picture = { width: 1, height: 1, pixels: new Uint8Array(4) };
-  const between = [1, 2, 3, 4, 5, 6, 7].map((takenAt) => ({ picture, takenAt }));
-  const look = async ({ takenAt }: { takenAt: number }) => {
-    const scan = scanOf(pictures[takenAt - 1]!);
-    const { observation } = scan;
-    return { ...scan, observation: { ...observation, pnl: observation.position && takenAt * 10 } };
-  };
-  confirmation.refine(await findChange(between, [2, next === "." ? 0 : 3], look));
-  expect(confirmation.held?.seen.pnl).toBe(pnl);
-  const readings = [9, 10, 11].flatMap((at) => confirmation.judge(scanOf(next), at).reading ?? []);
-  expect(readings).toMatchObject([{ position: next === "." ? 0 : 3, occurredAt }]);
+  const sizes = [...looks].flatMap(
+    (sign, index) => confirmation.judge(scanOf(sign), index * 100).reading?.position ?? [],
+  );
+  expect(sizes).toEqual(expected);
 });

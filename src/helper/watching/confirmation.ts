@@ -4,8 +4,10 @@ import type { Scan } from "../reader/readChart.ts";
 import type { Anchor } from "../reader/roles/heldPosition.ts";
 
 export const CONFIRMATIONS = { open: 2, change: 2, close: 4 };
-/** So many looks at a chart tell that it has no position, when the next one shows another chart or a position. */
-const EMPTY_LOOKS = 2;
+/** So long they must agree: some looks lie close together. */
+const STANDS_MS = { open: 250, change: 250, close: 2000 };
+/** So long an empty place tells that a trade is over, when another chart or a position follows. */
+const EMPTY_MS = 700;
 
 /** The "position" event. */
 interface PositionReading
@@ -31,6 +33,7 @@ interface Pending {
   size: number;
   symbol?: string;
   since: number;
+  until: number;
   scans: number;
   first: ChartObservation;
 }
@@ -58,16 +61,9 @@ export class Confirmation {
     return (this.pending ?? this.held ?? { size: 0 }).size === 0;
   }
 
-  /** The size that the chart first showed at this moment, and that is not believed yet. */
-  newsOf(at: number): number | undefined {
-    return this.pending?.since === at ? this.pending.size : undefined;
-  }
-
-  /** Pictures from between the last two scans tell more of a change that is not believed yet. */
-  refine({ last, changedAt }: { last?: ChartObservation; changedAt?: number }): void {
-    if (!this.pending || !this.held) return;
-    this.pending.since = changedAt ?? this.pending.since;
-    if (last?.pnl !== undefined) this.held.seen = last;
+  /** The chart first showed at this moment what is not believed yet. */
+  isNews(at: number): boolean {
+    return this.pending?.since === at;
   }
 
   judge(scan: Scan, at: number): Verdict {
@@ -78,7 +74,12 @@ export class Confirmation {
     this.elsewhere = undefined;
     const { observation, anchor } = scan;
     const { pending } = this;
-    if (held && pending?.size === 0 && pending.scans >= EMPTY_LOOKS && standsElsewhere(observation, held))
+    if (
+      held &&
+      pending?.size === 0 &&
+      standsElsewhere(observation, held.anchor) &&
+      (isGap(pending) || !isAdded(observation, held))
+    )
       return { observation: withoutPosition(observation), reading: this.endBefore(scan, held, pending, at) };
     const size = anchor ? observation.position : scan.isGone && !mayStillCome ? 0 : undefined;
     if (size === undefined || size === (held?.size ?? 0)) {
@@ -93,8 +94,9 @@ export class Confirmation {
     const first = before?.first ?? observation;
     const scans = (before?.scans ?? 0) + 1;
     const symbol = held?.anchor.symbol ?? anchor?.symbol ?? before?.symbol;
-    this.pending = { size, symbol, since, scans, first };
-    if (scans < CONFIRMATIONS[size === 0 ? "close" : held ? "change" : "open"])
+    this.pending = { size, symbol, since, until: at, scans, first };
+    const change = size === 0 ? "close" : held ? "change" : "open";
+    if (scans < CONFIRMATIONS[change] || at - since < STANDS_MS[change])
       return { observation: held && size !== 0 ? withoutPosition(observation) : observation };
 
     this.pending = undefined;
@@ -120,7 +122,7 @@ export class Confirmation {
 
     if (this.isInDoubt) this.pending = undefined;
     const { pending } = this;
-    if (!pending || (pending.scans < EMPTY_LOOKS && !isNextTrade)) return unseen;
+    if (!pending || (!isGap(pending) && !isNextTrade)) return unseen;
     return { ...unseen, reading: this.endBefore(scan, held, pending, at) };
   }
 
@@ -132,7 +134,14 @@ export class Confirmation {
     at: number,
   ): PositionReading {
     const { position: size = 0 } = observation;
-    this.pending = anchor && { size, symbol: anchor.symbol, since: at, scans: 1, first: observation };
+    this.pending = anchor && {
+      size,
+      symbol: anchor.symbol,
+      since: at,
+      until: at,
+      scans: 1,
+      first: observation,
+    };
     return this.end(held, since);
   }
 
@@ -149,17 +158,22 @@ export class Confirmation {
   }
 }
 
+const isGap = ({ since, until }: Pending): boolean => until - since >= EMPTY_MS;
+
 /** Charts of other symbols are ignored from the open on, so one misread symbol would hide the trade's end. */
 const mayBeOne = (a: { symbol?: string }, b?: { symbol?: string }): boolean =>
   !a.symbol || !b?.symbol || a.symbol === b.symbol;
 
-/** Adding to a position moves its line too, but never takes it off the chart. */
-function standsElsewhere(
+const isAdded = ({ position = 0 }: ChartObservation, { size }: Held): boolean =>
+  Math.abs(position) > Math.abs(size);
+
+export function standsElsewhere(
   { entryPrice, entryPriceTolerance = 0 }: ChartObservation,
-  { anchor }: Held,
+  { entryPrice: before }: Anchor,
 ): boolean {
-  if (entryPrice === undefined || anchor.entryPrice === undefined) return false;
-  return Math.abs(entryPrice - anchor.entryPrice) > entryPriceTolerance;
+  return (
+    entryPrice !== undefined && before !== undefined && Math.abs(entryPrice - before) > entryPriceTolerance
+  );
 }
 
 /** The core would take the figures of another size for those of the open trade. */

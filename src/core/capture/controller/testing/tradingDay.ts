@@ -36,7 +36,7 @@ export const tradingDay = (startMs: number): PlayedTrade[] =>
 
 /** Plays the day through a controller as fast as it takes the events, and answers both with the clips it made. */
 export async function replay(
-  day: PlayedTrade[],
+  day: Pick<PlayedTrade, "events">[],
   startMs: number,
 ): Promise<{ controller: CaptureController; clips: ClipRecord[] }> {
   const folder = mkdtempSync(join(tmpdir(), "velmora-day-"));

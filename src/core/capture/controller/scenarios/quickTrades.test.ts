@@ -1,0 +1,89 @@
+import { expect, onTestFinished, test, vi } from "vitest";
+import { seededRandom } from "#core/common/testing/seededRandom.ts";
+import { type Pace, watchChart } from "#helper/watching/testing/watchedChart.ts";
+import { Market } from "#simulators/capture-helper/market.ts";
+import { ScenarioRun, type ScenarioStep } from "#simulators/capture-helper/scenario.ts";
+import { replay } from "../testing/tradingDay.ts";
+
+const DAYS = Number(process.env.VELMORA_SEEDS ?? 3);
+const TRADES = 12;
+const MORNING = Date.UTC(2026, 0, 5, 14, 30);
+
+interface Trade {
+  openedAt: number;
+  closedAt: number;
+  markers: string[];
+}
+
+/**
+ * Trades of some seconds, and the steps of a market that show them. Every third one begins after a while, on the other
+ * side; the others soon and at another price.
+ */
+function playDay(seed: number) {
+  const random = seededRandom(seed);
+  const between = (least: number, most: number) => least + random() * (most - least);
+  const steps: ScenarioStep[] = [];
+  const trades: Trade[] = [];
+  let at = 0;
+  let size = 0;
+  for (let index = 0; index < TRADES; index++) {
+    const markers: string[] = [];
+    const change = (to: number, price?: number) => {
+      markers.push(to === 0 ? "exit" : size === 0 ? "entry" : to > size ? "add" : "partial");
+      size = to;
+      steps.push({ at, do: "trade", quantity: Math.floor(index / 3) % 2 ? -size : size, price });
+    };
+    at += index % 3 ? between(1.5, 8) : 20;
+    const openedAt = at;
+    change(Math.ceil(between(0, 4)), index % 2 ? 21_000 : 22_000);
+    for (let left = Math.floor(between(0, 3)); left > 0; left--) {
+      at += between(1.5, 6);
+      change(size > 1 && random() < 0.6 ? Math.ceil(between(0, size - 1)) : size + 1);
+    }
+    at += between(2, 8);
+    change(0);
+    trades.push({ openedAt, closedAt: at, markers });
+  }
+  return { steps, trades, seconds: at + 20 };
+}
+
+/** What a computer of this pace tells of the day, and what the broker has booked. */
+async function liveThrough({ steps, seconds }: ReturnType<typeof playDay>, pace: Pace) {
+  const market = new Market({ ...new ScenarioRun(undefined).scenario, steps, repeatSeconds: 0 });
+  const shownAt = (second: number) => {
+    market.advance(second);
+    const { position } = market;
+    return position ? { ...position, pnl: market.profit(second) } : undefined;
+  };
+  vi.useFakeTimers({ now: MORNING });
+  onTestFinished(() => void vi.useRealTimers());
+  const events = await watchChart(shownAt, pace, () => vi.advanceTimersByTimeAsync(seconds * 1000));
+  vi.useRealTimers();
+  return { events, market };
+}
+
+const secondOf = (time: string) => (Date.parse(time) - MORNING) / 1000;
+
+test.each<[string, Pace, { seconds: number; points: number }]>([
+  ["an idle", { fps: 30, takeMs: [2, 8], scanMs: [60, 140] }, { seconds: 0.15, points: 1 }],
+  ["a busy", { fps: 2, takeMs: [50, 300], scanMs: [200, 600] }, { seconds: 0.9, points: 4 }],
+])(
+  "quick trades on %s computer each become one clip, with all that was done in them",
+  async (_, pace, off) => {
+    for (let seed = 0; seed < DAYS; seed++) {
+      const day = playDay(seed);
+      const { events, market } = await liveThrough(day, pace);
+      const { clips } = await replay([{ events }], MORNING);
+      expect(clips.map(({ markers }) => markers.map(({ type }) => type))).toEqual(
+        day.trades.map(({ markers }) => markers),
+      );
+      for (const [index, { openedAt, closedAt }] of day.trades.entries()) {
+        const clip = clips[index]!;
+        const missed = (clip.pnl! - market.book[index]!.result) / clip.quantity / market.scenario.pointValue;
+        expect(Math.abs(missed)).toBeLessThan(off.points);
+        expect(secondOf(clip.openedAt) - openedAt).toBeLessThan(off.seconds);
+        expect(secondOf(clip.closedAt) - closedAt).toBeLessThan(off.seconds);
+      }
+    }
+  },
+);

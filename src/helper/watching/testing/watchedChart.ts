@@ -1,0 +1,90 @@
+import type { JsonObject } from "#contract/helperProtocol.ts";
+import { SteadyClock } from "#contract/steadyClock.ts";
+import { Feed } from "../../feed.ts";
+import type { Picture } from "../../picture.ts";
+import type { Scan, ScanRequest } from "../../reader/readChart.ts";
+import { randomFrom } from "../../reader/testing/generatedChart.ts";
+import { ChartWatcher } from "../chartWatcher.ts";
+
+/** Pictures a second, and how many milliseconds it takes to get and to read one: the least and the most. */
+export interface Pace {
+  fps: number;
+  takeMs: [number, number];
+  scanMs: [number, number];
+}
+
+interface ShownPosition {
+  /** Signed. */
+  quantity: number;
+  entryPrice: number;
+  pnl: number;
+}
+
+interface Told {
+  /** In seconds. */
+  at: number;
+  event: { event: string; result: JsonObject };
+}
+
+const SCAN_INTERVAL_MS = 750;
+const SCREEN = { width: 1920, height: 1080 };
+
+/** All that the watcher tells of a chart while time passes. */
+export async function watchChart(
+  shownAt: (second: number) => ShownPosition | undefined,
+  { fps, takeMs, scanMs }: Pace,
+  pass: () => Promise<unknown>,
+): Promise<Told[]> {
+  const { next } = randomFrom(fps);
+  const wait = ([least, most]: [number, number]) =>
+    new Promise((done) => setTimeout(done, least + next() * (most - least)));
+  const startedAt = Date.now();
+  const { now } = new SteadyClock(() => performance.now());
+  const secondsNow = () => (now() - startedAt) / 1000;
+  const pictures = new Map<Picture, ShownPosition | undefined>();
+  const source = {
+    name: () => "NQ1! 21,450.25",
+    async take() {
+      // As many bytes as a full screen has, but none of them is looked at.
+      const picture = { ...SCREEN, pixels: { length: SCREEN.width * SCREEN.height * 4 } as Uint8Array };
+      pictures.set(picture, shownAt(secondsNow()));
+      await wait(takeMs);
+      return picture;
+    },
+  };
+  const reader = {
+    async scan({ picture, held }: ScanRequest) {
+      await wait(scanMs);
+      return scanOf(pictures.get(picture), held !== undefined);
+    },
+    stop() {},
+  };
+
+  const told: Told[] = [];
+  const connection = {
+    event: (event: string, result: object) =>
+      void told.push({ at: secondsNow(), event: { event, result: { ...result } } }),
+  };
+  const feed = new Feed(source, { frame() {}, stall() {} }, now);
+  const session = { feed, source, recorder: { flatSince: undefined, mayOpenWith() {} } };
+  feed.run(fps);
+  const watcher = new ChartWatcher(session, "window:7", SCAN_INTERVAL_MS, connection, reader);
+  await pass();
+  watcher.stop();
+  feed.rest();
+  return told;
+}
+
+function scanOf(shown: ShownPosition | undefined, isHeld: boolean): Scan {
+  const seen = { priceAxisReadable: true, positionLinePresent: shown !== undefined };
+  if (!shown) return { observation: { ...seen, detected: false }, isGone: isHeld, sightings: [] };
+  const { quantity: position, entryPrice, pnl } = shown;
+  const observation = { ...seen, detected: true, position, pnl, currency: "USD", entryPrice } as const;
+  const line = { y: entryPrice, colour: 0, ground: 0, isSolid: true, left: 0, length: 0 };
+  return {
+    observation: { ...observation, entryPriceTolerance: 0.5 },
+    anchor: { symbol: "NQ1!", line, x: 0, textHeight: 10, entryPrice },
+    isGone: false,
+    sightings: [],
+  };
+}
