@@ -1,12 +1,13 @@
 import { changesOverTime, withFactsOf } from "#model/captions/variables.ts";
 import { clamp } from "#model/clamp.ts";
-import type {
-  ClipMarker,
-  ClipRecord,
-  ClipUserEdit,
-  MergeInfo,
-  MergePart,
-  StoredElement,
+import {
+  type ClipMarker,
+  type ClipRecord,
+  type ClipUserEdit,
+  type MergeInfo,
+  type MergePart,
+  playedEdit,
+  type StoredElement,
 } from "#model/clip.ts";
 import { overlayOfCaption } from "#model/editing/captionOverlay.ts";
 import { defaultTrackName } from "#model/editing/defaultTrackName.ts";
@@ -77,7 +78,6 @@ export function planMergedClip(input: MergePlanInput): ClipRecord {
   const pnlTimeline = units.flatMap((unit) => samplesOf(unit, unit.clip.pnlTimeline));
   const levelTimeline = units.flatMap((unit) => samplesOf(unit, unit.clip.levelTimeline));
   const automatic = (clip: ClipRecord) => clip.autoEdit;
-  const edited = (clip: ClipRecord) => clip.userEdit ?? clip.autoEdit;
   const selectedLayoutId = layoutIdOf(first);
   return {
     id: input.id,
@@ -109,7 +109,7 @@ export function planMergedClip(input: MergePlanInput): ClipRecord {
     markers: units.flatMap(markersOf),
     autoEdit: concatenatePlans(units, automatic, joinedDuration, "automatic"),
     userEdit: {
-      ...concatenatePlans(units, edited, joinedDuration, "user"),
+      ...concatenatePlans(units, playedEdit, joinedDuration, "user"),
       ...(selectedLayoutId && { selectedLayoutId }),
       ...carryEdits(units, joined),
       ...(camera && { webcam: carriedCamera(units) }),

@@ -1,4 +1,4 @@
-import type { ClipRecord, ExportOutcome, ProtectiveLevel } from "#model/clip.ts";
+import { type ClipRecord, type ExportOutcome, type ProtectiveLevel, playedEdit } from "#model/clip.ts";
 import type { LevelChange, TradeSession } from "#model/trade.ts";
 
 /** What an activity event says about a trade, a moved level and an export. */
@@ -37,9 +37,9 @@ export function levelChangeFacts(clip: ClipRecord, { level, kind, from, to }: Le
 }
 
 export function exportFacts(clip: ClipRecord, outcome: ExportOutcome, trigger: ExportTrigger) {
-  const { verified, userEdit, autoEdit } = clip;
+  const { verified, userEdit } = clip;
   const { resolution, settings } = outcome;
-  const edit = userEdit ?? autoEdit;
+  const edit = playedEdit(clip);
   return {
     quality: outcome.quality,
     requested_resolution: resolution.requested,

@@ -1,7 +1,7 @@
 import { stat } from "node:fs/promises";
 import { resolve } from "node:path";
 import { exists } from "#core/common/index.ts";
-import type { ClipRecord } from "#model/clip.ts";
+import { type ClipRecord, playedEdit } from "#model/clip.ts";
 import { type EditPlan, type EditSegment, validateEditSegments } from "#model/editing/editSegments.ts";
 import { withoutLost } from "#model/editing/lostFootage.ts";
 import { assertSafeAbsoluteMp4Path } from "../programs/mediaPaths.ts";
@@ -16,16 +16,19 @@ export interface PreparedExport {
 /** Checks everything that can be checked before the footage is read. */
 export function prepareExport(clip: ClipRecord, outputPath: string): PreparedExport {
   assertSafeAbsoluteMp4Path(outputPath, "Output path");
-  const { segments = [], rawPath, webcamPath, userEdit, autoEdit } = clip;
-  const edited = Boolean(userEdit?.segments?.length);
-  const plan = edited ? userEdit : autoEdit;
+  const { segments = [], rawPath, webcamPath } = clip;
+  const plan = playedEdit(clip);
   // A merged clip's recording is one file; it never had fragments.
   if (segments.length === 0 && !rawPath)
     throw new TypeError("ClipRecord must contain at least one media segment");
   if (!plan?.segments?.length) throw new TypeError("ClipRecord must contain a non-empty auto-edit plan");
   assertPositive(plan.sourceDurationSeconds, "Auto-edit source duration");
   assertPositive(plan.estimatedDurationSeconds, "Auto-edit estimated duration");
-  validateEditSegments(plan.segments, plan.sourceDurationSeconds, edited ? "user" : "automatic");
+  validateEditSegments(
+    plan.segments,
+    plan.sourceDurationSeconds,
+    plan === clip.userEdit ? "user" : "automatic",
+  );
 
   const resolvedOutputPath = resolve(outputPath);
   const fragments = segments.flatMap(({ path, initializationPath }) => [path, initializationPath]);
