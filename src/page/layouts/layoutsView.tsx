@@ -8,7 +8,7 @@ import { Button, Dialog, EmptyState, Menu, Page, PillTabs, tabPanelProps } from 
 import { LayoutEditor } from "./designer/layoutEditor.tsx";
 import { LayoutCard } from "./layoutCard.tsx";
 import { PreviewClipSelect } from "./previewClipSelect.tsx";
-import { StrategyCards } from "./strategies/strategyCards.tsx";
+import { exportsThrough, StrategyCards } from "./strategies/strategyCards.tsx";
 import { useRecording } from "./useRecording.ts";
 import "./layoutsView.css";
 
@@ -76,18 +76,18 @@ function LayoutsPage({ boot, onDelete }: LayoutsPageProps) {
         <SavedLayouts boot={boot} standard={standard} onDelete={onDelete} />
       </div>
       <div {...tabPanelProps("layouts", "strategies", tab)}>
-        <StrategyCards chosen={boot.settings.defaultTemplate} layout={standard} />
+        <StrategyCards settings={boot.settings} layout={standard} />
       </div>
     </Page>
   );
 }
 
 interface SavedLayoutsProps extends LayoutsPageProps {
-  /** What a finished trade exports through. */
+  /** The default layout. */
   standard: ClipLayout | undefined;
 }
 
-function SavedLayouts({ boot: { layouts, clips }, standard, onDelete }: SavedLayoutsProps) {
+function SavedLayouts({ boot: { layouts, clips, settings }, standard, onDelete }: SavedLayoutsProps) {
   const previewClipId = useVelmoraStore((state) => state.previewClipId);
   const clip = clips.find(({ id }) => id === previewClipId);
   const hint = clip
@@ -125,9 +125,10 @@ function SavedLayouts({ boot: { layouts, clips }, standard, onDelete }: SavedLay
             ))}
           </div>
           <p className="vl-muted">
-            {standard
-              ? `Finished trades export themselves through “${standard.name}”.`
-              : "No default layout is set, so a finished trade exports through the strategy chosen under Editing strategies."}
+            {exportsThrough(settings, standard) ??
+              (settings.autoExportEnabled
+                ? "No default layout is set, so a finished trade exports through the strategy chosen under Editing strategies."
+                : "“Export automatically” is off, so finished trades wait until you export them.")}
           </p>
         </>
       )}

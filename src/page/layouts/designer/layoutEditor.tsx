@@ -104,7 +104,7 @@ function DesignerBar({ layout, designer, onDelete }: DesignerBarProps) {
   }, [leaving, saving, dirty, closeLayoutEditor]);
 
   const whyNotDefault = isDefault
-    ? "Finished trades already export through this layout."
+    ? "This is the default layout already."
     : dirty
       ? "Save the layout before making it the default."
       : undefined;

@@ -1,6 +1,6 @@
 import { Check } from "lucide-react";
-import type { ClipTemplate } from "#model/clip.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
+import type { AppSettings } from "#model/settings.ts";
 import { templateDetails } from "../../logic/templates.ts";
 import { useVelmoraStore } from "../../store/index.ts";
 import { Alert, Badge } from "../../ui/index.ts";
@@ -8,14 +8,23 @@ import { TemplatePreview } from "./templatePreview.tsx";
 import "./strategies.css";
 
 interface StrategyCardsProps {
-  chosen: ClipTemplate;
+  settings: Pick<AppSettings, "autoExportEnabled" | "defaultTemplate">;
   /** The default layout, which comes before every strategy. */
   layout: ClipLayout | undefined;
 }
 
+/** Nothing where no layout comes into play unasked. */
+export const exportsThrough = (
+  { autoExportEnabled }: Pick<AppSettings, "autoExportEnabled">,
+  layout: ClipLayout | undefined,
+): string | undefined =>
+  autoExportEnabled && layout ? `Finished trades export themselves through “${layout.name}”.` : undefined;
+
 /** How a trade's footage is cut: the four strategies, each as a mock-up without any figures. */
-export function StrategyCards({ chosen, layout }: StrategyCardsProps) {
+export function StrategyCards({ settings, layout }: StrategyCardsProps) {
   const updateSettings = useVelmoraStore((state) => state.updateSettings);
+  const { defaultTemplate: chosen } = settings;
+  const layoutNote = exportsThrough(settings, layout);
   return (
     <div className="layouts">
       <p className="vl-muted">
@@ -23,8 +32,8 @@ export function StrategyCards({ chosen, layout }: StrategyCardsProps) {
         result reveal of the cut. These previews are empty skeletons - no symbol, quantity, price or P&L
         appears until a real captured clip is opened.
       </p>
-      {layout && (
-        <Alert tone="info" title={`Finished trades export themselves through “${layout.name}”.`}>
+      {layoutNote && (
+        <Alert tone="info" title={layoutNote}>
           The strategy chosen here shapes the exports that use no layout.
         </Alert>
       )}

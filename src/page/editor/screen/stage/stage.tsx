@@ -4,12 +4,9 @@ import type { Rect } from "#model/geometry.ts";
 import type { ClipLayout, LayoutElement } from "#model/layouts/layout.ts";
 import { LayoutSurface } from "../../../layouts/layoutSurface.tsx";
 import { boxStyle } from "../../../logic/boxStyle.ts";
-import { renderProgressPresentation } from "../../../logic/renderProgress.ts";
-import { awaitsFootage, STILL_RECORDING, useVelmoraStore } from "../../../store/index.ts";
 import { EmptyState, keyWords, Spinner } from "../../../ui/index.ts";
 import { cameraElement } from "../../model/document.ts";
 import { clearSelection, playheadCue, showsAtPlayhead } from "../../model/playhead.ts";
-import { describePreview } from "../../preview/previewSource.ts";
 import type { Sample } from "../../preview/stageScene.ts";
 import { ChartCanvas, WebcamPicture } from "../../widgets/pictures.tsx";
 import {
@@ -23,6 +20,7 @@ import {
 } from "../context.ts";
 import { RegionPicker } from "./regionPicker.tsx";
 import { StageElements } from "./stageElements.tsx";
+import { useNothingToPlay } from "./useNothingToPlay.ts";
 import "./stage.css";
 
 /** The picture at the playhead, in the shape of the export. */
@@ -78,35 +76,10 @@ function Player({ chart: { source, destination } }: { chart: Sample }) {
 }
 
 function NothingToPlay() {
-  const clip = useClip();
-  const { src, title, detail } = describePreview(clip);
-  const joining = !src && clip.segments.length > 0;
-  const merging = useVelmoraStore(({ renderStages }) => renderStages[clip.id] === "merging");
-  const recording = useVelmoraStore(({ boot }) => awaitsFootage(clip, boot));
-  const failure = useVelmoraStore((state) => state.previewFailure);
-  if (merging || recording) {
-    const awaited = merging ? renderProgressPresentation("merging", undefined) : STILL_RECORDING;
-    return (
-      <EmptyState icon={<Spinner />} title={awaited.label}>
-        {awaited.detail}
-      </EmptyState>
-    );
-  }
-  if (joining && failure?.clipId === clip.id) {
-    return (
-      <EmptyState icon={<TriangleAlert />} title={failure.title}>
-        {failure.message}
-      </EmptyState>
-    );
-  }
+  const { label, detail, waits } = useNothingToPlay();
   return (
-    <EmptyState
-      icon={joining ? <Spinner /> : <TriangleAlert />}
-      title={src ? "That file will not play" : title}
-    >
-      {src
-        ? "The renderer could not load this clip's file. It may have been moved or deleted since it was exported."
-        : detail}
+    <EmptyState icon={waits ? <Spinner /> : <TriangleAlert />} title={label}>
+      {detail}
     </EmptyState>
   );
 }

@@ -4,10 +4,8 @@ import { EM_DASH } from "#model/tradeFigures.ts";
 import { IconButton } from "../../../ui/index.ts";
 import { playheadCue } from "../../model/playhead.ts";
 import { describePlan, formatTimecode, segmentViews } from "../../model/view.ts";
-import { describePreview } from "../../preview/previewSource.ts";
 import { describeProxyWait } from "../../preview/segmentProxies.ts";
 import {
-  useClip,
   useEdit,
   useEditor,
   useOutputSeconds,
@@ -16,6 +14,7 @@ import {
   usePlayheadPercent,
 } from "../context.ts";
 import { scrub } from "../scrub.ts";
+import { useNothingToPlay } from "./useNothingToPlay.ts";
 
 export function Transport() {
   const editor = useEditor();
@@ -23,7 +22,7 @@ export function Transport() {
   const sourceDurationSeconds = useEdit((state) => state.sourceDurationSeconds);
   const playing = usePlayback((state) => state.playing);
   const playable = usePlayable();
-  const { detail } = describePreview(useClip());
+  const { detail } = useNothingToPlay();
   const total = useOutputSeconds();
   const boundaries = segmentViews(segments).slice(1);
   return (
