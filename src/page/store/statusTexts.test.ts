@@ -31,16 +31,13 @@ test.each([
 });
 
 test.each([
-  ["in its post-roll", "post-roll", {}, true],
-  ["whose footage has landed", "buffering", { rawPath: "/recording.mp4" }, false],
-  ["that kept no footage", "buffering", { status: "failed" }, false],
-  ["of an earlier session", "buffering", { closedAt: "2026-01-05T14:00:00Z" }, false],
-  ["of a session that has ended", "idle", {}, false],
-] as const)("a trade %s", (_, phase, change, awaits) => {
+  ["on its way", "clip-0", undefined, true],
+  ["that has landed", "clip-0", "/recording.mp4", false],
+  ["that nobody will bring", "clip-1", undefined, false],
+] as const)("footage %s", (_, awaited, rawPath, awaits) => {
   const { boot } = createDesktopStub();
-  Object.assign(boot.capture, { phase, startedAt: "2026-01-05T15:00:00Z" });
-  const closed = { status: "raw", rawPath: undefined, closedAt: "2026-01-05T16:00:00Z" } as const;
-  expect(awaitsFootage(devClip(0, { ...closed, ...change }), boot)).toBe(awaits);
+  boot.capture.awaitedClipIds = [awaited];
+  expect(awaitsFootage(devClip(0, { id: "clip-0", rawPath }), boot)).toBe(awaits);
 });
 
 const guidance = (change: (boot: DesktopBootstrap) => void) => {

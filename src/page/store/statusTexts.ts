@@ -85,15 +85,12 @@ export const isCaptureActive = (boot: DesktopBootstrap | undefined): boolean =>
 
 /** A trade is in the library from its exit on, and gets its footage only after the post-roll. */
 export const awaitsFootage = (clip: ClipRecord, boot: DesktopBootstrap | undefined): boolean =>
-  isCaptureActive(boot) &&
-  clip.status === "raw" &&
-  !hasMedia(clip) &&
-  Date.parse(clip.closedAt) >= Date.parse(boot?.capture.startedAt ?? "");
+  !hasMedia(clip) && boot?.capture.awaitedClipIds?.includes(clip.id) === true;
 
 export const STILL_RECORDING = {
   label: phaseLabel("post-roll"),
   detail:
-    "The moments after the exit are still being recorded. The footage will appear here when it is ready.",
+    "The end of this trade is still being recorded or saved. The footage will appear here when it is ready.",
 };
 
 export const permissionStateLabel = (state: AccessState): string =>

@@ -3,6 +3,7 @@ import { isDeepStrictEqual } from "node:util";
 import type { BackendUnavailable, CaptureOverlayState, CaptureStatus } from "#contract/capture.ts";
 import type { DesktopEvent, StartCaptureInput } from "#contract/desktopApi.ts";
 import { SteadyClock } from "#contract/steadyClock.ts";
+import { clipIdForSession } from "#core/library/index.ts";
 import { resolveNativeCaptureSourceId } from "#model/captureSource.ts";
 import type { AppSettings } from "#model/settings.ts";
 import { describeMissingBackend } from "../backend/descriptors.ts";
@@ -118,7 +119,8 @@ export class CaptureController extends EventEmitter<CaptureControllerEvents> {
 
   getStatus(): CaptureStatus {
     const webcam = this.camera.status;
-    return { ...describeStatus(this.facts()), ...(webcam && { webcam }) };
+    const awaitedClipIds = this.footage.underWay.map(clipIdForSession);
+    return { ...describeStatus(this.facts()), ...(webcam && { webcam }), awaitedClipIds };
   }
 
   getOverlayState(): CaptureOverlayState {

@@ -52,9 +52,13 @@ export class FootageKeeper {
     private readonly announcer: Announcer,
   ) {}
 
-  /** Whether a trade is running, or still has to get its footage and its camera. */
+  /** The trades that are running, or still have to get their footage and their camera. */
+  get underWay(): string[] {
+    return [...this.trades.values()].filter(isUnderWay).map(({ id }) => id);
+  }
+
   get isBusy(): boolean {
-    return [...this.trades.values()].some(isUnderWay);
+    return this.underWay.length > 0;
   }
 
   opened(trade: Trade): void {
