@@ -1,3 +1,5 @@
+import type { ClipRecord } from "../clip.ts";
+
 /** A clip's recorded fragments laid end to end in media time, with the holes between them. */
 
 export interface MediaFragment {
@@ -98,6 +100,10 @@ export function momentAt({ entries, firstStartedAt }: MediaTimeline, mediaSecond
     startedAt + Math.min(1, (mediaSeconds - mediaOffsetSeconds) / durationSeconds) * (endedAt - startedAt)
   );
 }
+
+/** When a recording began that has no fragments to say so, in epoch seconds: its entry tells. */
+export const recordingBeganAt = ({ openedAt, markers }: Pick<ClipRecord, "openedAt" | "markers">): number =>
+  (Date.parse(openedAt) || 0) / 1000 - (markers.find(({ type }) => type === "entry")?.offsetSeconds ?? 0);
 
 function measureFragment({ startedAt, endedAt, durationSeconds }: MediaFragment, index: number) {
   if (!Number.isFinite(startedAt) || !Number.isFinite(endedAt))

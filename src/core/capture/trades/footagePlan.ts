@@ -5,6 +5,7 @@ import {
   type MediaTimeline,
   mediaSecondsAt,
   momentAt,
+  recordingBeganAt,
 } from "#model/editing/mediaTimeline.ts";
 import type { TradeSession } from "#model/trade.ts";
 import { present } from "./fieldChecks.ts";
@@ -72,9 +73,8 @@ const secondsOn = (timeline: MediaTimeline, moment: number): number =>
   Math.min(timeline.totalMediaSeconds, toMilliseconds(mediaSecondsAt(timeline, moment)));
 
 /** The moment that a second of the record stands for: by its footage, or without any by its entry. */
-function clockOf({ segments, markers, openedAt }: ClipRecord): (seconds: number) => number {
-  const timeline = buildMediaTimeline(segments);
-  if (segments.length > 0) return (seconds) => momentAt(timeline, seconds);
-  const entry = markers.find(({ type }) => type === "entry")?.offsetSeconds ?? 0;
-  return (seconds) => Date.parse(openedAt) / 1000 + seconds - entry;
+function clockOf(clip: ClipRecord): (seconds: number) => number {
+  const timeline = buildMediaTimeline(clip.segments);
+  if (clip.segments.length > 0) return (seconds) => momentAt(timeline, seconds);
+  return (seconds) => recordingBeganAt(clip) + seconds;
 }

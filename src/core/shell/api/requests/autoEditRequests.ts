@@ -13,9 +13,10 @@ import {
 } from "#core/autoedit/index.ts";
 import type { AccountGraph } from "#core/online/index.ts";
 import type { ClipRecord, MergePart } from "#model/clip.ts";
-import { buildMediaTimeline, type MediaTimeline } from "#model/editing/mediaTimeline.ts";
+import { buildMediaTimeline, type MediaTimeline, recordingBeganAt } from "#model/editing/mediaTimeline.ts";
 import { mergePartsOf } from "#model/editing/mergeRules.ts";
 import { parseFuturesSymbol } from "#model/instruments.ts";
+import { knownTicker, tickerOf } from "#model/trades.ts";
 import type { Handlers } from "../answering.ts";
 import { clipFolderOf } from "../cloudClips.ts";
 import type { PageEvents } from "../pageEvents.ts";
@@ -37,7 +38,7 @@ export function autoEditRequests(services: Services, events: PageEvents): Handle
 
   /** Price bars are optional: without them the plan is measured from the recording itself. */
   async function barsFor(clip: ClipRecord, query: BarsQuery): Promise<MarketBars | undefined> {
-    if (!cache) return undefined;
+    if (!cache || !knownTicker(query)) return undefined;
     report(clip, "market");
     return cache.bars(clip.id, query).catch(() => undefined);
   }
@@ -92,13 +93,12 @@ async function fetchMarketBars(
   );
 }
 
-/** A clip whose recording is one joined file has no fragments to say when it was filmed; its trade does. */
 function timelineOf(clip: ClipRecord): MediaTimeline {
   if (clip.segments.length > 0 || !clip.rawPath) return buildMediaTimeline(clip.segments);
   const durationSeconds =
     clip.userEdit?.sourceDurationSeconds ?? clip.autoEdit?.sourceDurationSeconds ?? clip.durationSeconds;
   if (!(durationSeconds > 0)) return buildMediaTimeline([]);
-  const startedAt = (Date.parse(clip.openedAt) || 0) / 1000;
+  const startedAt = recordingBeganAt(clip);
   return buildMediaTimeline([{ startedAt, endedAt: startedAt + durationSeconds, durationSeconds }]);
 }
 
@@ -109,7 +109,7 @@ function describeAutoEditSource(
 ): string {
   if (source === "bars" && bars) return `Market data · ${marketDataName(bars)} 1-${bars.timespan} bars`;
   if (source === "pnl") return "P&L readings from the recording";
-  return `Timing only - no market data for ${symbol}`;
+  return `Timing only - no market data for ${tickerOf({ symbol })}`;
 }
 
 /** The document may name several contracts; people know their common root. */
