@@ -55,6 +55,13 @@ test("the user's edit decides the length and keeps its own fields; a project may
   expect(value.clip.userEdit?.estimatedDurationSeconds).toBe(12);
 });
 
+test("a merged clip with the readings of many long trades fits", () => {
+  const reading = { pnl: 1, unit: "USD" } as const;
+  const pnlTimeline = Array.from({ length: 12_001 }, (_, atSeconds) => ({ atSeconds, ...reading }));
+  const value = recipe(portableClipMetadata(rawClip({ id: "c", pnlTimeline }), "clean"));
+  expect(parseCloudProjectRecipe(value).clip.pnlTimeline).toHaveLength(4001);
+});
+
 function recording(fragments: number, fields: Partial<ClipRecord> = {}) {
   const folder = temporaryFolder(onTestFinished);
   const file = (name: string) => {
