@@ -115,18 +115,28 @@ export function normalizeExportSettings(settings: unknown): ExportSettings {
   return { ...DEFAULT_EXPORT_SETTINGS, ...Object.fromEntries(valid) };
 }
 
+interface RecordedClip {
+  cloudSource?: object;
+  webcamHasAudio?: boolean;
+  userEdit?: { webcam?: { hidden?: boolean } };
+}
+
+/** Whether an export can have sound. An edit that hides the camera silences it, too. */
+export const hasCameraSound = ({ webcamHasAudio, userEdit }: RecordedClip): boolean =>
+  webcamHasAudio === true && !userEdit?.webcam?.hidden;
+
 /**
  * What an export leaves for the next one: its choices, but for those that this clip left no choice about. Scaling up is
  * for the one export that asked for it.
  */
 export const lastingExportChoices = (
-  { cloudSource, webcamHasAudio }: { cloudSource?: object; webcamHasAudio?: boolean },
+  clip: RecordedClip,
   { exportMode, includeCameraAudio, ...others }: Partial<ExportSettings>,
 ): Partial<ExportSettings> => ({
   ...others,
   allowUpscale: false,
-  ...(!cloudSource && { exportMode }),
-  ...(webcamHasAudio && { includeCameraAudio }),
+  ...(!clip.cloudSource && { exportMode }),
+  ...(hasCameraSound(clip) && { includeCameraAudio }),
 });
 
 /** What became of the requested size. */

@@ -1,7 +1,7 @@
 import { Check, Download, Folder, Info, TriangleAlert } from "lucide-react";
 import { type ReactNode, useId, useState } from "react";
 import type { ClipRecord } from "#model/clip.ts";
-import type { ExportSettings } from "#model/exporting/exportSettings.ts";
+import { type ExportSettings, hasCameraSound } from "#model/exporting/exportSettings.ts";
 import { layoutIdOf } from "#model/layouts/clipLayout.ts";
 import { useCloudRenderStatus } from "../cloudRendering/useCloudRenderStatus.ts";
 import { clipLine } from "../logic/clipLine.ts";
@@ -195,12 +195,12 @@ function ExportForm({ clip, target }: { clip: ClipRecord; target: ExportTarget }
                 density="compact"
                 label="Include camera sound"
                 description={
-                  clip.webcamHasAudio
+                  hasCameraSound(clip)
                     ? "The camera recording's audio is written into the export."
                     : "This clip has no camera audio, so there is none to include."
                 }
                 checked={settings.includeCameraAudio}
-                disabled={!clip.webcamHasAudio}
+                disabled={!hasCameraSound(clip)}
                 onChange={(includeCameraAudio) => choose({ includeCameraAudio })}
               />
               <ToggleSetting

@@ -1,11 +1,15 @@
 import type { ClipRecord } from "#model/clip.ts";
-import { type ExportSettings, normalizeExportSettings } from "#model/exporting/exportSettings.ts";
+import {
+  type ExportSettings,
+  hasCameraSound,
+  normalizeExportSettings,
+} from "#model/exporting/exportSettings.ts";
 
 /** The choices an export of this clip starts from: each stored one that is valid, else the default. */
 export function defaultExportSettings(
-  clip: Pick<ClipRecord, "webcamHasAudio">,
+  clip: Pick<ClipRecord, "webcamHasAudio" | "userEdit">,
   stored?: Partial<ExportSettings>,
 ): ExportSettings {
   const settings = normalizeExportSettings({ ...stored, destinationDirectory: undefined });
-  return { ...settings, includeCameraAudio: clip.webcamHasAudio === true && settings.includeCameraAudio };
+  return { ...settings, includeCameraAudio: hasCameraSound(clip) && settings.includeCameraAudio };
 }

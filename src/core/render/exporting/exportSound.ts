@@ -1,4 +1,4 @@
-import { type ExportQuality, qualityProfile } from "#model/exporting/exportSettings.ts";
+import { type ExportQuality, hasCameraSound, qualityProfile } from "#model/exporting/exportSettings.ts";
 import type { Media } from "../playing/media.ts";
 import {
   isCutOut,
@@ -26,8 +26,7 @@ export interface CameraSound extends Pick<CameraRecording, "startSeconds" | "hol
 /** None when it is not wanted, was never recorded, or the edit lets nothing of it be heard. */
 export function cameraSound(scene: ExportScene): CameraSound | undefined {
   const { clip, camera, edit, warnings } = scene;
-  if (!scene.includeCameraAudio || !camera || clip.webcamHasAudio !== true || clip.userEdit?.webcam?.hidden)
-    return undefined;
+  if (!scene.includeCameraAudio || !camera || !hasCameraSound(clip)) return undefined;
   const { path, media, startSeconds, holes, lane } = camera;
   if (isCutOut(edit, lane))
     warnings.push(

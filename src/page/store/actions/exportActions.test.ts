@@ -55,11 +55,16 @@ test("a clip of another device exports in the cloud, whatever was chosen", async
   expect(state().lastExportSettings).not.toHaveProperty("exportMode");
 });
 
-test("a clip without camera sound does not mute the next one's", async () => {
-  const [silent, talked] = [devClip(0, { webcamHasAudio: false }), devClip(1, { webcamHasAudio: true })];
+test.each([
+  ["without camera sound", { webcamHasAudio: false }],
+  ["whose edit hides the camera", { webcamHasAudio: true, userEdit: { webcam: { hidden: true } } as never }],
+])("a clip %s does not mute the next one's", async (_, facts) => {
+  const [silent, talked] = [devClip(0, facts), devClip(1, { webcamHasAudio: true })];
   await startStore({ renderClip: async () => silent }, { clips: [silent, talked] });
   state().renderClip(silent);
-  await state().confirmExport(defaultExportSettings(silent, state().lastExportSettings));
+  const settings = defaultExportSettings(silent, state().lastExportSettings);
+  expect(settings.includeCameraAudio).toBe(false);
+  await state().confirmExport(settings);
   expect(defaultExportSettings(talked, state().lastExportSettings).includeCameraAudio).toBe(true);
 });
 

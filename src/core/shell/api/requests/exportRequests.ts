@@ -4,6 +4,7 @@ import { playedEdit } from "#model/clip.ts";
 import { estimateExportCost } from "#model/exporting/exportEstimate.ts";
 import {
   type ExportSettings,
+  hasCameraSound,
   lastingExportChoices,
   normalizeExportSettings,
   qualityProfile,
@@ -63,7 +64,7 @@ export function exportRequests(
         pipeline: await renderer.exportPipeline(),
       });
       const warnings = resolution.note ? [resolution.note] : [];
-      if (settings.includeCameraAudio && !clip.webcamHasAudio)
+      if (settings.includeCameraAudio && !hasCameraSound(clip))
         warnings.push("This clip has no camera sound, so the export is silent either way.");
       return {
         clipId: id,
