@@ -37,6 +37,8 @@ export function WelcomeCarousel({ onComplete }: { onComplete: () => Promise<void
   const goTo = (requested: number) => {
     const next = welcomeStep(index, requested, WELCOME_SLIDES.length);
     setIndex(next);
+    // In a low window its button lies below what it leads to.
+    carousel.current?.scrollTo({ top: 0 });
     return next;
   };
 
