@@ -62,8 +62,11 @@ export async function start(shell: Shell): Promise<void> {
   const logger = consoleLogger("window");
   shell.registerMediaScheme(MEDIA_SCHEME);
   const first = await shell.acquireSingleInstance({ environment }).catch((error) => {
-    // The folder of the user's data cannot be used.
-    shell.showErrorBox(CANNOT_START, describeError(error));
+    const folder = shell.folder("userData");
+    shell.showErrorBox(
+      CANNOT_START,
+      `It keeps its data in ${folder}, and cannot write there: ${describeError(error)}`,
+    );
     shell.exit(1);
   });
   if (!first) {
