@@ -138,7 +138,7 @@ test("an entry that cannot be read costs no other, and stays in the file that is
   writeFileSync(path, stored);
   writeFileSync(changesPathOf(path, "0123abcd"), '["a",{"attempts":2}]\n');
   const first = open();
-  await first.load();
+  expect([await first.takeLoss(), await first.takeLoss()]).toEqual([true, false]);
   await first.close();
   expect(readFileSync(path, "utf8")).toBe(stored);
   const second = open();

@@ -60,6 +60,7 @@ export class CloudSyncJournal extends EventEmitter<{ view: [CloudClipView] }> {
   private loading: Promise<void> | undefined;
   private file: "unread" | "unreadable" | "known" = "unread";
   private writeFailure: JournalWriteError | null = null;
+  private lostEntries = false;
 
   constructor(options: { directory: string; secretBox?: SecretBox; clock?: Clock; logger?: Logger }) {
     super();
@@ -100,6 +101,14 @@ export class CloudSyncJournal extends EventEmitter<{ view: [CloudClipView] }> {
     const failed = this.all().filter(({ error }) => error);
     const latest = failed.sort((one, other) => other.updated_at.localeCompare(one.updated_at))[0];
     return this.writeFailure?.message ?? latest?.error?.message ?? null;
+  }
+
+  /** Whether the file held entries that could not be read, which is answered once. */
+  async takeLoss(): Promise<boolean> {
+    await this.load();
+    const isLoss = this.lostEntries;
+    this.lostEntries = false;
+    return isLoss;
   }
 
   async update(clipId: string, patch: EntryPatch): Promise<void> {
@@ -176,6 +185,7 @@ export class CloudSyncJournal extends EventEmitter<{ view: [CloudClipView] }> {
       }
       this.saved = new Map(this.entries);
       if (unreadable.length > 0) {
+        this.lostEntries = true;
         this.logger.warn("cloud_sync_journal_unreadable", { clip_ids: unreadable });
         // The first write moves the file aside, which holds them still.
         this.disk.startAnew();
@@ -183,6 +193,7 @@ export class CloudSyncJournal extends EventEmitter<{ view: [CloudClipView] }> {
         return;
       }
     } catch (thrown) {
+      this.lostEntries = true;
       const error = describeError(thrown);
       if (!(thrown instanceof SyntaxError || thrown instanceof z.ZodError)) {
         this.logger.warn("cloud_sync_journal_unreadable", { error });

@@ -1,3 +1,5 @@
+import { dirname } from "node:path";
+import type { DesktopNotice } from "#contract/desktopApi.ts";
 import type { CloudRenderService, RemoteClipLibrary } from "#core/cloud/index.ts";
 import type { AccountGraph } from "#core/online/index.ts";
 
@@ -6,21 +8,36 @@ const LISTING_INTERVAL_MS = 60_000;
 
 /** Keeps the cloud's clips listed and its renders going: regularly, and whenever the account changes. */
 export function startCloudUpkeep(
-  { api, session, state }: AccountGraph,
+  account: AccountGraph,
   remote: RemoteClipLibrary,
   renders: CloudRenderService,
+  notify: (notice: DesktopNotice) => void,
 ) {
+  const { api, session, state } = account;
   let pageListens = false;
   const list = () => void remote.refresh().catch(() => {});
   const resume = () => {
     renders.snapshot().catch(() => {});
     void renders.resume();
   };
+  const tellLostQueue = async () => {
+    const { journal } = account.cloud;
+    if (!(await journal.takeLoss())) return;
+    notify({
+      level: "warning",
+      title: "Your upload queue could not be read",
+      message:
+        "Clips that were waiting to be uploaded or posted are not sent until you ask for it again. " +
+        `The damaged file stays in ${dirname(journal.filePath)}.`,
+    });
+  };
   const followAccount = () => {
     list();
     renders.accountChanged();
-    // What a resumed render says is not to go unheard.
-    if (pageListens) resume();
+    if (!pageListens) return;
+    // What these say is not to go unheard.
+    resume();
+    void tellLostQueue();
   };
   const regularly = (ask: () => void, intervalMs: number) =>
     setInterval(() => api.isResting || ask(), intervalMs).unref();
