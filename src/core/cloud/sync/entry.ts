@@ -2,6 +2,7 @@ import { z } from "zod";
 import { desktopAccountErrorSchema } from "#contract/account/errors.ts";
 import { CLOUD_BLOCKED_REASONS, CLOUD_SYNC_STATES } from "#contract/account/section.ts";
 import { OBJECT_KINDS } from "#contract/service/clips.ts";
+import { isPassing } from "#core/account/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { isRecord } from "#model/isRecord.ts";
 import { SHA256_HEX } from "../storage/checksums.ts";
@@ -96,10 +97,18 @@ export type EntryPatch = Partial<Omit<JournalEntry, "clip_id" | "updated_at">>;
 
 /** Reads an entry of any version. Earlier ones kept the wish to post as a flag, also when it had long been refused. */
 export const storedEntrySchema = z.preprocess((stored) => {
-  if (!isRecord(stored) || stored.post_when_synced !== true || stored.error) return stored;
+  if (!isRecord(stored) || stored.post_when_synced !== true) return stored;
+  const error = desktopAccountErrorSchema.safeParse(stored.error).data;
+  if (error && !isPassing(error)) return stored;
   const asked_at = String(stored.queued_at ?? stored.updated_at);
   return { post_wish: { public: true, export: null, asked_at, sent: false }, ...stored };
 }, entrySchema);
+
+/** An earlier version goes on with the journal after a step back to it. */
+export const forEarlierVersions = (entry: JournalEntry): object => ({
+  ...entry,
+  post_when_synced: entry.post_wish?.public === true,
+});
 
 export const NOT_POSTED = {
   posted: false,

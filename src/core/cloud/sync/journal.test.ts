@@ -70,7 +70,12 @@ test("a journal of an earlier version is taken over, and a change that comes bef
     b: { state: "queued" },
     wished: { post_wish: { public: true } },
     refused: { post_wish: null },
-    given_up: { state: "error", attempts: 0 },
+    given_up: { state: "error", attempts: 0, post_wish: { public: true } },
+  });
+  // As that version would go on with it.
+  expect(storedJournal(path)).toMatchObject({
+    a: { post_when_synced: false },
+    wished: { post_when_synced: true },
   });
 });
 

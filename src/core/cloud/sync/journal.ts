@@ -19,6 +19,7 @@ import {
   type EntryPatch,
   emptyEntry,
   entrySchema,
+  forEarlierVersions,
   isRunning,
   type JournalEntry,
   type StoredUpload,
@@ -155,7 +156,7 @@ export class CloudSyncJournal extends EventEmitter<{ view: [CloudClipView] }> {
 
   /** The application ends: resolves when every change so far has been written, or has failed to be. */
   close(): Promise<void> {
-    return this.writes.run(() => this.disk.close(() => Object.fromEntries(this.entries)).catch(() => {}));
+    return this.writes.run(() => this.disk.close(() => contentOf(this.entries)).catch(() => {}));
   }
 
   private changed(before: JournalEntry, entry: JournalEntry): Promise<void> {
@@ -214,7 +215,7 @@ export class CloudSyncJournal extends EventEmitter<{ view: [CloudClipView] }> {
     try {
       if (this.file === "unreadable") await quarantineFile(this.filePath, this.clock);
       this.file = "known";
-      await this.disk.write(changes, () => Object.fromEntries(entries));
+      await this.disk.write(changes, () => contentOf(entries));
       this.saved = entries;
       this.writeFailure = null;
     } catch (error) {
@@ -232,6 +233,9 @@ export class CloudSyncJournal extends EventEmitter<{ view: [CloudClipView] }> {
     return entry && Object.fromEntries(Object.entries(entry).filter(isChanged));
   }
 }
+
+const contentOf = (entries: ReadonlyMap<string, JournalEntry>) =>
+  Object.fromEntries([...entries].map(([clipId, entry]) => [clipId, forEarlierVersions(entry)]));
 
 /** Nothing is in flight now. What had been given up although it can pass, such as an outage of days, has another chance. */
 const afterStart = (entry: JournalEntry): JournalEntry => ({
