@@ -52,7 +52,7 @@ export async function buildCaptions(
     }
     const look = captionLook(overlay);
     const { x, y } = captionPoint(overlay);
-    const text = await wrapInside(runtime, scene, {
+    const written: SubtitleText = {
       ...look,
       fontName: resolveExportFontFamily(look.fontFamily, process.platform),
       fontSize: Math.max(1, Math.round(look.fontSize * canvas.height)),
@@ -61,7 +61,8 @@ export async function buildCaptions(
       y: y * canvas.height,
       heldInside: true,
       cues,
-    });
+    };
+    const text = await wrapInside(runtime, scene, written, look.fontSize);
     const draw = isSetInLines(content, text.cues[0]!.text)
       ? await drawTexts(runtime, scene, [text])
       : drawSteadyLine(text);

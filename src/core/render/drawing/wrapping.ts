@@ -4,14 +4,18 @@ import type { RenderRuntime } from "../programs/runtime.ts";
 import { LARGEST_LETTER, type SubtitleText } from "./subtitleDocument.ts";
 import type { TextScene } from "./texts.ts";
 
-/** Breaks a caption that is wider than the frame into lines, where the editor's stage does. */
+/**
+ * Breaks a caption that is wider than the frame into lines, where the editor's stage does: by the font's share of the
+ * frame's height, and not by the whole pixels that it gets in this export.
+ */
 export async function wrapInside(
   runtime: RenderRuntime,
   { painter, canvas }: TextScene,
   text: SubtitleText,
+  fontShare: number,
 ): Promise<SubtitleText> {
-  const { fontSize, cues } = text;
-  const room = canvas.width / fontSize - 2 * CAPTION_MARGIN;
+  const { cues } = text;
+  const room = canvas.width / canvas.height / fontShare - 2 * CAPTION_MARGIN;
   const mayBeWider = (line: string) => line.length * LARGEST_LETTER > room;
   if (!cues.some((cue) => cue.text.split("\n").some(mayBeWider))) return text;
   const widths = await letterWidths(runtime, painter, text);
