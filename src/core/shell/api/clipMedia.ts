@@ -1,6 +1,6 @@
 import { join } from "node:path";
 import { describeError, exists } from "#core/common/index.ts";
-import type { ClipRecord } from "#model/clip.ts";
+import { type ClipRecord, hasMedia } from "#model/clip.ts";
 import { tickerOf } from "#model/trades.ts";
 import { ClipWork } from "./clipWork.ts";
 import type { PageEvents } from "./pageEvents.ts";
@@ -88,8 +88,7 @@ export class ClipMedia {
 
   /** Whoever quits right after a trade leaves its clip without a picture. */
   async illustrateLeftBehind(): Promise<void> {
-    const lacksPicture = ({ cloudSource, segments, thumbnailPath }: ClipRecord) =>
-      !cloudSource && segments.length > 0 && !thumbnailPath;
+    const lacksPicture = (clip: ClipRecord) => !clip.cloudSource && hasMedia(clip) && !clip.thumbnailPath;
     for (const clip of this.services.store.getClips(lacksPicture)) await this.illustrate(clip);
   }
 
