@@ -215,7 +215,7 @@ test("a source that cannot be read fails the card, says why and leaves no media"
   await service.settled();
   const card = store.getClip(clipId)!;
   expect(card.status).toBe("failed");
-  expect(card.failureReason).toMatch(/^Could not measure broken\.mp4: /);
+  expect(card.failureReason).toMatch(/^GC: This recording is damaged/);
   expect(card.rawPath).toBeUndefined();
   expect(readdirSync(vault.directoryFor(clipId))).toEqual([]);
   expect(events.at(-1)).toMatchObject({ type: "notice", payload: { title: "Merge failed", clipId } });

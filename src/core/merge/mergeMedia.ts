@@ -57,7 +57,7 @@ export class ClipMergeMedia {
 
   async probe(path: string): Promise<Video> {
     const name = basename(path);
-    const media = await attempt(this.renderer.measure(path), "prepare", `Could not measure ${name}`);
+    const media = await this.renderer.measure(path);
     if (!hasPicture(media)) throw new MergeFailure(`${name} has no video to merge.`, "prepare");
     if (!(media.durationSeconds > 0))
       throw new MergeFailure(`${name} reports no duration, so it cannot be merged.`, "prepare");

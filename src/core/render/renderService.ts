@@ -22,7 +22,7 @@ import { type ClipPreview, materializeClipPreview } from "./recording/clipPrevie
 import { joinByCopy, probeClipSource } from "./recording/recordingJoin.ts";
 import { type MadeProxy, SegmentProxies } from "./recording/segmentProxy.ts";
 import { createClipThumbnail } from "./recording/stills.ts";
-import type { RenderStage } from "./renderFailure.ts";
+import { asDamaged, type RenderStage } from "./renderFailure.ts";
 
 export interface RenderServiceOptions {
   /** A path, or a name to be found on the search path. */
@@ -137,7 +137,9 @@ export class RenderService {
 
   /** All that is needed to play a file; it is read through once. */
   measure(mediaPath: string): Promise<Media> {
-    return measureMedia(this.runtime.tools, mediaPath);
+    return measureMedia(this.runtime.tools, mediaPath).catch((error) => {
+      throw asDamaged(error);
+    });
   }
 
   joinByCopy(

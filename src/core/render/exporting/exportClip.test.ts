@@ -170,8 +170,8 @@ describe("a failed export leaves nothing behind and the old file as it was", () 
 
   test.each([
     ["its footage is gone", "lost.m4s", "segments", "Segment file does not exist: "],
-    ["its footage is damaged", "damaged.m4s", "segments", "This clip's recording is damaged"],
-    ["its joined recording is damaged", "damaged.mp4", "rawPath", "This clip's recording is damaged"],
+    ["its footage is damaged", "damaged.m4s", "segments", "This recording is damaged"],
+    ["its joined recording is damaged", "damaged.mp4", "rawPath", "This recording is damaged"],
   ])("when %s", async (_, name, kind, sentence) => {
     if (name !== "lost.m4s") await writeFile(at(name), "noise");
     const clip = testClip(

@@ -14,7 +14,7 @@ import { assertSafeAbsoluteMp4Path } from "../programs/mediaPaths.ts";
 import type { MediaProbe } from "../programs/mediaProbe.ts";
 import type { ProgressListener } from "../programs/mediaTools.ts";
 import { inWorkingFolder, type RenderRuntime } from "../programs/runtime.ts";
-import { damagedRecording, RenderFailure } from "../renderFailure.ts";
+import { asDamaged, RenderFailure } from "../renderFailure.ts";
 import { examineFootage, type Footage, firstIntact } from "./intactFootage.ts";
 import { writeRuns } from "./recordingFiles.ts";
 import { groupSegmentsByInitialization, type RecordingGroup, splitAtHoles } from "./recordingGroups.ts";
@@ -125,8 +125,7 @@ async function openJoined(
   lost: readonly SourceRange[] = [],
 ): Promise<OpenedRecording> {
   const video = await measureVideo(runtime.tools, path, "The joined recording").catch((error) => {
-    // Without a word of the program it did not look, or was stopped.
-    throw error instanceof RenderFailure && error.stderr ? damagedRecording(error.stderr) : error;
+    throw asDamaged(error);
   });
   const { size } = await stat(path);
   return { video, seconds: video.durationSeconds, lost, sources: new Map([[path, size]]) };
