@@ -2,7 +2,7 @@ import { Check, ChevronLeft, ChevronRight, ChevronsLeft, ChevronsRight } from "l
 import { useMemo, useState } from "react";
 import { formatPnl, localTime, tone } from "../../logic/formats.ts";
 import { useVelmoraStore } from "../../store/index.ts";
-import { Button, classes, IconButton, Input } from "../../ui/index.ts";
+import { Button, classes, IconButton, Input, useNow } from "../../ui/index.ts";
 import { type JournalDay, sumOf, type TradingJournal } from "./journal.ts";
 import {
   FIRST_MONTH,
@@ -19,11 +19,13 @@ import {
 import { countLabel, dateLabel } from "./journalTexts.ts";
 import { TradeRow } from "./tradeRow.tsx";
 
+const MINUTE_MS = 60_000;
 const monthName = localTime({ month: "long", year: "numeric" });
 
 /** A month of trading days; a day opens its trades below. */
 export function JournalCalendar({ journal }: { journal: TradingJournal }) {
-  const today = journalDateKey(new Date());
+  // The page may stay open over midnight.
+  const today = journalDateKey(new Date(useNow(MINUTE_MS)));
   const place = useVelmoraStore((state) => state.journalPlace);
   const { month = monthOf(today), day: selected } = place;
   const goTo = (next: string, day?: string) =>
