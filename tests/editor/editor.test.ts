@@ -238,10 +238,10 @@ test.each<Step>([
   ],
   ["a speed from the menu", () => setSpeed("2x"), cut, "0-10@2 20-30@2"],
   [
-    "a typed speed; keys do not act behind its dialog",
+    "a speed typed with a comma; keys do not act behind its dialog",
     async () => {
       await chooseLast(/^SPEED/);
-      await page.type("0.5");
+      await page.type("0,5");
       await keys("Tab", "Delete", "s", "Shift+Tab", "Enter");
     },
     cut,

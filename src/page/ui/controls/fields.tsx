@@ -3,6 +3,7 @@ import {
   type ComponentProps,
   type CSSProperties,
   createElement,
+  type InputEvent,
   type ReactNode,
   useId,
   useState,
@@ -55,7 +56,22 @@ export const errorProps = (id: string, error: string | undefined) =>
   error ? { "aria-invalid": true, "aria-describedby": `${id}-error` } : {};
 
 export function Input({ className, ...rest }: ComponentProps<"input">) {
-  return <input className={classes("vl-input", className)} {...rest} />;
+  return (
+    <input
+      className={classes("vl-input", className)}
+      onBeforeInput={rest.type === "number" ? takeDecimalComma : undefined}
+      {...rest}
+    />
+  );
+}
+
+const HAS_DECIMAL_COMMA = new Intl.NumberFormat().format(0.5).includes(",");
+
+/** Where numbers have a point, the browser would leave out the comma of "1,5", as many keyboards write it, and make 15. */
+function takeDecimalComma(event: InputEvent<HTMLInputElement>) {
+  if (event.data !== "," || HAS_DECIMAL_COMMA) return;
+  event.preventDefault();
+  document.execCommand("insertText", false, ".");
 }
 
 export const TextArea = (props: ComponentProps<"textarea">) => <textarea className="vl-input" {...props} />;
@@ -142,6 +158,7 @@ export function NumberField({ label, value, min = 0, onChange }: NumberFieldProp
           min={min * 100}
           max={100}
           value={draft ?? Math.round(value * 1000) / 10}
+          onBeforeInput={takeDecimalComma}
           onChange={(event) => {
             setDraft(event.target.value);
             const typed = event.target.valueAsNumber;
