@@ -1,5 +1,5 @@
 import { once } from "node:events";
-import { mkdir, mkdtemp, readdir, writeFile } from "node:fs/promises";
+import { mkdir, mkdtemp, readdir, rename, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -99,6 +99,7 @@ async function setUp() {
     store,
     clips: new ClipChanges(store, vault),
     vault,
+    reconciler: { run: async () => {} },
     renderer: {
       renderClip,
       createClipThumbnail: async () => "still.jpg",
@@ -298,6 +299,24 @@ test("an export folder that cannot be opened is not called full", async () => {
   await mkdir(dirname(exports), { recursive: true });
   await writeFile(exports, "not a folder");
   await expect(exporter.export(clip.id, {})).rejects.toThrow(`Velmora could not write to ${exports}: `);
+});
+
+test("a clip whose drive was taken away is told in plain words, and exported once that is back", async () => {
+  const { store, vault, exporter, renders } = await setUp();
+  const clip = trade(await footage(1));
+  await store.upsertClip(clip);
+  const first = exporter.export(clip.id, {});
+  await started(renders, 1);
+  await renders[0]!.finish();
+  await first;
+  const away = join(folder, "away");
+  await rename(vault.root(), away);
+  await expect(exporter.export(clip.id, {})).rejects.toThrow(/^This clip's folder cannot be found\. Connect/);
+  await rename(away, vault.root());
+  const again = exporter.export(clip.id, {});
+  await started(renders, 2);
+  await renders[1]!.finish();
+  expect(await again).toMatchObject({ status: "ready", failureReason: undefined });
 });
 
 test("a disk without room for the video is told in plain words", async () => {

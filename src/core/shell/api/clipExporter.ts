@@ -27,6 +27,9 @@ import type { Services } from "./services.ts";
 const AUTOMATIC: ExportRequest = { trigger: "automatic" };
 const DISK_FULL = "This computer's disk is too full for the export. Free some space, then export again.";
 
+const FOLDER_AWAY =
+  "This clip's folder cannot be found. Connect its drive or put the folder back, then export again.";
+
 /** Runs exports, one at a time for each clip, and the automatic export of every finished trade. */
 export class ClipExporter {
   private readonly running = new Set<string>();
@@ -180,6 +183,7 @@ export class ClipExporter {
     // The clip's own folder is there, or was renamed this moment and must not come back empty.
     await mkdir(directory, { recursive: !rendering.vault }).catch((error) => {
       if (isNodeError(error, "EEXIST")) return;
+      if (isNodeError(error, "ENOENT")) throw new Error(FOLDER_AWAY, { cause: error });
       throw new Error(
         `Velmora could not write to ${directory}: ${describeError(error)}. The clip's folder may have been moved or deleted.`,
       );
