@@ -45,6 +45,7 @@ export class AccountCache {
   private readonly path: string;
   private readonly lane = new Lane();
   private loaded?: Promise<void>;
+  private isLost = false;
 
   constructor(
     directory: string,
@@ -56,6 +57,14 @@ export class AccountCache {
   load(): Promise<void> {
     this.loaded ??= this.read();
     return this.loaded;
+  }
+
+  /** Whether the file, and with it every consent, could not be read, which is answered once. */
+  async takeLoss(): Promise<boolean> {
+    await this.load();
+    const { isLost } = this;
+    this.isLost = false;
+    return isLost;
   }
 
   consentOf(accountId: string): CloudConsent | null {
@@ -89,13 +98,15 @@ export class AccountCache {
   }
 
   private async read(): Promise<void> {
-    const bytes = await readFileOrNull(this.path).catch((error) =>
-      this.logger.warn("account_state_read_failed", { error: describeError(error) }),
-    );
+    const bytes = await readFileOrNull(this.path).catch((error) => {
+      this.isLost = true;
+      this.logger.warn("account_state_read_failed", { error: describeError(error) });
+    });
     if (!bytes) return;
     try {
       this.facts = cacheSchema.parse(JSON.parse(bytes.toString()));
     } catch (error) {
+      this.isLost = true;
       const quarantined = (await quarantineFile(this.path, systemClock)) !== null;
       this.logger.warn("account_state_cache_invalid", { error: describeError(error), quarantined });
     }

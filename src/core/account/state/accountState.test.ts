@@ -212,7 +212,9 @@ test("a service that wants fewer questions is not asked again at each of its ans
 test("a damaged cache is moved aside, and the consent is asked for again", async () => {
   const { rig } = await consented();
   writeFileSync(rig.file("account-state.json"), "{");
-  expect((await rig.launch()).state.blockedReason()).toBe("consent_required");
+  const { state } = await rig.launch();
+  expect(state.blockedReason()).toBe("consent_required");
+  expect([await state.takeLostConsents(), await state.takeLostConsents()]).toEqual([true, false]);
   expect(readdirSync(rig.file("")).filter((name) => name.includes(".corrupt-"))).toHaveLength(1);
 });
 

@@ -96,6 +96,11 @@ export class AccountState extends EventEmitter<{ change: [{ section: AccountSect
     return this.cache.facts.account_id;
   }
 
+  /** Whether the consents could not be read at this start, which is answered once. */
+  takeLostConsents(): Promise<boolean> {
+    return this.cache.takeLoss();
+  }
+
   /** Why no upload may start; null when one may. */
   blockedReason(): (typeof CLOUD_BLOCKED_REASONS)[number] | null {
     const { consent, cloud } = this.facts;

@@ -61,7 +61,7 @@ export class CloudSyncJournal extends EventEmitter<{ view: [CloudClipView] }> {
   private loading: Promise<void> | undefined;
   private file: "unread" | "unreadable" | "known" = "unread";
   private writeFailure: JournalWriteError | null = null;
-  private lostEntries = false;
+  private isLost = false;
 
   constructor(options: { directory: string; secretBox?: SecretBox; clock?: Clock; logger?: Logger }) {
     super();
@@ -107,9 +107,9 @@ export class CloudSyncJournal extends EventEmitter<{ view: [CloudClipView] }> {
   /** Whether the file held entries that could not be read, which is answered once. */
   async takeLoss(): Promise<boolean> {
     await this.load();
-    const isLoss = this.lostEntries;
-    this.lostEntries = false;
-    return isLoss;
+    const { isLost } = this;
+    this.isLost = false;
+    return isLost;
   }
 
   async update(clipId: string, patch: EntryPatch): Promise<void> {
@@ -186,7 +186,7 @@ export class CloudSyncJournal extends EventEmitter<{ view: [CloudClipView] }> {
       }
       this.saved = new Map(this.entries);
       if (unreadable.length > 0) {
-        this.lostEntries = true;
+        this.isLost = true;
         this.logger.warn("cloud_sync_journal_unreadable", { clip_ids: unreadable });
         // The first write moves the file aside, which holds them still.
         this.disk.startAnew();
@@ -194,7 +194,7 @@ export class CloudSyncJournal extends EventEmitter<{ view: [CloudClipView] }> {
         return;
       }
     } catch (thrown) {
-      this.lostEntries = true;
+      this.isLost = true;
       const error = describeError(thrown);
       if (!(thrown instanceof SyntaxError || thrown instanceof z.ZodError)) {
         this.logger.warn("cloud_sync_journal_unreadable", { error });

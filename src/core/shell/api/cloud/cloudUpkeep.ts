@@ -20,16 +20,23 @@ export function startCloudUpkeep(
     renders.snapshot().catch(() => {});
     void renders.resume();
   };
-  const tellLostQueue = async () => {
+  const tellLosses = async () => {
     const { journal } = account.cloud;
-    if (!(await journal.takeLoss())) return;
-    notify({
-      level: "warning",
-      title: "Your upload queue could not be read",
-      message:
-        "Clips that were waiting to be uploaded or posted are not sent until you ask for it again. " +
-        `The damaged file stays in ${dirname(journal.filePath)}.`,
-    });
+    if (await journal.takeLoss())
+      notify({
+        level: "warning",
+        title: "Your upload queue could not be read",
+        message:
+          "Clips that were waiting to be uploaded or posted are not sent until you ask for it again. " +
+          `The damaged file stays in ${dirname(journal.filePath)}.`,
+      });
+    if (session.accountId && (await state.takeLostConsents()))
+      notify({
+        level: "warning",
+        title: "Cloud sync is off",
+        message:
+          "Velmora could not read what you had chosen. Nothing is uploaded until you turn cloud sync on again in Settings.",
+      });
   };
   const followAccount = () => {
     list();
@@ -37,7 +44,7 @@ export function startCloudUpkeep(
     if (!pageListens) return;
     // What these say is not to go unheard.
     resume();
-    void tellLostQueue();
+    void tellLosses();
   };
   const regularly = (ask: () => void, intervalMs: number) =>
     setInterval(() => api.isResting || ask(), intervalMs).unref();
