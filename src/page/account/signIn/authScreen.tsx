@@ -1,3 +1,4 @@
+import { useEffect, useRef } from "react";
 import { type SignInState, useAccountStore } from "../../store/index.ts";
 import { Alert, Button } from "../../ui/index.ts";
 import type { AppGateResult } from "../appGate.ts";
@@ -105,19 +106,27 @@ function TryAgain() {
 
 function Failure({ signIn }: { signIn: SignInState }) {
   const error = useAccountStore((state) => state.lastError);
-  if (signIn.phase !== "failed" || signIn.reason === "cancelled" || signIn.reason === "credentials")
-    return null;
+  const place = useRef<HTMLDivElement>(null);
+  const isTold =
+    signIn.phase === "failed" && signIn.reason !== "cancelled" && signIn.reason !== "credentials";
+  // In a low window it stands below the button that was pressed.
+  useEffect(() => {
+    if (isTold) place.current?.scrollIntoView({ block: "nearest" });
+  }, [isTold]);
+  if (!isTold) return null;
   return (
-    <Alert tone="error" title={signIn.message}>
-      {error && (
-        <>
-          <p>{error.what_still_works}</p>
-          {/* Requests are repeated by themselves, but nobody is signed in unasked. */}
-          <p>{signIn.reason === "network" ? TRY_AGAIN_ONLINE : error.next_action}</p>
-          <Reference id={error.request_id} />
-        </>
-      )}
-    </Alert>
+    <div ref={place}>
+      <Alert tone="error" title={signIn.message}>
+        {error && (
+          <>
+            <p>{error.what_still_works}</p>
+            {/* Requests are repeated by themselves, but nobody is signed in unasked. */}
+            <p>{signIn.reason === "network" ? TRY_AGAIN_ONLINE : error.next_action}</p>
+            <Reference id={error.request_id} />
+          </>
+        )}
+      </Alert>
+    </div>
   );
 }
 
