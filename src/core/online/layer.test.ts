@@ -1,4 +1,5 @@
-import { existsSync, mkdirSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
 import { setTimeout } from "node:timers/promises";
 import { expect, test, vi } from "vitest";
 import type { AccountCommand } from "#contract/account/commands.ts";
@@ -41,6 +42,30 @@ test("a step of the start that fails stops none behind it", async () => {
   const { problems, state } = await rig.launch();
   expect(problems).toEqual([expect.stringContaining("could not complete its activity outbox")]);
   expect(state.section().account.safe_profile?.id).toBe(rig.trader.id);
+});
+
+test("whichever of its files is damaged, the layer starts and works, and the damaged one is kept", async () => {
+  const { rig, cloudQueues, session } = await signedIn();
+  const change = async ({ cloudQueues, send, signIn }: Awaited<ReturnType<typeof rig.launch>>) => {
+    await signIn();
+    await send({ type: "account.cloud.disable" });
+    await cloudQueues.current.journal.update("changed", { state: "paused" });
+  };
+  await cloudQueues.current.journal.update("clip", { state: "paused" });
+  await session.close();
+  const contents = () =>
+    readdirSync(rig.file(""), { recursive: true, withFileTypes: true })
+      .filter((entry) => entry.isFile())
+      .map(({ parentPath, name }) => [join(parentPath, name), readFileSync(join(parentPath, name))] as const);
+  const whole = contents().filter(([path]) => !path.endsWith(".jsonl"));
+  expect(whole).toHaveLength(4);
+  for (const [path, content] of whole)
+    for (const damaged of [content.subarray(0, content.length / 2), Buffer.alloc(99), Buffer.from("[7]")]) {
+      writeFileSync(path, damaged);
+      await change(await rig.launch());
+      const isKept = contents().some(([, kept]) => kept.equals(damaged));
+      expect(isKept, `${path}: ${damaged}`).toBe(true);
+    }
 });
 
 test("a keychain that answers late signs nobody out, and is not waited for without a saved sign-in", async () => {
