@@ -1,5 +1,6 @@
 import type { Side, StoredInstrument } from "./clip.ts";
 import { type FuturesContract, findFuturesContract, pointValue } from "./futuresContracts.ts";
+import { NO_SYMBOL } from "./trade.ts";
 
 /** What a ticker symbol stands for, and what a price distance in it is worth. */
 
@@ -42,6 +43,7 @@ export function parseFuturesSymbol(symbol: string): { root: string } | undefined
 
 export function classifyInstrument(text: string): Instrument {
   const symbol = normalizeSymbol(text);
+  if (symbol === NO_SYMBOL) return { kind: "futures-unknown", symbol, root: "" };
   const futures = parseFuturesSymbol(symbol);
   if (futures) {
     const { root } = futures;
@@ -70,7 +72,9 @@ export function describeInstrument(instrument: Instrument): string {
       return `${root} · ${contract.name} · ${tick} = ${CURRENCY_SYMBOL[currency]}${formatTickValue(contract.tickValue)}`;
     }
     case "futures-unknown":
-      return `${instrument.root} · contract not in Velmora's table`;
+      return instrument.root
+        ? `${instrument.root} · contract not in Velmora's table`
+        : "The ticker was not read, so prices have no money value";
     case "crypto":
       return "Crypto · P&L per coin";
     case "forex":

@@ -127,6 +127,17 @@ describe("a trade", () => {
     expect(rig.controller.getOverlayState()).toMatchObject({ mode: "saved", symbol: "NQ1!", quantity: 3 });
   });
 
+  test("is named by its end when the chart showed no ticker at its entry", async () => {
+    const rig = await startedRig();
+    await rig.at(0).position(1, { symbol: "UNKNOWN" });
+    expect(rig.controller.setManualLevels({ entryPrice: 100, takeProfitPrice: 110 })).toMatchObject({
+      applied: false,
+    });
+    await close(rig, 20);
+    await saved(rig);
+    expect(storedClips(rig)).toMatchObject([{ symbol: "NQ1!", levels: { instrument: { root: "NQ" } } }]);
+  });
+
   test("that is off the chart for 5 s goes on", async () => {
     const rig = await startedRig();
     await rig.at(0).position(1, { price: 100, entryPriceTolerance: 1 });

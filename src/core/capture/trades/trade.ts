@@ -37,8 +37,6 @@ export class Trade {
   typedLevels?: ManualLevels;
   readonly timelines: TradeTimelines;
   readonly result: TradeResult;
-  readonly storedInstrument: StoredInstrument;
-  private readonly instrument: Instrument;
   private readonly chartLevels = new LevelStabiliser();
   private readonly levelChanges: LevelChangeReporter;
 
@@ -51,14 +49,20 @@ export class Trade {
     this.continuesClipId = earlierClip && tradesOf(earlierClip)[0]?.id;
     this.timelines = new TradeTimelines(session.openedAt);
     this.result = new TradeResult(positionOf(session), earlierClip?.banked, earlierClip?.held);
-    this.instrument = classifyInstrument(session.symbol);
-    this.storedInstrument = toClipLevelsInstrument(this.instrument);
     this.update(session, opening);
     this.levelChanges = new LevelChangeReporter(this.metadata, now);
   }
 
   get id(): string {
     return this.session.id;
+  }
+
+  private get instrument(): Instrument {
+    return classifyInstrument(this.session.symbol);
+  }
+
+  get storedInstrument(): StoredInstrument {
+    return toClipLevelsInstrument(this.instrument);
   }
 
   /** Where the levels come from, as the clip stores it. */

@@ -45,6 +45,8 @@ export class TradeDesk {
   }
 
   onPosition(reading: ChartPosition): Ruling | undefined {
+    // Any other reading may be of the next trade.
+    if (reading.position === 0) this.engine.nameTrade(reading.symbol);
     const since = this.guard.heldSince;
     const verdict = this.guard.observe(reading.position, reading.occurredAt);
     this.dismissed = verdict.type === "misread" && since !== undefined ? reading : undefined;

@@ -92,6 +92,11 @@ export class TradeEngine {
     return result;
   }
 
+  /** The chart may have named its instrument only after the trade had begun. */
+  nameTrade(symbol: string): void {
+    if (this.active?.symbol === NO_SYMBOL) this.active.symbol = symbol.trim().toUpperCase() || NO_SYMBOL;
+  }
+
   getActiveSession(): TradeSession | undefined {
     return this.active ? copySession(this.active) : undefined;
   }
