@@ -82,7 +82,8 @@ export class ClipMedia {
     const { clips, renderer } = this.services;
     try {
       const thumbnailPath = clip.thumbnailPath ?? (await renderer.createClipThumbnail(clip));
-      await clips.apply(clip.id, (latest) => (latest.thumbnailPath ? undefined : { thumbnailPath }));
+      if (thumbnailPath)
+        await clips.apply(clip.id, (latest) => (latest.thumbnailPath ? undefined : { thumbnailPath }));
     } catch {}
   }
 
