@@ -103,7 +103,7 @@ export class StoreFile {
       // The decoder drops the byte-order mark that some editors put in front.
       value = JSON.parse(new TextDecoder().decode(bytes));
     } catch (error) {
-      return this.quarantine(`${this.path} is not valid JSON: ${describeError(error)}`);
+      return this.quarantine(`${this.path} is not valid JSON: ${describeError(error)}.`);
     }
     await this.removeKilledWrites();
     return { type: "read", value };
