@@ -51,6 +51,7 @@ const trade = (segments: SegmentRef[]): ClipRecord => ({
 
 /** The real library; only the rendering itself is stood in for, and ends when the test says so. */
 async function setUp() {
+  vi.spyOn(console, "error").mockImplementation(() => {});
   const store = new ClipStore(join(folder, "state.json"));
   await store.load();
   const vault = new ClipVault(join(folder, "Clips"), { isDeleted: (id) => store.isClipDeleted(id) });

@@ -146,6 +146,8 @@ export class ClipExporter {
         this.events.notify({ level: "info", title: "Reconnecting to cloud", message: error.message });
         return this.services.clips.current(clip.id);
       }
+      // With what the user's sentence leaves out.
+      console.error(`[render] ${clip.id} was not exported:`, thrown);
       const failed = { status: "failed", failureReason: describeError(error) } as const;
       await this.services.clips
         .apply(clip.id, (latest) => (latest.renderRevision === renderRevision ? failed : undefined))
