@@ -53,7 +53,7 @@ export class Hydration {
         isPassing(error) &&
         (await this.hasRecordings().catch(() => false))
       )
-        return await this.keepHeldVersion(error.message);
+        return await this.keepHeldVersion("Could not check the latest saved version", error.message);
       await this.mark({ downloadState: "failed", error: describeError(error) });
       throw error;
     }
@@ -62,11 +62,17 @@ export class Hydration {
   private async hydrate(): Promise<ClipRecord> {
     const { owned, id, signal } = this;
     const saved = await readSavedEdit(owned, id, signal);
-    if (!saved)
-      throw new Error("This clip was deleted from your cloud library, so it can no longer be opened here.");
+    if (!saved) {
+      const reason = "This clip was deleted from your cloud library";
+      if (await this.hasRecordings()) {
+        if (!this.isPending(this.current())) await this.owned.change(this.id, { cloudProject: undefined });
+        return this.keepHeldVersion("No longer in the cloud", `${reason}.`);
+      }
+      throw new Error(`${reason}, so it can no longer be opened here.`);
+    }
     const { project } = saved;
     const before = this.current();
-    if (project.revision < (this.revisionOf(before) ?? 0)) throw new Error(OLDER_VERSION);
+    if (this.isOutdated(project, before)) throw new Error(OLDER_VERSION);
     if (this.needsEarlierRecordings(before, saved)) return this.keepPendingVersion(project.revision);
 
     const { totalBytes, ...files } = await this.download(saved);
@@ -79,7 +85,7 @@ export class Hydration {
 
     signal.throwIfAborted();
     const latest = this.current();
-    if ((this.revisionOf(latest) ?? 0) > project.revision) return this.hydrate();
+    if (this.isOutdated(project, latest)) return this.hydrate();
     if (this.needsEarlierRecordings(latest, saved)) return this.keepPendingVersion(project.revision);
     const keepLocal = this.isPending(latest);
     const { openedAt, closedAt, segments, hasGaps } = saved.clip;
@@ -174,13 +180,13 @@ export class Hydration {
     );
   }
 
-  /** Without a connection the clip opens as it was here last. */
-  private keepHeldVersion(reason: string): Promise<ClipRecord> {
+  /** Without a connection or a cloud copy the clip opens as it was here last. */
+  private keepHeldVersion(title: string, reason: string): Promise<ClipRecord> {
     this.owned.send({
       type: "notice",
       payload: {
         level: "warning",
-        title: "Could not check the latest saved version",
+        title,
         message: `${reason} Your local recording and edits are still available.`,
       },
     });
@@ -223,6 +229,12 @@ export class Hydration {
 
   private needsEarlierRecordings(clip: CloudClip, { project }: SavedEdit): boolean {
     return this.isPending(clip) && !hasRecordingsOf(clip, project);
+  }
+
+  /** A copy that was deleted and uploaded again counts its versions anew, as the listing has told. */
+  private isOutdated({ revision }: SavedEdit["project"], clip: CloudClip): boolean {
+    const listed = clip.cloudSource.latestProjectRevision ?? Number.POSITIVE_INFINITY;
+    return revision < Math.min(this.revisionOf(clip) ?? 0, listed);
   }
 
   private revisionOf(clip: CloudClip): number | undefined {

@@ -44,10 +44,10 @@ async function adopt(owned: AccountClips, cloud: CloudClipRecord): Promise<boole
 
   const clip = known ?? placeholder(cloud, owned.accountId);
   if (!clip?.cloudSource) return false;
-  const isNewer = Number.isSafeInteger(revision) && revision! > (clip.cloudSource.latestProjectRevision ?? 0);
+  const isAnother = Number.isSafeInteger(revision) && revision !== clip.cloudSource.latestProjectRevision;
   // The page has it; being told of a thousand such clips every minute would stop it for seconds.
-  if (known && !isNewer) return true;
-  if (isNewer) clip.cloudSource.latestProjectRevision = revision!;
+  if (known && !isAnother) return true;
+  if (isAnother) clip.cloudSource.latestProjectRevision = revision!;
   await store.upsertClip(clip);
   const stored = owned.find(id);
   if (stored) owned.send({ type: "clip-created", payload: stored });

@@ -275,17 +275,43 @@ test.each<[string, (computer: Computer) => unknown]>([
   expect((existsSync(folder) ? readdirSync(folder) : []).join()).not.toContain(".partial");
 });
 
-test("without a connection a clip opens as it was here last, while its recording is whole", async () => {
-  const { remote, id, faults, change, saveInCloud, events } = await setUp();
+test.each([
+  [
+    "without a connection",
+    "could not reach its servers",
+    ({ faults }: Computer) => faults.fail("*", { drop: true, times: 99 }),
+  ],
+  [
+    "deleted from the cloud",
+    "can no longer be opened here",
+    ({ state, cloud }: Computer) => state.clips.remove(cloud),
+  ],
+])("%s a clip opens as it was here last, while its recording is whole", async (_, refusal, lose) => {
+  const computer = await setUp();
+  const { remote, id, change, saveInCloud, events } = computer;
   await remote.refresh();
   await remote.ensure(id);
   const { rawPath, cloudSource } = await change({ symbol: "MINE" });
   saveInCloud({ symbol: "THEIRS" });
-  faults.fail("*", { drop: true, times: 99 });
+  lose(computer);
   expect(await remote.ensure(id)).toMatchObject({ symbol: "MINE", cloudSource });
   expect(events.at(-1)).toMatchObject({ type: "notice", payload: { level: "warning" } });
   writeFileSync(rawPath!, "damaged");
-  await expect(remote.ensure(id)).rejects.toThrow("could not reach its servers");
+  await expect(remote.ensure(id)).rejects.toThrow(refusal);
+});
+
+test("a clip that was deleted from the cloud and uploaded again opens with its new edit", async () => {
+  const { remote, id, cloud, saveInCloud, stored, pass } = await setUp();
+  saveInCloud({ symbol: "SECOND" });
+  await remote.refresh();
+  await remote.ensure(id);
+  cloud.project = undefined;
+  saveInCloud({ symbol: "ANEW" });
+  await expect(remote.ensure(id)).rejects.toThrow("older saved version");
+  pass(31);
+  await remote.refresh();
+  await remote.ensure(id);
+  expect(stored()).toMatchObject({ symbol: "ANEW", cloudProject: { revision: 1 } });
 });
 
 test("a sign-out ends the download and hides the clip; another account reaches none of it", async () => {

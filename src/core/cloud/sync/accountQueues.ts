@@ -113,7 +113,7 @@ export class AccountQueues extends EventEmitter<QueueEvents> {
       },
     });
     queue.on("clip", (view) => isCurrent() && this.emit("clip", view));
-    queue.on("not-posted", (reason) => isCurrent() && this.emit("not-posted", reason));
+    queue.on("not-posted", (...refused) => isCurrent() && this.emit("not-posted", ...refused));
     queue.on("project-saved", (clipId) => isCurrent() && this.emit("project-saved", clipId));
     return queue;
   }

@@ -665,7 +665,7 @@ describe("a post", () => {
     rig.cloud.on("not-posted", refused);
     const clip = rig.addClip(1000, { webcamPath: rig.file(500, ".webm"), exportPath: rig.file(500, ".mp4") });
     await upload(clip, { source: "export", postWhenSynced: true });
-    expect(refused.mock.calls).toEqual([[CAMERA_NOT_CONSENTED]]);
+    expect(refused.mock.calls).toEqual([[clip.id, CAMERA_NOT_CONSENTED]]);
     rig.consent.mediaTracks = true;
     await upload(clip, { source: (await between(clip)) ? "export" : "raw" });
     expect([view(clip).state, count(POST)]).toEqual(["synced", 0]);

@@ -39,7 +39,7 @@ export interface QueueEvents {
   /** Every change that the page can see. */
   clip: [CloudClipView];
   /** A wish to post has met a refusal that no waiting will end. */
-  "not-posted": [reason: string];
+  "not-posted": [clipId: string, reason: string];
   "project-saved": [clipId: string];
 }
 
@@ -54,7 +54,7 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
     super();
     this.journal = options.journal;
     const tell: Collaborators["tell"] = {
-      notPosted: (reason) => this.emit("not-posted", reason),
+      notPosted: (...refused) => this.emit("not-posted", ...refused),
       projectSaved: (clipId) => this.emit("project-saved", clipId),
     };
     this.use = { clock: systemClock, sleep: systemSleep, logger: silentLogger, tell, ...options };

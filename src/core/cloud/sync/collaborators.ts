@@ -27,7 +27,7 @@ export interface Collaborators {
   sources: UploadSourceProvider;
   tell: {
     /** A wish to post has met a refusal that no waiting will end. */
-    notPosted(reason: string): void;
+    notPosted(clipId: string, reason: string): void;
     projectSaved(clipId: string): void;
   };
   checkSessionAddress: SessionAddressCheck;

@@ -233,6 +233,14 @@ function errorOf(thrown: unknown, request_id: string | null): AccountErrorRecord
     });
   }
   const error = toDesktopApiError(thrown);
+  if (error.code === "not_found") {
+    const message = "This clip was deleted from your cloud library.";
+    return accountError("not_found", {
+      message,
+      next_action: "Upload it again to bring it back.",
+      request_id,
+    });
+  }
   return error.code === "internal" && error.status === 0
     ? accountError("upload_retryable", { message: localReason(thrown) })
     : error.toAccountError();

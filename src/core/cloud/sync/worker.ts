@@ -254,7 +254,7 @@ export class Worker {
       const patch = { ...failed, ...(refusesPost && noLongerAsked(entry)) };
       this.backOff(clipId, step.attempts({ ...entry, ...patch }));
       await journal.update(clipId, patch);
-      if (refusesPost) this.use.tell.notPosted(failure.error.message);
+      if (refusesPost) this.use.tell.notPosted(clipId, failure.error.message);
       return "failed";
     }
   }

@@ -7,6 +7,7 @@ import {
 import { AccountChannel } from "#core/online/index.ts";
 import type { Unsubscribe } from "#desktop/shell.ts";
 import type { ClipRecord } from "#model/clip.ts";
+import { tickerOf } from "#model/trades.ts";
 import { answerRequests, type Handlers } from "./answering.ts";
 import { uploadRecording } from "./automaticUploads.ts";
 import { ClipExporter } from "./clipExporter.ts";
@@ -95,8 +96,11 @@ export function registerIpc(services: Services, rules: FrameRules): Unsubscribe 
     events.send({ type: "clips-found", payload: { clips: found } });
     events.notify(clipsFoundNotice(found.length, vault.root()));
   };
-  const tellNotPosted = (message: string) =>
-    events.notify({ level: "warning", title: "Not posted", message });
+  const tellNotPosted = (clipId: string, message: string) => {
+    const clip = store.getClip(clipId);
+    const title = clip ? `${tickerOf(clip)} was not posted` : "Not posted";
+    events.notify({ level: "warning", title, message, clipId });
+  };
   // For each event of the controller in this order.
   const listeners = [
     exporter.followCapture,
