@@ -10,6 +10,7 @@ import {
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import type { CloudClipView } from "#contract/account/section.ts";
+import { sha256Of } from "#core/common/index.ts";
 import { seededRandom } from "#core/common/testing/seededRandom.ts";
 import { ffmpeg, greyAt, recordCamera, recordFootage, testFolder } from "#core/render/testing/testFootage.ts";
 import type { ClipRecord, ClipUserEdit } from "#model/clip.ts";
@@ -724,6 +725,18 @@ describe("a post", () => {
       "local_only",
       false,
     ]);
+  });
+
+  test("shows the export that was meant, though another computer has uploaded its own since", async () => {
+    const clip = rig.addClip(1000, { exportPath: rig.file(500, ".mp4") });
+    await upload(clip, { source: "export" });
+    const bytes = readFileSync(rig.file(700, ".mp4"));
+    const path = service.state.storage.newPath();
+    writeFileSync(path, bytes);
+    const theirs = { path, size: 700, content_type: "video/mp4", checksum_sha256: sha256Of(bytes) };
+    service.state.clips.store(inCloud(clip)!, "export", theirs);
+    await upload(clip, { source: "export", postWhenSynced: true });
+    expect(same(inCloud(clip)?.post?.video, clip.exportPath)).toBe(true);
   });
 
   test("that is asked for again shows the export that was uploaded since", async () => {

@@ -5,6 +5,7 @@ import { DesktopApiError, isPassing, toDesktopApiError } from "#core/account/ind
 import { isoNow, silentLogger, systemClock, systemSleep } from "#core/common/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { CAMERA_NOT_CONSENTED } from "../sources/uploadSource.ts";
+import { checksumOfFile } from "../storage/checksums.ts";
 import type { Collaborators } from "./collaborators.ts";
 import { OUT_OF_QUEUE } from "./entry.ts";
 import type { CloudSyncJournal } from "./journal.ts";
@@ -90,6 +91,8 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
     // A run keeps its file whatever is wished meanwhile, unless that would publish another file than the chosen one.
     if (wish.postWhenSynced && wish.source && wish.source !== source) await this.worker.stop(clipId, "pause");
     if (state === "synced" || error?.code === "not_found") await this.compareWithCloud();
+    // Another computer may have put its own export there a moment ago.
+    if (state === "synced" && wish.postWhenSynced && this.mayCompare) await this.reconciler.check(clipId);
 
     // Whose sign-in has run out is asked again when the upload begins.
     const isAway = gate.blockedReason() === "not_signed_in" && wish.includeMediaTracks === true;
@@ -113,7 +116,11 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
       return void (await this.requestDeletion(exported.id));
     }
     await this.worker.stop(exported.id, "pause");
-    await journal.update(exported.id, renderedInCloud(exported, revision, gate.mediaTracksConsented()));
+    const video = await checksumOfFile(exported.exportPath ?? "").catch(() => undefined);
+    await journal.update(exported.id, {
+      ...renderedInCloud(exported, revision, gate.mediaTracksConsented()),
+      source_checksum: video?.sha256 ?? null,
+    });
     await this.enqueue(exported.id, { source: "export" });
   }
 
@@ -297,8 +304,12 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
     return this.journal.of(clipId);
   }
 
+  private get mayCompare(): boolean {
+    return !this.use.gate.blockedReason() && this.worker.outage.isOver;
+  }
+
   private async compareWithCloud(): Promise<void> {
-    if (!this.use.gate.blockedReason() && this.worker.outage.isOver) await this.reconciler.run();
+    if (this.mayCompare) await this.reconciler.run();
   }
 
   private async requestDeletion(clipId: string): Promise<CloudClipView> {
