@@ -61,7 +61,9 @@ test("a journal of an earlier version is taken over, and a change that comes bef
     attempts: 6,
     error: { ...refused.error, code: "network_error" },
   };
-  const clips = { a: entry, wished: { ...entry, post_when_synced: true }, refused, given_up };
+  const account_full = { ...given_up, error: { ...refused.error, code: "forbidden" } };
+  const wished = { ...entry, post_when_synced: true };
+  const clips = { a: entry, wished, refused, given_up, account_full };
   writeFileSync(path, JSON.stringify({ version: 1, clips }));
   const journal = open();
   await Promise.all([journal.update("b", { state: "queued" }), journal.update("a", { attempts: 2 })]);
@@ -71,6 +73,7 @@ test("a journal of an earlier version is taken over, and a change that comes bef
     wished: { post_wish: { public: true } },
     refused: { post_wish: null },
     given_up: { state: "error", attempts: 0, post_wish: { public: true } },
+    account_full: { state: "error", attempts: 0 },
   });
   // As that version would go on with it.
   expect(storedJournal(path)).toMatchObject({

@@ -3,7 +3,6 @@ import { join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import { z } from "zod";
 import { CLOUD_SYNC_STATES, type CloudClipView, type CloudSyncSummary } from "#contract/account/section.ts";
-import { isPassing } from "#core/account/index.ts";
 import {
   type Clock,
   describeError,
@@ -26,7 +25,7 @@ import {
   storedEntrySchema,
 } from "./entry.ts";
 import { type Change, JournalFile } from "./journalFile.ts";
-import { stopped } from "./queueRules.ts";
+import { mayPass, stopped } from "./queueRules.ts";
 import { viewOf } from "./view.ts";
 
 export const CLOUD_SYNC_JOURNAL_FILE = "cloud-sync-journal.json";
@@ -237,9 +236,9 @@ export class CloudSyncJournal extends EventEmitter<{ view: [CloudClipView] }> {
 const contentOf = (entries: ReadonlyMap<string, JournalEntry>) =>
   Object.fromEntries([...entries].map(([clipId, entry]) => [clipId, forEarlierVersions(entry)]));
 
-/** Nothing is in flight now. What had been given up although it can pass, such as an outage of days, has another chance. */
+/** Nothing is in flight now. What was given up although it can pass, such as a full account, has another chance. */
 const afterStart = (entry: JournalEntry): JournalEntry => ({
   ...entry,
   ...(isRunning(entry) && stopped(entry)),
-  ...(entry.error && isPassing(entry.error) && { attempts: 0 }),
+  ...(entry.error && mayPass(entry.error) && { attempts: 0 }),
 });

@@ -141,12 +141,14 @@ export function withdrawn(entry: JournalEntry): EntryPatch | null {
 export const isServiceFault = (error: { code: DesktopAccountErrorCode }): boolean =>
   error.code === "internal";
 
+/** The same upload or deletion could succeed later, also because the account has been put in order. */
+export const mayPass = (error: { code: DesktopAccountErrorCode }): boolean =>
+  isPassing(error) || isOfAccount(error);
+
 /** Whether an upload or a deletion that failed is repeated by itself. */
 export function isRetried({ state, error, deletion_attempts, attempts }: JournalEntry): boolean {
   if (state !== "error" || error === null) return state === "error";
-  // The account may have been in order again before the service could say that it was not.
-  const mayPass = isPassing(error) || isOfAccount(error);
-  return mayPass && (isServiceFault(error) || (deletion_attempts ?? attempts) < MAX_AUTO_RETRIES);
+  return mayPass(error) && (isServiceFault(error) || (deletion_attempts ?? attempts) < MAX_AUTO_RETRIES);
 }
 
 /** Once a project is saved, pending edits wait for the trader to save them. */
