@@ -112,19 +112,23 @@ describe("an upload", () => {
     expect([count(UPLOADS), count(SAVE), count(METADATA), count(POST)]).toEqual([3, 1, 1, 1]);
   });
 
-  test("that is paused goes on in its session, also after a restart", async () => {
-    const clip = rig.addClip(3 * CHUNK);
-    const release = await halfway(clip);
-    expect(await rig.cloud.pause(clip.id)).toMatchObject({ state: "paused", percent: 33 });
-    release();
-    await rig.restart();
-    await rig.later();
-    expect(view(clip).state).toBe("paused");
-    await rig.cloud.resume(clip.id);
-    await rig.cloud.idle();
-    expect([view(clip).attempts, same(inCloud(clip)?.objects.source, clip.rawPath)]).toEqual([1, true]);
-    expect(service.state.storage.bytesReceived).toBe(6 * CHUNK + 100);
-  });
+  test.each([0, 25])(
+    "that is paused goes on in its session after a restart, %i hours ahead",
+    async (hours) => {
+      service.state.clock.advance(-hours * 3_600_000);
+      const clip = rig.addClip(3 * CHUNK);
+      const release = await halfway(clip);
+      expect(await rig.cloud.pause(clip.id)).toMatchObject({ state: "paused", percent: 33 });
+      release();
+      await rig.restart();
+      await rig.later();
+      expect(view(clip).state).toBe("paused");
+      await rig.cloud.resume(clip.id);
+      await rig.cloud.idle();
+      expect([view(clip).attempts, same(inCloud(clip)?.objects.source, clip.rawPath)]).toEqual([1, true]);
+      expect(service.state.storage.bytesReceived).toBe(6 * CHUNK + 100);
+    },
+  );
 
   test("that is taken out of the queue ends, and the next clip has its turn", async () => {
     const [clip, next] = [rig.addClip(3 * CHUNK), rig.addClip()];

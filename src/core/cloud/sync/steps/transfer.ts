@@ -12,6 +12,7 @@ import { keyFor } from "./keys.ts";
 
 /** A session that ends sooner is not worth resuming. */
 const SESSION_MARGIN_MS = 60_000;
+const DAY_MS = 24 * 3_600_000;
 
 const sessionSchema = z.object({
   upload_id: z.string().min(1),
@@ -84,7 +85,10 @@ async function sessionFor(use: TransferTools, clipId: string, object: ObjectFact
   const first = await open(keyFor(journal.of(clipId), `upload:${clipId}:${kind}:${checksum_sha256}`));
   // Under a key that was used before, the service may name the session that has just run out.
   const session = lasts(first, clock.now()) ? first : await open({});
-  const { upload_id, session_uri, expires_at, chunk_size_hint } = session;
+  const { upload_id, session_uri, chunk_size_hint } = session;
+  // One that is new and yet over: the clock is wrong here, and storage will say when it is.
+  const tomorrow = new Date(clock.now() + DAY_MS).toISOString();
+  const expires_at = lasts(session, clock.now()) ? session.expires_at : tomorrow;
   checkSessionAddress(session_uri);
   const upload = { ...object, upload_id, expires_at, chunk_size: chunk_size_hint };
   await journal.rememberUpload(clipId, upload, session_uri);
