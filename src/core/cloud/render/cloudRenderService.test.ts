@@ -354,6 +354,15 @@ test("a sign-out stops the upload, and the request waits for its own account", a
   expect(hooks.recovered).toHaveBeenCalledOnce();
 });
 
+test("whoever signs in next has not chosen to render in the cloud", async () => {
+  const { renders, account, hooks, staff } = await setUp();
+  renders.accountChanged();
+  expect(hooks.setting).not.toHaveBeenCalled();
+  await account.signIn(staff);
+  renders.accountChanged();
+  expect(hooks.setting).toHaveBeenCalledExactlyOnceWith(false);
+});
+
 test("an unreadable job file is kept aside, and the user is told", async () => {
   const computer = await setUp();
   await computer.renders.resume();

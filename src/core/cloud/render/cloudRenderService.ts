@@ -69,6 +69,7 @@ export class CloudRenderService {
   private readonly told = new WeakMap<object, Set<string>>();
   /** Rises around each write of the setting, so that a list that crossed one is not believed. */
   private settingWrites = 0;
+  private lastAccountId: string | null = null;
   private disposed = false;
 
   constructor(private readonly options: Options) {
@@ -162,9 +163,13 @@ export class CloudRenderService {
     await this.withdraw(clipId, this.saved.ofClip(clipId));
   }
 
-  /** Uploads need no token, and would outlive their account's sign-out. */
+  /** Uploads need no token, and would outlive their account's sign-out; and so would its choice to render in the cloud. */
   accountChanged(): void {
-    for (const [entry, transfer] of this.active) if (entry.accountId !== this.accountId) transfer.abort();
+    const { accountId, options } = this;
+    for (const [entry, transfer] of this.active) if (entry.accountId !== accountId) transfer.abort();
+    if (this.lastAccountId && this.lastAccountId !== accountId)
+      void options.hooks.setting(false).catch(() => {});
+    this.lastAccountId = accountId;
   }
 
   /** The saved requests go on at the next start. */
