@@ -25,8 +25,11 @@ export function chartsOf(
   const charts: { axis?: PriceAxis; panes: Panes; place: Box }[] = [];
   // The rightmost comes first.
   for (const axis of axes.length > 0 ? axes : [undefined]) {
-    const behind = charts.map(({ panes }) => panes.left).filter((left) => axis && left > axis.right);
-    const panes = panesAround(surface, axis, Math.min(surface.width, ...behind));
+    const level = axes.filter((other) => axis && other.top < axis.bottom && other.bottom > axis.top);
+    const before = level.map(({ right }) => right).filter((right) => right < axis!.left);
+    const behind = charts.map(({ panes }) => panes.left).filter((left) => axis && left >= axis.right);
+    const room = { left: Math.max(0, ...before), right: Math.min(surface.width, ...behind) };
+    const panes = panesAround(surface, axis, room);
     charts.push({ axis, panes, place: placeOf(surface, panes, axis, axes) });
   }
   const isIn = ({ left, top, right, bottom }: Box) =>

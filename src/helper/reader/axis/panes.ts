@@ -18,10 +18,10 @@ export interface Panes extends Pane {
 }
 
 /**
- * A list of quotes beside the chart, a table below it and a neighbouring chart have rows level with its lines. The next
- * chart may begin right behind its axis, at `end`.
+ * A list of quotes beside the chart, a table below it and a neighbouring chart have rows level with its lines. Between
+ * charts may be no border: `room` ends at the next one's axis.
  */
-export function panesAround(surface: Surface, axis?: PriceAxis, end = surface.width): Panes {
+export function panesAround(surface: Surface, axis: PriceAxis | undefined, room: Pane): Panes {
   const size = textHeightBy(axis);
   const margin = size * MARGIN;
   // The line itself may run over the border, and its tag touch it.
@@ -44,12 +44,12 @@ export function panesAround(surface: Surface, axis?: PriceAxis, end = surface.wi
     };
 
   // The axis has room for wider labels than it shows, up to a border of its own.
-  const room = Math.max(margin, widthOf(axis) * 1.5);
-  const [before, behind] = [axis.left - room, axis.right + room];
+  const reach = Math.max(margin, widthOf(axis) * 1.5);
+  const [before, behind] = [Math.max(room.left, axis.left - reach), Math.min(room.right, axis.right + reach)];
   const middles = axis.ticks.map(({ middle }) => middle);
   const labelled = { top: Math.min(...middles), bottom: Math.max(...middles), hiddenShare: 0.05 };
-  const left = borderBetween(surface, before, 0, [labelled]) ?? 0;
-  const right = borderBetween(surface, behind, end, [labelled]) ?? end;
+  const left = borderBetween(surface, before, room.left, [labelled]) ?? room.left;
+  const right = borderBetween(surface, behind, room.right, [labelled]) ?? room.right;
   const of = (line: Line) => {
     const middle = line.left + line.length / 2;
     if (line.y <= axis.top || line.y >= axis.bottom) return undefined;
