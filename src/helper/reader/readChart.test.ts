@@ -99,6 +99,7 @@ test.each([
   ["faint-comma", { position: expect.toBeOneOf([2500, undefined]) }],
   ["large-soft-labels", { position: -10, pnl: -1529.5, entryPrice: 2604.27 }, "GC1!"],
   ["points-after-thousands", { position: 2, entryPrice: 18724 }, "FDAX1!"],
+  ["axis-in-large-letters", { visiblePriceLow: expect.closeTo(71.084, 3) }],
   ["axis-of-another-chart", { position: 2, pnl: -32, entryPrice: 5957.25 }],
   ["border-far-from-its-prices", { position: -3, pnl: 1510.5, entryPrice: 20_082 }],
   ["size-apart-from-its-amount", { position: -2.75, pnl: 6.7, currency: "PERCENT" }],
@@ -262,6 +263,7 @@ test("most of a row's places may lie under a crosshair", SLOW, () => {
 test.each([
   ["charts-above-each-other", undefined, "CL1!", { position: 4, pnl: -200, entryPrice: 71.31 }],
   ["charts-above-each-other", "ES1! 5,984.75", "CL1!", { position: 4, pnl: -200, entryPrice: 71.31 }],
+  ["charts-without-a-border-between", undefined, "EURUSD", { position: 1, pnl: -55.56, currency: "EUR" }],
   ["charts-in-two-rows", undefined, "GC1!", { position: -3, pnl: 720, entryPrice: 2636.9 }],
   ["yen-beside-a-future", undefined, "GBPJPY", { position: 2, entryPrice: expect.closeTo(193.42, 2) }],
 ])("a position is its own chart's: %s with the title %s", SLOW, async (name, title, symbol, expected) => {

@@ -53,22 +53,27 @@ export function readPriceAxes(
   reader: TextReader,
   symbol?: string,
 ): PriceAxis[] {
+  const axes = axesAmong(phrases, surface, reader, symbol);
+  // Where one chart's labels are small, so are the others'.
+  if (axes.some(({ textHeight }) => textHeight < LARGE_TEXT_HEIGHT)) return axes;
+  // Of large labels, a few digits may have passed for whole ones.
+  const large = axesAmong(findLargePhrases(surface), surface, reader, symbol);
+  const ticksOf = (some: PriceAxis[]) => some.reduce((sum, { ticks }) => sum + ticks.length, 0);
+  return ticksOf(large) > ticksOf(axes) ? large : axes;
+}
+
+function axesAmong(phrases: Phrase[], surface: Surface, reader: TextReader, symbol?: string): PriceAxis[] {
   const priceOf = priceReader(symbol);
   const axes: PriceAxis[] = [];
-  for (const find of [() => phrases, () => findLargePhrases(surface)]) {
-    // Where one chart's labels are small, so are the others'.
-    if (axes.some(({ textHeight }) => textHeight < LARGE_TEXT_HEIGHT)) break;
-    const found = find();
-    const columns = findColumns(found);
-    for (const column of columns) {
-      const axis = mayBeAnother(column, axes) && readAxis(column, found, surface, reader, priceOf);
-      if (!axis) continue;
-      axes.push(axis);
-      // Charts above each other may have their labels in one column.
-      const above = column.filter(({ bottom }) => bottom < axis.top);
-      const below = column.filter(({ top }) => top > axis.bottom);
-      columns.push(...[above, below].filter(({ length }) => length >= MIN_LABELS));
-    }
+  const columns = findColumns(phrases);
+  for (const column of columns) {
+    const axis = mayBeAnother(column, axes) && readAxis(column, phrases, surface, reader, priceOf);
+    if (!axis) continue;
+    axes.push(axis);
+    // Charts above each other may have their labels in one column.
+    const above = column.filter(({ bottom }) => bottom < axis.top);
+    const below = column.filter(({ top }) => top > axis.bottom);
+    columns.push(...[above, below].filter(({ length }) => length >= MIN_LABELS));
   }
   return axes.sort((a, b) => b.left - a.left);
 }
