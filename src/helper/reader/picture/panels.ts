@@ -48,7 +48,8 @@ function panelsUnder(covers: Box[], surface: Surface, textHeight: number): Box[]
       while (right < width && colours[row + right] === colour) right++;
       // What reaches the window's edge is a part of the program itself.
       const isWithin = left > 0 && right < width && right - left >= least;
-      if (!isWithin || !isEdge(surface, colour, left, right, y - 1)) continue;
+      const isOwn = (x: number, row: number) => colours[row * width + x] === colour;
+      if (!isWithin || !isEdge(isOwn, left, right, y - 1)) continue;
       const box = boxBelow(surface, colour, { left, right, top: y }, covers);
       if (box && !isBetweenLines(surface, box, textHeight)) boxes.push(box);
     }
@@ -74,10 +75,10 @@ export function sidesUnder({ left, right, ...text }: Box, panels: Box[]) {
 }
 
 /** Hardly anything in this row has the panel's own colour. */
-function isEdge({ colours, width }: Surface, own: Colour, left: number, right: number, y: number): boolean {
+function isEdge(isOwn: (x: number, y: number) => boolean, left: number, right: number, y: number): boolean {
   let same = 0;
   const most = (right - left) * HIDDEN_SHARE;
-  for (let x = left; x < right; x++) if (colours[y * width + x] === own && ++same > most) return false;
+  for (let x = left; x < right; x++) if (isOwn(x, y) && ++same > most) return false;
   return true;
 }
 
@@ -98,11 +99,12 @@ function boxBelow(
   let end = top + 1;
   while (end < height && goesOn(end)) end++;
   if (hidden.some(({ count }) => count > (end - top) * MAX_HIDDEN)) return undefined;
+  if (hidden.every(({ x }) => isHidden(x, end - CORNER))) return undefined;
   for (let x = left + 2; x < right - 2; x++)
     if (!isOwn(x, end - CORNER) && !isHidden(x, end - CORNER)) return undefined;
   // Round corners end before the lower side does.
   for (let bottom = end - CORNER + 1; bottom < Math.min(height, end + CORNER); bottom++)
-    if (isEdge(surface, own, left, right, bottom))
+    if (isEdge((x, y) => isOwn(x, y) && !isHidden(x, y), left, right, bottom))
       return withSides({ left, right, top, bottom }, isOwn, isHidden);
   return undefined;
 }
