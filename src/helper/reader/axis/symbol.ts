@@ -79,8 +79,8 @@ export function symbolInLegend(
   const width = widthOf(place);
   const words = phrases
     .filter(
-      ({ left, top, bottom }) =>
-        left >= place.left &&
+      ({ left, right, top, bottom }) =>
+        right > place.left &&
         left < place.left + width * (2 / 3) &&
         top >= place.top &&
         bottom < place.top + heightOf(place) / 4,
@@ -90,7 +90,7 @@ export function symbolInLegend(
         .flatMap((word) => (isHardToRead(surface, reader, word) ? narrowWordsOf(surface, word) : word))
         .map((word) => ({ ...word, phrase })),
     )
-    .filter((word) => widthOf(word) > heightOf(word) * 1.35);
+    .filter((word) => word.left >= place.left && widthOf(word) > heightOf(word) * 1.35);
   const legendAt = (word: (typeof words)[number]) => {
     const reads = [word, word.phrase].flatMap((part) => reader.read(surface, part) ?? []);
     const read = reads.find(({ confidence }) => confidence > MIN_CONFIDENCE) ?? reads[0];
