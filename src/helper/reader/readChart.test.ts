@@ -354,6 +354,17 @@ test.each([
   }
 });
 
+test("a ticket that a notification half covers has no level of the position", () => {
+  const { picture, truth } = generateChart(700_194, {
+    panels: [
+      { kind: "ticket", x: 0.372, y: 0.293 },
+      { kind: "notification", x: 0.523, y: 0.413 },
+    ],
+  });
+  const { takeProfit } = readChart({ picture, title: truth.symbol }, reader).observation;
+  expect(takeProfit?.value).toBe(truth.position!.takeProfit);
+});
+
 /** Trades with pauses between them, while notifications, tickets and menus come and go anywhere on the chart. */
 function dayOf(seed: number): Moment[] {
   const { next, pick } = randomFrom(seed);

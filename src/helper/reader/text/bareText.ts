@@ -74,15 +74,14 @@ export function bareTextAt(picture: Surface, spot: Box, chart: Box, lines: Line[
   const text = chainOf(letters, digits);
   if (!text) return undefined;
 
-  const colours = [...new Set(ink.colours.slice(text.left, text.right))];
+  const { colours } = ink;
   const ownLines = lineYs.filter((_, index) => colours.some((own) => alike(own, lines[index]!.colour)));
   const sign = signAmong(marksBefore(ink, text, digits), text, digits, ownLines, ink);
   const { left } = text;
   if (typeof sign === "object") text.left = sign.left;
 
-  const covers = [...shapes, ...ink.bodies];
-  const isCovered = (left: number, right: number, by = covers) =>
-    by.some((cover) => meet(cover, coreOf(digits, left, right)));
+  const isCovered = (left: number, right: number) =>
+    shapes.some((shape) => meet(shape, coreOf(digits, left, right)));
   const phrase = { ...text, right: text.right + 1, bottom: text.bottom + 1, ground: 0 };
   const greys = new Int32Array(values).map((value) => value * 0x010101);
   return {
@@ -96,13 +95,10 @@ export function bareTextAt(picture: Surface, spot: Box, chart: Box, lines: Line[
       before:
         sign === "doubtful" ||
         text.left < size * (area.left === limits.left ? 0.25 : 1.4) ||
-        isCovered(text.left - size * 0.85, text.left) ||
-        isCovered(text.left - size * 0.3, text.left, ink.panels),
-      within: isCovered(text.left, text.right, [...covers, ...ink.panels]),
-      after:
-        (!box && width - text.right < size * 0.4) ||
-        isCovered(text.right, text.right + size, [...covers, ...ink.panels]),
-      below: covers.some((cover) => meet(cover, { ...text, top: digits.bottom, bottom: digits.bottom + 1 })),
+        isCovered(text.left - size * 0.85, text.left),
+      within: isCovered(text.left, text.right),
+      after: (!box && width - text.right < size * 0.4) || isCovered(text.right, text.right + size),
+      below: shapes.some((shape) => meet(shape, { ...text, top: digits.bottom, bottom: digits.bottom + 1 })),
     },
   };
 }

@@ -1,7 +1,6 @@
 import { type Box, contrast, meet, type Surface } from "../picture/surface.ts";
 
 const SOFT_CONTRAST = 14;
-const STROKE_CONTRAST = 60;
 /** Soft pixels in one row of a square as large as the text: letters have about four, a dotted line has more. */
 const [LEAST_SOFT, MOST_SOFT] = [1, 4];
 const MIN_SCORE = 3;
@@ -50,7 +49,7 @@ export function findTextSpots(surface: Surface, strip: Box, size: number): Box[]
 }
 
 /** It differs from three of its four neighbours, as at the edge of a smoothed stroke. */
-export function isSoft({ colours, width }: Surface, x: number, y: number): boolean {
+function isSoft({ colours, width }: Surface, x: number, y: number): boolean {
   const at = y * width + x;
   const colour = colours[at]!;
   if (colour === colours[at - 1] && colour === colours[at + 1]) return false;
@@ -60,10 +59,3 @@ export function isSoft({ colours, width }: Surface, x: number, y: number): boole
   const below = contrast(colour, colours[at + width]!) > SOFT_CONTRAST ? 1 : 0;
   return before + after + above + below >= 3;
 }
-
-/** It begins a thin stroke, however sharp that is. */
-export const isStroke = (surface: Surface, x: number, y: number): boolean =>
-  differs(surface, x, y, -1) && [1, 2, 3].some((step) => differs(surface, x, y, step));
-
-const differs = (surface: Surface, x: number, y: number, step: number): boolean =>
-  contrast(surface.at(x, y), surface.at(x + step, y)) > STROKE_CONTRAST;
