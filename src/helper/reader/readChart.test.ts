@@ -99,6 +99,7 @@ test.each([
   ["faint-comma", { position: expect.toBeOneOf([2500, undefined]) }],
   ["large-soft-labels", { position: -10, pnl: -1529.5, entryPrice: 2604.27 }, "GC1!"],
   ["points-after-thousands", { position: 2, entryPrice: 18724 }, "FDAX1!"],
+  ["prices-below-zero", { visiblePriceLow: expect.closeTo(-12.7, 1) }],
   ["axis-in-large-letters", { visiblePriceLow: expect.closeTo(71.084, 3) }],
   ["axis-of-another-chart", { position: 2, pnl: -32, entryPrice: 5957.25 }],
   ["border-far-from-its-prices", { position: -3, pnl: 1510.5, entryPrice: 20_082 }],

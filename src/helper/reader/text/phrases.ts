@@ -103,18 +103,6 @@ function continues(surface: Surface, phrase: Phrase, letter: Box): boolean {
   const [low, high] = [heightOf(phrase), heightOf(letter)].sort((a, b) => a - b) as [number, number];
   const shared = Math.min(phrase.bottom, letter.bottom) - Math.max(phrase.top, letter.top);
   if (phrase.right - letter.left > low) return false;
-  const isComma =
-    letter.top > middleOf(phrase) &&
-    heightOf(letter) < heightOf(phrase) * 0.7 &&
-    letter.bottom < phrase.bottom + high * 0.35 &&
-    letter.left - phrase.right < high * 0.6 &&
-    widthOf(letter) < Math.min(high * 0.45, heightOf(letter) * 0.8) &&
-    letter.bottom >= phrase.bottom - 2;
-  if (isComma && shared > 0)
-    return (
-      contrast(surface.around(letter), phrase.ground) < 60 &&
-      !hasWall(surface, phrase, phrase.right, letter.left - 1)
-    );
   const offset = Math.min(Math.abs(letter.top - phrase.top), Math.abs(letter.bottom - phrase.bottom));
   if (shared < low * 0.65 || offset > low * 0.35 + 1) return false;
   if (Math.max(phrase.bottom, letter.bottom) - Math.min(phrase.top, letter.top) > MAX_HEIGHT) return false;
