@@ -169,11 +169,10 @@ const isAdded = ({ position = 0 }: ChartObservation, { size }: Held): boolean =>
 
 export function standsElsewhere(
   { entryPrice, entryPriceTolerance = 0 }: ChartObservation,
-  { entryPrice: before }: Anchor,
+  { entryPrice: before, tolerance = 0 }: Anchor,
 ): boolean {
-  return (
-    entryPrice !== undefined && before !== undefined && Math.abs(entryPrice - before) > entryPriceTolerance
-  );
+  if (entryPrice === undefined || before === undefined) return false;
+  return Math.abs(entryPrice - before) > Math.max(entryPriceTolerance, tolerance);
 }
 
 /** The core would take the figures of another size for those of the open trade. */

@@ -1131,6 +1131,19 @@ describe("an interrupted recording", () => {
     expect(rig.controller.isRecordingTrade()).toBe(!closedAt);
   });
 
+  test("keeps what was closed of the trade while no helper saw it", async () => {
+    const rig = await startedRig();
+    await rig.at(0).position(3, { pnl: 0, currency: "USD" });
+    await rig.at(10).scan({ position: 3, pnl: -480, currency: "USD" }, 3);
+    dieAfterRecording(rig, 0, 10);
+    await comeBack(rig, 14);
+    const one = { position: 1, pnl: -140, currency: "USD" } as const;
+    await rig.at(15).scan(one, 0);
+    await rig.at(16).position(1, one);
+    await close(rig, 30);
+    expect(storedClips(rig)).toMatchObject([{ pnl: -320 - 140 }]);
+  });
+
   test("is not split by an add that the new helper sees after one missed label", async () => {
     const rig = await startedRig();
     await rig.at(0).position(2, { price: 100, entryPriceTolerance: 1 });

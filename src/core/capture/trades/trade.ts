@@ -83,6 +83,9 @@ export class Trade {
 
   /** Takes in a scan that saw the position, and answers the moves of its levels that are worth recording. */
   follow(observation: ChartObservation, atMs: number): LevelChange[] {
+    // A restarted helper sees a new size before it believes it.
+    const { position = positionOf(this.session) } = observation;
+    if (position !== positionOf(this.session)) return [];
     this.takeFigures(observation, atMs);
     this.chartLevels.observe(observation);
     this.priceLevels();
