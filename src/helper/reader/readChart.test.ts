@@ -429,6 +429,19 @@ test("a stop-loss stays the position's while a notification covers it", () => {
   expect([read().stopLoss, read(held).stopLoss?.value]).toEqual([undefined, open!.truth.position!.stopLoss]);
 });
 
+test.each([
+  [14, -2],
+  [53, -1],
+])(
+  "a position that is about to be closed with the mouse is not turned by the crosshair (%i, %i)",
+  (seed, crosshairBelow) => {
+    const { picture, truth } = generateChart(seed, { tick: 3, crosshair: 0.93, crosshairBelow });
+    const { anchor: held, sightings: earlier } = readChart(generateChart(seed), reader);
+    const { observation } = readChart({ picture, title: truth.symbol, held, earlier }, reader);
+    expect(observation.detected).toBe(isExact(observation, truth));
+  },
+);
+
 test("a crosshair through the row never makes another size of it", SLOW, () => {
   for (const seed of [1, 4, 7])
     for (const step of seeds(1, 6)) {

@@ -38,9 +38,10 @@ export function liftCrosshair(surface: Surface): { surface: Surface; veil?: Veil
   const upright = findStrokes(colours, down, () => true);
   if (upright.length === 0) return { surface };
   // A position and its levels have coloured lines.
-  const level = findStrokes(colours, right, (colour) => hueOf(colour) === undefined).filter((stroke) =>
-    upright.some(({ colour }) => contrast(colour, stroke.colour) < 24),
-  );
+  const isLevels = (colour: Colour) =>
+    hueOf(colour) === undefined && upright.some((stroke) => contrast(colour, stroke.colour) < 24);
+  const standingOut = findStrokes(colours, right, isLevels);
+  const level = standingOut.length > 0 ? standingOut : findRows(colours, right, isLevels);
   const liftWith = (fill: Fill) => {
     const bare = new Surface({ width, height, pixels: new Uint8Array(colours.slice().buffer) });
     for (const stroke of upright) cover(bare.colours, stroke, down, fill);
@@ -86,7 +87,7 @@ export function isVeiled(
     return end - start > size * 0.33 && (hidesPoint || longestRun(hidden.slice(top, bottom)) > size * 0.45);
   });
   const mayHideMinus =
-    /^[^+\-a-z]/i.test(text) &&
+    /(^| )[^+\-a-z]/i.test(text) &&
     through.some(({ from, to }) => to > top + size * 0.25 && from < bottom - size * 0.2);
   return mayHideThin || mayHideMinus || others().some((other) => readOn(other) !== text);
 }
@@ -156,6 +157,28 @@ function findStrokes(
     if (isUnbroken(hidden)) strokes.push({ from, to, colour, hidden, count: met.length });
   }
   return strokes.sort((a, b) => b.count - a.count).slice(0, MAX_LINES);
+}
+
+/** One that runs close beside the position's line, as before it is closed with the mouse, has its colour alone. */
+function findRows(
+  colours: Int32Array,
+  { length, along, breadth, across }: Direction,
+  isIts: (colour: Colour) => boolean,
+): Stroke[] {
+  const strokes: Stroke[] = [];
+  const least = Math.max(MIN_COUNT, (length / STEP) * MIN_SHARE);
+  for (let line = 4; line < breadth - 6; line++) {
+    const isSeen = (step: number) => isIts(colours[line * across + step * along]! & 0xffffff);
+    let count = 0;
+    for (let step = 0; step < length; step += STEP) if (isSeen(step)) count++;
+    if (count < least) continue;
+    const hidden = Array.from({ length }, (_, step) => isSeen(step));
+    const colour = colours[line * across + hidden.indexOf(true) * along]!;
+    const last = strokes.at(-1);
+    if (last?.to === line) last.to += 1;
+    else if (isUnbroken(hidden)) strokes.push({ from: line, to: line + 1, colour, hidden });
+  }
+  return strokes.filter(({ from, to }) => to - from < MAX_WIDTH).slice(0, MAX_LINES);
 }
 
 /** The digits of an axis stand in columns too, but further apart than dashes. */

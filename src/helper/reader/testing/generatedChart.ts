@@ -92,6 +92,8 @@ export interface Moment {
   position?: "open" | "none" | "scrolled-away" | "label-covered" | "line-covered";
   /** The crosshair stands so far into the position's row, from 0 to 1. */
   crosshair?: number;
+  /** Its level line runs so many pixels below the position's. */
+  crosshairBelow?: number;
   size?: { width: number; height: number };
   panels?: Panel[];
   /** Light colours instead of dark ones, or the other way round. */
@@ -278,6 +280,8 @@ export function generateChart(
     if (moment.crosshair !== undefined)
       for (let y = plot.top; y < plot.bottom; y += 10)
         pen.box(left + (right - left) * moment.crosshair, y, 1, 6, "#9598a1");
+    if (moment.crosshairBelow !== undefined)
+      for (let x = 0; x < plot.right; x += 10) pen.box(x, entryY + moment.crosshairBelow, 6, 1, "#9598a1");
   }
   for (const { kind, x, y } of moment.panels ?? []) {
     const lines = PANELS[kind](market.symbol, priceText(close));
