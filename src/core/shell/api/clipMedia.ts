@@ -1,6 +1,6 @@
 import { join } from "node:path";
 import { describeError, exists } from "#core/common/index.ts";
-import { type ClipRecord, hasMedia } from "#model/clip.ts";
+import type { ClipRecord } from "#model/clip.ts";
 import { tickerOf } from "#model/trades.ts";
 import { ClipWork } from "./clipWork.ts";
 import type { PageEvents } from "./pageEvents.ts";
@@ -85,12 +85,6 @@ export class ClipMedia {
       if (thumbnailPath)
         await clips.apply(clip.id, (latest) => (latest.thumbnailPath ? undefined : { thumbnailPath }));
     } catch {}
-  }
-
-  /** Whoever quits right after a trade leaves its clip without a picture. */
-  async illustrateLeftBehind(): Promise<void> {
-    const lacksPicture = (clip: ClipRecord) => !clip.cloudSource && hasMedia(clip) && !clip.thumbnailPath;
-    for (const clip of this.services.store.getClips(lacksPicture)) await this.illustrate(clip);
   }
 
   private async makePreview(id: string): Promise<ClipRecord> {

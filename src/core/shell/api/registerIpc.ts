@@ -112,7 +112,11 @@ export function registerIpc(services: Services, rules: FrameRules): Unsubscribe 
     if (session === "arming" || session === "idle") void media.adoptLeftBehind();
   };
   controller.on("session", aroundSession);
-  void media.illustrateLeftBehind();
+  // Whoever quits right after a trade ends before anything could follow it: not even its picture was made.
+  const isLeftBehind = ({ status, segments, thumbnailPath, cloudSource }: ClipRecord) =>
+    status === "raw" && segments.length > 0 && !thumbnailPath && !cloudSource;
+  for (const payload of store.getClips(isLeftBehind))
+    controller.emit("event", { type: "clip-updated", payload });
   clips.on("changed", tellChanged);
   remote?.on("event", forward);
   account?.cloudQueues.on("project-saved", projects.changed).on("not-posted", tellNotPosted);
