@@ -181,7 +181,7 @@ describe("a failure", () => {
   test("of drawing replaces the page until it is reloaded", async () => {
     await open({ inWorkspace: true });
     await page.evaluate(() => {
-      const broken = { ...window.stub.boot.clips[0]!, id: "broken", symbol: {} as string };
+      const broken = { ...window.stub.boot.clips[0]!, id: "broken", side: {} as "long" };
       window.stub.push({ type: "clip-created", payload: broken });
     });
     await page.getByText("Velmora hit an error and stopped drawing").waitFor();
