@@ -96,6 +96,7 @@ describe("a trade", () => {
       pnl: 125,
       takeProfit: { value: 400, unit: "USD" },
       status: "raw",
+      awaitsExport: true,
       hasGaps: false,
       durationSeconds: 50,
     });

@@ -132,6 +132,8 @@ export class TradeClips {
     // The copy can take minutes, in which the user may have renamed, edited or deleted the clip.
     const current = library.getClip(id);
     if (!current) return undefined;
+    const status = hasGrown ? "raw" : current.status;
+    const isExported = status === "raw" && trade?.stage !== "open" && library.getSettings().autoExportEnabled;
     const clip: ClipRecord = present({
       ...this.onFootage(current, delivery, trade, adopted.segments),
       ...camera,
@@ -141,7 +143,8 @@ export class TradeClips {
       thumbnailPath: still ?? current.thumbnailPath,
       // A recording joined from the footage before this one is too short now.
       rawPath: hasGrown ? undefined : current.rawPath,
-      status: hasGrown ? "raw" : current.status,
+      status,
+      awaitsExport: isExported || undefined,
       failureReason: undefined,
     });
     await this.save(clip, "clip-updated", trade);

@@ -1,4 +1,3 @@
-import { once } from "node:events";
 import { mkdir, mkdtemp, readdir, rename, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
@@ -9,7 +8,7 @@ import { ClipChanges, ClipStore, ClipVault } from "#core/library/index.ts";
 import type { RenderResult, RenderService } from "#core/render/index.ts";
 import type { ClipRecord, SegmentRef } from "#model/clip.ts";
 import { DEFAULT_EXPORT_SETTINGS, type ExportSettings } from "#model/exporting/exportSettings.ts";
-import { ClipExporter } from "./clipExporter.ts";
+import { ClipExporter, isLeftBehind } from "./clipExporter.ts";
 import { ClipMedia } from "./clipMedia.ts";
 import type { PageEvents } from "./pageEvents.ts";
 import { exportRequests } from "./requests/exportRequests.ts";
@@ -116,21 +115,61 @@ async function setUp() {
   } as unknown as PageEvents;
   const media = new ClipMedia(services, events);
   const exporter = new ClipExporter(services, media, events);
-  const capture = async (clip: ClipRecord) => {
+  const follow = (payload: ClipRecord) => exporter.followCapture({ type: "clip-updated", payload });
+  const capture = async (recorded: ClipRecord) => {
+    const clip: ClipRecord = { ...recorded, awaitsExport: true };
     await store.upsertClip(clip);
-    exporter.followCapture({ type: "clip-updated", payload: clip });
+    follow(clip);
   };
   const notices = () => told.flatMap((event) => (event.type === "notice" ? event.payload.title : []));
-  return { store, clips: services.clips, vault, media, exporter, renders, capture, notices, revealed };
+  return {
+    store,
+    clips: services.clips,
+    vault,
+    media,
+    exporter,
+    renders,
+    follow,
+    capture,
+    notices,
+    revealed,
+  };
 }
 const started = (renders: unknown[], count: number) => expect.poll(() => renders).toHaveLength(count);
 
-test("with automatic export off a recorded trade is not exported, and gets its still all the same", async () => {
-  const { store, clips, renders, capture } = await setUp();
+test("what waited for its turn when Velmora was quit is exported at the next start, and nothing else", async () => {
+  const { store, media, renders, capture } = await setUp();
+  const segments = await footage(1);
+  await store.upsertClip({ ...trade(segments), id: "left raw", thumbnailPath: "still.jpg" });
+  for (const id of ["running", "waiting"]) await capture({ ...trade(segments), id });
+  await started(renders, 1);
+  await expect
+    .poll(() => store.getClips(isLeftBehind).map(({ thumbnailPath }) => thumbnailPath))
+    .toEqual(["still.jpg"]);
+  media.work.stopAll();
+  await renders[0]!.fail();
+  await expect.poll(() => store.getClip("waiting")).toHaveProperty("vault");
+  await store.close();
+
+  const next = await setUp();
+  next.store.getClips(isLeftBehind).forEach(next.follow);
+  await started(next.renders, 1);
+  await next.renders[0]!.finish();
+  const statuses = () =>
+    next.store
+      .getClips()
+      .map(({ id, status }) => `${id}: ${status}`)
+      .sort();
+  await expect.poll(statuses).toEqual(["left raw: raw", "running: failed", "waiting: ready"]);
+  expect(next.store.getClips(isLeftBehind)).toEqual([]);
+});
+
+test("what waited is not exported once automatic exports are off, and gets its still all the same", async () => {
+  const { store, renders, capture } = await setUp();
   await store.updateSettings({ autoExportEnabled: false });
-  const changed = once(clips, "changed");
   await capture(trade(await footage(1)));
-  expect(await changed).toMatchObject([{ status: "raw", thumbnailPath: "still.jpg" }]);
+  await expect.poll(() => store.getClips()).toMatchObject([{ status: "raw", thumbnailPath: "still.jpg" }]);
+  expect(store.getClips(isLeftBehind)).toEqual([]);
   expect(renders).toEqual([]);
 });
 

@@ -30,6 +30,12 @@ const DISK_FULL = "This computer's disk is too full for the export. Free some sp
 const FOLDER_AWAY =
   "This clip's folder cannot be found. Connect its drive or put the folder back, then export again.";
 
+/** Whoever quits right after a trade ends before everything could follow it: its picture, or its export. */
+export const isLeftBehind = (clip: ClipRecord): boolean =>
+  isRecorded(clip) && !clip.cloudSource && (!clip.thumbnailPath || clip.awaitsExport === true);
+
+const isRecorded = ({ status, segments }: ClipRecord) => status === "raw" && segments.length > 0;
+
 /** Runs exports, one at a time for each clip, and the automatic export of every finished trade. */
 export class ClipExporter {
   private readonly running = new Set<string>();
@@ -52,15 +58,19 @@ export class ClipExporter {
   readonly followCapture = (event: DesktopEvent): void => {
     if (event.type !== "clip-updated") return;
     const clip = event.payload;
-    if (clip.status !== "raw" || clip.segments.length === 0) return;
+    if (!isRecorded(clip)) return;
     void this.media.illustrate(clip);
-    if (!this.services.store.getSettings().autoExportEnabled) return;
-    if (this.running.has(clip.id)) this.grown.add(clip.id);
+    if (!clip.awaitsExport) return;
+    const { store, clips } = this.services;
+    // It waited when Velmora was quit, and the user wants no automatic exports any more.
+    if (!store.getSettings().autoExportEnabled)
+      void clips.apply(clip.id, () => ({ awaitsExport: undefined })).catch(() => {});
+    else if (this.running.has(clip.id)) this.grown.add(clip.id);
     else if (this.goesToCloud(clip, AUTOMATIC)) void this.exportByItself(clip);
     else
       void this.automatic.run(async () => {
         // The user may have been quicker.
-        const latest = this.services.store.getClip(clip.id);
+        const latest = store.getClip(clip.id);
         if (latest?.status === "raw" && !this.running.has(clip.id)) await this.exportByItself(latest);
       });
   };
@@ -169,11 +179,14 @@ export class ClipExporter {
     const owner = account?.state.ownerOfNewClips() ?? null;
     const readAt = new Date().toISOString();
     await this.media.adopt(clip);
+    // What has not begun when Velmora is quit was not cut off: it still waits.
+    this.media.work.signalOf(clip.id).throwIfAborted();
     const rendering = await clips.apply(clip.id, () => ({
       renderRevision,
       template,
       layoutId: layout?.id,
       status: "rendering",
+      awaitsExport: undefined,
       failureReason: undefined,
     }));
 

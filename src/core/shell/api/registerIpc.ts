@@ -10,7 +10,7 @@ import type { ClipRecord } from "#model/clip.ts";
 import { tickerOf } from "#model/trades.ts";
 import { answerRequests, type Handlers } from "./answering.ts";
 import { uploadRecording } from "./automaticUploads.ts";
-import { ClipExporter } from "./clipExporter.ts";
+import { ClipExporter, isLeftBehind } from "./clipExporter.ts";
 import { ClipMedia } from "./clipMedia.ts";
 import { CloudExports } from "./cloud/cloudExports.ts";
 import { cloudRequests } from "./cloud/cloudRequests.ts";
@@ -112,9 +112,6 @@ export function registerIpc(services: Services, rules: FrameRules): Unsubscribe 
     if (session === "arming" || session === "idle") void media.adoptLeftBehind();
   };
   controller.on("session", aroundSession);
-  // Whoever quits right after a trade ends before anything could follow it: not even its picture was made.
-  const isLeftBehind = ({ status, segments, thumbnailPath, cloudSource }: ClipRecord) =>
-    status === "raw" && segments.length > 0 && !thumbnailPath && !cloudSource;
   for (const payload of store.getClips(isLeftBehind))
     controller.emit("event", { type: "clip-updated", payload });
   clips.on("changed", tellChanged);
