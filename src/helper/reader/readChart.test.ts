@@ -73,6 +73,7 @@ test.each([
   ["unsmoothed-text", { position: 3, pnl: 227.06 }, "EURUSD"],
   ["unsmoothed-text-behind-a-ticket", { textSnippets: ["SELL 1.50, 1 272.00 USD"] }, "XAUUSD"],
   ["bare-minus-of-three-pixels", { position: -2, pnl: 9.08 }],
+  ["bare-minus-on-its-line", { position: 5, pnl: -1.57, currency: "EUR" }, "AAPL"],
   ["wide-blank-behind-the-size", { position: -2, pnl: 427.5 }],
   ["bare-amount-under-a-panel", { position: undefined }],
   ["line-shining-through-its-text", { position: -25, pnl: -750.5 }],

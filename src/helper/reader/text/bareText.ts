@@ -65,18 +65,18 @@ export function bareTextAt(picture: Surface, spot: Box, chart: Box, lines: Line[
   // The ground of a box has taken in whatever line shines through it.
   const lineYs = box ? [] : lines.map(({ y }) => y - area.top);
   for (const y of lineYs) clearGlimpse(ink, y, moved(spot, -1));
-  const digits = rowsOfDigits(ink, moved(spot, -1), lineYs, box !== undefined);
+  const digits = rowsOfDigits(ink, moved(spot, -1), lineYs);
   const size = heightOf(digits);
   if (size < MIN_DIGIT_HEIGHT) return undefined;
 
-  if (box) eraseDividers(ink, digits);
+  if (box) eraseDividers(ink);
   const { letters, shapes } = sortOut(ink, digits, lineYs);
   const text = chainOf(letters, digits);
   if (!text) return undefined;
 
   const { colours } = ink;
   const ownLines = lineYs.filter((_, index) => colours.some((own) => alike(own, lines[index]!.colour)));
-  const sign = signAmong(marksBefore(ink, text, digits), text, digits, ownLines, ink);
+  const sign = signAmong(marksBefore(ink, text, digits), text, digits, ownLines);
   const { left } = text;
   if (typeof sign === "object") text.left = sign.left;
 
@@ -113,7 +113,7 @@ function clearGlimpse({ width, values }: Ink, lineY: number, spot: Box): void {
     for (let x = spot.left + 1; x < spot.right; x++) if (row[x] === row[x - 1]) counts[row[x]!]!++;
     const shades = counts.subarray(FAINT, MAX_GLIMPSE);
     const most = Math.max(...shades);
-    if (most < widthOf(spot) * 0.05) continue;
+    if (most < widthOf(spot) * 0.2) continue;
     const shade = FAINT + shades.indexOf(most);
     for (const [x, value] of row.entries())
       row[x] = Math.max(0, Math.round(((value - shade) / (255 - shade)) * 255));
@@ -143,8 +143,7 @@ function sortOut(ink: Ink, digits: Box, lineYs: number[]): Record<"letters" | "s
 }
 
 /** The thin lines between the parts of a label, from its top to its bottom. */
-function eraseDividers({ width, height, values }: Ink, digits: Box): void {
-  if (digits.top < 2 || height - digits.bottom < 2) return;
+function eraseDividers({ width, height, values }: Ink): void {
   for (let x = 0; x < width; x++) {
     const column = Array.from({ length: height }, (_, y) => values[y * width + x]!);
     const shade = median(column);
@@ -164,21 +163,20 @@ const coreOf = (digits: Box, left: number, right: number): Box => ({
 });
 
 /** Those rows around the spot's middle in which many more strokes begin than in the rows beyond. */
-function rowsOfDigits({ width, height, values }: Ink, spot: Box, lineYs: number[], isBoxed: boolean): Box {
+function rowsOfDigits({ width, height, values }: Ink, spot: Box, lineYs: number[]): Box {
   const strokes = Array.from({ length: height }, (_, y) => {
     const row = values.subarray(y * width + spot.left, y * width + Math.min(width, spot.right));
     return row.filter((value, x) => value > INKED && (row[x - 1] ?? 0) <= INKED).length;
   });
   const floor = median([...strokes.slice(0, Math.max(0, spot.top - 2)), ...strokes.slice(spot.bottom + 2)]);
   const least = floor + (median(strokes.slice(spot.top, spot.bottom)) - floor) * 0.36;
-  const isLetters = (count: number) => count > least;
-  if (isBoxed)
-    return { ...spot, top: strokes.findIndex(isLetters), bottom: strokes.findLastIndex(isLetters) + 1 };
-  // Where the line runs through the text, little is left of either.
-  const through = lineYs.filter((y) => Math.abs(y - middleOf(spot)) < heightOf(spot) * 0.3);
-  const goesOn = (y: number) =>
-    strokes[y]! > least || through.some((line) => Math.abs(y + 0.5 - line) <= 2.5);
   let [top, bottom] = [Math.floor(middleOf(spot)), Math.floor(middleOf(spot))];
+  // Where the line runs through the text, little is left of either.
+  const goesOn = (y: number) =>
+    strokes[y]! > least ||
+    lineYs.some(
+      (line) => Math.abs(y + 0.5 - line) <= 2.5 && Math.abs(line - middleOf(spot)) < heightOf(spot) * 0.3,
+    );
   while (goesOn(top - 1)) top--;
   while (goesOn(bottom)) bottom++;
   return { ...spot, top, bottom };
@@ -217,15 +215,6 @@ function eraseLine({ width, height, values }: Ink, lineY: number, digits: Box): 
   for (const y of rows) rowAt(y).set(rowAt(y).map((value, x) => Math.min(value, above[x]!, below[x]!)));
 }
 
-/** Without a soft edge, as the chart draws and a letter is not. */
-function isCrisp({ width, values }: Ink, { left, top, right, bottom }: Box): boolean {
-  const shades = new Set<number>();
-  for (let y = top - 1; y <= bottom; y++)
-    for (let at = y * width + left - 1; at <= y * width + right; at++)
-      if (values[at]! > 24) shades.add(values[at]!);
-  return shades.size <= 1;
-}
-
 /** The letters that follow on each other through the place of the digits. */
 function chainOf(letters: Box[], digits: Box): Box | undefined {
   const chains: Box[] = [];
@@ -262,26 +251,18 @@ function marksBefore({ width, values }: Ink, text: Box, digits: Box): Box[] {
 }
 
 /** The last mark before a text may be a minus as well as the end of a line of the same colour. */
-function signAmong(
-  marks: Box[],
-  text: Box,
-  digits: Box,
-  lineYs: number[],
-  ink: Ink,
-): Box | "none" | "doubtful" {
+function signAmong(marks: Box[], text: Box, digits: Box, lineYs: number[]): Box | "none" | "doubtful" {
   const size = heightOf(digits);
-  const [sign, second, third] = marks.sort((a, b) => b.right - a.right);
+  const [sign, before, third] = marks.sort((a, b) => b.right - a.right);
   if (!sign || text.left - sign.right > size * 1.2) return "none";
-  if (heightOf(sign) > 1 + size * 0.25) return "doubtful";
-  const isLevel = (y: number) => Math.abs(middleOf(sign) - y) <= 1 + size * 0.15;
-  const isOnLine =
-    lineYs.some(isLevel) || (second && sign.left - second.right < size && isLevel(middleOf(second)));
   const isClinging = text.left - sign.right < size * 0.3;
-  if (widthOf(sign) > size * 1.2 || sign.left === 0) return isOnLine && !isClinging ? "none" : "doubtful";
-  if (!isOnLine) return widthOf(sign) > heightOf(sign) ? sign : "doubtful";
-  const isDrawn = isCrisp(ink, sign);
-  if (!second) return isClinging && !isDrawn ? sign : "doubtful";
-  if (widthOf(second) > size * 1.2 || (isCrisp(ink, second) && !isDrawn))
-    return isDrawn && !isClinging ? "doubtful" : sign;
-  return third && !isClinging && widthOf(sign) <= widthOf(second) + 1 ? "none" : "doubtful";
+  const isLevel = (y: number) => Math.abs(middleOf(sign) - y) <= 1 + size * 0.15;
+  const isLong = (mark: Box) => widthOf(mark) > size * 1.2 || mark.left === 0;
+  const isOnLine =
+    lineYs.some(isLevel) || (before && sign.left - before.right < size && isLevel(middleOf(before)));
+  if (isLong(sign)) return isOnLine && !isClinging ? "none" : "doubtful";
+  const isDash = third && widthOf(sign) <= widthOf(before!) + 1;
+  if (isOnLine && isDash && !isClinging) return "none";
+  const isFlat = heightOf(sign) <= 1 + size * 0.25 && widthOf(sign) > heightOf(sign);
+  return isFlat && (!isOnLine || (before && isLong(before))) ? sign : "doubtful";
 }
