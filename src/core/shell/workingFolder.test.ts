@@ -1,4 +1,4 @@
-import { chmodSync, mkdirSync, mkdtempSync, rmSync, statSync, symlinkSync } from "node:fs";
+import { chmodSync, mkdirSync, mkdtempSync, rmSync, statSync, symlinkSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
@@ -9,6 +9,14 @@ test.each<[string, (temp: string) => unknown, string]>([
   ["the user's own, with an open folder of ours", (temp) => mkdirSync(join(temp, "Velmora")), "temp/Velmora"],
   ["shared by all users", (temp) => chmodSync(temp, 0o1777), "userData/temp"],
   ["holding a planted link", (temp) => symlinkSync(join(temp, ".."), join(temp, "Velmora")), "userData/temp"],
+  [
+    "no folder",
+    (temp) => {
+      rmSync(temp, { recursive: true });
+      writeFileSync(temp, "");
+    },
+    "userData/temp",
+  ],
 ])("with a temporary folder that is %s", async (_, prepare, expected) => {
   const home = mkdtempSync(join(tmpdir(), "velmora-working-"));
   onTestFinished(() => rmSync(home, { recursive: true }));
