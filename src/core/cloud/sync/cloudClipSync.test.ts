@@ -738,8 +738,11 @@ describe("a post", () => {
     const path = service.state.storage.newPath();
     writeFileSync(path, bytes);
     const theirs = { path, size: 700, content_type: "video/mp4", checksum_sha256: sha256Of(bytes) };
-    service.state.clips.store(inCloud(clip)!, "export", theirs);
+    service.faults.restFor(3600);
     await upload(clip, { source: "export", postWhenSynced: true });
+    service.state.clips.store(inCloud(clip)!, "export", theirs);
+    service.faults.heal();
+    await rig.later();
     expect(same(inCloud(clip)?.post?.video, clip.exportPath)).toBe(true);
   });
 

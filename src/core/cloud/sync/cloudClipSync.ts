@@ -91,8 +91,6 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
     // A run keeps its file whatever is wished meanwhile, unless that would publish another file than the chosen one.
     if (wish.postWhenSynced && wish.source && wish.source !== source) await this.worker.stop(clipId, "pause");
     if (state === "synced" || error?.code === "not_found") await this.compareWithCloud();
-    // Another computer may have put its own export there a moment ago.
-    if (state === "synced" && wish.postWhenSynced && this.mayCompare) await this.reconciler.check(clipId);
 
     // Whose sign-in has run out is asked again when the upload begins.
     const isAway = gate.blockedReason() === "not_signed_in" && wish.includeMediaTracks === true;
@@ -304,12 +302,8 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
     return this.journal.of(clipId);
   }
 
-  private get mayCompare(): boolean {
-    return !this.use.gate.blockedReason() && this.worker.outage.isOver;
-  }
-
   private async compareWithCloud(): Promise<void> {
-    if (this.mayCompare) await this.reconciler.run();
+    if (!this.use.gate.blockedReason() && this.worker.outage.isOver) await this.reconciler.run();
   }
 
   private async requestDeletion(clipId: string): Promise<CloudClipView> {

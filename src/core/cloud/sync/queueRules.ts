@@ -1,4 +1,5 @@
 import type { AccountErrorRecord, DesktopAccountErrorCode } from "#contract/account/errors.ts";
+import type { CloudClipRecord } from "#contract/service/clips.ts";
 import { accountError, isPassing, toDesktopApiError } from "#core/account/index.ts";
 import { doubling, isDiskFull, isNodeError } from "#core/common/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
@@ -163,6 +164,12 @@ export const isProjectOwed = (entry: JournalEntry, clip: ClipRecord, accountId: 
  */
 export const hasTheSay = (entry: JournalEntry, clip: ClipRecord): boolean =>
   !clip.cloudSource || (clip.symbolEditedAt !== undefined && !isSymbolOf(entry.synced_fingerprint, clip));
+
+/** Another computer has put its own video in the place of the one that was sent from here. */
+export function isAnothersVideo({ source_checksum }: JournalEntry, { objects }: CloudClipRecord): boolean {
+  const held = [objects?.export, objects?.source].flatMap((video) => video?.checksum_sha256 ?? []);
+  return source_checksum !== null && held.length > 0 && !held.includes(source_checksum);
+}
 
 /** The entry as a run begins. Camera and microphone go only while the consent still covers them. */
 export function started(entry: JournalEntry, clip: ClipRecord, mediaTracksConsented: boolean): EntryPatch {

@@ -14,15 +14,13 @@ import {
   NOT_POSTED,
   OUT_OF_QUEUE,
 } from "./entry.ts";
-import { hasTheSay } from "./queueRules.ts";
+import { hasTheSay, isAnothersVideo } from "./queueRules.ts";
 import type { Worker } from "./worker.ts";
 
 const RECONCILE_PAGE_SIZE = 100;
 const RECONCILE_MAX_PAGES = 50;
 const RECONCILE_INTERVAL_MS = 30_000;
 const RECONCILE_DEADLINE_MS = 12_000;
-/** A press waits for it. */
-const CHECK_DEADLINE_MS = 5000;
 /** Compared at a stretch; then the page is answered. */
 const AT_ONCE = 20;
 
@@ -56,15 +54,6 @@ export class Reconciler {
     pass.running = undefined;
   }
 
-  /** Compares one clip at once, however recent the last pass is. Never fails. */
-  async check(clipId: string): Promise<void> {
-    const { api, journal, clips } = this.use;
-    const entry = journal.get(clipId);
-    const options = { totalTimeoutMs: CHECK_DEADLINE_MS };
-    const record = await api.call((client) => client.getClip(clipId, options)).catch(() => undefined);
-    if (entry && record) await this.correct(entry, record, clips.getClip(clipId));
-  }
-
   noteChange(clipId: string): void {
     this.compared.delete(clipId);
   }
@@ -76,7 +65,7 @@ export class Reconciler {
   }
 
   private async pass(cancelled: AbortSignal): Promise<void> {
-    const { journal, clips, logger } = this.use;
+    const { journal, clips, clock, logger } = this.use;
     const entries = journal.all();
     let compared = 0;
     try {
@@ -86,32 +75,27 @@ export class Reconciler {
         const record = library.get(clip_id);
         const isKnown = record !== undefined && this.compared.get(clip_id) === record.updated_at;
         if (!isKnown && ++compared % AT_ONCE === 0) await setImmediate();
-        if (!cancelled.aborted)
-          await this.correct(entry, record, isKnown ? undefined : clips.getClip(clip_id));
+        // An entry that changed meanwhile is newer than the service's answer.
+        if (cancelled.aborted || journal.get(clip_id) !== entry || this.worker.isWorkingOn(clip_id)) continue;
+        const clip = isKnown ? undefined : clips.getClip(clip_id);
+        const found = corrections(entry, record, clip, isoNow(clock));
+        if (record && entry.state === "synced") this.compared.set(clip_id, record.updated_at);
+        for (const [change, patch] of Object.entries(found)) {
+          logger.info("cloud_clip_reconciled", {
+            clip_id,
+            change,
+            was_state: entry.state,
+            was_posted: entry.posted,
+          });
+          this.worker.forgetBackoff(clip_id);
+          await journal.update(clip_id, patch);
+        }
       }
     } catch (thrown) {
       const { code, status, requestId, retryAfterSeconds } = toDesktopApiError(thrown);
       // A library that takes long to read is no outage.
       if (retryAfterSeconds !== null) this.worker.outage.begins(thrown);
       logger.warn("cloud_reconcile_failed", { code, status, request_id: requestId ?? undefined });
-    }
-  }
-
-  private async correct(
-    entry: JournalEntry,
-    record: CloudClipRecord | undefined,
-    clip: ClipRecord | undefined,
-  ): Promise<void> {
-    const { journal, clock, logger } = this.use;
-    const { clip_id, state, posted } = entry;
-    // An entry that changed meanwhile is newer than the service's answer.
-    if (journal.get(clip_id) !== entry || this.worker.isWorkingOn(clip_id)) return;
-    const found = corrections(entry, record, clip, isoNow(clock));
-    if (record && state === "synced") this.compared.set(clip_id, record.updated_at);
-    for (const [change, patch] of Object.entries(found)) {
-      logger.info("cloud_clip_reconciled", { clip_id, change, was_state: state, was_posted: posted });
-      this.worker.forgetBackoff(clip_id);
-      await journal.update(clip_id, patch);
     }
   }
 
@@ -159,16 +143,13 @@ function corrections(
     queued_at: entry.queued_at ?? now,
   };
   return {
-    ...(synced && isAnothersVideo(entry, record) && { video_replaced: videoOf(record) }),
+    // An export that waits to be posted is sent again before.
+    ...(synced &&
+      !entry.post_wish?.export &&
+      isAnothersVideo(entry, record) && { video_replaced: videoOf(record) }),
     ...(factsStale && { facts_stale }),
     ...(entry.posted && record.post === null && { post_gone: NOT_POSTED }),
   };
-}
-
-/** Another computer has uploaded its own since. */
-function isAnothersVideo({ source_checksum }: JournalEntry, { objects }: CloudClipRecord): boolean {
-  const held = [objects?.export, objects?.source].flatMap((video) => video?.checksum_sha256 ?? []);
-  return source_checksum !== null && held.length > 0 && !held.includes(source_checksum);
 }
 
 /** No export of this computer: whoever wants one of them there sends it again. */

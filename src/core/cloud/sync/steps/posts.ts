@@ -6,13 +6,14 @@ import {
   publicClipPageUrl,
   toDesktopApiError,
 } from "#core/account/index.ts";
-import { type RepeatPolicy, repeat } from "#core/common/index.ts";
+import { isoNow, type RepeatPolicy, repeat } from "#core/common/index.ts";
 import { uploadPaused } from "../../storage/uploadError.ts";
 import type { Collaborators } from "../collaborators.ts";
-import { type JournalEntry, NOT_POSTED } from "../entry.ts";
+import { type JournalEntry, NOT_POSTED, VIDEO_OWED } from "../entry.ts";
 import { isForSentVideo, isToBePosted, isToBeTakenDown, noLongerAsked } from "../postWish.ts";
+import { isAnothersVideo } from "../queueRules.ts";
 
-type PostTools = Pick<Collaborators, "api" | "journal" | "siteOrigin" | "sleep" | "logger">;
+type PostTools = Pick<Collaborators, "api" | "journal" | "siteOrigin" | "clock" | "sleep" | "logger">;
 
 /** The clip may be public all the same. Posting it again changes nothing, and tells. */
 const ONCE_MORE: RepeatPolicy = {
@@ -77,15 +78,26 @@ export class Posts {
   }
 
   private async grant(clipId: string): Promise<PublicClip | undefined> {
-    const { journal } = this.use;
+    const { journal, clock } = this.use;
     const entry = journal.of(clipId);
     // Another video has taken the place of the one that was meant.
     if (!entry.post_wish || !isForSentVideo(entry)) {
       await journal.update(clipId, noLongerAsked(entry));
       return undefined;
     }
+    if (await this.isReplaced(entry)) {
+      await journal.update(clipId, { ...VIDEO_OWED, state: "update_pending", queued_at: isoNow(clock) });
+      return undefined;
+    }
     await journal.update(clipId, { post_wish: { ...entry.post_wish, sent: true } });
     return this.publish(clipId, (entry) => isToBePosted(entry) && isForSentVideo(entry));
+  }
+
+  /** Whether an export of this computer is to be posted, and the cloud has had another computer's since its upload. */
+  private async isReplaced(entry: JournalEntry): Promise<boolean> {
+    const { post_wish, synced_at, clip_id } = entry;
+    if (!post_wish?.export || !synced_at || synced_at > post_wish.asked_at) return false;
+    return isAnothersVideo(entry, await this.use.api.call((client) => client.getClip(clip_id)));
   }
 
   private async publish(clip_id: string, isWanted: (entry: JournalEntry) => boolean) {
