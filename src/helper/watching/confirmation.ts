@@ -6,7 +6,10 @@ import type { Anchor } from "../reader/roles/heldPosition.ts";
 export const CONFIRMATIONS = { open: 2, change: 2, close: 4 };
 /** So long they must agree: some looks lie close together. */
 const STANDS_MS = { open: 250, change: 250, close: 2000 };
-/** So long an empty place tells that a trade is over, when another chart or a position follows. */
+/**
+ * So long an empty place tells that a trade is over, when another chart or a position follows. A line that moves, as when
+ * the position is added to, may be gone for a moment.
+ */
 const EMPTY_MS = 700;
 
 /** The "position" event. */
@@ -74,12 +77,7 @@ export class Confirmation {
     this.elsewhere = undefined;
     const { observation, anchor } = scan;
     const { pending } = this;
-    if (
-      held &&
-      pending?.size === 0 &&
-      standsElsewhere(observation, held.anchor) &&
-      (isGap(pending) || !isAdded(observation, held))
-    )
+    if (held && pending && isGap(pending) && standsElsewhere(observation, held.anchor))
       return { observation: withoutPosition(observation), reading: this.endBefore(scan, held, pending, at) };
     const size = anchor ? observation.position : scan.isGone && !mayStillCome ? 0 : undefined;
     if (size === undefined || size === (held?.size ?? 0)) {
@@ -158,14 +156,11 @@ export class Confirmation {
   }
 }
 
-const isGap = ({ since, until }: Pending): boolean => until - since >= EMPTY_MS;
+const isGap = ({ size, since, until }: Pending): boolean => size === 0 && until - since >= EMPTY_MS;
 
 /** Charts of other symbols are ignored from the open on, so one misread symbol would hide the trade's end. */
 const mayBeOne = (a: { symbol?: string }, b?: { symbol?: string }): boolean =>
   !a.symbol || !b?.symbol || a.symbol === b.symbol;
-
-const isAdded = ({ position = 0 }: ChartObservation, { size }: Held): boolean =>
-  Math.abs(position) > Math.abs(size);
 
 export function standsElsewhere(
   { entryPrice, entryPriceTolerance = 0 }: ChartObservation,
