@@ -57,12 +57,15 @@ function uniqueMilliseconds(): number {
   return lastMilliseconds;
 }
 
-/** Deletes what earlier runs of the application had written of the folder's files when they were ended. */
-export async function removeUnfinished(folder: string): Promise<void> {
+/**
+ * Deletes what earlier runs of the application had written of the folder's files when they were ended; and what this
+ * run has written, once nothing works there any more.
+ */
+export async function removeUnfinished(folder: string, { ofThisRun = false } = {}): Promise<void> {
   const names = await readdir(folder).catch(() => []);
   const old = names.filter((name) => {
     const writer = UNFINISHED_NAME.exec(name)?.[1];
-    return writer && Number(writer) !== process.pid;
+    return writer && (ofThisRun || Number(writer) !== process.pid);
   });
   await Promise.allSettled(old.map((name) => rm(join(folder, name))));
 }

@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { basename, join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import type { DesktopNotice } from "#contract/desktopApi.ts";
@@ -28,7 +28,7 @@ test("a clip can be deleted when only its folder leaves room to write the librar
   expect(JSON.parse(readFileSync(folder, "utf8"))).toMatchObject({ clips: [], deletedClipIds: ["a"] });
 });
 
-test("whoever deletes a clip hears where it stays, also once signed out", async () => {
+test("whoever deletes a clip hears where it stays, also once signed out, and keeps whole files of it", async () => {
   const rig = await accountRig();
   const before = await rig.launch();
   await before.signIn();
@@ -58,7 +58,8 @@ test("whoever deletes a clip hears where it stays, also once signed out", async 
   for (const id of ["edited", "half sent", "synced", "posted", "being taken down"]) {
     await store.upsertClip(rawClip({ id, cloudProject }));
     mkdirSync(vault.directoryFor(id), { recursive: true });
-    writeFileSync(join(vault.directoryFor(id), "preview.mp4"), "video");
+    for (const name of ["preview.mp4", `.preview-${process.pid}-17.tmp.mp4`])
+      writeFileSync(join(vault.directoryFor(id), name), "video");
     await deleteClip(id);
   }
   expect(told).toEqual([
@@ -68,6 +69,7 @@ test("whoever deletes a clip hears where it stays, also once signed out", async 
     "Deleted here, but still posted",
     "Deleted from this computer only",
   ]);
+  expect(readdirSync(join(folder, "edited"))).toEqual(["preview.mp4"]);
   const { deleting } = (await account.lastCloud()).view("half sent");
   expect(deleting).toBe(true);
 });

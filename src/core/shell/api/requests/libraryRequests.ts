@@ -4,6 +4,7 @@ import { SITE_HOST } from "#core/account/index.ts";
 import type { CloudRenderService } from "#core/cloud/index.ts";
 import { describeError } from "#core/common/index.ts";
 import { revealTargetFor } from "#core/library/index.ts";
+import { removeUnfinished } from "#core/render/index.ts";
 import { tickerOf } from "#model/trades.ts";
 import type { Handlers } from "../answering.ts";
 import type { ClipWork } from "../clipWork.ts";
@@ -50,6 +51,9 @@ export function libraryRequests(
     cloud?.forget(clip).catch(() => {});
     void controller.releaseDeletedClips();
     await renders?.abandon(id).catch(() => {});
+    // All work on the clip was stopped, but its folder may leave before that has cleared up.
+    for (const folder of [vault.directoryFor(id), vault.exportsDirectoryFor(clip)])
+      await removeUnfinished(folder, { ofThisRun: true });
     const isDownload = clip.cloudSource !== undefined;
     const { directory, error, inTrash } =
       isDownload && remote ? { ...(await remote.removeCache(clip)), inTrash: false } : await vault.remove(id);
