@@ -26,8 +26,6 @@ interface Stroke {
 export interface Veil {
   upright: Stroke[];
   level: Stroke[];
-  /** The same picture, with the colours of one side alone. */
-  others: () => Surface[];
 }
 
 /** The picture without its crosshair. */
@@ -42,31 +40,18 @@ export function liftCrosshair(surface: Surface): { surface: Surface; veil?: Veil
     hueOf(colour) === undefined && upright.some((stroke) => contrast(colour, stroke.colour) < 24);
   const standingOut = findStrokes(colours, right, isLevels);
   const level = standingOut.length > 0 ? standingOut : findRows(colours, right, isLevels);
-  const liftWith = (fill: Fill) => {
-    const bare = new Surface({ width, height, pixels: new Uint8Array(colours.slice().buffer) });
-    for (const stroke of upright) cover(bare.colours, stroke, down, fill);
-    for (const stroke of level) cover(bare.colours, stroke, right, fill);
-    return bare;
-  };
-  let others: Surface[] | undefined;
-  const veil = {
-    upright,
-    level,
-    others: () => {
-      others ??= [first, second].map(liftWith);
-      return others;
-    },
-  };
-  return { surface: liftWith(mix), veil };
+  const lifted = new Surface({ width, height, pixels: new Uint8Array(colours.slice().buffer) });
+  for (const stroke of upright) cover(lifted.colours, stroke, down);
+  for (const stroke of level) cover(lifted.colours, stroke, right);
+  return { surface: lifted, veil: { upright, level } };
 }
 
 /** Whether a text on the lifted picture may as well say something else. */
 export function isVeiled(
-  { upright, level, others }: Veil,
+  { upright, level }: Veil,
   surface: Surface,
   phrase: Box & { ground: Colour },
   { text, confidence }: Text,
-  readOn: (other: Surface) => string | undefined,
 ): boolean {
   const { left, right, top, bottom, ground } = phrase;
   const size = heightOf(phrase);
@@ -89,7 +74,7 @@ export function isVeiled(
   const mayHideMinus =
     /(^| )[^+\-a-z]/i.test(text) &&
     through.some(({ from, to }) => to > top + size * 0.25 && from < bottom - size * 0.2);
-  return mayHideThin || mayHideMinus || others().some((other) => readOn(other) !== text);
+  return mayHideThin || mayHideMinus;
 }
 
 function longestRun(hidden: boolean[]): number {
@@ -192,22 +177,12 @@ function isUnbroken(hidden: boolean[]): boolean {
   return end - start > hidden.length * 0.4 && gaps < (end - start) * 0.3;
 }
 
-type Fill = (before: Colour, after: Colour) => Colour;
-const first: Fill = (before) => before;
-const second: Fill = (_, after) => after;
-const mix: Fill = (before, after) =>
-  (before & 0xff000000) | (((before & 0xfefefe) + (after & 0xfefefe)) >>> 1);
-
-function cover(
-  colours: Int32Array,
-  { from, to, hidden }: Stroke,
-  { along, across }: Direction,
-  fill: Fill,
-): void {
+function cover(colours: Int32Array, { from, to, hidden }: Stroke, { along, across }: Direction): void {
   for (const [step, isHidden] of hidden.entries()) {
     if (!isHidden) continue;
     const at = (line: number) => line * across + step * along;
-    const filled = fill(colours[at(from - 1)]!, colours[at(to)]!);
-    for (let line = from; line < to; line++) colours[at(line)] = filled;
+    const [before, after] = [colours[at(from - 1)]!, colours[at(to)]!];
+    const mixed = (before & 0xff000000) | (((before & 0xfefefe) + (after & 0xfefefe)) >>> 1);
+    for (let line = from; line < to; line++) colours[at(line)] = mixed;
   }
 }

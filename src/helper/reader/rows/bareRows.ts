@@ -66,16 +66,12 @@ export function readBareRows(
         isFilled: false,
       };
       const label = labelOf(bare, read, chartAt(line, setting));
-      const readOn = (other: Surface) => {
-        const again = bareTextAt(other, spot, strip, near);
-        return again && readBare(again, reader)?.text;
-      };
       const isCovered =
         typeof label !== "string" &&
         label.amount &&
         (mayBeCutShort(read.text, sidesUnder(cell, setting.panels ?? [])) ||
           lacksCents(surface, cell, read.text) ||
-          (setting.veil && isVeiled(setting.veil, surface, cell, read, readOn)));
+          (setting.veil && isVeiled(setting.veil, surface, cell, read)));
       rows.push({
         ...bare.place,
         line,

@@ -94,6 +94,7 @@ test.each([
   [["-11 P/L: +8,72 USD 133.72"]],
   [["2 125,00 USD", "5001,25"]],
   [["-1 627,50", "+€285,00"]],
+  [["2.75", "£", "4"]],
 ])("%j is no label", (cells) => {
   expect(parseLabel(cells)).toBeTypeOf("string");
 });

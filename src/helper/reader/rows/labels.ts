@@ -33,7 +33,8 @@ const AMOUNT_BEHIND_COMMA = new RegExp(`(?<=[a-z\\d][.,] )${SPACED} ?(?:${UNIT})
 /** "Long 1,200" */
 const SIDE_AND_SIZE = new RegExp(`^(?:${SIDES}) \\d{1,3}(?:[,.' ]\\d{3})*$`, "i");
 const LONG_NUMBER = new RegExp(`(?<![\\d.,+-])(?:${SPACED}|\\d[\\d.,]{3,})`, "g");
-const UNIT_ALONE = new RegExp(`^(?:${UNIT})(?: x)?$`, "i");
+/** A "$" alone is what is left of an amount. */
+const UNIT_ALONE = new RegExp(`^(?![$€£¥])(?:${UNIT})(?: x)?$`, "i");
 /** The last groups may be those of an amount that follows: "@ 18 878 3 000,00 USD". */
 const PRICE = new RegExp(
   `(?:@|\\bat\\b) ?(?:${SPACED}(?![.,]?\\d| ?(?:${UNIT}))|${NUMBER}(?![.,]?\\d|(?<!\\d{4}|[.,]\\d+) \\d{3}(?!\\d)))`,

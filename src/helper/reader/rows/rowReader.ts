@@ -103,9 +103,7 @@ export class RowReader {
     const { veil } = this.setting;
     const text = reader.read(picture, phrase);
     if (!text) return undefined;
-    const isSure =
-      text.isSure &&
-      !(veil && isVeiled(veil, picture, phrase, text, (other) => reader.read(other, phrase)?.text));
+    const isSure = text.isSure && !(veil && isVeiled(veil, picture, phrase, text));
     const isFilled = contrast(phrase.ground, this.line.ground) > FILL_CONTRAST;
     return { ...phrase, ...text, isSure, isFilled };
   }
