@@ -109,6 +109,7 @@ test.each([
   ["dotted-line-of-a-level", { position: 2, stopLoss: expect.objectContaining({ value: -49.8 }) }],
   ["notification-over-the-axis", { priceAxisReadable: true }],
   ["indicator-below-its-chart", { visiblePriceHigh: expect.closeTo(21_615, -1) }],
+  ["solid-crosshair", { position: -12, pnl: 1222.22, currency: "EUR" }, "CL1!"],
   ["coloured-crosshair-on-a-minus", { position: 3, pnl: -231 }, "MNQH7"],
   ["row-pushed-off-its-line", { entryPrice: expect.toBeOneOf([71.23, undefined]) }],
   ["quotes-level-with-the-price", { position: 2, pnl: -22 }, "MNQH7"],
