@@ -173,6 +173,21 @@ test("what waited is not exported once automatic exports are off, and gets its s
   expect(renders).toEqual([]);
 });
 
+test("an automatic export that cannot begin is told once, and not tried again at the next start", async () => {
+  const { store, capture, notices } = await setUp();
+  const userEdit = {
+    selectedLayoutId: "deleted",
+    sourceDurationSeconds: 1,
+    estimatedDurationSeconds: 1,
+    segments: [],
+    overlays: [],
+    updatedAt: "2026-09-04T14:04:00.000Z",
+  };
+  await capture({ ...trade(await footage(1)), userEdit });
+  await expect.poll(notices).toEqual(["Automatic export failed"]);
+  await expect.poll(() => store.getClips(isLeftBehind)).toEqual([]);
+});
+
 test("automatic exports take turns, and leave out what the user exports meanwhile", async () => {
   const { store, exporter, renders, capture } = await setUp();
   const segments = await footage(1);

@@ -61,10 +61,9 @@ export class ClipExporter {
     if (!isRecorded(clip)) return;
     void this.media.illustrate(clip);
     if (!clip.awaitsExport) return;
-    const { store, clips } = this.services;
+    const { store } = this.services;
     // It waited when Velmora was quit, and the user wants no automatic exports any more.
-    if (!store.getSettings().autoExportEnabled)
-      void clips.apply(clip.id, () => ({ awaitsExport: undefined })).catch(() => {});
+    if (!store.getSettings().autoExportEnabled) this.leaveRaw(clip.id);
     else if (this.running.has(clip.id)) this.grown.add(clip.id);
     else if (this.goesToCloud(clip, AUTOMATIC)) void this.exportByItself(clip);
     else
@@ -131,12 +130,18 @@ export class ClipExporter {
       await this.export(clip.id, { ...AUTOMATIC, template: clip.template, layout });
     } catch (error) {
       if (this.media.work.signalOf(clip.id).aborted || !store.getClip(clip.id)) return;
+      this.leaveRaw(clip.id);
       this.events.notify({
         level: "error",
         title: "Automatic export failed",
         message: `${tickerOf(clip)}: ${describeError(error)}`,
       });
     }
+  }
+
+  private leaveRaw(id: string): void {
+    const change = ({ awaitsExport }: ClipRecord) => awaitsExport && { awaitsExport: undefined };
+    void this.services.clips.apply(id, change).catch(() => {});
   }
 
   private async render(clip: ClipRecord, request: ExportRequest, inCloud: boolean): Promise<ClipRecord> {
