@@ -153,12 +153,18 @@ function findRows(
   const strokes: Stroke[] = [];
   const least = Math.max(MIN_COUNT, (length / STEP) * MIN_SHARE);
   for (let line = 4; line < breadth - 6; line++) {
-    const isSeen = (step: number) => isIts(colours[line * across + step * along]! & 0xffffff);
-    let count = 0;
-    for (let step = 0; step < length; step += STEP) if (isSeen(step)) count++;
+    const at = (step: number) => colours[line * across + step * along]!;
+    let [count, seen, isSeen] = [0, 0, false];
+    for (let step = 0; step < length; step += STEP) {
+      if (at(step) !== seen) {
+        seen = at(step);
+        isSeen = isIts(seen & 0xffffff);
+      }
+      if (isSeen) count++;
+    }
     if (count < least) continue;
-    const hidden = Array.from({ length }, (_, step) => isSeen(step));
-    const colour = colours[line * across + hidden.indexOf(true) * along]!;
+    const hidden = Array.from({ length }, (_, step) => isIts(at(step) & 0xffffff));
+    const colour = at(hidden.indexOf(true));
     const last = strokes.at(-1);
     if (last?.to === line) last.to += 1;
     else if (isUnbroken(hidden)) strokes.push({ from: line, to: line + 1, colour, hidden });

@@ -47,9 +47,9 @@ function panelsUnder(covers: Box[], surface: Surface, textHeight: number): Box[]
       const colour = colours[row + left]!;
       while (right < width && colours[row + right] === colour) right++;
       // What reaches the window's edge is a part of the program itself.
-      const isWithin = left > 0 && right < width && right - left >= least;
+      if (left === 0 || right === width || right - left < least) continue;
       const isOwn = (x: number, row: number) => colours[row * width + x] === colour;
-      if (!isWithin || !isEdge(isOwn, left, right, y - 1)) continue;
+      if (!isEdge(isOwn, left, right, y - 1)) continue;
       const box = boxBelow(surface, colour, { left, right, top: y }, covers);
       if (box && !isBetweenLines(surface, box, textHeight)) boxes.push(box);
     }
