@@ -1,6 +1,7 @@
 import { join } from "node:path";
 import type { ClipRecord } from "#model/clip.ts";
 import { sanitizeFileNamePart } from "#model/exporting/exportName.ts";
+import { tickerOf } from "#model/trades.ts";
 
 export const defaultClipsRoot = (videosFolder: string): string => join(videosFolder, "Velmora", "Clips");
 
@@ -12,8 +13,8 @@ export function folderNameFor(clipId: string): string {
 }
 
 /** In the trash nobody would know a folder by its clip's id alone: the ticker and the local time stand before it. */
-export const trashNameFor = ({ id, symbol, closedAt }: ClipRecord): string =>
-  `${sanitizeFileNamePart(`${symbol} ${new Date(closedAt).toLocaleString("sv")}`, "clip")} ${folderNameFor(id)}`;
+export const trashNameFor = (clip: ClipRecord): string =>
+  `${sanitizeFileNamePart(`${tickerOf(clip)} ${new Date(clip.closedAt).toLocaleString("sv")}`, "clip")} ${folderNameFor(clip.id)}`;
 
 /** The folder's own name, also when it comes back from the trash. */
 export const nameBeforeTrash = (name: string): string => name.slice(name.lastIndexOf(" ") + 1);
