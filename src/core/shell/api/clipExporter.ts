@@ -26,7 +26,6 @@ import type { Services } from "./services.ts";
 
 const AUTOMATIC: ExportRequest = { trigger: "automatic" };
 const DISK_FULL = "This computer's disk is too full for the export. Free some space, then export again.";
-
 const FOLDER_AWAY =
   "This clip's folder cannot be found. Connect its drive or put the folder back, then export again.";
 

@@ -112,8 +112,9 @@ export function registerIpc(services: Services, rules: FrameRules): Unsubscribe 
     if (session === "arming" || session === "idle") void media.adoptLeftBehind();
   };
   controller.on("session", aroundSession);
+  // Not to be uploaded: an old clip may have been left out of the cloud on purpose.
   for (const payload of store.getClips(isLeftBehind))
-    controller.emit("event", { type: "clip-updated", payload });
+    exporter.followCapture({ type: "clip-updated", payload });
   clips.on("changed", tellChanged);
   remote?.on("event", forward);
   account?.cloudQueues.on("project-saved", projects.changed).on("not-posted", tellNotPosted);
