@@ -60,6 +60,10 @@ const DESKTOP_ACCOUNT_ERROR_CODES = [
 ] as const;
 export type DesktopAccountErrorCode = (typeof DESKTOP_ACCOUNT_ERROR_CODES)[number];
 
+/** What a failure asks for: a try that counts, one that costs nothing, the trader, or nothing, for it cannot be mended. */
+const VERDICTS = ["again", "away", "trader", "never"] as const;
+export type Verdict = (typeof VERDICTS)[number];
+
 const sentences = z.string().max(2000);
 
 export const desktopAccountErrorSchema = z.object({
@@ -73,5 +77,7 @@ export const desktopAccountErrorSchema = z.object({
   /** Recording, library and exports on this computer are untouched. */
   local_is_safe: z.boolean(),
   next_action: sentences,
+  /** Absent from what earlier versions have stored. */
+  verdict: z.enum(VERDICTS).optional(),
 });
 export type AccountErrorRecord = z.infer<typeof desktopAccountErrorSchema>;

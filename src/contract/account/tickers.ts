@@ -6,18 +6,19 @@ export const tickerAssetClassSchema = z.enum(["equity", "future", "crypto", "for
 export type TickerAssetClass = z.infer<typeof tickerAssetClassSchema>;
 
 const short = z.string().max(64);
+const dispensable = short.optional().catch(undefined);
 
-const tickerSchema = z.object({
-  ticker: short,
-  symbol: z.string().max(200),
+export const tickerSchema = z.object({
+  ticker: short.min(1),
+  symbol: z.string().max(200).catch(""),
   /** Empty for some futures contracts. */
-  name: z.string().max(400),
+  name: z.string().max(400).catch(""),
   asset_class: tickerAssetClassSchema,
-  market: short,
-  exchange: short,
-  locale: short.optional(),
-  currency_symbol: short.optional(),
-  base_currency_symbol: short.optional(),
+  market: short.catch(""),
+  exchange: short.catch(""),
+  locale: dispensable,
+  currency_symbol: dispensable,
+  base_currency_symbol: dispensable,
 });
 export type Ticker = z.infer<typeof tickerSchema>;
 

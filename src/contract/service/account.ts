@@ -53,7 +53,7 @@ export const creatorProfileSchema = z.object({
   bio: z.string().nullish(),
   avatar_url: z.string().nullish(),
   theme: z.object({ accent: z.unknown().optional() }).nullish(),
-  links: z.array(z.object({ title: z.string(), url: z.string() })).nullish(),
+  links: z.unknown().optional(),
   socials: z.record(z.string(), z.unknown()).nullish(),
   posted_count: z.number().nullish(),
   total_views: z.number().nullish(),

@@ -1,11 +1,12 @@
 export type { ExportTrigger } from "./activity/activityFacts.ts";
 export { ActivityService } from "./activity/activityService.ts";
 export { AccountApiClient } from "./api/accountApi.ts";
-export { type ApiClient, checkAnswer } from "./api/apiClient.ts";
+export { type ApiClient, checkAnswer, usableOf } from "./api/apiClient.ts";
 export { parseRetryAfter } from "./api/apiError.ts";
 export type { CallOptions } from "./api/transport.ts";
 export * from "./environment.ts";
 export * from "./errors/desktopApiError.ts";
+export { isPassing } from "./errors/verdict.ts";
 export { CredentialStore } from "./session/credentialStore.ts";
 export { loadInstallation } from "./session/installation.ts";
 export { SessionManager } from "./session/sessionManager.ts";

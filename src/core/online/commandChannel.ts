@@ -76,7 +76,7 @@ export class AccountChannel {
         thrown instanceof JournalWriteError ? queueNotSaved(thrown.reason) : failure.toAccountError();
       this.logger.warn("account_command_failed", { command: command.type, code: error.code });
       const refusal = await this.refuse(error);
-      this.showsOutage ||= failure.isTransport || failure.code === "service_unavailable";
+      this.showsOutage ||= failure.verdict === "away";
       return refusal;
     }
   }

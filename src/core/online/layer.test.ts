@@ -174,13 +174,40 @@ test.each<AccountCommand>([
   { type: "account.profile.get" },
   { type: "account.profile.clips" },
   { type: "account.profile.clip-status", clip_id: "a" },
-  { type: "tickers.search", asset_class: "forex" },
 ])("$type refuses answers of the wrong shape", async (command) => {
   const { rig, send } = await signedIn();
-  for (const body of ["", "null", "[]", '{"items":[{}],"tickers":7,"links":7}']) {
+  for (const body of ["", "null", "[]", '{"items":7}']) {
     rig.faults.fail("*", { status: 200, body });
     expect(await send(command)).toMatchObject({ error: { code: "invalid_response" } });
   }
+});
+
+const PUBLIC_CLIP = { id: "p", handle: "t", direction: "long", video_url: "https://v.example" };
+const SOMETIME = "2026-03-02T15:00:00.000Z";
+
+test.each<[AccountCommand, object, object]>([
+  [
+    { type: "tickers.search", asset_class: "forex" },
+    {
+      ...{ asset_class: "forex", query: "" },
+      tickers: [null, { ticker: "EURUSD", asset_class: "forex", locale: null }, { ticker: 7 }],
+    },
+    { results: { tickers: [{ ticker: "EURUSD", name: "" }] } },
+  ],
+  [
+    { type: "account.profile.get" },
+    { links: [{ url: "https://a.example" }, { title: "B", url: "https://b.example" }], updated_at: SOMETIME },
+    { profile: { links: [{ title: "B" }] } },
+  ],
+  [
+    { type: "account.profile.clips" },
+    { items: [null, PUBLIC_CLIP, { ...PUBLIC_CLIP, captured_at: SOMETIME, posted_at: SOMETIME }] },
+    { clips: [{ id: "p", captured_at: SOMETIME }] },
+  ],
+])("%o leaves out alone what cannot be used", async (command, body, answer) => {
+  const { rig, send } = await signedIn();
+  rig.faults.fail("*", { status: 200, body });
+  expect(await send(command)).toMatchObject(answer);
 });
 
 test("every answer of the service lets the uploads go on whose wait is over", async () => {

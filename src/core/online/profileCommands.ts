@@ -1,5 +1,8 @@
 import { z } from "zod";
+import { postedClipViewSchema } from "#contract/account/profile.ts";
+import { tickerSchema } from "#contract/account/tickers.ts";
 import type { CreatorProfile } from "#contract/service/account.ts";
+import type { PublicClip } from "#contract/service/clips.ts";
 import {
   type ApiClient,
   checkAnswer,
@@ -9,10 +12,14 @@ import {
   toDesktopApiError,
   toPostedClipView,
   toProfileView,
+  usableOf,
 } from "#core/account/index.ts";
 import type { CommandContext, Commands } from "./commands.ts";
 
-const postedClipsSchema = z.object({ items: z.array(z.looseObject({})), next_cursor: z.string().nullish() });
+const postedClipsSchema = z.object({
+  items: z.array(z.custom<PublicClip | null>()),
+  next_cursor: z.string().nullish(),
+});
 const postStatusSchema = z.object({
   id: z.string(),
   cloud_id: z.string(),
@@ -47,7 +54,8 @@ export function profileCommands({ graph: { api, pages, siteOrigin } }: CommandCo
         postedClipsSchema,
         await api.call((client) => client.listMyPostedClips(cursor)),
       );
-      const clips = page.items.map((clip) => toPostedClipView(clip, siteOrigin));
+      const views = page.items.map((clip) => clip && toPostedClipView(clip, siteOrigin));
+      const clips = usableOf(postedClipViewSchema, views);
       return { type: "profile-clips", clips, next_cursor: page.next_cursor ?? null };
     },
 
@@ -66,10 +74,11 @@ export function profileCommands({ graph: { api, pages, siteOrigin } }: CommandCo
 
     "account.open": async ({ target }) => ({ type: "opened", target, host: await pages.open(target) }),
 
-    "tickers.search": async ({ asset_class, q, limit }) => ({
-      type: "tickers",
-      results: await api.call((client) => client.searchTickers({ asset_class, q, limit })),
-    }),
+    async "tickers.search"({ asset_class, q, limit }) {
+      const results = await api.call((client) => client.searchTickers({ asset_class, q, limit }));
+      const tickers = usableOf(tickerSchema, results?.tickers);
+      return { type: "tickers", results: { ...results, tickers } };
+    },
   } satisfies Partial<Commands>;
 }
 

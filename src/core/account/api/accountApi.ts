@@ -1,12 +1,10 @@
 import { EventEmitter } from "node:events";
 import { isoNow, type Logger, silentLogger, systemClock } from "#core/common/index.ts";
 import { resolveApiOrigin } from "../environment.ts";
-import { isPassing, toDesktopApiError } from "../errors/desktopApiError.ts";
+import { toDesktopApiError } from "../errors/desktopApiError.ts";
 import { type ApiClient, createApiClient } from "./apiClient.ts";
 import type { ApiError } from "./apiError.ts";
 import type { CallOptions, TransportOptions } from "./transport.ts";
-
-const LONGEST_REST_SECONDS = 24 * 3600;
 
 export interface TokenSource {
   readonly signInCount: number;
@@ -16,8 +14,6 @@ export interface TokenSource {
    * come together share one rotation.
    */
   refreshAccessToken(): Promise<boolean>;
-  /** The service has revoked the sign-in: it is over, and cannot be renewed. */
-  endRevoked(): Promise<void>;
 }
 
 interface Options extends Pick<TransportOptions, "baseUrl" | "installationId" | "timeoutMs" | "retry"> {
@@ -36,8 +32,6 @@ export class AccountApiClient extends EventEmitter<{ answered: [] }> {
   private readonly api: ApiClient;
   private readonly logger: Logger;
   private tokens?: TokenSource;
-  /** On the clock that nobody sets. */
-  private restsUntil = 0;
 
   constructor({ appVersion, logger = silentLogger, ...options }: Options) {
     super();
@@ -67,21 +61,13 @@ export class AccountApiClient extends EventEmitter<{ answered: [] }> {
     this.tokens = tokens;
   }
 
-  /** The service has asked for a rest: what nobody waits for can be asked later. */
-  get isResting(): boolean {
-    return performance.now() < this.restsUntil;
-  }
-
   async call<T>(operation: (api: ApiClient) => Promise<T>): Promise<T> {
     try {
       const answer = await operation(this.api);
-      this.restsUntil = 0;
       this.emit("answered");
       return answer;
     } catch (thrown) {
       const error = toDesktopApiError(thrown);
-      if (error.retryAfterSeconds !== null && isPassing(error))
-        this.restsUntil = performance.now() + Math.min(error.retryAfterSeconds, LONGEST_REST_SECONDS) * 1000;
       this.logger.warn("api_call_failed", {
         code: error.code,
         status: error.status,
@@ -93,11 +79,8 @@ export class AccountApiClient extends EventEmitter<{ answered: [] }> {
   }
 
   private async handleUnauthorized({ code, requestId }: ApiError): Promise<boolean> {
-    if (!this.tokens) return false;
-    if (code === "token_invalid") {
-      await this.tokens.endRevoked();
-      return false;
-    }
+    // A revoked sign-in cannot be renewed.
+    if (!this.tokens || code === "token_invalid") return false;
     const refreshed = await this.tokens.refreshAccessToken();
     if (!refreshed)
       this.logger.info("api_unauthorized_not_refreshed", { request_id: requestId ?? undefined });

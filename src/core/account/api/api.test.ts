@@ -1,7 +1,8 @@
 import { randomUUID } from "node:crypto";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { type Fault, type Service, startService } from "#simulators/service/index.ts";
-import { type DesktopApiError, isPassing } from "../errors/desktopApiError.ts";
+import type { DesktopApiError } from "../errors/desktopApiError.ts";
+import { verdictOf } from "../errors/verdict.ts";
 import { AccountApiClient } from "./accountApi.ts";
 import { buildQuery, developerQuery } from "./addresses.ts";
 import type { ApiClient } from "./apiClient.ts";
@@ -31,7 +32,6 @@ beforeAll(async () => {
     signInCount: 0,
     getAccessToken: async () => tokens.access_token,
     refreshAccessToken: async () => true,
-    endRevoked: async () => {},
   });
 });
 beforeEach(() => {
@@ -42,8 +42,7 @@ afterAll(() => service.stop());
 
 test.each<[string, Fault, string, number]>([
   ["no JSON", { status: 200, body: "Welcome" }, "invalid_response", 1],
-  ["a hotel's log-in page", { status: 200, body: "<html>" }, "network_error", 3],
-  ["a gateway's word that nothing is there", { status: 404, body: "No such backend" }, "network_error", 3],
+  ["a gateway's word that nothing is there", { status: 404, body: "No such backend" }, "not_found", 1],
   ["empty", { status: 200, body: "" }, "invalid_response", 1],
   ["of another shape", { status: 200, body: { account: 7 } }, "invalid_response", 1],
   ["endless", { endless: true }, "network_error", 3],
@@ -73,7 +72,7 @@ test.each([
   service.faults.fail("*", { wait: 60_000, times: Infinity });
   expect(await failureOf((client) => client.getClip("a", options))).toMatchObject({
     code: "timeout",
-    isTransport: true,
+    verdict: "away",
     cause: { message },
   });
 });
@@ -144,13 +143,38 @@ test("the customer reads our sentence and the complaints about fields, never the
 });
 
 test.each([
-  [503, "forbidden", true],
-  [409, "conflict", true],
-  [409, "profile_handle_required", false],
-  [0, "network_error", true],
-  [200, "invalid_response", false],
-] as const)("status %i with %s is retried by itself: %s", (status, code, retried) => {
-  expect(isPassing({ status, code })).toBe(retried);
+  [0, "network_error", "away"],
+  [0, "timeout", "away"],
+  [0, "internal", "again"],
+  [0, "aborted", "never"],
+  [0, "not_signed_in", "trader"],
+  [200, "invalid_response", "trader"],
+  [400, "internal", "trader"],
+  [404, "not_found", "never"],
+  [408, "internal", "away"],
+  [409, "conflict", "again"],
+  [409, "profile_handle_required", "trader"],
+  [422, "rate_limited", "trader"],
+  [429, "rate_limited", "away"],
+  [500, "upload_invalid", "away"],
+  [503, "forbidden", "away"],
+] as const)("status %i with %s: %s", (status, code, verdict) => {
+  expect(verdictOf(code, status)).toBe(verdict);
+});
+
+test("only the service's own word makes a clip a lost one", async () => {
+  const verdicts = [];
+  for (const fault of [{ code: "not_found" }, { code: "novel" }, { body: "No such backend" }, { body: {} }]) {
+    service.faults.fail(ME, { ...fault, status: 404 });
+    verdicts.push((await failureOf((client) => client.getMe())).toAccountError().verdict);
+  }
+  expect(verdicts).toEqual(["never", "never", "again", "again"]);
+});
+
+test("after a renewed sign-in a request has what is left of its three tries, and at least one", async () => {
+  for (const fault of [{ drop: true }, { drop: true }, { status: 401 }, { drop: true }])
+    service.faults.fail(ME, fault);
+  expect([(await failureOf((client) => client.getMe())).code, sent().length]).toEqual(["network_error", 4]);
 });
 
 test("queries", () => {

@@ -1,6 +1,6 @@
 import type { z } from "zod";
 import type { ProfileSettingsPatch } from "#contract/account/profile.ts";
-import { type TickerAssetClass, tickerSearchResultsSchema } from "#contract/account/tickers.ts";
+import type { TickerAssetClass, TickerSearchResults } from "#contract/account/tickers.ts";
 import {
   type ActivityEvent,
   creatorProfileSchema,
@@ -22,7 +22,6 @@ import type {
   UpdateClipRequest,
   UploadSession,
 } from "#contract/service/clips.ts";
-import { sha256Of } from "#core/common/index.ts";
 import { developerQuery, type Query, route } from "./addresses.ts";
 import { ApiError } from "./apiError.ts";
 import { readDevicePoll } from "./devicePoll.ts";
@@ -45,6 +44,10 @@ export function checkAnswer<T>(schema: z.ZodType<T>, answer: unknown): T {
   if (checked.success) return checked.data;
   throw new ApiError({ code: "invalid_response", message: "Server returned an answer of another shape" });
 }
+
+/** What can be used of a list that the service answers: an odd record costs no other. */
+export const usableOf = <T>(schema: z.ZodType<T>, list: unknown): T[] =>
+  Array.isArray(list) ? list.flatMap((record) => schema.safeParse(record).data ?? []) : [];
 
 /** The service's operations. Answers that pass no schema here are checked by whoever reads them. */
 export function createApiClient(settings: TransportOptions) {
@@ -75,12 +78,8 @@ export function createApiClient(settings: TransportOptions) {
       transport
         .exchange({ method: "POST", path: "/v1/auth/device/token", auth: "none", body }, options)
         .then(readDevicePoll),
-    /** A token is good once: repeated without the key of its first use, it would look stolen. */
     refresh: (body: { refresh_token: string }, options?: CallOptions) =>
-      send("POST", { auth: "none", idempotent: true })("/v1/auth/refresh", body, {
-        ...options,
-        idempotencyKey: `refresh:${sha256Of(body.refresh_token)}`,
-      }),
+      postSignedOut("/v1/auth/refresh", body, options),
     logout: (options?: CallOptions) => post("/v1/auth/logout", undefined, options),
 
     getMe: () => checked(meSchema, get("/v1/me")),
@@ -146,7 +145,7 @@ export function createApiClient(settings: TransportOptions) {
     getMarketBars: (query: { symbol: string; from: string; to: string; timespan: "second" | "minute" }) =>
       checked(marketBarsSchema, get("/v1/market/bars", query)),
     searchTickers: (query: { asset_class: TickerAssetClass; q?: string; limit?: number }) =>
-      checked(tickerSearchResultsSchema, get("/v1/tickers/search", query)),
+      get<TickerSearchResults>("/v1/tickers/search", query),
 
     developerOverview: staffRead("/v1/developer/overview"),
     developerListAccounts: staffRead("/v1/developer/accounts"),

@@ -1,5 +1,11 @@
-import { ERROR_CODES, type ErrorCode } from "#contract/account/errors.ts";
+import {
+  type DesktopAccountErrorCode,
+  ERROR_CODES,
+  type ErrorCode,
+  type Verdict,
+} from "#contract/account/errors.ts";
 import { isRecord } from "#model/isRecord.ts";
+import { isPassing, verdictOf } from "../errors/verdict.ts";
 
 /** The service's complaint about one field, which it names by a dotted path. */
 export interface FieldError {
@@ -14,16 +20,19 @@ export interface FailureFacts {
   requestId?: string | null;
   retryAfterSeconds?: number | null;
   fields?: FieldError[];
+  /** Instead of the one that code and status have. */
+  verdict?: Verdict | undefined;
   cause?: unknown;
 }
 
 /** A failed request, by a code of the list `Code`. */
-export class RequestFailure<Code extends string> extends Error {
+export class RequestFailure<Code extends DesktopAccountErrorCode> extends Error {
   readonly code: Code;
   readonly status: number;
   readonly requestId: string | null;
   readonly retryAfterSeconds: number | null;
   readonly fields: FieldError[];
+  readonly verdict: Verdict;
 
   constructor(facts: FailureFacts & { code: Code; message: string }) {
     super(facts.message, { cause: facts.cause });
@@ -32,6 +41,12 @@ export class RequestFailure<Code extends string> extends Error {
     this.requestId = facts.requestId ?? null;
     this.retryAfterSeconds = facts.retryAfterSeconds ?? null;
     this.fields = facts.fields ?? [];
+    this.verdict = facts.verdict ?? verdictOf(this.code, this.status);
+  }
+
+  /** The very same request could succeed later. */
+  get isPassing(): boolean {
+    return isPassing(this);
   }
 }
 
@@ -61,18 +76,20 @@ const CODE_OF_STATUS: Partial<Record<number, ErrorCode>> = {
 export const textOrNull = (value: unknown): string | null => (typeof value === "string" ? value : null);
 
 export function errorFromExchange({ status, headers, body }: Exchange): ApiError {
-  const envelope = isRecord(body) && isRecord(body.error) ? body.error : {};
-  const complaints = Array.isArray(envelope.fields) ? envelope.fields.filter(isRecord) : [];
+  const envelope = isRecord(body) && isRecord(body.error) ? body.error : undefined;
+  const complaints = Array.isArray(envelope?.fields) ? envelope.fields.filter(isRecord) : [];
   const error = new ApiError({
     status,
-    code: ERROR_CODES.find((code) => code === envelope.code) ?? CODE_OF_STATUS[status] ?? "internal",
-    message: textOrNull(envelope.message) || `Request failed with status ${status}`,
+    code: ERROR_CODES.find((code) => code === envelope?.code) ?? CODE_OF_STATUS[status] ?? "internal",
+    message: textOrNull(envelope?.message) || `Request failed with status ${status}`,
     fields: complaints.map(({ field, message }) => ({
       field: textOrNull(field) ?? "",
       message: textOrNull(message) ?? "",
     })),
-    requestId: textOrNull(envelope.request_id) ?? headers.get("x-request-id"),
+    requestId: textOrNull(envelope?.request_id) ?? headers.get("x-request-id"),
     retryAfterSeconds: parseRetryAfter(headers.get("retry-after")),
+    // A gateway that finds no service behind it knows nothing of what was asked for.
+    verdict: status === 404 && !envelope ? "again" : undefined,
   });
   return Object.assign(error, { body });
 }

@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { doubling, type RepeatPolicy, repeat } from "#core/common/index.ts";
+import { doubling, systemSleep } from "#core/common/index.ts";
 import { buildQuery, type Query } from "./addresses.ts";
 import { ApiError, type Exchange, errorFromExchange } from "./apiError.ts";
 
@@ -74,10 +74,6 @@ export class ApiTransport {
     const signIn = this.options.signInCount();
     const { attempts, baseDelayMs, maxDelayMs } = this.retry;
     const delay = doubling(baseDelayMs, maxDelayMs);
-    const policy: RepeatPolicy = {
-      tries: (error) => (repeatable && isLost(error) ? 1 + attempts : 1),
-      pauseMs: (attempt) => Math.round((delay(attempt) * (1 + Math.random())) / 2),
-    };
     const ask = async () => {
       signal.throwIfAborted();
       const headers = await this.headers(operation, key);
@@ -87,12 +83,20 @@ export class ApiTransport {
         this.send(operation, headers, stop),
       );
     };
-    const answer = await repeat(ask, policy, { signal });
-    if (answer.status !== 401 || operation.auth === "none") return answer;
-    // What an earlier sign-in is told is no news of this one.
-    if (signIn !== this.options.signInCount()) throw aborted();
-    const hasRecovered = await this.options.onUnauthorized(errorFromExchange(answer));
-    return hasRecovered ? repeat(ask, policy, { signal }) : answer;
+    let mayRenew = operation.auth !== "none";
+    for (let attempt = 1; ; attempt++) {
+      try {
+        const answer = await ask();
+        if (answer.status !== 401 || !mayRenew) return answer;
+        mayRenew = false;
+        // What an earlier sign-in is told is no news of this one.
+        if (signIn !== this.options.signInCount()) throw aborted();
+        if (!(await this.options.onUnauthorized(errorFromExchange(answer)))) return answer;
+      } catch (error) {
+        if (!repeatable || !isLost(error) || attempt > attempts) throw error;
+        await systemSleep(Math.round((delay(attempt) * (1 + Math.random())) / 2), signal);
+      }
+    }
   }
 
   private async headers({ auth, body, rawBody }: Operation, key?: string): Promise<Record<string, string>> {
@@ -171,13 +175,7 @@ async function readBody(response: Response): Promise<unknown> {
   try {
     return JSON.parse(text);
   } catch {
-    if (!isSuccess(status) && status !== 404) return undefined;
-    // A hotel's log-in page, or a gateway that finds no service behind it, knows nothing of what was asked for.
-    if (status === 404 || text.trimStart().startsWith("<"))
-      throw new ApiError({
-        code: "network_error",
-        message: "Something else answered in the service's place",
-      });
+    if (!isSuccess(status)) return undefined;
     throw new ApiError({
       status,
       code: "invalid_response",

@@ -24,8 +24,8 @@ const UNAVAILABLE = texts(
   `Nothing to do; Velmora keeps retrying. Check ${STATUS_HOST} if it persists.`,
 );
 
-/** Of the failures after which the very same request could succeed later. */
-export const PASSING = {
+/** For every code: what failed, what is blocked, what to do and what still works. */
+export const COPY: Record<DesktopAccountErrorCode, CustomerTexts> = {
   network_error: texts(
     "Velmora could not reach its servers.",
     "Signing in and cloud uploads wait until the connection returns.",
@@ -75,9 +75,6 @@ export const PASSING = {
     "Velmora retries with a fresh key on its own; no action needed.",
   ),
   service_unavailable: UNAVAILABLE,
-};
-
-const LASTING = {
   aborted: texts(
     "The request was cancelled.",
     "The cancelled request.",
@@ -169,7 +166,7 @@ const LASTING = {
   cloud_sync_consent_required: texts(
     "Cloud sync is off.",
     "Uploading clips.",
-    "Turn on cloud sync in Settings → Account → Cloud sync.",
+    "Turn on cloud sync in Settings → Cloud sync.",
   ),
   upload_paused: texts(
     "The upload is paused.",
@@ -239,6 +236,3 @@ const LASTING = {
     "Update Velmora. Contact support with the request ID if it persists.",
   ),
 };
-
-/** For every code: what failed, what is blocked, what to do and what still works. */
-export const COPY: Record<DesktopAccountErrorCode, CustomerTexts> = { ...PASSING, ...LASTING };

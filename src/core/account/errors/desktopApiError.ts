@@ -1,25 +1,10 @@
-import type { AccountErrorRecord, DesktopAccountErrorCode } from "#contract/account/errors.ts";
+import type { AccountErrorRecord, DesktopAccountErrorCode, Verdict } from "#contract/account/errors.ts";
 import { ApiError, type FailureFacts, type FieldError, RequestFailure } from "../api/apiError.ts";
-import { COPY, type CustomerTexts, PASSING } from "./customerTexts.ts";
+import { COPY, type CustomerTexts } from "./customerTexts.ts";
+import { verdictOf } from "./verdict.ts";
 
 const MAX_MESSAGE_LENGTH = 2000;
 const MAX_REQUEST_ID_LENGTH = 200;
-
-const TRANSPORT_CODES: DesktopAccountErrorCode[] = [
-  "network_error",
-  "timeout",
-  "internet_unavailable",
-  "api_unavailable",
-];
-
-/** The very same request could succeed later. */
-export const isPassing = ({
-  code,
-  status = 0,
-}: {
-  code: DesktopAccountErrorCode;
-  status?: number;
-}): boolean => status >= 500 || code in PASSING;
 
 /** Any failure of the account and cloud layers. Its message is for the customer: the code's own, unless one is given. */
 export class DesktopApiError extends RequestFailure<DesktopAccountErrorCode> {
@@ -29,11 +14,6 @@ export class DesktopApiError extends RequestFailure<DesktopAccountErrorCode> {
     super({ ...facts, message: facts.message ?? COPY[facts.code].message });
   }
 
-  /** No answer arrived, for want of a connection. */
-  get isTransport(): boolean {
-    return this.status === 0 && TRANSPORT_CODES.includes(this.code);
-  }
-
   /** The message and the service's complaints about fields, the only words of the service that the user sees. */
   get detail(): string {
     const complaints = this.fields.map(describeFieldError).filter(Boolean);
@@ -41,7 +21,8 @@ export class DesktopApiError extends RequestFailure<DesktopAccountErrorCode> {
   }
 
   toAccountError(): AccountErrorRecord {
-    return accountError(this.code, { message: this.detail, request_id: this.requestId });
+    const { code, detail, requestId, verdict } = this;
+    return accountError(code, { message: detail, request_id: requestId, verdict });
   }
 }
 
@@ -55,7 +36,7 @@ function describeFieldError(complaint: FieldError): string {
 
 export function accountError(
   code: DesktopAccountErrorCode,
-  overrides: Partial<CustomerTexts> & { request_id?: string | null } = {},
+  overrides: Partial<CustomerTexts> & { request_id?: string | null; verdict?: Verdict } = {},
 ): AccountErrorRecord {
   const text = (name: keyof CustomerTexts) => overrides[name] ?? COPY[code][name];
   return {
@@ -65,6 +46,7 @@ export function accountError(
     what_is_blocked: text("what_is_blocked"),
     local_is_safe: true,
     next_action: text("next_action"),
+    verdict: overrides.verdict ?? verdictOf(code),
     ...(overrides.request_id && { request_id: overrides.request_id.slice(0, MAX_REQUEST_ID_LENGTH) }),
   };
 }
@@ -73,9 +55,9 @@ export function toDesktopApiError(cause: unknown): DesktopApiError {
   if (cause instanceof DesktopApiError) return cause;
   if (cause instanceof ApiError) {
     const tooOld = cause.status === 403 && cause.message.includes("client_upgrade_required");
-    const { status, requestId, retryAfterSeconds, fields } = cause;
+    const { status, requestId, retryAfterSeconds, fields, verdict } = cause;
     const code = tooOld ? "client_upgrade_required" : cause.code;
-    return new DesktopApiError({ code, status, requestId, retryAfterSeconds, fields, cause });
+    return new DesktopApiError({ code, status, requestId, retryAfterSeconds, fields, verdict, cause });
   }
   const aborted = cause instanceof Error && cause.message === "aborted";
   return new DesktopApiError({ code: aborted ? "aborted" : "internal", cause });

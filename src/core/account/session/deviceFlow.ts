@@ -2,7 +2,7 @@ import type { SignInPrompt } from "#contract/account/section.ts";
 import type { DeviceStartAnswer, TokenAnswer } from "#contract/service/account.ts";
 import { systemSleep } from "#core/common/index.ts";
 import type { AccountApiClient } from "../api/accountApi.ts";
-import { isPassing, toDesktopApiError } from "../errors/desktopApiError.ts";
+import { toDesktopApiError } from "../errors/desktopApiError.ts";
 import { desktopTokens } from "./signInFailures.ts";
 
 type Outcome =
@@ -64,7 +64,7 @@ export class DeviceFlow {
     } catch (thrown) {
       if (this.cancelled.signal.aborted) return { status: "cancelled" };
       const error = toDesktopApiError(thrown);
-      if (!isPassing(error)) throw error;
+      if (error.verdict !== "away") throw error;
       retryAfterSeconds = error.retryAfterSeconds ?? 0;
     } finally {
       this.pauseMs = Math.max(this.intervalMs, retryAfterSeconds * 1000);

@@ -96,17 +96,9 @@ describe("tokens", () => {
     expect(state.section().account.status).toBe("active");
   });
 
-  test("whose answer is lost are asked for again, which does not look like a theft", async () => {
-    const { rig, send } = await signedIn();
-    rig.state.sessions.expireAccessTokens();
-    rig.faults.fail(REFRESH, { when: "after", drop: true });
-    expect(await send({ type: "account.profile.get" })).toMatchObject({ type: "profile" });
-    expect(rig.state.sessions.all.map(({ revoked }) => revoked)).toEqual([false]);
-  });
-
-  test("whose answer is lost, and that are asked for again too late, end the sign-in without an alarm", async () => {
+  test("whose answer is lost, and that are asked for again, end the sign-in without an alarm", async () => {
     const { rig, session, state } = await signedIn();
-    rig.faults.fail(REFRESH, { when: "after", drop: true, times: 3 });
+    rig.faults.fail(REFRESH, { when: "after", drop: true });
     for (const _ of ["lost", "late"]) {
       await session.refreshAccessToken().catch(() => {});
       rig.pass(DAY_SECONDS);
@@ -139,11 +131,15 @@ describe("tokens", () => {
     expect(rig.faults.requests(REFRESH)).toEqual([]);
   });
 
-  test("that were revoked elsewhere end the sign-in at the next request", async () => {
+  test("that were revoked elsewhere end the sign-in at the next renewal", async () => {
     const { rig, send } = await signedIn();
     rig.state.sessions.revokeAll(rig.trader);
     expect(await send({ type: "account.profile.get" })).toMatchObject({
       error: { code: "token_invalid" },
+      account: { account: { status: "active" } },
+    });
+    rig.pass(DAY_SECONDS);
+    expect(await send({ type: "account.profile.get" })).toMatchObject({
       account: { account: { status: "signed_out", reason: expect.stringContaining("sign-in was revoked") } },
     });
   });
@@ -201,6 +197,7 @@ describe("tokens", () => {
     const leaving = session.logout();
     await answer.reached;
     await expect.poll(() => existsSync(rig.file("credentials.bin"))).toBe(false);
+    rig.pass(DAY_SECONDS);
     await send({ type: "account.profile.get" });
     expect([session.currentStatus, session.statusReason]).toEqual(["signed_out", null]);
     answer.release();

@@ -196,10 +196,6 @@ export class SessionManager extends EventEmitter<{ status: [Standing]; account: 
     return withTimeLimit(this.rotation, RENEWAL_PATIENCE_MS, new DesktopApiError({ code: "timeout" }));
   }
 
-  async endRevoked(): Promise<void> {
-    if (this.#record) await this.wipe(signedOut(COPY.token_invalid.message));
-  }
-
   async rememberAccountId(id: string): Promise<void> {
     if (!this.#record || this.#record.account_id === id) return;
     const saved = this.hold({ ...this.#record, account_id: id });

@@ -174,7 +174,7 @@ export class AccountState extends EventEmitter<{ change: [{ section: AccountSect
   private refreshLater(): void {
     this.retry ??= setTimeout(() => {
       this.retry = undefined;
-      return this.api.isResting ? this.refreshLater() : this.refresh();
+      return this.refresh();
     }, RETRY_MS).unref();
   }
 

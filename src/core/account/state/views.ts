@@ -3,13 +3,13 @@ import {
   HEX_COLOUR,
   type PostedClipView,
   type ProfileView,
-  postedClipViewSchema,
+  profileViewSchema,
   SOCIAL_PLATFORMS,
 } from "#contract/account/profile.ts";
 import { CLOUD_SYNC_STATES, type CloudSyncSummary, type SafeProfile } from "#contract/account/section.ts";
 import type { CreatorProfile, Me } from "#contract/service/account.ts";
 import type { CloudClipRecord, PublicClip } from "#contract/service/clips.ts";
-import { checkAnswer } from "../api/apiClient.ts";
+import { usableOf } from "../api/apiClient.ts";
 import { SITE_HOST } from "../environment.ts";
 import { publicClipPageUrl } from "../sitePages.ts";
 
@@ -52,7 +52,7 @@ export function toProfileView(profile: CreatorProfile): ProfileView {
     bio: profile.bio ?? "",
     avatar_url: profile.avatar_url ?? null,
     theme: { accent: HEX_COLOUR.test(accent) ? accent : DEFAULT_PROFILE_ACCENT },
-    links: profile.links ?? [],
+    links: usableOf(profileViewSchema.shape.links.element, profile.links),
     socials: Object.fromEntries(socials),
     posted_count: profile.posted_count ?? 0,
     total_views: profile.total_views ?? 0,
@@ -61,35 +61,25 @@ export function toProfileView(profile: CreatorProfile): ProfileView {
   };
 }
 
-export function toPostedClipView(clip: Partial<PublicClip>, siteOrigin: string): PostedClipView {
-  const {
-    avatar_url = null,
-    symbol = null,
-    duration_ms = null,
-    width = null,
-    height = null,
-    thumbnail_url = null,
-    pnl,
-  } = clip;
-  const view = checkAnswer(postedClipViewSchema.omit({ page_url: true }), {
-    ...clip,
-    display_name: clip.display_name ?? "",
-    avatar_url,
-    symbol,
-    duration_ms,
-    width,
-    height,
-    thumbnail_url,
-    pnl: {
-      amount: pnl?.amount ?? null,
-      unit: pnl?.unit ?? "unknown",
-      currency: pnl?.currency ?? null,
-      proven: pnl?.proven === true,
-    },
-    views: clip.views ?? 0,
-  });
-  return { ...view, page_url: publicClipPageUrl(siteOrigin, view.id) };
-}
+/** Unchecked: of a clip that has just been posted anything is better than a failure. */
+export const toPostedClipView = (clip: PublicClip, siteOrigin: string): PostedClipView => ({
+  ...clip,
+  display_name: clip.display_name ?? "",
+  avatar_url: clip.avatar_url ?? null,
+  symbol: clip.symbol ?? null,
+  pnl: {
+    amount: clip.pnl?.amount ?? null,
+    unit: clip.pnl?.unit ?? "unknown",
+    currency: clip.pnl?.currency ?? null,
+    proven: clip.pnl?.proven === true,
+  },
+  duration_ms: clip.duration_ms ?? null,
+  width: clip.width ?? null,
+  height: clip.height ?? null,
+  thumbnail_url: clip.thumbnail_url ?? null,
+  views: clip.views ?? 0,
+  page_url: publicClipPageUrl(siteOrigin, clip.id),
+});
 
 export const notPosted = (clipId: string): ClipPostStatusView => ({
   clip_id: clipId,

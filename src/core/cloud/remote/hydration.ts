@@ -2,7 +2,7 @@ import { join } from "node:path";
 import { z } from "zod";
 import type { CloudFetchOptions } from "#contract/desktopApi.ts";
 import type { ProjectObject } from "#contract/service/clips.ts";
-import { DesktopApiError, isPassing } from "#core/account/index.ts";
+import { DesktopApiError } from "#core/account/index.ts";
 import { describeError, withTimeLimit } from "#core/common/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { abortable } from "../project/failures.ts";
@@ -50,7 +50,7 @@ export class Hydration {
       if (!this.owned.isOwner || !this.owned.find(this.id)) throw error;
       if (
         error instanceof DesktopApiError &&
-        isPassing(error) &&
+        error.isPassing &&
         (await this.hasRecordings().catch(() => false))
       )
         return await this.keepHeldVersion("Could not check the latest saved version", error.message);

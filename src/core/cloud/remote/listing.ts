@@ -1,5 +1,5 @@
 import type { CloudClipRecord } from "#contract/service/clips.ts";
-import { isPassing, toDesktopApiError } from "#core/account/index.ts";
+import { toDesktopApiError } from "#core/account/index.ts";
 import { type ClipRecord, clipSchema } from "#model/clip.ts";
 import { fromPnlReading } from "../facts/pnlReading.ts";
 import { editsPending } from "../sources/receipt.ts";
@@ -68,7 +68,7 @@ async function learnTrades(owned: AccountClips): Promise<void> {
       if (saved) told.push(saved);
     } catch (error) {
       // The next listing goes on with it.
-      if (!owned.isOwner || isPassing(toDesktopApiError(error))) break;
+      if (!owned.isOwner || toDesktopApiError(error).isPassing) break;
     }
     owned.askedForTrade.add(id);
   }

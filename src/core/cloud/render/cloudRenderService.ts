@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import { dirname, join } from "node:path";
 import { type CloudRenderStage, type DesktopNotice, exportTopic } from "#contract/desktopApi.ts";
 import { type CloudRenderJob, isJobDone, type RenderList } from "#contract/service/renders.ts";
-import { isPassing, SITE_HOST } from "#core/account/index.ts";
+import { type DesktopApiError, SITE_HOST } from "#core/account/index.ts";
 import { describeError, type Sleep, systemSleep } from "#core/common/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { tickerOf } from "#model/trades.ts";
@@ -341,7 +341,12 @@ export class CloudRenderService {
 
   /** A job that the service is not told of may still put its video into the cloud library. */
   private async release(entry: CloudRenderJobEntry): Promise<void> {
-    const tellLater = entry.jobId && (await this.api.cancel(entry.jobId).then(() => false, isPassing));
+    const tellLater =
+      entry.jobId &&
+      (await this.api.cancel(entry.jobId).then(
+        () => false,
+        ({ isPassing }: DesktopApiError) => isPassing,
+      ));
     if (tellLater) return;
     await this.saved.remove(entry).catch(() => {});
     await this.tellIfKept(entry);

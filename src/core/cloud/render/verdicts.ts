@@ -1,4 +1,4 @@
-import { DesktopApiError } from "#core/account/index.ts";
+import { toDesktopApiError } from "#core/account/index.ts";
 import { describeError } from "#core/common/index.ts";
 import {
   apiFailure,
@@ -47,7 +47,7 @@ const interrupted = () =>
 /** What no later attempt could mend ends the request; what stays a plain error is tried again. */
 export function runFailure(error: unknown): unknown {
   if (error instanceof UploadError) return error.kind === "transient" ? interrupted() : locallyInstead(error);
-  const { code = "", status = 0 } = apiFailure(error);
+  const { code = "" } = apiFailure(error);
   if (code === "idempotency_mismatch")
     return new CloudRenderTerminal(
       "This cloud request no longer matches its saved reservation. Your original footage is safe. Start a new export from the editor.",
@@ -55,9 +55,7 @@ export function runFailure(error: unknown): unknown {
   const refusal = REFUSALS.get(code);
   if (refusal) return new CloudRenderFallback(refusal, "Exporting the original footage locally instead.");
   if (isJobGone(error)) return locallyInstead("The cloud no longer has this export.");
-  // The innermost code of a lost connection is the system's own.
-  const lost = code === "timeout" || (error instanceof DesktopApiError && error.isTransport);
-  return lost || status >= 500 ? interrupted() : error;
+  return toDesktopApiError(error).verdict === "away" ? interrupted() : error;
 }
 
 export const isJobGone = (error: unknown): boolean => [404, 410].includes(apiFailure(error).status ?? 0);

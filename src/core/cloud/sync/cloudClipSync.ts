@@ -1,7 +1,7 @@
 import { EventEmitter } from "node:events";
 import type { CloudClipView } from "#contract/account/section.ts";
 import type { CloudClipProject, PublicClip } from "#contract/service/clips.ts";
-import { DesktopApiError, isPassing, toDesktopApiError } from "#core/account/index.ts";
+import { DesktopApiError, toDesktopApiError } from "#core/account/index.ts";
 import { isoNow, silentLogger, systemClock, systemSleep } from "#core/common/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { CAMERA_NOT_CONSENTED } from "../sources/uploadSource.ts";
@@ -231,8 +231,7 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
       if (!clip) throw new DesktopApiError({ code: "aborted" });
       return { clip, view: this.view(clipId) };
     } catch (thrown) {
-      const waits =
-        before.state === "synced" && !gate.blockedReason() && isPassing(toDesktopApiError(thrown));
+      const waits = before.state === "synced" && !gate.blockedReason() && toDesktopApiError(thrown).isPassing;
       if (!waits) await journal.update(clipId, noLongerAsked(journal.of(clipId)));
       throw thrown;
     }

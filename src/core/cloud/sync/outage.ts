@@ -65,5 +65,5 @@ function outageOf(thrown: unknown): UploadError | DesktopApiError | null {
     return away ? thrown : null;
   }
   const error = toDesktopApiError(thrown);
-  return error.isTransport || AWAY.includes(error.status) ? error : null;
+  return (error.status === 0 && error.verdict === "away") || AWAY.includes(error.status) ? error : null;
 }

@@ -20,8 +20,8 @@ const ONCE_MORE: RepeatPolicy = {
   tries: (error) => (mayHaveArrived(toDesktopApiError(error)) ? 2 : 1),
   pauseMs: () => 500,
 };
-const mayHaveArrived = ({ isTransport, status, retryAfterSeconds }: DesktopApiError) =>
-  retryAfterSeconds === null && (isTransport || status >= 500);
+const mayHaveArrived = ({ verdict, retryAfterSeconds }: DesktopApiError) =>
+  retryAfterSeconds === null && verdict === "away";
 
 interface Request {
   publishes: boolean;

@@ -13,7 +13,7 @@ export function startCloudUpkeep(
   renders: CloudRenderService,
   notify: (notice: DesktopNotice) => void,
 ) {
-  const { api, session, state } = account;
+  const { session, state } = account;
   let pageListens = false;
   const list = () => void remote.refresh().catch(() => {});
   const resume = () => {
@@ -46,9 +46,8 @@ export function startCloudUpkeep(
     resume();
     void tellLosses();
   };
-  const regularly = (ask: () => void, intervalMs: number) =>
-    setInterval(() => api.isResting || ask(), intervalMs).unref();
-  const timers = [regularly(list, LISTING_INTERVAL_MS), regularly(resume, RESUME_INTERVAL_MS)];
+  const timers = [setInterval(list, LISTING_INTERVAL_MS), setInterval(resume, RESUME_INTERVAL_MS)];
+  for (const timer of timers) timer.unref();
   session.on("status", followAccount).on("account", followAccount);
   state.on("change", list);
   list();
