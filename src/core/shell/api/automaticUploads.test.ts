@@ -15,12 +15,15 @@ test.each([
   await account.signIn();
   const consent = { copy_version: 1, media_tracks_enabled: true, auto_upload: true, upload_existing: false };
   await account.send({ type: "account.cloud.enable", ...consent });
-  if (when.endsWith("run out")) rig.state.sessions.revokeAll(rig.trader);
+  if (when.endsWith("run out")) {
+    rig.state.sessions.revokeAll(rig.trader);
+    await account.session.refreshAccessToken();
+  }
   if (when.endsWith("back"))
     for (const clip_id of ["recorded", "exported"])
       for (const type of ["account.cloud.upload", "account.cloud.remove-from-queue"] as const)
         await account.send({ type, clip_id });
-  await account.send({ type: when.endsWith("signed out") ? "account.logout" : "account.profile.get" });
+  if (when.endsWith("signed out")) await account.send({ type: "account.logout" });
   await account.dispose();
   account = await rig.launch();
 
