@@ -111,8 +111,6 @@ export type DesktopEvent =
   | { type: "clip-created"; payload: ClipRecord }
   | { type: "clip-updated"; payload: ClipRecord }
   | { type: "clips-removed"; payload: { ids: string[]; transient?: true } }
-  /** Their folders have been moved or put back: also clips that were removed before. */
-  | { type: "clips-found"; payload: { clips: ClipRecord[] } }
   | {
       type: "render-progress";
       payload: { clipId: string; ratio: number; stage?: CloudRenderStage | "merging" };

@@ -1,17 +1,15 @@
-import {
-  mkdirSync,
-  readdirSync,
-  readFileSync,
-  renameSync,
-  rmSync,
-  symlinkSync,
-  writeFileSync,
-} from "node:fs";
-import { basename, join } from "node:path";
+import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
 import { beforeEach, describe, expect, onTestFinished, test } from "vitest";
 import type { ClipRecord } from "#model/clip.ts";
 import { silentLogger } from "../common/index.ts";
-import { backfillRecoveredThumbnails, ClipReconciler, ClipStore, ClipVault } from "./index.ts";
+import {
+  backfillRecoveredThumbnails,
+  ClipReconciler,
+  ClipStore,
+  ClipVault,
+  rebuildLostLibrary,
+} from "./index.ts";
 import { rawClip, temporaryFolder } from "./testing/clips.ts";
 
 let drive: string;
@@ -62,14 +60,6 @@ describe("what is dropped", () => {
     expect(removed).toEqual([["gone"]]);
     await addClip("gone");
     expect(ids()).toEqual(["cloud", "kept", "recording"]);
-  });
-
-  test("no clip whose folder the user has renamed, which gets its name back", async () => {
-    for (const id of ["renamed", "moved away"]) await addClipIn(join(clipsRoot, id), id);
-    renameSync(join(clipsRoot, "renamed"), join(clipsRoot, "my best trade"));
-    renameSync(join(clipsRoot, "moved away"), join(drive, "moved away"));
-    expect(await reconciler.run()).toEqual({ removedIds: ["moved away"] });
-    expect(readdirSync(clipsRoot)).toEqual(["renamed"]);
   });
 
   test("a clip that was made and lost its folder between two passes", async () => {
@@ -154,114 +144,53 @@ describe("what is dropped", () => {
   });
 });
 
-describe("what comes back", () => {
-  const footageIn = (directory: string) => {
-    const segment = { startedAt: 0, endedAt: 1, durationSeconds: 1 };
-    return [
-      { ...segment, path: join(directory, "source", "1.m4s"), initializationPath: join(directory, "0.mp4") },
-    ];
-  };
-  async function recordIn(root: string, ...names: string[]): Promise<void> {
-    for (const id of names) {
-      const directory = join(root, id);
-      await addClipIn(directory, id);
-      await store.upsertClip({ ...store.getClip(id)!, segments: footageIn(directory) });
-      await new ClipVault(root).writeSidecar(store.getClip(id)!);
-    }
+test("a deleted clip never comes back, also when its folder could not be removed or was put back", async () => {
+  await addClipIn(join(clipsRoot, "a"), "a");
+  await store.removeClip("a");
+  await reconciler.run();
+  await rebuildLostLibrary(store, clipsRoot);
+  expect(ids()).toEqual([]);
+  expect(existsSync(join(clipsRoot, "a"))).toBe(true);
+});
+
+describe("a lost library", () => {
+  const statePath = () => join(drive, "..", "state.json");
+  async function reopen(root: string): Promise<void> {
+    store = new ClipStore(statePath(), { logger: silentLogger });
+    await store.load();
+    await rebuildLostLibrary(store, root);
   }
-  const footageOf = (id: string) => store.getClip(id)!.segments[0]!.path;
-
-  test("every clip of a library that was moved, whatever stays behind in the old place", async () => {
-    await recordIn(clipsRoot, "a", "b");
-    const newRoot = join(drive, "new home", "Velmora", "Clips");
-    mkdirSync(join(drive, "new home"));
-    const moved = new ClipReconciler(store, newRoot);
-    renameSync(join(drive, "Velmora"), join(drive, "unplugged"));
-    mkdirSync(clipsRoot, { recursive: true });
-    expect(await moved.run()).toEqual({ removedIds: [] });
-    renameSync(join(drive, "unplugged"), join(drive, "new home", "Velmora"));
-    expect(await moved.run()).toEqual({ removedIds: [] });
-    expect(["a", "b"].map(footageOf)).toEqual(["a", "b"].map((id) => join(newRoot, id, "source", "1.m4s")));
-    rmSync(join(newRoot, "a"), { recursive: true });
-    expect(await moved.run()).toEqual({ removedIds: ["a"] });
-  });
-
-  test("every clip with its picture when the user's own folder got another name", async () => {
-    const rootOf = (user: string) => join(drive, user, "Videos", "Velmora", "Clips");
-    const stillOf = (user: string) => join(drive, user, "Pictures", "a.jpg");
-    await recordIn(rootOf("me"), "a");
-    await store.upsertClip({ ...store.getClip("a")!, thumbnailPath: stillOf("me") });
-    renameSync(join(drive, "me"), join(drive, "you"));
-    await new ClipReconciler(store, rootOf("you")).run();
-    expect([footageOf("a"), store.getClip("a")!.thumbnailPath]).toEqual([
-      join(rootOf("you"), "a", "source", "1.m4s"),
-      stillOf("you"),
-    ]);
-  });
 
   test.each([
     ["is damaged", () => "{"],
     ["is missing", () => undefined],
     ["lost one record", (text: string) => text.replace('"symbol"', '"lost"')],
-  ])("every clip of a state file that %s", async (_, damage) => {
-    await recordIn(clipsRoot, "a", "b", "renamed");
-    const statePath = join(drive, "..", "state.json");
-    const damaged = damage(readFileSync(statePath, "utf8"));
-    rmSync(statePath);
-    if (damaged) writeFileSync(statePath, damaged);
-    renameSync(join(clipsRoot, "renamed"), join(clipsRoot, "my best trade"));
-    const newRoot = join(drive, "moved too", "Clips");
-
-    // The drive is not there at first, and the library is written meanwhile.
-    const reopen = async () => {
-      store = new ClipStore(statePath, { logger: silentLogger });
-      await store.load();
-      return new ClipReconciler(store, newRoot);
-    };
-    await (await reopen()).run();
-    await store.updateSettings({ overlayEnabled: false });
-    renameSync(join(drive, "Velmora"), join(drive, "moved too"));
-    await (await reopen()).run();
-    expect(ids()).toEqual(["a", "b", "renamed"]);
-    expect(footageOf("renamed")).toBe(join(newRoot, "renamed", "source", "1.m4s"));
+  ])("has every clip again that a folder describes, when its file %s", async (_, damage) => {
+    for (const id of ["a", "b"]) await addClipIn(join(clipsRoot, id), id);
+    const damaged = damage(readFileSync(statePath(), "utf8"));
+    rmSync(statePath());
+    if (damaged) writeFileSync(statePath(), damaged);
+    renameSync(join(drive, "Velmora"), join(drive, "moved"));
+    const newRoot = join(drive, "moved", "Clips");
+    await reopen(newRoot);
+    expect(ids()).toEqual(["a", "b"]);
+    expect(store.getClip("b")!.vault!.directory).toBe(join(newRoot, "b"));
 
     // From then on, what no record names is somebody else's.
-    const directory = join(newRoot, "foreign");
-    mkdirSync(directory);
+    mkdirSync(join(newRoot, "foreign"));
     const clip = { ...store.getClip("a")!, id: "foreign" };
-    writeFileSync(join(directory, "clip.json"), JSON.stringify({ clip }));
-    await (await reopen()).run();
-    expect(ids()).toEqual(["a", "b", "renamed"]);
+    writeFileSync(join(newRoot, "foreign", "clip.json"), JSON.stringify({ clip }));
+    await reopen(newRoot);
+    expect(ids()).toEqual(["a", "b"]);
   });
 
-  test("a deleted clip whose folder the user puts back, but not while it is being deleted", async () => {
-    await recordIn(clipsRoot, "a", "b");
-    const trash = join(drive, "trash");
-    let nameInTrash = "";
-    const moveToTrash = async (path: string) => {
-      await reconciler.run();
-      nameInTrash = basename(path);
-      renameSync(path, trash);
-    };
-    const vault = new ClipVault(clipsRoot, { moveToTrash });
-    const found: string[][] = [];
-    reconciler.on("found", (clips) => found.push(clips.map(({ id }) => id)));
-    await reconciler.whileDeleting("a", async () => {
-      await store.removeClip("a");
-      await reconciler.run();
-      expect(ids()).toEqual(["b"]);
-      await vault.remove("a");
-    });
-    await reconciler.run();
-    expect([ids(), found]).toEqual([["b"], []]);
-
-    expect(nameInTrash).toMatch(/^ES1-2026-\d\d-\d\d-\d\d-\d\d-\d\d a$/);
-    renameSync(trash, join(clipsRoot, nameInTrash));
-    await reconciler.run();
-    expect([ids(), found]).toEqual([["a", "b"], [["a"]]]);
-    expect(footageOf("a")).toBe(join(clipsRoot, "a", "source", "1.m4s"));
-    await addClip("a", { symbol: "can be changed again" });
-    expect(store.getClip("a")!.symbol).toBe("can be changed again");
+  test("whose drive was not there at first is built again once it is", async () => {
+    await addClipIn(join(clipsRoot, "a"), "a");
+    writeFileSync(statePath(), "{");
+    await reopen(join(drive, "unplugged"));
+    await store.updateSettings({ overlayEnabled: false });
+    await reopen(clipsRoot);
+    expect(ids()).toEqual(["a"]);
   });
 });
 

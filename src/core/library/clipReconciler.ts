@@ -1,15 +1,8 @@
 import { EventEmitter } from "node:events";
 import { readdir } from "node:fs/promises";
-import { basename, join } from "node:path";
 import type { ReconcileReport } from "#contract/desktopApi.ts";
-import type { ClipRecord } from "#model/clip.ts";
-import { type Clock, exists, isNodeError, isoNow, systemClock } from "../common/index.ts";
-import { folderNameFor } from "./clipFolder.ts";
+import { type Clock, isNodeError, isoNow, systemClock } from "../common/index.ts";
 import { foldersOnceHere, isDeletedFromDisk, noteFolders } from "./diskPresence.ts";
-import { settleInterruptedExport } from "./interruptedExport.ts";
-import { type Move, wholeMove } from "./movedClip.ts";
-import { giveBackDeleted, giveBackNames } from "./renamedFolders.ts";
-import { readSidecar } from "./sidecar.ts";
 import type { ClipStore } from "./store/clipStore.ts";
 
 export interface Reconciliation {
@@ -27,11 +20,10 @@ export interface ClipReconcilerOptions {
 const FOCUS_INTERVAL_MS = 1500;
 
 /**
- * Keeps the library in step with the Clips folder: the user can move it, delete a clip's folder at any time and put it
- * back. It drops records whose media is gone, and takes in again the clips that the library had; it imports nothing
- * else and deletes nothing on disk.
+ * Keeps the library in step with the Clips folder, where the user can delete a clip's folder at any time. It drops
+ * records whose media is gone, for good; it imports nothing and deletes nothing on disk.
  */
-export class ClipReconciler extends EventEmitter<{ removed: [ids: string[]]; found: [clips: ClipRecord[]] }> {
+export class ClipReconciler extends EventEmitter<{ removed: [ids: string[]] }> {
   private readonly listFolder: (directory: string) => Promise<string[]>;
   private readonly isGone: (path: string) => Promise<boolean>;
   private readonly clock: Clock;
@@ -42,7 +34,6 @@ export class ClipReconciler extends EventEmitter<{ removed: [ids: string[]]; fou
   private rootFound = false;
   private onceHere: ReadonlySet<string> = new Set();
   private searchedClipIds: ReadonlySet<string> = new Set();
-  private readonly leavingFolders = new Set<string>();
   private report: ReconcileReport | undefined;
 
   constructor(
@@ -83,17 +74,6 @@ export class ClipReconciler extends EventEmitter<{ removed: [ids: string[]]; fou
     this.judgedSignature = undefined;
   }
 
-  /** Runs the deletion of a clip, whose folder must not be taken for one that was put back. */
-  async whileDeleting<T>(clipId: string, deletion: () => Promise<T>): Promise<T> {
-    const name = folderNameFor(clipId);
-    this.leavingFolders.add(name);
-    try {
-      return await deletion();
-    } finally {
-      this.leavingFolders.delete(name);
-    }
-  }
-
   /** What the last pass that judged anything found. */
   lastReport(): ReconcileReport | undefined {
     return this.report;
@@ -101,16 +81,7 @@ export class ClipReconciler extends EventEmitter<{ removed: [ids: string[]]; fou
 
   private async reconcile(): Promise<Reconciliation> {
     this.lastStart = this.clock.now();
-    const deleted = this.store.deletedFolderNames();
-    for (const name of this.leavingFolders) deleted.delete(name);
-    const names = await giveBackNames(
-      this.clipsRoot,
-      await giveBackDeleted(this.clipsRoot, await this.listRoot(), deleted),
-      this.store.vaultFolderNames(this.clipsRoot),
-      this.store.lacksClips,
-    );
-    const found = [...(await this.findMoved(names)), ...(await this.findReturned(names))];
-    if (found.length > 0) this.emit("found", found);
+    const names = await this.listRoot();
     this.onceHere = await foldersOnceHere(this.clipsRoot);
     const paths = this.store.pathsToVerify(this.clipsRoot);
     const gone = await Promise.all(paths.map((path) => this.isGone(path)));
@@ -139,38 +110,6 @@ export class ClipReconciler extends EventEmitter<{ removed: [ids: string[]]; fou
     };
     if (removedIds.length > 0) this.emit("removed", removedIds);
     return { removedIds };
-  }
-
-  /** The whole Clips folder may lie elsewhere now, as after a move to another drive or under another user name. */
-  private async findMoved(names: string[]): Promise<ClipRecord[]> {
-    const here = new Set(names);
-    const moves = new Map<string, Move>();
-    for (const directory of this.store.foldersElsewhere(this.clipsRoot)) {
-      const name = basename(directory);
-      if (here.has(name) && !(await exists(directory)))
-        moves.set(directory, await wholeMove(directory, join(this.clipsRoot, name)));
-    }
-    return moves.size > 0 ? this.store.followFolders(moves) : [];
-  }
-
-  /** Clips that were deleted and put back, and all whose records were lost. */
-  private async findReturned(names: string[]): Promise<ClipRecord[]> {
-    const { store, clipsRoot } = this;
-    const claimed = store.vaultFolderNames(clipsRoot);
-    const isLacking = store.lacksClips && names.some((name) => !name.startsWith("."));
-    const deleted = store.deletedFolderNames();
-    const candidates = names.filter(
-      (name) => !claimed.has(name) && !this.leavingFolders.has(name) && (isLacking || deleted.has(name)),
-    );
-    const described = await Promise.all(
-      candidates.map((name) => readSidecar(join(clipsRoot, name)).catch(() => undefined)),
-    );
-    const returned = described.filter(
-      (clip, index): clip is ClipRecord =>
-        clip !== undefined && clip !== "unreadable" && folderNameFor(clip.id) === candidates[index],
-    );
-    if (returned.length === 0 && !isLacking) return [];
-    return store.takeBack(await Promise.all(returned.map(settleInterruptedExport)));
   }
 
   private async listRoot(): Promise<string[]> {

@@ -3,7 +3,6 @@ import {
   mkdirSync,
   readdirSync,
   readFileSync,
-  renameSync,
   rmSync,
   truncateSync,
   writeFileSync,
@@ -76,17 +75,6 @@ test("a taken file name gets a number before its extension", () => {
 });
 
 describe("adoption", () => {
-  test("brings later footage together with what a renamed folder holds", async () => {
-    const { clip: soFar } = await vault.adopt(recorded("1.m4s"));
-    renameSync(vault.directoryFor("a"), join(vault.root(), "my best trade"));
-    const { clip: whole } = await vault.adopt({
-      ...soFar,
-      segments: [...soFar.segments, ...recorded("2.m4s").segments],
-    });
-    expect(contents(whole)).toEqual(["1.m4s", "2.m4s"]);
-    expect(readdirSync(vault.root())).toEqual(["a"]);
-  });
-
   test("copies each file once, tells equal names apart and describes the clip", async () => {
     const clip = { ...recorded("1.m4s", "later/1.m4s"), webcamPath: write("camera.webm") };
     const { clip: adopted, report } = await vault.adopt(clip);
@@ -199,7 +187,7 @@ describe("deleting", () => {
     await vault.adopt(recorded("1.m4s"));
     truncateSync(join(vault.directoryFor("a"), "clip.json"), 0);
     const directory = vault.directoryFor("a");
-    expect(await vault.remove("a")).toEqual({ removed: true, inTrash: false, directory, bytes: 13 });
+    expect(await vault.remove("a")).toEqual({ removed: true, isLost: true, directory, bytes: 13 });
     expect(await vault.remove("a")).toEqual({ removed: false, directory, bytes: 0 });
     expect(existsSync(join(cache, "1.m4s"))).toBe(true);
   });
@@ -208,7 +196,7 @@ describe("deleting", () => {
     const moveToTrash = vi.fn(async () => Promise.reject(new Error("This drive has no trash.")));
     const onDrive = new ClipVault(vault.root(), { moveToTrash });
     await onDrive.adopt(recorded("1.m4s"));
-    expect(await onDrive.remove("a")).toMatchObject({ removed: true, inTrash: false });
+    expect(await onDrive.remove("a")).toMatchObject({ removed: true, isLost: true });
     expect(moveToTrash).toHaveBeenCalledOnce();
     expect(readdirSync(vault.root())).toEqual([]);
   });

@@ -1,18 +1,9 @@
-import { mkdir, readdir, realpath, rename, rm, stat } from "node:fs/promises";
-import { basename, dirname, join, resolve } from "node:path";
+import { mkdir, readdir, realpath, rm, stat } from "node:fs/promises";
+import { homedir } from "node:os";
+import { basename, join, resolve } from "node:path";
 import type { ClipRecord, ClipVaultInfo, SegmentRef } from "#model/clip.ts";
 import { buildMediaTimeline } from "#model/editing/mediaTimeline.ts";
-import {
-  consoleLogger,
-  describeError,
-  exists,
-  isInside,
-  Lane,
-  type Logger,
-  moveFile,
-  quarantineFile,
-  systemClock,
-} from "../common/index.ts";
+import { consoleLogger, describeError, exists, isInside, Lane, type Logger } from "../common/index.ts";
 import {
   type AdoptionCounts,
   describeAdoption,
@@ -20,11 +11,9 @@ import {
   describeUnreadableSource,
 } from "./adoptionReport.ts";
 import { copyWhole, directoryBytes, findCopy, placeWhole, resolvesInside, uniqueName } from "./clipFiles.ts";
-import { folderNameFor, trashNameFor } from "./clipFolder.ts";
+import { folderNameFor } from "./clipFolder.ts";
 import { noteFolders } from "./diskPresence.ts";
-import { settleInterruptedExport } from "./interruptedExport.ts";
-import { giveBackNames } from "./renamedFolders.ts";
-import { readSidecar, sidecarPath, writeSidecar } from "./sidecar.ts";
+import { sidecarPath, writeSidecar } from "./sidecar.ts";
 
 const EXPORTS_FOLDER = "exports";
 
@@ -37,8 +26,8 @@ export interface Adoption {
 
 export interface RemovedFolder {
   removed: boolean;
-  /** It can be put back. */
-  inTrash?: boolean;
+  /** It held something, and there is no trash for it. */
+  isLost?: boolean;
   directory: string;
   bytes: number;
   error?: string;
@@ -70,7 +59,7 @@ export interface ClipVaultOptions {
 export class ClipVault {
   private readonly clipsRoot: string;
   private readonly isDeleted: (clipId: string) => boolean;
-  private readonly moveToTrash: ClipVaultOptions["moveToTrash"];
+  private readonly moveToTrash: (path: string) => Promise<void>;
   private readonly cutCamera: ClipVaultOptions["cutCamera"];
   private readonly logger: Logger;
   private readonly lanes = new Map<string, Lane>();
@@ -78,13 +67,19 @@ export class ClipVault {
   constructor(clipsRoot: string, options: ClipVaultOptions = {}) {
     this.clipsRoot = resolve(clipsRoot);
     this.isDeleted = options.isDeleted ?? (() => false);
-    this.moveToTrash = options.moveToTrash;
+    this.moveToTrash = options.moveToTrash ?? (() => Promise.reject(new Error("There is no trash.")));
     this.cutCamera = options.cutCamera;
     this.logger = options.logger ?? consoleLogger("clips");
   }
 
   root(): string {
     return this.clipsRoot;
+  }
+
+  /** The root in a sentence. */
+  shownRoot(): string {
+    const home = homedir();
+    return isInside(this.clipsRoot, home) ? `~${this.clipsRoot.slice(home.length)}` : this.clipsRoot;
   }
 
   /** The clip's folder, whether or not it exists yet. */
@@ -119,7 +114,6 @@ export class ClipVault {
   adopt(clip: ClipRecord): Promise<Adoption> {
     return this.inOrder(clip.id, async () => {
       const unchanged = { clip, adopted: false };
-      if (clip.vault && !(await exists(clip.vault.directory))) await this.findRenamed(clip.id);
       if (this.hasEverything(clip) || clip.segments.length === 0 || this.isDeleted(clip.id)) return unchanged;
 
       const directory = this.directoryFor(clip.id);
@@ -153,22 +147,6 @@ export class ClipVault {
     });
   }
 
-  /**
-   * The clip as its folder describes it. That may be the last copy of its facts, so a description that is of no use
-   * here is moved aside before a new one takes its place.
-   */
-  readSidecar(clipId: string): Promise<ClipRecord | undefined> {
-    return this.inOrder(clipId, async () => {
-      const directory = this.directoryFor(clipId);
-      const clip = await readSidecar(directory);
-      if (!clip) return undefined;
-      if (clip !== "unreadable" && clip.id === clipId) return settleInterruptedExport(clip);
-      const path = sidecarPath(directory);
-      if (await quarantineFile(path, systemClock)) return undefined;
-      throw new Error(`Velmora could neither read ${path} nor move it aside.`);
-    });
-  }
-
   /** Never fails its caller: the clip is valid without its description. */
   writeSidecar(clip: ClipRecord): Promise<void> {
     return this.inOrder(clip.id, () => this.putSidecar(clip));
@@ -191,30 +169,16 @@ export class ClipVault {
       const bytes = await directoryBytes(directory);
       if (!(await exists(directory))) return { ...kept, bytes: 0 };
       try {
-        const inTrash = bytes > 0 && (await this.isTrashed(directory));
-        if (!inTrash) await deleteWhole(directory);
-        return { removed: true, inTrash, directory, bytes };
+        const inTrash = await this.moveToTrash(directory).then(
+          () => true,
+          () => false,
+        );
+        if (!inTrash) await rm(directory, { recursive: true, maxRetries: 3 });
+        return { removed: true, isLost: !inTrash && bytes > 0, directory, bytes };
       } catch (error) {
         return { ...kept, bytes, error: describeError(error) };
       }
     });
-  }
-
-  private async isTrashed(directory: string): Promise<boolean> {
-    if (!this.moveToTrash) return false;
-    const clip = await readSidecar(directory).catch(() => undefined);
-    const telling = clip && clip !== "unreadable" ? join(this.clipsRoot, trashNameFor(clip)) : directory;
-    const leaving = await rename(directory, telling).then(
-      () => telling,
-      () => directory,
-    );
-    try {
-      await this.moveToTrash(leaving);
-      return true;
-    } catch {
-      await rename(leaving, directory);
-      return false;
-    }
   }
 
   /**
@@ -262,11 +226,6 @@ export class ClipVault {
     }
     await copyWhole(recording, path, true);
     return offsetSeconds;
-  }
-
-  private async findRenamed(clipId: string): Promise<void> {
-    const names = await readdir(this.clipsRoot).catch(() => []);
-    await giveBackNames(this.clipsRoot, names, new Set([folderNameFor(clipId)]));
   }
 
   private async bringFootage(clip: ClipRecord, directory: string) {
@@ -342,14 +301,6 @@ export class ClipVault {
     this.lanes.set(clipId, lane);
     return lane.run(job);
   }
-}
-
-/** A folder of which something is in use cannot be moved: then nothing of it is deleted either. */
-async function deleteWhole(directory: string): Promise<void> {
-  const doomed = join(dirname(directory), `.${basename(directory)}.deleted`);
-  await rm(doomed, { recursive: true, force: true });
-  await moveFile(directory, doomed);
-  await rm(doomed, { recursive: true, maxRetries: 3 });
 }
 
 export interface RevealTarget {

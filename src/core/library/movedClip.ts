@@ -1,22 +1,5 @@
-import { basename, dirname, sep } from "node:path";
+import { sep } from "node:path";
 import type { ClipRecord } from "#model/clip.ts";
-import { exists } from "../common/index.ts";
-
-/** From one folder to another. */
-export type Move = readonly [from: string, to: string];
-
-/**
- * What moved with a clip's folder. When a folder around it has another name now, such as the user's own, that is
- * everything in there: its picture too.
- */
-export async function wholeMove(from: string, to: string): Promise<Move> {
-  let [before, now] = [from, to];
-  while (basename(before) === basename(now) && before !== dirname(before)) {
-    before = dirname(before);
-    now = dirname(now);
-  }
-  return (await exists(before)) ? [from, to] : [before, now];
-}
 
 /** The path after its folder moved. */
 function movedPath<P extends string | undefined>(path: P, from: string, to: string): P | string {
@@ -24,7 +7,7 @@ function movedPath<P extends string | undefined>(path: P, from: string, to: stri
 }
 
 /** The record with every path that lay in the moved folder. */
-export function movedClip(clip: ClipRecord, [from, to]: Move): ClipRecord {
+export function movedClip(clip: ClipRecord, from: string, to: string): ClipRecord {
   if (from === to) return clip;
   const moved: ClipRecord = {
     ...clip,

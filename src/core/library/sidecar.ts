@@ -2,7 +2,7 @@ import { join } from "node:path";
 import type { ClipRecord } from "#model/clip.ts";
 import { isRecord } from "#model/isRecord.ts";
 import { parseJson, readFileOrNull, writeFileAtomic } from "../common/index.ts";
-import { movedClip, wholeMove } from "./movedClip.ts";
+import { movedClip } from "./movedClip.ts";
 import { normaliseClips } from "./store/storedClips.ts";
 
 const CLIP_SIDECAR_VERSION = 1;
@@ -26,11 +26,10 @@ export async function writeSidecar(folder: string, clip: ClipRecord): Promise<vo
   await writeFileAtomic(sidecarPath(folder), `${JSON.stringify(sidecar, null, 2)}\n`, READABLE_BY_ALL);
 }
 
-/** The clip with its paths where the folder lies now; "unreadable" when the description is of no use. */
-export async function readSidecar(folder: string): Promise<ClipRecord | "unreadable" | undefined> {
+/** The clip that the folder describes, with its paths where the folder lies now. */
+export async function readSidecar(folder: string): Promise<ClipRecord | undefined> {
   const bytes = await readFileOrNull(sidecarPath(folder));
-  if (!bytes) return undefined;
-  const sidecar = parseJson(bytes);
+  const sidecar = bytes && parseJson(bytes);
   const clip = isRecord(sidecar) ? normaliseClips([sidecar.clip]).clips[0] : undefined;
-  return clip?.vault ? movedClip(clip, await wholeMove(clip.vault.directory, folder)) : "unreadable";
+  return clip?.vault && movedClip(clip, clip.vault.directory, folder);
 }

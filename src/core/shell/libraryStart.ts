@@ -1,5 +1,4 @@
 import type { DesktopNotice } from "#contract/desktopApi.ts";
-import { clipsFoundNotice } from "#contract/removedClips.ts";
 import type { CaptureController } from "#core/capture/index.ts";
 import { describeError } from "#core/common/index.ts";
 import {
@@ -10,6 +9,7 @@ import {
   defaultLayoutPath,
   defaultStatePath,
   LayoutStore,
+  rebuildLostLibrary,
 } from "#core/library/index.ts";
 import type { RenderService } from "#core/render/index.ts";
 import type { Shell } from "#desktop/shell.ts";
@@ -52,24 +52,19 @@ function faultNotice(
   return error ? { level: status === "recovered" ? "error" : "warning", title, message: error } : undefined;
 }
 
-/** Answers what the user should hear of it. */
 export async function reconcile(
-  reconciler: ClipReconciler,
+  store: ClipStore,
   clipsRoot: string,
-): Promise<DesktopNotice | undefined> {
-  let notice: DesktopNotice | undefined;
-  reconciler.once("found", (clips) => {
-    notice = clipsFoundNotice(clips.length, clipsRoot);
-  });
+  reconciler: ClipReconciler,
+): Promise<void> {
   try {
+    await rebuildLostLibrary(store, clipsRoot);
     const { removedIds } = await reconciler.run();
     if (removedIds.length > 0)
       console.warn(`[clips] Dropped ${removedIds.length} clip(s) whose media is no longer on disk.`);
   } catch (error) {
     console.warn("[clips] Could not reconcile the library with the Clips folder:", describeError(error));
   }
-  reconciler.removeAllListeners("found");
-  return notice;
 }
 
 /** Brings back what an interrupted run recorded. That can take minutes, and the window does not wait for it. */

@@ -177,7 +177,7 @@ async function buildServices(
     cutCamera: (...part) => renderer.cutCamera(...part),
   });
   const reconciler = new ClipReconciler(store, clipsRoot);
-  const foundNotice = await reconcile(reconciler, clipsRoot);
+  await reconcile(store, clipsRoot, reconciler);
   const { layouts, notice: layoutsNotice } = await openLayouts(shell);
   const clips = new ClipChanges(store, vault);
   const account = await startAccountLayer(shell, environment, { store, clips, layouts, renderer }, tempRoot);
@@ -196,7 +196,7 @@ async function buildServices(
   });
   running.controller = controller;
 
-  const notices = [libraryNotice, foundNotice, layoutsNotice, overlayNotice(shell, backend, store)];
+  const notices = [libraryNotice, layoutsNotice, overlayNotice(shell, backend, store)];
   return {
     shell,
     store,

@@ -27,7 +27,7 @@ export const cloudExportName = (name: string, requestMark: string): string =>
 const MAX_PART_LENGTH = 64;
 
 /** A long part loses letters before its copy number, so that numbered names stay apart. */
-export function sanitizeFileNamePart(value: string | undefined, fallback: string): string {
+function sanitizeFileNamePart(value: string | undefined, fallback: string): string {
   const clean = (value ?? "")
     .replace(/[^A-Za-z0-9_-]+/g, "-")
     .replace(/-{2,}/g, "-")

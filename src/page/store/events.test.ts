@@ -88,14 +88,6 @@ test("removed clips leave every place, and late news about them is dropped", () 
   expect(state().renderProgress).toEqual({});
 });
 
-test("a clip that was deleted is back in its place once its folder is", () => {
-  const before = ids();
-  const clip = state().boot!.clips[1]!;
-  fold({ type: "clips-removed", payload: { ids: [clip.id] } });
-  fold({ type: "clips-found", payload: { clips: [clip] } });
-  expect([ids(), state().deletedClipIds]).toEqual([before, []]);
-});
-
 test("clips hidden with their account come back with it", () => {
   fold({ type: "clips-removed", payload: { ids: [devClip(0).id], transient: true } });
   fold({ type: "clip-created", payload: devClip(0) });

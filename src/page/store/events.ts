@@ -32,8 +32,6 @@ export function applyDesktopEvent(state: AppFields, event: DesktopEvent): Partia
       return clipUpdated(state, event.payload);
     case "clips-removed":
       return clipsRemoved(state, event.payload.ids, event.payload.transient === true);
-    case "clips-found":
-      return clipsFound(state, event.payload.clips);
     case "render-progress": {
       const { clipId, ratio, stage } = event.payload;
       if (state.deletedClipIds.includes(clipId)) return {};
@@ -112,16 +110,6 @@ function clipsRemoved(state: AppFields, ids: string[], transient: boolean): Part
     ...(!transient && {
       deletedClipIds: [...new Set(ids), ...state.deletedClipIds.filter((id) => !ids.includes(id))],
     }),
-  };
-}
-
-function clipsFound(state: AppFields, found: ClipRecord[]): Partial<AppFields> {
-  const ids = new Set(found.map(({ id }) => id));
-  const others = state.boot?.clips.filter(({ id }) => !ids.has(id)) ?? [];
-  const newestFirst = (a: ClipRecord, b: ClipRecord) => (cameToBe(a) < cameToBe(b) ? 1 : -1);
-  return {
-    ...withBoot(state, { clips: [...found, ...others].sort(newestFirst) }),
-    deletedClipIds: state.deletedClipIds.filter((id) => !ids.has(id)),
   };
 }
 

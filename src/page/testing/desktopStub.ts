@@ -211,7 +211,7 @@ const defaultBoot = (clips: ClipRecord[]): DesktopBootstrap => ({
   settings: { ...DEFAULT_SETTINGS, guides: { welcomeCompleted: true, tutorials: {} } },
   clips,
   layouts: devLayouts,
-  clipsFolder: "/Movies/Velmora/Clips",
+  clipsFolder: "~/Movies/Velmora/Clips",
   account: { status: "unavailable", version: 1, reason: "This page runs without the desktop application." },
 });
 

@@ -15,7 +15,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import { afterEach, describe, expect, test, vi } from "vitest";
 import type { ChartObservation } from "#contract/capture.ts";
 import { UNFINISHED_MANIFEST } from "#contract/helperProtocol.ts";
-import { ClipVault, defaultClipsRoot, defaultStatePath } from "#core/library/index.ts";
+import { ClipVault, defaultClipsRoot, defaultStatePath, rebuildLostLibrary } from "#core/library/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { tradesAcross } from "#model/trades.ts";
 import { UnsupportedPlatformCaptureBackend } from "../backend/unsupportedBackend.ts";
@@ -541,7 +541,6 @@ describe("footage", () => {
           return new ClipVault(join(rig.folder, "Clips")).adopt(clip);
         },
         isAdopted: () => false,
-        readSidecar: async () => undefined,
         writeSidecar: async () => {},
       },
     });
@@ -1172,21 +1171,13 @@ describe("an interrupted recording", () => {
       readFileSync(join(folder, "clip.json"), "utf8"),
     ];
     const untouched = contents();
-    const loseLibrary = async () => {
-      writeFileSync(defaultStatePath(rig.folder), "damaged");
-      await rig.relaunch();
-      keepTrades();
-      await rig.controller.recoverOrphanedCaptures();
-    };
-    await loseLibrary();
+    writeFileSync(defaultStatePath(rig.folder), "damaged");
+    await rig.relaunch();
+    keepTrades();
+    await rebuildLostLibrary(rig.store, dirname(folder));
+    await rig.controller.recoverOrphanedCaptures();
     expect(storedClips(rig)).toEqual(before);
     expect(contents()).toEqual(untouched);
-
-    writeFileSync(join(folder, "clip.json"), '{"clip": {"symbol": "ES1!", "si');
-    await loseLibrary();
-    expect(storedClips(rig)).toMatchObject([{ symbol: "RECOVERED", segments: before[0]!.segments }]);
-    const aside = readdirSync(folder).find((name) => name.startsWith("clip.json.corrupt"));
-    expect(readFileSync(join(folder, aside!), "utf8")).toContain("ES1!");
   });
 
   test("by a crash of everything is recovered once, with the trade's own facts", async () => {

@@ -24,7 +24,7 @@ export interface CaptureControllerOptions {
   /** The user's Videos folder; the capture cache and the camera recordings lie in its "Velmora" folder. */
   videosFolder: string;
   /** Copies finished clips into folders of their own; without it they stay in the capture cache. */
-  vault?: Pick<ClipVault, "adopt" | "isAdopted" | "readSidecar" | "writeSidecar">;
+  vault?: Pick<ClipVault, "adopt" | "isAdopted" | "writeSidecar">;
   joinCameras?: JoinCameras;
   /** Makes the library still of a recovered clip. */
   createThumbnail?: (clip: ClipRecord) => Promise<string | undefined>;

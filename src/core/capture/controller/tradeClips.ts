@@ -106,7 +106,7 @@ export class TradeClips {
     const { library, options } = this;
     const id = clipIdForSession(delivery.sessionId);
     if (library.isClipDeleted(id)) return undefined;
-    const stored = library.getClip(id) ?? (await this.restoreFromFolder(id));
+    const stored = library.getClip(id);
     const hasGrown = this.wants(delivery);
     // A snapshot can outlive its trade, as on a full disk or in a crash.
     const isUnfinished =
@@ -188,13 +188,6 @@ export class TradeClips {
     if (isOpen || trade.endedUnseen) clip.closedAt = isoTime(buildMediaTimeline(footage).lastEndedAt * 1000);
     const laid = layOnFootage(trade.id, clip, footage);
     return isOpen ? laid : { ...laid, ...planOverFootage(trade.session, footage) };
-  }
-
-  /** A library that was lost has forgotten the clip; its folder has not, and knows more than any manifest. */
-  private async restoreFromFolder(id: string): Promise<ClipRecord | undefined> {
-    const clip = await this.options.vault?.readSidecar(id);
-    if (clip) await this.enter(clip);
-    return clip;
   }
 
   private async create(id: string, delivery: Delivery, trade: Trade | undefined): Promise<ClipRecord> {

@@ -60,7 +60,6 @@ describe("reading", () => {
           settings: DEFAULT_SETTINGS,
           clips: [rawClip({ id: "a" })],
           deletedClipIds: [],
-          lacksClips: true,
         },
         null,
         2,

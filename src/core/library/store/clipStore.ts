@@ -4,9 +4,7 @@ import type { GuideSettings } from "#model/guides.ts";
 import { isRecord } from "#model/isRecord.ts";
 import type { AppSettings } from "#model/settings.ts";
 import { consoleLogger, describeError } from "../../common/index.ts";
-import { folderNameFor } from "../clipFolder.ts";
 import { settleInterruptedExport } from "../interruptedExport.ts";
-import { type Move, movedClip } from "../movedClip.ts";
 import { copyJson } from "./copyJson.ts";
 import {
   confirmClipIsGone,
@@ -186,10 +184,6 @@ export class ClipStore {
     return true;
   }
 
-  deleteClip(id: string): Promise<boolean> {
-    return this.removeClip(id);
-  }
-
   /** Removes the record for good: its id can never be stored again. */
   async removeClip(id: string): Promise<boolean> {
     if (!this.state.clips.some((clip) => clip.id === id)) return false;
@@ -198,59 +192,11 @@ export class ClipStore {
     return true;
   }
 
-  /** Clips that this library does not know may be back at the next start, or once their folders are found. */
+  /** Clips that this library does not know may be back at the next start: it was lost, or records could not be read. */
   get isIncomplete(): boolean {
-    return this.state.lacksClips === true;
-  }
-
-  /** Whether folders that no record names may hold clips that this library has lost. */
-  get lacksClips(): boolean {
-    return this.isIncomplete && !this.isUnread;
-  }
-
-  /** Names of the folders that deleted clips had. */
-  deletedFolderNames(): Set<string> {
-    return new Set(this.state.deletedClipIds.map(folderNameFor));
-  }
-
-  /**
-   * Takes clips in again whose folders are there, also deleted ones and those that stand for the account's copies in
-   * the cloud, and answers them. The library lacks none after that.
-   */
-  async takeBack(returned: readonly ClipRecord[]): Promise<ClipRecord[]> {
-    const { lacksClips: _found, ...state } = this.state;
-    const known = new Set(state.clips.filter(({ cloudSource }) => !cloudSource).map(({ id }) => id));
-    const clips = copyJson(returned.filter(({ id }) => !known.has(id)));
-    const ids = new Set(clips.map(({ id }) => id));
-    this.state = {
-      ...state,
-      clips: [...state.clips.filter(({ id }) => !ids.has(id)), ...clips],
-      deletedClipIds: state.deletedClipIds.filter((id) => !ids.has(id)),
-    };
-    await this.flush();
-    return copyJson(clips);
-  }
-
-  /** Clip folders that are not in the root. */
-  foldersElsewhere(clipsRoot: string): string[] {
-    return this.state.clips.flatMap(({ vault, cloudSource }) =>
-      vault && !cloudSource && !rootFolderName(vault.directory, clipsRoot) ? [vault.directory] : [],
-    );
-  }
-
-  /** Points records at the folders that theirs have become; answers them. */
-  async followFolders(moves: ReadonlyMap<string, Move>): Promise<ClipRecord[]> {
-    const moved: ClipRecord[] = [];
-    const follow = (clip: ClipRecord): ClipRecord => {
-      const move = clip.vault && moves.get(clip.vault.directory);
-      if (!move) return clip;
-      const followed = movedClip(clip, move);
-      moved.push(followed);
-      return followed;
-    };
-    this.state = { ...this.state, clips: this.state.clips.map(follow) };
-    await this.flush();
-    return copyJson(moved);
+    const { clips, deletedClipIds } = this.state;
+    const isEmpty = deletedClipIds.length === 0 && clips.every(({ cloudSource }) => cloudSource);
+    return isEmpty || this.isUnread || this.loadReport.rejectedClipCount !== undefined;
   }
 
   /** The paths a reconciliation has to check besides listing the root. */
@@ -312,7 +258,6 @@ export class ClipStore {
 
   private async readLibrary(): Promise<ClipStoreLoadReport> {
     const reading = await this.file.read();
-    if (reading.type !== "read" || !isRecord(reading.value)) this.state = { ...this.state, lacksClips: true };
     if (reading.type === "missing") return { status: "empty", clipCount: 0 };
     if (reading.type === "failed") return recovered(reading);
     const stored = reading.value;
@@ -333,13 +278,11 @@ export class ClipStore {
     const clips = await Promise.all(moved.map(settleInterruptedExport));
     const interruptedRenderCount = moved.filter(({ status }) => status === "rendering").length;
     const openTrade = this.readOpenTrade(stored.openTrade, this.file);
-    const lacksClips = rejected.length > 0 || stored.lacksClips === true;
     this.state = {
       settings,
       clips,
       deletedClipIds,
       ...(openTrade && { openTrade }),
-      ...(lacksClips && { lacksClips }),
     };
     this.committedGuides = settings.guides;
 

@@ -83,7 +83,7 @@ async function moveClip(clip: ClipRecord, id: string, report: ClipIdMigration): 
     }
   }
   report.directoriesRenamed += 1;
-  return { ...movedClip(clip, [from, to]), id };
+  return { ...movedClip(clip, from, to), id };
 }
 
 const siblingDirectory = (directory: string, id: string): string =>

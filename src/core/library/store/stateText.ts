@@ -9,8 +9,6 @@ export interface LibraryState {
   clips: readonly ClipRecord[];
   deletedClipIds: readonly string[];
   openTrade?: OpenTradeSnapshot;
-  /** Records were lost with a damaged or missing file, and have not been read back from the clips' folders yet. */
-  lacksClips?: true;
   /** Stored records that could be neither read nor preserved elsewhere; they stay in the file. */
   unreadableClips?: readonly unknown[];
 }
@@ -33,7 +31,6 @@ export class StateWriter {
     clips,
     deletedClipIds,
     openTrade,
-    lacksClips,
     unreadableClips = [],
   }: LibraryState): Iterable<Buffer> {
     const frame = {
@@ -42,7 +39,6 @@ export class StateWriter {
       clips: [],
       deletedClipIds,
       openTrade,
-      lacksClips,
     };
     const text = `${JSON.stringify(frame, null, 2)}\n`;
     const [first, ...others] = [

@@ -99,7 +99,6 @@ async function setUp() {
     store,
     clips: new ClipChanges(store, vault),
     vault,
-    reconciler: { run: async () => {} },
     renderer: {
       renderClip,
       createClipThumbnail: async () => "still.jpg",
@@ -286,26 +285,6 @@ test.each(["finish", "fail"] as const)(
     expect(await readdir(vault.root())).toEqual([]);
   },
 );
-
-test("a clip that was deleted and put back is exported as before", async () => {
-  const { store, media, exporter, renders } = await setUp();
-  const clip = trade(await footage(1));
-  await store.upsertClip(clip);
-  const cutOff = exporter.export(clip.id, {});
-  cutOff.catch(() => {});
-  await started(renders, 1);
-  await store.removeClip(clip.id);
-  media.work.stop(clip.id);
-  expect(renders[0]!.signal.aborted).toBe(true);
-  await renders[0]!.fail();
-  await expect(cutOff).rejects.toThrow();
-  await store.takeBack([clip]);
-  const exporting = exporter.export(clip.id, {});
-  await started(renders, 2);
-  expect(renders[1]!.signal.aborted).toBe(false);
-  await renders[1]!.finish();
-  expect(await exporting).toMatchObject({ status: "ready" });
-});
 
 test("a clip is exported once at a time, and a failed export says why", async () => {
   const { store, exporter, renders } = await setUp();

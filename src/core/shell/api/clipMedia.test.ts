@@ -1,8 +1,8 @@
-import { mkdirSync, readdirSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { setImmediate } from "node:timers/promises";
 import { expect, onTestFinished, test } from "vitest";
-import { ClipChanges, ClipReconciler, ClipStore, ClipVault } from "#core/library/index.ts";
+import { ClipChanges, ClipStore, ClipVault } from "#core/library/index.ts";
 import { rawClip, temporaryFolder } from "#core/library/testing/clips.ts";
 import type { ClipRecord, SegmentRef } from "#model/clip.ts";
 import { ClipMedia } from "./clipMedia.ts";
@@ -28,7 +28,6 @@ function setUp(joinFootage: (clip: ClipRecord) => unknown = () => {}) {
       store,
       clips: new ClipChanges(store, vault),
       vault,
-      reconciler: new ClipReconciler(store, vault.root()),
       renderer,
     } as unknown as Services,
     events,
@@ -72,19 +71,6 @@ test("footage and a camera that could not be copied come home once the disk take
   rmSync(inTheWay[1]!);
   await media.adoptLeftBehind();
   expect(store.getClip("a")).toMatchObject({ webcamPath: join(folder, "Clips/a/camera/camera.webm") });
-});
-
-test("a clip whose folder was renamed is found when it is needed, and one whose folder is gone is not", async () => {
-  const { folder, store, media, footage } = setUp();
-  const clip = rawClip({ id: "a", segments: footage(1) });
-  await store.upsertClip(clip);
-  const adopted = await media.adopt(clip);
-  const { directory } = adopted.vault!;
-  renameSync(directory, join(folder, "Clips/my best trade"));
-  await media.ensurePreview(adopted);
-  expect(readdirSync(join(folder, "Clips"))).toEqual(["a"]);
-  rmSync(directory, { recursive: true });
-  await expect(media.adopt(adopted)).rejects.toThrow("no longer in the library");
 });
 
 test.each([

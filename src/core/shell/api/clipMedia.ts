@@ -12,10 +12,7 @@ export class ClipMedia {
   private readonly previews = new Map<string, Promise<ClipRecord>>();
 
   constructor(
-    private readonly services: Pick<
-      Services,
-      "store" | "clips" | "vault" | "reconciler" | "renderer" | "remote"
-    >,
+    private readonly services: Pick<Services, "store" | "clips" | "vault" | "renderer" | "remote">,
     private readonly events: PageEvents,
   ) {}
 
@@ -24,13 +21,8 @@ export class ClipMedia {
    * Answers the clip as it is afterwards, with everything that was saved while the copying went on.
    */
   async adopt(clip: ClipRecord): Promise<ClipRecord> {
-    const { clips, vault, reconciler } = this.services;
+    const { clips, vault } = this.services;
     if (clip.cloudSource) return clips.current(clip.id);
-    // The user has renamed or deleted its folder.
-    if (clip.vault && !(await exists(clip.vault.directory))) {
-      await reconciler.run().catch(() => {});
-      clips.current(clip.id);
-    }
     try {
       const { clip: adopted, adopted: isNew, report = "" } = await vault.adopt(clip);
       // When more footage has landed meanwhile, the next need for the folder completes it.

@@ -7,10 +7,8 @@ export class ClipWork {
     return this.controllerOf(clipId).signal;
   }
 
-  /** What begins later works on a clip that has been put back. */
   stop(clipId: string): void {
-    this.controllers.get(clipId)?.abort(new Error("That clip is no longer in the library."));
-    this.controllers.delete(clipId);
+    this.controllerOf(clipId).abort(new Error("That clip is no longer in the library."));
   }
 
   stopAll(): void {

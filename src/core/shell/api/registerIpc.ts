@@ -1,9 +1,5 @@
 import { type DesktopEvent, IPC_ACCOUNT } from "#contract/desktopApi.ts";
-import {
-  CLIPS_REMOVED_NOTICE_TITLE,
-  clipsFoundNotice,
-  clipsRemovedNoticeMessage,
-} from "#contract/removedClips.ts";
+import { CLIPS_REMOVED_NOTICE_TITLE, clipsRemovedNoticeMessage } from "#contract/removedClips.ts";
 import { AccountChannel } from "#core/online/index.ts";
 import type { Unsubscribe } from "#desktop/shell.ts";
 import type { ClipRecord } from "#model/clip.ts";
@@ -89,12 +85,8 @@ export function registerIpc(services: Services, rules: FrameRules): Unsubscribe 
     events.notify({
       level: "warning",
       title: CLIPS_REMOVED_NOTICE_TITLE,
-      message: clipsRemovedNoticeMessage(ids.length, vault.root()),
+      message: clipsRemovedNoticeMessage(ids.length, vault.shownRoot()),
     });
-  };
-  const tellFound = (found: ClipRecord[]) => {
-    events.send({ type: "clips-found", payload: { clips: found } });
-    events.notify(clipsFoundNotice(found.length, vault.root()));
   };
   const tellNotPosted = (clipId: string, message: string) => {
     const clip = store.getClip(clipId);
@@ -119,7 +111,7 @@ export function registerIpc(services: Services, rules: FrameRules): Unsubscribe 
   remote?.on("event", forward);
   account?.cloudQueues.on("project-saved", projects.changed).on("not-posted", tellNotPosted);
   backend.on("status", tellStatus);
-  reconciler.on("removed", tellRemoved).on("found", tellFound);
+  reconciler.on("removed", tellRemoved);
 
   return () => {
     events.dispose();
@@ -130,7 +122,7 @@ export function registerIpc(services: Services, rules: FrameRules): Unsubscribe 
     controller.off("session", aroundSession);
     clips.off("changed", tellChanged);
     backend.off("status", tellStatus);
-    reconciler.off("removed", tellRemoved).off("found", tellFound);
+    reconciler.off("removed", tellRemoved);
     stopAccount();
     stopAnswering();
   };

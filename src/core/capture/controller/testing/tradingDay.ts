@@ -48,7 +48,6 @@ export async function replay(
   const vault = {
     adopt: async (clip: ClipRecord) => ({ clip, adopted: false }),
     isAdopted: () => true,
-    readSidecar: async () => undefined,
     writeSidecar: async () => {},
   };
   const options = { videosFolder: folder, vault, clock: new SteadyClock(time, time) };

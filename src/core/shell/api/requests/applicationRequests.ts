@@ -54,7 +54,7 @@ export function applicationRequests(
         clips: store.getClips((clip) => mayUse(services.account, clip)),
         layouts: layouts.getLayouts(),
         account,
-        clipsFolder: vault.root(),
+        clipsFolder: vault.shownRoot(),
         library: startupReport ?? reconciler.lastReport(),
       };
       setImmediate(tellStartupNotices);

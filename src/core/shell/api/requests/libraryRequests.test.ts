@@ -3,7 +3,7 @@ import { basename, join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import type { DesktopNotice } from "#contract/desktopApi.ts";
 import { silentLogger } from "#core/common/index.ts";
-import { ClipReconciler, ClipStore, ClipVault } from "#core/library/index.ts";
+import { ClipStore, ClipVault } from "#core/library/index.ts";
 import { rawClip, temporaryFolder } from "#core/library/testing/clips.ts";
 import { accountRig } from "#core/online/testing/accountRig.ts";
 import { ClipWork } from "../clipWork.ts";
@@ -21,8 +21,7 @@ test("a clip can be deleted when only its folder leaves room to write the librar
   mkdirSync(join(folder, "source"), { recursive: true });
 
   const controller = { async releaseDeletedClips() {} };
-  const reconciler = new ClipReconciler(store, vault.root());
-  const services = { store, vault, reconciler, controller } as Services;
+  const services = { store, vault, controller } as Services;
   const { deleteClip } = libraryRequests(services, {} as PageEvents, new ClipWork());
   expect(await deleteClip("a")).toBe(true);
   expect(JSON.parse(readFileSync(folder, "utf8"))).toMatchObject({ clips: [], deletedClipIds: ["a"] });
@@ -50,8 +49,7 @@ test("whoever deletes a clip hears where it stays, also once signed out, and kee
   const events = { notify: ({ title }: DesktopNotice) => told.push(title) } as unknown as PageEvents;
   const controller = { async releaseDeletedClips() {} };
   const account = await rig.launch();
-  const reconciler = new ClipReconciler(store, vault.root());
-  const services = { store, vault, reconciler, controller, account };
+  const services = { store, vault, controller, account };
   const { deleteClip } = libraryRequests(services as unknown as Services, events, new ClipWork());
   // What an edit leaves on a clip that was never uploaded.
   const cloudProject = { accountId: rig.trader.id, localEditsPending: true };
@@ -62,13 +60,7 @@ test("whoever deletes a clip hears where it stays, also once signed out, and kee
       writeFileSync(join(vault.directoryFor(id), name), "video");
     await deleteClip(id);
   }
-  expect(told).toEqual([
-    "Moved to the trash",
-    "Moved to the trash",
-    "Deleted from this computer only",
-    "Deleted here, but still posted",
-    "Deleted from this computer only",
-  ]);
+  expect(told).toEqual(["Deleted here, but still posted"]);
   expect(readdirSync(join(folder, "edited"))).toEqual(["preview.mp4"]);
   const { deleting } = (await account.lastCloud()).view("half sent");
   expect(deleting).toBe(true);
