@@ -74,12 +74,7 @@ export interface DesktopNotice {
   title: string;
   message: string;
   clipId?: string;
-  /** It takes the place of the last notice of the same topic. */
-  topic?: string;
 }
-
-/** What is told of a clip, from the end of its trade to its exported video: each step gives way to the next. */
-export const exportTopic = (clipId: string): string => `export:${clipId}`;
 
 const CLOUD_RENDER_STAGES = [
   "checking",

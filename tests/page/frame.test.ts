@@ -228,23 +228,6 @@ test("a toast goes after six seconds, one with a button after twelve, whatever e
   await expect.poll(() => toasts.count()).toBe(0);
 });
 
-test("a toast that is pointed at stays to be read", async () => {
-  await open({ inWorkspace: true });
-  await page.clock.install({ time: "2026-01-05T10:00:00Z" });
-  await page.clock.pauseAt("2026-01-05T11:00:00Z");
-  await page.evaluate(() => {
-    const message = "The file was preserved at /Users/me/velmora-state.json.corrupt";
-    window.stub.push({ type: "notice", payload: { level: "error", title: "A problem", message } });
-  });
-  const toasts = page.locator(".toast");
-  await toasts.getByText("preserved at").hover();
-  await page.clock.runFor(60_000);
-  expect(await toasts.count()).toBe(1);
-  await page.mouse.move(0, 0);
-  await page.clock.runFor(6_000);
-  await expect.poll(() => toasts.count()).toBe(0);
-});
-
 test("every view draws under the installed page's policy", async () => {
   await open({ inWorkspace: true });
   const rows = page.getByRole("navigation", { name: "Main navigation" }).getByRole("button");

@@ -1,5 +1,5 @@
 import type { Page } from "playwright-core";
-import { expect, test } from "vitest";
+import { describe, expect, test } from "vitest";
 import { type OpenOptions, type StubbedWindow, skipTour, stubbedPages } from "../driver/stubbedPage.ts";
 
 declare const window: StubbedWindow;
@@ -392,47 +392,51 @@ test("the journal's month is stepped through by keyboard", async () => {
   await page.getByRole("group", { name: "May 2025" }).waitFor();
 });
 
-test("toasts keep off a dialog, an error first, and none runs out unseen", async () => {
-  await openDesigner();
-  await button("Export this clip").click();
-  const dialog = page.getByRole("dialog", { name: "Export clip" });
-  await dialog.waitFor();
-  await page.clock.install({ time: "2026-01-05T10:00:00Z" });
-  await page.clock.pauseAt("2026-01-05T11:00:00Z");
-  await page.evaluate(() => {
-    for (const level of ["info", "error", "success"] as const)
-      window.stub.push({
-        type: "notice",
-        payload: { level, title: level, message: "Long words. ".repeat(40) },
-      });
+describe("four toasts cover no button", () => {
+  const longNews = () =>
+    page.evaluate(() => {
+      for (const level of ["info", "error", "success", "warning"] as const)
+        window.stub.push({
+          type: "notice",
+          payload: { level, title: "Local rendering", message: "Long words of the news. ".repeat(4) },
+        });
+    });
+  /** What stands under the toasts and takes presses, in this part of the page. */
+  const coveredIn = (part: string) =>
+    page.evaluate((part) => {
+      const toasts = [...document.querySelectorAll(".toast")].map((toast) => toast.getBoundingClientRect());
+      if (toasts.length !== 4) return ["not four toasts"];
+      return [...document.querySelectorAll(`${part} :is(button, input, select, a)`)]
+        .filter((control) => {
+          const { left, top, right, bottom, width } = control.getBoundingClientRect();
+          return (
+            width > 0 &&
+            toasts.some(
+              (toast) => left < toast.right && right > toast.left && top < toast.bottom && bottom > toast.top,
+            )
+          );
+        })
+        .map((control) => control.outerHTML);
+    }, part);
+
+  test("of a dialog", async () => {
+    await openDesigner();
+    await button("Export this clip").click();
+    await page.getByRole("dialog", { name: "Export clip" }).waitFor();
+    await longNews();
+    expect(await coveredIn(".vl-dialog")).toEqual([]);
   });
-  const toast = page.locator(".toast");
-  const titles = () => toast.locator("strong").allTextContents();
-  await expect.poll(titles).toEqual(["error"]);
-  const { y, height } = (await toast.boundingBox())!;
-  expect(y + height).toBeLessThanOrEqual((await dialog.boundingBox())!.y);
 
-  await page.clock.runFor(6_100);
-  await expect.poll(titles).toEqual(["success"]);
-  await page.keyboard.press("Escape");
-  await page.clock.runFor(6_100);
-  await expect.poll(titles).toEqual(["info"]);
-});
-
-test("toasts keep off the merge tray", async () => {
-  await openView("Clip library");
-  await page
-    .locator(".clip-thumbnail")
-    .first()
-    .click({ modifiers: ["Control"] });
-  await page.evaluate(() =>
-    window.stub.push({
-      type: "notice",
-      payload: { level: "error", title: "Merge failed", message: "No room." },
-    }),
-  );
-  const { y, height } = (await page.locator(".toast").boundingBox())!;
-  expect(y + height).toBeLessThanOrEqual((await page.locator(".merge-tray").boundingBox())!.y);
+  test("of the merge tray, and none of the editor", async () => {
+    await openView("Clip library");
+    const picture = page.locator(".clip-thumbnail").first();
+    await picture.click({ modifiers: ["Control"] });
+    await longNews();
+    expect(await coveredIn(".merge-tray")).toEqual([]);
+    await picture.click();
+    await page.locator(".ce-editor").waitFor();
+    expect(await coveredIn(".app-shell")).toEqual([]);
+  });
 });
 
 test("the double click that opens a dialog does not close it again", async () => {

@@ -1,9 +1,8 @@
 import { beforeEach, expect, test } from "vitest";
-import { type DesktopEvent, type DesktopNotice, exportTopic } from "#contract/desktopApi.ts";
+import type { DesktopEvent } from "#contract/desktopApi.ts";
 import { devClip } from "../testing/clips.ts";
 import { applyDesktopEvent } from "./events.ts";
 import { remoteClip, startStore, state, toastTitles } from "./testing/testStore.ts";
-import { foremostToast } from "./toasts.ts";
 
 const fold = (event: DesktopEvent) => setState(applyDesktopEvent(state(), event));
 let setState: (change: ReturnType<typeof applyDesktopEvent>) => void;
@@ -35,14 +34,6 @@ test("a clip that appears before the user's eyes is not announced, unless an edi
   fold({ type: "clip-created", payload: devClip(10) });
   expect(state().unseenClipIds).toEqual([devClip(10).id]);
   expect(toastTitles()).toHaveLength(1);
-});
-
-test("a clip is no longer called saved or in progress once it has failed", () => {
-  const clip = devClip(9);
-  fold({ type: "clip-created", payload: clip });
-  fold({ type: "clip-created", payload: devClip(10) });
-  fold({ type: "clip-updated", payload: { ...clip, status: "failed" } });
-  expect(state().toasts).toMatchObject([{ message: expect.stringContaining(devClip(10).symbol) }]);
 });
 
 test("a clip of another device is counted as new without a word", () => {
@@ -117,32 +108,15 @@ test("a clip of another computer takes its place in time, and is not news when i
   expect([ids().length, state().unseenClipIds]).toEqual([4, []]);
 });
 
-test("a notice that is said again stands once, as the newest", () => {
-  for (const title of ["No camera", "Saved", "No camera"])
-    fold({ type: "notice", payload: { level: "warning", title, message: "" } });
-  expect(toastTitles()).toEqual(["Saved", "No camera"]);
-});
-
-test("a new clip and the steps of its export share a toast and its button, push out no warning, and go with the clip", () => {
+test("each notice is a toast of its own, which only a fifth pushes out", () => {
   const clip = devClip(9);
-  fold({ type: "notice", payload: { level: "warning", title: "Mind", message: "" } });
+  const tell = (title: string) =>
+    fold({ type: "notice", payload: { level: "info", title, message: "", clipId: clip.id } });
   fold({ type: "clip-created", payload: clip });
-  for (const title of ["1", "2", "3", "4"])
-    fold({ type: "notice", payload: { level: "info", title, message: "", topic: exportTopic(clip.id) } });
-  expect(toastTitles()).toEqual(["Mind", "4"]);
-  expect(state().toasts.at(-1)).toMatchObject({ action: { view: "library" } });
+  for (const title of ["Trade recorded", "Rendering", "Rendering"]) tell(title);
+  fold({ type: "clip-updated", payload: { ...clip, status: "failed" } });
   fold({ type: "clips-removed", payload: { ids: [clip.id] } });
-  expect(toastTitles()).toEqual(["Mind"]);
-});
-
-test("where one toast has room, what went wrong comes before the news of other clips", () => {
-  const tell = (level: DesktopNotice["level"], title: string) =>
-    fold({ type: "notice", payload: { level, title, message: "" } });
-  tell("warning", "Some footage is missing");
-  tell("success", "Clip saved");
-  tell("info", "Rendering on this PC");
-  expect(toastTitles({ toasts: foremostToast(state().toasts) })).toEqual(["Some footage is missing"]);
-  tell("error", "Export failed");
-  tell("warning", "Mind");
-  expect(toastTitles({ toasts: foremostToast(state().toasts) })).toEqual(["Export failed"]);
+  expect(toastTitles()).toEqual(["Clip saved to your library", "Trade recorded", "Rendering", "Rendering"]);
+  tell("Clip saved");
+  expect(toastTitles()).toEqual(["Trade recorded", "Rendering", "Rendering", "Clip saved"]);
 });

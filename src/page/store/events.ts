@@ -1,10 +1,10 @@
-import { type DesktopEvent, exportTopic } from "#contract/desktopApi.ts";
+import type { DesktopEvent } from "#contract/desktopApi.ts";
 import { type ClipRecord, cameToBe } from "#model/clip.ts";
 import { mergeEligibility } from "#model/editing/mergeRules.ts";
 import { tickerOf } from "#model/trades.ts";
-import type { AppFields, ToastRecord } from "./state.ts";
+import type { AppFields } from "./state.ts";
 import { isRemoteClip, withBoot, withClip, withoutKey } from "./stateHelpers.ts";
-import { isUrgent, pushToast } from "./toasts.ts";
+import { pushToast } from "./toasts.ts";
 
 /** The change that one pushed event makes; empty when nothing changes. */
 export function applyDesktopEvent(state: AppFields, event: DesktopEvent): Partial<AppFields> {
@@ -45,19 +45,8 @@ export function applyDesktopEvent(state: AppFields, event: DesktopEvent): Partia
     case "render-progress-cleared":
       return withoutProgress(state, event.payload.clipId);
     case "notice": {
-      const { level, title, message, topic } = event.payload;
-      const others = state.toasts.filter((toast) =>
-        topic ? toast.topic !== topic : toast.title !== title || toast.message !== message,
-      );
-      const replaced = topic && state.toasts.find((toast) => toast.topic === topic);
-      const toasts = pushToast(
-        { toasts: others },
-        level,
-        title,
-        message,
-        replaced ? replaced.action : undefined,
-      );
-      return { toasts: topic ? withTopic(toasts, topic) : toasts };
+      const { level, title, message } = event.payload;
+      return { toasts: pushToast(state, level, title, message) };
     }
     // The rest is for the open editor, which listens itself.
     default:
@@ -77,15 +66,12 @@ function clipCreated(state: AppFields, clip: ClipRecord): Partial<AppFields> {
     ...library,
     unseenClipIds: [clip.id, ...state.unseenClipIds.filter((id) => id !== clip.id)],
     ...(!isRemoteClip(clip) && {
-      toasts: withTopic(
-        pushToast(
-          state,
-          "success",
-          "Clip saved to your library",
-          `${tickerOf(clip)} ${clip.side} - the capture is in the clip library.`,
-          { label: "Open clip library", view: "library" },
-        ),
-        exportTopic(clip.id),
+      toasts: pushToast(
+        state,
+        "success",
+        "Clip saved to your library",
+        `${tickerOf(clip)} ${clip.side} - the capture is in the clip library.`,
+        { label: "Open clip library", view: "library" },
       ),
     }),
   };
@@ -93,10 +79,8 @@ function clipCreated(state: AppFields, clip: ClipRecord): Partial<AppFields> {
 
 function clipUpdated(state: AppFields, clip: ClipRecord): Partial<AppFields> {
   if (state.deletedClipIds.includes(clip.id)) return {};
-  const isGoodNews = (toast: ToastRecord) => toast.topic === exportTopic(clip.id) && !isUrgent(toast);
   return {
     ...withClip(state, clip),
-    ...(clip.status === "failed" && { toasts: state.toasts.filter((toast) => !isGoodNews(toast)) }),
     ...(clip.status !== "rendering" && withoutProgress(state, clip.id)),
     ...(state.mergeSelection.includes(clip.id) &&
       !mergeEligibility(clip).ok && { mergeSelection: state.mergeSelection.filter((id) => id !== clip.id) }),
@@ -116,13 +100,11 @@ function clipsRemoved(state: AppFields, ids: string[], transient: boolean): Part
 /** The change that takes clips out of the library and out of everything that names them. */
 export function withoutClips(state: AppFields, ids: string[]): Partial<AppFields> {
   const gone = new Set(ids);
-  const staleNews = new Set<string | undefined>(ids.map(exportTopic));
   const stays = (id: string) => !gone.has(id);
   const names = (id: string | undefined) => id !== undefined && gone.has(id);
   const staying = <Value>(map: Record<string, Value>) => ids.reduce((rest, id) => withoutKey(rest, id), map);
   return {
     ...(state.boot && withBoot(state, { clips: state.boot.clips.filter((clip) => stays(clip.id)) })),
-    toasts: state.toasts.filter(({ topic }) => !staleNews.has(topic)),
     unseenClipIds: state.unseenClipIds.filter(stays),
     mergeSelection: state.mergeSelection.filter(stays),
     renderProgress: staying(state.renderProgress),
@@ -133,10 +115,6 @@ export function withoutClips(state: AppFields, ids: string[]): Partial<AppFields
     ...(names(state.exportDialog?.clipId) && { exportDialog: undefined }),
   };
 }
-
-/** The toasts, the newest of which has this topic. */
-const withTopic = (toasts: ToastRecord[], topic: string): ToastRecord[] =>
-  toasts.with(-1, { ...toasts.at(-1)!, topic });
 
 const withoutProgress = (state: AppFields, clipId: string) => ({
   renderProgress: withoutKey(state.renderProgress, clipId),

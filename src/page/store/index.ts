@@ -27,5 +27,4 @@ export {
 } from "./stateHelpers.ts";
 export * from "./statusTexts.ts";
 export { useStoreFields, useVelmoraStore } from "./store.ts";
-export { foremostToast, isUrgent } from "./toasts.ts";
 export { useSettings } from "./useSettings.ts";

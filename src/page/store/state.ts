@@ -39,7 +39,6 @@ export interface ToastRecord {
   title: string;
   message: string;
   action?: { label: string; view: AppView };
-  topic?: string;
 }
 
 export type RenderStage = CloudRenderStage | "merging";

@@ -1,11 +1,10 @@
-import type { AppFields, ToastLevel, ToastRecord } from "./state.ts";
+import type { AppFields, ToastRecord } from "./state.ts";
 
 const MAX_TOASTS = 4;
-const URGENCY: Record<ToastLevel, number> = { info: 0, success: 0, warning: 1, error: 2 };
 let toastSequence = 0;
 
 export function createToast(
-  level: ToastLevel,
+  level: ToastRecord["level"],
   title: string,
   message: string,
   action?: ToastRecord["action"],
@@ -26,9 +25,3 @@ export function pushToast(
 export const toast =
   (...toast: Parameters<typeof createToast>) =>
   (state: Pick<AppFields, "toasts">) => ({ toasts: pushToast(state, ...toast) });
-
-export const isUrgent = ({ level }: ToastRecord): boolean => URGENCY[level] > 0;
-
-/** The newest of the most urgent ones, where there is room for one. */
-export const foremostToast = (toasts: ToastRecord[]): ToastRecord[] =>
-  toasts.toSorted((one, other) => URGENCY[one.level] - URGENCY[other.level]).slice(-1);

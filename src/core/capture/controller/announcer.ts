@@ -15,8 +15,8 @@ export class Announcer {
     private readonly now: () => number,
   ) {}
 
-  notice(level: DesktopNotice["level"], title: string, message: string, topic?: string): void {
-    this.publish({ type: "notice", payload: { level, title, message, ...(topic && { topic }) } });
+  notice(level: DesktopNotice["level"], title: string, message: string): void {
+    this.publish({ type: "notice", payload: { level, title, message } });
   }
 
   /** A failure that the session survives. */

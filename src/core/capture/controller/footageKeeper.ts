@@ -1,4 +1,3 @@
-import { exportTopic } from "#contract/desktopApi.ts";
 import { exists, Lane } from "#core/common/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { tickerOf } from "#model/trades.ts";
@@ -219,7 +218,7 @@ export class FootageKeeper {
     } else {
       // An export that begins by itself has news of its own.
       const news = "is ready to export from your library.";
-      this.announcer.notice("success", title, `${tickerOf(clip)} ${news}`, exportTopic(clip.id));
+      this.announcer.notice("success", title, `${tickerOf(clip)} ${news}`);
     }
     this.show({ type: "saved", clip });
   }

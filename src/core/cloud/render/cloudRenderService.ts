@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { dirname, join } from "node:path";
-import { type CloudRenderStage, type DesktopNotice, exportTopic } from "#contract/desktopApi.ts";
+import type { CloudRenderStage, DesktopNotice } from "#contract/desktopApi.ts";
 import { type CloudRenderJob, isJobDone, type RenderList } from "#contract/service/renders.ts";
 import { type DesktopApiError, SITE_HOST } from "#core/account/index.ts";
 import { describeError, type Sleep, systemSleep } from "#core/common/index.ts";
@@ -373,7 +373,6 @@ const stepNotice = (clip: ClipRecord, title: string, sentence: string): DesktopN
   level: "info",
   title,
   message: `${tickerOf(clip)} · ${sentence}`,
-  topic: exportTopic(clip.id),
 });
 
 function assertReplayMetadata({ jobId, syncToCloud, libraryMetadata }: CloudRenderJobEntry): void {

@@ -1,6 +1,6 @@
 import { cpus, totalmem } from "node:os";
 import { basename } from "node:path";
-import { type DesktopNotice, exportTopic } from "#contract/desktopApi.ts";
+import type { DesktopNotice } from "#contract/desktopApi.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { describeLost } from "#model/editing/lostFootage.ts";
 import { assessRenderRequirements } from "#model/exporting/renderRequirements.ts";
@@ -14,11 +14,10 @@ const MIB = 1024 * 1024;
 export function localRenderingNotice(platform: string, clip: ClipRecord): DesktopNotice {
   const { status, reasons } = assessRenderRequirements(platform, cpus().length, totalmem());
   const working = `${tickerOf(clip)} is being processed locally.`;
-  const notice = { level: "info", topic: exportTopic(clip.id) } as const;
   return status === "ready"
-    ? { ...notice, title: "Rendering on this PC", message: `${working} You can keep using Velmora.` }
+    ? { level: "info", title: "Rendering on this PC", message: `${working} You can keep using Velmora.` }
     : {
-        ...notice,
+        level: "info",
         title: "Local rendering · SLOW",
         message: `${working} ${reasons.join(". ")}. Enable Cloud Rendering to take processing off this PC.`,
       };
@@ -51,7 +50,6 @@ export function exportedNotices(
     title: fromCloud ? "Cloud video saved" : "Clip saved",
     message: `${tickerOf(completed)} saved ${place}${describeFile(completed)}.`,
     clipId: id,
-    topic: exportTopic(id),
   });
   return notices;
 }

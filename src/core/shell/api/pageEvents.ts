@@ -52,7 +52,7 @@ export class PageEvents {
     );
   }
 
-  private showInCorner({ clipId, topic: _, ...notice }: DesktopNotice): void {
+  private showInCorner({ clipId, ...notice }: DesktopNotice): void {
     this.corner.show(clipId === undefined ? notice : { ...notice, open: () => this.openClip(clipId) });
   }
 

@@ -1,4 +1,3 @@
-import { exportTopic } from "#contract/desktopApi.ts";
 import { type ClipRecord, remoteClipNeedsDownload } from "#model/clip.ts";
 import {
   type ExportSettings,
@@ -12,7 +11,7 @@ import { useAccountStore } from "../account/accountStore.ts";
 import { desktop } from "../desktop.ts";
 import type { ActionGroup, ExportTarget } from "../state.ts";
 import { errorMessage, isRemoteClip, rememberedExportSettings, withBoot, withClip } from "../stateHelpers.ts";
-import { pushToast, toast } from "../toasts.ts";
+import { toast } from "../toasts.ts";
 
 const EXPORT_FAILED = "The renderer did not complete the export.";
 
@@ -100,11 +99,7 @@ export const exportActions: ActionGroup<
           );
       } catch (error) {
         if (get().deletedClipIds.includes(clip.id)) return;
-        const message = errorMessage(error, EXPORT_FAILED);
-        set((state) => {
-          const toasts = state.toasts.filter(({ topic }) => topic !== exportTopic(clip.id));
-          return { toasts: pushToast({ toasts }, "error", "Export failed", message) };
-        });
+        set(toast("error", "Export failed", errorMessage(error, EXPORT_FAILED)));
       }
     },
 
