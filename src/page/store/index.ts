@@ -16,7 +16,6 @@ export type {
   AppView,
   ExportTarget,
   RenderStage,
-  ToastLevel,
   ToastRecord,
 } from "./state.ts";
 export {

@@ -31,11 +31,9 @@ export type AppView =
 export type ExportTarget =
   { kind: "template"; template: ClipTemplate } | { kind: "layout"; layout: ClipLayout };
 
-export type ToastLevel = DesktopNotice["level"];
-
 export interface ToastRecord {
   id: string;
-  level: ToastLevel;
+  level: DesktopNotice["level"];
   title: string;
   message: string;
   action?: { label: string; view: AppView };
