@@ -190,7 +190,6 @@ async function buildServices(
   const controller = new CaptureController(backend, store, camera, {
     videosFolder: shell.folder("videos"),
     vault,
-    joinCameras: (...recordings) => renderer.joinCameras(...recordings),
     createThumbnail: (clip) => renderer.createClipThumbnail(clip),
     ...(account && activityHooks(account)),
   });

@@ -55,7 +55,6 @@ export class CameraRecording {
   bytesWritten = 0;
   /** Known once the first picture has come. */
   path?: string;
-  hasFailed = false;
   private window: ShellWindow | undefined;
   private file: WriteStream | undefined;
   private descriptor = 0;
@@ -74,7 +73,7 @@ export class CameraRecording {
 
   constructor(
     private readonly shell: CameraShell,
-    private readonly session: Pick<CameraStartInput, "outputDirectory" | "now">,
+    private readonly session: CameraStartInput,
     private readonly listener: RecordingListener,
   ) {
     this.started.promise.catch(() => {});
@@ -98,8 +97,9 @@ export class CameraRecording {
     return report;
   }
 
-  mute(isMuted: boolean): void {
-    this.window?.send(`${this.channel}:mute`, isMuted);
+  /** Its page hears nothing until it is told to. */
+  tellMicrophone(): void {
+    this.window?.send(`${this.channel}:microphone`, this.session.wanted().microphoneEnabled);
   }
 
   /** Resolves when the file holds what the camera saw up to this moment, or will grow no more. */
@@ -137,7 +137,7 @@ export class CameraRecording {
         fellBehind: { send: `${channel}:behind` },
         chunk: { send: `${channel}:chunk` },
         stopped: { send: `${channel}:stopped` },
-        onMute: { subscribe: `${channel}:mute` },
+        onMicrophone: { subscribe: `${channel}:microphone` },
         onStop: { subscribe: `${channel}:stop` },
       },
     });
@@ -159,6 +159,7 @@ export class CameraRecording {
 
   /** At once, since the first piece can follow the report without a pause. */
   private openFile(report: ReadyReport): void {
+    this.tellMicrophone();
     const { outputDirectory, now } = this.session;
     // The page knows only the system's clock, which may have been set since the session began.
     const age = typeof report.startedAt === "number" ? Date.now() - report.startedAt : 0;
@@ -185,7 +186,6 @@ export class CameraRecording {
   }
 
   private fail(reason: string): void {
-    this.hasFailed = true;
     this.started.reject(new Error(reason));
     if (this.ready && this.window) this.listener.failed(reason);
   }

@@ -1,9 +1,8 @@
-import type { CameraDevice } from "#model/settings.ts";
+import type { AppSettings } from "#model/settings.ts";
 
 export interface CameraStartInput {
-  enabled: boolean;
-  microphoneEnabled: boolean;
-  cameraDevice?: CameraDevice | null;
+  /** What the user wants at this moment. */
+  wanted: () => Pick<AppSettings, "cameraEnabled" | "cameraDevice" | "microphoneEnabled">;
   outputDirectory: string;
   /** The session's time, in epoch milliseconds: that of the footage which the camera goes with. */
   now: () => number;
@@ -28,22 +27,14 @@ export interface CameraFacts {
   webcamHasAudio: boolean;
 }
 
-/** Writes one recording out of several, in which each keeps its time. */
-export type JoinCameras = (
-  parts: readonly { path: string; startedAtMs: number }[],
-  destination: string,
-) => Promise<void>;
-
 /** Records the user's camera beside the chart; every problem comes back as a state. */
 export interface WebcamCapture {
   start(input: CameraStartInput): Promise<CameraState>;
   stop(): Promise<unknown>;
   /** All that nobody wants and that is not growing. */
   deleteRecordings(folder: string, isUnwanted: (path: string) => boolean): Promise<void>;
-  /** Goes on in another file after some minutes, unless a trade needs this one. Costs nothing to ask often. */
-  renew(isFlat: () => boolean, overlapMs: number): void;
-  /** A recording that began without a microphone stays without. */
-  muteMicrophone(isMuted: boolean): void;
+  /** What the user wants has changed: what was switched off is not recorded from now on. */
+  follow(): void;
   describeForClip(clipStartMs: number): CameraFacts | undefined;
   /** Resolves once the file holds what the camera saw up to this moment; one that gives nothing is not waited for. */
   savedUntil(momentMs: number): Promise<void>;

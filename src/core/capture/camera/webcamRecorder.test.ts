@@ -54,9 +54,9 @@ afterAll(async () => {
   await removeFolder(home);
 });
 
-const input = (other: object = {}) => ({
-  enabled: true,
-  microphoneEnabled: true,
+const ON = { cameraEnabled: true, microphoneEnabled: true };
+const input = (wishes: object = {}, other: object = {}) => ({
+  wanted: () => ({ ...ON, ...wishes }),
   outputDirectory: folder,
   now: Date.now,
   ...other,
@@ -74,6 +74,17 @@ function secondsOf(path: string): number {
   const facts = ["-v", "error", "-select_streams", "v", "-show_entries", "packet=pts_time", "-of", "csv=p=0"];
   const times = execFileSync("ffprobe", [...facts, path], { encoding: "utf8", timeout: 10_000 });
   return Math.max(...times.trim().split("\n").map(Number.parseFloat));
+}
+
+const seconds = (count: number) => new Promise((resolve) => setTimeout(resolve, count * 1000));
+
+/** The highest of the sound's samples, of 32767. */
+function loudest(path: string, ...part: string[]): number {
+  const samples = ["-i", path, ...part, "-vn", "-ac", "1", "-f", "s16le", "-"];
+  const sound = execFileSync("ffmpeg", ["-v", "error", ...samples], { timeout: 10_000 });
+  let peak = 0;
+  for (let at = 0; at < sound.length; at += 2) peak = Math.max(peak, Math.abs(sound.readInt16LE(at)));
+  return peak;
 }
 
 test("camera and microphone land in one file, and a clip finds its place in it", async () => {
@@ -102,7 +113,7 @@ test("what a clip copies while the camera goes on holds every second up to its e
   const camera = new WebcamRecorder(shell);
   const { path } = await camera.start(input());
   await firstPictures(camera);
-  await new Promise((resolve) => setTimeout(resolve, 600));
+  await seconds(0.6);
   const clipEnd = Date.now();
   await camera.savedUntil(clipEnd);
   const copy = join(folder, "copy.webm");
@@ -112,24 +123,31 @@ test("what a clip copies while the camera goes on holds every second up to its e
   expect(secondsOf(copy)).toBeGreaterThan(secondsOf(path!) - secondsAfterClip);
 });
 
-test("a microphone that is switched off is silent from then on", async () => {
+test("nothing is heard while the microphone is off, nor in the file that a lost page leaves to the next", async () => {
   const camera = new WebcamRecorder(shell);
-  const { path } = await camera.start(input());
-  await firstPictures(camera);
-  await new Promise((resolve) => setTimeout(resolve, 1500));
-  const loudest = (...part: string[]) => {
-    const samples = ["-i", path!, ...part, "-vn", "-ac", "1", "-f", "s16le", "-"];
-    const sound = execFileSync("ffmpeg", ["-v", "error", ...samples], { timeout: 10_000 });
-    let peak = 0;
-    for (let at = 0; at < sound.length; at += 2) peak = Math.max(peak, sound.readInt16LE(at));
-    return peak;
+  const wanted = { ...ON };
+  const switchMicrophone = async (isOn: boolean) => {
+    wanted.microphoneEnabled = isOn;
+    camera.follow();
+    await seconds(2.5);
   };
-  expect(loudest("-t", "1.5")).toBeGreaterThan(1000);
-  camera.muteMicrophone(true);
-  // Each look keeps this process from taking in what the camera sends.
-  const lastSeconds = () => loudest("-ss", `${secondsOf(path!) - 2}`);
-  await expect.poll(lastSeconds, { interval: 1000 }).toBeLessThan(10);
+  const first = await camera.start(input({}, { wanted: () => wanted }));
+  await firstPictures(camera);
+  await seconds(2.5);
+  await switchMicrophone(false);
+  pages.at(-1)!.destroy();
+  await expect.poll(() => camera.getState().path).not.toBe(first.path);
+  const next = camera.getState();
+  await firstPictures(camera);
+  await seconds(2.5);
+  const switchedOnAt = (Date.now() - next.startedAtMs!) / 1000;
+  await switchMicrophone(true);
   await camera.stop();
+
+  expect(loudest(first.path!, "-t", "2")).toBeGreaterThan(1000);
+  expect(loudest(first.path!, "-ss", `${secondsOf(first.path!) - 1.5}`)).toBeLessThan(10);
+  expect(loudest(next.path!, "-t", `${switchedOnAt}`), "from its first sample on").toBeLessThan(10);
+  expect(loudest(next.path!, "-ss", `${switchedOnAt}`)).toBeGreaterThan(1000);
 });
 
 test("a recording goes on in another file when the computer has slept", async () => {
@@ -154,9 +172,9 @@ test("a recording goes on in another file when the computer has slept", async ()
   });
   const camera = new WebcamRecorder(sleepy);
   let sleptMs = 0;
-  const { path } = await camera.start(input({ now: () => Date.now() + sleptMs }));
+  const { path } = await camera.start(input({}, { now: () => Date.now() + sleptMs }));
   await firstPictures(camera);
-  await new Promise((resolve) => setTimeout(resolve, 3000));
+  await seconds(3);
   expect(camera.getState().path, "its clock was only set forward").toBe(path);
   sleptMs = 3_600_000;
   await expect
@@ -212,34 +230,24 @@ test.each([
   await expect.poll(() => camera.getState().status).toBe("failed");
   const message = expect.stringContaining(`Velmora stopped recording the camera: ${reason}`);
   expect(await camera.stop()).toMatchObject({ status: "failed", message });
-  await new Promise((resolve) => setTimeout(resolve, 3000));
+  await seconds(3);
   expect(camera.getState().status).toBe("failed");
 });
 
-test.each([
-  ["goes on in another file without a hole", true],
-  ["keeps its file when a trade has just begun", false],
-])("after some minutes the camera %s", async (_, staysFlat) => {
+test.each(["records", "has failed"])("a camera that %s stays off once it is switched off", async (state) => {
   const camera = new WebcamRecorder(shell);
-  let passedMs = 0;
-  let isFlat = true;
-  const { path, startedAtMs } = await camera.start(input({ now: () => Date.now() + passedMs }));
-  await firstPictures(camera);
-  camera.renew(() => isFlat, 1000);
-  passedMs = 600_000;
-  camera.renew(() => isFlat, 1000);
-  await expect.poll(() => readdirSync(folder)).toHaveLength(2);
-  isFlat = staysFlat;
-  if (staysFlat) {
-    await expect.poll(() => camera.getState().path).not.toBe(path);
-    await firstPictures(camera);
-    const { startedAtMs: renewedAtMs } = camera.getState();
-    const overlapsFrom = (renewedAtMs! - passedMs - startedAtMs!) / 1000;
-    // The last of the first file is written after the second one has begun.
-    await expect.poll(() => secondsOf(path!)).toBeGreaterThan(overlapsFrom);
-  } else await expect.poll(() => readdirSync(folder)).toEqual([basename(path!)]);
-  await camera.stop();
-  expect(streamsOf(camera.getState().path!)).toContain("video");
+  const wanted = { ...ON };
+  await camera.start(input({}, { wanted: () => wanted }));
+  if (state === "has failed") {
+    pages.at(-1)!.destroy();
+    await expect.poll(() => camera.getState().status).toBe("failed");
+  }
+  wanted.cameraEnabled = false;
+  camera.follow();
+  await seconds(3);
+  expect(camera.getState().status).toBe("disabled");
+  expect(pages.at(-1)!.isDestroyed()).toBe(true);
+  expect(readdirSync(folder)).toHaveLength(1);
 });
 
 test("only recordings that nobody wants are deleted, and never the one that grows", async () => {
@@ -248,7 +256,7 @@ test("only recordings that nobody wants are deleted, and never the one that grow
   const { path } = await camera.start(input());
   await camera.deleteRecordings(folder, (file) => file !== join(folder, "webcam-2.webm"));
   expect(readdirSync(folder).sort()).toEqual(["notes.webm", "webcam-2.webm", basename(path!)].sort());
-  expect(await camera.start(input({ enabled: false }))).toEqual({
+  expect(await camera.start(input({ cameraEnabled: false }))).toEqual({
     status: "disabled",
     audio: "disabled",
     bytesWritten: 0,

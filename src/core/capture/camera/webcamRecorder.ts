@@ -12,8 +12,6 @@ const SAVING_TIMEOUT_MS = 5_000;
 /** Between two tries to record again: someone may just have touched the cable, or be away with the camera. */
 const FIRST_RETRY_MS = 2_000;
 const LONGEST_RETRY_MS = 30_000;
-/** A day's file would take gigabytes, and be read from its start for each clip. */
-const LONGEST_FILE_MS = 10 * 60_000;
 /** Enough for some minutes. */
 const ROOM_BYTES = 100 * 1024 ** 2;
 
@@ -35,10 +33,9 @@ export class WebcamRecorder implements WebcamCapture {
   private state: WebcamState = IDLE;
   private input?: CameraStartInput;
   private recording: CameraRecording | null = null;
-  /** Records beside the other until it is certain that no trade has begun meanwhile. */
-  private successor?: CameraRecording;
+  /** Once it was wanted in this session: a recorder that runs takes no other track. */
+  private takesMicrophone = false;
   private hasSound = false;
-  private isMuted = false;
   /** Runs while the camera should record and does not. */
   private retry?: NodeJS.Timeout;
 
@@ -49,8 +46,9 @@ export class WebcamRecorder implements WebcamCapture {
       await this.endRecording();
       this.input = input;
       this.state = IDLE;
-      const state = await this.startRecording(input);
-      if (input.enabled && state.status !== "recording") this.tryAgain(input);
+      this.takesMicrophone = false;
+      await this.startRecording(input);
+      this.tryAgain(input);
       return this.getState();
     });
   }
@@ -59,14 +57,23 @@ export class WebcamRecorder implements WebcamCapture {
     this.recording?.stopWaiting();
     return this.lane.run(async () => {
       await this.endRecording();
+      this.input = undefined;
       if (this.state.status === "recording") this.state = { ...this.state, status: "stopped" };
       return this.getState();
     });
   }
 
-  muteMicrophone(isMuted: boolean): void {
-    this.isMuted = isMuted;
-    this.recording?.mute(isMuted);
+  follow(): void {
+    const { input, recording } = this;
+    recording?.tellMicrophone();
+    const isOff = () => input?.wanted().cameraEnabled === false;
+    if (!isOff()) return;
+    recording?.stopWaiting();
+    void this.lane.run(async () => {
+      if (this.input !== input || !isOff()) return;
+      await this.endRecording();
+      this.state = IDLE;
+    });
   }
 
   dispose(): Promise<void> {
@@ -75,26 +82,7 @@ export class WebcamRecorder implements WebcamCapture {
 
   async deleteRecordings(folder: string, isUnwanted: (path: string) => boolean): Promise<void> {
     for (const path of await cameraRecordings(folder))
-      if (path !== this.recording?.path && path !== this.successor?.path && isUnwanted(path))
-        await rm(path, { force: true }).catch(() => {});
-  }
-
-  renew(isFlat: () => boolean, overlapMs: number): void {
-    const { input, state, successor } = this;
-    if (!input || successor || state.status !== "recording" || !isFlat()) return;
-    if (input.now() - (state.startedAtMs ?? Infinity) < LONGEST_FILE_MS) return;
-    const next = this.createRecording(input);
-    this.successor = next;
-    const handOver = async (report?: RecordingStart) => {
-      if (this.successor !== next) return;
-      this.successor = undefined;
-      if (report && !next.hasFailed && isFlat()) await this.replaceWith(next, report);
-      else await discard(next);
-    };
-    next.start({ wantsSound: this.hasSound, camera: input.cameraDevice ?? null }).then(
-      (report) => setTimeout(() => void this.lane.run(() => handOver(report)), overlapMs).unref(),
-      () => void this.lane.run(() => handOver()),
-    );
+      if (path !== this.recording?.path && isUnwanted(path)) await rm(path, { force: true }).catch(() => {});
   }
 
   getState(): WebcamState {
@@ -129,19 +117,24 @@ export class WebcamRecorder implements WebcamCapture {
     });
   }
 
-  private async startRecording(input: CameraStartInput): Promise<WebcamState> {
-    const { enabled, microphoneEnabled, cameraDevice = null, outputDirectory } = input;
-    if (!enabled) return this.settle(IDLE);
+  private async startRecording(input: CameraStartInput): Promise<void> {
+    const { cameraEnabled, cameraDevice = null, microphoneEnabled } = input.wanted();
+    const settle = (state: Partial<WebcamState>) => {
+      this.state = { ...IDLE, ...state };
+    };
+    if (!cameraEnabled) return settle(IDLE);
     const refusal = await askForMedia(this.shell, "camera");
-    if (refusal) return this.settle({ ...IDLE, status: "denied", message: refusal });
-    const soundRefusal = microphoneEnabled ? await askForMedia(this.shell, "microphone") : undefined;
-    const wantsSound = microphoneEnabled && !soundRefusal;
+    if (refusal) return settle({ status: "denied", message: refusal });
+    this.takesMicrophone ||= microphoneEnabled;
+    const soundRefusal = this.takesMicrophone ? await askForMedia(this.shell, "microphone") : undefined;
+    const wantsSound = this.takesMicrophone && !soundRefusal;
 
+    const { outputDirectory } = input;
     try {
       await mkdir(outputDirectory, { recursive: true });
     } catch (error) {
       const message = `Velmora could not create the camera folder ${outputDirectory}: ${describeError(error)}`;
-      return this.settle({ ...IDLE, status: "failed", message });
+      return settle({ status: "failed", message });
     }
 
     const recording = this.createRecording(input);
@@ -152,30 +145,17 @@ export class WebcamRecorder implements WebcamCapture {
       const sound = soundRefusal
         ? ({ audio: "denied", audioMessage: soundRefusal } as const)
         : describeSound(wantsSound, report);
-      return this.settle({ ...IDLE, ...describeStart(report), ...sound });
+      settle({ ...describeStart(report), ...sound });
     } catch (error) {
       const reason = describeError(error);
       await this.endRecording();
-      await discard(recording);
-      return this.settle({
-        ...IDLE,
+      // It shows nothing.
+      if (recording.path) await rm(recording.path, { force: true }).catch(() => {});
+      settle({
         status: failureStatus(reason, this.shell.info.platform),
         message: `Velmora could not start the camera: ${reason}`,
       });
     }
-  }
-
-  private settle(state: WebcamState): WebcamState {
-    this.state = state;
-    return this.getState();
-  }
-
-  private async replaceWith(next: CameraRecording, report: RecordingStart): Promise<void> {
-    const { recording, state } = this;
-    next.mute(this.isMuted);
-    this.recording = next;
-    this.state = { ...state, ...describeStart(report) };
-    await recording?.end();
   }
 
   private createRecording(input: CameraStartInput): CameraRecording {
@@ -202,30 +182,25 @@ export class WebcamRecorder implements WebcamCapture {
       })),
       fellBehind: () =>
         void this.lane.run(async () => {
-          if (this.recording === recording) await this.goOn(input);
+          if (this.recording !== recording) return;
+          await this.endRecording();
+          await this.startRecording(input);
+          this.tryAgain(input);
         }),
     });
     return recording;
   }
 
-  /** In another file. */
-  private async goOn(input: CameraStartInput): Promise<WebcamState> {
-    await this.endRecording();
-    const microphoneEnabled = input.microphoneEnabled && !this.isMuted;
-    const state = await this.startRecording({ ...input, microphoneEnabled });
-    this.recording?.mute(this.isMuted);
-    return state;
-  }
-
-  /** Until it records: a page may have died, a camera was unplugged, a disk is full or away. */
+  /** While the camera is wanted, until it records: a page may have died, a camera was unplugged, a disk is full or away. */
   private tryAgain(input: CameraStartInput, delayMs = FIRST_RETRY_MS): void {
-    // Only the system's settings could change that, and it would ask again and again.
-    if (this.state.status === "denied") return;
+    const { status } = this.state;
+    // Only the system's settings could change a refusal, and it would ask again and again.
+    if (status === "recording" || status === "disabled" || status === "denied") return;
     const turn = async () => {
       if (this.retry !== retry) return;
       const disk = await statfs(input.outputDirectory).catch(() => undefined);
       const hasRoom = disk !== undefined && disk.bavail * disk.bsize > ROOM_BYTES;
-      if (hasRoom && (await this.goOn(input)).status === "recording") return;
+      if (hasRoom) await this.startRecording(input);
       // A look at the disk costs nothing.
       this.tryAgain(input, hasRoom ? Math.min(2 * delayMs, LONGEST_RETRY_MS) : delayMs);
     };
@@ -237,20 +212,12 @@ export class WebcamRecorder implements WebcamCapture {
   private async endRecording(): Promise<void> {
     clearTimeout(this.retry);
     this.retry = undefined;
-    const { recording, successor } = this;
-    this.successor = undefined;
-    if (successor) await discard(successor);
+    const { recording } = this;
     if (!recording) return;
     await recording.end();
     this.state = { ...this.state, bytesWritten: recording.bytesWritten };
     this.recording = null;
   }
-}
-
-/** It shows nothing that another does not. */
-async function discard(recording: CameraRecording): Promise<void> {
-  await recording.end();
-  if (recording.path) await rm(recording.path, { force: true }).catch(() => {});
 }
 
 const REFUSED = /NotAllowedError|SecurityError|Permission|denied/i;

@@ -1,27 +1,26 @@
 import { sep } from "node:path";
 import type { WebcamStatus } from "#contract/capture.ts";
 import type { MediaTimeline } from "#model/editing/mediaTimeline.ts";
-import type { AppSettings } from "#model/settings.ts";
 import { findCameraRecording } from "../camera/cameraFiles.ts";
-import type { CameraFacts, CameraState, JoinCameras, WebcamCapture } from "../camera/types.ts";
+import type { CameraFacts, CameraState, WebcamCapture } from "../camera/types.ts";
 import { present } from "../trades/fieldChecks.ts";
 import type { Announcer } from "./announcer.ts";
 import type { CaptureLibrary } from "./collaborators.ts";
+import type { SessionSettings } from "./sessionSettings.ts";
 
 const NO_CAMERA = "Recording without your camera";
 
 /** Runs the camera beside a capture session, which never depends on it. */
 export class CameraSession {
-  /** How the camera was when the user last heard of it in this session. */
-  private told?: CameraState;
+  private isOpen = false;
 
   constructor(
     private readonly camera: WebcamCapture | undefined,
     private readonly folder: string,
     private readonly library: Pick<CaptureLibrary, "getClips">,
+    private readonly settings: Pick<SessionSettings, "current">,
     private readonly announcer: Announcer,
     private readonly now: () => number,
-    private readonly joinCameras?: JoinCameras,
   ) {}
 
   /** The camera's part of the capture status, as it is at this moment. */
@@ -32,15 +31,14 @@ export class CameraSession {
     return present({ status, audio, message, audioMessage, deviceLabel, bytesWritten, width, height });
   }
 
-  async start(settings: AppSettings): Promise<void> {
-    const { camera, announcer, told } = this;
+  async start(): Promise<void> {
+    const { camera, announcer } = this;
     // The helper was restarted, the camera was not: its recording goes on for the trade that goes on.
-    if (!camera || (told && settings.cameraEnabled === (told.status !== "disabled"))) return;
+    if (!camera || (this.isOpen && camera.getState().status !== "disabled")) return;
+    this.isOpen = true;
     try {
       const state = await camera.start({
-        enabled: settings.cameraEnabled,
-        microphoneEnabled: settings.microphoneEnabled,
-        cameraDevice: settings.cameraDevice,
+        wanted: () => this.settings.current,
         outputDirectory: this.folder,
         now: this.now,
       });
@@ -51,25 +49,8 @@ export class CameraSession {
   }
 
   /** Whoever switches the microphone off must not be heard from then on. */
-  followSettings({ microphoneEnabled }: AppSettings): void {
-    this.camera?.muteMicrophone(!microphoneEnabled);
-  }
-
-  /** The main window is away during a session: nobody would see that camera or microphone have stopped. */
-  tellChanges(): void {
-    const { told, camera, announcer } = this;
-    const state = camera?.getState();
-    // A camera that is about to go on in another file is "disabled" until it does.
-    if (!state || !told || state.status === "disabled") return;
-    const [wasRecording, isRecording] = [told, state].map(({ status }) => status === "recording");
-    if (isRecording && !wasRecording)
-      announcer.notice("info", "Recording your camera again", "What was recorded meanwhile has no camera.");
-    // While it is away, each try to open it may fail for another reason.
-    if (isRecording !== wasRecording || (isRecording && state.audio !== told.audio)) this.tell(state);
-  }
-
-  renew(isFlat: () => boolean, reachBackSeconds: number): void {
-    this.camera?.renew(isFlat, reachBackSeconds * 1000);
+  followSettings(): void {
+    this.camera?.follow();
   }
 
   /** The recording of these moments, this session's or an interrupted run's, once its file holds them all. */
@@ -85,12 +66,12 @@ export class CameraSession {
       await this.camera?.savedUntil(untilMs);
       if (facts.webcamOffsetSeconds <= 0) return facts;
     }
-    return findCameraRecording(this.folder, fromMs, untilMs, this.joinCameras).catch(() => undefined);
+    return findCameraRecording(this.folder, fromMs, untilMs).catch(() => undefined);
   }
 
   /** What it has recorded stays until no trade is left that could want it. */
   async stop(): Promise<void> {
-    this.told = undefined;
+    this.isOpen = false;
     try {
       await this.camera?.stop();
     } catch (error) {
@@ -109,7 +90,6 @@ export class CameraSession {
 
   private tell(state: CameraState): void {
     const { status, audio, message, audioMessage } = state;
-    this.told = state;
     if (status === "recording" && audio !== "recording" && audio !== "disabled")
       this.announcer.notice(
         "warning",

@@ -19,7 +19,7 @@ import { ClipVault, defaultClipsRoot, defaultStatePath, rebuildLostLibrary } fro
 import type { ClipRecord } from "#model/clip.ts";
 import { tradesAcross } from "#model/trades.ts";
 import { UnsupportedPlatformCaptureBackend } from "../backend/unsupportedBackend.ts";
-import type { CameraState, JoinCameras, WebcamCapture } from "../camera/types.ts";
+import type { CameraState, WebcamCapture } from "../camera/types.ts";
 import { ESTIMATE_EVIDENCE } from "../trades/tradeResult.ts";
 import { CaptureController } from "./captureController.ts";
 import { cameraFolder, manifestFolder } from "./captureFolders.ts";
@@ -597,8 +597,7 @@ const camera = (start: () => Promise<unknown>): WebcamCapture => {
     },
     stop: async () => state,
     deleteRecordings: async () => {},
-    renew: () => {},
-    muteMicrophone: () => {},
+    follow: () => {},
     describeForClip: () => undefined,
     savedUntil: async () => {},
     getState: () => state,
@@ -616,17 +615,10 @@ describe("a session", () => {
     expect(rig.controller.getOverlayState().mode).toBe("in-trade");
   });
 
-  test.each<[string, JoinCameras | undefined, string]>([
-    [
-      "all parts",
-      async (parts, path) => writeFileSync(path, parts.map((part) => readFileSync(part.path)).join(", ")),
-      "from -9, from 15",
-    ],
-    ["the longer part, where they cannot be joined,", undefined, "from -9"],
-  ])("gives a trade %s of a camera that a full disk has interrupted", async (_, joinCameras, shown) => {
+  test("gives a trade the longer part of a camera that a full disk has interrupted", async () => {
     const state: CameraState = { status: "recording", audio: "disabled", bytesWritten: 1 };
     const rig = createRig(
-      { joinCameras },
+      {},
       {
         ...camera(async () => {}),
         start: async () => state,
@@ -648,38 +640,21 @@ describe("a session", () => {
     await rig.at(0).position(1);
     await close(rig, 20);
     await saved(rig);
-    expect(readFileSync(storedClips(rig)[0]!.webcamPath!, "utf8")).toBe(shown);
+    expect(readFileSync(storedClips(rig)[0]!.webcamPath!, "utf8")).toBe("from -9");
   });
 
-  test("tells once that its camera has stopped, gives later trades none, and tells when it is back", async () => {
-    let state: CameraState = { status: "recording", audio: "recording", bytesWritten: 1 };
+  test("gives a trade no camera that had stopped before", async () => {
+    const state: CameraState = { status: "failed", audio: "recording", bytesWritten: 1 };
     const facts = { webcamPath: "/camera.webm", webcamOffsetSeconds: -60, webcamHasAudio: true };
     const rig = createRig(
       {},
-      {
-        ...camera(async () => {}),
-        start: async () => state,
-        getState: () => state,
-        describeForClip: () => facts,
-      },
+      { ...camera(async () => {}), getState: () => state, describeForClip: () => facts },
     );
     await rig.controller.start(SOURCE);
-    const unplugged = { audio: "failed", audioMessage: "No microphone." } as const;
-    const turn = async (change: Partial<CameraState>) => {
-      state = { ...state, ...change };
-      rig.helper.see("capture-status", { phase: "buffering" });
-      await rig.handled();
-    };
-    for (const loss of [unplugged, {}, { status: "failed", message: "No camera." } as const, {}])
-      await turn(loss);
-    expect(rig.notices.map(({ message }) => message)).toEqual(["No microphone.", "No camera."]);
     await rig.at(0).position(1);
     await close(rig, 10);
     await saved(rig);
     expect(storedClips(rig)[0]).not.toHaveProperty("webcamPath");
-    await turn({ status: "disabled", audio: "disabled" });
-    await turn({ status: "recording", audio: "recording" });
-    expect(rig.notices.at(-1)!.title).toBe("Recording your camera again");
   });
 
   test("keeps enough for the pre-roll, however short a buffer was chosen", async () => {

@@ -75,14 +75,7 @@ export class CaptureController extends EventEmitter<CaptureControllerEvents> {
     this.announcer = announcer;
     this.settings = settings;
     this.native = new NativeSession(backend, captureCacheFolder(videosFolder), settings, library, announcer);
-    this.camera = new CameraSession(
-      webcam,
-      cameraFolder(videosFolder),
-      library,
-      announcer,
-      now,
-      options.joinCameras,
-    );
+    this.camera = new CameraSession(webcam, cameraFolder(videosFolder), library, settings, announcer, now);
     const clips = new TradeClips(library, settings, this.camera, snapshots, announcer, options);
     this.footage = new FootageKeeper(
       manifestFolder(videosFolder),
@@ -143,7 +136,7 @@ export class CaptureController extends EventEmitter<CaptureControllerEvents> {
 
   setSettings(settings: AppSettings): void {
     this.settings.current = settings;
-    this.camera.followSettings(settings);
+    this.camera.followSettings();
     this.announcer.publish({ type: "settings-changed", payload: settings });
     this.tellState();
   }
@@ -256,8 +249,6 @@ export class CaptureController extends EventEmitter<CaptureControllerEvents> {
       case "capture-status":
         session.report = readHelperReport(session.report, result);
         if (session.report.stalled) trades.noteTrouble(session.report.message);
-        this.camera.tellChanges();
-        this.camera.renew(() => !this.footage.isBusy, this.settings.reachBackSeconds);
     }
   }
 

@@ -168,9 +168,7 @@ export class CaptureSession {
         };
     goOn();
     this.closeGuardTimer ??= setInterval(() => this.expireHeldClose(), CLOSE_GUARD_TICK_MS).unref();
-    await this.camera.start(settings.current);
-    // The microphone may have been switched off while the camera opened.
-    this.camera.followSettings(settings.current);
+    await this.camera.start();
     goOn();
     const nativeWindowId = Number(sourceId.slice(sourceId.indexOf(":") + 1));
     await settings

@@ -1,5 +1,3 @@
-import { rm, writeFile } from "node:fs/promises";
-import { CONCAT_INPUT_ARGUMENTS, concatFileLine, concatList } from "../programs/concatList.ts";
 import { assertSucceeded } from "../programs/mediaProcess.ts";
 import type { MediaTools } from "../programs/mediaTools.ts";
 
@@ -22,43 +20,6 @@ export async function cutCamera(
   const output = ["-map", "0", "-c", "copy", "-f", "webm", destination];
   await writeAtOnce(tools, [...part, ...output]);
   return begin;
-}
-
-export interface CameraPart {
-  path: string;
-  /** Epoch milliseconds. */
-  startedAtMs: number;
-}
-
-/** One recording out of several of the same camera. Between them the last picture stands, in silence. */
-export async function joinCameras(
-  tools: MediaTools,
-  parts: readonly CameraPart[],
-  destination: string,
-): Promise<void> {
-  const list = `${destination}.ffconcat`;
-  const pictureFirst = ["-map", "0:v", "-map", "0:a?"];
-  const pieces = parts.map((_, index) => `${destination}.${index}.webm`);
-  const lines = parts.flatMap(({ startedAtMs }, index) => {
-    const next = parts[index + 1];
-    const seconds = next && (next.startedAtMs - startedAtMs) / 1000;
-    return [
-      concatFileLine(pieces[index]!),
-      ...(seconds ? [`outpoint ${seconds}`, `duration ${seconds}`] : []),
-    ];
-  });
-  try {
-    // In a live recording sound or picture comes first, as it happened.
-    for (const [index, { path }] of parts.entries())
-      await writeAtOnce(tools, ["-i", path, ...pictureFirst, "-c", "copy", "-f", "webm", pieces[index]!]);
-    await writeFile(list, concatList(lines));
-    // A player would close the gap in a sound that is merely copied.
-    const sound = ["-af", "aresample=async=1", "-c:a", "libopus", "-b:a", "128k"];
-    const joined = [...CONCAT_INPUT_ARGUMENTS, "-i", list, ...pictureFirst, "-c:v", "copy", ...sound];
-    await writeAtOnce(tools, [...joined, "-f", "webm", destination]);
-  } finally {
-    for (const path of [list, ...pieces]) await rm(path, { force: true });
-  }
 }
 
 /** It takes a moment, so it does not wait for the exports that run. */

@@ -3,7 +3,6 @@ import { expect, test } from "vitest";
 import type { SegmentRef } from "#model/clip.ts";
 import {
   ffmpeg,
-  ffmpegOutput,
   GREY_CLOCK,
   greyAt,
   played,
@@ -63,7 +62,7 @@ test("the library's still shows the middle of the recording and is made once", a
   expect(await service.createClipThumbnail({ ...clip, segments: [] }, at("none.jpg"))).toBeUndefined();
 });
 
-test("a clip's part of live camera recordings can be searched, and is told to begin where it does", async () => {
+test("a clip's part of a live camera recording can be searched, and is told to begin where it does", async () => {
   const [session, part] = [at("session.webm"), at("part.webm.partial")];
   const live = [
     "-c:v",
@@ -85,16 +84,6 @@ test("a clip's part of live camera recordings can be searched, and is told to be
   expect(begin).toBeCloseTo(4, 1);
   expect(await sourceSecondAt(part, 1.5)).toBeCloseTo(begin + 1.5, 0);
   expect((await service.probe(part, "The part", [".partial"])).durationSeconds).toBeCloseTo(7 - begin, 1);
-
-  const [next, joined] = [at("next.webm"), at("joined.webm")];
-  const soundFirst = ["-map", "0:a", "-map", "0:v", "-c", "copy", "-f", "webm", "-live", "1"];
-  await ffmpeg("-i", session, ...soundFirst, next);
-  const parts = [session, next].map((path, index) => ({ path, startedAtMs: 1_000_000 + index * 12_000 }));
-  await service.joinCameras(parts, joined);
-  expect(await sourceSecondAt(joined, 3)).toBeCloseTo(3, 0);
-  expect(await sourceSecondAt(joined, 12 + 2)).toBeCloseTo(2, 0);
-  const samples = await ffmpegOutput("-i", joined, "-ac", "1", "-ar", "1000", "-f", "u8");
-  expect(samples.length / 1000, "players close a gap in the sound").toBeCloseTo(12 + 8, 0);
 });
 
 test("a clip's captured size is measured on one fragment", async () => {

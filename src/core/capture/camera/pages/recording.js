@@ -114,10 +114,13 @@ async function record() {
     if (microphone)
       microphone.onended = () =>
         velmoraWebcam.audioFailed("The microphone disconnected or access was revoked.");
-    // The track stays: a recorder that runs takes no other.
-    velmoraWebcam.onMute((isMuted) => {
-      if (microphone) microphone.enabled = !isMuted;
-    });
+    if (microphone) {
+      // The track stays: a recorder that runs takes no other.
+      microphone.enabled = false;
+      velmoraWebcam.onMicrophone((isOn) => {
+        microphone.enabled = isOn;
+      });
+    }
     velmoraWebcam.onStop(() => {
       try {
         if (recorder.state !== "inactive") recorder.stop();

@@ -18,7 +18,7 @@ export class ScriptedCamera implements WebcamCapture {
 
   record(): void {
     const { session } = this;
-    if (!session?.enabled || this.state.status === "recording") return;
+    if (!session?.wanted().cameraEnabled || this.state.status === "recording") return;
     this.startedAt = session.now();
     this.path = join(session.outputDirectory, cameraFileName(this.startedAt));
     try {
@@ -46,8 +46,7 @@ export class ScriptedCamera implements WebcamCapture {
       if (isUnwanted(path) && !isGrowing(path)) rmSync(path);
   }
 
-  renew(): void {}
-  muteMicrophone(): void {}
+  follow(): void {}
   getState = () => this.state;
 
   describeForClip(clipStartMs: number) {
