@@ -24,22 +24,18 @@ export class ClipChanges extends EventEmitter<{ changed: [ClipRecord] }> {
 
   /**
    * Lays the fields that `change` answers over the clip, stores it, writes its sidecar and tells of it; no answer
-   * changes nothing. Answers the clip as it is afterwards, and fails when it is gone. What could be found out again
-   * after a crash `canWait` for the library's next write.
+   * changes nothing. Answers the clip as it is afterwards, and fails when it is gone.
    */
   async apply(
     id: string,
     change: (latest: ClipRecord) => Partial<ClipRecord> | undefined,
-    { canWait = false } = {},
   ): Promise<ClipRecord> {
     if (this.store.isClipDeleted(id)) await this.assertKept(id);
     const latest = this.current(id);
     const fields = change(latest);
     if (!fields) return latest;
     try {
-      const changed = { ...latest, ...fields };
-      if (canWait) this.store.holdClip(changed);
-      else await this.store.upsertClip(changed);
+      await this.store.upsertClip({ ...latest, ...fields });
     } finally {
       // The library holds the change even when it cannot write it down, so everyone is told either way.
       const stored = this.store.getClip(id);

@@ -30,11 +30,7 @@ export async function startAccountLayer(
         return store.isIncomplete;
       },
       getLayout: (id) => layouts.getLayout(id),
-      // What is noted on a clip of this computer, the upload queue's own journal knows as well.
-      changeClip: async (id, change) => {
-        const clip = store.getClip(id);
-        return clip && clips.apply(id, change, { canWait: !clip.cloudSource });
-      },
+      changeClip: async (id, change) => (store.getClip(id) ? clips.apply(id, change) : undefined),
       stagingDirectory: join(tempRoot, "uploads"),
     },
   }).catch((error) =>

@@ -16,13 +16,8 @@ import type { Shell } from "#desktop/shell.ts";
 
 /** What start-up does with the library, and what it says in the log about it. None of it stops the start. */
 
-/** Some five seconds: a virus scanner or a backup may hold the file, and everything else is built on what it says. */
-const LIBRARY_READ_ATTEMPTS = 40;
-
 export async function openLibrary(shell: Shell): Promise<{ store: ClipStore; notice?: DesktopNotice }> {
-  const store = new ClipStore(defaultStatePath(shell.folder("userData")), {
-    readAttempts: LIBRARY_READ_ATTEMPTS,
-  });
+  const store = new ClipStore(defaultStatePath(shell.folder("userData")));
   const report = await store.load();
   const moved = report.clipIdMigration;
   if (moved)

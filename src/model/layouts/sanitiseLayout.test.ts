@@ -12,7 +12,6 @@ test("the starters need no repair", () => {
     layouts: BUILT_IN_LAYOUTS,
     rejected: [],
     repaired: 0,
-    lostElements: 0,
   });
 });
 

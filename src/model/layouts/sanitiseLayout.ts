@@ -37,8 +37,6 @@ interface StoredLayouts {
   /** Those that cannot be used, as they were stored. */
   rejected: unknown[];
   repaired: number;
-  /** Of those that can be used. */
-  lostElements: number;
 }
 
 export function normaliseLayouts(stored: unknown, now: string): StoredLayouts {
@@ -46,7 +44,6 @@ export function normaliseLayouts(stored: unknown, now: string): StoredLayouts {
   const rejected: unknown[] = [];
   const usedIds = new Set<string>();
   let repaired = 0;
-  let lostElements = 0;
   for (const entry of Array.isArray(stored) ? stored : []) {
     const read = sanitiseLayout(entry, now);
     if (!read) {
@@ -57,9 +54,8 @@ export function normaliseLayouts(stored: unknown, now: string): StoredLayouts {
     if (read.changed || id !== read.layout.id) repaired += 1;
     usedIds.add(id);
     layouts.push({ ...read.layout, id });
-    if (Array.isArray(entry.elements)) lostElements += entry.elements.length - read.layout.elements.length;
   }
-  return { layouts, rejected, repaired, lostElements };
+  return { layouts, rejected, repaired };
 }
 
 /** The id, or the first of id-2, id-3… that is free. */

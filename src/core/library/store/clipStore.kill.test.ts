@@ -1,7 +1,6 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { readdirSync } from "node:fs";
-import { basename, join } from "node:path";
+import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { expect, onTestFinished, test } from "vitest";
 import { silentLogger } from "../../common/index.ts";
@@ -53,5 +52,4 @@ test("a kill at any moment leaves a library that loads, with the last confirmed 
     expect(newest).toBeLessThanOrEqual(Math.min(WRITES, last + 1));
     expect(written).toEqual(stateAfter(newest));
   }
-  expect(readdirSync(folder).sort()).toEqual(paths.map((path) => basename(path)));
 });

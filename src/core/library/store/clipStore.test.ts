@@ -1,5 +1,5 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
-import { basename, dirname, join } from "node:path";
+import { dirname, join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { beforeEach, describe, expect, onTestFinished, test } from "vitest";
 import type { ClipRecord } from "#model/clip.ts";
@@ -91,14 +91,6 @@ describe("reading", () => {
     expect(report).toEqual({ status: "loaded", clipCount: 1 });
   });
 
-  test("what a killed write left beside a whole file is cleared away, and nothing else", async () => {
-    put({ schemaVersion: 4, clips: [] });
-    const others = [`${path}.corrupt-2026.json`, `${path}.1.bak`, join(dirname(path), "notes.1.2.tmp")];
-    for (const file of [`${path}.4711.12.tmp`, ...others]) writeFileSync(file, "half");
-    await openStore().load();
-    expect(namesBeside().sort()).toEqual(others.map((file) => basename(file)).sort());
-  });
-
   test("an unreadable record is preserved as it was stored and costs no other", async () => {
     const broken = { symbol: "no id", note: "kept" };
     const { store, report } = await load({ schemaVersion: 4, clips: [broken, rawClip({ id: "a" })] });
@@ -110,24 +102,21 @@ describe("reading", () => {
     expect(store.takeProblems()).toMatchObject([{ kind: "validation" }]);
   });
 
-  test.each<[string, object, string]>([
-    [
-      "an edit",
-      { schemaVersion: 4, clips: [{ ...rawClip({ id: "a" }), userEdit: { segments: "woven" } }] },
-      "holds edits of 1 clip(s)",
-    ],
-    ["the file", { schemaVersion: 5, clips: [rawClip({ id: "a" })], moods: [] }, "by a newer version"],
-  ])(
-    "%s that only a later version can read is left out of a copy, and told once",
-    async (_, stored, fault) => {
-      const { store, report } = await load(stored);
-      expect(store.getClip("a")).toEqual(rawClip({ id: "a" }));
-      const [, kept] = /The file was preserved at (.*)\.$/.exec(report.error!)!;
-      expect(report.error).toContain(fault);
-      expect(JSON.parse(readFileSync(kept!, "utf8"))).toEqual(stored);
-      expect(await openStore().load()).toEqual({ status: "loaded", clipCount: 1 });
-    },
-  );
+  test("an edit that cannot be read stays in a copy, made before the first write", async () => {
+    const stored = {
+      schemaVersion: 4,
+      clips: [{ ...rawClip({ id: "a" }), userEdit: { segments: "woven" } }],
+    };
+    const { store, report } = await load(stored);
+    expect(report).toEqual({ status: "loaded", clipCount: 1 });
+    expect(store.getClip("a")).toEqual(rawClip({ id: "a" }));
+    expect(onDisk()).toEqual(stored);
+    await store.upsertClip(rawClip({ id: "a", symbol: "NQ" }));
+    await store.upsertClip(rawClip({ id: "b" }));
+    const copies = namesBeside();
+    expect(copies).toHaveLength(1);
+    expect(JSON.parse(readFileSync(join(dirname(path), copies[0]!), "utf8"))).toEqual(stored);
+  });
 
   test.each<[string, object, object]>([
     ["an unknown key is dropped", { extra: 1 }, {}],
@@ -404,7 +393,7 @@ describe("a library that cannot be read for a while", () => {
 
   test("is waited for at the start", async () => {
     occupy();
-    const loading = new ClipStore(path, { readAttempts: 1000, retryDelayMilliseconds: 20 }).load();
+    const loading = new ClipStore(path, { retryDelayMilliseconds: 200 }).load();
     await pause(100);
     rmSync(path, { recursive: true });
     put(stored);

@@ -22,13 +22,7 @@ import {
   patchSettings,
   type StoreSettingsPatch,
 } from "./storedSettings.ts";
-import {
-  type FailedReading,
-  StoreFile,
-  type StoreFileOptions,
-  type StoreProblem,
-  WRITTEN_BY_NEWER,
-} from "./storeFile.ts";
+import { type FailedReading, StoreFile, type StoreFileOptions, type StoreProblem } from "./storeFile.ts";
 
 export interface ClipStoreLoadReport {
   /** "recovered": the file could not be read; the store runs on defaults. */
@@ -59,7 +53,6 @@ export class ClipStore {
   private committedGuides: GuideSettings = this.state.settings.guides;
   private loadReport: ClipStoreLoadReport = { status: "empty", clipCount: 0 };
   private lastWriteError: string | undefined;
-  private holdsBack = false;
 
   constructor(path: string, options: StoreFileOptions = {}) {
     const logger = options.logger ?? consoleLogger("clips");
@@ -114,10 +107,10 @@ export class ClipStore {
     await Promise.all([this.file.settled(), this.openTradeFile.settled()]);
   }
 
-  /** The application ends: what was held back, or could not be written as on a full disk, is written now. */
+  /** The application ends: what could not be written, as on a full disk, is tried once more. */
   async close(): Promise<void> {
     await this.settled();
-    if (this.lastWriteError || this.holdsBack) await this.flush();
+    if (this.lastWriteError) await this.flush();
   }
 
   /** Newest first, by the time the clip came to be. Only those that are wanted are copied. */
@@ -170,18 +163,12 @@ export class ClipStore {
 
   /** Stores the record, unless the user deleted that clip. */
   async upsertClip(clip: ClipRecord): Promise<void> {
-    if (this.holdClip(clip)) await this.flush();
-  }
-
-  /** As `upsertClip`, but written only with the next change, or at the end: the whole library is too much for a note. */
-  holdClip(clip: ClipRecord): boolean {
-    if (this.isClipDeleted(clip.id)) return false;
+    if (this.isClipDeleted(clip.id)) return;
     const record = copyJson(clip);
     const { clips } = this.state;
     const index = clips.findIndex(({ id }) => id === record.id);
     this.state = { ...this.state, clips: index < 0 ? [record, ...clips] : clips.with(index, record) };
-    this.holdsBack = true;
-    return true;
+    await this.flush();
   }
 
   /** Removes the record for good: its id can never be stored again. */
@@ -232,7 +219,6 @@ export class ClipStore {
     try {
       await this.file.write(() => {
         written = this.state;
-        this.holdsBack = false;
         return this.writer.write(written);
       });
       this.committedGuides = written.settings.guides;
@@ -268,7 +254,7 @@ export class ClipStore {
 
     const version = typeof stored.schemaVersion === "number" ? stored.schemaVersion : 1;
     const settings = normaliseSettings(stored.settings, version);
-    const { clips: readable, rejected, lostEdits } = normaliseClips(stored.clips);
+    const { clips: readable, rejected, losesEdits } = normaliseClips(stored.clips);
     const {
       clips: moved,
       deletedClipIds,
@@ -299,9 +285,8 @@ export class ClipStore {
     if (version !== CLIP_STORE_SCHEMA_VERSION) report.migratedFrom = version;
     // Before the write below replaces the only other copy of them.
     const rejection = rejected.length > 0 ? await this.keepRejected(rejected) : {};
-    const fault = faultOf(version, lostEdits);
-    if (fault) report.error = await this.file.keepOriginal(fault);
-    if (changed || interruptedRenderCount > 0 || fault)
+    if (losesEdits) this.file.keepOriginal();
+    if (changed || interruptedRenderCount > 0)
       await this.flush().catch((error) => {
         report.error = describeError(error);
       });
@@ -326,13 +311,6 @@ export class ClipStore {
     if (!path) this.state = { ...this.state, unreadableClips: entries };
     return { rejectedClipCount: entries.length, rejectedClipPath: path, error };
   }
-}
-
-/** What the next write would lose, although every clip was read. */
-function faultOf(version: number, lostEdits: number): string | undefined {
-  if (lostEdits > 0)
-    return `holds edits of ${lostEdits} clip(s) that this version of Velmora cannot read; these clips are unedited now.`;
-  return version > CLIP_STORE_SCHEMA_VERSION ? WRITTEN_BY_NEWER : undefined;
 }
 
 const recovered = ({ error, quarantinePath }: FailedReading): ClipStoreLoadReport => ({

@@ -76,14 +76,6 @@ test("an unusable layout is preserved and costs no other", async () => {
   expect(ids(store)).toEqual(["mine"]);
 });
 
-test("an element of a later version stays in a copy of the file", async () => {
-  const stored = { schemaVersion: 2, layouts: [{ ...mine, elements: [{ kind: "hologram" }] }] };
-  const { store, report } = await load(stored);
-  expect(ids(store)).toEqual(["mine"]);
-  const [, kept] = /holds 1 layout element\(s\) .* The file was preserved at (.*)\.$/.exec(report.error!)!;
-  expect(JSON.parse(readFileSync(kept!, "utf8"))).toEqual(stored);
-});
-
 test("unusable layouts that cannot be preserved stay in the file", async () => {
   // Room for the name of a temporary file, and none for that of a file of rejected layouts.
   path = join(dirname(path), `${"long".repeat(57)}.json`);

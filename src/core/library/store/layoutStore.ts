@@ -5,7 +5,7 @@ import { type ClipLayout, LAYOUT_ASPECTS } from "#model/layouts/layout.ts";
 import { normaliseLayouts, sanitiseLayout } from "#model/layouts/sanitiseLayout.ts";
 import { consoleLogger, describeError } from "../../common/index.ts";
 import { copyJson } from "./copyJson.ts";
-import { type FailedReading, StoreFile, type StoreFileOptions, WRITTEN_BY_NEWER } from "./storeFile.ts";
+import { type FailedReading, StoreFile, type StoreFileOptions } from "./storeFile.ts";
 
 export interface LayoutStoreLoadReport {
   /** "recovered": the file could not be read; the store runs on the built-in layouts. */
@@ -53,8 +53,7 @@ export class LayoutStore {
     if (!Array.isArray(stored.layouts)) return this.quarantine('has no "layouts" array.');
 
     const version = typeof stored.schemaVersion === "number" ? stored.schemaVersion : 1;
-    const read = normaliseLayouts(stored.layouts, new Date().toISOString());
-    const { layouts, rejected, repaired, lostElements } = read;
+    const { layouts, rejected, repaired } = normaliseLayouts(stored.layouts, new Date().toISOString());
     const added = builtInLayouts().filter(
       ({ id }) => BUILT_IN_SINCE_SCHEMA[id]! > version && !layouts.some((layout) => layout.id === id),
     );
@@ -65,10 +64,10 @@ export class LayoutStore {
     if (repaired > 0) report.repairedLayoutCount = repaired;
     // Before the write below replaces the only other copy of them.
     if (rejected.length > 0) Object.assign(report, await this.keepRejected(rejected));
-    const fault = faultOf(version, lostElements);
-    if (fault) report.error = await this.file.keepOriginal(fault);
-    if (added.length > 0) report.addedBuiltInIds = added.map(({ id }) => id);
-    if (added.length > 0 || fault) await this.flush().catch(() => {});
+    if (added.length > 0) {
+      report.addedBuiltInIds = added.map(({ id }) => id);
+      await this.flush().catch(() => {});
+    }
     return report;
   }
 
@@ -89,7 +88,6 @@ export class LayoutStore {
         "That layout could not be saved: it needs an id, a name and one of these aspects: " +
           `${LAYOUT_ASPECTS.join(", ")}.`,
       );
-    if (this.file.isOriginalAtRisk) await this.file.lookAgain(() => this.load());
     const index = this.layouts.findIndex(({ id }) => id === read.layout.id);
     const { createdAt } = this.layouts[index] ?? read.layout;
     const saved = { ...read.layout, createdAt, updatedAt: now };
@@ -100,7 +98,6 @@ export class LayoutStore {
 
   /** Removes one layout and answers the others; a deleted built-in stays deleted. */
   async deleteLayout(id: string): Promise<ClipLayout[]> {
-    if (this.file.isOriginalAtRisk) await this.file.lookAgain(() => this.load());
     if (this.layouts.some((layout) => layout.id === id)) {
       this.layouts = this.layouts.filter((layout) => layout.id !== id);
       await this.commit("delete");
@@ -141,11 +138,4 @@ export class LayoutStore {
     if (!path) this.unreadable = entries;
     return { rejectedLayoutCount: entries.length, rejectedLayoutPath: path, error };
   }
-}
-
-/** What the next write would lose, although every layout was read. */
-function faultOf(version: number, lostElements: number): string | undefined {
-  if (lostElements > 0)
-    return `holds ${lostElements} layout element(s) that this version of Velmora cannot read, and leaves out.`;
-  return version > LAYOUT_STORE_SCHEMA_VERSION ? WRITTEN_BY_NEWER : undefined;
 }

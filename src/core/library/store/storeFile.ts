@@ -1,8 +1,8 @@
-import { copyFile, readdir, rm } from "node:fs/promises";
-import { basename, dirname, join } from "node:path";
+import { copyFile } from "node:fs/promises";
 import { setTimeout as pause } from "node:timers/promises";
 import {
   describeError,
+  exists,
   fileStamp,
   isNodeError,
   Lane,
@@ -20,7 +20,6 @@ export interface StoreProblem {
 }
 
 export interface StoreFileOptions {
-  readAttempts?: number;
   writeAttempts?: number;
   retryDelayMilliseconds?: number;
   onError?: (problem: StoreProblem) => void;
@@ -44,14 +43,6 @@ export interface FailedReading {
 }
 export type StoreReading = { type: "missing" } | { type: "read"; value: unknown } | FailedReading;
 
-/** A fault of a file that is whole. */
-export const WRITTEN_BY_NEWER =
-  "was written by a newer version of Velmora; what only that one knows is left out.";
-
-const READ_ATTEMPTS = 3;
-/** What follows the file's own name in that of a write in progress: the process and the attempt. */
-const TEMPORARY_ENDING = /^\.\d+\.\d+\.tmp$/;
-
 /**
  * The JSON file of a store that lives in memory and writes itself whole. Writes are atomic and never overlap,
  * and none replaces a file that could neither be read nor moved aside.
@@ -64,10 +55,10 @@ export class StoreFile {
   private readonly attempts: number;
   private readonly retryDelay: number;
   private temporaryFiles = 0;
+  /** The disk holds a file that nothing was read from. */
   private originalAtRisk = false;
+  private losesContent = false;
   private problems: StoreProblem[] = [];
-  private secondLook: Promise<boolean> | undefined;
-  private isLookingAgain = false;
 
   constructor(
     readonly path: string,
@@ -79,49 +70,23 @@ export class StoreFile {
     this.retryDelay = Math.max(0, options.retryDelayMilliseconds ?? 120);
   }
 
-  /** The disk holds a file whose content is not, or not yet, in memory. */
-  get isOriginalAtRisk(): boolean {
-    return this.originalAtRisk || this.isLookingAgain;
-  }
-
   async read(): Promise<StoreReading> {
     let bytes: Buffer | null;
     try {
-      bytes = await this.withRetries(this.options.readAttempts ?? READ_ATTEMPTS, () =>
-        readFileOrNull(this.path),
-      );
+      bytes = await this.withRetries(() => readFileOrNull(this.path));
     } catch (error) {
       this.originalAtRisk = this.isUnread = true;
       const message = `Velmora could not read ${this.path}: ${describeError(error)}`;
       this.report("read", message);
       return { type: "failed", error: message };
     }
-    this.originalAtRisk = this.isUnread = false;
     if (!bytes) return { type: "missing" };
-    let value: unknown;
     try {
       // The decoder drops the byte-order mark that some editors put in front.
-      value = JSON.parse(new TextDecoder().decode(bytes));
+      return { type: "read", value: JSON.parse(new TextDecoder().decode(bytes)) };
     } catch (error) {
-      return this.quarantine(`${this.path} is not valid JSON: ${describeError(error)}.`);
+      return this.quarantine(`${this.path} is not valid JSON: ${describeError(error)}`);
     }
-    await this.removeKilledWrites();
-    return { type: "read", value };
-  }
-
-  /**
-   * Before the first change is laid over a store whose file could not be read: reads it once more. True when the
-   * store holds its content now.
-   */
-  lookAgain(load: () => Promise<{ status: string }>): Promise<boolean> {
-    if (!this.secondLook) {
-      this.isLookingAgain = true;
-      this.secondLook = load().then(({ status }) => {
-        this.isLookingAgain = false;
-        return status === "loaded";
-      });
-    }
-    return this.secondLook;
   }
 
   /** Moves the damaged file aside, never deleting it. */
@@ -135,18 +100,9 @@ export class StoreFile {
     return { type: "failed", error, quarantinePath };
   }
 
-  /** Before a write leaves out what this version cannot read: the file as it is stays beside the new one. */
-  async keepOriginal(fault: string): Promise<string> {
-    const kept = `${this.path}.original-${fileStamp()}.json`;
-    const isKept = await copyFile(this.path, kept).then(
-      () => true,
-      () => false,
-    );
-    // Then the write moves it aside.
-    this.originalAtRisk ||= !isKept;
-    const message = `${this.path} ${fault}${isKept ? ` The file was preserved at ${kept}.` : ""}`;
-    this.report("validation", message);
-    return message;
+  /** The next write leaves out a part of the file; a copy of it is kept. */
+  keepOriginal(): void {
+    this.losesContent = true;
   }
 
   /**
@@ -178,7 +134,7 @@ export class StoreFile {
       try {
         await this.secureOriginal();
         const content = serialise();
-        await this.withRetries(this.attempts, () => {
+        await this.withRetries(() => {
           this.temporaryFiles += 1;
           const temporary = `${this.path}.${process.pid}.${this.temporaryFiles}.tmp`;
           return writeFileAtomic(this.path, content, undefined, temporary);
@@ -211,6 +167,12 @@ export class StoreFile {
   }
 
   private async secureOriginal(): Promise<void> {
+    if (this.losesContent && (await exists(this.path))) {
+      const kept = `${this.path}.original-${fileStamp()}.json`;
+      await copyFile(this.path, kept);
+      this.losesContent = false;
+      this.report("validation", `${this.path} held edits that cannot be read. It was preserved at ${kept}.`);
+    }
     if (!this.originalAtRisk) return;
     if (this.isUnread && (await readFileOrNull(this.path).catch(() => null)))
       throw new Error(
@@ -237,22 +199,12 @@ export class StoreFile {
     return aside;
   }
 
-  /** A process that is killed while it writes leaves its temporary file; beside a whole file it is of no use. */
-  private async removeKilledWrites(): Promise<void> {
-    const [folder, name] = [dirname(this.path), basename(this.path)];
-    const names = await readdir(folder).catch(() => []);
-    const killed = names.filter(
-      (other) => other.startsWith(name) && TEMPORARY_ENDING.test(other.slice(name.length)),
-    );
-    await Promise.allSettled(killed.map((other) => rm(join(folder, other))));
-  }
-
-  private async withRetries<T>(attempts: number, action: () => Promise<T>): Promise<T> {
+  private async withRetries<T>(action: () => Promise<T>): Promise<T> {
     for (let attempt = 1; ; attempt += 1) {
       try {
         return await action();
       } catch (error) {
-        if (attempt >= attempts) throw error;
+        if (attempt >= this.attempts) throw error;
         if (this.retryDelay > 0) await pause(this.retryDelay);
       }
     }

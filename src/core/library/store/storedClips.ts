@@ -19,13 +19,13 @@ interface StoredClips {
   clips: ClipRecord[];
   /** Those that cannot be read, as they were stored. */
   rejected: unknown[];
-  /** How many clips were read without the user's edit. */
-  lostEdits: number;
+  /** A clip was read without the user's edit. */
+  losesEdits: boolean;
 }
 
 /** Reads the stored records one by one. */
 export function normaliseClips(stored: unknown): StoredClips {
-  const read: StoredClips = { clips: [], rejected: [], lostEdits: 0 };
+  const read: StoredClips = { clips: [], rejected: [], losesEdits: false };
   if (stored === undefined || stored === null) return read;
   if (!Array.isArray(stored)) return { ...read, rejected: [stored] };
   for (const entry of stored) {
@@ -33,7 +33,7 @@ export function normaliseClips(stored: unknown): StoredClips {
     if (!clip) read.rejected.push(entry);
     else {
       read.clips.push(clip);
-      if (entry.userEdit && !clip.userEdit) read.lostEdits += 1;
+      read.losesEdits ||= entry.userEdit && !clip.userEdit;
     }
   }
   return read;

@@ -29,7 +29,9 @@ export function normaliseSettings(stored: unknown, schemaVersion: number): AppSe
 /** Lays a checked patch over the settings; fails when its guides break their rules. */
 export function patchSettings(settings: AppSettings, patch: StoreSettingsPatch): AppSettings {
   const { cameraDevice = settings.cameraDevice, exportSettings = {}, guides, ...choices } = patch;
-  const exportChoices = Object.entries(exportSettings).filter(([, choice]) => choice !== undefined);
+  // A blank folder names none.
+  const isChosen = (choice: unknown) => choice !== undefined && String(choice).trim() !== "";
+  const exportChoices = Object.entries(exportSettings).filter(([, choice]) => isChosen(choice));
   return {
     ...settings,
     ...choices,
