@@ -125,20 +125,9 @@ describe("adoption", () => {
     expect(await vault.adopt(partly)).toEqual({ clip: partly, adopted: false });
 
     write("2.m4s");
-    const [{ clip: whole, report: second }, atTheSameTime] = await Promise.all([
-      vault.adopt(partly),
-      vault.adopt(partly),
-    ]);
+    const { clip: whole, report: second } = await vault.adopt(partly);
     expect(contents(whole)).toEqual(["1.m4s", "2.m4s"]);
-    expect(atTheSameTime.clip.segments).toEqual(whole.segments);
     expect(second).toContain(" 2 file(s) were already in the folder and were left as they are.");
-  });
-
-  test("two callers at once share one set of copies", async () => {
-    const clip = recorded("1.m4s", "2.m4s");
-    const [first, second] = await Promise.all([vault.adopt(clip), vault.adopt(clip)]);
-    expect(second.clip.segments).toEqual(first.clip.segments);
-    expect(inSource()).toEqual(["1.m4s", "2.m4s", "init.mp4"]);
   });
 
   test("a file name that the capture cache used again is other footage", async () => {

@@ -3,14 +3,22 @@ import { homedir } from "node:os";
 import { basename, join, resolve } from "node:path";
 import type { ClipRecord, ClipVaultInfo, SegmentRef } from "#model/clip.ts";
 import { buildMediaTimeline } from "#model/editing/mediaTimeline.ts";
-import { consoleLogger, describeError, exists, isInside, Lane, type Logger } from "../common/index.ts";
+import {
+  consoleLogger,
+  describeError,
+  exists,
+  flushToDisk,
+  isInside,
+  Lane,
+  type Logger,
+} from "../common/index.ts";
 import {
   type AdoptionCounts,
   describeAdoption,
   describeCopyFailure,
   describeUnreadableSource,
 } from "./adoptionReport.ts";
-import { copyWhole, directoryBytes, findCopy, placeWhole, resolvesInside, uniqueName } from "./clipFiles.ts";
+import { copyWhole, directoryBytes, resolvesInside, uniqueName } from "./clipFiles.ts";
 import { folderNameFor } from "./clipFolder.ts";
 import { noteFolders } from "./diskPresence.ts";
 import { sidecarPath, writeSidecar } from "./sidecar.ts";
@@ -118,7 +126,6 @@ export class ClipVault {
 
       const directory = this.directoryFor(clip.id);
       const footage = await this.bringFootage(clip, directory);
-      if (this.isDeleted(clip.id)) return unchanged;
       const { counts, warnings } = footage;
       const camera = clip.webcamPath ? await this.bringCamera(directory, clip) : undefined;
       if (camera?.warning) warnings.push(camera.warning);
@@ -126,7 +133,7 @@ export class ClipVault {
 
       const cameraIsNew = camera?.copied && !camera.alreadyPresent;
       const isNamed = clip.vault !== undefined && resolve(clip.vault.directory) === directory;
-      if (!footage.repointed && !cameraIsNew && isNamed) return unchanged;
+      if (counts.copiedFiles === 0 && !cameraIsNew && isNamed) return unchanged;
 
       const vault: ClipVaultInfo = {
         directory,
@@ -216,15 +223,16 @@ export class ClipVault {
     try {
       // The cloud knows a synced clip by its recordings, and takes edits of no others.
       if (cutCamera && !cloudProject) {
-        const cut = (partial: string) => cutCamera(recording, partial, Math.max(0, -offsetSeconds), until);
-        return Math.round((offsetSeconds + (await placeWhole(path, cut))) * 1000) / 1000;
+        const begin = await cutCamera(recording, path, Math.max(0, -offsetSeconds), until);
+        await flushToDisk(path);
+        return Math.round((offsetSeconds + begin) * 1000) / 1000;
       }
     } catch (error) {
       this.logger.error("camera_not_cut", {
         message: `${recording} is taken whole: ${describeError(error)}`,
       });
     }
-    await copyWhole(recording, path, true);
+    await copyWhole(recording, path);
     return offsetSeconds;
   }
 
@@ -246,11 +254,10 @@ export class ClipVault {
         return path;
       }
       const { size } = original;
-      const present = (await resolvesInside(path, realSource)) ? path : await findCopy(path, source, taken);
-      if (present) {
+      if (await resolvesInside(path, realSource)) {
         counts.presentFiles += 1;
         counts.presentBytes += size;
-        return present;
+        return path;
       }
       const destination = join(source, uniqueName(basename(path), taken));
       try {
@@ -264,12 +271,10 @@ export class ClipVault {
       return destination;
     };
 
-    let repointed = false;
     const brought = new Map<string, string>();
     const bringOnce = async (path: string): Promise<string> => {
       const result = brought.get(path) ?? (await bring(path));
       brought.set(path, result);
-      repointed ||= result !== path;
       return result;
     };
     const segments: SegmentRef[] = [];
@@ -277,7 +282,7 @@ export class ClipVault {
       const initializationPath = await bringOnce(segment.initializationPath);
       segments.push({ ...segment, initializationPath, path: await bringOnce(segment.path) });
     }
-    return { segments, counts, warnings, repointed };
+    return { segments, counts, warnings };
   }
 
   private async putSidecar(clip: ClipRecord): Promise<void> {

@@ -1,4 +1,4 @@
-import { mkdirSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, readdirSync, rmSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { setImmediate } from "node:timers/promises";
 import { expect, onTestFinished, test } from "vitest";
@@ -49,6 +49,15 @@ test("what the user changes while a copied clip is being saved is kept", async (
   while (!store.getClip("a")?.vault) await setImmediate();
   await store.upsertClip({ ...store.getClip("a")!, symbol: "MES" });
   expect(await adopting).toMatchObject({ symbol: "MES", vault: { fileCount: 1 } });
+});
+
+test("two callers at once copy a clip's footage once", async () => {
+  const { folder, store, media, footage } = setUp();
+  const clip = rawClip({ id: "a", segments: footage(2) });
+  await store.upsertClip(clip);
+  const [first, second] = await Promise.all([media.adopt(clip), media.adopt(clip)]);
+  expect(second).toBe(first);
+  expect(readdirSync(join(folder, "Clips/a/source")).sort()).toEqual(["0.m4s", "1.m4s"]);
 });
 
 test("footage and a camera that could not be copied come home once the disk takes them", async () => {

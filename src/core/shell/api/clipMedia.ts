@@ -9,7 +9,7 @@ import type { Services } from "./services.ts";
 /** Gives a clip what edits, previews and exports work with: a folder of its own and one playable recording. */
 export class ClipMedia {
   readonly work = new ClipWork();
-  private readonly previews = new Map<string, Promise<ClipRecord>>();
+  private readonly running = new Map<string, Promise<ClipRecord>>();
 
   constructor(
     private readonly services: Pick<Services, "store" | "clips" | "vault" | "renderer" | "remote">,
@@ -20,7 +20,11 @@ export class ClipMedia {
    * Copies the clip's footage into its folder the first time it is needed; a failure leaves the clip where it is.
    * Answers the clip as it is afterwards, with everything that was saved while the copying went on.
    */
-  async adopt(clip: ClipRecord): Promise<ClipRecord> {
+  adopt(clip: ClipRecord): Promise<ClipRecord> {
+    return this.share(`folder of ${clip.id}`, () => this.copyIntoFolder(clip));
+  }
+
+  private async copyIntoFolder(clip: ClipRecord): Promise<ClipRecord> {
     const { clips, vault } = this.services;
     if (clip.cloudSource) return clips.current(clip.id);
     try {
@@ -58,14 +62,15 @@ export class ClipMedia {
     for (const clip of store.getClips(isLeftBehind)) await this.adopt(clip).catch(() => {});
   }
 
-  /** The clip with a recording that plays in source seconds; callers that come meanwhile share one join. */
-  ensurePreview(clip: ClipRecord): Promise<ClipRecord> {
-    const running = this.previews.get(clip.id) ?? this.makePreview(clip.id);
-    this.previews.set(clip.id, running);
-    const forget = () => {
-      if (this.previews.get(clip.id) === running) this.previews.delete(clip.id);
-    };
-    running.then(forget, forget);
+  /** The clip with a recording that plays in source seconds. */
+  ensurePreview({ id }: ClipRecord): Promise<ClipRecord> {
+    return this.share(`preview of ${id}`, () => this.makePreview(id));
+  }
+
+  /** Callers that come while the same work runs share it. */
+  private share(name: string, work: () => Promise<ClipRecord>): Promise<ClipRecord> {
+    const running = this.running.get(name) ?? work().finally(() => this.running.delete(name));
+    this.running.set(name, running);
     return running;
   }
 
