@@ -195,7 +195,8 @@ const vaultSchema = z.object({
 });
 export type ClipVaultInfo = z.infer<typeof vaultSchema>;
 
-const mergePartSchema = z.object({
+const storedMergePartSchema = z.object({
+  /** The clip it came from; of a position that several clips show the first one. */
   clipId: nonEmpty,
   offsetSeconds: z.number(),
   durationSeconds: z.number(),
@@ -212,8 +213,13 @@ const mergePartSchema = z.object({
   levels: levelsSchema.optional(),
   detectedEntryPrice: z.number().optional(),
   detectedExitPrice: z.number().optional(),
+  /** An older build named the position's first clip here. */
   continuesClipId: nonEmpty.optional(),
 });
+const mergePartSchema = storedMergePartSchema.transform(({ continuesClipId, ...part }) => ({
+  ...part,
+  clipId: continuesClipId ?? part.clipId,
+}));
 export type MergePart = z.infer<typeof mergePartSchema>;
 
 const mergeInfoSchema = z.object({
@@ -236,18 +242,6 @@ const positionShareSchema = z.object({
 });
 /** What a part of a position made. */
 export type PositionShare = z.infer<typeof positionShareSchema>;
-
-/** A position that is still open when its recording stops may be recorded again, as another clip. */
-const recordedInPartsSchema = {
-  /** What had been closed of the position by then. The clip's `pnl` includes it. */
-  banked: positionShareSchema.optional(),
-  /** What was still held then, as it was last read. */
-  held: positionShareSchema.optional(),
-  /** The clip in which the position was first recorded. */
-  continuesClipId: nonEmpty.optional(),
-  /** The entry price that the position had when the recording stopped without its exit. */
-  leftOpenAtPrice: z.number().optional(),
-};
 
 const sha256 = z.string().regex(/^[0-9a-fA-F]{64}$/);
 
@@ -278,7 +272,8 @@ export const clipSchema = z.object({
     .optional(),
   detectedEntryPrice: z.number().optional(),
   detectedExitPrice: z.number().optional(),
-  ...recordedInPartsSchema,
+  /** The clip in which the position was first recorded, when an earlier session ended without its exit. */
+  continuesClipId: nonEmpty.optional(),
   id: nonEmpty,
   symbol: z.string(),
   /** Set when the user named the symbol by hand; the chart's reading no longer replaces it. */
@@ -388,7 +383,20 @@ export const openTradeSnapshotSchema = z.strictObject({
   takeProfit: protectiveLevelSchema.optional(),
   stopLoss: protectiveLevelSchema.optional(),
   levels: levelsSchema.optional(),
-  ...recordedInPartsSchema,
   updatedAt: time,
 });
 export type OpenTradeSnapshot = z.infer<typeof openTradeSnapshotSchema>;
+
+/** A position that the chart showed last, for the next session: should it still be there, its trade counts once. */
+export const openPositionSchema = z.object({
+  /** The clip in which it was first recorded. */
+  clipId: nonEmpty,
+  symbol: nonEmpty,
+  /** Signed: negative for a short. */
+  position: z.number(),
+  price: z.number().nullish(),
+  entryPriceTolerance: z.number().nullish(),
+  /** What had been closed of it. */
+  banked: positionShareSchema.optional(),
+});
+export type OpenPosition = z.infer<typeof openPositionSchema>;

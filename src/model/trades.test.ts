@@ -29,9 +29,9 @@ test("a position that two parts of a merged clip show is one trade, with all tha
   const parts = [
     part("misread", 0, { pnl: 50, pnlUnit: "USD", quantity: 3 }),
     part("NQ", 10, { side: "short", pnl: -20, pnlUnit: "USD" }),
-    part("later", 20, {
+    part("misread", 20, {
+      symbol: "later",
       closedAt: "2026-01-02T11:00:00.000Z",
-      continuesClipId: "misread",
       pnl: 80,
       pnlUnit: "USD",
     }),

@@ -49,7 +49,7 @@ export const tradesOf = (clip: TradedClip): ClipTrade[] => wholeTrades(recording
 export function tradeAt(clip: TradedClip, sourceSeconds: number): ClipTrade {
   const trades = tradesOf(clip);
   const part = clip.merge?.parts.findLast(({ offsetSeconds }) => offsetSeconds <= sourceSeconds);
-  return trades.find(({ id }) => part && id === positionOf(part, part.clipId)) ?? trades[0]!;
+  return trades.find(({ id }) => id === part?.clipId) ?? trades[0]!;
 }
 
 export interface LibraryTrade extends ClipTrade {
@@ -59,14 +59,11 @@ export interface LibraryTrade extends ClipTrade {
 
 /** Each trade of a library once. */
 export function tradesAcross(clips: readonly ClipRecord[]): LibraryTrade[] {
-  const recordings = new Map<string, Recording & { clip: ClipRecord }>();
   // A merged clip repeats what its originals know better, as long as they are there.
   const originalsLast = clips.toSorted((a, b) => Number(!a.merge) - Number(!b.merge));
-  for (const clip of originalsLast)
-    for (const recording of recordingsOf(clip))
-      if (recording.pnl !== undefined || !recordings.has(recording.clipId))
-        recordings.set(recording.clipId, { ...recording, clip });
-  return wholeTrades([...recordings.values()]);
+  return wholeTrades(
+    originalsLast.flatMap((clip) => recordingsOf(clip).map((trade) => ({ ...trade, clip }))),
+  );
 }
 
 /** What trades made together: amounts of one unit add up, anything else has no common result. */
@@ -77,28 +74,20 @@ export function resultOf(trades: readonly ClipTrade[]): Pick<ClipRecord, "pnl" |
   return { pnl: roundSeconds(amounts.reduce((sum, pnl) => sum + pnl, 0)), pnlUnit };
 }
 
-interface Recording extends ClipTrade {
-  clipId: string;
-}
-
-function recordingsOf(clip: TradedClip): Recording[] {
-  const { merge, id, durationSeconds } = clip;
+function recordingsOf(clip: TradedClip): ClipTrade[] {
+  const { merge, id, continuesClipId, durationSeconds } = clip;
   if (!merge) {
     const facts = isUnknownMerge(clip) ? { ...factsOf(clip), pnl: undefined } : factsOf(clip);
-    return [{ ...facts, id: positionOf(clip, id), clipId: id, shown: [{ start: 0, end: durationSeconds }] }];
+    return [{ ...facts, id: continuesClipId ?? id, shown: [{ start: 0, end: durationSeconds }] }];
   }
   return merge.parts.map((part) => ({
     ...factsOf(part),
-    id: positionOf(part, part.clipId),
-    clipId: part.clipId,
+    id: part.clipId,
     // A merged clip bears its first trade's ticker, and only there can it be corrected.
     symbol: part.symbol === merge.parts[0]!.symbol ? clip.symbol : part.symbol,
     shown: [{ start: part.offsetSeconds, end: part.offsetSeconds + part.durationSeconds }],
   }));
 }
-
-const positionOf = ({ continuesClipId }: Pick<ClipRecord, "continuesClipId">, clipId: string) =>
-  continuesClipId ?? clipId;
 
 /** Another computer's merged clip before its trades are known here. Its id is random, a recorded clip's is not. */
 const isUnknownMerge = ({ cloudSource, merge, id }: TradedClip): boolean =>
@@ -119,7 +108,7 @@ const factsOf = (recorded: Facts): Facts => ({
   detectedExitPrice: recorded.detectedExitPrice,
 });
 
-function wholeTrades<Part extends Recording>(recordings: Part[]): Part[] {
+function wholeTrades<Part extends ClipTrade>(recordings: Part[]): Part[] {
   const trades = new Map<string, Part>();
   for (const recording of recordings) {
     const known = trades.get(recording.id);
@@ -128,11 +117,16 @@ function wholeTrades<Part extends Recording>(recordings: Part[]): Part[] {
   return [...trades.values()];
 }
 
-/** Two recordings of one position. The later one's result includes what the earlier one saw. */
-function joined<Part extends Recording>(a: Part, b: Part): Part {
-  const [earlier, later] = Date.parse(b.closedAt) < Date.parse(a.closedAt) ? [b, a] : [a, b];
+/**
+ * Two recordings of one position. The later one's result includes what the earlier one saw; of one recording that two
+ * clips show, the second is believed.
+ */
+function joined<Part extends ClipTrade>(a: Part, b: Part): Part {
+  const [closedA, closedB] = [Date.parse(a.closedAt), Date.parse(b.closedAt)];
+  const earlier = closedA < closedB ? a : b;
+  const later = closedB < closedA ? a : b;
   const { symbol, side, openedAt, detectedEntryPrice } = earlier;
-  const { pnl, pnlUnit } = later.pnl === undefined ? earlier : later;
+  const { pnl, pnlUnit } = [later, earlier].find((part) => part.pnl !== undefined) ?? a;
   return {
     ...later,
     ...{ symbol, side, openedAt, detectedEntryPrice, pnl, pnlUnit },

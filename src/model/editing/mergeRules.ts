@@ -61,7 +61,7 @@ export function mergePartsOf(clip: ClipRecord): MergePart[] {
   const { detectedEntryPrice, detectedExitPrice, continuesClipId } = clip;
   return [
     structuredCloneOf({
-      clipId: clip.id,
+      clipId: continuesClipId ?? clip.id,
       offsetSeconds: 0,
       durationSeconds,
       timeline: partTimelineOf(clip),
@@ -78,7 +78,6 @@ export function mergePartsOf(clip: ClipRecord): MergePart[] {
         levels,
         detectedEntryPrice,
         detectedExitPrice,
-        continuesClipId,
       }),
     }),
   ];

@@ -128,7 +128,7 @@ describe("a trade", () => {
     expect(rig.controller.getOverlayState()).toMatchObject({ mode: "saved", symbol: "NQ1!", quantity: 3 });
   });
 
-  test("is named by its end when the chart showed no ticker at its entry", async () => {
+  test("keeps the symbol that it opened with, and without one takes no typed levels", async () => {
     const rig = await startedRig();
     await rig.at(0).position(1, { symbol: "UNKNOWN" });
     expect(rig.controller.setManualLevels({ entryPrice: 100, takeProfitPrice: 110 })).toMatchObject({
@@ -136,18 +136,23 @@ describe("a trade", () => {
     });
     await close(rig, 20);
     await saved(rig);
-    expect(storedClips(rig)).toMatchObject([{ symbol: "NQ1!", levels: { instrument: { root: "NQ" } } }]);
+    expect(storedClips(rig)).toMatchObject([{ symbol: "UNKNOWN" }]);
   });
 
-  test("that is off the chart for 5 s goes on", async () => {
+  test.each([
+    ["only hidden, and then misread,", { symbol: "N01!", pnl: 310 }, 400, 400],
+    ["closed and opened again at its price", { pnl: 0 }, -200, 100],
+  ])("that is off the chart for 5 s, %s goes on", async (_, back, last, pnl) => {
     const rig = await startedRig();
-    await rig.at(0).position(1, { price: 100, entryPriceTolerance: 1 });
-    await rig.at(20).position(0, flat);
+    const money = { price: 100, entryPriceTolerance: 1, currency: "USD" } as const;
+    await rig.at(0).position(1, { ...money, pnl: 300 });
+    await rig.at(20).position(0, { ...flat, pnl: 300 });
     expect(rig.controller.getStatus().message).toBe("Confirming the exit before finishing this clip — 12s");
-    await rig.at(25).position(1, { price: 100.5, entryPriceTolerance: 1 });
+    await rig.at(25).position(1, { ...money, price: 100.5, ...back });
+    await rig.at(30).scan({ pnl: last, currency: "USD" }, 1);
     await close(rig, 40);
     await saved(rig);
-    expect(storedClips(rig)).toHaveLength(1);
+    expect(storedClips(rig)).toMatchObject([{ symbol: "NQ1!", pnl }]);
     expect(rig.commands("markTrade")).toHaveLength(1);
   });
 
@@ -159,7 +164,7 @@ describe("a trade", () => {
     await close(rig, 40);
     await saved(rig, 2);
     expect(storedClips(rig).map(({ pnl }) => pnl)).toEqual([0, -20]);
-    expect(markersOf(storedClips(rig)[1])).toEqual(["entry 15", "exit 35"]);
+    expect(markersOf(storedClips(rig)[1])).toEqual(["entry 15", "exit 40"]);
   });
 
   test("that is followed at once by one on the other side goes on with what it had made at its exit", async () => {
@@ -175,16 +180,17 @@ describe("a trade", () => {
 
   test("that is followed at once by one in another instrument ends there, whichever side that is on", async () => {
     const rig = await startedRig();
-    await rig.at(0).position(1, { pnl: 80, currency: "USD" });
+    await rig.at(0).position(1, { price: 100, entryPriceTolerance: 1, pnl: 80, currency: "USD" });
     await rig.at(20).position(0, flat);
-    await rig.at(25).position(-2, { symbol: "GC1!", pnl: 5, currency: "USD" });
+    await rig
+      .at(25)
+      .position(-2, { symbol: "GC1!", price: 40, entryPriceTolerance: 1, pnl: 5, currency: "USD" });
     await close(rig, 40);
     await saved(rig, 2);
     expect(storedClips(rig)).toMatchObject([
       { symbol: "GC1!", side: "short", quantity: 2 },
       { symbol: "NQ1!", side: "long", quantity: 1, pnl: 80 },
     ]);
-    expect(markersOf(storedClips(rig)[1])).toEqual(["entry 15", "exit 35"]);
   });
 
   test("is recorded when it was taken for a misread size before the last trade's end was certain", async () => {
@@ -347,13 +353,13 @@ describe("a position that is still open when its recording stops", () => {
       },
     ],
     ["after the application has crashed", 1, crash],
-    ["as it grows", 1, (rig) => rig.controller.stopTradeRecording(), { price: 130 }],
+    ["in the same session", 2, (rig) => rig.controller.stopTradeRecording()],
     [
-      "once it was closed and opened anew",
+      "although its exit was being confirmed",
       2,
       async (rig) => {
-        await rig.controller.stopTradeRecording();
-        await rig.at(25).position(0, flat);
+        await rig.position(0, flat);
+        await startAgain(rig);
       },
     ],
     [
@@ -365,14 +371,14 @@ describe("a position that is still open when its recording stops", () => {
       },
     ],
     ["as another one", 2, startAgain, { price: 110 }],
-    ["on another chart", 2, (rig) => rig.controller.stopTradeRecording(), { symbol: "ES1!" }],
+    ["on another chart", 2, startAgain, { symbol: "ES1!" }],
     [
-      "behind a look at another chart",
-      1,
+      "after a session that saw another chart",
+      2,
       async (rig) => {
-        await rig.controller.stopTradeRecording();
+        await startAgain(rig);
         await rig.at(22).position(1, { symbol: "ES1!", price: 7 });
-        await rig.controller.stopTradeRecording();
+        await startAgain(rig);
         await rig.store.removeClip(storedClips(rig)[0]!.id);
       },
     ],
@@ -386,7 +392,7 @@ describe("a position that is still open when its recording stops", () => {
         await rig.controller.start(SOURCE);
       },
     ],
-    ["as it turns round", 2, (rig) => rig.controller.stopTradeRecording(), { position: -3 }],
+    ["turned round", 2, startAgain, { position: -3 }],
   ])("and is recorded again %s has %i result(s)", async (_, results, goOn, change) => {
     const rig = await startedRig();
     await rig.at(0).position(2, seen);
@@ -428,23 +434,6 @@ describe("a position that is still open when its recording stops", () => {
     expect(lastClips(clips)).toEqual([clips[0]]);
     expect(lastClips(clips.toSpliced(1, 1))).toEqual([clips[0]]);
   });
-});
-
-test.each([
-  ["closed an hour ago", 20, 20],
-  ["shown all the time, beside a full disk", 3599, 3600],
-])("a trade that is stopped beside a chart that was %s", async (_, lastSeen, end) => {
-  const rig = await startedRig();
-  await rig.at(0).position(1);
-  rig.helper.answers.endTrade = ({ sessionId }) => {
-    rig.helper.see("trade-completed", rig.helper.record(String(sessionId), rig.at(0).now, rig.at(20).now));
-    return {};
-  };
-  const lastFrameAt = rig.at(lastSeen).now / 1000;
-  rig.helper.see("capture-status", { phase: "stalled", stalled: true, lastFrameAt });
-  await rig.at(3600).handled();
-  await stopSettled(rig);
-  expect(Date.parse(storedClips(rig)[0]!.closedAt)).toBe(rig.at(end).now);
 });
 
 describe("footage", () => {
@@ -507,23 +496,18 @@ describe("footage", () => {
     ]);
   });
 
-  test.each([
-    ["", "retained no video segments"],
-    ["The recording could not be written: ENOSPC", "The recording could not be written: ENOSPC"],
-  ])("that does not exist fails the clip with the reason: %s", async (message, reason) => {
+  test("that does not exist fails the clip and says so", async () => {
     const rig = await startedRig();
     await rig.at(0).position(1);
-    if (message) rig.helper.see("capture-status", { stalled: true, message });
     rig.helper.answers.endTrade = ({ sessionId }) => {
       rig.helper.see("trade-completed", { sessionId, segments: [] });
       return {};
     };
     await close(rig, 20);
     await eventually(() => expect(rig.notices).not.toEqual([]));
-    expect(rig.notices[0]?.message).toContain(reason);
-    expect(storedClips(rig)).toMatchObject([
-      { status: "failed", failureReason: expect.stringContaining(reason) },
-    ]);
+    const failureReason = expect.stringContaining("retained no video segments");
+    expect(rig.notices[0]?.message).toEqual(failureReason);
+    expect(storedClips(rig)).toMatchObject([{ status: "failed", failureReason }]);
   });
 
   test("arriving late does not undo what the user changed while it was copied", async () => {
@@ -926,8 +910,7 @@ describe("an interrupted recording", () => {
     writeFileSync(recording, "camera");
     renameSync(drive, `${drive} away`);
     await stopSettled(rig.at(20));
-    const failureReason = expect.stringContaining("is not connected");
-    expect(storedClips(rig)).toMatchObject([{ status: "failed", segments: [], failureReason }]);
+    expect(storedClips(rig)).toMatchObject([{ status: "failed", segments: [] }]);
 
     rmSync(drive, { recursive: true, force: true });
     renameSync(`${drive} away`, drive);

@@ -248,7 +248,6 @@ export class CaptureController extends EventEmitter<CaptureControllerEvents> {
       }
       case "capture-status":
         session.report = readHelperReport(session.report, result);
-        if (session.report.stalled) trades.noteTrouble(session.report.message);
     }
   }
 

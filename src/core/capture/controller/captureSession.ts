@@ -4,7 +4,6 @@ import { describeError, Lane } from "#core/common/index.ts";
 import { isoTime } from "../trades/tradeClip.ts";
 import type { Announcer } from "./announcer.ts";
 import type { CameraSession } from "./cameraSession.ts";
-import { describeLittleRoom } from "./diskRoom.ts";
 import type { FootageKeeper } from "./footageKeeper.ts";
 import type { HelperReport } from "./helperReports.ts";
 import type { NativeSession } from "./nativeSession.ts";
@@ -13,7 +12,6 @@ import type { SessionRequest, SessionState } from "./sessionState.ts";
 import type { TradeKeeper } from "./tradeKeeper.ts";
 
 const CLOSE_GUARD_TICK_MS = 1000;
-const BLIND_AFTER_MS = 3000;
 const WATCHER_STOPPED: ChartWatcherStatus = { phase: "stopped", message: "Chart detector is stopped" };
 
 /** Opens, reopens and closes a capture session: the helper's recording, the chart watcher and the camera. */
@@ -52,9 +50,8 @@ export class CaptureSession {
       // What a broken session still holds, an open trade above all, is brought home first.
       if (this.state.type !== "idle") await this.close();
       this.clock.restart();
+      this.trades.begin();
       await this.open(request, signal);
-      const littleRoom = await describeLittleRoom(this.native.cacheFolder);
-      if (littleRoom) this.announcer.notice("warning", "Your disk is almost full", littleRoom);
     });
   }
 
@@ -92,7 +89,7 @@ export class CaptureSession {
 
   /** Ends the trade being recorded; false when there was none. */
   stopTrade(): Promise<boolean> {
-    return this.readings.run(() => this.trades.stop(this.isChartInSight));
+    return this.readings.run(() => this.trades.stop());
   }
 
   async switchWatcher(isOn: boolean): Promise<void> {
@@ -106,12 +103,6 @@ export class CaptureSession {
 
   private get isRunning(): boolean {
     return this.state.type === "arming" || (this.state.type === "recording" && this.report.phase !== "error");
-  }
-
-  /** Not while its window is closed or minimised. A full disk stalls the recording too, but the chart still shows. */
-  private get isChartInSight(): boolean {
-    const { stalled, lastFrameAt = 0 } = this.report;
-    return this.native.isRecording && !(stalled && this.clock.now() - lastFrameAt > BLIND_AFTER_MS);
   }
 
   private become(state: SessionState): void {

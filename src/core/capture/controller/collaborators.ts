@@ -17,6 +17,8 @@ export type CaptureLibrary = Pick<
   | "getOpenTrade"
   | "setOpenTrade"
   | "clearOpenTrade"
+  | "getOpenPosition"
+  | "forgetOpenPosition"
 >;
 
 export interface CaptureControllerOptions {

@@ -1,4 +1,4 @@
-import { exists, Lane } from "#core/common/index.ts";
+import { Lane } from "#core/common/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { tickerOf } from "#model/trades.ts";
 import type { Delivery } from "../trades/footage.ts";
@@ -20,9 +20,6 @@ const NO_FOOTAGE = {
   rolling:
     "The capture engine reported a completed trade but retained no video segments. The rolling buffer may have been too short, or capture stopped before the pre-roll was recorded.",
 };
-
-const DRIVE_AWAY =
-  "The drive that this trade was recorded to is not connected. Connect it and open Velmora's window: what was recorded comes back.";
 
 /** What became of the last trade, for as long as that is news. */
 export type Outcome = { type: "saved"; clip: ClipRecord } | { type: "no-footage" };
@@ -153,8 +150,10 @@ export class FootageKeeper {
   /** Closed trades that nobody has handed over, and one that an ended run left open with a part of it on its clip. */
   private abandoned(closed: string[]): string[] {
     const waiting = closed.filter((id) => this.trades.get(id)?.stage === "closed");
-    const left = this.snapshots.sessionIds.filter((id) => !this.trades.has(id) && this.clips.hasFootage(id));
-    return [...waiting, ...left];
+    const { left } = this.snapshots;
+    return left && !this.trades.has(left.sessionId) && this.clips.hasFootage(left.sessionId)
+      ? [...waiting, left.sessionId]
+      : waiting;
   }
 
   private async take(delivery: Delivery, event: FootageEvent): Promise<void> {
@@ -201,9 +200,8 @@ export class FootageKeeper {
     this.announcer.notice("error", "Could not save the completed recording", reason);
   }
 
-  private async tellMissing({ id, trouble }: Trade): Promise<void> {
-    const isAway = !(await exists(this.native.cacheFolder));
-    const reason = isAway ? DRIVE_AWAY : (trouble ?? NO_FOOTAGE[this.settings.current.recordMode]);
+  private async tellMissing({ id }: Trade): Promise<void> {
+    const reason = NO_FOOTAGE[this.settings.current.recordMode];
     await this.clips.fail(id, reason);
     await this.snapshots.clear(id);
     this.announcer.notice("error", "No footage retained for this trade", reason);

@@ -1,4 +1,5 @@
-import type { OpenTradeSnapshot } from "#model/clip.ts";
+import type { OpenPosition, OpenTradeSnapshot } from "#model/clip.ts";
+import { type LeftTrade, leftTrade } from "../trades/recoveredClip.ts";
 import type { Announcer } from "./announcer.ts";
 import type { CaptureLibrary } from "./collaborators.ts";
 
@@ -10,37 +11,40 @@ const SAMPLED_WRITE_SPACING_MS = 5000;
  */
 export class OpenTradeSnapshots {
   private lastWriteMs = 0;
-  /** Of trades whose footage has not landed, while the library has the next one's. */
-  private readonly earlier = new Map<string, OpenTradeSnapshot>();
+  /** The trade that the last run did not finish. Its footage may land only after the next trade is kept in its place. */
+  left?: LeftTrade;
 
   constructor(
-    private readonly library: Pick<CaptureLibrary, "getOpenTrade" | "setOpenTrade" | "clearOpenTrade">,
+    private readonly library: CaptureLibrary,
     private readonly announcer: Announcer,
-  ) {}
+  ) {
+    const trade = library.getOpenTrade();
+    this.left = trade && leftTrade(trade, library.getOpenPosition());
+  }
 
   /** "sampled" writes keep their distance from the last one. */
-  write(snapshot: OpenTradeSnapshot, cadence: "immediate" | "sampled"): void {
+  write(
+    snapshot: OpenTradeSnapshot,
+    position: OpenPosition | undefined,
+    cadence: "immediate" | "sampled",
+  ): void {
     const now = Date.parse(snapshot.updatedAt);
     if (cadence === "sampled" && now - this.lastWriteMs < SAMPLED_WRITE_SPACING_MS) return;
     this.lastWriteMs = now;
-    const last = this.library.getOpenTrade();
-    if (last && last.sessionId !== snapshot.sessionId) this.earlier.set(last.sessionId, last);
-    this.library.setOpenTrade(snapshot).catch((error) => this.announcer.recordError(error));
+    this.library.setOpenTrade(snapshot, position).catch((error) => this.announcer.recordError(error));
   }
 
-  get sessionIds(): string[] {
-    const last = this.library.getOpenTrade();
-    return [...this.earlier.keys(), ...(last ? [last.sessionId] : [])];
-  }
-
-  find(sessionId: string): OpenTradeSnapshot | undefined {
-    const last = this.library.getOpenTrade();
-    return last?.sessionId === sessionId ? last : this.earlier.get(sessionId);
+  /** What an earlier session has left on the chart, for the one that begins. */
+  takePosition(): OpenPosition | undefined {
+    const position = this.library.getOpenPosition();
+    this.library.forgetOpenPosition();
+    return position;
   }
 
   /** Once it is settled what became of the trade: a stale snapshot would rebuild a trade that has its clip. */
   async clear(sessionId: string): Promise<void> {
-    if (!this.earlier.delete(sessionId) && this.find(sessionId))
+    if (this.left?.sessionId === sessionId) this.left = undefined;
+    if (this.library.getOpenTrade()?.sessionId === sessionId)
       await this.library.clearOpenTrade().catch((error) => this.announcer.recordError(error));
   }
 }

@@ -2,13 +2,13 @@ import { exists } from "#core/common/index.ts";
 import { clipIdForSession } from "#core/library/index.ts";
 import type { ClipRecord, SegmentRef } from "#model/clip.ts";
 import { buildMediaTimeline } from "#model/editing/mediaTimeline.ts";
-import type { TradeSession } from "#model/trade.ts";
 import { tickerOf } from "#model/trades.ts";
 import { present } from "../trades/fieldChecks.ts";
 import { type Delivery, detectGaps, footageMissingFrom, mergeSegmentRefs } from "../trades/footage.ts";
 import { layOnFootage, planOverFootage } from "../trades/footagePlan.ts";
 import {
   hasConfirmedExit,
+  type LeftTrade,
   rebuiltClip,
   recoveredDetection,
   recoveredOnFootage,
@@ -44,30 +44,13 @@ export class TradeClips {
     return provisionalClip(clipIdForSession(trade.id), trade, this.settings.framing);
   }
 
-  find(sessionId: string): ClipRecord | undefined {
-    return this.library.getClip(clipIdForSession(sessionId));
-  }
-
-  /** The last clip of this symbol, if this position was still open when it ended: its price tells. */
-  findLeftOpen({ symbol, entryPrice, entryPriceTolerance }: TradeSession): ClipRecord | undefined {
-    if (entryPrice === null || entryPriceTolerance === null) return undefined;
-    // Both readings may be off.
-    const isSame = ({ leftOpenAtPrice = Infinity }: ClipRecord) =>
-      Math.abs(leftOpenAtPrice - entryPrice) <= 2 * entryPriceTolerance;
-    const isRecordedHere = ({ merge, cloudSource }: ClipRecord) => !merge && !cloudSource;
-    // One that the user has renamed may be of this symbol too.
-    const isOfSymbol = (clip: ClipRecord) => clip.symbol === symbol || (clip.symbolEditedAt && isSame(clip));
-    const [last] = this.library.getClips((clip) => Boolean(isRecordedHere(clip) && isOfSymbol(clip)));
-    return last && isSame(last) ? last : undefined;
-  }
-
   /** False when the library's file could not be read: it may hold any trade of an earlier run. */
   get isLibraryKnown(): boolean {
     return !this.library.isUnread;
   }
 
   hasFootage(sessionId: string): boolean {
-    return Boolean(this.find(sessionId)?.segments.length);
+    return Boolean(this.library.getClip(clipIdForSession(sessionId))?.segments.length);
   }
 
   /** Whether the library lacks some of this footage, and would take it. */
@@ -79,10 +62,11 @@ export class TradeClips {
 
   /** Whether nobody will ask for the capture cache's footage of this trade again. */
   isSettled(sessionId: string): boolean {
-    const clip = this.find(sessionId);
+    const id = clipIdForSession(sessionId);
+    const clip = this.library.getClip(id);
     // Only the library's file tells the next start of the clip.
     if (!this.isLibraryKnown || this.library.getLastWriteError()) return false;
-    if (!clip) return this.library.isClipDeleted(clipIdForSession(sessionId));
+    if (!clip) return this.library.isClipDeleted(id);
     return clip.segments.length > 0 && this.options.vault?.isAdopted(clip) === true;
   }
 
@@ -110,8 +94,7 @@ export class TradeClips {
     const hasGrown = this.wants(delivery);
     // A snapshot can outlive its trade, as on a full disk or in a crash.
     const isUnfinished =
-      trade ??
-      (stored && !hasConfirmedExit(stored, delivery.sessionId) && this.snapshots.find(delivery.sessionId));
+      trade ?? (stored && !hasConfirmedExit(stored, delivery.sessionId) && this.leftTrade(delivery));
     if (!hasGrown && !(isUnfinished && stored?.segments.length)) return stored;
     const record = stored ?? (await this.create(id, delivery, trade));
 
@@ -161,7 +144,7 @@ export class TradeClips {
   ): ClipRecord {
     const clip = trade
       ? this.withTrade(record, trade, footage)
-      : recoveredOnFootage(record, delivery, this.snapshots.find(delivery.sessionId), footage);
+      : recoveredOnFootage(record, delivery, this.leftTrade(delivery), footage);
     const enteredAt = Date.parse(clip.openedAt) / 1000;
     const exitedAt = (trade?.session.closedAt ?? Date.parse(clip.closedAt)) / 1000;
     const lacksAnEnd = (segments: SegmentRef[]) => {
@@ -185,17 +168,24 @@ export class TradeClips {
     const clip = present({ ...stored, ...this.describe(trade), ...kept });
     if (footage.length === 0) return clip;
     const isOpen = trade.stage === "open";
-    if (isOpen || trade.endedUnseen) clip.closedAt = isoTime(buildMediaTimeline(footage).lastEndedAt * 1000);
+    if (isOpen) clip.closedAt = isoTime(buildMediaTimeline(footage).lastEndedAt * 1000);
     const laid = layOnFootage(trade.id, clip, footage);
     return isOpen ? laid : { ...laid, ...planOverFootage(trade.session, footage) };
+  }
+
+  /** What the last run kept of it, when that did not finish it. */
+  private leftTrade({ sessionId }: Delivery): LeftTrade | undefined {
+    const { left } = this.snapshots;
+    return left?.sessionId === sessionId ? left : undefined;
   }
 
   private async create(id: string, delivery: Delivery, trade: Trade | undefined): Promise<ClipRecord> {
     // The trade may have closed just now.
     const known = this.library.getClip(id);
     if (known) return known;
-    const snapshot = this.snapshots.find(delivery.sessionId);
-    const clip = trade ? this.describe(trade) : rebuiltClip(id, delivery, snapshot, this.settings.framing);
+    const clip = trade
+      ? this.describe(trade)
+      : rebuiltClip(id, delivery, this.leftTrade(delivery), this.settings.framing);
     await this.enter(clip, trade);
     return clip;
   }
@@ -210,11 +200,9 @@ export class TradeClips {
     const { announcer } = this;
     try {
       const adopted = (await this.options.vault?.adopt(clip))?.clip ?? clip;
-      const [warning, ...others] = adopted.vault?.warnings ?? [];
-      // A full disk gives one for each of hundreds of files.
-      const more = others.length > 0 ? ` The same goes for ${others.length} more of its files.` : "";
-      if (warning)
-        announcer.notice("warning", "Some of this clip's footage could not be preserved", warning + more);
+      const warnings = adopted.vault?.warnings ?? [];
+      if (warnings.length > 0)
+        announcer.notice("warning", "Some of this clip's footage could not be preserved", warnings.join(" "));
       return adopted;
     } catch (error) {
       const reason = announcer.recordError(error);

@@ -1,13 +1,13 @@
 import type { ChartObservation, ChartWatcherStatus } from "#contract/capture.ts";
 import { clipIdForSession } from "#core/library/index.ts";
-import type { ClipRecord } from "#model/clip.ts";
+import type { OpenPosition } from "#model/clip.ts";
 import type { TradeSession } from "#model/trade.ts";
 import { tickerOf } from "#model/trades.ts";
 import { CLOSE_HOLD_SECONDS } from "../trades/closeGuard.ts";
 import type { ManualLevels } from "../trades/manualLevels.ts";
 import type { ChartPosition } from "../trades/readings.ts";
 import { type ManualLevelsAnswer, Trade } from "../trades/trade.ts";
-import { openTradeSnapshot } from "../trades/tradeClip.ts";
+import { openPosition, openTradeSnapshot } from "../trades/tradeClip.ts";
 import { type Ruling, TradeDesk } from "../trades/tradeDesk.ts";
 import { sameMetadata } from "../trades/tradeMetadata.ts";
 import type { Announcer } from "./announcer.ts";
@@ -43,13 +43,9 @@ export class TradeKeeper {
     return this.latest?.stage === "open" ? this.latest : undefined;
   }
 
-  noteTrouble(reason: string | undefined): void {
-    if (this.open) this.open.trouble = reason;
-  }
-
   onPosition(reading: ChartPosition): Promise<void> {
     // An exit tells what the position was worth last, also when the next trade begins before it is certain.
-    if (reading.position === 0) this.open?.takeFigures(reading, reading.occurredAt);
+    if (reading.position === 0) this.open?.leaveChart(reading);
     return this.obey(() => this.desk.onPosition(reading));
   }
 
@@ -66,13 +62,8 @@ export class TradeKeeper {
   }
 
   /** The user ends the trade; false when there was none. */
-  async stop(isInSight: boolean): Promise<boolean> {
-    const trade = this.open;
-    if (!trade) return false;
-    if (this.desk.goneSince === undefined) {
-      trade.endedUnseen = !isInSight;
-      trade.leftOpenAtPrice = this.desk.entryPrice;
-    }
+  async stop(): Promise<boolean> {
+    if (!this.open) return false;
     await this.obey(() => this.desk.stop(this.options.now()));
     return true;
   }
@@ -90,11 +81,14 @@ export class TradeKeeper {
     );
   }
 
-  /** The session ends, and the next begins without a trade. */
+  /** A session begins, with a look at what the last one has left on the chart. */
+  begin(): void {
+    this.latest = undefined;
+    this.desk = this.createDesk(this.snapshots.takePosition());
+  }
+
   finish(): void {
     if (this.open) this.footage.closed(this.open);
-    this.latest = undefined;
-    this.desk = this.createDesk();
   }
 
   typeLevels(levels: ManualLevels): ManualLevelsAnswer {
@@ -119,16 +113,17 @@ export class TradeKeeper {
 
   private async obey(decide: () => Ruling | undefined): Promise<void> {
     const wasGoneSince = this.desk.goneSince;
-    const { closedSessions: [closed] = [], activeSession, events = [], reading } = decide() ?? {};
+    const ruling = decide();
+    const { closedSessions: [closed] = [], activeSession, events = [] } = ruling ?? {};
     if (closed) await this.closed(closed);
-    if (activeSession && !this.open) return this.opened(activeSession, reading);
-    if (activeSession) this.open?.update(activeSession, reading);
+    if (activeSession && !this.open) return this.opened(activeSession, ruling);
+    if (activeSession) this.open?.update(activeSession, ruling?.reading);
     if (events.length > 0 || this.desk.goneSince !== wasGoneSince) this.writeSnapshot("immediate");
     else if (activeSession) this.writeSnapshot("sampled");
   }
 
-  private async opened(session: TradeSession, reading: ChartPosition | undefined): Promise<void> {
-    const trade = new Trade(session, reading, this.options.now(), this.findEarlierClip(session));
+  private async opened(session: TradeSession, ruling: Ruling | undefined): Promise<void> {
+    const trade = new Trade(session, ruling?.reading, this.options.now(), ruling?.continues);
     this.latest = trade;
     this.footage.opened(trade);
     this.announcer.stateChanged();
@@ -137,14 +132,6 @@ export class TradeKeeper {
       this.pin(trade, "Trade detected but not pinned", "saw the position open but could not pin the footage"),
       this.recordActivity("trade_started", trade),
     ]);
-  }
-
-  /** Of the same position, when its recording was stopped before it was closed. */
-  private findEarlierClip(session: TradeSession): ClipRecord | undefined {
-    if (this.desk.wasFlat) return undefined;
-    const last = this.latest?.session;
-    if (last?.symbol !== session.symbol) return this.clips.findLeftOpen(session);
-    return last.currentDirection === session.direction ? this.clips.find(last.id) : undefined;
   }
 
   private async closed(session: TradeSession): Promise<void> {
@@ -191,11 +178,10 @@ export class TradeKeeper {
 
   private writeSnapshot(cadence: "immediate" | "sampled"): void {
     const { open: trade, desk, options } = this;
-    if (trade)
-      this.snapshots.write(
-        openTradeSnapshot(clipIdForSession(trade.id), trade, desk, options.now()),
-        cadence,
-      );
+    if (!trade) return;
+    const id = clipIdForSession(trade.id);
+    const position = desk.position && openPosition(id, trade, desk.position);
+    this.snapshots.write(openTradeSnapshot(id, trade, options.now()), position, cadence);
   }
 
   private recordActivity(type: "trade_started" | "trade_exited", trade: Trade): Promise<void> {
@@ -212,8 +198,8 @@ export class TradeKeeper {
     }
   }
 
-  private createDesk(): TradeDesk {
+  private createDesk(leftOpen?: OpenPosition): TradeDesk {
     const { closeHoldSeconds = CLOSE_HOLD_SECONDS } = this.options;
-    return new TradeDesk(closeHoldSeconds, (message) => this.announcer.recordError(message));
+    return new TradeDesk(closeHoldSeconds, (message) => this.announcer.recordError(message), leftOpen);
   }
 }

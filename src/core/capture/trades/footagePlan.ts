@@ -29,11 +29,6 @@ export function layOnFootage(sessionId: string, clip: ClipRecord, segments: Segm
     if (type === "exit") return secondsOn(timeline, Date.parse(clip.closedAt) / 1000);
     return place(offsetSeconds);
   };
-  const placeSamples = <T extends { atSeconds: number }>(samples: T[] | undefined) =>
-    moveSamples(
-      samples?.filter(({ atSeconds }) => momentOf(atSeconds) <= timeline.lastEndedAt),
-      place,
-    );
   const hasExit = clip.markers.some(({ type }) => type === "exit");
   const markers = hasExit ? clip.markers : [...clip.markers, exitMarker(sessionId, 0)];
   return present({
@@ -41,8 +36,8 @@ export function layOnFootage(sessionId: string, clip: ClipRecord, segments: Segm
     segments,
     durationSeconds,
     markers: markers.map((marker) => ({ ...marker, offsetSeconds: placeMarker(marker) })),
-    pnlTimeline: placeSamples(clip.pnlTimeline),
-    levelTimeline: placeSamples(clip.levelTimeline),
+    pnlTimeline: moveSamples(clip.pnlTimeline, place),
+    levelTimeline: moveSamples(clip.levelTimeline, place),
     autoEdit: {
       sourceDurationSeconds: durationSeconds,
       estimatedDurationSeconds: durationSeconds,

@@ -1,10 +1,9 @@
-import type { ClipMarker, ClipRecord, OpenTradeSnapshot, SegmentRef } from "#model/clip.ts";
+import type { ClipMarker, ClipRecord, OpenPosition, OpenTradeSnapshot, SegmentRef } from "#model/clip.ts";
 import { buildMediaTimeline } from "#model/editing/mediaTimeline.ts";
 import { present } from "./fieldChecks.ts";
 import type { Delivery } from "./footage.ts";
 import { layOnFootage } from "./footagePlan.ts";
 import { exitMarker, type Framing, isoTime } from "./tradeClip.ts";
-import { ESTIMATE_EVIDENCE } from "./tradeResult.ts";
 
 /** The clip of a trade that this run has not seen, from what is left of it. Nothing about it is guessed. */
 
@@ -13,11 +12,22 @@ const RECOVERY_EVIDENCE = "Recovered from the native capture manifest after star
 const SNAPSHOT_EVIDENCE =
   "Symbol, side, size and markers came from the open-trade snapshot Velmora wrote while the position was still open.";
 
+/** The trade that was open when the application died. */
+export interface LeftTrade extends OpenTradeSnapshot {
+  continuesClipId?: string;
+}
+
+export const leftTrade = (trade: OpenTradeSnapshot, position: OpenPosition | undefined): LeftTrade => ({
+  ...trade,
+  // Its clip is named where no earlier session has recorded the position.
+  continuesClipId: position?.clipId === trade.clipId ? undefined : position?.clipId,
+});
+
 /** The record, still without footage, of a trade that the library never heard of. */
 export function rebuiltClip(
   id: string,
   delivery: Delivery,
-  snapshot: OpenTradeSnapshot | undefined,
+  snapshot: LeftTrade | undefined,
   { template, region }: Pick<Framing, "template" | "region">,
 ): ClipRecord {
   const { firstStartedAt, totalMediaSeconds } = buildMediaTimeline(delivery.segments);
@@ -36,7 +46,7 @@ export function rebuiltClip(
     markers: [entry],
     ...(snapshot && latestFacts(snapshot)),
     openedAt: snapshot?.openedAt ?? isoTime((delivery.enteredAt ?? firstStartedAt) * 1000),
-    closedAt: endOf(delivery, snapshot, delivery.segments),
+    closedAt: endOf(delivery, delivery.segments),
     durationSeconds: totalMediaSeconds,
     segments: [],
     hasGaps: false,
@@ -54,12 +64,12 @@ export function rebuiltClip(
 export function recoveredOnFootage(
   record: ClipRecord,
   delivery: Delivery,
-  snapshot: OpenTradeSnapshot | undefined,
+  snapshot: LeftTrade | undefined,
   footage: SegmentRef[],
 ): ClipRecord {
   const { sessionId } = delivery;
   if (hasConfirmedExit(record, sessionId)) return layOnFootage(sessionId, record, footage);
-  const ended = { ...record, closedAt: endOf(delivery, snapshot, footage) };
+  const ended = { ...record, closedAt: endOf(delivery, footage) };
   const laid = layOnFootage(sessionId, ended, footage);
   if (!snapshot) return laid;
   const facts = latestFacts(snapshot);
@@ -72,26 +82,16 @@ export function hasConfirmedExit({ markers }: ClipRecord, sessionId: string): bo
   return markers.some(({ id, type }) => type === "exit" && id !== unconfirmed);
 }
 
-export function recoveredDetection({ detection, banked }: ClipRecord): ClipRecord["detection"] {
+export function recoveredDetection({ detection }: ClipRecord): ClipRecord["detection"] {
   const evidence = new Set(detection?.evidence).add(RECOVERY_EVIDENCE);
-  if (banked?.estimated) evidence.add(ESTIMATE_EVIDENCE);
   return { ...detection, source: "tradingview-position-label", evidence: [...evidence] };
 }
 
-function latestFacts(snapshot: OpenTradeSnapshot) {
-  const { quantity, pnl, pnlUnit, takeProfit, stopLoss, levels, markers } = snapshot;
-  const { banked, held, continuesClipId, leftOpenAtPrice } = snapshot;
-  return {
-    ...{ quantity, pnl, pnlUnit, takeProfit, stopLoss, levels, markers },
-    ...{ banked, held, continuesClipId, leftOpenAtPrice },
-  };
+function latestFacts(snapshot: LeftTrade) {
+  const { quantity, pnl, pnlUnit, takeProfit, stopLoss, levels, markers, continuesClipId } = snapshot;
+  return { quantity, pnl, pnlUnit, takeProfit, stopLoss, levels, markers, continuesClipId };
 }
 
-/** The exit that was being confirmed, else the one that the helper was told, else the end of the footage. */
-function endOf(delivery: Delivery, snapshot: OpenTradeSnapshot | undefined, footage: SegmentRef[]): string {
-  const exit = snapshot && exitOf(snapshot);
-  if (snapshot && exit) return isoTime(Date.parse(snapshot.openedAt) + exit.offsetSeconds * 1000);
-  return isoTime(Math.min(delivery.exitedAt ?? Infinity, buildMediaTimeline(footage).lastEndedAt) * 1000);
-}
-
-const exitOf = ({ markers }: OpenTradeSnapshot) => markers.find(({ type }) => type === "exit");
+/** The exit that the helper was told, else the end of the footage. */
+const endOf = ({ exitedAt = Infinity }: Delivery, footage: SegmentRef[]): string =>
+  isoTime(Math.min(exitedAt, buildMediaTimeline(footage).lastEndedAt) * 1000);

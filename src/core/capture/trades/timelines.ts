@@ -9,8 +9,6 @@ const LEVEL_SAMPLE_LIMIT = 500;
 /** What one trade was worth and how it was protected, in seconds since its entry. Nothing is interpolated. */
 export class TradeTimelines {
   private pnl: PnlSample[] = [];
-  /** Came too soon after the one before. It counts where none follows: a trade ends with what it made. */
-  private latestPnl?: PnlSample;
   private readonly levels: LevelSample[] = [];
   private minIntervalMs = PNL_SAMPLE_MIN_INTERVAL_MS;
   /** The unit last seen; a reading without one is in the same. */
@@ -24,12 +22,8 @@ export class TradeTimelines {
     this.unit = unit;
     const sample = { atSeconds: this.secondsSinceEntry(atMs), pnl, unit };
     const last = this.pnl.at(-1);
-    this.latestPnl = undefined;
     if (last?.pnl === pnl && last.unit === unit) return;
-    if (last && Math.round((sample.atSeconds - last.atSeconds) * 1000) < this.minIntervalMs) {
-      this.latestPnl = sample;
-      return;
-    }
+    if (last && Math.round((sample.atSeconds - last.atSeconds) * 1000) < this.minIntervalMs) return;
     this.pnl.push(sample);
     if (this.pnl.length <= PNL_SAMPLE_LIMIT) return;
     this.pnl = this.pnl.filter((_, index) => index % 2 === 0);
@@ -48,8 +42,7 @@ export class TradeTimelines {
   /** As a clip stores them whose entry lies at `entrySeconds`; an absent one means "not recorded". */
   describe(entrySeconds: number): { pnlTimeline?: PnlSample[]; levelTimeline?: LevelSample[] } {
     const place = (seconds: number) => entrySeconds + seconds;
-    const pnl = this.latestPnl ? [...this.pnl, this.latestPnl] : this.pnl;
-    return { pnlTimeline: moveSamples(pnl, place), levelTimeline: moveSamples(this.levels, place) };
+    return { pnlTimeline: moveSamples(this.pnl, place), levelTimeline: moveSamples(this.levels, place) };
   }
 
   private secondsSinceEntry(atMs: number): number {
@@ -57,15 +50,13 @@ export class TradeTimelines {
   }
 }
 
-/** The samples on another clock. Of those that come to lie on one moment, as in a hole, the last one holds. */
-export function moveSamples<T extends { atSeconds: number }>(
+/** The samples on another clock. */
+export const moveSamples = <T extends { atSeconds: number }>(
   samples: T[] | undefined,
   place: (seconds: number) => number,
-): T[] | undefined {
-  if (!samples?.length) return undefined;
-  return samples
-    .map((sample) => ({ ...sample, atSeconds: toMilliseconds(place(sample.atSeconds)) }))
-    .filter(({ atSeconds }, index, moved) => atSeconds !== moved[index + 1]?.atSeconds);
-}
+): T[] | undefined =>
+  samples?.length
+    ? samples.map((sample) => ({ ...sample, atSeconds: toMilliseconds(place(sample.atSeconds)) }))
+    : undefined;
 
 export const toMilliseconds = (seconds: number): number => Math.round(seconds * 1000) / 1000;

@@ -1,5 +1,5 @@
 import type { ChartObservation } from "#contract/capture.ts";
-import type { ClipRecord, StoredInstrument, TradeLevels } from "#model/clip.ts";
+import type { OpenPosition, StoredInstrument, TradeLevels } from "#model/clip.ts";
 import {
   classifyInstrument,
   describeInstrument,
@@ -7,7 +7,6 @@ import {
   toClipLevelsInstrument,
 } from "#model/instruments.ts";
 import type { LevelChange, TradeSession } from "#model/trade.ts";
-import { tradesOf } from "#model/trades.ts";
 import type { FootageStage } from "./footageCourse.ts";
 import { LevelChangeReporter } from "./levelChanges.ts";
 import { type ChartLevels, LevelStabiliser } from "./levelStabiliser.ts";
@@ -24,15 +23,7 @@ export class Trade {
   stage: FootageStage = "open";
   /** A restarted helper has taken it up. */
   wasResumed = false;
-  /** It was stopped while nobody saw the chart, so it ends where its footage does. */
-  endedUnseen = false;
-  /** Why its footage could not be written, when the helper last said so. */
-  trouble?: string;
   metadata: TradeMetadata = {};
-  /** The first clip of its position, when that was recorded before. */
-  readonly continuesClipId?: string;
-  /** The price its position stood at when the recording was stopped without its exit. */
-  leftOpenAtPrice?: number;
   /** They win over the chart, which goes on being read so that clearing them hands the levels straight back. */
   typedLevels?: ManualLevels;
   readonly timelines: TradeTimelines;
@@ -44,11 +35,11 @@ export class Trade {
     public session: TradeSession,
     opening: ChartPosition | undefined,
     now: number,
-    earlierClip?: ClipRecord,
+    /** How an earlier session has left its position. */
+    readonly continues?: OpenPosition,
   ) {
-    this.continuesClipId = earlierClip && tradesOf(earlierClip)[0]?.id;
     this.timelines = new TradeTimelines(session.openedAt);
-    this.result = new TradeResult(positionOf(session), earlierClip?.banked, earlierClip?.held);
+    this.result = new TradeResult(continues?.position ?? positionOf(session), continues?.banked);
     this.update(session, opening);
     this.levelChanges = new LevelChangeReporter(this.metadata, now);
   }
@@ -93,6 +84,12 @@ export class Trade {
     return this.levelChanges.observe(this.metadata, atMs);
   }
 
+  /** The chart no longer shows its position, and says what that was worth last. */
+  leaveChart(reading: ChartPosition): void {
+    this.takeFigures(reading, reading.occurredAt);
+    this.result.wasGone = true;
+  }
+
   typeLevels(levels: ManualLevels): ManualLevelsAnswer {
     if (this.storedInstrument.pointValue === undefined)
       return { applied: false, reason: describeInstrument(this.instrument) };
@@ -112,7 +109,7 @@ export class Trade {
     this.priceLevels();
   }
 
-  takeFigures(seen: ChartObservation, atMs: number): void {
+  private takeFigures(seen: ChartObservation, atMs: number): void {
     const { pnl, currency: pnlUnit, confidence, evidence } = seen;
     this.metadata = mergeMetadata(this.metadata, { pnl, pnlUnit, confidence, evidence });
     this.timelines.recordPnl(pnl, pnlUnit, atMs);

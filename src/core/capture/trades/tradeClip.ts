@@ -1,9 +1,9 @@
-import type { ClipMarker, ClipRecord, OpenTradeSnapshot } from "#model/clip.ts";
+import type { ClipMarker, ClipRecord, OpenPosition, OpenTradeSnapshot } from "#model/clip.ts";
 import { createEditPlan, reversalMarkerLabel } from "#model/editing/defaultEditPlan.ts";
 import type { TradeEvent, TradeSession } from "#model/trade.ts";
 import { present } from "./fieldChecks.ts";
+import type { Sighting } from "./sameTrade.ts";
 import type { Trade } from "./trade.ts";
-import type { TradeDesk } from "./tradeDesk.ts";
 import { ESTIMATE_EVIDENCE } from "./tradeResult.ts";
 
 /** What the library keeps of a trade before its footage: everything by the trade's own timing. */
@@ -30,7 +30,7 @@ export function provisionalClip(id: string, trade: Trade, framing: Framing): Cli
     detectedEntryPrice: session.entryPrice ?? undefined,
     detectedExitPrice: session.exitPrice ?? undefined,
     ...tradeFacts(trade),
-    leftOpenAtPrice: trade.leftOpenAtPrice,
+    continuesClipId: trade.continues?.clipId,
     ...trade.timelines.describe(preRollSeconds),
     closedAt: isoTime(closedAt),
     durationSeconds: autoEdit.sourceDurationSeconds,
@@ -49,39 +49,31 @@ export function provisionalClip(id: string, trade: Trade, framing: Framing): Cli
   });
 }
 
-/** Should it be the last one, the trade ended with the exit that is still being confirmed, or was left open. */
-export function openTradeSnapshot(
-  clipId: string,
-  trade: Trade,
-  { goneSince, entryPrice }: Pick<TradeDesk, "goneSince" | "entryPrice">,
-  now: number,
-): OpenTradeSnapshot {
+export function openTradeSnapshot(clipId: string, trade: Trade, now: number): OpenTradeSnapshot {
   const { session } = trade;
-  const markers = tradeMarkers(session, 0);
-  if (goneSince !== undefined) markers.push(exitMarker(session.id, (goneSince - session.openedAt) / 1000));
   return present({
     sessionId: session.id,
     clipId,
     ...tradeFacts(trade),
     entryPrice: session.entryPrice,
-    leftOpenAtPrice: goneSince === undefined ? entryPrice : undefined,
-    markers,
+    markers: tradeMarkers(session, 0),
     updatedAt: isoTime(now),
   });
 }
 
-const tradeFacts = ({ session, metadata, result, levels, continuesClipId }: Trade) => ({
+/** What the next session needs to know the position again. */
+export const openPosition = (clipId: string, { continues, result }: Trade, seen: Sighting): OpenPosition =>
+  present({ clipId: continues?.clipId ?? clipId, ...seen, banked: result.banked });
+
+const tradeFacts = ({ session, metadata, result, levels }: Trade) => ({
   symbol: session.symbol,
   side: session.direction,
   quantity: session.maxQuantity,
   openedAt: isoTime(session.openedAt),
   ...result.total,
-  banked: result.banked,
-  held: result.held,
   takeProfit: metadata.takeProfit,
   stopLoss: metadata.stopLoss,
   levels,
-  continuesClipId,
 });
 
 /** A setup marker at 0, then one marker for each of the trade's events. */

@@ -1,12 +1,16 @@
 import type { ChartWatcherStatus } from "#contract/capture.ts";
+import type { OpenPosition } from "#model/clip.ts";
 import { type GuardRelease, TradeCloseGuard } from "./closeGuard.ts";
 import { MissedClose } from "./missedClose.ts";
 import type { ChartPosition } from "./readings.ts";
+import { isSameTrade, type Sighting } from "./sameTrade.ts";
 import { TradeEngine, type TradeEngineResult } from "./tradeEngine.ts";
 
 /** What a believed reading did. */
 export interface Ruling extends TradeEngineResult {
   reading?: ChartPosition;
+  /** The opened trade is one that an earlier session has left on the chart. */
+  continues?: OpenPosition;
 }
 
 /** Decides which of the chart's readings are believed, and what they do to the trade. */
@@ -14,25 +18,28 @@ export class TradeDesk {
   private readonly engine = new TradeEngine();
   private readonly guard: TradeCloseGuard;
   /** The position was really gone from the chart since the last reading that showed one. */
-  private absence: { since?: number } | null = null;
+  private wasGone = false;
   /** Dismissed as a misread while the open trade's end was being confirmed. */
   private dismissed?: ChartPosition;
-  private missedClose: MissedClose | null = null;
   /** A new watcher tells of a position, but never that there is none. */
-  private readonly emptyChart = new MissedClose(undefined);
-  /** The chart was without a position since this desk first looked, or stopped a trade that was still on it. */
-  wasFlat = false;
+  private firstLook: MissedClose | null = new MissedClose(undefined);
 
   constructor(
     private readonly holdSeconds: number,
     onMisread: (message: string) => void,
+    private leftOpen?: OpenPosition,
   ) {
     this.guard = new TradeCloseGuard(holdSeconds, onMisread);
   }
 
   /** When the position left the chart, while its close is not confirmed yet. */
   get goneSince(): number | undefined {
-    return this.guard.heldSince ?? this.missedClose?.goneSince;
+    return this.guard.heldSince ?? (this.guard.isOpen() ? this.firstLook?.goneSince : undefined);
+  }
+
+  /** The open trade's position, while the chart shows it. */
+  get position(): Sighting | undefined {
+    return this.goneSince === undefined ? this.engine.sighting : undefined;
   }
 
   /** The price the open trade stands at now. */
@@ -45,27 +52,25 @@ export class TradeDesk {
   }
 
   onPosition(reading: ChartPosition): Ruling | undefined {
-    // Any other reading may be of the next trade.
-    if (reading.position === 0) this.engine.nameTrade(reading.symbol);
     const since = this.guard.heldSince;
     const verdict = this.guard.observe(reading.position, reading.occurredAt);
     this.dismissed = verdict.type === "misread" && since !== undefined ? reading : undefined;
     if (verdict.type === "misread") return undefined;
-    this.missedClose = null;
+    this.firstLook = null;
     if (verdict.type === "hold") return undefined;
-    if (since !== undefined) this.absence = { since };
+    if (since !== undefined) this.wasGone = true;
     return this.believe(verdict.release, reading);
   }
 
   onScan(status: ChartWatcherStatus, now: number): Ruling | undefined {
-    if (status.lastObservation?.positionOffScreen) this.absence ??= {};
-    this.emptyChart.observe(status, now);
-    if (this.emptyChart.goneSince !== undefined) this.wasFlat = true;
-    if (status.positionOpen) this.missedClose = null;
-    this.missedClose?.observe(status, now);
-    const since = this.missedClose?.goneSince;
-    if (since !== undefined) this.absence = { since };
-    return this.missedClose?.hasStood(this.holdSeconds)
+    if (status.lastObservation?.positionOffScreen) this.wasGone = true;
+    if (status.positionOpen) this.firstLook = null;
+    this.firstLook?.observe(status, now);
+    if (this.firstLook?.goneSince !== undefined) {
+      this.wasGone = true;
+      this.leftOpen = undefined;
+    }
+    return this.firstLook?.hasStood(this.holdSeconds)
       ? this.stop(now)
       : (this.takeUpDismissed(status) ?? this.recognisePosition(status, now));
   }
@@ -81,15 +86,13 @@ export class TradeDesk {
     const { goneSince } = this;
     this.dismissed = undefined;
     const release = this.guard.release(goneSince ?? now);
-    const ruling = release && this.believe(release);
-    if (ruling) this.wasFlat = goneSince !== undefined;
-    return ruling;
+    return release && this.believe(release);
   }
 
   /** A new helper looks at the chart from now on, and knows nothing of the open trade. */
   watcherRestarted(): void {
-    this.absence = null;
-    if (this.guard.isOpen() && !this.guard.isHolding()) this.missedClose ??= new MissedClose(this.entryPrice);
+    this.wasGone = false;
+    if (!this.guard.isHolding()) this.firstLook ??= new MissedClose(this.entryPrice);
   }
 
   /** The trade has ended, and the chart still shows the size: it was the next trade's, which is told only once. */
@@ -106,7 +109,7 @@ export class TradeDesk {
    */
   private recognisePosition(status: ChartWatcherStatus, now: number): Ruling | undefined {
     const seen = status.lastObservation;
-    if (!this.absence || !seen?.detected || seen.positionOffScreen || !seen.priceAxisReadable)
+    if (!this.wasGone || !seen?.detected || seen.positionOffScreen || !seen.priceAxisReadable)
       return undefined;
     const symbol = this.engine.getActiveSession()?.symbol;
     const { entryPrice: price, entryPriceTolerance, observedAt: occurredAt = now } = seen;
@@ -120,15 +123,20 @@ export class TradeDesk {
   private believe({ position, timestamp }: GuardRelease, reading?: ChartPosition): Ruling | undefined {
     const symbol = reading?.symbol ?? this.engine.getActiveSession()?.symbol;
     if (!symbol) return undefined;
-    const whereItStands = position !== 0 && {
+    const { wasGone: afterAbsence, leftOpen } = this;
+    const seen = {
+      symbol,
+      position,
       price: reading?.price,
       entryPriceTolerance: reading?.entryPriceTolerance,
-      afterAbsence: this.absence !== null,
-      absentSince: this.absence?.since,
     };
-    this.absence = this.missedClose = null;
-    const result = this.engine.ingestPosition({ symbol, position, timestamp, ...whereItStands });
-    if (position === 0 || result.closedSessions.length > 0) this.wasFlat = true;
-    return { ...result, reading };
+    const result = this.engine.ingestPosition(
+      position === 0 ? { symbol, position, timestamp } : { ...seen, afterAbsence, timestamp },
+    );
+    this.wasGone = false;
+    this.firstLook = null;
+    this.leftOpen = undefined;
+    const continues = leftOpen && position !== 0 && isSameTrade(leftOpen, seen, "unwatched");
+    return { ...result, reading, continues: continues ? leftOpen : undefined };
   }
 }

@@ -56,11 +56,17 @@ describe("a position that is back after a gap", () => {
     expect([symbol, activeSession?.symbol]).toEqual(["NQ1!", "NQ1!"]);
   });
 
+  test("beyond them, on the other side and in another instrument is another trade, too", () => {
+    expect(back({}, -2).events.map(({ type }) => type)).toEqual(["close", "entry"]);
+  });
+
   test.each([
     ["exactly at the larger tolerance", { entryPriceTolerance: 10 }, 2, []],
     ["without a gap", { afterAbsence: false }, 3, ["add"]],
     ["without a tolerance", { entryPriceTolerance: null }, 2, []],
-    ["on the other side", {}, -2, ["reversal"]],
+    ["under a misread symbol", { price: 91 }, 2, []],
+    ["on the other side", { symbol: "ES1!" }, -2, ["reversal"]],
+    ["on the other side, under a misread symbol", { price: 91 }, -2, ["reversal"]],
   ])("%s is the same trade", (_, change, position, types) => {
     const { events, activeSession } = back(change, position);
     expect(events.map(({ type }) => type)).toEqual(types);

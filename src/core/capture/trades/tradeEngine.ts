@@ -1,19 +1,11 @@
 import type { Side } from "#model/clip.ts";
-import { NO_SYMBOL, type TradeCloseReason, type TradeEvent, type TradeSession } from "#model/trade.ts";
+import type { TradeCloseReason, TradeEvent, TradeSession } from "#model/trade.ts";
+import { isSameTrade, type Sighting } from "./sameTrade.ts";
 
-/** One reading of the position that the chart shows. */
-export interface PositionUpdate {
-  symbol: string;
-  /** Signed size; 0 when flat. */
-  position: number;
-  /** Where the position's line stands: its average entry price. */
-  price?: number | null;
-  /** How far that price may be off. */
-  entryPriceTolerance?: number | null;
+/** One reading of the position that the chart shows; its size is 0 when flat. */
+export interface PositionUpdate extends Sighting {
   /** The position was really gone from the chart since the last reading that showed one. */
   afterAbsence?: boolean;
-  /** When it went, if that was seen: a trade that this reading replaces ended then. */
-  absentSince?: number;
   /** Epoch milliseconds; the engine's clock when absent. */
   timestamp?: number;
 }
@@ -31,18 +23,8 @@ export interface TradeEngineResult {
 
 export type TradeIdFactory = (kind: "session" | "event", timestamp: number) => string;
 
-interface Reading {
-  symbol: string;
-  position: number;
-  price: number | null;
-  tolerance: number | null;
-  afterAbsence: boolean;
+interface Reading extends Required<Sighting> {
   timestamp: number;
-}
-
-interface MeasuredEntry {
-  price: number | null;
-  tolerance: number | null;
 }
 
 /** Turns signed position readings into trades, at most one open at a time. It trusts what it is given. */
@@ -50,7 +32,7 @@ export class TradeEngine {
   private active: TradeSession | null = null;
   private position = 0;
   /** The latest measured entry price; adds move it away from where the trade began. */
-  private baseline: MeasuredEntry | null = null;
+  private baseline: Pick<Reading, "price" | "entryPriceTolerance"> | null = null;
   private readonly usedIds = new Set<string>();
 
   constructor(
@@ -76,25 +58,16 @@ export class TradeEngine {
       if (reading.position !== 0) this.open(reading, result);
     } else if (reading.position === 0) {
       this.close(session, reading, "position-flat", result);
-    } else if (
-      (update.absentSince !== undefined && isOtherInstrument(session, reading)) ||
-      (sideOf(reading.position) === sideOf(before) && this.isOtherTrade(reading))
-    ) {
-      const timestamp = update.absentSince ?? reading.timestamp;
-      this.close(session, { ...reading, timestamp }, "replaced", result);
+    } else if (isSameTrade(this.sighting!, reading, update.afterAbsence === true ? "gone" : "in sight")) {
+      this.follow(session, reading, result);
+    } else {
+      this.close(session, reading, "replaced", result);
       result.symbol = reading.symbol;
       this.open(reading, result);
-    } else {
-      this.follow(session, reading, result);
     }
 
     if (this.active) result.activeSession = copySession(this.active);
     return result;
-  }
-
-  /** The chart may have named its instrument only after the trade had begun. */
-  nameTrade(symbol: string): void {
-    if (this.active?.symbol === NO_SYMBOL) this.active.symbol = symbol.trim().toUpperCase() || NO_SYMBOL;
   }
 
   getActiveSession(): TradeSession | undefined {
@@ -106,8 +79,15 @@ export class TradeEngine {
     return this.baseline?.price ?? this.active?.entryPrice ?? undefined;
   }
 
+  /** The open trade's position as it was last seen. */
+  get sighting(): Sighting | undefined {
+    return this.active
+      ? { symbol: this.active.symbol, position: this.position, ...this.baseline }
+      : undefined;
+  }
+
   private open(reading: Reading, result: TradeEngineResult): void {
-    const { symbol, position, price, tolerance, timestamp } = reading;
+    const { symbol, position, price, entryPriceTolerance, timestamp } = reading;
     const side = sideOf(position);
     const quantity = Math.abs(position);
     const session: TradeSession = {
@@ -119,7 +99,7 @@ export class TradeEngine {
       openedAt: timestamp,
       closedAt: null,
       entryPrice: price,
-      entryPriceTolerance: tolerance,
+      entryPriceTolerance,
       exitPrice: null,
       initialQuantity: quantity,
       maxQuantity: quantity,
@@ -131,7 +111,7 @@ export class TradeEngine {
     this.position = 0;
     this.record(session, reading, { type: "entry", direction: side, quantity }, result);
     this.position = position;
-    this.baseline = { price, tolerance };
+    this.baseline = { price, entryPriceTolerance };
     result.openedSessions.push(copySession(session));
   }
 
@@ -166,8 +146,8 @@ export class TradeEngine {
 
   /** The same trade, at the same or another size, or on the other side. */
   private follow(session: TradeSession, reading: Reading, result: TradeEngineResult): void {
-    if (reading.price !== null && reading.tolerance !== null)
-      this.baseline = { price: reading.price, tolerance: reading.tolerance };
+    const { price, entryPriceTolerance } = reading;
+    if (price !== null && entryPriceTolerance !== null) this.baseline = { price, entryPriceTolerance };
     if (reading.position === this.position) return;
 
     const side = sideOf(reading.position);
@@ -189,18 +169,6 @@ export class TradeEngine {
     session.maxQuantity = Math.max(session.maxQuantity, size);
     this.position = reading.position;
     result.updatedSessions.push(copySession(session));
-  }
-
-  /**
-   * A position that was gone and is back at another price is another trade. Without a gap it is the same one
-   * whatever its price: adding to a position moves its average entry, and with it the line on the chart.
-   */
-  private isOtherTrade(reading: Reading): boolean {
-    const last = this.baseline;
-    if (!reading.afterAbsence || !last) return false;
-    if (last.price === null || last.tolerance === null) return false;
-    if (reading.price === null || reading.tolerance === null) return false;
-    return Math.abs(reading.price - last.price) > Math.max(last.tolerance, reading.tolerance);
   }
 
   private record(
@@ -229,14 +197,13 @@ export class TradeEngine {
     if (!symbol) throw new TypeError("Trade symbol must not be empty");
     if (!Number.isFinite(update.position)) throw new TypeError("Position must be a finite number");
     const price = update.price ?? null;
-    const tolerance = update.entryPriceTolerance ?? null;
-    for (const measured of [price, tolerance])
+    const entryPriceTolerance = update.entryPriceTolerance ?? null;
+    for (const measured of [price, entryPriceTolerance])
       if (measured !== null && !Number.isFinite(measured))
         throw new TypeError("Price must be a finite number when provided");
     const timestamp = update.timestamp ?? this.clock();
     if (!Number.isFinite(timestamp)) throw new TypeError("Timestamp must be a finite number");
-    const afterAbsence = update.afterAbsence === true;
-    return { symbol, position: update.position || 0, price, tolerance, afterAbsence, timestamp };
+    return { symbol, position: update.position || 0, price, entryPriceTolerance, timestamp };
   }
 
   private newId(kind: "session" | "event", timestamp: number): string {
@@ -247,9 +214,6 @@ export class TradeEngine {
     return id;
   }
 }
-
-const isOtherInstrument = (one: { symbol: string }, other: { symbol: string }): boolean =>
-  one.symbol !== other.symbol && one.symbol !== NO_SYMBOL && other.symbol !== NO_SYMBOL;
 
 const sideOf = (position: number): Side => (position > 0 ? "long" : "short");
 

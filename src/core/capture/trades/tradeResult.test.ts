@@ -4,8 +4,11 @@ import { TradeResult } from "./tradeResult.ts";
 
 type Reading = [position: number, pnl?: number, unit?: PnlUnit];
 
-function resultOf(readings: Reading[], earlier?: TradeResult) {
-  const result = new TradeResult(readings[0]![0], earlier?.banked, earlier?.held);
+function resultOf(
+  readings: Reading[],
+  earlier: ConstructorParameters<typeof TradeResult> = [readings[0]![0]],
+) {
+  const result = new TradeResult(...earlier);
   for (const [position, pnl, unit = "USD"] of readings) {
     result.resize(position);
     result.read(pnl, unit);
@@ -103,12 +106,25 @@ test.each<[string, Reading[], string]>([
     ],
     "300 USD",
   ],
-  ["had a part closed meanwhile", [[1, 80]], "280 USD estimated"],
+  ["had a part closed meanwhile", [[1, 80]], "340 USD estimated"],
 ])("a position that %s in another recording keeps what was closed before", (_, readings, result) => {
   const first = new TradeResult(4);
   first.read(400, "USD");
   first.resize(3);
   first.read(150, "USD");
   expect(first.total.pnl).toBe(250);
-  expect(resultOf(readings, first)).toBe(result);
+  expect(resultOf(readings, [3, first.banked])).toBe(result);
+});
+
+test.each([
+  ["closed and opened again at its price", 800, [-5, -200], 600],
+  ["closed at a loss and opened again", -20, [0, 50], 30],
+  ["only hidden", 300, [310, 400], 400],
+  ["hidden while it fell", 300, [180, -50], -50],
+])("a position that was gone from the chart for a moment and %s", (_, before, after, total) => {
+  const result = new TradeResult(2);
+  result.read(before, "USD");
+  result.wasGone = true;
+  for (const pnl of after) result.read(pnl, "USD");
+  expect(result.total.pnl).toBe(total);
 });

@@ -10,23 +10,22 @@ const UNREAD: PositionShare = { pnl: 0, quantity: 0, estimated: true };
 export class TradeResult {
   /** So much was closed before the position could be read: the next reading tells what it was about worth. */
   private unread = 0;
+  private held?: PositionShare;
+  /** The chart was without the position since it was read: it may have been closed, and opened again at its price. */
+  wasGone = false;
 
-  /** Goes on from an earlier recording of the position, of which some may have been closed since. */
   constructor(
     private position: number,
     public banked?: PositionShare,
-    public held?: PositionShare,
-  ) {
-    if (!held) return;
-    this.position = Math.sign(position) * held.quantity;
-    this.held = { ...held, estimated: true };
-    this.resize(position);
-  }
+  ) {}
 
   /** What the chart says the position is worth. A reading without a unit is in the one last seen. */
   read(pnl: number | undefined, toldUnit: PnlUnit | undefined): void {
     const unit = toldUnit ?? this.held?.unit ?? this.banked?.unit;
     if (pnl === undefined) return;
+    if (this.wasGone && this.held && beginsAnew(this.held, pnl))
+      this.banked = together(this.banked, this.held);
+    this.wasGone = false;
     this.held = { pnl, unit, quantity: Math.abs(this.position) };
     if (this.unread > 0)
       this.banked = together(this.banked, { ...shareOf(this.held, this.unread), estimated: true });
@@ -62,6 +61,9 @@ export class TradeResult {
     return together(this.banked, this.held ?? UNREAD);
   }
 }
+
+/** What was only hidden goes on from about where it was. */
+const beginsAnew = (before: PositionShare, pnl: number) => Math.abs(pnl) < Math.abs(pnl - before.pnl);
 
 const isPerContract = (unit: PnlUnit | undefined) => unit !== undefined && !isMoney(unit);
 

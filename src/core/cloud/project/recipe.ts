@@ -81,7 +81,7 @@ export const recordedMediaOf = (clip: RecordedMedia): RecordedMedia => ({
 
 /** The clip without its media; the caller fills in input references. */
 export function portableClipMetadata(clip: ClipRecord, template: ClipTemplate): PortableClip {
-  const { durationSeconds, merge, continuesClipId, pnlTimeline } = clip;
+  const { durationSeconds, merge, pnlTimeline } = clip;
   // A merged clip has the readings of all its trades.
   const readingStep = Math.ceil((pnlTimeline?.length ?? 0) / CLOUD_MAX_LIST_ENTRIES);
   const wholeRecording: PortableClip["autoEdit"] = {
@@ -102,7 +102,6 @@ export function portableClipMetadata(clip: ClipRecord, template: ClipTemplate): 
   // Other builds ignore it there, and the service hands it through. Its warnings may name folders.
   if (merge && portable.autoEdit)
     portable.autoEdit = { ...portable.autoEdit, merge: { ...merge, warnings: undefined } };
-  if (continuesClipId && portable.autoEdit) portable.autoEdit = { ...portable.autoEdit, continuesClipId };
   const present = CLOUD_CLIP_FIELDS.filter((field) => portable[field] !== undefined);
   return Object.fromEntries(present.map((field) => [field, portable[field]])) as PortableClip;
 }

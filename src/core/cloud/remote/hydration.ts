@@ -17,7 +17,6 @@ import {
   OLDER_VERSION,
   readSavedEdit,
   type SavedEdit,
-  tradeLinksOf,
 } from "./savedEdit.ts";
 
 const PROGRESS_INTERVAL_MS = 200;
@@ -94,7 +93,8 @@ export class Hydration {
         ? this.pendingReceipt(latest)
         : { openedAt, closedAt, segments, hasGaps, ...fieldsOfSavedEdit(saved, layoutId, owned.accountId) }),
       ...files,
-      ...tradeLinksOf(saved, latest),
+      // An earlier build's project may not tell what is known here.
+      merge: saved.clip.merge ?? latest.merge,
       durationSeconds: saved.clip.durationSeconds,
       recordedSize: { width, height },
       thumbnailPath: latest.thumbnailPath === shown.thumbnailPath ? still : latest.thumbnailPath,

@@ -4,7 +4,7 @@ import { type ClipRecord, clipSchema } from "#model/clip.ts";
 import { fromPnlReading } from "../facts/pnlReading.ts";
 import { editsPending } from "../sources/receipt.ts";
 import { type AccountClips, CLOUD_CLIP_ID } from "./accountClips.ts";
-import { readSavedEdit, type SavedEdit, tradeLinksOf } from "./savedEdit.ts";
+import { readSavedEdit, type SavedEdit } from "./savedEdit.ts";
 
 const PAGE_SIZE = 100;
 const PAGE_DEADLINE_MS = 30_000;
@@ -73,11 +73,9 @@ async function learnTrades(owned: AccountClips): Promise<void> {
     owned.askedForTrade.add(id);
   }
   await Promise.allSettled(
-    told.map((saved) => {
-      const known = owned.find(saved.clip.id);
-      return (
-        known && owned.change(known.id, { ...tradeLinksOf(saved, known), quantity: saved.clip.quantity })
-      );
+    told.map(({ clip: { id, merge, quantity } }) => {
+      const known = owned.find(id);
+      return known && owned.change(id, { merge: merge ?? known.merge, quantity });
     }),
   );
 }

@@ -100,9 +100,9 @@ test("the trades of a merged clip are known before it is opened, and still when 
   expect(stored()).toMatchObject({ rawPath: expect.any(String), merge: { parts } });
 });
 
-test("a clip's size, and the clip whose position it continues, are known before it is opened, and still when it is", async () => {
+test("a clip's size is known before it is opened, and still when it is", async () => {
   const { remote, saveInCloud, original, stored, id, faults, pass } = await setUp();
-  const told = { quantity: 3, continuesClipId: "first" };
+  const told = { quantity: 3 };
   saveInCloud(portableClipMetadata({ ...original, ...told }, "clean"));
   faults.fail("GET /v1/clips/:clipId/project", { status: 503 });
   await remote.refresh();

@@ -34,19 +34,11 @@ export async function readSavedEdit(
   owned.assertOwner();
   if (!project) return undefined;
   const recipe = parseCloudProjectRecipe(project.recipe);
-  const { autoEdit } = recipe.clip;
-  const links = { merge: autoEdit?.merge, continuesClipId: autoEdit?.continuesClipId };
-  const clip = clipSchema.safeParse({ ...recipe.clip, ...links }).data;
+  const clip = clipSchema.safeParse({ ...recipe.clip, merge: recipe.clip.autoEdit?.merge }).data;
   if (project.clip_id !== id || project.recipe_version !== 1 || clip?.id !== id)
     throw new Error("The cloud returned invalid editable project details.");
   return { project, recipe, clip };
 }
-
-/** Which trades the clip shows. An earlier build's project may not tell what is known here. */
-export const tradeLinksOf = ({ clip }: SavedEdit, known: ClipRecord): Partial<ClipRecord> => ({
-  merge: clip.merge ?? known.merge,
-  continuesClipId: clip.continuesClipId ?? known.continuesClipId,
-});
 
 /** Saves the edit's layout, if it has one, among the user's; answers its id there. */
 export async function importLayout(owned: AccountClips, saved: SavedEdit): Promise<string | undefined> {

@@ -194,19 +194,21 @@ describe("reading", () => {
     expect(store.takeProblems()).toMatchObject([{ kind: "validation" }]);
   });
 
-  test("an open trade is kept without writing the library, and stays cleared", async () => {
-    const { store } = await load({ schemaVersion: 4, clips: [rawClip({ id: "a" })], openTrade });
-    const library = readFileSync(path);
+  test("an open trade is kept until it is cleared, and its position until somebody has looked for it", async () => {
+    const { store } = await load({ schemaVersion: 4, openTrade });
     const reopen = async () => {
       const next = openStore();
       await next.load();
-      return next.getOpenTrade();
+      return [next.getOpenTrade(), next.getOpenPosition()];
     };
-    await store.setOpenTrade({ ...openTrade, quantity: 5 });
-    expect(await reopen()).toEqual({ ...openTrade, quantity: 5 });
+    const position = { clipId: "a", symbol: "ES1!", position: -5, price: 5000, entryPriceTolerance: 1 };
+    await store.setOpenTrade({ ...openTrade, quantity: 5 }, position);
+    expect(await reopen()).toEqual([{ ...openTrade, quantity: 5 }, position]);
     await store.clearOpenTrade();
-    expect(await reopen()).toBeUndefined();
-    expect(readFileSync(path)).toEqual(library);
+    expect(await reopen()).toEqual([undefined, position]);
+    store.forgetOpenPosition();
+    await store.flush();
+    expect(await reopen()).toEqual([undefined, undefined]);
   });
 
   test("an export cut off by the last exit is ready again or failed, and written so", async () => {

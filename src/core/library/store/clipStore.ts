@@ -1,5 +1,12 @@
-import { dirname, join } from "node:path";
-import { type ClipRecord, cameToBe, type OpenTradeSnapshot, openTradeSnapshotSchema } from "#model/clip.ts";
+import { join } from "node:path";
+import {
+  type ClipRecord,
+  cameToBe,
+  type OpenPosition,
+  type OpenTradeSnapshot,
+  openPositionSchema,
+  openTradeSnapshotSchema,
+} from "#model/clip.ts";
 import type { GuideSettings } from "#model/guides.ts";
 import { isRecord } from "#model/isRecord.ts";
 import type { AppSettings } from "#model/settings.ts";
@@ -42,12 +49,10 @@ export const defaultStatePath = (userDataFolder: string): string =>
 
 /**
  * The library: clips, settings, tombstones of deleted clips and the open trade. It lives in memory and writes
- * itself whole after every change. Stored records are never changed, only replaced. The open trade, which changes all
- * the time, has a small file of its own.
+ * itself whole after every change. Stored records are never changed, only replaced.
  */
 export class ClipStore {
   private readonly file: StoreFile;
-  private readonly openTradeFile: StoreFile;
   private readonly writer = new StateWriter();
   private state: LibraryState = { settings: freshSettings(), clips: [], deletedClipIds: [] };
   private committedGuides: GuideSettings = this.state.settings.guides;
@@ -62,20 +67,11 @@ export class ClipStore {
       logger,
       options,
     );
-    this.openTradeFile = new StoreFile(
-      join(dirname(path), "velmora-open-trade.json"),
-      { file: "open trade", content: "clips", entry: "trade" },
-      logger,
-      options,
-    );
   }
 
   /** Reads the library once, before anything else uses it. */
   async load(): Promise<ClipStoreLoadReport> {
     this.loadReport = await this.readLibrary();
-    const latest = await this.openTradeFile.read();
-    if (latest.type === "read")
-      this.state = { ...this.state, openTrade: this.readOpenTrade(latest.value, this.openTradeFile) };
     return this.getLoadReport();
   }
 
@@ -94,7 +90,7 @@ export class ClipStore {
   }
 
   takeProblems(): StoreProblem[] {
-    return [...this.file.takeProblems(), ...this.openTradeFile.takeProblems()];
+    return this.file.takeProblems();
   }
 
   /** The guides in it are those on disk: a dismissed guide is gone only when that is written. */
@@ -104,7 +100,7 @@ export class ClipStore {
 
   /** Every write queued so far has ended; its own caller learns how. */
   async settled(): Promise<void> {
-    await Promise.all([this.file.settled(), this.openTradeFile.settled()]);
+    await this.file.settled();
   }
 
   /** The application ends: what could not be written, as on a full disk, is tried once more. */
@@ -138,17 +134,28 @@ export class ClipStore {
     return copyJson(this.state.openTrade);
   }
 
-  async setOpenTrade(snapshot: OpenTradeSnapshot): Promise<void> {
-    const openTrade = copyJson(snapshot);
-    this.state = { ...this.state, openTrade };
-    await this.writeOpenTrade();
+  /** `position` outlives the trade, until the next session has looked for it. */
+  async setOpenTrade(snapshot: OpenTradeSnapshot, position?: OpenPosition): Promise<void> {
+    this.state = { ...this.state, openTrade: copyJson(snapshot), openPosition: copyJson(position) };
+    await this.flush();
   }
 
   async clearOpenTrade(): Promise<void> {
     if (!this.state.openTrade) return;
     const { openTrade: _closed, ...state } = this.state;
     this.state = state;
-    await this.writeOpenTrade();
+    await this.flush();
+  }
+
+  /** The position that the chart showed last. */
+  getOpenPosition(): OpenPosition | undefined {
+    return copyJson(this.state.openPosition);
+  }
+
+  /** The next write leaves it out. */
+  forgetOpenPosition(): void {
+    const { openPosition: _seen, ...state } = this.state;
+    this.state = state;
   }
 
   async updateSettings(patch: StoreSettingsPatch): Promise<AppSettings> {
@@ -229,10 +236,6 @@ export class ClipStore {
     }
   }
 
-  private writeOpenTrade(): Promise<void> {
-    return this.openTradeFile.write(() => `${JSON.stringify(this.state.openTrade ?? null, null, 2)}\n`);
-  }
-
   private dropClips(ids: readonly string[]): void {
     const dropped = new Set(ids);
     this.state = {
@@ -263,12 +266,14 @@ export class ClipStore {
     } = await migrateLegacyClipIds(readable, normaliseDeletedClipIds(stored.deletedClipIds));
     const clips = await Promise.all(moved.map(settleInterruptedExport));
     const interruptedRenderCount = moved.filter(({ status }) => status === "rendering").length;
-    const openTrade = this.readOpenTrade(stored.openTrade, this.file);
+    const openTrade = this.readOpenTrade(stored.openTrade);
+    const openPosition = openPositionSchema.safeParse(stored.openPosition).data;
     this.state = {
       settings,
       clips,
       deletedClipIds,
       ...(openTrade && { openTrade }),
+      ...(openPosition && { openPosition }),
     };
     this.committedGuides = settings.guides;
 
@@ -294,13 +299,13 @@ export class ClipStore {
     return { ...report, ...rejection };
   }
 
-  private readOpenTrade(stored: unknown, file: StoreFile): OpenTradeSnapshot | undefined {
+  private readOpenTrade(stored: unknown): OpenTradeSnapshot | undefined {
     if (stored === undefined || stored === null) return undefined;
     const snapshot = openTradeSnapshotSchema.safeParse(stored);
     if (!snapshot.success)
-      file.report(
+      this.file.report(
         "validation",
-        `Velmora could not read the open-trade snapshot in ${file.path}; ` +
+        `Velmora could not read the open-trade snapshot in ${this.file.path}; ` +
           "a trade recovered from this run will be rebuilt from its capture manifest alone.",
       );
     return snapshot.data;

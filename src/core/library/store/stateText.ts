@@ -1,5 +1,5 @@
 import { setImmediate as nextTurn } from "node:timers/promises";
-import type { ClipRecord, OpenTradeSnapshot } from "#model/clip.ts";
+import type { ClipRecord, OpenPosition, OpenTradeSnapshot } from "#model/clip.ts";
 import type { AppSettings } from "#model/settings.ts";
 
 /** The content of the library state file. */
@@ -9,6 +9,7 @@ export interface LibraryState {
   clips: readonly ClipRecord[];
   deletedClipIds: readonly string[];
   openTrade?: OpenTradeSnapshot;
+  openPosition?: OpenPosition;
   /** Stored records that could be neither read nor preserved elsewhere; they stay in the file. */
   unreadableClips?: readonly unknown[];
 }
@@ -31,6 +32,7 @@ export class StateWriter {
     clips,
     deletedClipIds,
     openTrade,
+    openPosition,
     unreadableClips = [],
   }: LibraryState): Iterable<Buffer> {
     const frame = {
@@ -39,6 +41,7 @@ export class StateWriter {
       clips: [],
       deletedClipIds,
       openTrade,
+      openPosition,
     };
     const text = `${JSON.stringify(frame, null, 2)}\n`;
     const [first, ...others] = [

@@ -40,7 +40,10 @@ test.for(Array.from({ length: DAYS }, (_, seed) => seed))(
       const markerAt = (type: string) => clip.markers.find((marker) => marker.type === type)?.offsetSeconds;
       const { entry, exit } = day.trades[index]!;
       expect([markerAt("entry"), markerAt("exit")], clip.symbol).toEqual([placeOf(entry), placeOf(exit)]);
+      // A reading that is newer than the footage which first landed stays at that footage's end.
       for (const { atSeconds, pnl } of clip.pnlTimeline ?? [])
+        expect(atSeconds, clip.symbol).toBeLessThanOrEqual(placeOf(pnl));
+      for (const { atSeconds, pnl } of clip.pnlTimeline?.slice(0, 1) ?? [])
         expect(atSeconds, clip.symbol).toBe(placeOf(pnl));
 
       const lacksAPart =

@@ -2,6 +2,7 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, w
 import { join } from "node:path";
 import type { JsonObject, ManifestSegment } from "#contract/helperProtocol.ts";
 import type { AppSettings } from "#model/settings.ts";
+import { CLOSE_HOLD_SECONDS } from "../../trades/closeGuard.ts";
 import { captureCacheFolder, manifestFolder } from "../captureFolders.ts";
 import { type CaptureRig, SOURCE } from "./captureRig.ts";
 import type { ScriptedCamera } from "./scriptedCamera.ts";
@@ -28,7 +29,7 @@ type Disturbance = (typeof DISTURBANCES_OF_DISK)[number];
 const FRAGMENT_SECONDS = 2;
 const RING_SECONDS = 30;
 
-/** What really happened, in epoch seconds. A trade that was cut off has no exit that anybody could have seen. */
+/** In epoch seconds. A trade that was cut off has no exit that anybody could have seen. */
 export interface TrueTrade {
   symbol: string;
   entry: number;
@@ -54,6 +55,8 @@ export class DisturbedDay {
   readonly trades: TrueTrade[] = [];
   private second = 0;
   private position = { position: 0, symbol: "", price: 0 };
+  /** Its exit is being confirmed: the next trade replaces it. */
+  private exiting?: TrueTrade;
   private reported = 0;
   private isRecording = false;
   private isRolling = false;
@@ -88,6 +91,8 @@ export class DisturbedDay {
   private async playTrade(index: number): Promise<void> {
     const symbol = `T${index}`;
     const trade: TrueTrade = { symbol, entry: this.now + 1 };
+    if (this.exiting) this.exiting.exit = trade.entry;
+    this.exiting = undefined;
     this.trades.push(trade);
     this.position = { position: 1, symbol, price: 100 * (index + 1) };
     const length = this.between(8, 25);
@@ -105,6 +110,7 @@ export class DisturbedDay {
         if (exitsUnseen) await this.restartHelper();
         // As soon as anybody can see it.
         trade.exit = this.now + 1;
+        this.exiting = trade;
         if (exitsUnseen) await this.pass(4);
       }
       await this.pass(1);
@@ -195,12 +201,14 @@ export class DisturbedDay {
       await rig.controller.stop();
       rig.helper.comeBack();
     } else if (how === "application killed") {
+      if (this.exiting) this.exiting.exit = undefined;
       // An application in this process cannot be made to stop writing.
       await rig.controller.footageSettled();
       surroundings?.camera.lose("stopped");
       await rig.relaunch();
       await rig.controller.recoverOrphanedCaptures();
     }
+    this.exiting = undefined;
     this.position.position = 0;
     await this.pass(5);
     await this.startSession();
@@ -262,6 +270,7 @@ export class DisturbedDay {
       this.reported = position;
       // The P&L tells the second at which it was read.
       await this.rig.scan({ detected: position !== 0, pnl: this.now, currency: "USD" }, position);
+      if (this.exiting && this.now - this.exiting.exit! >= CLOSE_HOLD_SECONDS) this.exiting = undefined;
     }
   }
 

@@ -16,6 +16,8 @@ export class MemoryLibrary implements CaptureLibrary {
   isClipDeleted = () => false;
   getLastWriteError = () => undefined;
   getOpenTrade = () => this.openTrade;
+  getOpenPosition = () => undefined;
+  forgetOpenPosition = () => {};
 
   async upsertClip(clip: ClipRecord): Promise<void> {
     this.clips.set(clip.id, clip);

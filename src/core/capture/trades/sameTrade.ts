@@ -1,0 +1,35 @@
+import { NO_SYMBOL } from "#model/trade.ts";
+
+/** A position as the chart shows it. */
+export interface Sighting {
+  symbol: string;
+  /** Signed size. */
+  position: number;
+  /** Where its line stands: its average entry price. */
+  price?: number | null;
+  /** How far that price may be off. */
+  entryPriceTolerance?: number | null;
+}
+
+/** How the chart was between two sightings: "gone" is too short to end a trade, "unwatched" may last for days. */
+type Between = "in sight" | "gone" | "unwatched";
+
+/** Whether the chart still shows the trade that it showed before. Whoever needs to know that asks here. */
+export function isSameTrade(before: Sighting, now: Sighting, between: Between): boolean {
+  const hasTurned = before.position > 0 !== now.position > 0;
+  const isRenamed = before.symbol !== now.symbol && before.symbol !== NO_SYMBOL && now.symbol !== NO_SYMBOL;
+  // A price that was not measured proves neither.
+  const distance = Math.abs((now.price ?? Number.NaN) - (before.price ?? Number.NaN));
+  const tolerance = Math.max(before.entryPriceTolerance ?? Number.NaN, now.entryPriceTolerance ?? Number.NaN);
+  const [hasMoved, hasStayed] = [distance > tolerance, distance <= tolerance];
+  switch (between) {
+    // Adding to a position moves its average entry, and with it the line on the chart.
+    case "in sight":
+      return true;
+    // One misread letter makes no other instrument.
+    case "gone":
+      return !hasMoved || (hasTurned && !isRenamed);
+    case "unwatched":
+      return hasStayed && !hasTurned && !isRenamed;
+  }
+}
