@@ -95,9 +95,6 @@ export interface Shell {
   /** Moves a file or folder to the system's trash; rejects where there is none for it. */
   moveToTrash(path: string): Promise<void>;
 
-  /** macOS: to the application that had it before. The windows that show go on showing. */
-  giveKeyboardBack?(): void;
-
   createWindow(options: WindowOptions): ShellWindow;
   windows(): ShellWindow[];
 
@@ -219,7 +216,6 @@ export interface WindowEvents {
   "ready-to-show": () => void;
   closed: () => void;
   focus: () => void;
-  blur: () => void;
   moved: () => void;
   "load-finished": () => void;
   "load-failed": (reason: string) => void;

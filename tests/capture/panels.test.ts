@@ -50,11 +50,6 @@ describe("beside a chart whose name and symbol are markup", () => {
   beforeAll(async () => {
     const steps: Scenario["steps"] = [{ at: 0.5, do: "trade", quantity: -1 }];
     page = await open({ width: 1920, height: 1080, name: MARKUP, symbol: MARKUP, steps });
-    // The window opens before the capture helper has started.
-    await waitUntil(
-      "the capture helper to start",
-      async () => (await ask(page, "bootstrap")).nativeEngine.health === "ready",
-    );
   });
   afterAll(() => application?.quit());
 

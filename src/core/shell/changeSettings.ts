@@ -1,18 +1,22 @@
+import type { DesktopEvent } from "#contract/desktopApi.ts";
 import type { CaptureController } from "#core/capture/index.ts";
 import type { ClipStore } from "#core/library/index.ts";
 import type { AppSettings } from "#model/settings.ts";
 
 /**
- * Changes settings for everybody: the session takes them over, and tells page and pill. One that cannot be written, as
- * on a full disk, holds all the same until the application ends.
+ * Changes settings, for the running session too, and tells the page of them where it is handed over. One that cannot be
+ * written, as on a full disk, holds all the same until the application ends.
  */
 export async function changeSettings(
   { store, controller }: { store: ClipStore; controller: CaptureController },
   patch: Parameters<ClipStore["updateSettings"]>[0],
+  page?: { send(event: DesktopEvent): void },
 ): Promise<AppSettings> {
   try {
     return await store.updateSettings(patch);
   } finally {
-    controller.setSettings(store.getSettings());
+    const settings = store.getSettings();
+    controller.setSettings(settings);
+    page?.send({ type: "settings-changed", payload: settings });
   }
 }

@@ -39,7 +39,6 @@ import { CapturePanels } from "./windows/panels.ts";
 import { openWorkingFolder } from "./workingFolder.ts";
 
 const CANNOT_START = "Velmora cannot start";
-const HELPER_PATIENCE_MS = 3_000;
 const FOOTAGE_PATIENCE_MS = 3_000;
 
 /** What start-up has built so far: a quit at any moment ends exactly this. */
@@ -84,7 +83,6 @@ export async function start(shell: Shell): Promise<void> {
       mainWindow.retire();
       running.unregisterIpc?.();
       running.panels?.dispose();
-      running.controller?.removeAllListeners("session");
     },
     steps: () => shutdownSteps(running),
     giveUp: () => running.updates?.cancelInstall(),
@@ -155,8 +153,7 @@ async function buildServices(
   running.store = store;
   const backend = createCaptureBackend(shell);
   running.backend = backend;
-  // The system examines a new program before its first start. Meanwhile the window opens; it hears of the helper later.
-  await finishesWithin(HELPER_PATIENCE_MS, startHelper(backend));
+  await backend.start();
   const permissions = new PermissionService(backend, shell);
 
   const programs = findMediaPrograms(shell);
@@ -214,12 +211,6 @@ async function buildServices(
   };
 }
 
-/** Once more when it did not answer in time: the second start of a new program is a quick one. */
-async function startHelper(backend: CaptureBackend): Promise<void> {
-  const { health } = await backend.start();
-  if (health === "error") await backend.start();
-}
-
 /** Opens the panels and the main window, and answers the page. */
 function openApplication(
   mainWindow: MainWindow,
@@ -234,7 +225,6 @@ function openApplication(
     controller,
     store,
     showMainWindow: () => mainWindow.show(),
-    isMainWindowInFront: () => mainWindow.isInFront,
     accountId: () => account?.session.accountId ?? "local-device",
   });
   running.panels = panels;
@@ -246,14 +236,9 @@ function openApplication(
   mainWindow.open();
   // What it brings back is exported and told of as any other trade.
   void recoverRecordings(controller, store, renderer, vault, reconciler);
-  controller.on("session", (session) => {
-    const stoodBack = mainWindow.followSession(session, store.getSettings().overlayEnabled);
-    if (stoodBack) void panels.giveKeyboardToSource();
-  });
 
   shell.on("window-focus", (window) => {
     if (window !== mainWindow.current) return;
-    panels.leaveNewsToPage();
     reconciler
       .onFocus()
       .catch((error) =>
@@ -271,12 +256,13 @@ function openApplication(
 /** Without ffmpeg no clip can be cut: an installed build that lacks it says so and ends. */
 function findMediaPrograms(shell: Shell): { ffmpegPath: string; ffprobePath: string } | undefined {
   const { platform, packaged, resourcesPath } = shell.info;
-  const { ffmpeg, ffprobe, problems } = resolveMediaBinaries({
+  const { ffmpeg, ffprobe, problems, warnings } = resolveMediaBinaries({
     platform,
     arch: process.arch,
     packaged,
     resourcesPath,
   });
+  for (const warning of warnings) console.warn(`[binaries] ${warning}`);
   if (ffmpeg.path && ffprobe.path) return { ffmpegPath: ffmpeg.path, ffprobePath: ffprobe.path };
   const missing = problems.join("\n\n");
   console.error(`[binaries] ${missing}`);

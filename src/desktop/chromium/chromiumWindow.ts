@@ -209,8 +209,9 @@ export class ChromiumWindow extends PageWindow implements ShellWindow {
   private focusChanged(focused: boolean): void {
     if (this.focusedNow === focused) return;
     this.focusedNow = focused;
-    this.events.emit(focused ? "focus" : "blur");
-    if (focused) this.host.focused(this);
+    if (!focused) return;
+    this.events.emit("focus");
+    this.host.focused(this);
   }
 
   async loadUrl(url: string): Promise<void> {

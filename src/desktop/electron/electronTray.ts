@@ -16,8 +16,7 @@ export function createTray({ icon, iconSize, templateIcon = false, tooltip, clic
 
   const tray = new NativeTray(image);
   tray.setToolTip(tooltip);
-  // macOS tells a click also when it opens the menu.
-  if (process.platform !== "darwin") tray.on("click", () => click());
+  tray.on("click", () => click());
   return {
     setMenu: (items) => tray.setContextMenu(Menu.buildFromTemplate(items.map(menuEntry))),
     destroy: () => tray.destroy(),

@@ -44,7 +44,6 @@ export class ElectronWindow extends PageWindow implements ShellWindow {
     const { window, events } = this;
     window.on("ready-to-show", () => events.emit("ready-to-show"));
     window.on("focus", () => events.emit("focus"));
-    window.on("blur", () => events.emit("blur"));
     window.on("move", () => events.emit("moved"));
     window.on("closed", () => events.emit("closed"));
     // At the end of a log-on Windows asks the windows and never the application. It waits until that has ended.

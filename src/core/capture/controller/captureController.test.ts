@@ -1028,7 +1028,6 @@ describe("an interrupted recording", () => {
     await rig.controller.start({ ...SOURCE, settings: { postRollSeconds: 9 } });
     const changed = await rig.store.updateSettings({ postRollSeconds: 3 });
     rig.controller.setSettings(changed);
-    expect(rig.events, "the page is told").toContainEqual({ type: "settings-changed", payload: changed });
     rig.helper.die();
     rig.helper.comeBack();
     await eventually(() => expect(rig.controller.getStatus().phase).toBe("buffering"));

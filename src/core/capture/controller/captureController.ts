@@ -29,7 +29,7 @@ import type { SessionState } from "./sessionState.ts";
 import { TradeClips } from "./tradeClips.ts";
 import { TradeKeeper } from "./tradeKeeper.ts";
 
-/** "event" goes to the page, "overlay" to the status pill, "session" to the main window. */
+/** "event" goes to the page, "overlay" to the status pill, "session" to those who wait for its end. */
 export interface CaptureControllerEvents {
   event: [DesktopEvent];
   overlay: [CaptureOverlayState];
@@ -137,7 +137,6 @@ export class CaptureController extends EventEmitter<CaptureControllerEvents> {
   setSettings(settings: AppSettings): void {
     this.settings.current = settings;
     this.camera.followSettings();
-    this.announcer.publish({ type: "settings-changed", payload: settings });
     this.tellState();
   }
 

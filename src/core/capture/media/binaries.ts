@@ -38,6 +38,7 @@ export interface MediaBinaries {
   ffmpeg: BinaryResolution;
   ffprobe: BinaryResolution;
   problems: string[];
+  warnings: string[];
 }
 
 type Candidate = { type: "file" | "package-file" | "package-export"; path: string };
@@ -79,11 +80,9 @@ const executableName = (name: MediaProgram, platform: string): string =>
 export function resolveMediaBinaries(lookup: BinaryLookup): MediaBinaries {
   const ffmpeg = resolveBinary("ffmpeg", lookup);
   const ffprobe = resolveBinary("ffprobe", lookup);
-  return {
-    ffmpeg,
-    ffprobe,
-    problems: [ffmpeg.problem, ffprobe.problem].filter((problem) => problem !== undefined),
-  };
+  const said = (kind: "problem" | "warning") =>
+    [ffmpeg[kind], ffprobe[kind]].filter((text) => text !== undefined);
+  return { ffmpeg, ffprobe, problems: said("problem"), warnings: said("warning") };
 }
 
 export function resolveBinary(name: MediaProgram, lookup: BinaryLookup): BinaryResolution {

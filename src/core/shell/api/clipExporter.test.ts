@@ -374,7 +374,10 @@ test("on a full disk an export tells of the disk, not of the choices that it was
   await store.upsertClip(clip);
   vi.spyOn(store, "flush").mockRejectedValue(new Error("ENOSPC: no space left on device, write"));
   const services = { store, controller: { setSettings() {} } } as unknown as Services;
-  const exporting = exportRequests(services, exporter).renderClip(clip.id, "clean", { quality: "fast" });
+  const page = { send() {} } as unknown as PageEvents;
+  const exporting = exportRequests(services, page, exporter).renderClip(clip.id, "clean", {
+    quality: "fast",
+  });
   await expect(exporting).rejects.toThrow(/^This computer's disk is too full for the export\./);
   expect(store.getSettings().exportSettings).toMatchObject({ quality: "fast" });
 });

@@ -10,7 +10,7 @@ test.each([
 ])("a click on a notice about a clip shows %s", (_, exportPath, expected) => {
   const desk = new DeskStub();
   const shown = vi.fn();
-  Object.assign(desk.shell, { on: () => () => {}, revealInFolder: () => shown("revealed") });
+  Object.assign(desk.shell, { revealInFolder: () => shown("revealed") });
   const mainWindow = {
     current: { isVisible: () => false, send() {} },
     show: () => shown("main window"),

@@ -1,7 +1,7 @@
 import { existsSync } from "node:fs";
 import { type DesktopEvent, type DesktopNotice, IPC } from "#contract/desktopApi.ts";
 import type { ClipStore } from "#core/library/index.ts";
-import type { Shell, Unsubscribe } from "#desktop/shell.ts";
+import type { Shell } from "#desktop/shell.ts";
 import { CornerWindow } from "../windows/cornerWindow.ts";
 import type { MainWindow } from "../windows/mainWindow.ts";
 import { mayUse } from "./cloudClips.ts";
@@ -10,7 +10,6 @@ import type { Services } from "./services.ts";
 /** The core's voice: tells the page what happened, and the screen's corner while the main window is hidden. */
 export class PageEvents {
   private readonly corner: CornerWindow;
-  private readonly stopFollowingFocus: Unsubscribe;
 
   constructor(
     private readonly shell: Shell,
@@ -19,16 +18,11 @@ export class PageEvents {
     private readonly account: Services["account"],
   ) {
     this.corner = new CornerWindow(shell);
-    this.stopFollowingFocus = shell.on("window-focus", (window) => {
-      if (window === mainWindow.current) this.corner.close();
-    });
   }
 
   send(event: DesktopEvent): void {
     const window = this.mainWindow.current;
     if (!window || this.isAboutHiddenClip(event)) return;
-    // Nobody sees the live picture now, and the next one is never far.
-    if (event.type === "capture-preview" && !window.isVisible()) return;
     window.send(IPC.event, event);
     if (window.isVisible()) this.corner.close();
     else if (event.type === "notice") this.showInCorner(event.payload);
@@ -39,7 +33,6 @@ export class PageEvents {
   }
 
   dispose(): void {
-    this.stopFollowingFocus();
     this.corner.close();
   }
 

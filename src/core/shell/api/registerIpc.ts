@@ -32,7 +32,7 @@ import type { Services } from "./services.ts";
  */
 export function registerIpc(services: Services, rules: FrameRules): Unsubscribe {
   const { shell, mainWindow, store, clips, account, remote, vault } = services;
-  const { controller, backend, permissions, reconciler } = services;
+  const { controller, backend, reconciler } = services;
   const events = new PageEvents(shell, mainWindow, store, account);
   const media = new ClipMedia(services, events);
   const projects = new ProjectStates(services, events);
@@ -56,7 +56,7 @@ export function registerIpc(services: Services, rules: FrameRules): Unsubscribe 
     ...clipEditRequests(services, events, media, projects),
     ...mergeRequests(services, events, media),
     ...autoEditRequests(services, events),
-    ...exportRequests(services, exporter),
+    ...exportRequests(services, events, exporter),
   };
   const stopAnswering = answerRequests(handlers, services, rules);
   const accountChannel = new AccountChannel(
@@ -70,15 +70,12 @@ export function registerIpc(services: Services, rules: FrameRules): Unsubscribe 
       : accountChannel.refuseSender(describeRejectedSender(frame)),
   );
 
-  const forward = (event: DesktopEvent) => events.send(event);
-  const tellChanged = (payload: ClipRecord) => events.send({ type: "clip-updated", payload });
-  const tellStatus = async () => {
-    const status = backend.getStatus();
-    events.send({ type: "native-status", payload: status });
-    // On macOS only the helper knows what it may record.
-    if (status.health === "ready")
-      events.send({ type: "permissions", payload: await permissions.snapshot() });
+  const forward = (event: DesktopEvent) => {
+    if (event.type === "capture-status") mainWindow.followSession(event.payload);
+    events.send(event);
   };
+  const tellChanged = (payload: ClipRecord) => events.send({ type: "clip-updated", payload });
+  const tellStatus = () => events.send({ type: "native-status", payload: backend.getStatus() });
   const tellRemoved = (ids: string[]) => {
     for (const id of ids) media.work.stop(id);
     events.send({ type: "clips-removed", payload: { ids } });

@@ -32,7 +32,7 @@ function setUp(promptAtLaunch: AppUpdatesOptions["promptAtLaunch"], sessionOver 
     promptAtLaunch,
     launchInstallFailed: () => calls.push("tell that it failed"),
     installing: (version) => calls.push(`install ${version}`),
-    installRefused: (version, { message }) => calls.push(`${version} refused: ${message}`),
+    installRefused: () => calls.push("start again"),
   });
   /** What the updater tells; after the last of it, its check is over. */
   const last =
@@ -76,7 +76,7 @@ test("an update that the user accepts at launch installs itself once it is there
   expect(calls.slice(-2)).toEqual(["install 2.0", "install"]);
 });
 
-test("an update that the system refuses after the application has ended is told, once", async () => {
+test("an update that the system refuses after the application has ended starts it again, once", async () => {
   const { updates, calls, tell } = setUp(async () => true);
   updates.start();
   vi.advanceTimersByTime(3000);
@@ -87,7 +87,7 @@ test("an update that the system refuses after the application has ended is told,
   updates.installAfterShutdown();
   tell.error(new Error("read-only volume"));
   tell.error(new Error("read-only volume"));
-  expect(calls.slice(-2)).toEqual(["install", "2.0 refused: read-only volume"]);
+  expect(calls.slice(-2)).toEqual(["install", "start again"]);
 });
 
 test("only the first check asks; a ready update waits for the user and stops further checks", async () => {

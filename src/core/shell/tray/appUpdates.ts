@@ -21,7 +21,7 @@ export interface AppUpdatesOptions {
   launchInstallFailed: () => void;
   installing: (version: string) => void;
   /** The system refused to install, after the application had ended its work. */
-  installRefused: (version: string, reason: Error) => void;
+  installRefused: () => void;
 }
 
 const LAUNCH_CHECK_DELAY_MS = 3000;
@@ -117,9 +117,9 @@ export class AppUpdates {
   }
 
   private fail(error: Error): void {
-    const { status } = this;
+    const wasRestarting = this.status.phase === "restarting";
     this.options.log(error);
     this.set({ phase: "error" });
-    if (status.phase === "restarting") this.options.installRefused(status.version, error);
+    if (wasRestarting) this.options.installRefused();
   }
 }

@@ -8,10 +8,6 @@ test("an update counts as refused as long as the version that it was to replace 
   const start = (version: string) => new InstallAttempt(path, version);
   expect(start("1.0").refused).toBeUndefined();
   start("1.0").note("2.0");
-  expect(start("1.0").refused).toEqual({ version: "2.0", from: "1.0" });
-  start("1.0").note("2.0", "The volume is read-only.");
-  start("1.0").told();
-  expect(start("1.0").refused).toMatchObject({ reason: "The volume is read-only.", isTold: true });
+  expect(start("1.0").refused).toBe("2.0");
   expect(start("2.0").refused).toBeUndefined();
-  expect(start("1.0").refused).toBeUndefined();
 });

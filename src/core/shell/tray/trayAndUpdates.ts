@@ -37,21 +37,15 @@ export function startTrayAndUpdates(
     },
     log: (error) => console.warn("[updates]", describeError(error)),
     // What the system refused once it refuses again: the tray still offers it.
-    promptAtLaunch: async (version) =>
-      version !== attempt.refused?.version && (await dialogs.promptAtLaunch(version)),
+    promptAtLaunch: async (version) => version !== attempt.refused && (await dialogs.promptAtLaunch(version)),
     launchInstallFailed: () => dialogs.launchInstallFailed(),
     installing: (version) => attempt.note(version),
-    installRefused(version, { message }) {
-      attempt.note(version, message);
+    installRefused() {
       shell.startAgain();
       shell.quit();
     },
   });
   tray.create(updates);
   updates.start();
-  if (attempt.refused && !attempt.refused.isTold) {
-    dialogs.installRefused(attempt.refused);
-    attempt.told();
-  }
   return updates;
 }

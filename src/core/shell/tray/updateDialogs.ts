@@ -5,8 +5,6 @@ import type { AppUpdates } from "./appUpdates.ts";
 /** A box closed faster than anyone can read it is no consent. */
 const CONSCIOUS_CLICK_MS = 250;
 
-type Refusal = { version: string; reason?: string };
-
 interface UpdateDialogsContext {
   shell: Pick<Shell, "showMessageBox" | "info">;
   logger: Logger;
@@ -68,8 +66,7 @@ export class UpdateDialogs {
       title: "Velmora update",
       message: "Velmora needs to update, we will handle everything.",
       detail: `Velmora ${version} is downloading now. As soon as it is ready, Velmora finishes saving any recording in progress, restarts and installs it by itself.`,
-      buttons: ["Continue", "Later"],
-      cancelId: 1,
+      buttons: ["Continue"],
     });
     const openForMs = Math.round(performance.now() - shownAt);
     const proceed = response === 0 && openForMs >= CONSCIOUS_CLICK_MS && !isShuttingDown();
@@ -78,25 +75,14 @@ export class UpdateDialogs {
   }
 
   launchInstallFailed(): void {
-    this.warn(
-      "The update could not be downloaded.",
-      "Velmora keeps working on the installed version and will try again later. You can also use Check for updates from the tray icon.",
-    );
-  }
-
-  installRefused({ version, reason = "The installer was stopped before it had finished." }: Refusal): void {
-    this.warn(
-      `Velmora ${version} could not be installed.`,
-      `${reason}\n\nVelmora keeps working on the installed version. To try again, use the update item of the tray icon.`,
-    );
-  }
-
-  private warn(message: string, detail: string): void {
-    this.ask({ type: "warning", title: "Velmora update", message, detail, buttons: ["OK"] }).catch(
-      (error) => {
-        this.context.logger.error("update_dialog_failed", { error: describeError(error) });
-      },
-    );
+    this.ask({
+      type: "warning",
+      title: "Velmora update",
+      message: "The update could not be downloaded.",
+      detail:
+        "Velmora keeps working on the installed version and will try again later. You can also use Check for updates from the tray icon.",
+      buttons: ["OK"],
+    }).catch((error) => this.context.logger.error("update_dialog_failed", { error: describeError(error) }));
   }
 
   private async ask(options: MessageBoxOptions): Promise<number> {

@@ -1,6 +1,6 @@
 import { join } from "node:path";
+import type { CaptureStatus } from "#contract/capture.ts";
 import { IPC, IPC_ACCOUNT } from "#contract/desktopApi.ts";
-import type { SessionState } from "#core/capture/index.ts";
 import type { Logger } from "#core/common/index.ts";
 import { currentPlatformFacts, mainWindowChrome, reloadAfterCrash } from "#core/panels/index.ts";
 import type { BridgeDefinition, RequestHandler, Shell, ShellWindow, Unsubscribe } from "#desktop/shell.ts";
@@ -30,10 +30,9 @@ const LIKED = { width: 1680, height: 1050 };
 export class MainWindow {
   private window: ShellWindow | undefined;
   private showWhenReady: Unsubscribe | undefined;
-  private hasKeyboard = false;
   /** Before start-up has opened it, and once the application ends, the page would find nobody to answer. */
   private opened = false;
-  private duringSession: "aside" | "in-place" | undefined;
+  private isRecording = false;
   private readonly answers = new Map<string, { handler: RequestHandler; stop?: Unsubscribe }>();
 
   constructor(
@@ -46,12 +45,6 @@ export class MainWindow {
   /** The window, unless it does not exist now. */
   get current(): ShellWindow | undefined {
     return this.window?.isDestroyed() ? undefined : this.window;
-  }
-
-  /** Its page is what the user looks at. A window that is put away may not notice that it loses the keyboard. */
-  get isInFront(): boolean {
-    const { current, hasKeyboard } = this;
-    return hasKeyboard && current?.isVisible() === true && !current.isMinimized();
   }
 
   open(): void {
@@ -71,12 +64,6 @@ export class MainWindow {
     });
     this.window = window;
     this.showWhenReady = window.on("ready-to-show", () => window.show());
-    window.on("focus", () => {
-      this.hasKeyboard = true;
-    });
-    window.on("blur", () => {
-      this.hasKeyboard = false;
-    });
     window.on("load-failed", (error) => this.logger.error("page_load_failed", { error }));
     window.on("closed", () => {
       if (this.window === window) this.window = undefined;
@@ -113,23 +100,16 @@ export class MainWindow {
     window.focus();
   }
 
-  /**
-   * Leaves the screen to the chart from the moment a session records until it is over; a helper that is lost and
-   * comes back changes nothing. Where neither the pill nor a tray could stop the session, the window stays.
-   * True when it has just stood back.
-   */
-  followSession(session: SessionState["type"], hasPill: boolean): boolean {
-    if (session === "recording" && this.duringSession === undefined) {
-      this.duringSession = hasPill || this.shell.createTray ? "aside" : "in-place";
-      if (this.duringSession === "aside") {
-        this.standBack(this.shell.info.platform === "win32" ? "minimize" : "hide");
-        return true;
-      }
-    } else if (session === "idle" || session === "failed") {
-      if (this.duringSession === "aside") this.show();
-      this.duringSession = undefined;
-    }
-    return false;
+  /** Leaves the screen to the chart that is recorded now. */
+  leaveScreen(): void {
+    this.standBack(this.shell.info.platform === "win32" ? "minimize" : "hide");
+  }
+
+  /** Back at the end of a session, whoever ended it. On macOS only the page's own request brings it back. */
+  followSession({ phase }: CaptureStatus): void {
+    const isRecording = phase !== "idle" && phase !== "error";
+    if (this.isRecording && !isRecording && this.shell.info.platform !== "darwin") this.show();
+    this.isRecording = isRecording;
   }
 
   /** Keeps out of the way of something that needs the whole screen. */

@@ -12,7 +12,6 @@ const clips: Record<string, object> = {
   exported: { exportPath: "/clips/a/export.mp4", rawPath: "/clips/a/preview.mp4" },
   recorded: { rawPath: "/clips/b/preview.mp4" },
   fresh: {},
-  moved: { exportPath: "/clips/c/moved-away.mp4" },
 };
 
 let desk: DeskStub;
@@ -20,10 +19,8 @@ let panels: CapturePanels;
 /** What reached the session, the settings and the desktop, in order. */
 let done: unknown[][];
 let controller: EventEmitter;
-let mainWindowInFront: boolean;
 
 beforeEach(() => {
-  mainWindowInFront = false;
   done = [];
   desk = new DeskStub();
   const note =
@@ -33,11 +30,7 @@ beforeEach(() => {
       return answer;
     };
   Object.assign(desk.shell, {
-    giveKeyboardBack: note("keyboard back"),
-    async openPath(path: string) {
-      if (path.includes("moved-away")) throw new Error("There is no such file.");
-      note("open")(path);
-    },
+    openPath: note("open"),
   });
   controller = Object.assign(new EventEmitter(), {
     getStatus: () => ({ phase: "in-trade", chartWatcher: { phase: "watching" } }),
@@ -57,7 +50,6 @@ beforeEach(() => {
     controller: controller as unknown as CaptureController,
     store: store as unknown as ClipStore,
     showMainWindow: note("main window"),
-    isMainWindowInFront: () => mainWindowInFront,
     accountId: () => "local-device",
   });
 });
@@ -76,16 +68,10 @@ test.each<[OverlayIntent, unknown[][]]>([
   [{ type: "open-clip", clipId: "recorded" }, [["open", "/clips/b/preview.mp4"]]],
   [{ type: "open-clip", clipId: "fresh" }, [["main window"]]],
   [{ type: "open-clip", clipId: "gone" }, [["main window"]]],
-  [{ type: "open-clip", clipId: "moved" }, [["main window"]]],
   [{ type: "set-levels", mode: "auto" }, [["clear levels"]]],
 ])("%j", async (intent, expected) => {
   await intend(intent);
   expect(done).toEqual(expected);
-});
-
-test("on macOS the application that was used last has the keyboard while a whole screen is recorded", async () => {
-  await panels.giveKeyboardToSource();
-  expect(done).toEqual([["keyboard back"]]);
 });
 
 test("a trade reaches the pill, and a refusal of its typed levels says why", async () => {
@@ -97,17 +83,4 @@ test("a trade reaches the pill, and a refusal of its typed levels says why", asy
   expect(desk.window.updates.at(-1)).toMatchObject({ levelsNotice: "Not priced." });
   controller.emit("overlay", { mode: "watching" });
   expect(desk.window.updates.at(-1)).toMatchObject({ title: "Watching", levels: { canEdit: false } });
-});
-
-test("a clip is told of by the pill or by the main window, whichever is looked at", () => {
-  const payload = { id: "c", symbol: "NQ1!", status: "ready", segments: [{}] };
-  const tell = () => controller.emit("event", { type: "clip-updated", payload });
-  const title = () => desk.window.updates.at(-1)?.title;
-  tell();
-  expect(title()).toBe("Clip saved");
-  panels.leaveNewsToPage();
-  expect(title()).toBe("Watching");
-  mainWindowInFront = true;
-  tell();
-  expect(title()).toBe("Watching");
 });

@@ -28,8 +28,6 @@ interface PanelServices {
   controller: CaptureController;
   store: ClipStore;
   showMainWindow: () => void;
-  /** The page itself tells of clips then. */
-  isMainWindowInFront: () => boolean;
   /** Whose guided tours the panels show. */
   accountId: () => string;
 }
@@ -73,17 +71,6 @@ export class CapturePanels {
     return outcome;
   }
 
-  /** On macOS Velmora would keep the keyboard, though it has no window left, and the platform's keys would do nothing. */
-  async giveKeyboardToSource(): Promise<void> {
-    const { shell, store } = this.services;
-    const { platform } = shell.info;
-    if (platform !== "darwin") return;
-    const { selectedSource } = store.getSettings();
-    const outcome = selectedSource && (await focusCaptureSource(selectedSource, { platform }));
-    // A whole screen names no application.
-    if (!outcome?.raised) shell.giveKeyboardBack?.();
-  }
-
   async pickRegion(
     source: CaptureSource,
     options: { initial?: Rect; focusOutcome?: FocusOutcome },
@@ -97,11 +84,6 @@ export class CapturePanels {
   private async takeStill(sourceId: string): Promise<string | undefined> {
     await pause(REDRAW_MS);
     return this.thumbnail(sourceId, STILL_WIDTH).catch(() => undefined);
-  }
-
-  /** The main window has come to the front. */
-  leaveNewsToPage(): void {
-    this.pill.dropNews();
   }
 
   /** macOS reports a press on a panel as a wish for the main window; it is none. */
@@ -141,8 +123,7 @@ export class CapturePanels {
     if (event.type === "capture-status") {
       this.refreshPill();
       this.regionPicker.setCaptureEnabled(this.services.store.getSettings().overlayCaptureEnabled);
-    } else if (this.services.isMainWindowInFront()) this.pill.dropNews();
-    else this.pill.applyEvent(event);
+    } else this.pill.applyEvent(event);
   };
 
   private readonly followTrade = (overlay: CaptureOverlayState): void =>
@@ -197,11 +178,7 @@ export class CapturePanels {
     const clip = clipId ? store.getClip(clipId) : undefined;
     const path = clip?.exportPath ?? clip?.rawPath;
     if (!path) return showMainWindow();
-    await shell.openPath(path).catch((error) => {
-      // The file may have been moved away; the library tells what is left of the clip.
-      showMainWindow();
-      throw error;
-    });
+    await shell.openPath(path);
   }
 }
 

@@ -79,7 +79,7 @@ export class CloudExports {
       notice: (notice) => events.notify(notice),
       async setting(cloudRenderingEnabled) {
         if (store.getSettings().cloudRenderingEnabled !== cloudRenderingEnabled)
-          await changeSettings(services, { cloudRenderingEnabled });
+          await changeSettings(services, { cloudRenderingEnabled }, events);
       },
       resumed: async ({ clip }) => {
         if (this.isLatestExport(clip) && clips.current(clip.id).status !== "rendering")

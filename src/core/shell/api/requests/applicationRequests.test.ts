@@ -13,16 +13,24 @@ test("a camera that is on, although that could not be written, is not shown as o
     retryDelayMilliseconds: 0,
   });
   const setSettings = vi.fn();
+  const send = vi.fn();
   const services = {
     store,
     shell: { info: { platform: "linux" } },
     reconciler: { lastReport() {} },
     controller: { setSettings },
   } as unknown as Services;
-  const { updateSettings } = applicationRequests(services, {} as PageEvents, undefined, undefined);
+  const { updateSettings } = applicationRequests(
+    services,
+    { send } as unknown as PageEvents,
+    undefined,
+    undefined,
+  );
 
   await expect(updateSettings({ cameraEnabled: true })).rejects.toThrow(
     "Velmora could not save your settings",
   );
-  expect(setSettings).toHaveBeenCalledWith(expect.objectContaining({ cameraEnabled: true }));
+  const payload = expect.objectContaining({ cameraEnabled: true });
+  expect(setSettings).toHaveBeenCalledWith(payload);
+  expect(send).toHaveBeenCalledWith({ type: "settings-changed", payload });
 });

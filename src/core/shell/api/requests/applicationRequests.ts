@@ -78,7 +78,7 @@ export function applicationRequests(
           }
         : patch;
       try {
-        return await changeSettings(services, checked);
+        return await changeSettings(services, checked, events);
       } finally {
         if (patch.launchAtLogin !== undefined) shell.setLoginItem(patch.launchAtLogin);
       }

@@ -44,8 +44,17 @@ export function captureRequests(
       return { status, region, reason };
     },
 
-    startCapture: (input) => controller.start(input),
-    stopCapture: () => controller.stop(),
+    async startCapture(input) {
+      const status = await controller.start(input);
+      // A platform without capture answers "idle".
+      if (status.phase !== "error" && status.phase !== "idle") mainWindow.leaveScreen();
+      return status;
+    },
+    async stopCapture() {
+      const status = await controller.stop();
+      if (!windows && mainWindow.current?.isVisible() === false) mainWindow.show();
+      return status;
+    },
     stopTradeRecording: () => controller.stopTradeRecording(),
   };
 }

@@ -13,11 +13,13 @@ import { changeSettings } from "../../changeSettings.ts";
 import type { Handlers } from "../answering.ts";
 import { assertHasFootage, type ClipExporter } from "../clipExporter.ts";
 import { planExport } from "../exportPlan.ts";
+import type { PageEvents } from "../pageEvents.ts";
 import type { Services } from "../services.ts";
 
 /** Exports asked for on the page, and what they would produce. */
 export function exportRequests(
   services: Services,
+  events: PageEvents,
   exporter: ClipExporter,
 ): Handlers<"previewExportPlan" | "renderClip" | "renderClipWithLayout"> {
   const { store, clips, layouts, renderer } = services;
@@ -29,7 +31,9 @@ export function exportRequests(
     const choices = intoClipFolder(patch);
     const exportSettings = lastingExportChoices(store.getClip(id) ?? {}, choices);
     // They hold until the application ends also where they cannot be stored, which must not stop the export.
-    await changeSettings(services, { exportSettings }).catch((error) => console.warn(describeError(error)));
+    await changeSettings(services, { exportSettings }, events).catch((error) =>
+      console.warn(describeError(error)),
+    );
     return choices;
   }
 
