@@ -241,12 +241,6 @@ export interface DesktopDiagnostics {
 /** The account's recent cloud render jobs, and how well this computer renders by itself. */
 export type CloudRenderSnapshot = RenderList & { requirements: RenderRequirements };
 
-/** How a clip is brought up to date with its cloud project. */
-export interface CloudFetchOptions {
-  /** Takes the newest version even over edits made here that the cloud lacks. */
-  takeLatest?: boolean | undefined;
-}
-
 /** The object `velmora` of the page: one method per request key, and the listener of the pushed events. */
 export interface DesktopApi {
   bootstrap(): Promise<DesktopBootstrap>;
@@ -275,7 +269,7 @@ export interface DesktopApi {
   getClipCloudProjectState(id: string): Promise<ClipProjectSyncState>;
   saveClipCloudEdits(id: string, options?: { replaceLatest?: boolean }): Promise<ClipProjectSyncState>;
   ensureClipPreview(id: string): Promise<ClipRecord>;
-  ensureCloudClipSource(id: string, options?: CloudFetchOptions): Promise<ClipRecord>;
+  ensureCloudClipSource(id: string): Promise<ClipRecord>;
   ensureSegmentProxy(
     id: string,
     segment: { start: number; end: number; speed: number },

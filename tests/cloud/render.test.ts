@@ -242,18 +242,7 @@ testOn.concurrent(
     expect(savedInCloud().revision).toBe(3);
     expect((await ask(second.page, "bootstrap")).settings.exportSettings?.exportMode).toBeUndefined();
 
-    // The newer version can be looked at, and gives way again to the edit that it took the place of.
-    const heldBySecond = (start: number) =>
-      waitUntil("the second computer's edit", async () => {
-        const held = await storedClip(second.page, clip);
-        return held.userEdit!.segments[0]!.start === start && held;
-      });
-    await editAndSave(second, 5);
-    await second.page.click(button("Open cloud version"));
-    await heldBySecond(3);
-    await second.page.click(button("Undo"));
-    const reopened = await heldBySecond(5);
-
+    const { rawPath } = await storedClip(second.page, clip);
     const plays = () =>
       second.page.evaluate(
         (path: string) =>
@@ -263,7 +252,7 @@ testOn.concurrent(
             video.onerror = () => resolve(false);
             video.src = `velmora-media://clip/?path=${encodeURIComponent(path)}&${Math.random()}`;
           }),
-        reopened.rawPath!,
+        rawPath!,
       );
     expect(await plays()).toBe(true);
     await second.send({ type: "account.logout" });
@@ -271,8 +260,7 @@ testOn.concurrent(
     expect((await ask(second.page, "bootstrap")).clips).toEqual([]);
     expect(await plays()).toBe(false);
     const address =
-      MEDIA_DETOUR +
-      encodeURIComponent(`velmora-media://clip/?path=${encodeURIComponent(reopened.rawPath!)}`);
+      MEDIA_DETOUR + encodeURIComponent(`velmora-media://clip/?path=${encodeURIComponent(rawPath!)}`);
     expect(await second.page.evaluate(async (url: string) => (await fetch(url)).text(), address)).toBe(
       "Not found",
     );

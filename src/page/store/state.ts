@@ -5,7 +5,6 @@ import type {
   PermissionKind,
 } from "#contract/capture.ts";
 import type {
-  CloudFetchOptions,
   CloudRenderStage,
   DesktopBootstrap,
   DesktopNotice,
@@ -149,7 +148,7 @@ interface AppActions {
 
   openEditor(clip: ClipRecord): void;
   closeEditor(): void;
-  ensureCloudClipSource(clipId: string, options?: CloudFetchOptions): Promise<void>;
+  ensureCloudClipSource(clipId: string): Promise<void>;
   ensureClipPreview(clipId: string): Promise<void>;
   /** Answers why the edit was not saved, if it was not. */
   saveClipEdit(clipId: string, edit: ClipUserEdit, template: ClipTemplate): Promise<string | undefined>;

@@ -1,6 +1,5 @@
 import { join } from "node:path";
 import { z } from "zod";
-import type { CloudFetchOptions } from "#contract/desktopApi.ts";
 import type { ProjectObject } from "#contract/service/clips.ts";
 import { DesktopApiError } from "#core/account/index.ts";
 import { describeError, withTimeLimit } from "#core/common/index.ts";
@@ -31,14 +30,13 @@ type CloudSource = CloudClip["cloudSource"];
 
 /**
  * Makes one cloud clip playable and editable: its recordings, verified, and its newest saved edit. Edits made on this
- * computer that the cloud lacks win, unless the latest was asked for, so the record is read anew before every decision.
+ * computer that the cloud lacks win, so the record is read anew before every decision.
  */
 export class Hydration {
   constructor(
     private readonly owned: AccountClips,
     private readonly id: string,
     private readonly signal: AbortSignal,
-    private readonly options: CloudFetchOptions = {},
   ) {}
 
   async run(): Promise<ClipRecord> {
@@ -223,8 +221,7 @@ export class Hydration {
 
   /** A clip that was never downloaded has no edit of its own. */
   private isPending(clip: CloudClip): boolean {
-    if (this.options.takeLatest || clip.cloudSource.sourceSha256 === undefined) return false;
-    return editsPending(clip, this.owned.accountId);
+    return clip.cloudSource.sourceSha256 !== undefined && editsPending(clip, this.owned.accountId);
   }
 
   private needsEarlierRecordings(clip: CloudClip, { project }: SavedEdit): boolean {

@@ -1,4 +1,3 @@
-import type { CloudFetchOptions } from "#contract/desktopApi.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { editsPending } from "../sources/receipt.ts";
 import type { AccountClips } from "./accountClips.ts";
@@ -6,15 +5,11 @@ import { fieldsOfSavedEdit, importLayout, OLDER_VERSION, readSavedEdit } from ".
 
 const SAME_LENGTH_SECONDS = 0.25;
 
-/**
- * Brings a newer saved edit to a clip that was recorded here. Its recordings stay, and so do edits not yet saved, unless
- * the latest is to take their place.
- */
+/** Brings a newer saved edit to a clip that was recorded here. Its recordings stay, and so do edits not yet saved. */
 export async function refreshLocalEdit(
   owned: AccountClips,
   id: string,
   signal: AbortSignal,
-  options: CloudFetchOptions = {},
 ): Promise<ClipRecord> {
   const { accountId } = owned;
   const current = () => {
@@ -24,7 +19,7 @@ export async function refreshLocalEdit(
     return {
       clip,
       revision: clip.cloudProject.revision ?? 0,
-      pending: !options.takeLatest && editsPending(clip, accountId),
+      pending: editsPending(clip, accountId),
     };
   };
 
@@ -41,7 +36,7 @@ export async function refreshLocalEdit(
   const layoutId = await importLayout(owned, saved);
   signal.throwIfAborted();
   const latest = current();
-  if (latest.revision > revision) return refreshLocalEdit(owned, id, signal, options);
+  if (latest.revision > revision) return refreshLocalEdit(owned, id, signal);
   if (latest.pending) return latest.clip;
   // A project that was saved without the camera knows nothing of its sound.
   if (latest.clip.webcamPath && !saved.clip.webcamPath)

@@ -1,6 +1,6 @@
 import { EventEmitter } from "node:events";
 import { rm } from "node:fs/promises";
-import type { CloudFetchOptions, DesktopEvent } from "#contract/desktopApi.ts";
+import type { DesktopEvent } from "#contract/desktopApi.ts";
 import { describeError } from "#core/common/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { AccountClips, NOT_THE_OWNER, type RemoteLibraryOptions } from "./accountClips.ts";
@@ -58,20 +58,20 @@ export class RemoteClipLibrary extends EventEmitter<{ event: [DesktopEvent] }> {
   }
 
   /** The cloud clip with its recordings on this computer, and its newest saved edit. */
-  async ensure(id: string, options?: CloudFetchOptions): Promise<ClipRecord> {
+  async ensure(id: string): Promise<ClipRecord> {
     const owner = this.options.store.getClip(id)?.cloudSource;
     if (!owner) throw new Error("That editable cloud clip is no longer in the library.");
     return this.task(owner, id, HYDRATION_DEADLINE_MS, (owned, signal) =>
-      new Hydration(owned, id, signal, options).run(),
+      new Hydration(owned, id, signal).run(),
     );
   }
 
   /** The clip of this computer with the newest edit that was saved on any. */
-  async refreshLocalProject(id: string, options?: CloudFetchOptions): Promise<ClipRecord> {
+  async refreshLocalProject(id: string): Promise<ClipRecord> {
     const { cloudProject: owner, cloudSource } = this.options.store.getClip(id) ?? {};
     if (!owner || cloudSource) throw new Error("That local clip has no saved cloud project.");
     return this.task(owner, id, EDIT_REFRESH_DEADLINE_MS, (owned, signal) =>
-      refreshLocalEdit(owned, id, signal, options),
+      refreshLocalEdit(owned, id, signal),
     );
   }
 

@@ -1,4 +1,3 @@
-import type { CloudFetchOptions } from "#contract/desktopApi.ts";
 import { type ClipRecord, remoteClipNeedsDownload } from "#model/clip.ts";
 import { clipOwner, signedInAccountId } from "../clipOwner.ts";
 import { desktop } from "../desktop.ts";
@@ -18,16 +17,12 @@ export const cloudClipActions: ActionGroup<"ensureCloudClipSource"> = (set, get)
   const write = (clip: ClipRecord, replaces: (old: ClipRecord) => boolean) =>
     set((state) => (state.deletedClipIds.includes(clip.id) ? {} : replaceWhere(state, clip, replaces)));
 
-  async function downloadRecording(
-    clip: ClipRecord,
-    owner: string,
-    options?: CloudFetchOptions,
-  ): Promise<void> {
+  async function downloadRecording(clip: ClipRecord, owner: string): Promise<void> {
     const same = (other: ClipRecord) => other.id === clip.id && other.cloudSource?.accountId === owner;
     const source = clip.cloudSource!;
     write({ ...clip, cloudSource: { ...source, downloadState: "downloading", error: undefined } }, same);
     try {
-      const answer = await desktop().ensureCloudClipSource(clip.id, options);
+      const answer = await desktop().ensureCloudClipSource(clip.id);
       if (!same(answer) || remoteClipNeedsDownload(answer)) throw new Error(NOT_READY);
       write(answer, same);
     } catch (error) {
@@ -43,11 +38,7 @@ export const cloudClipActions: ActionGroup<"ensureCloudClipSource"> = (set, get)
     }
   }
 
-  async function refreshSavedEdits(
-    clip: ClipRecord,
-    owner: string,
-    options?: CloudFetchOptions,
-  ): Promise<void> {
+  async function refreshSavedEdits(clip: ClipRecord, owner: string): Promise<void> {
     const same = (other: ClipRecord) =>
       other.id === clip.id && !other.cloudSource && (other.cloudProject?.accountId ?? owner) === owner;
     const editorShowsIt = () => {
@@ -56,7 +47,7 @@ export const cloudClipActions: ActionGroup<"ensureCloudClipSource"> = (set, get)
     };
     set({ cloudProjectLoadingId: clip.id });
     try {
-      const answer = await desktop().ensureCloudClipSource(clip.id, options);
+      const answer = await desktop().ensureCloudClipSource(clip.id);
       if (!same(answer)) throw new Error("The cloud returned a different saved clip.");
       if (signedInAccountId() === owner) write(answer, same);
     } catch (error) {
@@ -74,7 +65,7 @@ export const cloudClipActions: ActionGroup<"ensureCloudClipSource"> = (set, get)
   }
 
   return {
-    async ensureCloudClipSource(clipId, options) {
+    async ensureCloudClipSource(clipId) {
       const { boot, editorClip } = get();
       const clip =
         boot?.clips.find(({ id }) => id === clipId) ?? (editorClip?.id === clipId ? editorClip : undefined);
@@ -91,7 +82,7 @@ export const cloudClipActions: ActionGroup<"ensureCloudClipSource"> = (set, get)
       if (!clip.cloudSource && !ownerIsSignedIn) return;
 
       const bring = clip.cloudSource ? downloadRecording : refreshSavedEdits;
-      const work = bring(clip, owner, options);
+      const work = bring(clip, owner);
       downloads.set(key, work);
       try {
         await work;

@@ -25,11 +25,11 @@ export const cloudRequests = (
   getClipCloudProjectState: (id) => projects.read(id),
   saveClipCloudEdits: (id, options) => projects.save(id, options?.replaceLatest),
 
-  async ensureCloudClipSource(id = "", options) {
+  async ensureCloudClipSource(id) {
     if (!remote) throw new Error("Sign in to download editable cloud recordings.");
     const clip = store.getClip(id);
-    if (!clip || clip.cloudSource) return remote.ensure(id, options);
+    if (!clip || clip.cloudSource) return remote.ensure(id);
     const { revision } = await projects.read(id);
-    return revision ? remote.refreshLocalProject(id, options) : (store.getClip(id) ?? clip);
+    return revision ? remote.refreshLocalProject(id) : (store.getClip(id) ?? clip);
   },
 });

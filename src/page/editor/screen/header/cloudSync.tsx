@@ -1,7 +1,7 @@
 import { Check, CloudUpload, TriangleAlert, X } from "lucide-react";
 import { useEffect, useState } from "react";
 import { desktop } from "../../../store/desktop.ts";
-import { activeAccountId, errorMessage, useAccountStore, useVelmoraStore } from "../../../store/index.ts";
+import { activeAccountId, errorMessage, useAccountStore } from "../../../store/index.ts";
 import { Button, FieldError, IconButton, Popover } from "../../../ui/index.ts";
 import { isDirty } from "../clipDocument.ts";
 import { useClip, useDocument, useEditor } from "../context.ts";
@@ -37,12 +37,6 @@ export function EditorCloudSync() {
     } finally {
       setSaving(false);
     }
-  };
-
-  /** What is on screen becomes the step that Undo goes back to. */
-  const openCloudVersion = async () => {
-    if (await document.flushSave())
-      await useVelmoraStore.getState().ensureCloudClipSource(clip.id, { takeLatest: true });
   };
 
   if (!view.synced) {
@@ -89,16 +83,8 @@ export function EditorCloudSync() {
             <X />
           </IconButton>
           <p className="vl-muted">{view.message}</p>
-          {status?.state === "error" && !view.conflict && <FieldError>{status.error}</FieldError>}
+          {status?.state === "error" && <FieldError>{status.error}</FieldError>}
           {upload.notice && <p className="ce-note">{upload.notice}</p>}
-          {view.conflict && (
-            <>
-              <p className="vl-muted">Open it to compare. Undo then brings back your edits.</p>
-              <Button variant="primary" disabled={view.busy} onClick={openCloudVersion}>
-                Open cloud version
-              </Button>
-            </>
-          )}
           {view.warning &&
             (upload.action === "consent" ? (
               <Button
@@ -112,7 +98,7 @@ export function EditorCloudSync() {
               </Button>
             ) : (
               <Button
-                variant={view.conflict ? "secondary" : "primary"}
+                variant="primary"
                 busy={view.busy}
                 disabled={upload.action !== "upload" || upload.disabled}
                 onClick={() => saveToCloud(close)}
