@@ -49,7 +49,6 @@ const media = new ClipMergeMedia(render);
 let store: ClipStore;
 let vault: ClipVault;
 let events: DesktopEvent[];
-let withoutStill: ClipRecord[];
 let service: ClipMergeService;
 let paths: Record<"seven" | "eight" | "wide" | "camera", string>;
 
@@ -91,7 +90,6 @@ const serviceWith = (merging: ClipMergeMedia) =>
     media: merging,
     ensurePreview: async (each) => each,
     thumbnail: async () => undefined,
-    illustrateLater: (each) => withoutStill.push(each),
     signalOf: () => deletion.signal,
     sendEvent: (event) => events.push(event),
   });
@@ -112,7 +110,6 @@ beforeEach(async () => {
   vault = new ClipVault(join(folder, "Clips"), { isDeleted: (id) => store.isClipDeleted(id) });
   events = [];
   deletion = new AbortController();
-  withoutStill = [];
   service = serviceWith(media);
 });
 afterEach(() => vi.restoreAllMocks());
@@ -145,7 +142,6 @@ test("two clips become one of their whole length, with a camera track as long", 
   expect(ratios).toEqual([...new Set(ratios)].sort((a, b) => a - b));
   expect(ratios.at(-1)).toBe(1);
   expect(events.slice(-2).map(({ type }) => type)).toEqual(["render-progress-cleared", "clip-updated"]);
-  expect(withoutStill, "its still is made later").toEqual([merged]);
 });
 
 test("recordings of different sizes are encoded into one picture", async () => {

@@ -23,8 +23,6 @@ export interface ClipMergeServiceOptions {
   /** Answers the clip with a playable single-file recording at `rawPath`. */
   ensurePreview: (clip: ClipRecord) => Promise<ClipRecord>;
   thumbnail: (clip: ClipRecord) => Promise<string | undefined>;
-  /** Gives the clip the still that could not be waited for. */
-  illustrateLater: (clip: ClipRecord) => void;
   /** Ends the work on this clip. */
   signalOf: (clipId: string) => AbortSignal;
   sendEvent: (event: DesktopEvent) => void;
@@ -219,7 +217,6 @@ export class ClipMergeService {
       const notice = { title: "Some footage is missing", message: losses.join(" "), clipId: id };
       sendEvent({ type: "notice", payload: { level: "warning", ...notice } });
     }
-    if (!thumbnailPath) this.options.illustrateLater(merged);
   }
 
   private async prepare(clip: ClipRecord): Promise<MergeSource> {

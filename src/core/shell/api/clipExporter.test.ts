@@ -101,7 +101,6 @@ async function setUp() {
     vault,
     renderer: {
       renderClip,
-      createClipThumbnail: async () => "still.jpg",
       probeClipSource: async () => ({ width: 1920, height: 1080 }),
     },
     layouts: { getLayout: () => undefined },
@@ -139,12 +138,10 @@ const started = (renders: unknown[], count: number) => expect.poll(() => renders
 test("what waited for its turn when Velmora was quit is exported at the next start, and nothing else", async () => {
   const { store, media, renders, capture } = await setUp();
   const segments = await footage(1);
-  await store.upsertClip({ ...trade(segments), id: "left raw", thumbnailPath: "still.jpg" });
+  await store.upsertClip({ ...trade(segments), id: "left raw" });
   for (const id of ["running", "waiting"]) await capture({ ...trade(segments), id });
   await started(renders, 1);
-  await expect
-    .poll(() => store.getClips(isLeftBehind).map(({ thumbnailPath }) => thumbnailPath))
-    .toEqual(["still.jpg"]);
+  await expect.poll(() => store.getClips(isLeftBehind)).toMatchObject([{ id: "waiting" }]);
   media.work.stopAll();
   await renders[0]!.fail();
   await expect.poll(() => store.getClip("waiting")).toHaveProperty("vault");
@@ -163,12 +160,12 @@ test("what waited for its turn when Velmora was quit is exported at the next sta
   expect(next.store.getClips(isLeftBehind)).toEqual([]);
 });
 
-test("what waited is not exported once automatic exports are off, and gets its still all the same", async () => {
+test("what waited is not exported once automatic exports are off", async () => {
   const { store, renders, capture } = await setUp();
   await store.updateSettings({ autoExportEnabled: false });
   await capture(trade(await footage(1)));
-  await expect.poll(() => store.getClips()).toMatchObject([{ status: "raw", thumbnailPath: "still.jpg" }]);
-  expect(store.getClips(isLeftBehind)).toEqual([]);
+  await expect.poll(() => store.getClips(isLeftBehind)).toEqual([]);
+  expect(store.getClips()).toMatchObject([{ status: "raw" }]);
   expect(renders).toEqual([]);
 });
 
@@ -192,8 +189,6 @@ test("automatic exports take turns, and leave out what the user exports meanwhil
   const segments = await footage(1);
   for (const id of ["first", "second", "third"]) await capture({ ...trade(segments), id });
   await started(renders, 1);
-  // Their cards need not wait for a picture.
-  await expect.poll(() => store.getClips().map((clip) => clip.thumbnailPath)).not.toContain(undefined);
   const byHand = exporter.export("second", {});
   await started(renders, 2);
   await renders[1]!.finish();

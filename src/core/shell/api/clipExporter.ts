@@ -29,11 +29,9 @@ const DISK_FULL = "This computer's disk is too full for the export. Free some sp
 const FOLDER_AWAY =
   "This clip's folder cannot be found. Connect its drive or put the folder back, then export again.";
 
-/** Whoever quits right after a trade ends before everything could follow it: its picture, or its export. */
-export const isLeftBehind = (clip: ClipRecord): boolean =>
-  isRecorded(clip) && !clip.cloudSource && (!clip.thumbnailPath || clip.awaitsExport === true);
-
-const isRecorded = ({ status, segments }: ClipRecord) => status === "raw" && segments.length > 0;
+/** Whoever quits right after a trade ends before its export could begin. */
+export const isLeftBehind = ({ status, segments, awaitsExport }: ClipRecord): boolean =>
+  status === "raw" && segments.length > 0 && awaitsExport === true;
 
 /** Runs exports, one at a time for each clip, and the automatic export of every finished trade. */
 export class ClipExporter {
@@ -57,9 +55,7 @@ export class ClipExporter {
   readonly followCapture = (event: DesktopEvent): void => {
     if (event.type !== "clip-updated") return;
     const clip = event.payload;
-    if (!isRecorded(clip)) return;
-    void this.media.illustrate(clip);
-    if (!clip.awaitsExport) return;
+    if (!isLeftBehind(clip)) return;
     const { store } = this.services;
     // It waited when Velmora was quit, and the user wants no automatic exports any more.
     if (!store.getSettings().autoExportEnabled) this.leaveRaw(clip.id);

@@ -74,16 +74,6 @@ export class ClipMedia {
     return running;
   }
 
-  /** Gives the library a picture of a clip before any export does. Never fails: a card can do without. */
-  async illustrate(clip: ClipRecord): Promise<void> {
-    const { clips, renderer } = this.services;
-    try {
-      const thumbnailPath = clip.thumbnailPath ?? (await renderer.createClipThumbnail(clip));
-      if (thumbnailPath)
-        await clips.apply(clip.id, (latest) => (latest.thumbnailPath ? undefined : { thumbnailPath }));
-    } catch {}
-  }
-
   private async makePreview(id: string): Promise<ClipRecord> {
     const { clips, vault, renderer, remote } = this.services;
     const clip = clips.current(id);
