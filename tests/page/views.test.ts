@@ -260,6 +260,10 @@ test("dragging an element across the canvas is one step back", async () => {
   await page.keyboard.press("Control+z");
   expect(await symbol.boundingBox()).toEqual(start);
   expect(await button("Undo").isDisabled()).toBe(true);
+
+  await page.keyboard.press("Control+Shift+z");
+  await button("Duplicate").click();
+  expect(await button("Undo").isDisabled(), "the way back would lead into the original").toBe(true);
 });
 
 async function openDesigner() {
@@ -469,18 +473,31 @@ test("a new layout is chosen by keyboard", async () => {
   expect(await page.getByLabel("Layout name").inputValue()).toBe("Square layout");
 });
 
-test("the designer draws the camera where the clip's own edit puts it, and says so", async () => {
+test("the camera stands at its box in the designer, and where the clip's own edit puts it before an export", async () => {
   await openView("Layouts", {
-    prepare: ({ boot: { clips } }) => {
+    prepare: ({ boot: { clips, layouts } }) => {
       const placement = { frame: { x: 0.5, y: 0, width: 0.5, height: 0.5 } };
       Object.assign(clips[0]!, { webcamPath: "/camera.mp4", userEdit: { webcam: { placement } } });
+      const rect = { x: 0.1, y: 0.2, width: 0.3, height: 0.3 };
+      layouts[0]!.elements.push({ id: "camera", kind: "webcam", rect, z: 9 });
     },
   });
+  const camera = (surface: string) =>
+    page
+      .locator(`${surface} .layout-element`)
+      .nth(1)
+      .evaluate(({ style }) => [style.left, style.top]);
   await page.getByLabel("Preview layouts with").selectOption({ index: 1 });
   await button("Edit the Desktop recap layout").click();
-  await page.getByText("This clip's own edit places its camera").waitFor();
-  const camera = page.locator(".designer-canvas .layout-element").last();
-  expect(await camera.evaluate(({ style }) => [style.left, style.top])).toEqual(["50%", "0%"]);
+  expect(await camera(".designer-canvas")).toEqual(["10%", "20%"]);
+
+  await skipTour(page);
+  await button("Layouts").click();
+  await page.getByRole("navigation").getByRole("button", { name: "Clip library" }).click();
+  await skipTour(page);
+  await page.locator(".clip-card").first().hover();
+  await button("Export with layout").first().click();
+  expect(await camera(".layout-card:first-child")).toEqual(["50%", "0%"]);
 });
 
 test("the cloud renders page shows a slow PC, exports on their way, jobs, and a cancel that fails", async () => {

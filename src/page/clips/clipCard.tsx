@@ -116,7 +116,7 @@ function ClipTrade({ clip }: { clip: ClipRecord }) {
 }
 
 const ClipResult = ({ clip }: { clip: ClipRecord }) => (
-  <span className={`clip-result clip-result--${tone(clip.pnl)} vl-num`}>
+  <span className={`clip-result clip-result--${clip.pnl === 0 ? "up" : tone(clip.pnl)} vl-num`}>
     {formatPnl(clip.pnl, clip.pnlUnit)}
   </span>
 );

@@ -1,6 +1,6 @@
 import { Cpu } from "lucide-react";
 import type { RenderRequirements } from "#model/exporting/renderRequirements.ts";
-import { useSettings, useUntold, useVelmoraStore } from "../store/index.ts";
+import { useSettings, useVelmoraStore } from "../store/index.ts";
 import { Badge, Button, Card, ToggleSetting } from "../ui/index.ts";
 import type { CloudRenderStatus } from "./useCloudRenderStatus.ts";
 import "./cloudRendering.css";
@@ -17,7 +17,6 @@ export function CloudRenderingSettings({
   const enabled = settings?.cloudRenderingEnabled === true;
   const onWindows = useVelmoraStore((state) => state.boot?.platform === "win32");
   const setView = useVelmoraStore((state) => state.setView);
-  const error = useUntold(status.error);
   return (
     <Card data-tour={compact ? undefined : "cloud-rendering-mode"}>
       <ToggleSetting
@@ -34,7 +33,7 @@ export function CloudRenderingSettings({
           your cloud library. Temporary processing uploads are required even when Sync to Cloud is off.
         </p>
         {!enabled && onWindows && <ThisComputer requirements={status.snapshot?.requirements} />}
-        {compact && error && <p className="cloud-caption">{error} Local export remains available.</p>}
+        {status.error && <p className="cloud-caption">{status.error} Local export remains available.</p>}
         {compact && <Button onClick={() => setView("cloud-rendering")}>View cloud renders</Button>}
       </div>
     </Card>

@@ -1,8 +1,8 @@
 import { Cloud, RefreshCw } from "lucide-react";
-import { useEffect, useState } from "react";
+import { useState } from "react";
 import { isJobLive } from "#contract/service/renders.ts";
 import { desktop } from "../store/desktop.ts";
-import { errorMessage, useUntold, useVelmoraStore } from "../store/index.ts";
+import { errorMessage, useVelmoraStore } from "../store/index.ts";
 import { Alert, Card, EmptyState, IconButton, Page } from "../ui/index.ts";
 import { CloudRenderingSettings } from "./cloudRenderingSettings.tsx";
 import { JobRow, WaitingRow } from "./renderRows.tsx";
@@ -18,28 +18,20 @@ export function CloudRenderingView() {
   const waiting = (clips ?? []).filter(
     ({ id }) => stages[id] && !jobs.some((job) => job.clip_id === id && isJobLive(job)),
   );
-  const error = useUntold(status.error);
-  const problem = cancelError ?? (error && `${error} Local export remains available.`);
+  const problem = cancelError ?? status.error;
 
-  // A job comes and ends with its export's stages; the list does not wait for the next poll.
-  useEffect(
-    () =>
-      useVelmoraStore.subscribe((now, before) => {
-        if (JSON.stringify(now.renderStages) !== JSON.stringify(before.renderStages)) void refresh();
-      }),
-    [refresh],
-  );
-
-  const cancel = (jobId: string) => {
-    setCancelError(undefined);
-    return desktop()
+  const cancel = (jobId: string) =>
+    desktop()
       .cancelCloudRender(jobId)
       .then(refresh, (error) => setCancelError(errorMessage(error, "The render could not be cancelled.")));
-  };
 
   return (
     <Page
-      eyebrow="Cloud rendering"
+      eyebrow={
+        <>
+          <Cloud aria-hidden /> Cloud rendering
+        </>
+      }
       title="Your trading PC can take a break."
       description="Upload the recording. Keep editing locally. Download the finished video."
       width="reading"

@@ -15,13 +15,8 @@ const STAGES_WITHOUT_MEASURE: (RenderStage | undefined)[] = ["checking", "connec
 export function WaitingRow({ clip }: { clip: ClipRecord }) {
   const { stage, ratio } = useRunningExport(clip);
   const { label, detail } = renderProgressPresentation(stage, ratio);
-  const cancel = () => useVelmoraStore.getState().cancelCloudExport(clip.id);
   return (
-    <Row
-      title={tickerOf(clip)}
-      destination="Original footage stays locally"
-      onCancel={stage === "merging" ? undefined : cancel}
-    >
+    <Row title={tickerOf(clip)} destination="Original footage stays locally">
       <p>{label}</p>
       <p>{detail}</p>
       <Progress label={label} ratio={stage === "preparing" && Number.isFinite(ratio) ? ratio : undefined} />
@@ -35,14 +30,13 @@ export function JobRow({ job, onCancel }: { job: CloudRenderJob; onCancel: () =>
   const ratio = useVelmoraStore((state) => state.renderProgress[job.clip_id ?? ""]);
   const live = isJobLive(job);
   const error = jobErrorText(job);
-  const status = isJobDone(job) ? "complete" : job.status.replaceAll("_", " ");
+  const status = isJobDone(job) ? "Complete" : job.status.replaceAll("_", " ");
   const createdAt = Date.parse(job.created_at ?? "");
   const facts = [
     live && stage ? renderProgressPresentation(stage, ratio).label : status,
     job.queue && `${job.queue} queue`,
     createdAt && dateAndTime(createdAt),
   ].filter(Boolean);
-  const sentence = facts.join(" · ");
   const measured = job.status !== "queued" && !STAGES_WITHOUT_MEASURE.includes(stage);
   return (
     <Row
@@ -51,7 +45,7 @@ export function JobRow({ job, onCancel }: { job: CloudRenderJob; onCancel: () =>
       destination={job.sync_to_cloud ? "Local + cloud library" : "Save locally"}
       onCancel={live ? onCancel : undefined}
     >
-      <p>{sentence.charAt(0).toUpperCase() + sentence.slice(1)}</p>
+      <p>{facts.join(" · ")}</p>
       {live && (
         <Progress label="Cloud export progress" ratio={measured ? (ratio ?? job.progress ?? 0) : undefined} />
       )}

@@ -45,19 +45,26 @@ export function LayoutCard({ layout, clip, isDefault, onDelete }: LayoutCardProp
         <Button size="small" icon={<Pencil />} onClick={() => editLayout(layout)}>
           Edit
         </Button>
+        <IconButton
+          size="small"
+          variant="secondary"
+          label="Duplicate"
+          onClick={() => duplicateLayoutDraft(layout)}
+        >
+          <Copy />
+        </IconButton>
         {clip && (
-          <Button size="small" icon={<Download />} onClick={() => exportClipWithLayout(clip.id, layout.id)}>
+          <Button
+            size="small"
+            className="saved-layout-export"
+            icon={<Download />}
+            onClick={() => exportClipWithLayout(clip.id, layout.id)}
+          >
             <span className="vl-truncate">Export {tickerOf(clip)}</span>
           </Button>
         )}
-      </div>
-      <div className="saved-layout-actions saved-layout-foot">
-        <Button size="small" variant="ghost" icon={<Copy />} onClick={() => duplicateLayoutDraft(layout)}>
-          Duplicate
-        </Button>
         <Button
           size="small"
-          variant="ghost"
           icon={<Star fill={isDefault ? "currentColor" : "none"} />}
           disabled={isDefault}
           onClick={() => setDefaultLayout(layout.id)}

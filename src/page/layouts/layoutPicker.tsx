@@ -1,6 +1,7 @@
 import { Check, Download, LayoutTemplate } from "lucide-react";
 import { useState } from "react";
 import { hasMedia } from "#model/clip.ts";
+import { layoutForClip } from "#model/layouts/layoutCamera.ts";
 import { clipLine } from "../logic/clipLine.ts";
 import { layoutSummary } from "../logic/layoutDocument.ts";
 import { LAYOUT_ASPECT_LABELS } from "../logic/layoutTables.ts";
@@ -59,7 +60,7 @@ export function LayoutPicker() {
               onClick={() => setChosen(layout.id)}
             >
               <span className="layout-card-stage">
-                <LayoutSurface layout={layout} clip={clip} still />
+                <LayoutSurface layout={layoutForClip(layout, clip)} clip={clip} still />
               </span>
               <span className="layout-card-name">
                 <strong className="vl-truncate" dir="auto">

@@ -6,7 +6,6 @@ import { cameraSecondAt } from "#model/editing/cameraClock.ts";
 import { effectiveRegion } from "#model/exporting/exportCanvas.ts";
 import { FULL_SOURCE, type Rect } from "#model/geometry.ts";
 import type { ClipLayout, LayoutElement } from "#model/layouts/layout.ts";
-import { layoutForClip } from "#model/layouts/layoutCamera.ts";
 import { LAYOUT_FONT, LAYOUT_LINE_HEIGHT, layoutTextAt, layoutTextLook } from "#model/layouts/layoutText.ts";
 import { boxStyle, percent } from "../logic/boxStyle.ts";
 import { exportFonts } from "../logic/exportFonts.ts";
@@ -34,9 +33,6 @@ export interface LayoutSurfaceProps {
 export function LayoutSurface(props: LayoutSurfaceProps) {
   const { layout, clip, renderMedia, still = false, className, style } = props;
   const { atSeconds = still && clip ? clip.durationSeconds / 2 : 0 } = props;
-  const { elements } = clip && !renderMedia ? layoutForClip(layout, clip) : layout;
-  // As in its export.
-  const lacksCamera = clip && !renderMedia && !clip.webcamPath;
   const background = toCssColor({ ...(parseCssColor(layout.background) ?? BLACK), a: 255 });
   return (
     <div
@@ -44,20 +40,19 @@ export function LayoutSurface(props: LayoutSurfaceProps) {
       data-aspect={layout.aspect}
       style={{ background, "--ratio": canvasRatio(layout.aspect), ...style } as CSSProperties}
     >
-      {sortedByZ(elements)
-        .filter(({ hidden, kind }) => !hidden && !(lacksCamera && kind === "webcam"))
-        .map((element) => {
-          if (!isMediaKind(element.kind)) {
-            return <TextElement key={element.id} element={element} clip={clip} atSeconds={atSeconds} />;
-          }
-          return (
+      {sortedByZ(layout.elements)
+        .filter(({ hidden }) => !hidden)
+        .map((element) =>
+          isMediaKind(element.kind) ? (
             <div key={element.id} className="layout-element" style={placed(element)}>
               {renderMedia?.(element) ?? (
                 <MediaElement element={element} clip={clip} atSeconds={atSeconds} still={still} />
               )}
             </div>
-          );
-        })}
+          ) : (
+            <TextElement key={element.id} element={element} clip={clip} atSeconds={atSeconds} />
+          ),
+        )}
     </div>
   );
 }
@@ -103,8 +98,10 @@ function TextElement({ element, clip, atSeconds }: ElementProps) {
 function MediaElement({ element, clip, atSeconds, still }: ElementProps & { still: boolean }) {
   const isChart = element.kind === "chart";
   const video = clip && (isChart ? clipMediaUrl(clip.rawPath) : clipWebcamUrl(clip));
+  const missing = isChart
+    ? "No playable file has been written for this clip yet."
+    : "No camera recording was captured with this trade.";
   const thumbnail = isChart && clip && !clip.exportPath ? clipThumbnailUrl(clip) : undefined;
-  const region = isChart ? effectiveRegion(clip?.region) : undefined;
   const fallback = thumbnail ? (
     <img
       src={thumbnail}
@@ -115,20 +112,17 @@ function MediaElement({ element, clip, atSeconds, still }: ElementProps & { stil
     <div className="layout-no-media" data-kind={element.kind}>
       {isChart ? <ChartCandlestick /> : <Camera />}
       <span>{LAYOUT_ELEMENT_LABELS[element.kind]}</span>
-      {!video && (
-        <small>
-          {clip ? "No playable file has been written for this clip yet." : "No clip is in context."}
-        </small>
-      )}
+      {!video && <small>{clip ? missing : "No clip is in context."}</small>}
     </div>
   );
-  if (!video || (still && (thumbnail || !isChart))) return fallback;
+  // For a still the thumbnail is enough, if only it shows the recording.
+  if (!video || (still && !(isChart && clip.exportPath))) return fallback;
   const Frame = still ? RecordingStill : VideoFrame;
   return (
     <Frame
       video={video}
       atSeconds={isChart ? atSeconds : Math.max(0, cameraSecondAt(clip, atSeconds))}
-      style={framing(element, region)}
+      style={framing(element, isChart ? effectiveRegion(clip.region) : undefined)}
       fallback={fallback}
     />
   );

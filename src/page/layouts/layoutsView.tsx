@@ -8,14 +8,15 @@ import { Button, Dialog, EmptyState, Menu, Page, PillTabs, tabPanelProps } from 
 import { LayoutEditor } from "./designer/layoutEditor.tsx";
 import { LayoutCard } from "./layoutCard.tsx";
 import { PreviewClipSelect } from "./previewClipSelect.tsx";
-import { exportsThrough, StrategyCards } from "./strategies/strategyCards.tsx";
+import { StrategyCards } from "./strategies/strategyCards.tsx";
 import { useRecording } from "./useRecording.ts";
 import "./layoutsView.css";
 
 /** The saved layouts and the editing strategies, or the designer while a layout is open in it. */
 export function LayoutsView() {
   const boot = useVelmoraStore((state) => state.boot);
-  const draft = useVelmoraStore((state) => state.layoutDraft?.present);
+  const draft = useVelmoraStore((state) => state.layoutDraft);
+  const [tab, setTab] = useState("layouts");
   const [doomed, setDoomed] = useState<ClipLayout>();
   useRecording(useVelmoraStore((state) => state.boot?.clips.find(({ id }) => id === state.previewClipId)));
   if (!boot) return null;
@@ -24,7 +25,7 @@ export function LayoutsView() {
       {draft ? (
         <LayoutEditor layout={draft} clips={boot.clips} onDelete={() => setDoomed(draft)} />
       ) : (
-        <LayoutsPage boot={boot} onDelete={setDoomed} />
+        <LayoutsPage boot={boot} tab={tab} onTab={setTab} onDelete={setDoomed} />
       )}
       {doomed && (
         <ConfirmDelete
@@ -37,14 +38,17 @@ export function LayoutsView() {
   );
 }
 
-interface LayoutsPageProps {
+interface SavedLayoutsProps {
   boot: DesktopBootstrap;
   onDelete: (layout: ClipLayout) => void;
 }
 
-function LayoutsPage({ boot, onDelete }: LayoutsPageProps) {
-  const [tab, setTab] = useState("layouts");
-  const standard = boot.layouts.find(({ id }) => id === boot.settings.defaultLayoutId);
+interface LayoutsPageProps extends SavedLayoutsProps {
+  tab: string;
+  onTab: (tab: string) => void;
+}
+
+function LayoutsPage({ boot, tab, onTab, onDelete }: LayoutsPageProps) {
   return (
     <Page
       eyebrow="Composition"
@@ -65,7 +69,7 @@ function LayoutsPage({ boot, onDelete }: LayoutsPageProps) {
             { id: "strategies", label: "Editing strategies" },
           ]}
           active={tab}
-          onSelect={setTab}
+          onSelect={onTab}
         />
       </div>
       {/* The tour looks for this mark only while the layouts are on show. */}
@@ -73,21 +77,17 @@ function LayoutsPage({ boot, onDelete }: LayoutsPageProps) {
         {...tabPanelProps("layouts", "layouts", tab)}
         data-tour={tab === "layouts" ? "layouts-library" : undefined}
       >
-        <SavedLayouts boot={boot} standard={standard} onDelete={onDelete} />
+        <SavedLayouts boot={boot} onDelete={onDelete} />
       </div>
       <div {...tabPanelProps("layouts", "strategies", tab)}>
-        <StrategyCards settings={boot.settings} layout={standard} />
+        <StrategyCards chosen={boot.settings.defaultTemplate} />
       </div>
     </Page>
   );
 }
 
-interface SavedLayoutsProps extends LayoutsPageProps {
-  /** The default layout. */
-  standard: ClipLayout | undefined;
-}
-
-function SavedLayouts({ boot: { layouts, clips, settings }, standard, onDelete }: SavedLayoutsProps) {
+function SavedLayouts({ boot: { layouts, clips, settings }, onDelete }: SavedLayoutsProps) {
+  const standard = layouts.find(({ id }) => id === settings.defaultLayoutId);
   const previewClipId = useVelmoraStore((state) => state.previewClipId);
   const clip = clips.find(({ id }) => id === previewClipId);
   const hint = clip
@@ -124,12 +124,13 @@ function SavedLayouts({ boot: { layouts, clips, settings }, standard, onDelete }
               />
             ))}
           </div>
-          <p className="vl-muted">
-            {exportsThrough(settings, standard) ??
-              (settings.autoExportEnabled
-                ? "No default layout is set, so a finished trade exports through the strategy chosen under Editing strategies."
-                : "“Export automatically” is off, so finished trades wait until you export them.")}
-          </p>
+          {settings.autoExportEnabled && (
+            <p className="vl-muted">
+              {standard
+                ? `Finished trades export themselves through “${standard.name}”.`
+                : "No default layout is set, so a finished trade exports through the editing strategy below."}
+            </p>
+          )}
         </>
       )}
     </div>

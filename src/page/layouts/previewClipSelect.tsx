@@ -1,7 +1,6 @@
+import { memo } from "react";
 import type { ClipRecord } from "#model/clip.ts";
-import { tickerOf } from "#model/trades.ts";
-import { captureTime } from "../logic/clipFacts.ts";
-import { formatDuration } from "../logic/formats.ts";
+import { clipChoice } from "../logic/clipLine.ts";
 import { useVelmoraStore } from "../store/index.ts";
 import { Field, Select } from "../ui/index.ts";
 
@@ -13,22 +12,12 @@ export interface PreviewClipSelectProps {
   clip: ClipRecord | undefined;
 }
 
-/** A list of thousands would keep the window waiting; the newest are enough to look at a layout. */
-const MAX_CHOICES = 200;
-
-const nameOf = (clip: ClipRecord): string => {
-  const side = clip.side === "long" ? "Long" : "Short";
-  return [tickerOf(clip), captureTime(clip), side, formatDuration(clip.durationSeconds)].join(" · ");
-};
-
-/** Chooses the clip that layouts are drawn over. */
-export function PreviewClipSelect({ label, none, clips, clip }: PreviewClipSelectProps) {
+/** Chooses the clip that layouts are drawn over. With thousands to choose from, it is not drawn anew for each edit. */
+export const PreviewClipSelect = memo(({ label, none, clips, clip }: PreviewClipSelectProps) => {
   const setPreviewClipId = useVelmoraStore((state) => state.setPreviewClipId);
-  const offered = clips.slice(0, MAX_CHOICES);
-  if (clip && !offered.includes(clip)) offered.push(clip);
   const options = [
     { value: "", label: none },
-    ...offered.map((offer) => ({ value: offer.id, label: nameOf(offer) })),
+    ...clips.map((offer) => ({ value: offer.id, label: clipChoice(offer) })),
   ];
   return (
     <Field label={label}>
@@ -42,4 +31,4 @@ export function PreviewClipSelect({ label, none, clips, clip }: PreviewClipSelec
       )}
     </Field>
   );
-}
+});

@@ -8,7 +8,13 @@ import {
   type LayoutElementKind,
 } from "#model/layouts/layout.ts";
 import { clampRect, round4 } from "./layoutGeometry.ts";
-import { defaultFontSizeFor, defaultRectFor, fontScaleBetween, isMediaKind } from "./layoutTables.ts";
+import {
+  DEFAULT_ELEMENT_CAPTION,
+  defaultFontSizeFor,
+  defaultRectFor,
+  fontScaleBetween,
+  isMediaKind,
+} from "./layoutTables.ts";
 
 /** Operations on a layout. Each gives new records and leaves what it was given as it was. */
 
@@ -49,10 +55,13 @@ export function createElement(
   if (isMediaKind(kind)) {
     return { ...element, crop: { ...FULL_SOURCE }, fit: "cover", cornerRadius: kind === "webcam" ? 0.5 : 0 };
   }
+  const label = DEFAULT_ELEMENT_CAPTION[kind];
   return {
     ...element,
     fontSize: defaultFontSizeFor(kind, aspect),
-    align: "left",
+    // At the right edge of the wide canvas its figure would run out of the picture.
+    align: kind === "finalPnl" && aspect === "desktop" ? "right" : "left",
+    ...(label && { label }),
     ...(BOLD_KINDS.includes(kind) && { bold: true }),
     ...(kind === "text" && { text: "" }),
   };

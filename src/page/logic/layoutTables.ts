@@ -24,6 +24,15 @@ export const LAYOUT_ELEMENT_LABELS: Record<LayoutElementKind, string> = {
   text: "Text",
 };
 
+/** What a new readout is labelled with, so that its figure says what it is. */
+export const DEFAULT_ELEMENT_CAPTION: Partial<Record<LayoutElementKind, string>> = {
+  unrealizedPnl: "Unrealized P&L",
+  finalPnl: "P&L",
+  takeProfit: "Take profit",
+  stopLoss: "Stop loss",
+  elapsed: "Elapsed",
+};
+
 export interface PaletteEntry {
   kind: LayoutElementKind;
   label: string;

@@ -15,7 +15,6 @@ import type { ExportSettings } from "#model/exporting/exportSettings.ts";
 import type { Rect } from "#model/geometry.ts";
 import type { GuideSettings } from "#model/guides.ts";
 import type { ClipLayout, LayoutAspect } from "#model/layouts/layout.ts";
-import type { History, HistoryAction } from "../logic/history.ts";
 
 /**
  * The page's one copy of the core's state, with the page's own view, dialogs, progress and toasts.
@@ -109,8 +108,8 @@ export interface AppFields {
   mergeSelection: string[];
   mergeInFlight: boolean;
 
-  /** The layout open in the designer, with its way back. */
-  layoutDraft?: History<ClipLayout>;
+  /** The layout open in the designer. */
+  layoutDraft?: ClipLayout;
   layoutDraftDirty: boolean;
   layoutSaving: boolean;
   layoutBusy: boolean;
@@ -173,7 +172,7 @@ interface AppActions {
   refreshLayouts(): Promise<void>;
   newLayout(aspect: LayoutAspect): void;
   editLayout(layout: ClipLayout): void;
-  updateLayoutDraft(layoutId: string, action: HistoryAction<ClipLayout>): void;
+  updateLayoutDraft(layout: ClipLayout): void;
   closeLayoutEditor(): void;
   duplicateLayoutDraft(layout: ClipLayout): void;
   saveLayoutDraft(): Promise<void>;

@@ -1,6 +1,5 @@
 import { normaliseLayouts } from "#model/layouts/sanitiseLayout.ts";
 import { browserStorage } from "../logic/browserStorage.ts";
-import { createHistory } from "../logic/history.ts";
 import type { AppFields } from "./state.ts";
 
 /** The designer's unsaved draft outlives the page: closing the window asks nobody whether to save it. */
@@ -10,7 +9,7 @@ const KEY = "velmora.layout.unsaved";
 
 export function keepUnsavedLayout({ layoutDraft, layoutDraftDirty }: Draft): void {
   try {
-    if (layoutDraft && layoutDraftDirty) browserStorage()?.setItem(KEY, JSON.stringify(layoutDraft.present));
+    if (layoutDraft && layoutDraftDirty) browserStorage()?.setItem(KEY, JSON.stringify(layoutDraft));
     else browserStorage()?.removeItem(KEY);
   } catch {
     // A storage that refuses costs only this safety.
@@ -21,7 +20,7 @@ export function readUnsavedLayout(): Draft | undefined {
   try {
     const kept: unknown = JSON.parse(browserStorage()?.getItem(KEY) ?? "null");
     const [layout] = normaliseLayouts([kept], new Date().toISOString()).layouts;
-    return layout && { layoutDraft: createHistory(layout.id, layout), layoutDraftDirty: true };
+    return layout && { layoutDraft: layout, layoutDraftDirty: true };
   } catch {
     return undefined;
   }

@@ -3,7 +3,7 @@ import { classes } from "./classes.ts";
 import "./layout.css";
 
 export interface PageProps {
-  eyebrow?: string;
+  eyebrow?: ReactNode;
   title: string;
   description?: ReactNode;
   actions?: ReactNode;

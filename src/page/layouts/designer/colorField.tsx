@@ -1,6 +1,6 @@
 import { X } from "lucide-react";
 import { useState } from "react";
-import { IconButton, Input } from "../../ui/index.ts";
+import { Button, Input } from "../../ui/index.ts";
 import { Labelled } from "./labelled.tsx";
 
 export interface ColorFieldProps {
@@ -19,7 +19,7 @@ export function ColorField({ label, value, fallback, clearable = false, onChange
     <Labelled label={label}>
       <input
         type="color"
-        aria-label={`${label} picker`}
+        aria-label={label}
         value={toHex(value) ?? fallback}
         onChange={(event) => onChange(event.target.value)}
       />
@@ -35,9 +35,9 @@ export function ColorField({ label, value, fallback, clearable = false, onChange
         onBlur={() => setTyped(undefined)}
       />
       {clearable && value && (
-        <IconButton size="small" label="Remove this colour" onClick={() => onChange(undefined)}>
-          <X />
-        </IconButton>
+        <Button size="small" icon={<X />} hint="Remove this colour" onClick={() => onChange(undefined)}>
+          Clear
+        </Button>
       )}
     </Labelled>
   );

@@ -1,22 +1,5 @@
-import {
-  Activity,
-  ArrowUpDown,
-  Camera,
-  ChartCandlestick,
-  CircleDollarSign,
-  Eye,
-  EyeOff,
-  Hash,
-  type LucideIcon,
-  ShieldAlert,
-  Tag,
-  Target,
-  Timer,
-  Trash2,
-  Type,
-} from "lucide-react";
-import { createElement } from "react";
-import type { ClipLayout, LayoutElement, LayoutElementKind } from "#model/layouts/layout.ts";
+import { Eye, EyeOff, Trash2 } from "lucide-react";
+import type { ClipLayout, LayoutElement } from "#model/layouts/layout.ts";
 import { sortedByZ } from "../../logic/layoutDocument.ts";
 import { LAYOUT_ELEMENT_LABELS, LAYOUT_PALETTE } from "../../logic/layoutTables.ts";
 import { IconButton } from "../../ui/index.ts";
@@ -27,20 +10,6 @@ interface ElementRailProps {
   designer: Designer;
 }
 
-const ICONS: Record<LayoutElementKind, LucideIcon> = {
-  chart: ChartCandlestick,
-  webcam: Camera,
-  symbol: Tag,
-  side: ArrowUpDown,
-  quantity: Hash,
-  unrealizedPnl: Activity,
-  finalPnl: CircleDollarSign,
-  takeProfit: Target,
-  stopLoss: ShieldAlert,
-  elapsed: Timer,
-  text: Type,
-};
-
 /** What can be added, and what the layout holds, topmost first. */
 export const ElementRail = ({ layout, designer }: ElementRailProps) => (
   <aside className="designer-rail" data-tour="layout-editor-elements">
@@ -49,8 +18,12 @@ export const ElementRail = ({ layout, designer }: ElementRailProps) => (
       <ul>
         {LAYOUT_PALETTE.map(({ kind, label, description }) => (
           <li key={kind}>
-            <button type="button" className="designer-palette" onClick={() => designer.addElement(kind)}>
-              {createElement(ICONS[kind], { "aria-hidden": true })}
+            <button
+              type="button"
+              className="designer-palette"
+              title={description}
+              onClick={() => designer.addElement(kind)}
+            >
               <strong>{label}</strong>
               <small>{description}</small>
             </button>

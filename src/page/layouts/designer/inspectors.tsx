@@ -22,13 +22,11 @@ import {
   Segmented,
   Select,
   SliderField,
-  type SwitchProps,
   TextArea,
-  ToggleSetting,
 } from "../../ui/index.ts";
 import { ColorField } from "./colorField.tsx";
 import { Labelled } from "./labelled.tsx";
-import type { Designer, ElementPatch, Recording, Restack } from "./useDesigner.ts";
+import type { Designer, ElementPatch, Restack } from "./useDesigner.ts";
 
 export function CanvasInspector({ layout, designer }: { layout: ClipLayout; designer: Designer }) {
   const { width, height } = canvasSize(layout.aspect);
@@ -68,7 +66,7 @@ const STACKING: [move: Restack, label: string, icon?: ReactNode][] = [
 
 export function ElementInspector({ element, layout, clip, atSeconds, designer }: ElementInspectorProps) {
   const { id, kind, rect } = element;
-  const change = (patch: ElementPatch, recording?: Recording) => designer.updateElement(id, patch, recording);
+  const change = (patch: ElementPatch, recorded?: boolean) => designer.updateElement(id, patch, recorded);
   return (
     <>
       <header>
@@ -99,7 +97,7 @@ export function ElementInspector({ element, layout, clip, atSeconds, designer }:
             </Button>
           ))}
         </div>
-        <Toggle
+        <Checkbox
           label="Hide this element when rendering"
           checked={element.hidden === true}
           onChange={(hidden) => change({ hidden: hidden || undefined })}
@@ -108,7 +106,7 @@ export function ElementInspector({ element, layout, clip, atSeconds, designer }:
       {isMediaKind(kind) ? (
         <FramingFields element={element} change={change} />
       ) : (
-        <TypeFields element={element} layout={layout} isBlank={designer.selectedIsBlank} change={change} />
+        <TypeFields element={element} layout={layout} change={change} />
       )}
     </>
   );
@@ -152,7 +150,7 @@ function ElementNote({
 
 interface FieldsProps {
   element: LayoutElement;
-  change: (patch: ElementPatch, recording?: Recording) => void;
+  change: (patch: ElementPatch, recorded?: boolean) => void;
 }
 
 const SMALLEST_CROP = 0.05;
@@ -187,7 +185,7 @@ function FramingFields({ element, change }: FieldsProps) {
         max={0.5}
         step={0.01}
         format={(value) => (value >= 0.5 ? "Circle" : `${Math.round(value * 100)}%`)}
-        onChange={(value) => change({ cornerRadius: value }, "replace")}
+        onChange={(value) => change({ cornerRadius: value }, false)}
       />
     </Group>
   );
@@ -199,14 +197,7 @@ const ALIGNMENTS = [
   { value: "right", label: "Right" },
 ] as const;
 
-interface TypeFieldsProps extends FieldsProps {
-  layout: ClipLayout;
-  isBlank: boolean;
-}
-
-const takeFocus = (field: HTMLElement | null) => field?.focus();
-
-function TypeFields({ element, layout, isBlank, change }: TypeFieldsProps) {
+function TypeFields({ element, layout, change }: FieldsProps & { layout: ClipLayout }) {
   const { height } = canvasSize(layout.aspect);
   const { kind, text = "", color, background } = element;
   const { fontSize, align, bold } = layoutTextLook(element);
@@ -216,12 +207,11 @@ function TypeFields({ element, layout, isBlank, change }: TypeFieldsProps) {
         <Field label="Text">
           {(field) => (
             <TextArea
-              ref={isBlank ? takeFocus : undefined}
               id={field}
               rows={3}
               value={text}
               placeholder="Type the words this element should show"
-              onChange={(event) => change({ text: event.target.value }, "replace")}
+              onChange={(event) => change({ text: event.target.value }, false)}
             />
           )}
         </Field>
@@ -232,7 +222,7 @@ function TypeFields({ element, layout, isBlank, change }: TypeFieldsProps) {
             id={field}
             value={element.label ?? ""}
             placeholder="No caption"
-            onChange={(event) => change({ label: event.target.value }, "replace")}
+            onChange={(event) => change({ label: event.target.value }, false)}
           />
         )}
       </Field>
@@ -243,7 +233,7 @@ function TypeFields({ element, layout, isBlank, change }: TypeFieldsProps) {
         max={0.24}
         step={0.002}
         format={(value) => `${Math.round(value * height)}px of ${height}`}
-        onChange={(value) => change({ fontSize: value }, "replace")}
+        onChange={(value) => change({ fontSize: value }, false)}
       />
       <Labelled label="Alignment">
         <Segmented
@@ -253,29 +243,36 @@ function TypeFields({ element, layout, isBlank, change }: TypeFieldsProps) {
           onChange={(side) => change({ align: side })}
         />
       </Labelled>
-      <Toggle label="Bold" checked={bold} onChange={(checked) => change({ bold: checked || undefined })} />
+      <Checkbox label="Bold" checked={bold} onChange={(checked) => change({ bold: checked || undefined })} />
       <ColorField
         label="Colour"
         value={color}
-        fallback="#ffffff"
+        fallback="#f2f5f7"
         clearable
-        onChange={(next) => change({ color: next }, "replace")}
+        onChange={(next) => change({ color: next }, false)}
       />
       <ColorField
         label="Background"
         value={background}
         fallback="#000000"
         clearable
-        onChange={(next) => change({ background: next }, "replace")}
+        onChange={(next) => change({ background: next }, false)}
       />
     </Group>
   );
 }
 
-const Toggle = (setting: SwitchProps) => (
-  <div className="designer-toggle">
-    <ToggleSetting density="compact" {...setting} />
-  </div>
+interface CheckboxProps {
+  label: string;
+  checked: boolean;
+  onChange: (checked: boolean) => void;
+}
+
+const Checkbox = ({ label, checked, onChange }: CheckboxProps) => (
+  <label className="designer-check">
+    <input type="checkbox" checked={checked} onChange={({ target }) => onChange(target.checked)} />
+    {label}
+  </label>
 );
 
 const Group = ({ title, children }: { title: string; children: ReactNode }) => (

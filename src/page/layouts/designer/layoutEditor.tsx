@@ -1,12 +1,11 @@
-import { ArrowLeft, Check, Copy, Redo2, Save, Star, Trash2, Undo2 } from "lucide-react";
+import { ArrowLeft, Copy, Redo2, Save, Star, Trash2, Undo2 } from "lucide-react";
 import { useEffect, useState } from "react";
 import type { ClipRecord } from "#model/clip.ts";
 import { type ClipLayout, LAYOUT_ASPECTS } from "#model/layouts/layout.ts";
-import { layoutForClip } from "#model/layouts/layoutCamera.ts";
 import { canvasSize, retargetAspect } from "../../logic/layoutDocument.ts";
 import { LAYOUT_ASPECT_LABELS } from "../../logic/layoutTables.ts";
 import { useVelmoraStore } from "../../store/index.ts";
-import { Alert, Badge, Button, Dialog, IconButton, Input, keyWords, Segmented } from "../../ui/index.ts";
+import { Badge, Button, Dialog, IconButton, Input, PillTabs, tabPanelProps } from "../../ui/index.ts";
 import { ElementRail } from "./elementRail.tsx";
 import { CanvasInspector, ElementInspector } from "./inspectors.tsx";
 import { PreviewRow } from "./previewRow.tsx";
@@ -26,8 +25,8 @@ export function LayoutEditor({ layout, clips, onDelete }: LayoutEditorProps) {
   const designer = useDesigner(layout);
   const previewClipId = useVelmoraStore((state) => state.previewClipId);
   const clip = clips.find(({ id }) => id === previewClipId);
-  const [position, setPosition] = useState({ clipId: clip?.id, seconds: 0 });
-  const atSeconds = position.clipId === clip?.id ? position.seconds : 0;
+  const [{ clipId, atSeconds }, setPosition] = useState({ clipId: clip?.id, atSeconds: 0 });
+  if (clipId !== clip?.id) setPosition({ clipId: clip?.id, atSeconds: 0 });
   const { width, height } = canvasSize(layout.aspect);
   useDesignerKeys(designer);
 
@@ -35,33 +34,18 @@ export function LayoutEditor({ layout, clips, onDelete }: LayoutEditorProps) {
     <div className="designer" data-tour-surface="layout-editor">
       <DesignerBar layout={layout} designer={designer} onDelete={onDelete} />
       <ElementRail layout={layout} designer={designer} />
-      <div className="designer-middle">
-        <div className="designer-aspects">
-          <Segmented
-            label="Canvas aspect"
-            options={LAYOUT_ASPECTS.map((value) => ({ value, label: LAYOUT_ASPECT_LABELS[value] }))}
-            value={layout.aspect}
-            onChange={(aspect) => designer.apply(retargetAspect(layout, aspect))}
-          />
-        </div>
+      <div className="designer-middle" {...tabPanelProps("aspect", layout.aspect, layout.aspect)}>
         <Stage layout={layout} clip={clip} atSeconds={atSeconds} designer={designer} />
-        {clip && layoutForClip(layout, clip) !== layout && (
-          <Alert tone="info" title="This clip's own edit places its camera">
-            Its exports show the camera as drawn here, whatever the layout says about the webcam.
-          </Alert>
-        )}
         <PreviewRow
           layout={layout}
           clips={clips}
           clip={clip}
           atSeconds={atSeconds}
-          onSeek={(seconds) => setPosition({ clipId: clip?.id, seconds })}
+          onSeek={(seconds) => setPosition({ clipId, atSeconds: seconds })}
         />
         <p className="designer-hint">
-          {keyWords(
-            "Drag to move, corners to resize, hold ⌥ to ignore snapping. Arrow keys nudge, ⇧ arrows nudge further, ⌫ removes, [ and ] restack, ⌘Z undoes.",
-          )}{" "}
-          The canvas is {width}×{height}.{" "}
+          Drag to move, corners to resize, hold ⌥ to ignore snapping. Arrow keys nudge, ⇧ arrows nudge
+          further, ⌫ removes, [ and ] restack, ⌘Z undoes. The canvas is {width}×{height}.{" "}
           {clip
             ? "Every value below comes from the selected clip."
             : "With no clip selected the canvas shows labelled placeholder boxes and no figures."}
@@ -95,16 +79,16 @@ function DesignerBar({ layout, designer, onDelete }: DesignerBarProps) {
   const dirty = useVelmoraStore((state) => state.layoutDraftDirty);
   const saving = useVelmoraStore((state) => state.layoutSaving);
   const isDefault = useVelmoraStore((state) => state.boot?.settings.defaultLayoutId === layout.id);
-  const { saveLayoutDraft, closeLayoutEditor, setDefaultLayout, duplicateLayoutDraft } =
-    useVelmoraStore.getState();
-  const [leaving, setLeaving] = useState<"asked" | "after-save">();
+  const { saveLayoutDraft, closeLayoutEditor, setDefaultLayout } = useVelmoraStore.getState();
+  const [asking, setAsking] = useState(false);
+  const [closesOnceSaved, closeOnceSaved] = useState(false);
 
   useEffect(() => {
-    if (leaving === "after-save" && !saving && !dirty) closeLayoutEditor();
-  }, [leaving, saving, dirty, closeLayoutEditor]);
+    if (closesOnceSaved && !saving && !dirty) closeLayoutEditor();
+  }, [closesOnceSaved, saving, dirty, closeLayoutEditor]);
 
   const whyNotDefault = isDefault
-    ? "This is the default layout already."
+    ? "Finished trades already export through this layout."
     : dirty
       ? "Save the layout before making it the default."
       : undefined;
@@ -113,7 +97,7 @@ function DesignerBar({ layout, designer, onDelete }: DesignerBarProps) {
       <Button
         variant="ghost"
         icon={<ArrowLeft />}
-        onClick={() => (dirty ? setLeaving("asked") : closeLayoutEditor())}
+        onClick={() => (dirty ? setAsking(true) : closeLayoutEditor())}
       >
         Layouts
       </Button>
@@ -125,21 +109,19 @@ function DesignerBar({ layout, designer, onDelete }: DesignerBarProps) {
         onChange={(event) => designer.apply({ ...layout, name: event.target.value })}
       />
       {dirty && <Badge tone="warning">Unsaved changes</Badge>}
-      <span className="designer-space" />
-      <IconButton
-        label="Undo"
-        hint={keyWords("Undo (⌘Z)")}
-        disabled={!designer.canUndo}
-        onClick={designer.undo}
-      >
+      <PillTabs
+        label="Canvas aspect"
+        idPrefix="aspect"
+        density="compact"
+        leavesFocus
+        tabs={LAYOUT_ASPECTS.map((id) => ({ id, label: LAYOUT_ASPECT_LABELS[id] }))}
+        active={layout.aspect}
+        onSelect={(aspect) => designer.apply(retargetAspect(layout, aspect))}
+      />
+      <IconButton label="Undo" hint="Undo (⌘Z)" disabled={!designer.canUndo} onClick={designer.undo}>
         <Undo2 />
       </IconButton>
-      <IconButton
-        label="Redo"
-        hint={keyWords("Redo (⇧⌘Z)")}
-        disabled={!designer.canRedo}
-        onClick={designer.redo}
-      >
+      <IconButton label="Redo" hint="Redo (⇧⌘Z)" disabled={!designer.canRedo} onClick={designer.redo}>
         <Redo2 />
       </IconButton>
       <Button
@@ -151,31 +133,30 @@ function DesignerBar({ layout, designer, onDelete }: DesignerBarProps) {
       >
         {isDefault ? "Default layout" : "Make default"}
       </Button>
-      <Button variant="ghost" icon={<Copy />} onClick={() => duplicateLayoutDraft(layout)}>
-        Duplicate
-      </Button>
-      <Button variant="ghost" icon={<Trash2 />} onClick={onDelete}>
-        Delete
-      </Button>
+      <IconButton label="Duplicate" onClick={designer.duplicate}>
+        <Copy />
+      </IconButton>
+      <IconButton label="Delete" onClick={onDelete}>
+        <Trash2 />
+      </IconButton>
       <Button
         variant="primary"
-        icon={dirty ? <Save /> : <Check />}
-        busy={saving}
-        disabled={!dirty}
+        icon={<Save />}
+        disabled={saving || !dirty}
         data-tour="layout-editor-save"
         onClick={saveLayoutDraft}
       >
         {saving ? "Saving…" : dirty ? "Save layout" : "Saved"}
       </Button>
-      {leaving === "asked" && (
+      {asking && (
         <Dialog
           alert
           title={`Leave “${layout.name}” without saving?`}
           size="medium"
-          onClose={() => setLeaving(undefined)}
+          onClose={() => setAsking(false)}
           footer={
             <>
-              <Button onClick={() => setLeaving(undefined)}>Keep editing</Button>
+              <Button onClick={() => setAsking(false)}>Keep editing</Button>
               <Button variant="danger" onClick={closeLayoutEditor}>
                 Discard changes
               </Button>
@@ -184,7 +165,8 @@ function DesignerBar({ layout, designer, onDelete }: DesignerBarProps) {
                 icon={<Save />}
                 disabled={saving}
                 onClick={() => {
-                  setLeaving("after-save");
+                  setAsking(false);
+                  closeOnceSaved(true);
                   void saveLayoutDraft();
                 }}
               >

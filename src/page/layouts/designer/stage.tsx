@@ -93,6 +93,7 @@ function useDrag(layout: ClipLayout, designer: Designer) {
     (document.activeElement as HTMLElement | null)?.blur();
     event.stopPropagation();
     designer.select(element.id);
+    designer.beginDrag();
 
     const size = canvas.current!.getBoundingClientRect();
     const others = layout.elements
@@ -104,11 +105,11 @@ function useDrag(layout: ClipLayout, designer: Designer) {
         const travel = { dx: dx / size.width, dy: dy / size.height };
         const snapped = place(element.rect, travel, others, size, handle, altKey);
         setGuides(snapped.guides);
-        designer.updateElement(element.id, { rect: snapped.rect }, "live");
+        designer.updateElement(element.id, { rect: snapped.rect }, false);
       },
-      onEnd() {
+      onEnd(moved) {
         setGuides([]);
-        designer.endDrag();
+        designer.endDrag(moved);
       },
     });
   };

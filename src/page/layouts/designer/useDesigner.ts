@@ -1,65 +1,79 @@
 import { useState } from "react";
 import type { ClipLayout, LayoutElement, LayoutElementKind } from "#model/layouts/layout.ts";
-import { canRedo, canUndo } from "../../logic/history.ts";
 import { createElement, createId, reorderElement, topZ, touchLayout } from "../../logic/layoutDocument.ts";
 import { clampRect } from "../../logic/layoutGeometry.ts";
 import { useVelmoraStore } from "../../store/index.ts";
 
 export type Restack = Parameters<typeof reorderElement>[2];
 export type ElementPatch = Partial<Omit<LayoutElement, "id" | "kind">>;
-/** How an edit enters the history: as a step, riding on the last step, or as one move of a drag. */
-export type Recording = "commit" | "replace" | "live";
 export type Designer = ReturnType<typeof useDesigner>;
 
-interface Selection {
-  id: string | undefined;
-  isBlank?: boolean;
-}
-
 const DUPLICATE_OFFSET = 0.02;
+const MAX_STEPS = 50;
+/** The documents before the present one, oldest first, and those that were undone, the next to redo first. */
+const NO_STEPS = { past: [] as ClipLayout[], future: [] as ClipLayout[] };
 
-/** The selection, and the edits of the draft. The draft and its history live in the store. */
+/** The selection, the way back, and the edits of the draft, which itself lives in the store. */
 export function useDesigner(draft: ClipLayout) {
-  const undoable = useVelmoraStore(({ layoutDraft }) => !!layoutDraft && canUndo(layoutDraft));
-  const redoable = useVelmoraStore(({ layoutDraft }) => !!layoutDraft && canRedo(layoutDraft));
-  const [selection, setSelection] = useState<Selection>({ id: draft.elements[0]?.id });
-  const select = (id: string | undefined) => setSelection({ id });
-  const selected = draft.elements.find(({ id }) => id === selection.id);
-  if (selection.id !== undefined && !selected) select(draft.elements.at(-1)?.id);
+  const [selectedId, select] = useState(draft.elements[0]?.id);
+  const [{ past, future }, setSteps] = useState(NO_STEPS);
+  const selected = draft.elements.find(({ id }) => id === selectedId);
+  if (selectedId !== undefined && !selected) select(draft.elements.at(-1)?.id);
 
+  const { updateLayoutDraft, duplicateLayoutDraft } = useVelmoraStore.getState();
   /** Between two events the draft may have moved on; edits start from what it is now. */
-  const current = () => useVelmoraStore.getState().layoutDraft?.present ?? draft;
-  const { updateLayoutDraft } = useVelmoraStore.getState();
+  const current = () => useVelmoraStore.getState().layoutDraft ?? draft;
 
-  const apply = (next: ClipLayout, type: Recording = "commit") =>
-    updateLayoutDraft(draft.id, { type, document: touchLayout(next) });
-  const applyElements = (elements: LayoutElement[], recording?: Recording) =>
-    apply({ ...current(), elements }, recording);
-  const add = (element: LayoutElement, isBlank = false) => {
+  const record = () => {
+    const before = current();
+    setSteps((steps) => ({ past: [...steps.past, before].slice(-MAX_STEPS), future: [] }));
+  };
+  /** An edit that is not recorded rides on the step before it. */
+  const apply = (next: ClipLayout, recorded = true) => {
+    if (recorded) record();
+    updateLayoutDraft(touchLayout(next));
+  };
+  const applyElements = (elements: LayoutElement[], recorded?: boolean) =>
+    apply({ ...current(), elements }, recorded);
+  const add = (element: LayoutElement) => {
     applyElements([...current().elements, element]);
-    setSelection({ id: element.id, isBlank });
+    select(element.id);
   };
 
   return {
     selected,
-    /** It was added this moment, and waits for its words. */
-    selectedIsBlank: selection.isBlank === true,
     select,
     apply,
-    canUndo: undoable,
-    canRedo: redoable,
-    undo: () => updateLayoutDraft(draft.id, { type: "undo" }),
-    redo: () => updateLayoutDraft(draft.id, { type: "redo" }),
-    endDrag: () => updateLayoutDraft(draft.id, { type: "settle" }),
-    updateElement(id: string, patch: ElementPatch, recording?: Recording) {
+    canUndo: past.length > 0,
+    canRedo: future.length > 0,
+    undo() {
+      const previous = past.at(-1);
+      if (!previous) return;
+      setSteps({ past: past.slice(0, -1), future: [current(), ...future] });
+      updateLayoutDraft(previous);
+    },
+    redo() {
+      const [next, ...later] = future;
+      if (!next) return;
+      setSteps({ past: [...past, current()], future: later });
+      updateLayoutDraft(next);
+    },
+    /** A whole drag is the one step that its press records, or none when it moved nothing. */
+    beginDrag: record,
+    endDrag: (moved: boolean) => moved || setSteps((steps) => ({ ...steps, past: steps.past.slice(0, -1) })),
+    /** The way back would lead into the layout that was copied. */
+    duplicate() {
+      duplicateLayoutDraft(current());
+      setSteps(NO_STEPS);
+    },
+    updateElement: (id: string, patch: ElementPatch, recorded?: boolean) =>
       applyElements(
         current().elements.map((element) => (element.id === id ? { ...element, ...patch } : element)),
-        recording,
-      );
-    },
+        recorded,
+      ),
     addElement(kind: LayoutElementKind) {
       const { aspect, elements } = current();
-      add(createElement(kind, aspect, elements), kind === "text");
+      add(createElement(kind, aspect, elements));
     },
     duplicateElement(id: string) {
       const { elements } = current();

@@ -1,30 +1,14 @@
 import { Check } from "lucide-react";
-import type { ClipLayout } from "#model/layouts/layout.ts";
-import type { AppSettings } from "#model/settings.ts";
+import type { ClipTemplate } from "#model/clip.ts";
 import { templateDetails } from "../../logic/templates.ts";
 import { useVelmoraStore } from "../../store/index.ts";
-import { Alert, Badge } from "../../ui/index.ts";
+import { Badge } from "../../ui/index.ts";
 import { TemplatePreview } from "./templatePreview.tsx";
 import "./strategies.css";
 
-interface StrategyCardsProps {
-  settings: Pick<AppSettings, "autoExportEnabled" | "defaultTemplate">;
-  /** The default layout, which comes before every strategy. */
-  layout: ClipLayout | undefined;
-}
-
-/** Nothing where no layout comes into play unasked. */
-export const exportsThrough = (
-  { autoExportEnabled }: Pick<AppSettings, "autoExportEnabled">,
-  layout: ClipLayout | undefined,
-): string | undefined =>
-  autoExportEnabled && layout ? `Finished trades export themselves through “${layout.name}”.` : undefined;
-
 /** How a trade's footage is cut: the four strategies, each as a mock-up without any figures. */
-export function StrategyCards({ settings, layout }: StrategyCardsProps) {
+export function StrategyCards({ chosen }: { chosen: ClipTemplate }) {
   const updateSettings = useVelmoraStore((state) => state.updateSettings);
-  const { defaultTemplate: chosen } = settings;
-  const layoutNote = exportsThrough(settings, layout);
   return (
     <div className="layouts">
       <p className="vl-muted">
@@ -32,11 +16,6 @@ export function StrategyCards({ settings, layout }: StrategyCardsProps) {
         result reveal of the cut. These previews are empty skeletons - no symbol, quantity, price or P&L
         appears until a real captured clip is opened.
       </p>
-      {layoutNote && (
-        <Alert tone="info" title={layoutNote}>
-          The strategy chosen here shapes the exports that use no layout.
-        </Alert>
-      )}
       <div className="strategies">
         {templateDetails.map(({ id, label, eyebrow, description, format }) => (
           <button

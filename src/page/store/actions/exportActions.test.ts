@@ -93,7 +93,7 @@ test("a new layout takes the first free name", async () => {
   const second = { ...layout, id: "2", name: "Mobile layout 2" };
   await startStore({}, { changes: { layouts: [layout, second] } });
   state().newLayout("mobile");
-  expect(state().layoutDraft?.present.name).toBe("Mobile layout 3");
+  expect(state().layoutDraft?.name).toBe("Mobile layout 3");
 });
 
 test("changes made while a layout is being saved are kept", async () => {
@@ -101,26 +101,10 @@ test("changes made while a layout is being saved are kept", async () => {
   await startStore({ saveLayout: () => answer.promise });
   state().editLayout(layout);
   const save = state().saveLayoutDraft();
-  state().updateLayoutDraft(layout.id, {
-    type: "commit",
-    document: { ...layout, name: "Renamed meanwhile" },
-  });
+  state().updateLayoutDraft({ ...layout, name: "Renamed meanwhile" });
   answer.resolve([layout]);
   await save;
-  expect(state()).toMatchObject({
-    layoutDraft: { present: { name: "Renamed meanwhile" } },
-    layoutDraftDirty: true,
-  });
-});
-
-test("undo after Duplicate never leads back into the original", async () => {
-  await startStore();
-  state().editLayout(layout);
-  state().updateLayoutDraft(layout.id, { type: "commit", document: { ...layout, name: "Edited" } });
-  state().duplicateLayoutDraft(state().layoutDraft!.present);
-  state().updateLayoutDraft(state().layoutDraft!.id, { type: "undo" });
-  expect(state().layoutDraft?.present.name).toBe("Edited copy");
-  expect(state().layoutDraft?.present.id).not.toBe(layout.id);
+  expect(state()).toMatchObject({ layoutDraft: { name: "Renamed meanwhile" }, layoutDraftDirty: true });
 });
 
 test.each([

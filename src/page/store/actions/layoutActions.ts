@@ -1,13 +1,10 @@
 import type { ClipLayout } from "#model/layouts/layout.ts";
-import { createHistory, historyReducer } from "../../logic/history.ts";
 import { copyElement, createLayout, duplicateLayout, touchLayout } from "../../logic/layoutDocument.ts";
 import { LAYOUT_ASPECT_LABELS } from "../../logic/layoutTables.ts";
 import { desktop } from "../desktop.ts";
 import type { ActionGroup } from "../state.ts";
 import { errorMessage, withBoot } from "../stateHelpers.ts";
 import { pushToast, toast } from "../toasts.ts";
-
-const reduceDraft = historyReducer<ClipLayout>({ maxSteps: 50 });
 
 /** The saved layouts, and the one open in the layout designer. */
 export const layoutActions: ActionGroup<
@@ -23,7 +20,7 @@ export const layoutActions: ActionGroup<
   | "setPreviewClipId"
 > = (set, get) => {
   const openDraft = (layout: ClipLayout, layoutDraftDirty: boolean) =>
-    set({ layoutDraft: createHistory(layout.id, layout), layoutDraftDirty, editorClip: undefined });
+    set({ layoutDraft: layout, layoutDraftDirty, editorClip: undefined });
   const freeName = (name: string) => firstFreeName(name, get().boot?.layouts ?? []);
 
   return {
@@ -51,11 +48,9 @@ export const layoutActions: ActionGroup<
       openDraft(duplicateLayout(layout, freeName(`${layout.name} copy`)), true);
     },
 
-    updateLayoutDraft(id, action) {
-      const before = get().layoutDraft;
-      if (!before) return;
-      const layoutDraft = reduceDraft(before, { ...action, id });
-      set({ layoutDraft, ...(layoutDraft.present !== before.present && { layoutDraftDirty: true }) });
+    updateLayoutDraft(layoutDraft) {
+      // A drag may outlast the layout that it moves.
+      if (get().layoutDraft) set({ layoutDraft, layoutDraftDirty: true });
     },
 
     closeLayoutEditor() {
@@ -63,7 +58,7 @@ export const layoutActions: ActionGroup<
     },
 
     async saveLayoutDraft() {
-      const draft = get().layoutDraft?.present;
+      const draft = get().layoutDraft;
       if (!draft || get().layoutSaving) return;
       if (!draft.name.trim()) {
         const message = "Give the layout a name before saving it.";
@@ -77,10 +72,7 @@ export const layoutActions: ActionGroup<
           ...withBoot(state, { layouts: layouts ?? [] }),
           layoutSaving: false,
           // What was changed or opened while the save ran is not thrown away.
-          ...(state.layoutDraft?.present === draft && {
-            layoutDraft: reduceDraft(state.layoutDraft, { id: saved.id, type: "replace", document: saved }),
-            layoutDraftDirty: false,
-          }),
+          ...(state.layoutDraft === draft && { layoutDraft: saved, layoutDraftDirty: false }),
           toasts: pushToast(
             state,
             "success",

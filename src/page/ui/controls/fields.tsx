@@ -161,8 +161,7 @@ export function NumberField({ label, value, min = 0, onChange }: NumberFieldProp
           onBeforeInput={takeDecimalComma}
           onChange={(event) => {
             setDraft(event.target.value);
-            const typed = event.target.valueAsNumber;
-            if (Number.isFinite(typed)) onChange(typed / 100);
+            onChange(Number(event.target.value) / 100);
           }}
           onKeyDown={({ key, ctrlKey, metaKey }) => {
             // Undo and redo bring back another value than the one typed.
