@@ -1,7 +1,7 @@
 import { type Session, session } from "electron";
 import type { PageFiles } from "../common/pageFiles.ts";
 import type { MediaRequest, MediaResponse, PagePermission, PageSession } from "../shell.ts";
-import { mediaKindsChecked, permissionsAskedFor, webResponse, withHeaders } from "./translations.ts";
+import { permissionsAskedFor, webResponse, withHeaders } from "./translations.ts";
 
 /** The application's own pages. Unlike data addresses they are a secure context, which the camera needs. */
 export const PAGE_SCHEME = "velmora-app";
@@ -39,7 +39,7 @@ export class ElectronSession implements PageSession {
       answer(grants(name, "mediaTypes" in details ? details.mediaTypes : undefined)),
     );
     own.setPermissionCheckHandler((_page, name, _origin, { mediaType }) =>
-      grants(name, mediaKindsChecked(mediaType)),
+      grants(name, mediaType ? [mediaType] : []),
     );
     own.protocol.handle(PAGE_SCHEME, async ({ url }) => {
       const { body, ...head } = await this.files.answer(url);

@@ -37,8 +37,8 @@ test("an answer arrives without absent fields, a refusal in the handler's own wo
 
 test.each([
   ["media", ["video", "audio"], ["camera", "microphone"]],
-  ["media", [], ["other"]],
-  ["media", ["unknown"], ["other"]],
+  ["media", [], ["camera", "microphone"]],
+  ["media", ["unknown"], ["camera", "microphone"]],
   ["clipboard-sanitized-write", undefined, ["clipboard-write"]],
   ["clipboard-read", undefined, ["other"]],
 ])("the permission %s for %j needs %j", (name, kinds, needed) => {

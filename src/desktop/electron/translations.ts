@@ -67,16 +67,13 @@ export function menuEntry(item: MenuItem): MenuItemConstructorOptions {
 
 const MEDIA_PERMISSIONS: Record<string, PagePermission> = { video: "camera", audio: "microphone" };
 
-/** All that the rule must grant for one of Electron's permissions. "media" without kinds is the screen. */
+/** All that the rule must grant for one of Electron's permissions. "media" that names no device is about both. */
 export function permissionsAskedFor(name: string, mediaKinds: string[] = []): PagePermission[] {
   if (name === "clipboard-sanitized-write") return ["clipboard-write"];
-  if (name !== "media" || mediaKinds.length === 0) return ["other"];
-  return mediaKinds.map((kind) => MEDIA_PERMISSIONS[kind] ?? "other");
+  if (name !== "media") return ["other"];
+  const named = mediaKinds.filter((kind) => kind !== "unknown");
+  return (named.length > 0 ? named : ["video", "audio"]).map((kind) => MEDIA_PERMISSIONS[kind] ?? "other");
 }
-
-/** A check that names no device is about both. */
-export const mediaKindsChecked = (kind = "unknown"): string[] =>
-  kind === "unknown" ? ["video", "audio"] : [kind];
 
 export function withHeaders(
   headers: Record<string, string[]>,

@@ -32,7 +32,7 @@ export interface RecordingStart extends ReadyReport {
 
 interface RecordingListener {
   /** The recording has ended by itself; what was written stays. */
-  failed(reason: string): void;
+  failed(message: string): void;
   soundLost(reason: string): void;
   /** What comes from now on would be placed too early. */
   fellBehind(): void;
@@ -171,7 +171,11 @@ export class CameraRecording {
     this.file.on("open", (descriptor) => {
       this.descriptor = descriptor;
     });
-    this.file.on("error", (error) => this.fail(`Could not write camera recording: ${error.message}`));
+    this.file.on("error", ({ message }) =>
+      this.shell.info.platform === "win32"
+        ? this.fail(`Could not write camera recording: ${message}`)
+        : this.fail(message, "writing the camera recording"),
+    );
     this.started.resolve({ ...report, path, startedAt });
   }
 
@@ -185,9 +189,9 @@ export class CameraRecording {
     this.fail(`The camera page stopped: ${reason}`);
   }
 
-  private fail(reason: string): void {
+  private fail(reason: string, stoppedDoing = "recording the camera"): void {
     this.started.reject(new Error(reason));
-    if (this.ready && this.window) this.listener.failed(reason);
+    if (this.ready && this.window) this.listener.failed(`Velmora stopped ${stoppedDoing}: ${reason}`);
   }
 
   private append(bytes: unknown): void {

@@ -209,12 +209,8 @@ test("a chosen camera is found again by its name when its id has changed", async
 });
 
 test.each([
-  ["its page died", () => pages.at(-1)!.destroy(), "The camera page stopped: "],
-  [
-    "its disk was away",
-    () => written.at(-1)!.destroy(new Error("EIO")),
-    "Could not write camera recording: EIO",
-  ],
+  ["its page died", () => pages.at(-1)!.destroy(), "recording the camera: The camera page stopped: "],
+  ["its disk was away", () => written.at(-1)!.destroy(new Error("EIO")), "writing the camera recording: EIO"],
 ])("a camera records again in another file after %s, unless it is stopped", async (_, disturb, reason) => {
   const camera = new WebcamRecorder(shell);
   const { path } = await camera.start(input());
@@ -228,7 +224,7 @@ test.each([
 
   disturb();
   await expect.poll(() => camera.getState().status).toBe("failed");
-  const message = expect.stringContaining(`Velmora stopped recording the camera: ${reason}`);
+  const message = expect.stringContaining(`Velmora stopped ${reason}`);
   expect(await camera.stop()).toMatchObject({ status: "failed", message });
   await seconds(3);
   expect(camera.getState().status).toBe("failed");

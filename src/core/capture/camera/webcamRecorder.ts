@@ -159,27 +159,21 @@ export class WebcamRecorder implements WebcamCapture {
   }
 
   private createRecording(input: CameraStartInput): CameraRecording {
-    const whileRecording = (change: (reason: string) => Partial<WebcamState>) => (reason: string) => {
+    const whileRecording = (change: Partial<WebcamState>) => {
       if (this.recording === recording && this.state.status === "recording")
-        this.state = { ...this.state, ...change(reason) };
+        this.state = { ...this.state, ...change };
     };
-    const recordFailure = whileRecording((reason) => ({
-      status: "failed",
-      message: `Velmora stopped recording the camera: ${reason}`,
-    }));
     const recording: CameraRecording = new CameraRecording(this.shell, input, {
-      failed: (reason) => {
-        recordFailure(reason);
+      failed: (message) => {
+        whileRecording({ status: "failed", message });
         void this.lane.run(async () => {
           if (this.recording !== recording) return;
           await this.endRecording();
           this.tryAgain(input);
         });
       },
-      soundLost: whileRecording((reason) => ({
-        audio: "failed",
-        audioMessage: `Microphone recording stopped: ${reason}`,
-      })),
+      soundLost: (reason) =>
+        whileRecording({ audio: "failed", audioMessage: `Microphone recording stopped: ${reason}` }),
       fellBehind: () =>
         void this.lane.run(async () => {
           if (this.recording !== recording) return;

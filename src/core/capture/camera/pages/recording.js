@@ -21,10 +21,9 @@ const typeWithoutSound = () => {
 async function findCamera({ id, label }) {
   const inputs = await videoInputs();
   if (inputs.some(({ deviceId }) => deviceId === id)) return id;
-  // A look through another camera lights its lamp.
-  const probe = inputs.some((input) => input.label) ? undefined : await openAnyCamera(inputs);
+  const probe = await openAnyCamera(inputs);
   const named = (await videoInputs()).filter((input) => input.label === label);
-  if (probe) closeTracks(probe);
+  closeTracks(probe);
   if (named.length === 1) return named[0].deviceId;
   throw new Error("Selected camera is unavailable. Choose a camera again in Capture setup.");
 }
@@ -102,10 +101,14 @@ function watchClock() {
 
 async function record() {
   let stream;
+  let describeFailure = describe;
   try {
     stream = await openCamera();
     const [camera] = stream.getVideoTracks();
+    // Its failures say enough without their names.
+    describeFailure = messageOf;
     const { recorder, audioError } = await createRecorder(stream);
+    describeFailure = describe;
     const [microphone] = stream.getAudioTracks();
 
     sendChunks(recorder, stream);
@@ -143,7 +146,7 @@ async function record() {
     });
   } catch (error) {
     if (stream) closeTracks(stream);
-    velmoraWebcam.failed(describe(error));
+    velmoraWebcam.failed(describeFailure(error));
   }
 }
 

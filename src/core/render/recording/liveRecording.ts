@@ -1,0 +1,71 @@
+import { createReadStream } from "node:fs";
+import { type FileHandle, open, writeFile } from "node:fs/promises";
+
+/** A WebM recording that was written as it happened has no index, but each of its clusters begins with its time. */
+const CLUSTER = Buffer.from("1f43b675", "hex");
+const TIME = 0xe7;
+/** Of what stands before the end of its time. */
+const MOST_BYTES = 20;
+/** Holds some clusters: a new one begins every few seconds. */
+const WINDOW_BYTES = 4 * 1024 ** 2;
+/** Further than two key frames are apart. */
+const MARGIN_SECONDS = 30;
+
+/** Copies the stretch around these seconds, at their time, without reading the hours before it. */
+export async function copyStretch(
+  recording: string,
+  destination: string,
+  from: number,
+  until: number,
+): Promise<void> {
+  const file = await open(recording);
+  try {
+    const head = (await readClusters(file, 0))[0]?.position ?? 0;
+    const start = await findCluster(file, from - MARGIN_SECONDS);
+    const end = await findCluster(file, until + MARGIN_SECONDS);
+    if (head === 0 || start === end) throw new Error(`${recording} shows nothing of these moments`);
+    await writeFile(destination, createReadStream(recording, { end: head - 1 }));
+    await writeFile(
+      destination,
+      createReadStream(recording, { start, end: end - 1, highWaterMark: WINDOW_BYTES }),
+      { flag: "a" },
+    );
+  } finally {
+    await file.close();
+  }
+}
+
+/** Where the first cluster after this second begins; the file's end when there is none. */
+async function findCluster(file: FileHandle, second: number): Promise<number> {
+  const { size } = await file.stat();
+  let from = 0;
+  for (let until = size; until - from > WINDOW_BYTES; ) {
+    const middle = Math.floor((from + until) / 2);
+    const [cluster] = await readClusters(file, middle);
+    if (cluster && cluster.second <= second) from = cluster.position;
+    else until = middle;
+  }
+  while (true) {
+    const clusters = await readClusters(file, from);
+    const found = clusters.find((cluster) => cluster.second > second);
+    if (found) return found.position;
+    if (clusters.length === 0) return size;
+    from = clusters.at(-1)!.position + 1;
+  }
+}
+
+/** Those that begin in the next part of the file. */
+async function readClusters(file: FileHandle, from: number): Promise<{ position: number; second: number }[]> {
+  const { buffer, bytesRead } = await file.read(Buffer.alloc(WINDOW_BYTES), 0, WINDOW_BYTES, from);
+  const clusters = [];
+  for (let at = buffer.indexOf(CLUSTER); at >= 0 && at + MOST_BYTES <= bytesRead; ) {
+    // Its length has as many bytes as the first of them has leading zeros, and one more.
+    const time = at + CLUSTER.length + Math.clz32(buffer.readUInt8(at + CLUSTER.length)) - 23;
+    if (buffer.readUInt8(time) === TIME) {
+      const milliseconds = buffer.readUIntBE(time + 2, buffer.readUInt8(time + 1) & 0x07);
+      clusters.push({ position: from + at, second: milliseconds / 1000 });
+    }
+    at = buffer.indexOf(CLUSTER, at + CLUSTER.length);
+  }
+  return clusters;
+}
