@@ -126,28 +126,26 @@ test("what a clip copies while the camera goes on holds every second up to its e
 test("nothing is heard while the microphone is off, nor in the file that a lost page leaves to the next", async () => {
   const camera = new WebcamRecorder(shell);
   const wanted = { ...ON };
-  const switchMicrophone = async (isOn: boolean) => {
-    wanted.microphoneEnabled = isOn;
-    camera.follow();
-    await seconds(2.5);
-  };
-  const first = await camera.start(input({}, { wanted: () => wanted }));
+  const { path: first } = await camera.start(input({}, { wanted: () => wanted }));
+  // Each look keeps this process from taking in what the camera sends.
+  const lately = { interval: 1000 };
+  const lastSecond = (path: string) => loudest(path, "-ss", `${secondsOf(path) - 1}`);
   await firstPictures(camera);
-  await seconds(2.5);
-  await switchMicrophone(false);
-  pages.at(-1)!.destroy();
-  await expect.poll(() => camera.getState().path).not.toBe(first.path);
-  const next = camera.getState();
-  await firstPictures(camera);
-  await seconds(2.5);
-  const switchedOnAt = (Date.now() - next.startedAtMs!) / 1000;
-  await switchMicrophone(true);
-  await camera.stop();
+  await expect.poll(() => lastSecond(first!), lately).toBeGreaterThan(1000);
+  wanted.microphoneEnabled = false;
+  camera.follow();
+  await expect.poll(() => lastSecond(first!), lately).toBeLessThan(10);
 
-  expect(loudest(first.path!, "-t", "2")).toBeGreaterThan(1000);
-  expect(loudest(first.path!, "-ss", `${secondsOf(first.path!) - 1.5}`)).toBeLessThan(10);
-  expect(loudest(next.path!, "-t", `${switchedOnAt}`), "from its first sample on").toBeLessThan(10);
-  expect(loudest(next.path!, "-ss", `${switchedOnAt}`)).toBeGreaterThan(1000);
+  pages.at(-1)!.destroy();
+  await expect.poll(() => camera.getState().path).not.toBe(first);
+  const { path: next } = camera.getState();
+  await firstPictures(camera);
+  await seconds(3);
+  expect(loudest(next!), "from its first sample on").toBeLessThan(10);
+  wanted.microphoneEnabled = true;
+  camera.follow();
+  await expect.poll(() => lastSecond(next!), lately).toBeGreaterThan(1000);
+  await camera.stop();
 });
 
 test("a recording goes on in another file when the computer has slept", async () => {
