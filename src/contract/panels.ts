@@ -142,4 +142,4 @@ export type RegionIntent = { type: "confirm" | "cancel" } | { type: "preset"; pr
 export type RegionDrag =
   | { phase: "start"; gesture: RegionGesture; x: number; y: number }
   | { phase: "move"; x: number; y: number }
-  | { phase: "end"; at?: { x: number; y: number } };
+  | { phase: "end" };

@@ -54,7 +54,7 @@ describe("the pill's page", () => {
 
   test("an empty update draws an honest pill", async () => {
     await update({});
-    expect((await text("row")).trim().replace(/\s+/g, " ")).toBe("Velmora End session");
+    expect((await text("row")).trim().replace(/\s+/g, " ")).toBe("Velmora End session ⚙ ‹");
     await page.getByRole("button", { name: "Overlay settings" }).click();
     expect(await text("settings")).toContain("Capture settings are not loaded yet.");
   });
@@ -132,7 +132,6 @@ describe("the pill's page", () => {
 
     test("says itself what the core could not answer, and leaves an empty field out", async () => {
       await open({ entryPrice: undefined });
-      expect(await page.evaluate("document.activeElement.id")).toBe("entryPrice");
       await press("Apply");
       expect(await text("levelsNotice")).toBe("Enter the entry price these targets are measured from.");
       await field("Entry price").fill("100");

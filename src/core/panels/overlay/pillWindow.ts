@@ -14,8 +14,8 @@ import {
   defaultOverlayPosition,
   displayAreas,
   isOverlayReachable,
+  liftIntoView,
   readOverlayPosition,
-  wholeInView,
   writeOverlayPosition,
 } from "./placement.ts";
 
@@ -51,10 +51,6 @@ export class PillWindow {
   private pointerRects: Bounds[] = [];
   private drag?: PillDrag;
   private collapsed: boolean;
-  /** Where the trader left it, while a popover at the screen's edge has brought it into view. */
-  private home?: Point;
-  /** Grown out of the small pill and not moved since: it keeps itself in view, and the small one its place. */
-  private unfolded = false;
 
   constructor(
     private readonly shell: Shell,
@@ -74,7 +70,6 @@ export class PillWindow {
     });
     this.panel.window.on("moved", () => this.saveSoon());
     this.stopWatchingDisplays = shell.onDisplaysChanged(() => {
-      this.home = undefined;
       if (this.ensureReachable()) this.save();
     });
   }
@@ -107,19 +102,14 @@ export class PillWindow {
 
   collapse(collapsed: boolean): void {
     this.collapsed = collapsed;
-    this.unfolded = !collapsed;
   }
 
-  /** Gives the window the room that its content needs; the pill keeps its place when there is room beside it. */
+  /** Gives the window the room that its content needs, and lifts it where that would hang below the screen. */
   fit(content: PillContent): void {
     const { x, y } = this.window.bounds();
     const size = sizeOf(content, this.collapsed);
-    const from = this.home ?? { x, y };
-    const needsView = !this.collapsed && (this.unfolded || content !== "pill");
-    const to = needsView ? this.inView(from, size.height) : from;
-    const stays = content === "tour" || (to.x === from.x && to.y === from.y);
-    this.home = stays ? undefined : from;
-    this.window.setBounds({ ...to, ...size });
+    const top = content === "pill" ? y : liftIntoView({ x, y }, size.height, this.areas());
+    this.window.setBounds({ x, y: top, ...size });
   }
 
   /** What the page draws, and with it where presses are meant for the pill. */
@@ -127,8 +117,7 @@ export class PillWindow {
     this.pointerRects = rects;
     this.window.setShape?.(rects.map((rect) => ({ ...rect, radius: radiusOf(rect) })));
     if (this.window.isVisible()) this.followPointer();
-    if (this.drag) return;
-    if (this.unfolded ? this.keepInView() : this.ensureReachable()) this.save();
+    if (!this.drag && this.ensureReachable()) this.save();
   }
 
   followDrag({ phase, x, y }: OverlayDrag): void {
@@ -155,15 +144,14 @@ export class PillWindow {
 
   resetPosition(): void {
     const { x, y } = this.defaultPosition(this.window.bounds().width);
-    this.settleAt(x, y);
+    this.window.setPosition(x, y);
     this.save();
   }
 
   save(): void {
     clearTimeout(this.saveTimer);
     if (this.window.isDestroyed()) return;
-    const at = (!this.unfolded && this.home) || this.window.bounds();
-    writeOverlayPosition(this.positionFile, at, this.collapsed);
+    writeOverlayPosition(this.positionFile, this.window.bounds(), this.collapsed);
   }
 
   destroy(): void {
@@ -172,23 +160,6 @@ export class PillWindow {
     clearTimeout(this.poll);
     this.drag = undefined;
     if (!this.window.isDestroyed()) this.window.destroy();
-  }
-
-  /** The nearest place where all that its page draws can be seen. */
-  private inView({ x, y }: Point, height: number): Point {
-    const drawn = { x: x + BLEED, y, width: this.drawnTo() - BLEED, height };
-    const seen = wholeInView(drawn, this.areas());
-    return { x: seen.x - BLEED, y: seen.y };
-  }
-
-  /** True when the window had to move. */
-  private keepInView(): boolean {
-    const { x, y, height } = this.window.bounds();
-    const seen = this.inView({ x, y }, height);
-    if (seen.x === x && seen.y === y) return false;
-    this.home ??= { x, y };
-    this.window.setPosition(seen.x, seen.y);
-    return true;
   }
 
   /** How far to the right its page draws. */
@@ -214,7 +185,7 @@ export class PillWindow {
     if (areas.length === 0 || isOverlayReachable(bounds, areas)) return false;
     const { x, y } = clampOverlayIntoView(bounds, areas);
     if (x === bounds.x && y === bounds.y) return false;
-    this.settleAt(x, y);
+    this.window.setPosition(x, y);
     return true;
   }
 
@@ -271,14 +242,7 @@ export class PillWindow {
     const { grab } = this.drag;
     const { x, y } = this.window.bounds();
     const [left, top] = [Math.round(x + pointer.x - grab.x), Math.round(y + pointer.y - grab.y)];
-    if (left !== x || top !== y) this.settleAt(left, top);
-  }
-
-  /** It stays there, whatever closes or folds. */
-  private settleAt(x: number, y: number): void {
-    this.home = undefined;
-    this.unfolded = false;
-    this.window.setPosition(x, y);
+    if (left !== x || top !== y) this.window.setPosition(left, top);
   }
 
   private endDrag(): void {

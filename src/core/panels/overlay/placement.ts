@@ -50,14 +50,10 @@ const areaBeneath = (rect: Bounds, areas: Bounds[]): Bounds | undefined =>
 const clamped = (value: number, low: number, high: number) =>
   Math.round(Math.max(low, Math.min(value, high)));
 
-/** The nearest position where all of it can be seen, on the display where it begins. */
-export function wholeInView(rect: Bounds, areas: Bounds[]): Point {
-  const corner = { ...rect, width: 1, height: 1 };
-  const target = areas.find((area) => surfaceOn(area, corner) > 0) ?? areaBeneath(rect, areas) ?? rect;
-  return {
-    x: clamped(rect.x, target.x, target.x + target.width - rect.width),
-    y: clamped(rect.y, target.y, target.y + target.height - rect.height),
-  };
+/** The top at which a window of this height ends on the display where it begins; never above that display. */
+export function liftIntoView(corner: Point, height: number, areas: Bounds[]): number {
+  const area = areas.find((candidate) => surfaceOn(candidate, { ...corner, width: 1, height: 1 }) > 0);
+  return area ? clamped(corner.y, area.y, area.y + area.height - height) : corner.y;
 }
 
 /** The nearest position within reach; the top never rises above the display's, where a menu bar would cover it. */

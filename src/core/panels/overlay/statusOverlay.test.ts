@@ -160,29 +160,12 @@ describe("popovers", () => {
     expect(lastUpdate()).toMatchObject({ settingsOpen: false });
   });
 
-  test("a session that ends with the editor open gives the keyboard back, and the next one begins without it", () => {
-    intend({ type: "open-levels" });
-    overlay.update({ phase: "idle", trade: null });
-    expect(desk.window.keyboard).toEqual(["taken", "given back"]);
-    overlay.update(WATCHING);
-    expect(lastUpdate()).toMatchObject({ levelsOpen: false });
-    expect(desk.window.bounds().height).toBe(64);
-  });
-
-  test.each([
-    ["below the lower edge", { x: 300, y: 960 }, { x: 300, y: 1040 - 336 }],
-    ["in a lower corner, half of it outside", { x: -200, y: 960 }, { x: -12, y: 1040 - 336 }],
-    ["beyond the right edge", { x: 1700, y: 100 }, { x: 1920 - 412, y: 100 }],
-  ])("a popover that would open %s moves the pill for as long as it is open", (_, place, seen) => {
-    desk.window.say("velmora-overlay:rect:", [PILL]);
-    desk.window.setPosition(place.x, place.y);
+  test("a popover that would hang below the screen lifts the pill, which stays there", () => {
+    desk.window.setPosition(300, 960);
     intend({ type: "open-settings" });
-    expect(desk.window.bounds()).toEqual({ ...seen, width: 880, height: 336 });
-    // A press beside the buttons drags it nowhere.
-    drag("start", { x: 20, y: 20 });
-    drag("end");
+    expect(desk.window.bounds()).toEqual({ x: 300, y: 1040 - 336, width: 880, height: 336 });
     intend({ type: "close-settings" });
-    expect(desk.window.bounds()).toEqual({ ...place, width: 880, height: 64 });
+    expect(desk.window.bounds()).toEqual({ x: 300, y: 1040 - 336, width: 880, height: 64 });
   });
 
   test("every intent is passed on, a malformed one is not", () => {
@@ -219,17 +202,15 @@ describe("where it stands", () => {
     expect(desk.window.bounds()).toEqual({ x: 1022, y: 18, width: 880, height: 64 });
   });
 
-  test("the small pill at its display's edge unfolds into view and goes back where it was", () => {
-    const [screen] = desk.screens;
-    desk.useScreens(screen!, { ...screen!, id: 2, workArea: { ...screen!.workArea, x: 1920 } });
+  test("the small pill at the screen's edge unfolds from its corner, as far as it can still be taken hold of", () => {
     intend({ type: "collapse", collapsed: true });
-    desk.window.setPosition(1862, 500);
+    desk.window.setPosition(1700, 500);
     intend({ type: "collapse", collapsed: false });
     desk.window.say("velmora-overlay:rect:", [PILL]);
-    expect(desk.window.bounds()).toMatchObject({ x: 1920 - 412, y: 500 });
-    expect(savedPosition()).toMatchObject({ x: 1920 - 412 });
-    intend({ type: "collapse", collapsed: true });
-    expect(desk.window.bounds()).toMatchObject({ x: 1862, y: 500 });
+    expect(desk.window.bounds()).toMatchObject({ x: 1700, y: 500 });
+    desk.window.setPosition(1862, 500);
+    desk.window.say("velmora-overlay:rect:", [PILL]);
+    expect(savedPosition()).toMatchObject({ x: 1920 - 140, y: 500 });
   });
 
   test.each([
@@ -281,12 +262,11 @@ describe("the guided tour", () => {
     expect(desk.window.bounds().height).toBe(64);
   });
 
-  test("can be read to its end where the small pill unfolds at the screen's edge", () => {
+  test("can be read to its end at the lower edge of the screen", () => {
     intend({ type: "collapse", collapsed: true });
-    desk.window.setPosition(1862, 900);
+    desk.window.setPosition(1500, 900);
     intend({ type: "collapse", collapsed: false });
-    desk.window.say("velmora-overlay:rect:", [PILL]);
-    expect(desk.window.bounds()).toEqual({ x: 1920 - 412, y: 1040 - 336, width: 880, height: 336 });
+    expect(desk.window.bounds()).toEqual({ x: 1500, y: 1040 - 336, width: 880, height: 336 });
   });
 
   test("a press meant for another account's card counts for nobody", () => {

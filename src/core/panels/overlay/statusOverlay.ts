@@ -159,13 +159,6 @@ export class StatusOverlay extends EventEmitter<{ intent: [OverlayIntent] }> {
     }
   }
 
-  /** Another window tells what has become of the clip. */
-  dropNews(): void {
-    if (!this.clip) return;
-    this.dropClip();
-    this.render();
-  }
-
   destroy(): void {
     this.destroyed = true;
     clearTimeout(this.reopening);
@@ -202,11 +195,6 @@ export class StatusOverlay extends EventEmitter<{ intent: [OverlayIntent] }> {
       this.timesHidden++;
       this.lastDrawn = "";
       if (this.window.isVisible()) this.pill.hide();
-      // The next session begins with the pill alone.
-      if (this.popover) {
-        this.openPopover(undefined);
-        this.resize();
-      }
       return;
     }
     this.pending = model;

@@ -41,25 +41,18 @@ export class LevelsEditor {
       if (event.key === "Escape" && this.isOpen) this.toggle(false);
     });
     byId("chartMode").addEventListener("click", () => this.setMode("chart"));
-    byId("manualMode").addEventListener("click", () => {
-      this.setMode("manual");
-      this.entry.focus();
-    });
+    byId("manualMode").addEventListener("click", () => this.setMode("manual"));
     byId("useChart").addEventListener("click", () => {
       this.setMode("chart");
       this.say("");
       this.host.send({ type: "set-levels", mode: "auto" });
     });
     this.apply.addEventListener("click", () => this.applyPrices());
-    for (const field of [this.entry, this.takeProfit, this.stopLoss]) {
+    for (const field of [this.entry, this.takeProfit, this.stopLoss])
       field.addEventListener("input", () => {
         this.say("");
         this.drawPreviews();
       });
-      field.addEventListener("keydown", ({ key }) => {
-        if (key === "Enter") this.applyPrices();
-      });
-    }
   }
 
   /** Takes over what the core says; the fields are left to the trader. */
@@ -132,8 +125,6 @@ export class LevelsEditor {
     const entryPrice = priceOf(this.entry);
     const takeProfitPrice = priceOf(this.takeProfit);
     const stopLossPrice = priceOf(this.stopLoss);
-    // Whatever is applied or refused stands in these fields.
-    this.setMode("manual");
     if (entryPrice === undefined) this.say("Enter the entry price these targets are measured from.");
     else if (takeProfitPrice === undefined && stopLossPrice === undefined)
       this.say("Enter a take-profit or a stop-loss price.");

@@ -23,7 +23,6 @@ let clockStart: number | undefined;
 let clipId: string | undefined;
 let collapsed = false;
 let settingsOpen = false;
-let resultLength = 0;
 
 const send = (intent: object) => tell(OVERLAY_LINES.intent, intent);
 installTourCard(OVERLAY_LINES.tutorial, pill, "below");
@@ -52,7 +51,6 @@ globalThis.velmoraOverlayUpdate = (update = {}) => {
 
   drawFigure("quantity", metrics?.quantity);
   drawFigure("pnl", metrics?.pnl).dataset.direction = metrics?.pnlDirection ?? "flat";
-  reserveRoom(metrics?.pnl);
   const showsLevels = update.groups?.some(({ id }) => id === "levels") === true;
   show(byId("levels"), showsLevels);
   show(byId("levelsHairline"), showsLevels);
@@ -108,12 +106,6 @@ function drawFigure(id: string, text: string | undefined): HTMLElement {
   element.textContent = text ?? "";
   show(element, Boolean(text));
   return element;
-}
-
-/** The result keeps the room of its longest text, so that the controls beside it stay under the pointer. */
-function reserveRoom(result: string | undefined): void {
-  resultLength = result ? Math.max(resultLength, result.length) : 0;
-  byId("pnl").style.setProperty("--length", `${resultLength}ch`);
 }
 
 /** A middle dot stands before every shown item but the first. */

@@ -3,16 +3,15 @@ export interface DragListener {
   /** False when nothing can be dragged there. */
   begins(event: PointerEvent): boolean;
   moves(event: PointerEvent): void;
-  /** `release` is absent when the drag was broken off. */
-  ends(release: MouseEvent | undefined): void;
+  ends(): void;
 }
 
 export function followDrags(surface: HTMLElement, { begins, moves, ends }: DragListener): void {
   let dragging = false;
-  const end = (event: Event) => {
+  const end = () => {
     if (!dragging) return;
     dragging = false;
-    ends(event instanceof MouseEvent && event.type !== "pointercancel" ? event : undefined);
+    ends();
   };
   surface.addEventListener("pointerdown", (event) => {
     if (dragging || event.button !== 0 || !begins(event)) return;

@@ -71,5 +71,5 @@ followDrags(document.documentElement, {
     return true;
   },
   moves: ({ clientX: x, clientY: y }) => tellDrag({ phase: "move", x, y }),
-  ends: (release) => tellDrag({ phase: "end", at: release && { x: release.clientX, y: release.clientY } }),
+  ends: () => tellDrag({ phase: "end" }),
 });

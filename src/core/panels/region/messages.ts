@@ -17,7 +17,7 @@ const intent = z.union([
 const drag = z.discriminatedUnion("phase", [
   z.object({ phase: z.literal("start"), gesture: z.enum([...REGION_HANDLES, "move", "draw"]), ...position }),
   z.object({ phase: z.literal("move"), ...position }),
-  z.object({ phase: z.literal("end"), at: z.object(position).optional() }),
+  z.object({ phase: z.literal("end") }),
 ]);
 
 export const parseRegionIntent = (text: string): RegionIntent | undefined => readLine(intent, text);

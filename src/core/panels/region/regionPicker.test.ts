@@ -112,17 +112,6 @@ test("a press counts where it happened, though the cursor has moved on since", a
   await picked;
 });
 
-test("a quick drag ends where the button was let go, not where the cursor was last seen", async () => {
-  const { picked, opened } = start({ initial: { x: 0, y: 0, width: 0.1, height: 0.1 } });
-  await opened;
-  desk.cursor = { x: 840, y: 660 };
-  say("drag", { phase: "start", gesture: "draw", x: 300, y: 300 });
-  await pass(20);
-  say("drag", { phase: "end", at: { x: 900, y: 700 } });
-  say("intent", { type: "confirm" });
-  expect(await picked).toMatchObject({ rect: { x: 300, y: 300, width: 600, height: 400 } });
-});
-
 test("the buttons are told which part of a window that hangs over the display's edges can be seen", async () => {
   const bounds = { x: -300, y: 600, width: 1200, height: 800 };
   void picker.pick({ ...source, kind: "window", bounds }, { focusOutcome });

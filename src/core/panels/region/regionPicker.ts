@@ -262,8 +262,6 @@ export class CaptureRegionPicker {
         if (framing.drag && !framing.drag.tracking) this.applyGesture(line);
         return;
       case "end":
-        // The last look at the cursor was before the release.
-        if (line.at) this.applyGesture(line.at);
         framing.drag = undefined;
         this.push();
     }
