@@ -1,4 +1,5 @@
 import { escapeHtml } from "#core/common/index.ts";
+import tokens from "#model/tokens.css?raw";
 import overlayStyle from "./pages/overlay.css?raw";
 import overlayBody from "./pages/overlay.html?raw";
 import overlayScript from "./pages/overlay.ts?script";
@@ -26,7 +27,7 @@ const panelDocument = ({ title, policy, style, body, script }: Page): string => 
 <meta charset="utf-8">
 <meta http-equiv="Content-Security-Policy" content="${policy}">
 <title>${title}</title>
-<style>${panelStyle}${style}</style>
+<style>${tokens}${panelStyle}${style}</style>
 </head>
 <body>
 ${body}

@@ -26,10 +26,13 @@ const serializeCsp = (directives: Record<string, string[]>): string =>
 export const packagedCsp = ({ mediaOrigins }: Deployment): string =>
   serializeCsp({ ...PACKAGED_CSP_DIRECTIVES, "img-src": [...OWN_IMAGES, ...mediaOrigins] });
 
-const LOCAL_IMAGES = [...PACKAGED_CSP_DIRECTIVES["img-src"]!, "http://localhost:*", "http://127.0.0.1:*"];
+const PACKAGED_IMAGES = PACKAGED_CSP_DIRECTIVES["img-src"]!;
 
-/** For a page that is not installed: its service may run on this computer, and serve its public pictures here. */
-export const LOCAL_CSP = serializeCsp({ ...PACKAGED_CSP_DIRECTIVES, "img-src": LOCAL_IMAGES });
+/** For a built page that is not installed: its service may run on this computer, and serve its public pictures here. */
+export const LOCAL_CSP = serializeCsp({
+  ...PACKAGED_CSP_DIRECTIVES,
+  "img-src": [...PACKAGED_IMAGES, "http://localhost:*", "http://127.0.0.1:*"],
+});
 
 /** The packaged policy, widened for the development page server at `address`. */
 export function developmentCsp(address: string): string {
@@ -41,7 +44,7 @@ export function developmentCsp(address: string): string {
     "default-src": ["'self'", origin],
     "script-src": ["'self'", "'unsafe-inline'", "'unsafe-eval'", origin],
     "style-src": ["'self'", "'unsafe-inline'", origin],
-    "img-src": [...LOCAL_IMAGES, origin],
+    "img-src": [...PACKAGED_IMAGES, origin],
     "media-src": [...PACKAGED_CSP_DIRECTIVES["media-src"]!, origin],
     "connect-src": ["'self'", origin, socket],
     "font-src": ["'self'", origin],

@@ -1,5 +1,5 @@
 import "@fontsource-variable/inter/wght.css";
-import "./tokens.css";
+import "#model/tokens.css";
 import "./base.css";
 
 export * from "./alert.tsx";

@@ -1,5 +1,6 @@
 import type { DesktopNotice } from "#contract/desktopApi.ts";
 import { escapeHtml } from "#core/common/index.ts";
+import tokens from "#model/tokens.css?raw";
 
 /** The page of the corner window: one notice as a card, without any script. */
 
@@ -30,24 +31,25 @@ export function renderNoticeHtml(notice: Omit<DesktopNotice, "clipId"> & { open?
 <meta http-equiv="Content-Security-Policy" content="default-src 'none'; style-src 'unsafe-inline'; base-uri 'none'; form-action 'none'">
 <title>Velmora notice</title>
 <style>
+  ${tokens}
   html, body { height: 100%; margin: 0; background: transparent; overflow: hidden; }
   body { display: grid; padding: ${CARD_MARGIN}px; box-sizing: border-box;
-    font: 13px/1.45 -apple-system, "Segoe UI", Inter, "Noto Sans", sans-serif; color: #f2f3f5; cursor: default; }
-  .card { position: relative; display: grid; grid-template-columns: 40px 1fr; gap: 0 14px; align-content: center;
-    min-height: 0; padding: 0 44px 0 18px; border: 1px solid rgba(255, 255, 255, 0.09);
-    border-radius: ${CARD_RADIUS}px; background: rgba(18, 19, 23, 0.97); }
-  .tile { width: 40px; height: 40px; border-radius: 10px; display: grid; place-items: center;
-    font-size: 17px; font-weight: 600; color: ${accent}; background: ${accent}1f; }
-  h1 { margin: 1px 0 3px; font-size: 14px; font-weight: 600; line-height: 1.35;
+    font: 14.5px/1.4 var(--vl-font); color: var(--vl-text); cursor: default; }
+  .card { position: relative; display: grid; grid-template-columns: 52px 1fr; gap: 0 16px; align-content: center;
+    min-height: 0; padding: 0 40px 0 18px; border: 1px solid var(--vl-border-strong);
+    border-radius: ${CARD_RADIUS}px; background: color-mix(in srgb, var(--vl-surface) 97%, transparent); }
+  .tile { width: 52px; height: 52px; border-radius: var(--vl-radius-lg); display: grid; place-items: center;
+    font-size: 22px; font-weight: 600; color: ${accent}; background: ${accent}1f; }
+  h1 { margin: 0 0 3px; font-size: 17px; font-weight: 600; line-height: 1.35;
     overflow: hidden; text-overflow: ellipsis; white-space: nowrap; }
-  .text { min-width: 0; }
-  p { margin: 0; color: #a3a7b2; overflow: hidden; overflow-wrap: anywhere;
+  .text { min-width: 0; align-self: center; }
+  p { margin: 0; color: var(--vl-text-muted); overflow: hidden; overflow-wrap: anywhere;
     display: -webkit-box; -webkit-line-clamp: 4; -webkit-box-orient: vertical; }
   a { color: inherit; text-decoration: none; }
-  .open { display: inline-block; margin-top: 10px; font-weight: 600; color: ${accent}; }
-  .close { position: absolute; top: 8px; right: 8px; width: 24px; height: 24px; border-radius: 7px;
-    display: grid; place-items: center; font-size: 17px; color: #8b909c; }
-  .close:hover { background: rgba(255, 255, 255, 0.08); color: #f2f3f5; }
+  .open { display: inline-block; margin-top: 9px; font-weight: 600; color: ${accent}; }
+  .close { position: absolute; top: 8px; right: 8px; width: 24px; height: 24px; border-radius: var(--vl-radius);
+    display: grid; place-items: center; font-size: 17px; color: var(--vl-text-faint); }
+  .close:hover { background: var(--vl-pressed); color: var(--vl-text); }
 </style>
 </head>
 <body>
