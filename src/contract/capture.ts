@@ -179,8 +179,6 @@ export interface CaptureStatus {
   chartWatcher: ChartWatcherStatus;
   unavailable?: BackendUnavailable;
   webcam?: WebcamStatus;
-  /** Their footage is still being recorded, or on its way to them, also after the session. */
-  awaitedClipIds?: string[];
 }
 
 /** The smaller state from which the status pill learns whether a trade is live. */

@@ -39,7 +39,7 @@ import { CapturePanels } from "./windows/panels.ts";
 import { openWorkingFolder } from "./workingFolder.ts";
 
 const CANNOT_START = "Velmora cannot start";
-const FOOTAGE_PATIENCE_MS = 3_000;
+const CAPTURE_PATIENCE_MS = 6_000;
 
 /** What start-up has built so far: a quit at any moment ends exactly this. */
 interface Running {
@@ -286,14 +286,13 @@ function overlayNotice(shell: Shell, backend: CaptureBackend, store: ClipStore):
   };
 }
 
-/** Where a disk can share files it takes a moment. Whatever takes longer is brought in by the next start. */
-const settleFootage = (controller?: CaptureController) =>
-  controller && finishesWithin(FOOTAGE_PATIENCE_MS, controller.footageSettled());
+/** A long trade's footage can take minutes to copy. What is not in its clip by then is brought in by the next start. */
+const stopCapture = (controller?: CaptureController) =>
+  controller && finishesWithin(CAPTURE_PATIENCE_MS, controller.stop());
 
 const shutdownSteps = ({ store, controller, camera, backend, account }: Running): ShutdownStep[] => [
   { name: "local settings", failure: "Settings shutdown failed", run: () => store?.settled() },
-  { name: "capture", failure: "Capture shutdown failed", run: () => controller?.stop() },
-  { name: "footage", failure: "Footage was left for the next start", run: () => settleFootage(controller) },
+  { name: "capture", failure: "Capture shutdown failed", run: () => stopCapture(controller) },
   { name: "webcam", failure: "Webcam shutdown failed", run: () => camera?.dispose() },
   { name: "native helper", failure: "Native helper shutdown failed", run: () => backend?.dispose() },
   { name: "library", failure: "Library shutdown failed", run: () => store?.close() },

@@ -1,10 +1,7 @@
 import { clamp } from "../clamp.ts";
 import { type EditSegment, isFiniteSeconds } from "./editSegments.ts";
 
-/**
- * The one map between source seconds, on the recording, and output seconds, in the edited video. A segment plays at
- * the speed it holds, on the page as in the export; `clampSpeed` is for where a speed enters a plan.
- */
+/** The one map between source seconds, on the recording, and output seconds, in the edited video. */
 
 type PlayedSegment = Pick<EditSegment, "start" | "end" | "speed">;
 
@@ -47,8 +44,8 @@ export function mapSourceToOutput(
   const occurrences: OutputOccurrence[] = [];
   let elapsed = 0;
   for (const [segmentIndex, segment] of segments.entries()) {
-    const { start, end } = segment;
-    const rate = rateOf(segment);
+    const { start, end, speed } = segment;
+    const rate = clampSpeed(speed);
     const span = Math.max(0, end - start);
     if (sourceSeconds >= start - EDIT_EPSILON && sourceSeconds <= end + EDIT_EPSILON) {
       const within = clamp(sourceSeconds - start, 0, span);

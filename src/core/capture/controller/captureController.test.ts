@@ -55,11 +55,6 @@ const saved = (rig: CaptureRig, count = 1) =>
   eventually(() => {
     expect(rig.notices.filter(({ title }) => title === "Trade recorded")).toHaveLength(count);
   });
-/** A stopped session does not wait for its footage. */
-async function stopSettled(rig: CaptureRig): Promise<void> {
-  await rig.controller.stop();
-  await rig.controller.footageSettled();
-}
 const storedClips = (rig: CaptureRig) => rig.store.getClips();
 const markersOf = (clip?: ClipRecord) =>
   clip?.markers.map(({ type, offsetSeconds }) => `${type} ${offsetSeconds}`);
@@ -332,7 +327,7 @@ describe("a trade", () => {
 describe("a position that is still open when its recording stops", () => {
   const seen = { price: 100, entryPriceTolerance: 1, pnl: 50, currency: "USD" };
   const startAgain = async (rig: CaptureRig) => {
-    await stopSettled(rig);
+    await rig.controller.stop();
     await rig.controller.start(SOURCE);
   };
   const crash = async (rig: CaptureRig) => {
@@ -347,7 +342,7 @@ describe("a position that is still open when its recording stops", () => {
       "after the application has started anew",
       1,
       async (rig) => {
-        await stopSettled(rig);
+        await rig.controller.stop();
         await rig.relaunch();
         await rig.controller.start(SOURCE);
       },
@@ -386,7 +381,7 @@ describe("a position that is still open when its recording stops", () => {
       "after its first clip was renamed",
       1,
       async (rig) => {
-        await stopSettled(rig);
+        await rig.controller.stop();
         const symbolEditedAt = new Date(rig.now).toISOString();
         await rig.store.upsertClip({ ...storedClips(rig)[0]!, symbol: "NASDAQ", symbolEditedAt });
         await rig.controller.start(SOURCE);
@@ -399,7 +394,7 @@ describe("a position that is still open when its recording stops", () => {
     rig.at(20);
     await goOn(rig);
     await rig.at(30).position(3, { ...seen, pnl: 80, ...change });
-    await stopSettled(rig.at(40));
+    await rig.at(40).controller.stop();
     expect(storedClips(rig)).toMatchObject([{ pnl: 80 }, { pnl: 50 }]);
     expect(tradesAcross(storedClips(rig))).toHaveLength(results);
   });
@@ -418,7 +413,7 @@ describe("a position that is still open when its recording stops", () => {
     expect(rig.controller.getOverlayState()).toMatchObject({ mode: "in-trade", pnl: 100 });
     await startAgain(rig);
     await rig.at(60).position(1, { ...money, pnl: 50 });
-    await stopSettled(rig.at(70));
+    await rig.at(70).controller.stop();
     expect(storedClips(rig).map(({ pnl }) => pnl)).toEqual([470 + 300 + 50, 470 + 300 + 100, 470 + 470]);
   });
 
@@ -472,17 +467,6 @@ describe("footage", () => {
     await close(rig, 30);
     await saved(rig);
     expect(storedClips(rig)).toMatchObject([{ hasGaps }]);
-  });
-
-  test("that is still to come is awaited by its clip until it lands", async () => {
-    const rig = await startedRig();
-    await rig.at(0).position(1);
-    rig.helper.answers.endTrade = () => ({});
-    await close(rig, 20);
-    expect(rig.controller.getStatus().awaitedClipIds).toEqual([storedClips(rig)[0]?.id]);
-    rig.helper.see("trade-completed", rig.helper.record(markedTrade(rig), rig.at(0).now, rig.at(20).now));
-    await saved(rig);
-    expect(rig.controller.getStatus().awaitedClipIds).toEqual([]);
   });
 
   test("that the helper refuses to finish leaves one failed clip with the reason", async () => {
@@ -548,7 +532,7 @@ describe("footage", () => {
     await rig.at(40).position(1);
     await close(rig, 60);
     expect(new Set(rig.commands("endTrade").at(-1)!.clipFiles as string[])).toEqual(new Set(footage));
-    await stopSettled(rig);
+    await rig.controller.stop();
     await rig.controller.start(SOURCE);
     expect(rig.commands("startCapture").at(-1)!.clipFiles).toEqual(expect.arrayContaining(footage));
   });
@@ -566,7 +550,7 @@ describe("footage", () => {
     rig.events.length = 0;
     rig.helper.see("trade-completed", rig.helper.record(sessionId, rig.now, rig.now + 1000));
     await rig.handled();
-    await stopSettled(rig);
+    await rig.controller.stop();
     expect(storedClips(rig)).toEqual([]);
     expect(rig.events.filter(({ type }) => type.startsWith("clip-"))).toEqual([]);
   });
@@ -639,14 +623,6 @@ describe("a session", () => {
     await close(rig, 10);
     await saved(rig);
     expect(storedClips(rig)[0]).not.toHaveProperty("webcamPath");
-  });
-
-  test("keeps enough for the pre-roll, however short a buffer was chosen", async () => {
-    const rig = createRig();
-    const settings = { recordMode: "rolling", bufferSeconds: 60, preRollSeconds: 120 } as const;
-    rig.controller.setSettings(await rig.store.updateSettings(settings));
-    await rig.controller.start(SOURCE);
-    expect(rig.commands("startCapture")).toMatchObject([{ bufferSeconds: 135 }]);
   });
 
   test("looks at the chart only while auto mode is on", async () => {
@@ -856,7 +832,7 @@ describe("an interrupted recording", () => {
       await rig.at(0).position(1);
       dieAfterRecording(rig, 0, 20);
       if (fate === "comes back") await comeBack(rig, 20);
-      await stopSettled(rig.at(26));
+      await rig.at(26).controller.stop();
       expect(storedClips(rig)).toMatchObject([{ status: "raw", webcamOffsetSeconds: -3 }]);
       expect(rig.notices.at(-1)?.title).toBe("Trade recorded");
       expect(start).toHaveBeenCalledTimes(1);
@@ -864,7 +840,7 @@ describe("an interrupted recording", () => {
     },
   );
 
-  test("is recorded on while hours of it are still being copied, and the session can be stopped", async () => {
+  test("is recorded on while hours of it are still being copied, and the session's end waits for them", async () => {
     let finishCopy = () => {};
     const copied = new Promise<void>((resolve) => {
       finishCopy = resolve;
@@ -881,11 +857,12 @@ describe("an interrupted recording", () => {
       rig.helper.see("trade-completed", rest);
       return {};
     };
-    await rig.controller.stop();
-    await rig.controller.start(SOURCE);
+    const stopped = rig.controller.stop();
+    await eventually(() => expect(rig.commands("stopCapture")).toHaveLength(1));
+    await expect(rig.controller.start(SOURCE)).rejects.toThrow("Capture is already post-roll.");
     expect(storedClips(rig)).toMatchObject([{ segments: [] }]);
     finishCopy();
-    await rig.controller.footageSettled();
+    await stopped;
     expect(storedClips(rig)).toMatchObject([{ hasGaps: true, status: "raw" }]);
     expect(storedClips(rig)[0]!.segments).toHaveLength(301);
   });
@@ -909,7 +886,7 @@ describe("an interrupted recording", () => {
     mkdirSync(dirname(recording));
     writeFileSync(recording, "camera");
     renameSync(drive, `${drive} away`);
-    await stopSettled(rig.at(20));
+    await rig.at(20).controller.stop();
     expect(storedClips(rig)).toMatchObject([{ status: "failed", segments: [] }]);
 
     rmSync(drive, { recursive: true, force: true });
@@ -918,7 +895,7 @@ describe("an interrupted recording", () => {
     const unread = vi.spyOn(rig.store, "isUnread", "get").mockReturnValue(true);
     await rig.relaunch({ keepsStore: true });
     await rig.controller.start(SOURCE);
-    await stopSettled(rig);
+    await rig.controller.stop();
     expect(existsSync(recording)).toBe(true);
 
     unread.mockReturnValue(false);
@@ -943,8 +920,8 @@ describe("an interrupted recording", () => {
       return {};
     };
     await close(rig, 20);
-    await eventually(() => expect(storedClips(rig)[0]?.segments).toHaveLength(3));
-    expect(storedClips(rig)).toMatchObject([{ durationSeconds: 23, status: "raw" }]);
+    await rig.controller.stop();
+    expect(storedClips(rig)).toMatchObject([{ durationSeconds: 23, status: "raw", segments: [{}, {}, {}] }]);
   });
 
   test("goes on although the dead helper's last words are heard late", async () => {
@@ -986,7 +963,7 @@ describe("an interrupted recording", () => {
     const recordUntil = (second: number) => rig.helper.record(sessionId, rig.at(0).now, rig.at(second).now);
     rig.helper.answers.endTrade = () => ({});
     recordUntil(10);
-    await stopSettled(rig.at(20));
+    await rig.at(20).controller.stop();
     expect(storedClips(rig)).toMatchObject([{ hasGaps: true, segments: [{}] }]);
     rig.helper.see("trade-completed", recordUntil(20));
     await eventually(() => expect(storedClips(rig)).toMatchObject([{ hasGaps: false, segments: [{}, {}] }]));
@@ -1038,7 +1015,7 @@ describe("an interrupted recording", () => {
     const rig = await startedRig();
     await rig.at(0).position(2);
     rig.at(3).helper.die();
-    await stopSettled(rig);
+    await rig.controller.stop();
     expect(storedClips(rig)).toMatchObject([{ status: "failed", segments: [] }]);
     expect(rig.notices).toMatchObject([{ title: "No footage retained for this trade" }]);
   });
@@ -1120,7 +1097,7 @@ describe("an interrupted recording", () => {
     keepTrades();
     await rig.at(0).position(-3, { symbol: "ES1!" });
     await close(rig, 20);
-    await stopSettled(rig);
+    await rig.controller.stop();
     const before = storedClips(rig);
     const folder = before[0]!.vault!.directory;
     const contents = () => [

@@ -3,7 +3,6 @@ import { isDeepStrictEqual } from "node:util";
 import type { BackendUnavailable, CaptureOverlayState, CaptureStatus } from "#contract/capture.ts";
 import type { DesktopEvent, StartCaptureInput } from "#contract/desktopApi.ts";
 import { SteadyClock } from "#contract/steadyClock.ts";
-import { clipIdForSession } from "#core/library/index.ts";
 import { resolveNativeCaptureSourceId } from "#model/captureSource.ts";
 import type { AppSettings } from "#model/settings.ts";
 import { describeMissingBackend } from "../backend/descriptors.ts";
@@ -112,8 +111,7 @@ export class CaptureController extends EventEmitter<CaptureControllerEvents> {
 
   getStatus(): CaptureStatus {
     const webcam = this.camera.status;
-    const awaitedClipIds = this.footage.underWay.map(clipIdForSession);
-    return { ...describeStatus(this.facts()), ...(webcam && { webcam }), awaitedClipIds };
+    return { ...describeStatus(this.facts()), ...(webcam && { webcam }) };
   }
 
   getOverlayState(): CaptureOverlayState {
@@ -191,6 +189,11 @@ export class CaptureController extends EventEmitter<CaptureControllerEvents> {
   }
 
   setManualLevels(levels: ManualLevels): ManualLevelsAnswer {
+    if (this.getOverlayState().mode !== "in-trade")
+      return {
+        applied: false,
+        reason: "Velmora is not recording a trade, so there is nothing to set levels on.",
+      };
     return this.trades.typeLevels(levels);
   }
 

@@ -42,8 +42,7 @@ export class CaptureSession {
   /** `refusal` says why not, when a session is running. */
   async start(request: SessionRequest, refusal: () => Error): Promise<void> {
     const { signal } = this.wanted;
-    // A session that is just ending makes room first.
-    if (this.isRunning && !this.stopping) throw refusal();
+    if (this.isRunning) throw refusal();
     await this.transitions.run(async () => {
       signal.throwIfAborted();
       if (this.isRunning) throw refusal();
@@ -144,7 +143,6 @@ export class CaptureSession {
     await this.readings.run(async () => {
       await native.startHelper();
       goOn();
-      void this.recover("the session began");
       await native.startCapture(sourceId, this.clock.now());
       await this.trades.resume();
     });
@@ -187,19 +185,17 @@ export class CaptureSession {
     await native.stopWatcher("Chart detector stopped with a warning");
     await attempt(() => this.stopTrade());
     await attempt(() => native.stopCapture());
-    await this.readings.run(async () => {
-      trades.finish();
-      await this.camera.stop();
-      void this.recover("the session ended");
-      this.settings.region = undefined;
-      this.watcher = WATCHER_STOPPED;
-      this.report = {};
-      this.become({ type: "idle" });
-    });
+    await this.readings.run(async () => trades.finish());
+    await this.camera.stop();
+    // Every trade is in its clip before the session is over, also what a lost helper has left on disk.
+    await this.recover("the session ended");
+    this.settings.region = undefined;
+    this.watcher = WATCHER_STOPPED;
+    this.report = {};
+    this.become({ type: "idle" });
     if (failures.length > 0) throw new Error(describeError(failures[0]), { cause: failures[0] });
   }
 
-  /** No helper will hand over what was recorded before now. It takes long to bring in, and nobody waits for it. */
   private recover(occasion: string): Promise<number> {
     const { announcer } = this;
     return this.footage.recover().catch((error) => {

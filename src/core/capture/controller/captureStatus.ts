@@ -83,9 +83,7 @@ export function describeOverlay(facts: CaptureFacts): CaptureOverlayState {
   }
   if (trade && phase === "post-roll") {
     const { symbol, direction: side, maxQuantity: quantity } = trade.session;
-    const { takeProfit, stopLoss } = trade.metadata;
-    const result = summary({ ...trade.result.total, symbol, side, quantity });
-    return { mode: "processing", message, takeProfit, stopLoss, ...result };
+    return { mode: "processing", message, ...summary({ ...trade.result.total, symbol, side, quantity }) };
   }
   if (outcome?.type === "saved") return { mode: "saved", ...summary(outcome.clip) };
   if (outcome) return { mode: "error", message: "No footage retained" };

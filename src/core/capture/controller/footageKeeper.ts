@@ -29,7 +29,7 @@ type Kept = Trade | { id: string; stage: FootageStage };
 
 /**
  * Owns the footage and the camera of every trade until both are in its clip's folder. To bring them there can take
- * minutes, so it happens in a lane of its own, and nobody waits for it.
+ * minutes, so it happens in a lane of its own, and the next trade does not wait for it.
  */
 export class FootageKeeper {
   outcome?: Outcome;
@@ -47,15 +47,6 @@ export class FootageKeeper {
     private readonly settings: SessionSettings,
     private readonly announcer: Announcer,
   ) {}
-
-  /** The trades that are running, or still have to get their footage and their camera. */
-  get underWay(): string[] {
-    return [...this.trades.values()].filter(isUnderWay).map(({ id }) => id);
-  }
-
-  get isBusy(): boolean {
-    return this.underWay.length > 0;
-  }
 
   opened(trade: Trade): void {
     this.trades.set(trade.id, trade);
@@ -80,8 +71,7 @@ export class FootageKeeper {
     this.lane
       .run(() => this.take(delivery, event))
       .catch((error) => this.tellUnsaved(error))
-      // While the chart is flat there is time to look at all that is left.
-      .then(async () => void (await (this.isBusy ? this.releaseSettled() : this.recover())))
+      .then(() => this.releaseSettled())
       .catch((error) => this.announcer.recordError(error));
   }
 
@@ -129,6 +119,11 @@ export class FootageKeeper {
   /** Everything that was handed over or left so far is where it belongs. */
   settled(): Promise<void> {
     return this.lane.run(async () => {});
+  }
+
+  /** A trade is running, or still has to get its footage and its camera. */
+  private get isBusy(): boolean {
+    return [...this.trades.values()].some(isUnderWay);
   }
 
   /** Its clip has what was recorded so far. */

@@ -50,7 +50,7 @@ export class NativeSession {
       outputDirectory: this.cacheFolder,
       clipFiles: this.clipFiles(),
       recordMode,
-      bufferSeconds: Math.max(bufferSeconds, this.settings.reachBackSeconds),
+      bufferSeconds,
       segmentSeconds,
       fps,
       now,

@@ -4,8 +4,6 @@ import type { AppSettings } from "#model/settings.ts";
 import type { Framing } from "../trades/tradeClip.ts";
 import type { CaptureLibrary } from "./collaborators.ts";
 
-const ENTRY_SEEN_SECONDS = 15;
-
 /** The settings and the region that the running session works with. */
 export class SessionSettings {
   current: AppSettings;
@@ -26,11 +24,6 @@ export class SessionSettings {
       template: defaultTemplate,
       region: region && !isWholeFrame(region) ? region : undefined,
     };
-  }
-
-  /** How far back a clip may begin: entries are seen late, and its pre-roll lies before them. */
-  get reachBackSeconds(): number {
-    return this.framing.preRollSeconds + ENTRY_SEEN_SECONDS;
   }
 
   apply(patch: Partial<AppSettings> | undefined): void {

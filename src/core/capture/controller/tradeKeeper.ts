@@ -92,10 +92,7 @@ export class TradeKeeper {
   }
 
   typeLevels(levels: ManualLevels): ManualLevelsAnswer {
-    const answer = this.open?.typeLevels(levels) ?? {
-      applied: false,
-      reason: "Velmora is not recording a trade, so there is nothing to set levels on.",
-    };
+    const answer = this.open!.typeLevels(levels);
     if (answer.applied) this.levelsTyped();
     return answer;
   }
