@@ -261,7 +261,7 @@ export interface DesktopApi {
   revealClip(id: string): Promise<boolean>;
   deleteClip(id: string): Promise<boolean>;
   /** `template` is the edit's strategy, which the clip keeps beside it. */
-  saveClipEdit(id: string, edit: ClipUserEdit, template?: ClipTemplate): Promise<ClipRecord>;
+  saveClipEdit(id: string, edit: ClipUserEdit): Promise<ClipRecord>;
   setClipSymbol(
     id: string,
     symbol: string,

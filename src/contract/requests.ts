@@ -228,7 +228,7 @@ export const requestArguments = (platform: string) =>
     listCameraDevices: none,
     revealClip: z.tuple([textOrNone]),
     deleteClip: clip,
-    saveClipEdit: z.tuple([nonEmpty, clipUserEditSchema, templateSchema.optional()]),
+    saveClipEdit: z.tuple([nonEmpty, clipUserEditSchema]),
     setClipSymbol: z.tuple([nonEmpty, symbolSchema]),
     getClipCloudProjectState: clip,
     saveClipCloudEdits: z.tuple([nonEmpty, z.object({ replaceLatest: z.boolean().optional() }).optional()]),

@@ -95,7 +95,7 @@ const exportOutcomeSchema = z.object({
   frameRate: exportFrameRateSchema,
   quality: exportQualitySchema,
   outputPath: nonEmpty,
-  /** Null when the file shows none. */
+  /** What the file shows; null when that is none. */
   layoutId: z.string().nullable().optional(),
   fileBytes: z.number(),
   encodeSeconds: z.number(),
@@ -307,7 +307,7 @@ export const clipSchema = z.object({
   webcamHasAudio: z.boolean().optional(),
   userEdit: userEditSchema.optional(),
   lastExport: exportOutcomeSchema.optional(),
-  /** The layout of the last export; absent when it used a template. */
+  /** Until the user edits the clip it is shown in this layout, that of its automatic export. */
   layoutId: z.string().optional(),
   /** The clip's own folder, once its media was copied there. */
   vault: vaultSchema.optional(),
@@ -354,10 +354,6 @@ export type ClipRecord = z.infer<typeof clipSchema>;
 
 /** The time by which the library is ordered. */
 export const cameToBe = ({ merge, closedAt }: ClipRecord): string => merge?.mergedAt ?? closedAt;
-
-/** The edit that an export plays. */
-export const playedEdit = ({ userEdit, autoEdit }: ClipRecord): ClipRecord["autoEdit"] =>
-  userEdit?.segments.length ? userEdit : autoEdit;
 
 /** Something was recorded that can be edited and exported. */
 export const hasMedia = ({ rawPath, segments }: ClipRecord): boolean =>

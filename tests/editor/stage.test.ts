@@ -247,7 +247,7 @@ test.each(Array.from({ length: SEEDS }, (_, seed) => seed))(
   async (seed) => {
     const random = seededRandom(seed);
     const template = seed % 2 ? "clean" : "story";
-    await ask(page, "saveClipEdit", clip.id, randomEdit(random), template);
+    await ask(page, "saveClipEdit", clip.id, randomEdit(random));
     await openInEditor(page, clip);
     await cutByKeys(random);
     const edit = await savedEdit(page, clip);

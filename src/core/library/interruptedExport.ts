@@ -14,9 +14,8 @@ export async function settleInterruptedExport(clip: ClipRecord): Promise<ClipRec
   // A merged clip has its recording once the merge is done; only then can it be exported.
   if (clip.merge && !clip.rawPath) return { ...clip, status: "failed", failureReason: INTERRUPTED_MERGE };
   if (!(await hasUsableExport(clip))) return { ...clip, status: "failed", failureReason: INTERRUPTED_EXPORT };
-  const { failureReason: _cutOff, layoutId: cutOff, ...usable } = clip;
-  const { layoutId = cutOff } = clip.lastExport ?? {};
-  return { ...usable, status: "ready", ...(layoutId && { layoutId }) };
+  const { failureReason: _cutOff, ...usable } = clip;
+  return { ...usable, status: "ready" };
 }
 
 async function hasUsableExport({ exportPath, verified, lastExport }: ClipRecord): Promise<boolean> {

@@ -1,5 +1,13 @@
 import { execFileSync } from "node:child_process";
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
+import {
+  copyFileSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from "vitest";
@@ -16,7 +24,7 @@ import {
   TONE,
   toneOf,
 } from "#core/render/testing/timedFootage.ts";
-import { type ClipRecord, clipSchema, type MergeInfo } from "#model/clip.ts";
+import { type ClipRecord, type ClipUserEdit, clipSchema } from "#model/clip.ts";
 import { ClipMergeMedia, cameraPieces } from "./mergeMedia.ts";
 import { ClipMergeService } from "./mergeService.ts";
 
@@ -193,6 +201,62 @@ test("a camera that ran on through a hole in its recording stays with the chart"
   expect([toneAt(9), toneAt(12)]).toEqual([expect.closeTo(1, 1), expect.closeTo(6 - TONE.period, 1)]);
 });
 
+test("a merge takes from each camera only what the clip's edit shows, in picture and sound", async () => {
+  const plan = {
+    sourceDurationSeconds: 2,
+    estimatedDurationSeconds: 2,
+    segments: [{ start: 0, end: 2, speed: 1, kind: "context" as const }],
+  };
+  const recording = (id: string) => {
+    const path = join(folder, `${id}.mp4`);
+    copyFileSync(paths.wide, path);
+    return path;
+  };
+  const filmed = async (id: string, webcam?: ClipUserEdit["webcam"]) => {
+    const userEdit = { ...plan, overlays: [], webcam, updatedAt: "2026-01-02T11:00:00.000Z" };
+    const facts = {
+      rawPath: recording(id),
+      durationSeconds: 2,
+      webcamPath: paths.camera,
+      webcamHasAudio: true,
+    };
+    await store.upsertClip(clip(id, { ...facts, userEdit }));
+    return id;
+  };
+  await store.upsertClip(clip("all", { rawPath: paths.wide, durationSeconds: 2, webcamPath: paths.camera }));
+  const part = await filmed("part", { startSeconds: 0.5, endSeconds: 1.5 });
+  const parts = [
+    "all",
+    part,
+    await filmed("removed"),
+    await filmed("hidden", { startSeconds: 0, endSeconds: 2, hidden: true }),
+  ];
+  const { clipId } = await service.merge(parts);
+  await service.settled();
+  const merged = store.getClip(clipId)!;
+  expect(merged.userEdit!.webcam).toBeUndefined();
+  expect(merged.merge!.filmed).toEqual([
+    { start: 0, end: 2 },
+    { start: 2.5, end: 3.5 },
+  ]);
+  const loudness = (from: number) =>
+    execFileSync("sh", [
+      "-c",
+      `ffmpeg -hide_banner -ss ${from} -t 0.3 -i "${merged.webcamPath}" -vn -af volumedetect -f null - 2>&1`,
+    ]).toString();
+  expect([0.5, 2.1, 2.8, 5, 7].map((from) => /mean_volume: -[1-3]\d?\.\d/.test(loudness(from)))).toEqual([
+    true,
+    false,
+    true,
+    false,
+    false,
+  ]);
+
+  const again = await service.merge([clipId, "nq"]);
+  await service.settled();
+  expect(store.getClip(again.clipId)!.merge!.filmed).toHaveLength(2);
+});
+
 test("what a clip has lost is told, also at its end, where nothing of it stays", async () => {
   const lostFootage = [{ start: 7, end: 9 }];
   await store.upsertClip(clip("rty", { rawPath: paths.seven, durationSeconds: 9, lostFootage }));
@@ -295,16 +359,12 @@ test.each([
   expect(service.running).toBe(false);
 });
 
-test("a camera fills its part from where it ran, black elsewhere", () => {
-  const pieces = (
-    durationSeconds: number,
-    offsetSeconds: number,
-    length: number,
-    filmed?: MergeInfo["filmed"],
-  ) =>
+test("a camera fills its part from where it ran and shows, black elsewhere", () => {
+  const all = [{ start: 0, end: Number.POSITIVE_INFINITY }];
+  const pieces = (durationSeconds: number, offsetSeconds: number, length: number, shown = all) =>
     cameraPieces({
       durationSeconds,
-      camera: { offsetSeconds, filmed, video: { durationSeconds: length } as Video },
+      camera: { offsetSeconds, shown, video: { durationSeconds: length } as Video },
     }).map(({ seconds, video, from }) => (video ? `${seconds} from ${from}` : `${seconds} black`));
   expect(pieces(10, 2, 20)).toEqual(["2 black", "8 from 0"]);
   expect(pieces(6, -3, 5)).toEqual(["2 from 3", "4 black"]);

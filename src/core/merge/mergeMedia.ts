@@ -9,9 +9,9 @@ import {
   type SequencePart,
   type Video,
 } from "#core/render/index.ts";
-import { clamp } from "#model/clamp.ts";
 import type { MergeInfo } from "#model/clip.ts";
 import { roundSeconds } from "#model/editing/outputTime.ts";
+import { commonStretches, type SourceRange } from "#model/effectiveEdit.ts";
 import { effectiveRegion, evenDown, framedSourceGeometry } from "#model/exporting/exportCanvas.ts";
 import type { Rect, Size } from "#model/geometry.ts";
 import { regionsMatch } from "./mergedClip.ts";
@@ -35,8 +35,8 @@ export interface MergeCameraPart {
     video: Video;
     /** Where the camera starts on the part's own timeline; negative when it was already rolling. */
     offsetSeconds: number;
-    /** Of the recording's seconds, those that hold footage; all of them unless it was merged before. */
-    filmed?: MergeInfo["filmed"];
+    /** Where the clip's edit shows it, in seconds of the part. */
+    shown: readonly SourceRange[];
   };
 }
 
@@ -213,15 +213,17 @@ function sourcesAreAlike(parts: readonly MergeJoinPart[]): boolean {
 /** Shorter pieces are what rounding leaves over. */
 const SHORTEST_PIECE_SECONDS = 0.001;
 
-/** The camera's own footage, and black wherever it has none. */
+/** The camera's own footage, and black wherever it has none or the clip's edit does not show it. */
 export function cameraPieces({ durationSeconds, camera }: MergeCameraPart): SequencePart[] {
-  const inPart = (second: number) => clamp(second, 0, durationSeconds);
   const pieces: SequencePart[] = [];
   let at = 0;
   if (camera) {
-    const { offsetSeconds, video, filmed = [{ start: 0, end: video.durationSeconds }] } = camera;
-    for (const range of filmed) {
-      const [start, end] = [inPart(offsetSeconds + range.start), inPart(offsetSeconds + range.end)];
+    const { offsetSeconds, video, shown } = camera;
+    const ran = {
+      start: Math.max(0, offsetSeconds),
+      end: Math.min(durationSeconds, offsetSeconds + video.durationSeconds),
+    };
+    for (const { start, end } of commonStretches(shown, ran)) {
       pieces.push({ seconds: start - at }, { seconds: end - start, video, from: start - offsetSeconds });
       at = end;
     }

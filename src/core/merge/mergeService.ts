@@ -9,6 +9,7 @@ import type { ClipRecord } from "#model/clip.ts";
 import { cameraSecondAt, holesIn } from "#model/editing/cameraClock.ts";
 import { describeLost } from "#model/editing/lostFootage.ts";
 import { MERGE_MAX_PARTS, MERGE_MIN_PARTS, mergeEligibility } from "#model/editing/mergeRules.ts";
+import { cameraStretches, effectiveEdit, isEdited } from "#model/effectiveEdit.ts";
 import { tickerOf } from "#model/trades.ts";
 import { type MergePlanInput, placeholderMergedClip, planMergedClip } from "./mergedClip.ts";
 import { attempt, MergeFailure } from "./mergeFailure.ts";
@@ -231,14 +232,21 @@ export class ClipMergeService {
   /** The camera ran on through the recording's holes, so its part begins anew behind each. */
   private async cameraPartsOf({ clip, probe }: MergeSource, warnings: string[]): Promise<MergeCameraPart[]> {
     const { durationSeconds } = probe;
-    const { webcamPath: path, merge } = clip;
-    if (!path || !(await isFilledFile(path))) return [{ durationSeconds }];
+    const { webcamPath: path } = clip;
+    const lane = effectiveEdit(clip).camera;
+    // Whoever edits a clip finds the camera in a lane; without one it was taken out.
+    const shown = lane || !isEdited(clip) ? cameraStretches(clip, lane) : [];
+    if (!path || shown.length === 0 || !(await isFilledFile(path))) return [{ durationSeconds }];
     try {
       const video = await this.options.media.probe(path);
       const starts = [0, ...holesIn(clip).map((hole) => hole.mediaOffsetSeconds)];
       return starts.map((start, index) => ({
         durationSeconds: (starts[index + 1] ?? durationSeconds) - start,
-        camera: { offsetSeconds: -cameraSecondAt(clip, start), video, filmed: merge?.filmed },
+        camera: {
+          offsetSeconds: -cameraSecondAt(clip, start),
+          video,
+          shown: shown.map((stretch) => ({ start: stretch.start - start, end: stretch.end - start })),
+        },
       }));
     } catch (error) {
       warnings.push(`${tickerOf(clip)}: its camera recording could not be read (${describeError(error)})`);

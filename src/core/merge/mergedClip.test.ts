@@ -245,24 +245,3 @@ test("a merged clip that is merged again keeps its corrected ticker, and its tex
     "GC Short +$10.00",
   ]);
 });
-
-test("the camera shows from the first clip that shows it to the last, where it was placed", () => {
-  const camera = { path: "/clips/merged/camera.mp4", hasAudio: true, filmed: [] };
-  const filmed = (symbol: string, webcam?: ClipUserEdit["webcam"]): [ClipRecord, number] => {
-    const segments = [{ start: 0, end: 30, speed: 1, kind: "context" as const }];
-    const plan = { sourceDurationSeconds: 30, estimatedDurationSeconds: 30, segments };
-    const userEdit = { ...plan, overlays: [], webcam, updatedAt: "2026-01-02T11:00:00.000Z" };
-    return [clip(symbol, { webcamPath: "/camera.webm", userEdit }), 30];
-  };
-  const placement = { frame: { x: 0, y: 0, width: 0.2, height: 0.2 } };
-  const laneOf = (...sources: [ClipRecord, number][]) =>
-    merge(sources, 30 * sources.length, "copy", camera).userEdit!.webcam;
-  const unedited = clip("ES", { webcamPath: "/camera.webm", webcamOffsetSeconds: 2 });
-  const moved = filmed("NQ", { startSeconds: 5, endSeconds: 20, placement });
-  expect(laneOf([clip("CL"), 30], [unedited, 30], moved, filmed("YM"))).toEqual({
-    startSeconds: 32,
-    endSeconds: 80,
-    placement,
-  });
-  expect(laneOf(filmed("NQ"), filmed("YM"))).toBeUndefined();
-});

@@ -1,16 +1,14 @@
 import { changesOverTime, withFactsOf } from "#model/captions/variables.ts";
 import { clamp } from "#model/clamp.ts";
-import {
-  type ClipMarker,
-  type ClipRecord,
-  type ClipUserEdit,
-  type MergeInfo,
-  type MergePart,
-  playedEdit,
-  type StoredElement,
+import type {
+  ClipMarker,
+  ClipRecord,
+  ClipUserEdit,
+  MergeInfo,
+  MergePart,
+  StoredElement,
 } from "#model/clip.ts";
 import { overlayOfCaption } from "#model/editing/captionOverlay.ts";
-import { defaultTrackName } from "#model/editing/defaultTrackName.ts";
 import {
   type EditMode,
   type EditPlan,
@@ -20,9 +18,9 @@ import {
 } from "#model/editing/editSegments.ts";
 import { mergePartsOf, partCountOf } from "#model/editing/mergeRules.ts";
 import { planOutputSeconds, roundSeconds } from "#model/editing/outputTime.ts";
+import { effectiveEdit } from "#model/effectiveEdit.ts";
 import { framedSourceGeometry } from "#model/exporting/exportCanvas.ts";
 import { containedIn, FULL_SOURCE, type Rect, rectsMatch, rectWithin } from "#model/geometry.ts";
-import { layoutIdOf } from "#model/layouts/clipLayout.ts";
 import { resultOf, tickerOf, tradesOf } from "#model/trades.ts";
 import { MergeFailure } from "./mergeFailure.ts";
 
@@ -77,8 +75,7 @@ export function planMergedClip(input: MergePlanInput): ClipRecord {
   const { width, height } = joined.probe;
   const pnlTimeline = units.flatMap((unit) => samplesOf(unit, unit.clip.pnlTimeline));
   const levelTimeline = units.flatMap((unit) => samplesOf(unit, unit.clip.levelTimeline));
-  const automatic = (clip: ClipRecord) => clip.autoEdit;
-  const selectedLayoutId = layoutIdOf(first);
+  const { layoutId: selectedLayoutId, aspect } = effectiveEdit(first);
   return {
     id: input.id,
     ...mergeScalars(parts, clips),
@@ -107,13 +104,12 @@ export function planMergedClip(input: MergePlanInput): ClipRecord {
     rawPath: joined.path,
     template: first.template,
     markers: units.flatMap(markersOf),
-    autoEdit: concatenatePlans(units, automatic, joinedDuration, "automatic"),
+    autoEdit: concatenatePlans(units, ({ autoEdit }) => autoEdit, joinedDuration, "automatic"),
     userEdit: {
-      ...concatenatePlans(units, playedEdit, joinedDuration, "user"),
+      ...concatenatePlans(units, (clip) => effectiveEdit(clip).plan, joinedDuration, "user"),
       ...(selectedLayoutId && { selectedLayoutId }),
       ...carryEdits(units, joined),
-      ...(camera && { webcam: carriedCamera(units) }),
-      ...(first.userEdit?.aspect && { aspect: first.userEdit.aspect }),
+      ...(aspect && { aspect }),
       updatedAt: now,
     },
     status: "raw",
@@ -238,8 +234,7 @@ function carryEdits(
   for (const [index, unit] of units.entries()) {
     const prefix = `p${index}-`;
     for (const track of unit.clip.userEdit?.tracks ?? [])
-      if (track.kind === "element")
-        tracks.push({ ...track, id: prefix + track.id, name: defaultTrackName(tracks.length) });
+      if (track.kind === "element") tracks.push({ ...track, id: prefix + track.id });
     for (const element of unit.clip.userEdit?.elements ?? []) {
       const placed = place(unit, element.startSeconds, element.endSeconds);
       if (element.kind === "webcam" || !placed) continue;
@@ -272,22 +267,6 @@ function placeOfPicture(
   if (join === "copy" || !recordedSize) return FULL_SOURCE;
   const { width, height } = framedSourceGeometry(recordedSize, region);
   return containedIn(FULL_SOURCE, width / height, probe.width / probe.height);
-}
-
-/** One lane from where the camera first shows to where it last does, placed as the first clip that placed it has it. */
-function carriedCamera(units: readonly Unit[]): ClipUserEdit["webcam"] {
-  const shown = units.flatMap((unit) => {
-    const { webcamPath, webcamOffsetSeconds: startSeconds = 0, durationSeconds, userEdit } = unit.clip;
-    const lane: ClipUserEdit["webcam"] = userEdit
-      ? userEdit.webcam
-      : { startSeconds, endSeconds: durationSeconds };
-    const placed = webcamPath && lane && !lane.hidden && place(unit, lane.startSeconds, lane.endSeconds);
-    return placed ? [{ ...placed, placement: lane.placement }] : [];
-  });
-  const [first, last] = [shown[0], shown.at(-1)];
-  if (!first || !last) return undefined;
-  const placement = shown.find((lane) => lane.placement)?.placement;
-  return { startSeconds: first.start, endSeconds: last.end, ...(placement && { placement }) };
 }
 
 /** Over several trades a changing caption follows them, and the merged clip knows them all. */

@@ -1,5 +1,6 @@
 import { clamp } from "../clamp.ts";
 import type { ClipRecord, ClipTemplate, ExportAspect } from "../clip.ts";
+import { effectiveEdit } from "../effectiveEdit.ts";
 import { FULL_SOURCE, type Rect, rectsMatch, type Size } from "../geometry.ts";
 import { LAYOUT_CANVAS, type LayoutAspect } from "../layouts/layout.ts";
 import { EXPORT_RESOLUTIONS, type ExportResolution, type ExportResolutionOutcome } from "./exportSettings.ts";
@@ -145,13 +146,15 @@ export function resolveExportResolution(input: ExportResolutionInput): ExportRes
 
 /** The size of a clip's export through a layout, or without one through the template. */
 export function exportResolutionOf(
-  clip: Pick<ClipRecord, "userEdit">,
+  clip: ClipRecord,
   { template, layout }: { template: ClipTemplate; layout?: { aspect: LayoutAspect } },
   { resolution, allowUpscale }: Pick<ExportResolutionInput, "resolution" | "allowUpscale">,
   source: Size,
 ): ExportResolutionOutcome {
   return resolveExportResolution({
-    baseCanvas: layout ? layoutCanvas(layout.aspect) : resolveExportCanvas(template, clip.userEdit?.aspect),
+    baseCanvas: layout
+      ? layoutCanvas(layout.aspect)
+      : resolveExportCanvas(template, effectiveEdit(clip).aspect),
     framing: layout ? "fit" : exportFramingFor(template),
     resolution,
     allowUpscale,

@@ -115,30 +115,6 @@ export function normalizeExportSettings(settings: unknown): ExportSettings {
   return { ...DEFAULT_EXPORT_SETTINGS, ...Object.fromEntries(valid) };
 }
 
-interface RecordedClip {
-  cloudSource?: object;
-  webcamHasAudio?: boolean;
-  userEdit?: { webcam?: { hidden?: boolean } };
-}
-
-/** Whether an export can have sound. An edit that hides the camera silences it, too. */
-export const hasCameraSound = ({ webcamHasAudio, userEdit }: RecordedClip): boolean =>
-  webcamHasAudio === true && !userEdit?.webcam?.hidden;
-
-/**
- * What an export leaves for the next one: its choices, but for those that this clip left no choice about. Scaling up is
- * for the one export that asked for it.
- */
-export const lastingExportChoices = (
-  clip: RecordedClip,
-  { exportMode, includeCameraAudio, ...others }: Partial<ExportSettings>,
-): Partial<ExportSettings> => ({
-  ...others,
-  allowUpscale: false,
-  ...(!clip.cloudSource && { exportMode }),
-  ...(hasCameraSound(clip) && { includeCameraAudio }),
-});
-
 /** What became of the requested size. */
 export const exportResolutionOutcomeSchema = z.object({
   requested: z.literal(EXPORT_RESOLUTIONS),

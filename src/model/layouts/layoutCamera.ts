@@ -1,4 +1,5 @@
 import type { ClipRecord } from "../clip.ts";
+import { effectiveEdit } from "../effectiveEdit.ts";
 import { isWholeFrame, layoutCanvas } from "../exporting/exportCanvas.ts";
 import type { WebcamPlacement } from "../geometry.ts";
 import { resolveWebcamPlacement } from "../webcamPlacement.ts";
@@ -7,10 +8,14 @@ import type { ClipLayout, LayoutElement } from "./layout.ts";
 const CAMERA_Z = 40;
 
 /** What an export of this clip through the layout draws. */
-export function layoutForClip(layout: ClipLayout, { userEdit, webcamPath }: ClipRecord): ClipLayout {
-  const wantsCamera = Boolean(userEdit?.webcam && webcamPath?.trim());
-  return composeLayoutForCamera(layout, wantsCamera, userEdit?.webcam?.placement);
+export function layoutForClip(layout: ClipLayout, clip: ClipRecord): ClipLayout {
+  const { camera } = effectiveEdit(clip);
+  return composeLayoutForCamera(layout, Boolean(camera && clip.webcamPath?.trim()), camera?.placement);
 }
+
+/** Whether the layout shows the camera in a place of its own. */
+export const hasCameraBox = (layout: ClipLayout | undefined): boolean =>
+  layout?.elements?.some(({ kind }) => kind === "webcam") ?? false;
 
 /**
  * The layout with the editor's camera in it. A placement of the user's own replaces the layout's camera blocks; without
@@ -22,7 +27,7 @@ export function composeLayoutForCamera(
   placement: WebcamPlacement | undefined,
 ): ClipLayout {
   const elements = layout.elements ?? [];
-  if (!wantsCamera || (!placement && elements.some(({ kind }) => kind === "webcam"))) return layout;
+  if (!wantsCamera || (!placement && hasCameraBox(layout))) return layout;
   const { width, height } = layoutCanvas(layout.aspect);
   const { frame, source, cornerRadius, fit } = resolveWebcamPlacement(placement, width / height);
   const camera: LayoutElement = {

@@ -1,19 +1,13 @@
 import { Check, Download, Folder, Info, TriangleAlert } from "lucide-react";
 import { type ReactNode, useId, useState } from "react";
 import type { ClipRecord } from "#model/clip.ts";
-import { type ExportSettings, hasCameraSound } from "#model/exporting/exportSettings.ts";
-import { layoutIdOf } from "#model/layouts/clipLayout.ts";
+import { effectiveEdit, hasCameraSound } from "#model/effectiveEdit.ts";
+import type { ExportSettings } from "#model/exporting/exportSettings.ts";
 import { useCloudRenderStatus } from "../cloudRendering/useCloudRenderStatus.ts";
 import { clipLine } from "../logic/clipLine.ts";
 import { defaultExportSettings } from "../logic/exportSettings.ts";
 import { postingAvailability } from "../logic/posting.ts";
-import {
-  type ExportTarget,
-  isRemoteClip,
-  rememberedExportSettings,
-  useAccountStore,
-  useVelmoraStore,
-} from "../store/index.ts";
+import { type ExportTarget, isRemoteClip, useAccountStore, useVelmoraStore } from "../store/index.ts";
 import { Badge, Button, classes, Dialog, Segmented, Select, ToggleSetting } from "../ui/index.ts";
 import { FRAME_RATE_OPTIONS, QUALITY_OPTIONS, RESOLUTION_OPTIONS } from "./exportChoices.ts";
 import { formatPixelSize, summarizeExport } from "./exportSummary.ts";
@@ -34,9 +28,7 @@ function ExportForm({ clip, target }: { clip: ClipRecord; target: ExportTarget }
   const boot = useVelmoraStore((state) => state.boot)!;
   const { closeExportDialog, confirmExport, setExportLayout } = useVelmoraStore.getState();
   const section = useAccountStore((state) => state.section);
-  const [settings, setSettings] = useState(() =>
-    defaultExportSettings(clip, rememberedExportSettings(useVelmoraStore.getState())),
-  );
+  const [settings, setSettings] = useState(() => defaultExportSettings(clip, boot.settings.exportSettings));
   const choose = (choice: Partial<ExportSettings>) => setSettings((now) => ({ ...now, ...choice }));
 
   const { preview, failure, loading } = useExportPreview(clip.id, target, settings);
@@ -53,7 +45,9 @@ function ExportForm({ clip, target }: { clip: ClipRecord; target: ExportTarget }
     ? "Choose the export mode, quality and frame rate. The original dimensions stay the same."
     : "Choose the export mode, resolution, quality and frame rate.";
   const otherLayout =
-    target.kind === "layout" && target.layout.id !== layoutIdOf(clip) ? target.layout.id : CURRENT_LAYOUT;
+    target.kind === "layout" && target.layout.id !== effectiveEdit(clip).layoutId
+      ? target.layout.id
+      : CURRENT_LAYOUT;
 
   return (
     <Dialog

@@ -1,5 +1,6 @@
 import type { ExportPreview } from "#contract/desktopApi.ts";
 import { type ClipRecord, type ExportAspect, hasMedia } from "#model/clip.ts";
+import { effectiveEdit } from "#model/effectiveEdit.ts";
 import {
   CLIP_EXPORT_ASPECT_LABELS,
   exportResolutionOf,
@@ -92,7 +93,7 @@ const LAYOUT_EXPORT_ASPECT: Record<LayoutAspect, ExportAspect> = {
   square: "1:1",
 };
 
-function resolveExportShape({ userEdit }: ClipRecord, target: ExportTarget): ExportShape {
+function resolveExportShape(clip: ClipRecord, target: ExportTarget): ExportShape {
   const shape = (aspect: ExportAspect, origin: string, who: string) => ({
     aspect,
     label: CLIP_EXPORT_ASPECT_LABELS[aspect],
@@ -106,7 +107,8 @@ function resolveExportShape({ userEdit }: ClipRecord, target: ExportTarget): Exp
       `The “${target.layout.name}” layout`,
     );
   }
-  if (userEdit?.aspect) return shape(userEdit.aspect, "this clip's edit", "This clip's own edit");
+  const { aspect } = effectiveEdit(clip);
+  if (aspect) return shape(aspect, "this clip's edit", "This clip's own edit");
   const { format } = templateDetails.find(({ id }) => id === target.template)!;
   return shape(format, "the template", `The ${target.template} template`);
 }

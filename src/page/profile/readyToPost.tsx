@@ -2,6 +2,8 @@ import { Upload, X } from "lucide-react";
 import { memo, useState } from "react";
 import type { CloudClipView, CloudSyncState } from "#contract/account/section.ts";
 import type { ClipRecord } from "#model/clip.ts";
+import { isEdited } from "#model/effectiveEdit.ts";
+import { clipNeedsExport } from "#model/exporting/exportFreshness.ts";
 import { tickerOf } from "#model/trades.ts";
 import { useRunningExport } from "../clips/useRunningExport.ts";
 import { captureTime } from "../logic/clipFacts.ts";
@@ -17,6 +19,7 @@ const ON_ITS_WAY: (CloudSyncState | undefined)[] = ["queued", "uploading", "veri
 /** The clips that are not public yet: those that wait to be, and the synced ones. */
 export function ReadyToPost() {
   const clips = useVelmoraStore((state) => state.boot?.clips) ?? [];
+  const layouts = useVelmoraStore((state) => state.boot?.layouts) ?? [];
   const cloud = useAccountStore((state) => state.cloudClips);
   const posted = useAccountStore((state) => state.postedClips);
   const syncing = useAccountStore((state) => state.section?.cloud.sync_enabled === true);
@@ -24,10 +27,13 @@ export function ReadyToPost() {
   const newest = clips.find(({ id, cloudSource }) => !cloudSource && NOT_IN_CLOUD.includes(cloud[id]?.state));
   const coming = clips.find(({ id }) => ON_ITS_WAY.includes(cloud[id]?.state));
   const waits = ({ id }: ClipRecord) => Number(cloud[id]?.to_be_posted ?? false);
+  /** What was cut out since the export would be published with it. */
+  const isOutdated = (clip: ClipRecord) =>
+    !cloud[clip.id]?.unedited && isEdited(clip) && clipNeedsExport(clip, layouts);
   const ready = clips
     .filter(
       (clip) =>
-        (cloud[clip.id]?.state === "synced" || waits(clip)) &&
+        (waits(clip) || (cloud[clip.id]?.state === "synced" && !isOutdated(clip))) &&
         !cloud[clip.id]?.posted &&
         !posted.some((post) => post.id === clip.id),
     )

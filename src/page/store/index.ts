@@ -22,7 +22,6 @@ export {
   errorMessage,
   isRemoteClip,
   recordingIsCloudOnly,
-  rememberedExportSettings,
 } from "./stateHelpers.ts";
 export * from "./statusTexts.ts";
 export { useStoreFields, useVelmoraStore } from "./store.ts";

@@ -115,10 +115,9 @@ export interface AppFields {
   layoutBusy: boolean;
   previewClipId?: string;
   layoutPickerClipId?: string;
-  /** `template` is the strategy of an export without a layout. */
   exportDialog?: { clipId: string; target: ExportTarget };
-  /** The export settings last confirmed during this page's life. */
-  lastExportSettings?: ExportSettings;
+  /** What the editor shows of the open clip and its record does not have. An export that is confirmed there needs it. */
+  editorStage?: () => { template: ClipTemplate; unsaved?: ClipUserEdit };
 }
 
 type ExportForUploadOutcome = { ok: true } | { ok: false; message: string };
@@ -150,7 +149,7 @@ interface AppActions {
   ensureCloudClipSource(clipId: string): Promise<void>;
   ensureClipPreview(clipId: string): Promise<void>;
   /** Answers why the edit was not saved, if it was not. */
-  saveClipEdit(clipId: string, edit: ClipUserEdit, template: ClipTemplate): Promise<string | undefined>;
+  saveClipEdit(clipId: string, edit: ClipUserEdit): Promise<string | undefined>;
   setClipSymbol(clipId: string, symbol: string): Promise<"updated" | "failed" | "not-synced">;
   deleteClip(clip: ClipRecord): Promise<void>;
   toggleMergeSelection(clipId: string): void;

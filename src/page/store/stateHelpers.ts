@@ -32,7 +32,3 @@ export function withClip(state: AppFields, clip: ClipRecord): Pick<AppFields, "b
 export const isRemoteClip = (clip: ClipRecord): boolean => clip.cloudSource?.remote === true;
 
 export const recordingIsCloudOnly = (clip: ClipRecord): boolean => isRemoteClip(clip) && !clip.rawPath;
-
-/** What the next export starts from: the choices confirmed last. */
-export const rememberedExportSettings = ({ lastExportSettings, boot }: AppFields) =>
-  lastExportSettings ?? boot?.settings.exportSettings;

@@ -1,4 +1,5 @@
-import { type ClipRecord, type ExportOutcome, type ProtectiveLevel, playedEdit } from "#model/clip.ts";
+import type { ClipRecord, ExportOutcome, ProtectiveLevel } from "#model/clip.ts";
+import { effectiveEdit } from "#model/effectiveEdit.ts";
 import type { LevelChange, TradeSession } from "#model/trade.ts";
 
 /** What an activity event says about a trade, a moved level and an export. */
@@ -39,7 +40,7 @@ export function levelChangeFacts(clip: ClipRecord, { level, kind, from, to }: Le
 export function exportFacts(clip: ClipRecord, outcome: ExportOutcome, trigger: ExportTrigger) {
   const { verified, userEdit } = clip;
   const { resolution, settings } = outcome;
-  const edit = playedEdit(clip);
+  const { plan } = effectiveEdit(clip);
   return {
     quality: outcome.quality,
     requested_resolution: resolution.requested,
@@ -51,17 +52,17 @@ export function exportFacts(clip: ClipRecord, outcome: ExportOutcome, trigger: E
     file_bytes: outcome.fileBytes,
     encode_seconds: outcome.encodeSeconds,
     duration_seconds: verified?.durationSeconds ?? clip.durationSeconds,
-    source_duration_seconds: edit?.sourceDurationSeconds ?? clip.durationSeconds,
+    source_duration_seconds: plan?.sourceDurationSeconds ?? clip.durationSeconds,
     codec: verified?.codec ?? "unknown",
     template: clip.template,
-    layout_id: clip.layoutId,
+    layout_id: outcome.layoutId ?? undefined,
     pipeline: outcome.pipeline ?? "unknown",
     include_camera_audio: settings.includeCameraAudio,
     has_camera: Boolean(clip.webcamPath),
     upscaled: resolution.upscaled,
     post_to_profile: settings.postToProfile,
     edited: userEdit !== undefined,
-    segment_count: (edit ?? clip).segments.length,
+    segment_count: (plan ?? clip).segments.length,
     trigger,
   };
 }

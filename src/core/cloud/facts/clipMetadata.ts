@@ -1,4 +1,5 @@
-import { type ClipRecord, type ProtectiveLevel, playedEdit } from "#model/clip.ts";
+import type { ClipRecord, ProtectiveLevel } from "#model/clip.ts";
+import { effectiveEdit } from "#model/effectiveEdit.ts";
 import { classifyInstrument, describeInstrument } from "#model/instruments.ts";
 import { knownTicker } from "#model/trades.ts";
 import { deriveClipEvents } from "./clipEvents.ts";
@@ -12,7 +13,7 @@ export function toPutClipMetadataRequest(
 ) {
   const observed = observe(clip);
   // The edit may have moved on since the export. An earlier build did not note what it had played.
-  const exported = clip.lastExport?.segments ?? playedEdit(clip)?.segments;
+  const exported = clip.lastExport?.segments ?? effectiveEdit(clip).plan?.segments;
   const events = deriveClipEvents({
     markers: clip.markers,
     levelTimeline: clip.levelTimeline,

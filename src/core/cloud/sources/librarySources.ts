@@ -2,7 +2,7 @@ import { stat } from "node:fs/promises";
 import type { CloudClipProject } from "#contract/service/clips.ts";
 import type { RenderService } from "#core/render/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
-import { layoutIdOf } from "#model/layouts/clipLayout.ts";
+import { cameraStretches, effectiveEdit } from "#model/effectiveEdit.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
 import { describeInput, MAX_PROJECT_BYTES, readSavedInputs, videoContentType } from "../project/inputs.ts";
 import { prepareCloudRenderInputs } from "../project/prepareInputs.ts";
@@ -63,7 +63,8 @@ export class LibrarySources implements UploadSourceProvider {
     }
     if (source === "raw" || (!source && !includeMediaTracks)) return this.screenOnly(clip);
     // A chosen export counts as showing the camera even where its edit hides it: the sound may be in it.
-    const camera = Boolean(clip.webcamPath) && (source === "export" || !clip.userEdit?.webcam?.hidden);
+    const isShown = cameraStretches(clip, effectiveEdit(clip).camera).length > 0;
+    const camera = Boolean(clip.webcamPath) && (source === "export" || isShown);
     const exported = clip.exportPath && (await video(clip.exportPath, camera).catch(() => undefined));
     if (!source) return exported || this.screenOnly(clip);
     if (!exported) throw refusal("Export this clip before uploading its edit.");
@@ -114,7 +115,7 @@ export class LibrarySources implements UploadSourceProvider {
 
   private async localProject(clip: ClipRecord, { includeMediaTracks }: UploadRequest, signal: AbortSignal) {
     const editable = includeMediaTracks ? clip : { ...clip, webcamPath: undefined, webcamHasAudio: false };
-    const layoutId = layoutIdOf(clip);
+    const { layoutId } = effectiveEdit(clip);
     const layout = layoutId ? this.options.getLayout(layoutId) : undefined;
     const settings = clip.lastExport?.settings ?? {};
     const options = { purpose: "project", signal } as const;
@@ -143,7 +144,7 @@ export class LibrarySources implements UploadSourceProvider {
     const inputs = readSavedInputs(saved.clip, project.inputs, MAX_PROJECT_BYTES, (fault) =>
       refusal(SAVED_INPUT_FAULTS[fault]),
     );
-    const layoutId = layoutIdOf(clip);
+    const { layoutId } = effectiveEdit(clip);
     const layout = layoutId ? this.options.getLayout(layoutId) : undefined;
     if (layoutId && !layout)
       throw refusal("This edit's layout is unavailable. Open the editor and choose a layout before syncing.");

@@ -35,10 +35,10 @@ export const receiptOf = ({ cloudProject }: ClipRecord, accountId: string | null
 /** The receipt of a clip that is being edited: it tells whether the cloud has the new edit. */
 export function receiptAfterEdit(
   before: ClipRecord,
-  edit: Partial<Pick<ClipRecord, "userEdit" | "template">>,
+  userEdit: ClipRecord["userEdit"],
   accountId: string | null | undefined,
 ): ClipRecord["cloudProject"] {
-  const fingerprint = cloudEditFingerprint({ ...before, ...edit });
+  const fingerprint = cloudEditFingerprint({ ...before, userEdit });
   if (!accountId || fingerprint === cloudEditFingerprint(before)) return before.cloudProject;
   const receipt = receiptOf(before, accountId);
   return { ...receipt, accountId, localEditsPending: fingerprint !== receipt?.savedEditFingerprint };

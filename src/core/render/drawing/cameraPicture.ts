@@ -1,4 +1,5 @@
 import { withoutHoles } from "#model/editing/cameraClock.ts";
+import { commonStretches } from "#model/effectiveEdit.ts";
 import { isWholeFrame } from "#model/exporting/exportCanvas.ts";
 import type { WebcamPlacement } from "#model/geometry.ts";
 import { hasPicture, type Video } from "../playing/media.ts";
@@ -17,7 +18,7 @@ export interface CameraPicture extends Pick<CameraRecording, "startSeconds" | "h
 
 /** None, with a warning, when the recording holds no picture. */
 export function cameraPicture(
-  { path, media, startSeconds, holes, lane, filmed }: CameraRecording,
+  { path, media, startSeconds, holes, stretches }: CameraRecording,
   warnings: string[],
 ): CameraPicture | undefined {
   if (!media || !hasPicture(media)) {
@@ -27,12 +28,8 @@ export function cameraPicture(
     return undefined;
   }
   const endSeconds = startSeconds + media.durationSeconds;
-  const ran = filmed ?? [{ start: withoutHoles(holes, startSeconds), end: withoutHoles(holes, endSeconds) }];
-  const shown = ran.map(({ start, end }) => ({
-    start: Math.max(lane.start, start),
-    end: Math.min(lane.end, end),
-  }));
-  return { video: media, startSeconds, holes, shown };
+  const ran = { start: withoutHoles(holes, startSeconds), end: withoutHoles(holes, endSeconds) };
+  return { video: media, startSeconds, holes, shown: commonStretches(stretches, ran) };
 }
 
 export const cameraFit = ({ source, fit, cornerRadius }: Required<WebcamPlacement>): PictureFit => ({

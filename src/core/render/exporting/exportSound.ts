@@ -1,12 +1,13 @@
-import { type ExportQuality, hasCameraSound, qualityProfile } from "#model/exporting/exportSettings.ts";
+import { hasCameraSound } from "#model/effectiveEdit.ts";
+import { type ExportQuality, qualityProfile } from "#model/exporting/exportSettings.ts";
 import type { Media } from "../playing/media.ts";
 import {
-  isCutOut,
   outputEnd,
   outputWindowOf,
   type Piece,
   type PlayedStretch,
   pieceSeconds,
+  playsAnyOf,
   throughHoles,
 } from "../playing/pieces.ts";
 import { heardBetween, playSound, runsOf } from "../playing/sound.ts";
@@ -19,7 +20,7 @@ import type { CameraRecording } from "../recording/cameraRecording.ts";
 import type { ExportScene } from "./exportScene.ts";
 
 /** The camera's sound, the only sound of an export. */
-export interface CameraSound extends Pick<CameraRecording, "startSeconds" | "holes" | "lane"> {
+export interface CameraSound extends Pick<CameraRecording, "startSeconds" | "holes" | "stretches"> {
   media: Media;
 }
 
@@ -27,12 +28,12 @@ export interface CameraSound extends Pick<CameraRecording, "startSeconds" | "hol
 export function cameraSound(scene: ExportScene): CameraSound | undefined {
   const { clip, camera, edit, warnings } = scene;
   if (!scene.includeCameraAudio || !camera || !hasCameraSound(clip)) return undefined;
-  const { path, media, startSeconds, holes, lane } = camera;
-  if (isCutOut(edit, lane))
+  const { path, media, startSeconds, holes, stretches } = camera;
+  if (!playsAnyOf(edit, stretches))
     warnings.push(
       "The camera lane falls in footage this edit removed, so the export carries no sound from it.",
     );
-  else if (media?.hasAudio) return { media, startSeconds, holes, lane };
+  else if (media?.hasAudio) return { media, startSeconds, holes, stretches };
   else warnings.push(`The camera recording at ${path} carries no sound, so this export is silent.`);
   return undefined;
 }
@@ -50,7 +51,7 @@ export async function renderSound(
   { edit, quality, files }: { edit: Piece; quality: ExportQuality; files: WorkFiles },
   onProgress?: ProgressListener,
 ): Promise<string> {
-  const { media, startSeconds, holes, lane } = camera;
+  const { media, startSeconds, holes, stretches } = camera;
   const runs = runsOf(throughHoles(edit, holes).stretches);
   const graph = new FilterGraph(files);
   const inOneRun = runs.length <= STRETCHES_PER_RUN;
@@ -58,7 +59,8 @@ export async function renderSound(
   const played = inOneRun
     ? playSound(graph, media, startSeconds, runs)
     : `${graph.input(await playInRuns(tools, camera, runs, files, playing), CONCAT_INPUT_ARGUMENTS)}:a:0`;
-  const heard = outputWindowOf(edit, lane);
+  // Between them a merged track is silent by itself.
+  const heard = outputWindowOf(edit, { start: stretches[0]!.start, end: stretches.at(-1)!.end });
   const sound = graph.chain(
     [played],
     [

@@ -1,5 +1,6 @@
 import { BLACK, parseCssColor } from "#model/colors.ts";
 import { planOutputSeconds } from "#model/editing/outputTime.ts";
+import { effectiveEdit } from "#model/effectiveEdit.ts";
 import { layoutCanvas } from "#model/exporting/exportCanvas.ts";
 import type { Rect, Size } from "#model/geometry.ts";
 import type { ClipLayout, LayoutElement } from "#model/layouts/layout.ts";
@@ -18,7 +19,7 @@ import { buildLayoutTexts, isTextElement } from "../drawing/layoutTexts.ts";
 import { drawCanvas } from "../drawing/paint.ts";
 import type { Drawing } from "../drawing/textPictures.ts";
 import { drawTexts } from "../drawing/texts.ts";
-import { isCutOut } from "../playing/pieces.ts";
+import { playsAnyOf } from "../playing/pieces.ts";
 import { playVideo } from "../playing/playback.ts";
 import type { RenderRuntime } from "../programs/runtime.ts";
 import type { CameraRecording } from "../recording/cameraRecording.ts";
@@ -133,18 +134,17 @@ function drawableElements(layout: ClipLayout, warnings: string[]): LayoutElement
 
 /** The camera for the layout's camera elements; none, with a warning, when the edit has nothing to show. */
 function cameraOfLayout({ clip, camera, edit, warnings }: ExportScene): CameraRecording | undefined {
-  const lane = clip.userEdit?.webcam;
   if (!camera) {
     warnings.push(
       "This layout has a webcam element but the clip has no camera recording, so nothing is drawn for it.",
     );
     return undefined;
   }
-  if (lane?.hidden) {
+  if (effectiveEdit(clip).camera?.hidden) {
     warnings.push("The camera lane is hidden in this edit, so the webcam element draws nothing.");
     return undefined;
   }
-  if (isCutOut(edit, camera.lane)) {
+  if (!playsAnyOf(edit, camera.stretches)) {
     warnings.push("The camera lane falls in footage this edit removed, so the webcam element draws nothing.");
     return undefined;
   }

@@ -1,9 +1,10 @@
 import { stat } from "node:fs/promises";
 import { resolve } from "node:path";
 import { exists } from "#core/common/index.ts";
-import { type ClipRecord, playedEdit } from "#model/clip.ts";
+import type { ClipRecord } from "#model/clip.ts";
 import { type EditPlan, type EditSegment, validateEditSegments } from "#model/editing/editSegments.ts";
 import { withoutLost } from "#model/editing/lostFootage.ts";
+import { effectiveEdit } from "#model/effectiveEdit.ts";
 import { assertSafeAbsoluteMp4Path } from "../programs/mediaPaths.ts";
 import type { OpenedRecording } from "../recording/recordingJoin.ts";
 import { RenderFailure } from "../renderFailure.ts";
@@ -17,7 +18,7 @@ export interface PreparedExport {
 export function prepareExport(clip: ClipRecord, outputPath: string): PreparedExport {
   assertSafeAbsoluteMp4Path(outputPath, "Output path");
   const { segments = [], rawPath, webcamPath } = clip;
-  const plan = playedEdit(clip);
+  const { plan } = effectiveEdit(clip);
   // A merged clip's recording is one file; it never had fragments.
   if (segments.length === 0 && !rawPath)
     throw new TypeError("ClipRecord must contain at least one media segment");

@@ -1,4 +1,5 @@
 import type { ClipRecord, ClipTemplate } from "#model/clip.ts";
+import { effectiveEdit } from "#model/effectiveEdit.ts";
 import {
   assertTemplate,
   effectiveRegion,
@@ -12,7 +13,7 @@ import { buildCaptions, drawCaptions } from "../drawing/captions.ts";
 import { chartShapeFilters } from "../drawing/chartShape.ts";
 import { rectToPixels } from "../drawing/fitPicture.ts";
 import { drawRegions, regionsShown } from "../drawing/regionElements.ts";
-import { isCutOut } from "../playing/pieces.ts";
+import { playsAnyOf } from "../playing/pieces.ts";
 import { playFrames, shapeFrames } from "../playing/playback.ts";
 import type { RenderRuntime } from "../programs/runtime.ts";
 import { type ExportComposition, type ExportRequest, exportClip, type RenderResult } from "./exportClip.ts";
@@ -26,7 +27,7 @@ export async function exportWithTemplate(
   request: ExportRequest,
 ): Promise<RenderResult> {
   assertTemplate(template);
-  const aspect = request.clip.userEdit?.aspect;
+  const { aspect } = effectiveEdit(request.clip);
   const { warnings, ...result } = await exportClip(runtime, request, {
     baseCanvas: resolveExportCanvas(template, aspect),
     framing: exportFramingFor(template),
@@ -36,10 +37,10 @@ export async function exportWithTemplate(
   return warnings?.length ? { ...result, warnings } : result;
 }
 
-function requirementOf(template: ClipTemplate, { userEdit, region }: ClipRecord): string {
-  const aspect = userEdit?.aspect;
+function requirementOf(template: ClipTemplate, clip: ClipRecord): string {
+  const { aspect } = effectiveEdit(clip);
   if (aspect !== "original") return aspect ? `the ${aspect} export shape` : `the ${template} template`;
-  return `an original-size export of ${effectiveRegion(region) ? "the framed region" : "this recording"}`;
+  return `an original-size export of ${effectiveRegion(clip.region) ? "the framed region" : "this recording"}`;
 }
 
 async function composeTemplate(
@@ -49,12 +50,13 @@ async function composeTemplate(
 ): Promise<ExportComposition> {
   const { clip, recording, canvas } = scene;
   const { userEdit, region } = clip;
+  const { aspect, camera: lane } = effectiveEdit(clip);
   const recorded = framedPixels(recording.picture, region);
-  const shape = chartShapeFilters(template, userEdit?.aspect, recorded, canvas);
-  const keepRight = exportFramingFor(template) === "fill-right" && userEdit?.aspect !== "original";
+  const shape = chartShapeFilters(template, aspect, recorded, canvas);
+  const keepRight = exportFramingFor(template) === "fill-right" && aspect !== "original";
   const captions = await buildCaptions(runtime, scene);
   const camera = cameraOfLane(scene);
-  const placement = resolveWebcamPlacement(userEdit?.webcam?.placement, canvas.width / canvas.height);
+  const placement = resolveWebcamPlacement(lane?.placement, canvas.width / canvas.height);
   const inset = rectToPixels(placement.frame, canvas);
 
   return {
@@ -74,9 +76,9 @@ async function composeTemplate(
 
 /** The camera as the editor's lane shows it; an edit without the lane shows none. */
 function cameraOfLane({ clip, camera, edit, warnings }: ExportScene): CameraPicture | undefined {
-  const lane = clip.userEdit?.webcam;
+  const { camera: lane } = effectiveEdit(clip);
   if (!camera || !lane || lane.hidden) return undefined;
-  if (!isCutOut(edit, camera.lane)) return cameraPicture(camera, warnings);
+  if (playsAnyOf(edit, camera.stretches)) return cameraPicture(camera, warnings);
   warnings.push("The camera lane falls in footage this edit removed, so the export draws no camera.");
   return undefined;
 }

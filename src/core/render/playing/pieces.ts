@@ -2,14 +2,11 @@ import { clamp } from "#model/clamp.ts";
 import { withHoles } from "#model/editing/cameraClock.ts";
 import type { MediaGap } from "#model/editing/mediaTimeline.ts";
 import { type OutputWindow, segmentOutputSeconds } from "#model/editing/outputTime.ts";
+import type { SourceRange } from "#model/effectiveEdit.ts";
 
 /** An edit placed on the output's clock. Picture, sound and everything drawn take their times from here. */
 
-/** Source seconds. */
-export interface SourceRange {
-  start: number;
-  end: number;
-}
+export type { SourceRange };
 
 /** A stretch of the recording at one speed. */
 export interface PlayedStretch extends SourceRange {
@@ -71,8 +68,10 @@ export function outputWindowOf({ stretches }: Piece, range: SourceRange): Output
   return { startSeconds: playedUntil(range.start), endSeconds: playedUntil(range.end) };
 }
 
-export const isCutOut = (edit: Piece, range: SourceRange): boolean =>
-  !edit.stretches.some(({ start, end }) => Math.min(end, range.end) - Math.max(start, range.start) > 1e-9);
+export const playsAnyOf = (edit: Piece, ranges: readonly SourceRange[]): boolean =>
+  ranges.some((range) =>
+    edit.stretches.some(({ start, end }) => Math.min(end, range.end) - Math.max(start, range.start) > 1e-9),
+  );
 
 /** The frames of a piece that show a range of the recording, if any do. */
 export function framesShowing(piece: Piece, range: SourceRange): Piece | undefined {

@@ -4,8 +4,8 @@ import { describeError } from "#core/common/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { holesIn } from "#model/editing/cameraClock.ts";
 import type { MediaGap } from "#model/editing/mediaTimeline.ts";
+import { cameraStretches, effectiveEdit, type SourceRange } from "#model/effectiveEdit.ts";
 import { type Media, measureMedia } from "../playing/media.ts";
-import type { SourceRange } from "../playing/pieces.ts";
 import { assertSafeAbsoluteMediaPath, CAMERA_EXTENSIONS } from "../programs/mediaPaths.ts";
 import type { MediaTools } from "../programs/mediaTools.ts";
 
@@ -18,19 +18,18 @@ export interface CameraRecording {
   startSeconds: number;
   /** In the screen recording. The camera ran on. */
   holes: readonly MediaGap[];
-  /** Where the edit lets it be seen and heard: everywhere without a lane. */
-  lane: SourceRange;
-  /** Where a merged recording holds footage; any other does all through. */
-  filmed?: readonly SourceRange[];
+  /** Where the edit lets it be seen and heard. */
+  stretches: readonly SourceRange[];
 }
 
 /** A camera that cannot be used is told in the warnings; it never fails an export. */
 export async function openCameraRecording(
   tools: MediaTools,
-  { webcamPath: path, webcamOffsetSeconds = 0, segments, userEdit, merge }: ClipRecord,
+  clip: ClipRecord,
   workingDirectory: string,
   warnings: string[],
 ): Promise<CameraRecording | undefined> {
+  const { webcamPath: path, webcamOffsetSeconds = 0 } = clip;
   if (typeof path !== "string" || !path.trim()) return undefined;
   try {
     assertSafeAbsoluteMediaPath(path, "Camera recording path", CAMERA_EXTENSIONS);
@@ -42,17 +41,17 @@ export async function openCameraRecording(
     );
     return undefined;
   }
-  const lane = userEdit?.webcam;
-  const media = lane?.hidden
-    ? undefined
-    : await measureMedia(tools, await seekable(tools, path, workingDirectory)).catch(() => undefined);
+  const stretches = cameraStretches(clip, effectiveEdit(clip).camera);
+  const media =
+    stretches.length > 0
+      ? await measureMedia(tools, await seekable(tools, path, workingDirectory)).catch(() => undefined)
+      : undefined;
   return {
     path,
     media,
     startSeconds: Number.isFinite(webcamOffsetSeconds) ? webcamOffsetSeconds : 0,
-    holes: holesIn({ segments }),
-    lane: { start: lane?.startSeconds ?? 0, end: lane?.endSeconds ?? Infinity },
-    filmed: merge?.filmed,
+    holes: holesIn(clip),
+    stretches,
   };
 }
 

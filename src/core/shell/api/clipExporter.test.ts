@@ -215,22 +215,20 @@ test("footage that lands during an automatic export is exported too", async () =
   expect(store.getClips()).toMatchObject([{ status: "ready", exportPath: renders[1]!.outputPath }]);
 });
 
-test("only the export that asked for it is scaled up", async () => {
-  const { store, exporter, renders, capture, notices } = await setUp();
-  await store.updateSettings({ exportSettings: { allowUpscale: true, resolution: 2160 } });
-  const clip = trade(await footage(1));
-  await capture(clip);
+test("an export leaves its choices for the next one, and for automatic ones, but for those that its clip left none about", async () => {
+  const { store, exporter, renders, capture } = await setUp();
+  const services = { store, controller: { setSettings() {} } } as unknown as Services;
+  const silent = trade(await footage(1));
+  await store.upsertClip(silent);
+  const choices = { resolution: 2160, allowUpscale: true, includeCameraAudio: false } as const;
+  const page = { send() {} } as unknown as PageEvents;
+  const exporting = exportRequests(services, page, exporter).renderClip(silent.id, "clean", choices);
   await started(renders, 1);
   await renders[0]!.finish();
-  await expect.poll(notices).toContain("Clip saved");
-  const asked = exporter.export(clip.id, { settings: { allowUpscale: true } });
+  await exporting;
+  await capture({ ...trade(await footage(1)), id: "next", webcamHasAudio: true });
   await started(renders, 2);
-  await renders[1]!.finish();
-  await asked;
-  expect(renders.map(({ settings }) => settings)).toMatchObject([
-    { allowUpscale: false, resolution: 2160 },
-    { allowUpscale: true },
-  ]);
+  expect(renders[1]!.settings).toMatchObject({ ...choices, includeCameraAudio: true });
 });
 
 test("quitting ends an export, and leaves it to the next start to tell of it", async () => {

@@ -12,7 +12,6 @@ import { removeUnfinished } from "#core/render/index.ts";
 import { type ClipRecord, remoteClipNeedsDownload } from "#model/clip.ts";
 import { cloudExportName } from "#model/exporting/exportName.ts";
 import { normalizeExportSettings } from "#model/exporting/exportSettings.ts";
-import { layoutOfClip } from "#model/layouts/clipLayout.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
 import { tickerOf } from "#model/trades.ts";
 import { uploadExport } from "./automaticUploads.ts";
@@ -102,12 +101,10 @@ export class ClipExporter {
       if (!clip.cloudSource) await removeUnfinished(vault.exportsDirectoryFor(clip));
   }
 
-  /** The layout that is asked for, or else the clip's own. */
-  chosenLayout(clip: ClipRecord, id?: string): ClipLayout | undefined {
-    const find = (layoutId: string) => this.services.layouts.getLayout(layoutId);
-    const layout = id ? (find(id) ?? "missing") : layoutOfClip(clip, find);
-    if (layout === "missing")
-      throw new Error("That layout no longer exists. Choose another layout in the editor.");
+  /** The layout that is asked for, or else the one that the saved edit names. */
+  chosenLayout({ userEdit }: ClipRecord, id = userEdit?.selectedLayoutId): ClipLayout | undefined {
+    const layout = id ? this.services.layouts.getLayout(id) : undefined;
+    if (id && !layout) throw new Error("That layout no longer exists. Choose another layout in the editor.");
     return layout;
   }
 
@@ -181,18 +178,16 @@ export class ClipExporter {
     await this.media.adopt(clip);
     // What has not begun when Velmora is quit was not cut off: it still waits.
     this.media.work.signalOf(clip.id).throwIfAborted();
-    const rendering = await clips.apply(clip.id, () => ({
+    const rendering = await clips.apply(clip.id, ({ layoutId }) => ({
       renderRevision,
       template,
-      layoutId: layout?.id,
+      layoutId: layout && (trigger === "automatic" ? layout.id : layoutId),
       status: "rendering",
       awaitsExport: undefined,
       failureReason: undefined,
     }));
 
-    // An export that asked for it scales up, and no other.
-    const { exportSettings } = store.getSettings();
-    const settings = normalizeExportSettings({ ...exportSettings, allowUpscale: false, ...patch });
+    const settings = normalizeExportSettings({ ...store.getSettings().exportSettings, ...patch });
     const plan = await planExport(this.services, rendering, template, layout, settings);
     const { directory, outputPath } = plan.destination;
     // The clip's own folder is there, or was renamed this moment and must not come back empty.
@@ -244,8 +239,10 @@ export class ClipExporter {
       ? await renderer.renderClipWithLayout(clip, layout, ...work)
       : await renderer.renderClip(clip, template, ...work);
     const encodeSeconds = (performance.now() - began) / 1000;
+    const completedAt = new Date().toISOString();
+    const circumstances = { layoutId: layout?.id ?? null, startedAt, completedAt, encodeSeconds };
     const completed = await clips.apply(clip.id, (latest) => ({
-      ...exportedFields(clip, result, { startedAt, completedAt: new Date().toISOString(), encodeSeconds }),
+      ...exportedFields(clip, result, circumstances),
       recordedSize: latest.recordedSize ?? clip.recordedSize,
       thumbnailPath: result.thumbnailPath ?? latest.thumbnailPath,
     }));

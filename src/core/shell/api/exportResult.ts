@@ -1,12 +1,15 @@
 import type { RenderResult } from "#core/render/index.ts";
-import { type ClipRecord, playedEdit } from "#model/clip.ts";
+import type { ClipRecord } from "#model/clip.ts";
 import { describeLost, withoutLost } from "#model/editing/lostFootage.ts";
+import { effectiveEdit } from "#model/effectiveEdit.ts";
 
 /** What a finished export leaves on its clip, wherever it was rendered. */
 
 export type ExportResult = Omit<RenderResult, "estimatedDurationSeconds">;
 
-export interface ExportTimes {
+export interface ExportCircumstances {
+  /** Null for an export without one. */
+  layoutId: string | null;
   /** When the export read the clip. */
   startedAt?: string;
   completedAt: string;
@@ -16,7 +19,7 @@ export interface ExportTimes {
 export const exportedFields = (
   exported: ClipRecord,
   result: ExportResult,
-  times: ExportTimes,
+  circumstances: ExportCircumstances,
 ): Partial<ClipRecord> => ({
   exportPath: result.outputPath,
   verified: result.verified,
@@ -26,11 +29,10 @@ export const exportedFields = (
     frameRate: result.settings.frameRate,
     quality: result.settings.quality,
     outputPath: result.outputPath,
-    layoutId: exported.layoutId ?? null,
     fileBytes: result.fileBytes,
-    ...times,
-    encodeSeconds: Math.round(times.encodeSeconds * 100) / 100,
-    segments: withoutLost(playedEdit(exported)?.segments ?? [], result.lostFootage),
+    ...circumstances,
+    encodeSeconds: Math.round(circumstances.encodeSeconds * 100) / 100,
+    segments: withoutLost(effectiveEdit(exported).plan?.segments ?? [], result.lostFootage),
     pipeline: result.pipeline,
     warnings: warningsOf(result),
   },

@@ -1,4 +1,4 @@
-import type { ClipTemplate, ClipUserEdit, ExportAspect, RegionElement, StoredElement } from "#model/clip.ts";
+import type { ClipUserEdit, ExportAspect, RegionElement, StoredElement } from "#model/clip.ts";
 import { defaultTrackName } from "#model/editing/defaultTrackName.ts";
 import type { EditSegment } from "#model/editing/editSegments.ts";
 
@@ -15,9 +15,8 @@ export interface EditorState {
   tracks: EditorTrack[];
   /** Sorted by their ranges. */
   elements: EditorElement[];
-  aspect: ExportAspect;
-  /** The editing strategy of exports without a layout. */
-  template: ClipTemplate;
+  /** Until the user chooses one, the shape is that of the strategy. */
+  aspect?: ExportAspect;
   selectedLayoutId?: string;
   hasWebcamRecording: boolean;
 

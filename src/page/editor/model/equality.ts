@@ -17,7 +17,6 @@ export const keepIfSame = <Value>(old: Value, next: Value): Value => (sameData(o
 const DOCUMENT_FIELDS = [
   "sourceDurationSeconds",
   "aspect",
-  "template",
   "selectedLayoutId",
   "hasWebcamRecording",
   "segments",

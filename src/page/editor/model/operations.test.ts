@@ -5,7 +5,6 @@ import { userEditSchema } from "#model/clip.ts";
 import { validateEditSegments } from "#model/editing/editSegments.ts";
 import { resolveWebcamPlacement } from "#model/webcamPlacement.ts";
 import { canUndo, createHistory } from "../../logic/history.ts";
-import { templateDetails } from "../../logic/templates.ts";
 import { plannedClip } from "../testing/plannedClip.ts";
 import { randomOperation } from "../testing/randomOperation.ts";
 import { addWebcamElement, placeWebcam } from "./camera.ts";
@@ -23,14 +22,7 @@ import { DEFAULT_TEXT_STYLE } from "./limits.ts";
 import { playheadCue, selectSegment, setPlayheadOutput } from "./playhead.ts";
 import { moveElementToTrack, moveTrack, removeTrack } from "./rows.ts";
 import { createEditorState, toUserEdit } from "./savedEdit.ts";
-import {
-  deleteSegment,
-  mergeWithNext,
-  setAspect,
-  setSegmentSpeed,
-  setStrategy,
-  splitSegmentAt,
-} from "./segments.ts";
+import { deleteSegment, mergeWithNext, setAspect, setSegmentSpeed, splitSegmentAt } from "./segments.ts";
 
 const clip = plannedClip({ webcamPath: "/clips/camera.webm", webcamOffsetSeconds: 2 });
 const start = createEditorState(clip);
@@ -77,8 +69,10 @@ test.each<[string, EditOperation]>([
     "Those segments run at 2.5x and 1x.",
     (state) => mergeWithNext(setSegmentSpeed(splitSegmentAt(state, 0, 5).state, 0, 2.5).state, 0),
   ],
-  ["This clip already exports at Original size.", (state) => setAspect(state, "original")],
-  ["This clip already uses Clean chart.", (state) => setStrategy(state, templateDetails[0]!)],
+  [
+    "This clip already exports at Original size.",
+    (state) => setAspect(setAspect(state, "original").state, "original"),
+  ],
   ["Every moment that range covers has been cut", (state) => addTextElement(state, caption(12, 18))],
   ["An element must be on screen for at least 0.2s.", (state) => addTextElement(state, caption(1, 1.19))],
   ["An element cannot run past the end", (state) => updateTextElement(state, id, caption(5, 41))],
@@ -194,7 +188,7 @@ test("whatever is done, the core takes the edit, it loads as it was saved, and i
       const accepted = clipUserEditSchema.parse(toUserEdit(history.present));
       validateEditSegments(accepted.segments, accepted.sourceDurationSeconds, "user");
       const userEdit = userEditSchema.parse(JSON.parse(JSON.stringify(accepted)));
-      const loaded = createEditorState({ ...clip, userEdit, template: history.present.template });
+      const loaded = createEditorState({ ...clip, userEdit });
       expect(documentsEqual(loaded, history.present), where).toBe(true);
     }
     while (canUndo(history)) history = act(history, "undo");

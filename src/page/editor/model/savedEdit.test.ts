@@ -1,8 +1,7 @@
 import { expect, test } from "vitest";
-import type { ClipRecord, ClipUserEdit, ExportOutcome } from "#model/clip.ts";
+import type { ClipRecord, ClipUserEdit } from "#model/clip.ts";
 import { BUILT_IN_LAYOUTS } from "#model/layouts/builtInLayouts.ts";
 import { plannedClip, segment } from "../testing/plannedClip.ts";
-import { clipNeedsExport } from "./exportFreshness.ts";
 import { createEditorState, followRecording, toUserEdit } from "./savedEdit.ts";
 
 const oldEdit = (fields: Partial<ClipUserEdit> = {}): ClipUserEdit => ({
@@ -44,20 +43,18 @@ test.each([
   expect(elements).toMatchObject(lanes);
 });
 
-test.each<[string, Partial<ClipRecord>, string]>([
-  ["plain clip", { template: "clean" }, "original"],
-  ["vertical clip", { template: "vertical" }, "9:16"],
-  ["merge of square clips", { template: "square", userEdit: oldEdit() }, "1:1"],
-  [
-    "clip whose user chose one",
-    { template: "vertical", userEdit: oldEdit({ aspect: "original" }) },
+test("a shape is stored once the user has chosen one", () => {
+  const stored = (userEdit?: ClipUserEdit) => toUserEdit(load(userEdit))!.aspect;
+  expect([stored(), stored(oldEdit()), stored(oldEdit({ aspect: "original" }))]).toEqual([
+    undefined,
+    undefined,
     "original",
-  ],
-])("the shape of a %s", (_, fields, aspect) => {
-  expect(createEditorState(plannedClip(fields)).aspect).toBe(aspect);
+  ]);
 });
 
-test("a clip exported through a layout opens in it, while there is such a layout and no edit that says otherwise", () => {
+const layout = BUILT_IN_LAYOUTS[0]!;
+
+test("a clip exported by itself through a layout opens in it, while there is such a layout and no edit that says otherwise", () => {
   const opened = (fields: Partial<ClipRecord>, layouts = BUILT_IN_LAYOUTS) =>
     createEditorState(plannedClip({ layoutId: layout.id, ...fields }), layouts).selectedLayoutId;
   expect(opened({})).toBe(layout.id);
@@ -80,33 +77,4 @@ test("an automatic plan is put in order; the user's stays as it is, and cannot b
   const saved = load(oldEdit({ segments }));
   expect(saved.segments).toEqual(segments.slice(0, 3));
   expect(toUserEdit(saved)).toBeUndefined();
-});
-
-const at = (second: number) => `2026-01-01T10:00:${second}.000Z`;
-const lastExport = { startedAt: at(20), completedAt: at(40), encodeSeconds: 15 } as ExportOutcome;
-const layout = BUILT_IN_LAYOUTS[0]!;
-const throughLayout = { layoutId: layout.id, userEdit: oldEdit({ selectedLayoutId: layout.id }) };
-
-test.each<[string, Partial<ClipRecord>, boolean, string?]>([
-  ["edited before it", {}, false],
-  ["edited while it ran", { userEdit: oldEdit({ updatedAt: at(22) }) }, true],
-  [
-    "edited while an export ran that did not note its start",
-    { userEdit: oldEdit({ updatedAt: at(30) }), lastExport: { ...lastExport, startedAt: undefined } },
-    true,
-  ],
-  ["renamed after it", { symbolEditedAt: at(50) }, true],
-  ["followed by a failed one", { status: "failed" }, true],
-  ["made through its layout", throughLayout, false],
-  ["made before its layout changed", throughLayout, true, at(21)],
-  ["made without its layout", { ...throughLayout, layoutId: undefined }, true],
-])("whether an export is stale: %s", (_, fields, stale, updatedAt = at(10)) => {
-  const clip = plannedClip({
-    status: "ready",
-    template: "clean",
-    userEdit: oldEdit(),
-    lastExport,
-    ...fields,
-  });
-  expect(clipNeedsExport(clip, { ...layout, updatedAt })).toBe(stale);
 });

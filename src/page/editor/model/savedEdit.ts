@@ -1,12 +1,11 @@
 import { captionPoint } from "#model/captions/look.ts";
-import type { ClipRecord, ClipUserEdit, ExportAspect, TextOverlay } from "#model/clip.ts";
+import type { ClipRecord, ClipUserEdit, TextOverlay } from "#model/clip.ts";
 import { overlayOfCaption } from "#model/editing/captionOverlay.ts";
 import { defaultTrackName } from "#model/editing/defaultTrackName.ts";
 import type { EditSegment } from "#model/editing/editSegments.ts";
 import { withoutLost } from "#model/editing/lostFootage.ts";
-import { layoutIdOf } from "#model/layouts/clipLayout.ts";
+import { effectiveEdit } from "#model/effectiveEdit.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
-import { templateDetails } from "../../logic/templates.ts";
 import { cameraLane } from "./camera.ts";
 import {
   cameraElement,
@@ -27,24 +26,26 @@ const FIRST_ROW: EditorTrack = { id: "track-elements", kind: "element", name: de
 
 type Layouts = readonly Pick<ClipLayout, "id">[];
 
-/** The saved edit. A clip that was never edited begins with its automatic plan, and in the layout it was exported with. */
+/** What the clip looks like. The camera's lane stands beside a clip that was never edited, ready to be placed. */
 export function createEditorState(clip: ClipRecord, layouts: Layouts = []): EditorState {
-  const { userEdit: saved, autoEdit: plan } = clip;
-  const lengths = [saved?.sourceDurationSeconds, plan?.sourceDurationSeconds, clip.durationSeconds];
+  const { userEdit: saved, autoEdit } = clip;
+  const { aspect, plan, layoutId } = effectiveEdit(clip);
+  const segments = playable(plan?.segments ?? [], clip);
+  const lengths = [saved?.sourceDurationSeconds, autoEdit?.sourceDurationSeconds, clip.durationSeconds];
   const duration = lengths.find((seconds = 0) => seconds > 0) ?? 0;
   const webcamOffsetSeconds = clip.webcamOffsetSeconds ?? 0;
   return reconcileState({
     sourceDurationSeconds: duration,
-    segments: saved?.segments.length
-      ? normalizeUserSegments(playable(saved.segments, clip), duration)
-      : normalizeSegments(playable(plan?.segments ?? [], clip), duration),
+    segments:
+      saved && plan === saved
+        ? normalizeUserSegments(segments, duration)
+        : normalizeSegments(segments, duration),
     tracks: saved?.tracks ?? [FIRST_ROW],
     elements: saved
       ? savedElements(saved)
       : [cameraLane({ startSeconds: webcamOffsetSeconds, endSeconds: duration })],
-    aspect: saved?.aspect ?? shapeOf(clip),
-    template: clip.template,
-    selectedLayoutId: saved ? layoutIdOf(clip) : layouts.find(({ id }) => id === layoutIdOf(clip))?.id,
+    aspect,
+    selectedLayoutId: saved ? layoutId : layouts.find(({ id }) => id === layoutId)?.id,
     hasWebcamRecording: Boolean(clip.webcamPath),
     webcamOffsetSeconds,
     playheadOutputSeconds: 0,
@@ -55,10 +56,6 @@ export function createEditorState(clip: ClipRecord, layouts: Layouts = []): Edit
 /** An export leaves lost footage out, so the editor shows it cut. */
 const playable = (segments: EditSegment[], { lostFootage }: ClipRecord): EditSegment[] =>
   orElse(withoutLost(segments, lostFootage), segments);
-
-/** A clip without a chosen shape goes on in that of its strategy; the plain one leaves the chart as it was recorded. */
-const shapeOf = ({ template }: ClipRecord): ExportAspect =>
-  template === "clean" ? "original" : templateDetails.find(({ id }) => id === template)!.format;
 
 export const automaticState = (clip: ClipRecord): EditorState =>
   createEditorState({ ...clip, userEdit: undefined });
@@ -94,7 +91,7 @@ export function toUserEdit(
     estimatedDurationSeconds: outputDurationSeconds(segments),
     segments,
     overlays: elements.filter((element) => element.kind === "text").map(overlayOfCaption),
-    aspect,
+    ...(aspect && { aspect }),
     ...(selectedLayoutId && { selectedLayoutId }),
     ...(camera && {
       webcam: {

@@ -2,7 +2,6 @@ import type { ClipRecord, ExportAspect } from "#model/clip.ts";
 import type { EditPlan, EditSegment } from "#model/editing/editSegments.ts";
 import { clampSpeed, EDIT_EPSILON, roundSeconds } from "#model/editing/outputTime.ts";
 import { CLIP_EXPORT_ASPECT_LABELS } from "#model/exporting/exportCanvas.ts";
-import type { TemplateDetails } from "../../logic/templates.ts";
 import { type EditorState, type EditResult, NO_SELECTION } from "./document.ts";
 import { MIN_SEGMENT_SECONDS } from "./limits.ts";
 import { normalizeUserSegments, validatePlan } from "./plan.ts";
@@ -101,12 +100,6 @@ export const setAspect = (state: EditorState, aspect: ExportAspect): EditResult 
   aspect === state.aspect
     ? unchanged(state, `This clip already exports at ${CLIP_EXPORT_ASPECT_LABELS[aspect]}.`)
     : changedTo({ ...state, aspect });
-
-/** The strategy comes with its shape, or "9:16" would stand over a clip that exports as wide as it was recorded. */
-export const setStrategy = (state: EditorState, { id, label, format }: TemplateDetails): EditResult =>
-  id === state.template
-    ? unchanged(state, `This clip already uses ${label}.`)
-    : changedTo({ ...state, template: id, aspect: format });
 
 /** Without an id the clip goes back to the editor's own composition. */
 export const setLayout = (state: EditorState, selectedLayoutId: string | undefined): EditResult =>

@@ -20,11 +20,11 @@ const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
 async function open(fields: Partial<ClipRecord> = {}) {
   const clip = plannedClip({ id: crypto.randomUUID(), ...fields });
   const core = { clip, saves: [] as ClipUserEdit[], refusal: "" };
-  const saveClipEdit = async (_: string, userEdit: ClipUserEdit, template = core.clip.template) => {
+  const saveClipEdit = async (_: string, userEdit: ClipUserEdit) => {
     core.saves.push(userEdit);
     await new Promise((resolve) => setTimeout(resolve, SAVE_MS));
     if (core.refusal) throw new Error(core.refusal);
-    core.clip = { ...core.clip, userEdit, template };
+    core.clip = { ...core.clip, userEdit };
     return core.clip;
   };
   const { store } = await startStore({ saveClipEdit }, { clips: [clip] });
@@ -142,7 +142,7 @@ test("another edit in the record does not replace one that is being worked on", 
   await pass(1000);
   update({ userEdit: { ...core.saves[0]!, aspect: "1:1" } });
   await pass(1000);
-  expect(core.clip.userEdit!.aspect).toBe("original");
+  expect(core.clip.userEdit!.aspect).toBeUndefined();
 });
 
 test("what was done can be undone after the clip was left; an edit from elsewhere is one step more", async () => {
@@ -235,16 +235,15 @@ const joined = { ...plannedClip().autoEdit!, overlays: [], updatedAt: "2026-01-0
 test.each([
   ["never edited", undefined],
   ["only merged", joined],
-])("before an export the edit of a clip %s is stored, and only once", async (_, userEdit) => {
+])("before an export the edit of a clip %s is stored only once there is one", async (_, userEdit) => {
   const { document, core } = await open({ userEdit });
   const flush = async () => {
     const flushed = document.flushSave();
     await pass(2 * SAVE_MS);
     return [await flushed, core.saves.length, isDirty(document.store.getState())];
   };
-  expect(await flush()).toEqual([true, 1, false]);
-  expect(await flush()).toEqual([true, 1, false]);
+  expect(await flush()).toEqual([true, 0, false]);
   document.run((state) => setAspect(state, "9:16"));
   await pass(700 + SAVE_MS / 2);
-  expect(await flush()).toEqual([true, 2, false]);
+  expect(await flush()).toEqual([true, 1, false]);
 });

@@ -1,10 +1,10 @@
 import { createStore } from "zustand";
-import { type ClipRecord, hasMedia } from "#model/clip.ts";
+import { type ClipRecord, type ClipUserEdit, hasMedia } from "#model/clip.ts";
 import { tickerOf } from "#model/trades.ts";
 import { canRedo, canUndo, createHistory, type HistoryAction } from "../../logic/history.ts";
 import { useVelmoraStore } from "../../store/index.ts";
 import { toast } from "../../store/toasts.ts";
-import type { EditOperation, EditorState } from "../model/document.ts";
+import { cameraElement, type EditOperation, type EditorState } from "../model/document.ts";
 import { documentsEqual } from "../model/equality.ts";
 import { type EditorHistory, editorHistory, rewriteHistory } from "../model/history.ts";
 import { setPlayheadOutput } from "../model/playhead.ts";
@@ -148,18 +148,19 @@ export class ClipDocument {
     else this.notify(ILLEGAL_PLAN);
   }
 
-  /**
-   * Whether the stored edit is the document, after saving it if need be. A clip that was never edited, or only merged,
-   * is saved too: its export would have neither the shape nor the camera that the stage shows.
-   */
+  /** Whether the stored edit is the document, after saving it if need be. */
   async flushSave(): Promise<boolean> {
     await this.lastSave;
-    if (!this.dirty && this.clip.userEdit?.aspect && toUserEdit(this.state)) return true;
+    if (!this.dirty && toUserEdit(this.state)) return true;
     await this.save();
     if (!toUserEdit(this.state)) return false;
-    const saved = !this.dirty && this.clip.userEdit !== undefined;
-    if (!saved) this.notify("Save the current edit before exporting or posting it.");
-    return saved;
+    if (this.dirty) this.notify("Save the current edit before exporting or posting it.");
+    return !this.dirty;
+  }
+
+  /** A clip that was never edited has its camera on the stage. Only with this edit a file without a layout shows it. */
+  get unsavedCamera(): ClipUserEdit | undefined {
+    return !this.clip.userEdit && cameraElement(this.state) ? toUserEdit(this.state) : undefined;
   }
 
   private dispatch(action: HistoryAction<EditorState>): void {
@@ -208,7 +209,7 @@ export class ClipDocument {
     if (!edit || !held.has(this.clip.id)) return;
     clearTimeout(this.timer);
     this.store.setState({ saving: true });
-    const save = useVelmoraStore.getState().saveClipEdit(this.clip.id, edit, this.state.template);
+    const save = useVelmoraStore.getState().saveClipEdit(this.clip.id, edit);
     this.lastSave = save;
     const saveError = await save;
     if (this.lastSave !== save) return;

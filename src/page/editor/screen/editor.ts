@@ -1,8 +1,8 @@
 import { createStore } from "zustand";
 import type { AutoEditOptions } from "#contract/desktopApi.ts";
-import type { ClipRecord } from "#model/clip.ts";
+import type { ClipRecord, ClipTemplate } from "#model/clip.ts";
 import { desktop } from "../../store/desktop.ts";
-import { errorMessage } from "../../store/index.ts";
+import { errorMessage, useVelmoraStore } from "../../store/index.ts";
 import type { EditorState, TextElement } from "../model/document.ts";
 import type { TextElementInput } from "../model/elements.ts";
 import { documentsEqual } from "../model/equality.ts";
@@ -21,6 +21,8 @@ export type EditorDialog =
 /** What the screen holds besides the document. None of it is saved or undone. */
 export interface ScreenState {
   tool: "cursor" | "split";
+  /** The editing strategy of exports without a layout. An export notes it on the clip. */
+  template: ClipTemplate;
   showSource: boolean;
   /** The next drag over the stage pins a region. */
   picking: boolean;
@@ -44,7 +46,13 @@ export class Editor {
     this.document = ClipDocument.of(clip);
     this.proxies = new SegmentProxies(clip.id, platform, desktop());
     this.playback = new Playback(this.document, this.proxies, platform);
-    this.screen = createStore<ScreenState>(() => ({ tool: "cursor", showSource: false, picking: false }));
+    const { template } = clip;
+    this.screen = createStore<ScreenState>(() => ({
+      tool: "cursor",
+      template,
+      showSource: false,
+      picking: false,
+    }));
   }
 
   /** Starts everything, and returns what ends it. */
@@ -54,6 +62,8 @@ export class Editor {
     document.open();
     proxies.want(document.state.segments);
     playback.follow();
+    const stage = () => ({ template: screen.getState().template, unsaved: document.unsavedCamera });
+    useVelmoraStore.setState({ editorStage: stage });
     const subscriptions = [
       proxies.store.subscribe(() => playback.follow()),
       document.store.subscribe(({ history: { present }, clip }, before) => {
@@ -72,6 +82,7 @@ export class Editor {
     ];
     return () => {
       this.isOpen = false;
+      useVelmoraStore.setState({ editorStage: undefined });
       for (const unsubscribe of subscriptions) unsubscribe();
       proxies.want([]);
       playback.release();

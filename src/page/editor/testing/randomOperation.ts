@@ -1,6 +1,5 @@
 import { type ClipRecord, EXPORT_ASPECTS } from "#model/clip.ts";
 import { resolveWebcamPlacement } from "#model/webcamPlacement.ts";
-import { templateDetails } from "../../logic/templates.ts";
 import { addWebcamElement, placeWebcam, removeWebcamElement } from "../model/camera.ts";
 import type { EditOperation, EditorState } from "../model/document.ts";
 import {
@@ -23,7 +22,6 @@ import {
   setAspect,
   setLayout,
   setSegmentSpeed,
-  setStrategy,
   splitSegmentAt,
 } from "../model/segments.ts";
 import { segment } from "./plannedClip.ts";
@@ -64,7 +62,6 @@ export function randomOperation(
     (state) => setSegmentSpeed(state, index, pick([1, 2, between(-1, 120)])),
     (state) => mergeWithNext(state, index),
     (state) => setAspect(state, pick(EXPORT_ASPECTS)),
-    (state) => setStrategy(state, pick(templateDetails)),
     (state) => setLayout(state, pick([...layoutIds, undefined])),
     (state) =>
       applyAutoEditPlan(state, {

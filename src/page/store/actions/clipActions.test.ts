@@ -79,7 +79,7 @@ test("a saved edit reaches the library, and the editor only while it shows that 
   const answer = deferred<typeof first>();
   await startStore({ saveClipEdit: () => answer.promise });
   state().openEditor(first);
-  const save = state().saveClipEdit(first.id, {} as never, "clean");
+  const save = state().saveClipEdit(first.id, {} as never);
   state().openEditor(second);
   answer.resolve({ ...first, symbol: "SAVED" });
   await save;

@@ -51,9 +51,9 @@ export const clipActions: ActionGroup<
       }
     },
 
-    async saveClipEdit(clipId, edit, template) {
+    async saveClipEdit(clipId, edit) {
       try {
-        const clip = await desktop().saveClipEdit(clipId, edit, template);
+        const clip = await desktop().saveClipEdit(clipId, edit);
         set((state) => withClip(state, clip));
         return undefined;
       } catch (error) {

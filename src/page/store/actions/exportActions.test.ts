@@ -1,13 +1,12 @@
 import { expect, test, vi } from "vitest";
 import { DEFAULT_EXPORT_SETTINGS } from "#model/exporting/exportSettings.ts";
-import { defaultExportSettings } from "../../logic/exportSettings.ts";
 import { createLayout } from "../../logic/layoutDocument.ts";
 import { devClip } from "../../testing/clips.ts";
 import { useAccountStore } from "../account/accountStore.ts";
 import { deferred, remoteClip, startStore, state, toastTitles } from "../testing/testStore.ts";
 
 const layout = createLayout("mobile", "Mobile layout");
-const edited = devClip(0, { userEdit: { selectedLayoutId: layout.id } as never });
+const edited = devClip(0, { userEdit: { segments: [], selectedLayoutId: layout.id } as never });
 
 test("a clip exports through the layout its edit chose, or not at all when that is gone", async () => {
   await startStore({}, { clips: [edited], changes: { layouts: [layout] } });
@@ -52,20 +51,6 @@ test("a clip of another device exports in the cloud, whatever was chosen", async
     expect.objectContaining({ exportMode: "cloud" }),
   );
   expect(state().exportDialog).toBeUndefined();
-  expect(state().lastExportSettings).not.toHaveProperty("exportMode");
-});
-
-test.each([
-  ["without camera sound", { webcamHasAudio: false }],
-  ["whose edit hides the camera", { webcamHasAudio: true, userEdit: { webcam: { hidden: true } } as never }],
-])("a clip %s does not mute the next one's", async (_, facts) => {
-  const [silent, talked] = [devClip(0, facts), devClip(1, { webcamHasAudio: true })];
-  await startStore({ renderClip: async () => silent }, { clips: [silent, talked] });
-  state().renderClip(silent);
-  const settings = defaultExportSettings(silent, state().lastExportSettings);
-  expect(settings.includeCameraAudio).toBe(false);
-  await state().confirmExport(settings);
-  expect(defaultExportSettings(talked, state().lastExportSettings).includeCameraAudio).toBe(true);
 });
 
 test("a wish to post is not dropped in silence while a cloud export reconnects", async () => {

@@ -1,23 +1,15 @@
 import { type ClipRecord, remoteClipNeedsDownload } from "#model/clip.ts";
-import {
-  type ExportSettings,
-  lastingExportChoices,
-  normalizeExportSettings,
-} from "#model/exporting/exportSettings.ts";
-import { layoutOfClip } from "#model/layouts/clipLayout.ts";
-import type { ClipLayout } from "#model/layouts/layout.ts";
+import { effectiveEdit } from "#model/effectiveEdit.ts";
+import type { ExportSettings } from "#model/exporting/exportSettings.ts";
+import { hasCameraBox } from "#model/layouts/layoutCamera.ts";
 import { defaultExportSettings } from "../../logic/exportSettings.ts";
 import { useAccountStore } from "../account/accountStore.ts";
 import { desktop } from "../desktop.ts";
 import type { ActionGroup, ExportTarget } from "../state.ts";
-import { errorMessage, isRemoteClip, rememberedExportSettings, withBoot, withClip } from "../stateHelpers.ts";
+import { errorMessage, isRemoteClip, withClip } from "../stateHelpers.ts";
 import { toast } from "../toasts.ts";
 
 const EXPORT_FAILED = "The renderer did not complete the export.";
-
-/** The clip's own strategy, unless it has a layout. */
-const targetOf = ({ template }: ClipRecord, layout: ClipLayout | undefined): ExportTarget =>
-  layout ? { kind: "layout", layout } : { kind: "template", template };
 
 /** Every export goes through the export dialog; these decide what it renders through and send the request. */
 export const exportActions: ActionGroup<
@@ -35,18 +27,39 @@ export const exportActions: ActionGroup<
   const clipOf = (id: string) => get().boot?.clips.find((clip) => clip.id === id);
   const layoutOf = (id: string) => get().boot?.layouts.find((layout) => layout.id === id);
   const warn = (title: string, message: string) => set(toast("warning", title, message));
+  const stageOf = ({ id }: ClipRecord) => (get().editorClip?.id === id ? get().editorStage?.() : undefined);
+
+  /** What the clip looks like. Nothing when the user's edit names a layout that was deleted since. */
+  function ownTarget(clip: ClipRecord): ExportTarget | undefined {
+    const { layoutId } = effectiveEdit(clip);
+    const layout = layoutId ? layoutOf(layoutId) : undefined;
+    if (layout) return { kind: "layout", layout };
+    if (layoutId && clip.userEdit) return undefined;
+    return { kind: "template", template: stageOf(clip)?.template ?? clip.template };
+  }
+
+  /** The editor's camera is in the file only when its edit is stored, unless the layout has a box for it. */
+  async function render(clip: ClipRecord, target: ExportTarget, settings?: ExportSettings) {
+    const unsaved = stageOf(clip)?.unsaved;
+    if (unsaved && !(target.kind === "layout" && hasCameraBox(target.layout))) {
+      const problem = await get().saveClipEdit(clip.id, unsaved);
+      if (problem) throw new Error(problem);
+    }
+    return target.kind === "layout"
+      ? desktop().renderClipWithLayout(clip.id, target.layout.id, settings)
+      : desktop().renderClip(clip.id, target.template, settings);
+  }
 
   return {
     renderClip(clip) {
       const { editorClip } = get();
       const freshest = (editorClip?.id === clip.id ? editorClip : clipOf(clip.id)) ?? clip;
-      const layout = layoutOfClip(freshest, layoutOf);
-      if (layout === "missing")
-        return warn(
-          "Layout unavailable",
-          "Choose another layout or Original composition in the editor before exporting.",
-        );
-      get().openExportDialog(freshest, targetOf(freshest, layout));
+      const target = ownTarget(freshest);
+      if (target) return get().openExportDialog(freshest, target);
+      warn(
+        "Layout unavailable",
+        "Choose another layout or Original composition in the editor before exporting.",
+      );
     },
 
     openExportDialog(clip, target) {
@@ -58,10 +71,10 @@ export const exportActions: ActionGroup<
       const dialog = get().exportDialog;
       const clip = dialog && clipOf(dialog.clipId);
       if (!clip) return;
-      const layout = layoutId ? (layoutOf(layoutId) ?? "missing") : layoutOfClip(clip, layoutOf);
-      if (layout === "missing")
-        return warn("Layout unavailable", "Choose a saved layout that is still in your library.");
-      set({ exportDialog: { ...dialog, target: targetOf(clip, layout) } });
+      const layout = layoutId ? layoutOf(layoutId) : undefined;
+      const target = layoutId ? layout && ({ kind: "layout", layout } as const) : ownTarget(clip);
+      if (target) set({ exportDialog: { ...dialog, target } });
+      else warn("Layout unavailable", "Choose a saved layout that is still in your library.");
     },
 
     closeExportDialog() {
@@ -74,21 +87,10 @@ export const exportActions: ActionGroup<
       const clip = clipOf(dialog.clipId);
       if (!clip) return set({ exportDialog: undefined });
       const settings: ExportSettings = isRemoteClip(clip) ? { ...chosen, exportMode: "cloud" } : chosen;
-      const { exportMode, includeCameraAudio } = rememberedExportSettings(get()) ?? {};
-      const choices = normalizeExportSettings({
-        exportMode,
-        includeCameraAudio,
-        ...lastingExportChoices(clip, chosen),
-      });
-      set({ exportDialog: undefined, lastExportSettings: choices });
-      rememberExportSettings(choices);
+      set({ exportDialog: undefined });
       const { epoch } = useAccountStore.getState();
       try {
-        const { target } = dialog;
-        const rendered =
-          target.kind === "layout"
-            ? await desktop().renderClipWithLayout(clip.id, target.layout.id, settings)
-            : await desktop().renderClip(clip.id, target.template, settings);
+        const rendered = await render(clip, dialog.target, settings);
         if (typeof rendered?.id === "string") set((state) => withClip(state, rendered));
         if (!settings.postToProfile) return;
         if (rendered?.status === "ready") await post(clip.id, epoch);
@@ -107,10 +109,11 @@ export const exportActions: ActionGroup<
       const clip = clipOf(clipId);
       if (!clip) return { ok: false, message: "Velmora could not find that clip to export." };
       const settings: ExportSettings | undefined = isRemoteClip(clip)
-        ? { ...defaultExportSettings(clip, rememberedExportSettings(get())), exportMode: "cloud" }
+        ? { ...defaultExportSettings(clip, get().boot?.settings.exportSettings), exportMode: "cloud" }
         : undefined;
       try {
-        const rendered = await desktop().renderClip(clipId, clip.template, settings);
+        const target = ownTarget(clip) ?? { kind: "template", template: clip.template };
+        const rendered = await render(clip, target, settings);
         if (rendered.status === "ready") return { ok: true };
         if (rendered.status === "failed")
           return { ok: false, message: rendered.failureReason ?? EXPORT_FAILED };
@@ -160,15 +163,5 @@ export const exportActions: ActionGroup<
         : { ok: false, message: "The account changed while the clip was exported." };
     if (!outcome.ok)
       warn("Exported, but not posted", `${outcome.message} The file is in this clip's folder.`);
-  }
-
-  /** The next export starts from these choices; a failure to remember them is not worth a word. */
-  function rememberExportSettings(exportSettings: ExportSettings): void {
-    desktop()
-      .updateSettings({ exportSettings })
-      .then(
-        (settings) => set((state) => withBoot(state, { settings })),
-        () => {},
-      );
   }
 };

@@ -142,7 +142,7 @@ export class CloudExports {
     const completed = await services.clips.apply(clip.id, (latest) => {
       if (latest.renderRevision !== clip.renderRevision) return undefined;
       return {
-        ...exportedFields(clip, result, { ...times, startedAt }),
+        ...exportedFields(clip, result, { ...times, startedAt, layoutId: entry.recipe.layout?.id ?? null }),
         rawPath: !latest.cloudSource && hasSameFootage(latest, clip) ? entry.previewPath : latest.rawPath,
         recordedSize: latest.recordedSize ?? clip.recordedSize,
         thumbnailPath: latest.thumbnailPath === shown.thumbnailPath ? still : latest.thumbnailPath,

@@ -1,11 +1,10 @@
 import type { ExportSettingsPatch } from "#contract/desktopApi.ts";
 import { describeError } from "#core/common/index.ts";
-import { playedEdit } from "#model/clip.ts";
+import type { ClipRecord } from "#model/clip.ts";
+import { effectiveEdit, hasCameraSound } from "#model/effectiveEdit.ts";
 import { estimateExportCost } from "#model/exporting/exportEstimate.ts";
 import {
   type ExportSettings,
-  hasCameraSound,
-  lastingExportChoices,
   normalizeExportSettings,
   qualityProfile,
 } from "#model/exporting/exportSettings.ts";
@@ -29,7 +28,7 @@ export function exportRequests(
   async function remember(id: string, patch?: ExportSettingsPatch) {
     if (!patch) return undefined;
     const choices = intoClipFolder(patch);
-    const exportSettings = lastingExportChoices(store.getClip(id) ?? {}, choices);
+    const exportSettings = lastingChoices(store.getClip(id), choices);
     // They hold until the application ends also where they cannot be stored, which must not stop the export.
     await changeSettings(services, { exportSettings }, events).catch((error) =>
       console.warn(describeError(error)),
@@ -56,7 +55,7 @@ export function exportRequests(
           : { recordedSize },
       );
 
-      const edit = playedEdit(clip);
+      const edit = effectiveEdit(clip).plan;
       const outputDurationSeconds = edit?.estimatedDurationSeconds ?? clip.durationSeconds;
       const cost = estimateExportCost({
         quality: settings.quality,
@@ -68,7 +67,7 @@ export function exportRequests(
         pipeline: await renderer.exportPipeline(),
       });
       const warnings = resolution.note ? [resolution.note] : [];
-      if (settings.includeCameraAudio && !hasCameraSound(clip))
+      if (settings.includeCameraAudio && !clip.webcamHasAudio)
         warnings.push("This clip has no camera sound, so the export is silent either way.");
       return {
         clipId: id,
@@ -93,6 +92,18 @@ export function exportRequests(
       if (!layout) throw new Error("That layout no longer exists.");
       return exporter.export(id, { layout, settings: await remember(id, patch) });
     },
+  };
+}
+
+/** What an export leaves for the next one: its choices, but for those that this clip left no choice about. */
+function lastingChoices(
+  clip: ClipRecord | undefined,
+  { exportMode, includeCameraAudio, ...others }: Partial<ExportSettings>,
+): Partial<ExportSettings> {
+  return {
+    ...others,
+    ...(!clip?.cloudSource && { exportMode }),
+    ...(clip && hasCameraSound(clip) && { includeCameraAudio }),
   };
 }
 

@@ -1,7 +1,9 @@
 import { Check, ChevronDown, ExternalLink, Eye, Send, Trash2, X } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 import type { ClipPostStatusView } from "#contract/account/profile.ts";
-import { layoutIdOf } from "#model/layouts/clipLayout.ts";
+import { effectiveEdit } from "#model/effectiveEdit.ts";
+import { clipNeedsExport } from "#model/exporting/exportFreshness.ts";
+import { hasCameraBox } from "#model/layouts/layoutCamera.ts";
 import { EM_DASH } from "#model/tradeFigures.ts";
 import { tickerOf } from "#model/trades.ts";
 import { useRunningExport } from "../../../clips/useRunningExport.ts";
@@ -13,7 +15,6 @@ import {
 } from "../../../logic/posting.ts";
 import { activeAccountId, useAccountStore, useVelmoraStore } from "../../../store/index.ts";
 import { Button, Menu } from "../../../ui/index.ts";
-import { clipNeedsExport } from "../../model/exportFreshness.ts";
 import { useClip, useEditor } from "../context.ts";
 import type { Editor } from "../editor.ts";
 import { askForAccess, useUploadButton } from "./sharing.ts";
@@ -150,21 +151,28 @@ export function PostControls() {
   );
 }
 
+/** Whether the clip's file is what the stage shows, once the document is saved. */
+function showsStage({ document, screen }: Editor): boolean {
+  const { clip, unsavedCamera } = document;
+  const layouts = useVelmoraStore.getState().boot?.layouts ?? [];
+  const layout = layouts.find(({ id }) => id === effectiveEdit(clip).layoutId);
+  if (clipNeedsExport(clip, layouts) || (unsavedCamera && !hasCameraBox(layout))) return false;
+  return layout !== undefined || clip.template === screen.getState().template;
+}
+
 /** Saves the edit, exports it unless the last export shows it, and uploads that file to be posted. */
 async function exportAndUpload(editor: Editor, setPhase: (phase: PostPhase) => void): Promise<boolean> {
   const { document } = editor;
   const { epoch, uploadClip } = useAccountStore.getState();
   if (!(await document.flushSave())) return false;
   const { clip } = document;
-  const { boot, exportForUpload } = useVelmoraStore.getState();
-  const layout = boot?.layouts.find(({ id }) => id === layoutIdOf(clip));
   const succeeded = (outcome: { ok: true } | { ok: false; message: string }) => {
     if (!outcome.ok) document.reportFailure(`${tickerOf(clip)} was not posted`, outcome.message);
     return outcome.ok;
   };
-  if (clipNeedsExport(clip, layout)) {
+  if (!showsStage(editor)) {
     setPhase("exporting");
-    if (!succeeded(await exportForUpload(clip.id))) return false;
+    if (!succeeded(await useVelmoraStore.getState().exportForUpload(clip.id))) return false;
     setPhase("posting");
   }
   return epoch === useAccountStore.getState().epoch && succeeded(await uploadClip(clip.id, "export", true));

@@ -6,14 +6,14 @@ import { EM_DASH } from "#model/tradeFigures.ts";
 import { templateDetails } from "../../../logic/templates.ts";
 import { SliderField } from "../../../ui/index.ts";
 import { removedSeconds } from "../../model/plan.ts";
-import { setAspect, setSegmentSpeed, setStrategy } from "../../model/segments.ts";
+import { setAspect, setSegmentSpeed } from "../../model/segments.ts";
 import {
   formatTimecode,
   NOTICEABLE_SECONDS,
   SEGMENT_KIND_LABELS,
   selectedSegmentView,
 } from "../../model/view.ts";
-import { useEdit, useEditor, useOutputSeconds, useSelectedLayout } from "../context.ts";
+import { useEdit, useEditor, useOutputSeconds, useScreen, useSelectedLayout } from "../context.ts";
 import { Choice, Facts, Section } from "./parts.tsx";
 
 const ASPECT_NOTES: Record<ExportAspect, string> = {
@@ -46,7 +46,9 @@ export function SettingsTab() {
 
 function Shapes() {
   const { document } = useEditor();
-  const current = useEdit((state) => state.aspect);
+  const strategy = useScreen((state) => state.template);
+  const current =
+    useEdit(({ aspect }) => aspect) ?? templateDetails.find(({ id }) => id === strategy)!.format;
   const layout = useSelectedLayout();
   return (
     <Section title="Aspect ratio">
@@ -136,21 +138,21 @@ function SelectedSegment() {
 }
 
 function Strategies() {
-  const { document } = useEditor();
-  const current = useEdit((state) => state.template);
+  const { screen } = useEditor();
+  const current = useScreen((state) => state.template);
   return (
     <Section title="Editing strategy">
       <p className="ce-note">
         The strategy shapes pacing and framing when this clip is exported without a layout.
       </p>
-      {templateDetails.map((strategy) => (
+      {templateDetails.map(({ id, label, format, eyebrow }) => (
         <Choice
-          key={strategy.id}
+          key={id}
           mark={<LayoutTemplate />}
-          label={strategy.label}
-          detail={`${strategy.format} · ${strategy.eyebrow}`}
-          on={strategy.id === current}
-          onClick={() => document.run((state) => setStrategy(state, strategy))}
+          label={label}
+          detail={`${format} · ${eyebrow}`}
+          on={id === current}
+          onClick={() => screen.setState({ template: id })}
         />
       ))}
     </Section>

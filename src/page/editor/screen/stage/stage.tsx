@@ -5,8 +5,7 @@ import type { ClipLayout, LayoutElement } from "#model/layouts/layout.ts";
 import { LayoutSurface } from "../../../layouts/layoutSurface.tsx";
 import { boxStyle } from "../../../logic/boxStyle.ts";
 import { EmptyState, keyWords, Spinner } from "../../../ui/index.ts";
-import { cameraElement } from "../../model/document.ts";
-import { clearSelection, playheadCue, showsAtPlayhead } from "../../model/playhead.ts";
+import { clearSelection, playheadCue } from "../../model/playhead.ts";
 import type { Sample } from "../../preview/stageScene.ts";
 import { ChartCanvas, WebcamPicture } from "../../widgets/pictures.tsx";
 import {
@@ -88,13 +87,9 @@ function EditorLayoutPreview({ layout, region }: { layout: ClipLayout; region: R
   const { playback } = useEditor();
   const clip = useClip();
   const atSeconds = useEdit((state) => playheadCue(state)?.sourceSeconds ?? 0);
-  const cameraShows = useEdit((state) => {
-    const lane = cameraElement(state);
-    return !lane || showsAtPlayhead(state, lane);
-  });
   const renderMedia = ({ kind, crop, fit }: LayoutElement) => {
     if (kind === "chart") return <ChartCanvas playback={playback} region={region} crop={crop} fit={fit} />;
-    if (clip.webcamPath) return cameraShows && <WebcamPicture playback={playback} crop={crop} fit={fit} />;
+    if (clip.webcamPath) return <WebcamPicture playback={playback} crop={crop} fit={fit} />;
     return (
       <div className="layout-no-media">
         <Camera />

@@ -1,0 +1,57 @@
+import type { ClipRecord, ClipUserEdit, ExportAspect } from "./clip.ts";
+import type { EditPlan } from "./editing/editSegments.ts";
+
+/** What a clip looks like, edited or not. The stage, exports, merges and uploads all ask here. */
+export interface EffectiveEdit {
+  /** The shape that the user chose. Without one it is that of the strategy. */
+  aspect?: ExportAspect;
+  layoutId?: string;
+  plan?: EditPlan;
+  /** Without a lane only a layout's own box shows the camera, all through. */
+  camera?: CameraLane;
+}
+
+export type CameraLane = NonNullable<ClipUserEdit["webcam"]>;
+
+export function effectiveEdit({ userEdit, autoEdit, layoutId }: ClipRecord): EffectiveEdit {
+  if (!userEdit) return { layoutId, plan: autoEdit };
+  const { aspect, selectedLayoutId, segments, webcam } = userEdit;
+  return {
+    aspect,
+    layoutId: selectedLayoutId,
+    plan: segments.length > 0 ? userEdit : autoEdit,
+    camera: webcam,
+  };
+}
+
+/** Whether the user has edited it: a merge comes with an edit of its own. */
+export const isEdited = ({ userEdit, merge }: ClipRecord): boolean =>
+  userEdit !== undefined && userEdit.updatedAt !== merge?.mergedAt;
+
+/** Source seconds. */
+export interface SourceRange {
+  start: number;
+  end: number;
+}
+
+/** The stretches of the recording in which an edit with this lane, or a layout's own box, shows the clip's camera. */
+export function cameraStretches(
+  { merge }: Pick<ClipRecord, "merge">,
+  lane: Pick<CameraLane, "startSeconds" | "endSeconds" | "hidden"> | undefined,
+): SourceRange[] {
+  const filmed = merge?.filmed ?? [{ start: 0, end: Number.POSITIVE_INFINITY }];
+  if (!lane) return filmed;
+  return lane.hidden ? [] : commonStretches(filmed, { start: lane.startSeconds, end: lane.endSeconds });
+}
+
+export const commonStretches = (
+  stretches: readonly SourceRange[],
+  { start, end }: SourceRange,
+): SourceRange[] =>
+  stretches
+    .map((stretch) => ({ start: Math.max(stretch.start, start), end: Math.min(stretch.end, end) }))
+    .filter((stretch) => stretch.end > stretch.start);
+
+/** Whether an export can have sound. An edit that hides the camera silences it, too. */
+export const hasCameraSound = (clip: ClipRecord): boolean =>
+  clip.webcamHasAudio === true && cameraStretches(clip, effectiveEdit(clip).camera).length > 0;

@@ -1,0 +1,56 @@
+import { expect, test } from "vitest";
+import type { ClipRecord, ClipUserEdit, ExportOutcome } from "../clip.ts";
+import { BUILT_IN_LAYOUTS } from "../layouts/builtInLayouts.ts";
+import { clipNeedsExport } from "./exportFreshness.ts";
+
+const at = (second: number) => `2026-01-01T10:00:${second}.000Z`;
+const layout = BUILT_IN_LAYOUTS.find(({ elements }) => elements.some(({ kind }) => kind === "symbol"))!;
+const edit = (fields: Partial<ClipUserEdit> = {}) => ({
+  segments: [],
+  overlays: [],
+  updatedAt: at(10),
+  ...fields,
+});
+const file = { startedAt: at(20), completedAt: at(40), encodeSeconds: 15, layoutId: null };
+const inLayout = {
+  userEdit: edit({ selectedLayoutId: layout.id }),
+  lastExport: { ...file, layoutId: layout.id },
+};
+const symbolCaption = edit({ overlays: [{ text: "{Symbol}!" }] as ClipUserEdit["overlays"] });
+
+test.each<[string, object, boolean, string?]>([
+  ["edited before it", {}, false],
+  ["never edited", { userEdit: undefined }, false],
+  ["edited while it ran", { userEdit: edit({ updatedAt: at(22) }) }, true],
+  [
+    "edited while an export ran that did not note its start",
+    { userEdit: edit({ updatedAt: at(30) }), lastExport: { ...file, startedAt: undefined } },
+    true,
+  ],
+  ["followed by a failed one", { status: "failed" }, true],
+  ["made through its layout", inLayout, false],
+  ["made before its layout changed", inLayout, true, at(21)],
+  [
+    "made through its layout, which is gone",
+    { ...inLayout, userEdit: edit({ selectedLayoutId: "gone" }) },
+    true,
+  ],
+  ["made without its layout", { ...inLayout, lastExport: file }, true],
+  ["made through another layout by hand", { userEdit: undefined, lastExport: inLayout.lastExport }, true],
+  [
+    "made through its layout by a version that noted that on the clip alone",
+    { ...inLayout, lastExport: { ...file, layoutId: undefined }, layoutId: layout.id },
+    false,
+  ],
+  ["renamed after it, where no ticker shows", { symbolEditedAt: at(50) }, false],
+  [
+    "renamed after it, with the ticker in a caption",
+    { symbolEditedAt: at(50), userEdit: symbolCaption },
+    true,
+  ],
+  ["renamed after it, with the ticker in its layout", { symbolEditedAt: at(50), ...inLayout }, true],
+])("whether the export of a clip is stale: %s", (_, fields, stale, updatedAt = at(10)) => {
+  const lastExport = file as unknown as ExportOutcome;
+  const clip = { status: "ready", userEdit: edit(), lastExport, ...fields } as ClipRecord;
+  expect(clipNeedsExport(clip, [{ ...layout, updatedAt }])).toBe(stale);
+});

@@ -1,0 +1,30 @@
+import type { ClipRecord } from "../clip.ts";
+import { effectiveEdit } from "../effectiveEdit.ts";
+import type { ClipLayout } from "../layouts/layout.ts";
+
+/** Whether the clip's last export no longer shows what the clip looks like now. */
+export function clipNeedsExport(clip: ClipRecord, layouts: readonly ClipLayout[]): boolean {
+  const { lastExport, userEdit } = clip;
+  // After a failure nobody knows what the file shows.
+  if (!lastExport || clip.status !== "ready") return true;
+  const { layoutId = null } = effectiveEdit(clip);
+  // Earlier builds did not note the file's layout, but had the last export's on the clip.
+  const { layoutId: layoutOfFile = clip.layoutId ?? null } = lastExport;
+  if (layoutOfFile !== layoutId) return true;
+  const layout = layouts.find(({ id }) => id === layoutId);
+  if (layoutId && !layout) return true;
+
+  const startedAt = lastExport.startedAt
+    ? Date.parse(lastExport.startedAt)
+    : Date.parse(lastExport.completedAt) - lastExport.encodeSeconds * 1000;
+  const changes = [
+    userEdit?.updatedAt,
+    layout?.updatedAt,
+    showsSymbol(clip, layout) ? clip.symbolEditedAt : undefined,
+  ];
+  return changes.some((time) => time && !(Date.parse(time) <= startedAt));
+}
+
+const showsSymbol = ({ userEdit }: ClipRecord, layout: ClipLayout | undefined): boolean =>
+  layout?.elements.some(({ kind, hidden }) => kind === "symbol" && !hidden) ||
+  (userEdit?.overlays.some(({ text }) => /\{symbol\}/i.test(text)) ?? false);
