@@ -93,13 +93,12 @@ describe("reading", () => {
 
   test("an unreadable record is preserved as it was stored and costs no other", async () => {
     const broken = { symbol: "no id", note: "kept" };
-    const { store, report } = await load({ schemaVersion: 4, clips: [broken, rawClip({ id: "a" })] });
+    const { report } = await load({ schemaVersion: 4, clips: [broken, rawClip({ id: "a" })] });
     expect(report).toMatchObject({ status: "loaded", clipCount: 1, rejectedClipCount: 1 });
     expect(report.error).toBe(
       `Velmora could not read 1 stored clip record(s); they were preserved at ${report.rejectedClipPath}.`,
     );
     expect(JSON.parse(readFileSync(report.rejectedClipPath!, "utf8"))).toEqual([broken]);
-    expect(store.takeProblems()).toMatchObject([{ kind: "validation" }]);
   });
 
   test("an edit that cannot be read stays in a copy, made before the first write", async () => {
@@ -191,7 +190,6 @@ describe("reading", () => {
     const { entryPrice: _, ...half } = openTrade;
     const { store } = await load({ schemaVersion: 4, openTrade: half });
     expect(store.getOpenTrade()).toBeUndefined();
-    expect(store.takeProblems()).toMatchObject([{ kind: "validation" }]);
   });
 
   test.each([

@@ -30,7 +30,7 @@ import {
   patchSettings,
   type StoreSettingsPatch,
 } from "./storedSettings.ts";
-import { type FailedReading, StoreFile, type StoreFileOptions, type StoreProblem } from "./storeFile.ts";
+import { type FailedReading, StoreFile, type StoreFileOptions } from "./storeFile.ts";
 
 export interface ClipStoreLoadReport {
   /** "recovered": the file could not be read; the store runs on defaults. */
@@ -89,10 +89,6 @@ export class ClipStore {
   /** Why the last write failed; nothing once one has succeeded since. */
   getLastWriteError(): string | undefined {
     return this.lastWriteError;
-  }
-
-  takeProblems(): StoreProblem[] {
-    return this.file.takeProblems();
   }
 
   /** The guides in it are those on disk: a dismissed guide is gone only when that is written. */

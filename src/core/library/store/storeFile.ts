@@ -12,17 +12,9 @@ import {
   writeFileAtomic,
 } from "../../common/index.ts";
 
-export interface StoreProblem {
-  kind: "read" | "write" | "validation" | "migration";
-  /** A whole sentence. */
-  message: string;
-  path: string;
-}
-
 export interface StoreFileOptions {
   writeAttempts?: number;
   retryDelayMilliseconds?: number;
-  onError?: (problem: StoreProblem) => void;
   logger?: Logger;
 }
 
@@ -58,13 +50,12 @@ export class StoreFile {
   /** The disk holds a file that nothing was read from. */
   private originalAtRisk = false;
   private losesContent = false;
-  private problems: StoreProblem[] = [];
 
   constructor(
     readonly path: string,
     private readonly wording: Wording,
     private readonly logger: Logger,
-    private readonly options: StoreFileOptions,
+    options: StoreFileOptions,
   ) {
     this.attempts = Math.max(1, options.writeAttempts ?? 3);
     this.retryDelay = Math.max(0, options.retryDelayMilliseconds ?? 120);
@@ -153,17 +144,9 @@ export class StoreFile {
     return this.lane.run(async () => {});
   }
 
-  report(kind: StoreProblem["kind"], message: string, path = this.path): void {
-    const problem = { kind, message, path };
-    this.problems.push(problem);
-    this.logger.error("store_problem", { ...problem });
-    this.options.onError?.(problem);
-  }
-
-  takeProblems(): StoreProblem[] {
-    const taken = this.problems;
-    this.problems = [];
-    return taken;
+  /** `message` is a whole sentence. */
+  report(kind: "read" | "write" | "validation" | "migration", message: string, path = this.path): void {
+    this.logger.error("store_problem", { kind, message, path });
   }
 
   private async secureOriginal(): Promise<void> {
