@@ -4,9 +4,6 @@ import "./ui/index.ts";
 import { App } from "./shell/app.tsx";
 import { BridgeUnavailable } from "./shell/bridgeUnavailable.tsx";
 import { RendererErrorBoundary } from "./shell/rendererErrorBoundary.tsx";
-import { ignoreStrayPresses } from "./ui/strayPresses.ts";
-
-ignoreStrayPresses();
 
 const root = createRoot(document.getElementById("root")!, {
   onCaughtError: (error, { componentStack }) =>

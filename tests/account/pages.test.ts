@@ -299,7 +299,7 @@ test("a post shows when its upload ends, a double click posts one clip, and a si
   await upload(2, true);
   release();
   await page.waitForText("1 clip · 0 views");
-  await page.locate(button(/^More for/));
+  await page.hover(button(/^More for/));
 
   await page.click(button("Post"));
   await see("everyone would see the whole window, without your edits or crop");

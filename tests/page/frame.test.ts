@@ -124,19 +124,6 @@ describe("a guided tour", () => {
     await expect.poll(focusedId).toBe("velmora-tutorial-panel");
   });
 
-  test("leads to no session where nothing can be recorded", async () => {
-    await open({
-      prepare: (stub) => {
-        stub.boot.nativeEngine.backend.supportsCapture = false;
-      },
-    });
-    await button("Continue without an account").click();
-    await panel().getByRole("heading", { name: "Your latest clips" }).waitFor();
-    await panel().getByText("1 / 2").waitFor();
-    await button("Capture setup").first().click();
-    await button("Replay page tutorial").waitFor({ state: "detached" });
-  });
-
   test("of the source picker is skipped by Escape, which leaves the picker open", async () => {
     await open({ inWorkspace: true });
     await button("Start session").click();
@@ -198,6 +185,7 @@ describe("a failure", () => {
 test("⌘⇧R opens the source picker and ends a running session, from anywhere", async () => {
   await open({ inWorkspace: true });
   await page.keyboard.press("Control+Shift+R");
+  expect(await page.locator("[data-tour-surface='source-picker']").count()).toBe(0);
   await page.keyboard.press("Meta+Shift+R");
   await page.locator("[data-tour-surface='source-picker']").waitFor();
   await page.evaluate(() =>

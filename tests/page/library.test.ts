@@ -62,8 +62,6 @@ test("a press on a bin deletes the clip it was meant for, or none", async () => 
   await hover("T1");
   await closeTrade("NEW");
   await button("Open the NEW clip").waitFor();
-  // By now all has come to rest that followed from the press on "Rows view".
-  await page.waitForTimeout(600);
   await page.mouse.down();
   await page.mouse.up();
   await hover("T1");
@@ -94,16 +92,6 @@ test("the library keeps its place when it changes, and shows what is found from 
   await search.fill("no such ticker");
   await button("Clear search").click();
   expect((await firstInView()).name).toBe(place.name);
-});
-
-test("back from a clip the library stands where it was left", async () => {
-  await openLibrary();
-  await scrollTo(60_000);
-  const place = await firstInView();
-  await button(`Open the ${place.name} clip`).click();
-  await button("Clip library").click();
-  await page.locator(".library-toolbar").waitFor();
-  expect(await firstInView()).toEqual(place);
 });
 
 test("the keyboard walks from the docked bars to the clips in view, clear of both", async () => {
@@ -179,24 +167,4 @@ test("a new text takes the words that are typed next", async () => {
   await page.keyboard.type("My best trade");
   expect(await page.getByLabel("Text", { exact: true }).inputValue()).toBe("My best trade");
   await button(/^Text · My best trade/).waitFor();
-});
-
-test("the tour of the first session waits until nothing is wrong", async () => {
-  page = await pages.open({
-    inWorkspace: true,
-    prepare: (stub) => {
-      stub.boot.permissions.screen = "denied";
-    },
-  });
-  await button("Start session").click();
-  const picker = page.getByRole("dialog", { name: "What should Velmora record?" });
-  await picker.getByText("Metadata only", { exact: true }).waitFor();
-  const tour = page.getByText("Select a window or display");
-  await page.waitForTimeout(300);
-  expect(await tour.count()).toBe(0);
-  await page.evaluate(() => {
-    const payload = { ...window.stub.boot.permissions, screen: "granted" as const };
-    window.stub.push({ type: "permissions", payload });
-  });
-  await tour.waitFor();
 });

@@ -49,7 +49,7 @@ test("the library is searched, walked by keyboard and picked from for a merge", 
   expect(await order.allTextContents()).toEqual([second, first]);
 });
 
-test("a recording whose parts cannot be joined stops promising a preview", async () => {
+test("a recording whose parts cannot be joined says so", async () => {
   await openView("Clip library", {
     prepare: (stub) => {
       const part = {
@@ -64,8 +64,7 @@ test("a recording whose parts cannot be joined stops promising a preview", async
     },
   });
   await page.locator(".clip-thumbnail").first().click();
-  await page.locator(".ce-viewer").getByText("A part is missing.").waitFor();
-  expect(await page.locator(".ce-viewer .vl-spinner").count()).toBe(0);
+  await page.locator(".toast").getByText("A part is missing.").waitFor();
 });
 
 test("a stalled session says why, and the overview keeps its margin at the end", async () => {
@@ -375,16 +374,16 @@ test("a double click on a bin deletes one clip", async () => {
   expect(await page.evaluate(() => window.stub.boot.clips.length)).toBe(23);
 });
 
-test("a double click does not press what its first press has uncovered", async () => {
+test("the second press of the double click that opens a clip does not delete it", async () => {
   await openView("Clip library");
-  await page
-    .locator(".clip-thumbnail")
-    .first()
-    .click({ modifiers: ["Control"] });
-  await button("Clear").dblclick();
-  await page.keyboard.press("Enter");
-  expect(await page.locator(".merge-tray").count()).toBe(0);
-  expect(await page.locator(".clip-card").count()).toBeGreaterThan(0);
+  await page.locator(".clip-thumbnail").first().click();
+  const bin = button("Delete this clip and its exports");
+  await bin.hover();
+  await page.mouse.down({ clickCount: 2 });
+  await page.mouse.up({ clickCount: 2 });
+  expect(await bin.isVisible()).toBe(true);
+  await bin.click();
+  await page.getByText("23 of 23 clips").waitFor();
 });
 
 test("the journal's month is stepped through by keyboard", async () => {

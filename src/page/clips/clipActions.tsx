@@ -16,7 +16,7 @@ import { tickerOf } from "#model/trades.ts";
 import { renderProgressPresentation } from "../logic/renderProgress.ts";
 import { desktop } from "../store/desktop.ts";
 import { awaitsFootage, STILL_RECORDING, useVelmoraStore } from "../store/index.ts";
-import { Button, IconButton } from "../ui/index.ts";
+import { Button, IconButton, useDeliberatePress } from "../ui/index.ts";
 import { CloudCopyMenu } from "./cloudCopyMenu.tsx";
 import { useRunningExport } from "./useRunningExport.ts";
 
@@ -31,7 +31,7 @@ export function ClipActions({ clip }: { clip: ClipRecord }) {
         size="small"
         className="clip-delete"
         label={`Delete the ${tickerOf(clip)} clip and its exports`}
-        onClick={() => deleteClip(clip)}
+        {...useDeliberatePress(() => deleteClip(clip))}
       >
         <Trash2 />
       </IconButton>

@@ -18,7 +18,7 @@ const NO_STILL = "No thumbnail was written for this clip";
 
 /** The clip's still. A press opens the clip; with Command or Control held it picks the clip for a merge. */
 export const ClipThumbnail = memo(({ clip, mergeable }: ThumbnailProps) => {
-  const { openEditor, toggleMergeSelection, closedClipId } = useVelmoraStore.getState();
+  const { openEditor, toggleMergeSelection } = useVelmoraStore.getState();
   const still = useStill(clip);
   const recording = still ? undefined : clipMediaUrl(clip.rawPath ?? clip.exportPath);
   const coming = useVelmoraStore(({ boot }) => clip.status === "rendering" || awaitsFootage(clip, boot));
@@ -36,7 +36,6 @@ export const ClipThumbnail = memo(({ clip, mergeable }: ThumbnailProps) => {
   };
   return (
     <button
-      ref={closedClipId === clip.id ? takeFocusBack : undefined}
       type="button"
       className="clip-thumbnail"
       aria-label={`Open the ${tickerOf(clip)} clip`}
@@ -73,12 +72,6 @@ export const ClipThumbnail = memo(({ clip, mergeable }: ThumbnailProps) => {
 /** Of an upright or square export the middle alone would tell nothing. */
 function markNarrow({ currentTarget: picture }: SyntheticEvent<HTMLImageElement>) {
   picture.toggleAttribute("data-narrow", picture.naturalWidth < picture.naturalHeight * 1.25);
-}
-
-function takeFocusBack(picture: HTMLElement | null) {
-  if (!picture) return;
-  picture.focus({ preventScroll: true });
-  useVelmoraStore.setState({ closedClipId: undefined });
 }
 
 interface SelectControlProps {

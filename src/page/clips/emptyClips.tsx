@@ -4,13 +4,12 @@ import { Button, EmptyState } from "../ui/index.ts";
 
 export function EmptyClips() {
   const setSourcePickerOpen = useVelmoraStore((state) => state.setSourcePickerOpen);
-  const unavailable = useVelmoraStore(({ boot }) => boot?.nativeEngine.backend.unavailableReason);
   return (
     <EmptyState
       icon={<Library />}
       title="No clips yet"
       action={
-        <Button variant="primary" disabledReason={unavailable} onClick={() => setSourcePickerOpen(true)}>
+        <Button variant="primary" onClick={() => setSourcePickerOpen(true)}>
           Choose capture source
         </Button>
       }

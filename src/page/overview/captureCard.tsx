@@ -11,9 +11,9 @@ import {
   phaseLabel,
   useVelmoraStore,
 } from "../store/index.ts";
-import { Button, Card, keyWords, useNow } from "../ui/index.ts";
+import { Button, Card, useNow } from "../ui/index.ts";
 
-const SHORTCUT = `Start / stop ${keyWords("⌘⇧R")}`;
+const SHORTCUT = "Start / stop ⌘⇧R";
 
 /** Whether a session runs, on what, for how long, and what it needs from the user. */
 export function CaptureCard({ boot }: { boot: DesktopBootstrap }) {
@@ -21,8 +21,7 @@ export function CaptureCard({ boot }: { boot: DesktopBootstrap }) {
   const { capture, settings } = boot;
   const active = isCaptureActive(boot);
   const shortBuffer = active && shortBufferNote(capture, settings.recordMode);
-  const { unavailableReason } = boot.nativeEngine.backend;
-  const source = unavailableReason ?? sourceLine(capture, active);
+  const source = sourceLine(capture, active);
   const advice = guidance(boot);
   const missesTrades =
     active && (capture.phase === "stalled" || ["error", "unsupported"].includes(capture.chartWatcher?.phase));
@@ -52,13 +51,7 @@ export function CaptureCard({ boot }: { boot: DesktopBootstrap }) {
             End session
           </Button>
         ) : (
-          <Button
-            size="large"
-            hint={SHORTCUT}
-            disabledReason={unavailableReason}
-            icon={<Play />}
-            onClick={() => setSourcePickerOpen(true)}
-          >
+          <Button size="large" hint={SHORTCUT} icon={<Play />} onClick={() => setSourcePickerOpen(true)}>
             Choose window & start
           </Button>
         )}

@@ -10,7 +10,15 @@ import { captureTime } from "../logic/clipFacts.ts";
 import { formatPnl } from "../logic/formats.ts";
 import { renderProgressPresentation } from "../logic/renderProgress.ts";
 import { useAccountStore, useVelmoraStore } from "../store/index.ts";
-import { Button, type ButtonProps, Card, classes, Dialog, Windowed } from "../ui/index.ts";
+import {
+  Button,
+  type ButtonProps,
+  Card,
+  classes,
+  Dialog,
+  useDeliberatePress,
+  Windowed,
+} from "../ui/index.ts";
 import { pnlClass, waitingLabel } from "./labels.ts";
 
 const NOT_IN_CLOUD: (CloudSyncState | undefined)[] = [undefined, "local_only", "error", "blocked"];
@@ -127,6 +135,7 @@ const ReadyRow = memo(({ clip, view, syncing, onAsk }: ReadyRowProps) => {
   const posting = useAccountStore((state) => state.postingClipId);
   const { postClip, unpostClip } = useAccountStore.getState();
   const warning = waitingLabel(view) ?? (view?.unedited && "Raw footage, without your edits or crop");
+  const post = useDeliberatePress(() => (view?.unedited ? onAsk(clip) : postClip(clip.id)));
   const button = { size: "small", busy: posting === clip.id } as const;
   return (
     <>
@@ -141,12 +150,7 @@ const ReadyRow = memo(({ clip, view, syncing, onAsk }: ReadyRowProps) => {
           Do not post
         </Button>
       ) : (
-        <Button
-          {...button}
-          icon={<Upload />}
-          disabled={posting !== null || !syncing}
-          onClick={() => (view?.unedited ? onAsk(clip) : postClip(clip.id))}
-        >
+        <Button {...button} icon={<Upload />} disabled={posting !== null || !syncing} {...post}>
           Post
         </Button>
       )}

@@ -47,7 +47,6 @@ export function Topbar() {
             variant="primary"
             icon={<Circle fill="currentColor" />}
             data-tour="overview-start"
-            disabledReason={engine.backend.unavailableReason}
             onClick={() => setSourcePickerOpen(true)}
           >
             Start session

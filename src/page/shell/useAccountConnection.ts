@@ -6,7 +6,6 @@ import { activeAccountId, connectAccountEvents, useAccountStore, useVelmoraStore
 export function useAccountConnection(): void {
   const section = useVelmoraStore((state) => state.boot?.account);
   const accountId = useAccountStore((state) => activeAccountId(state.section));
-  const view = useVelmoraStore((state) => state.view);
 
   useEffect(() => {
     if (section) useAccountStore.getState().adoptBootstrap(section);
@@ -15,15 +14,10 @@ export function useAccountConnection(): void {
   useEffect(connectAccountEvents, []);
   useEffect(connectDeveloperEvents, []);
 
-  // A cloud copy or a post may be gone since: on the web site, or by another computer.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each view shows it afresh
+  // Pushed events keep it current from then on.
   useEffect(() => {
-    if (!accountId) return;
-    const refresh = () => void useAccountStore.getState().refreshCloudList();
-    refresh();
-    window.addEventListener("focus", refresh);
-    return () => window.removeEventListener("focus", refresh);
-  }, [accountId, view]);
+    if (accountId) void useAccountStore.getState().refreshCloudList();
+  }, [accountId]);
 
   useEffect(() => {
     const report = () => useAccountStore.getState().setOnline(navigator.onLine);

@@ -4,11 +4,10 @@ import { useVelmoraStore } from "../store/index.ts";
 /** Keeps the recordable windows and the privacy permissions fresh on the screens that show them. */
 export function useSourceRefresh(): void {
   const pickerOpen = useVelmoraStore((state) => state.sourcePickerOpen);
-  const helperIsReady = useVelmoraStore((state) => state.boot?.nativeEngine.health === "ready");
   const version = useVelmoraStore((state) => (state.view === "capture" ? state.boot?.version : undefined));
 
   useEffect(() => {
-    if (pickerOpen) void refresh();
+    if (pickerOpen) void refresh().then(() => useVelmoraStore.getState().refreshThumbnails());
   }, [pickerOpen]);
 
   useEffect(() => {
@@ -16,22 +15,18 @@ export function useSourceRefresh(): void {
   }, [version]);
 
   useEffect(() => {
-    // The capture helper may start later than the page, and start again.
-    if (helperIsReady) refreshShown();
+    const refreshShown = () => {
+      const { boot, sourcePickerOpen, view } = useVelmoraStore.getState();
+      if (boot && (sourcePickerOpen || view === "capture")) void refresh();
+    };
     window.addEventListener("focus", refreshShown);
     return () => window.removeEventListener("focus", refreshShown);
-  }, [helperIsReady]);
-}
-
-function refreshShown() {
-  const { boot, sourcePickerOpen, view } = useVelmoraStore.getState();
-  if (boot && (sourcePickerOpen || view === "capture")) void refresh();
+  }, []);
 }
 
 async function refresh() {
-  const { loadSources, refreshPermissions, refreshThumbnails, sourcePickerOpen } = useVelmoraStore.getState();
+  const { loadSources, refreshPermissions } = useVelmoraStore.getState();
   // A helper that was refused the screen is not told the windows' names.
   await refreshPermissions();
   await loadSources();
-  if (sourcePickerOpen) await refreshThumbnails();
 }

@@ -1,4 +1,4 @@
-import { type ReactNode, useCallback, useEffect, useRef } from "react";
+import { type ReactNode, useEffect } from "react";
 import { AccountBanners } from "../account/accountBanners.tsx";
 import type { BannerActionKind } from "../account/banners.ts";
 import { CloudConsentHost } from "../account/cloudConsent.tsx";
@@ -57,8 +57,6 @@ export function Workspace() {
     if (view === "library") requestIdleCallback(() => loadEditor().catch(() => {}));
   }, [view]);
 
-  const keepPlace = usePlaceKeeper(view);
-
   return (
     <TutorialProvider
       accountId={accountId}
@@ -66,7 +64,13 @@ export function Workspace() {
       captureActive={captureActive}
       suspended={choosingRegion}
     >
-      <div className={classes("app-shell", (clipOpen || designing) && "app-shell--editor")}>
+      <div
+        className={classes(
+          "app-shell",
+          (clipOpen || designing) && "app-shell--wide",
+          clipOpen && "app-shell--editor",
+        )}
+      >
         {!clipOpen && !designing && <Sidebar />}
         <div className="app-main">
           <Topbar />
@@ -75,7 +79,7 @@ export function Workspace() {
           ) : (
             <>
               <AccountBanners onAction={followBanner} />
-              <main key={view} ref={keepPlace} className="app-view">
+              <main key={view} className="app-view">
                 {VIEWS[view]}
               </main>
             </>
@@ -92,38 +96,13 @@ export function Workspace() {
   );
 }
 
-/** For the element that scrolls a view: whoever comes back from a clip finds it where they left it. */
-function usePlaceKeeper(view: AppView) {
-  const left = useRef<{ view: AppView; top: number }>(undefined);
-  return useCallback(
-    (scroller: HTMLElement) => {
-      const place = left.current?.view === view ? left.current.top : 0;
-      left.current = undefined;
-      // A long list has its height only when it has measured its first rows, which ends before anything is painted.
-      if (place)
-        queueMicrotask(() => {
-          scroller.scrollTop = place;
-        });
-      // Asked before the page changes, which moves what scrolls.
-      return useVelmoraStore.subscribe(({ editorClip }) => {
-        if (editorClip) left.current ??= { view, top: scroller.scrollTop };
-      });
-    },
-    [view],
-  );
-}
-
 function followBanner(kind: BannerActionKind) {
-  const { exitLocalOnly, startSignIn, send, cloudClips } = useAccountStore.getState();
+  const { exitLocalOnly, startSignIn, send } = useAccountStore.getState();
   if (kind === "sign-in") {
     // Only the sign-in screen shows the code and waits for its approval.
     exitLocalOnly();
     void startSignIn();
   }
   if (kind === "open-support") void send({ type: "account.open", target: "support" });
-  if (kind === "resume-uploads") {
-    useVelmoraStore.getState().setView("library");
-    for (const { clip_id, state } of Object.values(cloudClips))
-      if (state === "paused") void send({ type: "account.cloud.resume", clip_id });
-  }
+  if (kind === "resume-uploads") useVelmoraStore.getState().setView("library");
 }

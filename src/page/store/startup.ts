@@ -65,7 +65,6 @@ export const startupActions: ActionGroup<"initialize" | "setView" | "dismissToas
       set({
         view,
         editorClip: undefined,
-        closedClipId: undefined,
         layoutPickerClipId: undefined,
         exportDialog: undefined,
         librarySearch: "",

@@ -94,12 +94,8 @@ export interface AppFields {
 
   /** The clip open in the editor; while set, the editor fills the window. */
   editorClip?: ClipRecord;
-  /** The clip that was just closed; its picture takes the focus back. */
-  closedClipId?: string;
   /** The clip whose saved cloud edits are being fetched. */
   cloudProjectLoadingId?: string;
-  /** The last recording whose parts could not be joined, until it is tried again. */
-  previewFailure?: { clipId: string; title: string; message: string };
   /** Where the journal was left: it outlives the clips that are opened from it. */
   journalPlace: { unit?: PnlUnit; month?: string; day?: string };
   /** Outlives a clip that is opened from what was found, and no other view. */

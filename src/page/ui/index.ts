@@ -9,6 +9,7 @@ export * from "./controls/fields.tsx";
 export * from "./controls/pillTabs.tsx";
 export * from "./controls/segmented.tsx";
 export * from "./controls/switch.tsx";
+export * from "./deliberatePress.ts";
 export * from "./floating/dialog.tsx";
 export * from "./floating/popover.tsx";
 export * from "./floating/tooltip.tsx";

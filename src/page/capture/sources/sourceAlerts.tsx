@@ -29,7 +29,7 @@ export function SourceAlerts({ access }: { access: ScreenAccess }) {
   );
 
   return (
-    <div className="source-alerts" data-tour-waits>
+    <div className="source-alerts">
       {store.captureStartError && (
         <Alert tone="error" title="Capture did not start">
           {store.captureStartError}

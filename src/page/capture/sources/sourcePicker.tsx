@@ -182,7 +182,7 @@ function SourceGrid({ kind, access, selected, onSelect }: SourceGridProps) {
   );
   if (loading && visible.length === 0) {
     return (
-      <div className="source-grid" data-tour-waits>
+      <div className="source-grid">
         {["a", "b", "c", "d"].map((key) => (
           <div key={key} className="source-tile-skeleton vl-skeleton" />
         ))}
@@ -191,7 +191,7 @@ function SourceGrid({ kind, access, selected, onSelect }: SourceGridProps) {
   }
   if (visible.length === 0)
     return (
-      <div className="source-none" data-tour-waits>
+      <div className="source-none">
         <NoSources kind={kind} access={access} />
       </div>
     );

@@ -50,7 +50,7 @@ export function TutorialPanel({
       broughtIntoView.current !== stepKey &&
       needsScrolling(target.element.getBoundingClientRect(), viewport)
     ) {
-      bringIntoView(target.element, panel.current!.offsetHeight);
+      target.element.scrollIntoView({ block: "center", inline: "nearest", behavior: "instant" });
     }
     broughtIntoView.current = stepKey;
     if (focusPanel.current) panel.current?.focus({ preventScroll: true });
@@ -142,18 +142,6 @@ export function TutorialPanel({
     </div>,
     document.body,
   );
-}
-
-/** What fills the window by itself begins just below the panel. */
-function bringIntoView(element: HTMLElement, panelHeight: number) {
-  const fillsWindow = element.offsetHeight + panelHeight > window.innerHeight;
-  element.style.scrollMarginTop = `${fillsWindow ? panelHeight : 0}px`;
-  element.scrollIntoView({
-    block: fillsWindow ? "start" : "center",
-    inline: "nearest",
-    behavior: "instant",
-  });
-  element.style.scrollMarginTop = "";
 }
 
 function useMeasuredSize(element: RefObject<HTMLElement | null>): Size {

@@ -28,8 +28,7 @@ export function TutorialProvider(props: TutorialProviderProps) {
 function AccountTutorial({ accountId, page, captureActive, suspended, children }: TutorialProviderProps) {
   const [older] = useState(() => readTutorialProgress(browserStorage(), accountId));
   const stored = useVelmoraStore((state) => state.boot?.settings.guides.tutorials[accountId] ?? NO_PROGRESS);
-  const canRecord = useVelmoraStore((state) => state.boot?.nativeEngine.backend.supportsCapture ?? true);
-  const screen = useScreen(page, canRecord);
+  const screen = useScreen(page);
   const [saving, setSaving] = useState(false);
   const [problem, setProblem] = useState<string>();
   const saveUnderWay = useRef(false);
@@ -51,7 +50,7 @@ function AccountTutorial({ accountId, page, captureActive, suspended, children }
   const tutorial = screen?.tutorial ?? page;
   const saved = stored[tutorial] ?? older[tutorial];
   const wanted = saved === undefined || saved.status === "active";
-  const free = !captureActive && !suspended && !screen?.otherModalOpen && !screen?.hasAlert;
+  const free = !captureActive && !suspended && !screen?.otherModalOpen;
   const target =
     wanted && free && screen ? presentStep(TUTORIALS[tutorial], saved?.step, screen.targets) : undefined;
 
@@ -83,7 +82,7 @@ function AccountTutorial({ accountId, page, captureActive, suspended, children }
   };
 
   return (
-    <TutorialContext value={{ active: target !== undefined, replay, hasSteps: screen?.targets.length !== 0 }}>
+    <TutorialContext value={{ active: target !== undefined, replay }}>
       {children}
       {screen && target && (
         <TutorialPanel

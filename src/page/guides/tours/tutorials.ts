@@ -11,8 +11,6 @@ interface TutorialStep {
   body: string;
   /** Which side of the target the panel prefers; above when absent. */
   placement?: TutorialPlacement;
-  /** The step leads to a session: where Velmora cannot record, it is left out. */
-  forRecording?: true;
 }
 
 export interface Tutorial {
@@ -24,8 +22,6 @@ function step(id: string, title: string, body: string, placement?: TutorialPlace
   return { id, target: `[data-tour="${id}"]`, title, body, ...(placement && { placement }) };
 }
 
-const forRecording = (step: TutorialStep): TutorialStep => ({ ...step, forRecording: true });
-
 /** A step that explains a tab of the Settings page; the tab strip names its buttons. */
 function settingsTab(id: string, title: string, body: string): TutorialStep {
   return { ...step(id, title, body), target: `#settings-tab-${id.replace("settings-", "")}` };
@@ -36,12 +32,10 @@ export const TUTORIALS: Record<TutorialId, Tutorial> = {
   home: {
     title: "Overview",
     steps: [
-      forRecording(
-        step(
-          "overview-start",
-          "Start your first session",
-          "Choose Start session, select your trading window, then frame the capture region. Velmora watches for trades while the session runs.",
-        ),
+      step(
+        "overview-start",
+        "Start your first session",
+        "Choose Start session, select your trading window, then frame the capture region. Velmora watches for trades while the session runs.",
       ),
       step(
         "overview-recent",
@@ -73,26 +67,20 @@ export const TUTORIALS: Record<TutorialId, Tutorial> = {
   capture: {
     title: "Capture setup",
     steps: [
-      forRecording(
-        step(
-          "capture-source",
-          "Choose the right window",
-          "Select the live trading window you want to record. In Auto mode, keep TradingView’s position and live P&L labels visible.",
-        ),
+      step(
+        "capture-source",
+        "Choose the right window",
+        "Select the live trading window you want to record. In Auto mode, keep TradingView’s position and live P&L labels visible.",
       ),
-      forRecording(
-        step(
-          "capture-region",
-          "Frame the recording",
-          "Choose a region around your chart. Drag the selection to move it, resize it by its edges, or pick the desktop, mobile or square preset.",
-        ),
+      step(
+        "capture-region",
+        "Frame the recording",
+        "Choose a region around your chart. Drag the selection to move it, resize it by its edges, or pick the desktop, mobile or square preset.",
       ),
-      forRecording(
-        step(
-          "capture-camera",
-          "Check your camera and permissions",
-          "Decide before the session whether to include your camera. The privacy section below shows the access Velmora needs. Recording mode and timing are under Settings, Recording.",
-        ),
+      step(
+        "capture-camera",
+        "Check your camera and permissions",
+        "Decide before the session whether to include your camera. The privacy section below shows the access Velmora needs. Recording mode and timing are under Settings, Recording.",
       ),
     ],
   },
@@ -139,19 +127,15 @@ export const TUTORIALS: Record<TutorialId, Tutorial> = {
   settings: {
     title: "Settings",
     steps: [
-      forRecording(
-        settingsTab(
-          "settings-recording",
-          "Set recording defaults",
-          "The Recording tab controls when to record, how much footage to keep before and after trades, and capture preferences.",
-        ),
+      settingsTab(
+        "settings-recording",
+        "Set recording defaults",
+        "The Recording tab controls when to record, how much footage to keep before and after trades, and capture preferences.",
       ),
-      forRecording(
-        settingsTab(
-          "settings-automation",
-          "Choose what happens automatically",
-          "The Automation tab controls what Velmora does for you and how its floating overlay behaves. Review these preferences before starting a session.",
-        ),
+      settingsTab(
+        "settings-automation",
+        "Choose what happens automatically",
+        "The Automation tab controls what Velmora does for you and how its floating overlay behaves. Review these preferences before starting a session.",
       ),
       settingsTab(
         "settings-account",
@@ -193,27 +177,21 @@ export const TUTORIALS: Record<TutorialId, Tutorial> = {
   "source-picker": {
     title: "Start a session",
     steps: [
-      forRecording(
-        step(
-          "source-window",
-          "Select a window or display",
-          "Windows captures only your trading application, Displays a whole screen. Select a source to preview what will be recorded.",
-        ),
+      step(
+        "source-window",
+        "Select a window or display",
+        "Windows captures only your trading application, Displays a whole screen. Select a source to preview what will be recorded.",
       ),
-      forRecording(
-        step(
-          "source-camera",
-          "Include your camera",
-          "Turn the camera on if you want it available in the finished clip. This choice is saved before capture starts.",
-        ),
+      step(
+        "source-camera",
+        "Include your camera",
+        "Turn the camera on if you want it available in the finished clip. This choice is saved before capture starts.",
       ),
-      forRecording(
-        step(
-          "source-start",
-          "Next, choose the region",
-          "This opens the region selector. Drag to frame your chart, use a size preset if you like, then confirm to start the rolling buffer.",
-          "top",
-        ),
+      step(
+        "source-start",
+        "Next, choose the region",
+        "This opens the region selector. Drag to frame your chart, use a size preset if you like, then confirm to start the rolling buffer.",
+        "top",
       ),
     ],
   },

@@ -16,8 +16,6 @@ export interface Screen {
   tutorial: TutorialId;
   targets: TutorialTarget[];
   otherModalOpen: boolean;
-  /** Something has to be read first, which the tour's panel would cover. */
-  hasAlert: boolean;
   viewport: Size;
 }
 
@@ -32,14 +30,14 @@ const WATCHED_ATTRIBUTES = [
 ];
 
 /** What the tour can point at now. Looks again, once a frame at most, whenever the page moves or changes. */
-export function useScreen(page: TutorialId, canRecord: boolean): Screen | undefined {
+export function useScreen(page: TutorialId): Screen | undefined {
   const [screen, setScreen] = useState<Screen>();
 
   useEffect(() => {
     let frame = 0;
     const scan = () => {
       frame = 0;
-      const next = readScreen(page, canRecord);
+      const next = readScreen(page);
       setScreen((previous) => (previous && sameScreen(previous, next) ? previous : next));
     };
     const scanSoon = () => {
@@ -73,7 +71,7 @@ export function useScreen(page: TutorialId, canRecord: boolean): Screen | undefi
       for (const event of events) window.removeEventListener(event, scanSoon, true);
       window.removeEventListener("scroll", followTargets, true);
     };
-  }, [page, canRecord]);
+  }, [page]);
 
   return screen?.page === page ? screen : undefined;
 }
@@ -81,7 +79,7 @@ export function useScreen(page: TutorialId, canRecord: boolean): Screen | undefi
 const isTourLayer = (node: Node) =>
   node instanceof Element && node.closest("[data-tutorial-ui='true']") !== null;
 
-function readScreen(page: TutorialId, canRecord: boolean): Screen {
+function readScreen(page: TutorialId): Screen {
   const surface = (name: string) => firstVisible(`[data-tour-surface="${name}"]`);
   const sourcePicker = surface("source-picker");
   const tutorial = sourcePicker ? "source-picker" : surface("layout-editor") ? "layout-editor" : page;
@@ -89,7 +87,7 @@ function readScreen(page: TutorialId, canRecord: boolean): Screen {
     page,
     tutorial,
     targets: TUTORIALS[tutorial].steps.flatMap((step, index) => {
-      const element = step.forRecording && !canRecord ? undefined : firstVisible(step.target);
+      const element = firstVisible(step.target);
       if (!element) return [];
       const { left, top, width, height } = element.getBoundingClientRect();
       return width < 1 || height < 1 ? [] : [{ index, element, left, top, width, height }];
@@ -97,7 +95,6 @@ function readScreen(page: TutorialId, canRecord: boolean): Screen {
     otherModalOpen: [...document.querySelectorAll("[aria-modal='true']")].some(
       (modal) => !sourcePicker?.contains(modal) && visible(modal),
     ),
-    hasAlert: firstVisible("[data-tour-waits]:not(:empty)") !== undefined,
     viewport: { width: window.innerWidth, height: window.innerHeight },
   };
 }
@@ -116,7 +113,6 @@ function sameScreen(one: Screen, other: Screen): boolean {
     one.tutorial === other.tutorial &&
     one.page === other.page &&
     one.otherModalOpen === other.otherModalOpen &&
-    one.hasAlert === other.hasAlert &&
     one.viewport.width === other.viewport.width &&
     one.viewport.height === other.viewport.height &&
     one.targets.length === other.targets.length &&

@@ -82,6 +82,8 @@ export function WelcomeCarousel({ onComplete }: { onComplete: () => Promise<void
           variant="ghost"
           className="welcome-pause"
           icon={paused ? <Play /> : <Pause />}
+          aria-label={paused ? "Play feature animations" : "Pause feature animations"}
+          aria-pressed={paused}
           onClick={() => setPaused(!paused)}
         >
           {paused ? "Play previews" : "Pause previews"}

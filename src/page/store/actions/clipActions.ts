@@ -3,7 +3,7 @@ import { desktop } from "../desktop.ts";
 import { withoutClips } from "../events.ts";
 import type { ActionGroup } from "../state.ts";
 import { errorMessage, withClip } from "../stateHelpers.ts";
-import { pushToast, toast } from "../toasts.ts";
+import { toast } from "../toasts.ts";
 
 /** Opening, saving and deleting clips. */
 export const clipActions: ActionGroup<
@@ -27,27 +27,16 @@ export const clipActions: ActionGroup<
     },
 
     closeEditor() {
-      const { editorClip, view } = get();
-      set({
-        editorClip: undefined,
-        cloudProjectLoadingId: undefined,
-        closedClipId: editorClip?.id,
-        ...(view === "library" && { unseenClipIds: [] }),
-      });
+      set({ editorClip: undefined, cloudProjectLoadingId: undefined });
     },
 
     async ensureClipPreview(clipId) {
-      if (get().previewFailure?.clipId === clipId) set({ previewFailure: undefined });
       try {
         const clip = await desktop().ensureClipPreview(clipId);
         set((state) => (state.editorClip?.id === clip.id ? { editorClip: clip } : {}));
       } catch (error) {
         const message = errorMessage(error, "Velmora could not prepare this recording for the editor.");
-        const title = "Recording preview failed";
-        set((state) => ({
-          previewFailure: { clipId, title, message },
-          toasts: pushToast(state, "error", title, message),
-        }));
+        set(toast("error", "Recording preview failed", message));
       }
     },
 

@@ -55,7 +55,7 @@ export function PillTabs<Id extends string>({
           type="button"
           role="tab"
           id={`${idPrefix}-tab-${tab.id}`}
-          aria-controls={tab.id === active ? `${idPrefix}-panel-${tab.id}` : undefined}
+          aria-controls={`${idPrefix}-panel-${tab.id}`}
           aria-selected={tab.id === active}
           tabIndex={tab.id === active ? 0 : -1}
           className="vl-tab"

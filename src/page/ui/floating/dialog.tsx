@@ -95,7 +95,8 @@ export function Dialog({
         aria-hidden
         onMouseDown={(event) => {
           event.preventDefault();
-          close();
+          // The second press of the double click that opened the dialog is not meant for what lies beside it.
+          if (event.detail < 2) close();
         }}
       />
       <dialog

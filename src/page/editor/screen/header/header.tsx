@@ -19,7 +19,7 @@ import { formatPnl } from "../../../logic/formats.ts";
 import { renderProgressPresentation } from "../../../logic/renderProgress.ts";
 import { desktop } from "../../../store/desktop.ts";
 import { useAccountStore, useVelmoraStore } from "../../../store/index.ts";
-import { Badge, Button, classes, IconButton, Spinner } from "../../../ui/index.ts";
+import { Badge, Button, classes, IconButton, Spinner, useDeliberatePress } from "../../../ui/index.ts";
 import { ClipTickerPicker } from "../../widgets/tickerPicker.tsx";
 import { isDirty } from "../clipDocument.ts";
 import { useClip, useDocument, useEditor, useScreen } from "../context.ts";
@@ -58,7 +58,7 @@ export function Header() {
         <PostControls key={`post-${accountEpoch}`} />
         <span className="ce-rule" />
         <SaveStatus />
-        <IconButton label="Delete this clip and its exports" onClick={() => deleteClip(clip)}>
+        <IconButton label="Delete this clip and its exports" {...useDeliberatePress(() => deleteClip(clip))}>
           <Trash2 />
         </IconButton>
         <IconButton label="Open this clip's folder" onClick={() => desktop().revealClip(clip.id)}>

@@ -14,13 +14,9 @@ export function useNothingToPlay(): { label: string; detail: string; waits: bool
   const clip = useClip();
   const merging = useVelmoraStore(({ renderStages }) => renderStages[clip.id] === "merging");
   const recording = useVelmoraStore(({ boot }) => awaitsFootage(clip, boot));
-  const failure = useVelmoraStore((state) => state.previewFailure);
   if (merging) return { ...renderProgressPresentation("merging", undefined), waits: true };
   if (recording) return { ...STILL_RECORDING, waits: true };
   const { src, title: label, detail } = describePreview(clip);
   if (src) return { ...WILL_NOT_PLAY, waits: false };
-  const joining = clip.segments.length > 0;
-  return joining && failure?.clipId === clip.id
-    ? { label: failure.title, detail: failure.message, waits: false }
-    : { label, detail, waits: joining };
+  return { label, detail, waits: clip.segments.length > 0 };
 }

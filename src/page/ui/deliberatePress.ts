@@ -1,0 +1,24 @@
+import { type MouseEvent, type PointerEvent, useRef } from "react";
+
+/** A press that is under way ends sooner. */
+const TAKEN_IN_MS = 500;
+
+/**
+ * The handlers of a button whose press cannot be taken back. They leave alone what was meant for something else: the
+ * second press of a double click, and one on a button that the page has just brought under a resting pointer.
+ */
+export function useDeliberatePress(act: () => void) {
+  const slidUnder = useRef(-Infinity);
+  return {
+    onPointerEnter({ pointerType, timeStamp }: PointerEvent) {
+      if (pointerType === "mouse") slidUnder.current = timeStamp;
+    },
+    // A pointer that came by itself has entered and moved at once.
+    onPointerMove({ timeStamp }: PointerEvent) {
+      if (timeStamp === slidUnder.current) slidUnder.current = -Infinity;
+    },
+    onClick({ detail, timeStamp }: MouseEvent) {
+      if (detail < 2 && timeStamp - slidUnder.current > TAKEN_IN_MS) act();
+    },
+  };
+}
