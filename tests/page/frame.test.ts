@@ -80,7 +80,7 @@ describe("the welcome carousel", () => {
     await open({ prepare: firstRun, moving: true });
     await page.locator(".demo").waitFor();
     expect(await animations()).toBeGreaterThan(0);
-    await button("Pause previews").click();
+    await button("Pause feature animations").click();
     expect(await animations()).toBe(0);
     await page.close();
 

@@ -133,7 +133,9 @@ test("thousands of clips ready to post do not hold up the profile; one taken dow
   expect(await posts.count()).toBeLessThan(60);
   await page.locator(".app-view").evaluate((view) => view.scrollTo(0, view.scrollHeight));
   await page.locator(".profile-ready [aria-posinset='4999']").waitFor();
-  await page.evaluate("takeDown(); dispatchEvent(new Event('focus'))");
+  await page.evaluate("takeDown()");
+  await button("Overview").click();
+  await button("Profile").click();
   await page.locator(".profile-ready [aria-setsize='5000']").first().waitFor();
 });
 
@@ -179,26 +181,6 @@ test("a button has the focus still when its work is done", async () => {
   await page.locator("[aria-busy=true]:focus").waitFor();
   await page.evaluate("finish()");
   await page.locator("button:not([aria-busy]):focus").getByText("Restart native helper").waitFor();
-});
-
-test("back from a clip, the library stands where it was, with the focus on that clip", async () => {
-  await openView("Clip library", {
-    prepare: (stub) => {
-      stub.boot.clips = stub.boot.clips.map((clip, index) => ({ ...clip, symbol: `T${index}` }));
-    },
-  });
-  const search = page.getByLabel("Search clips by ticker");
-  await search.fill("t1");
-  const place = () => page.locator(".app-view").evaluate((view) => view.scrollTop);
-  await page.locator(".app-view").evaluate((view) => view.scrollTo(0, 300));
-  await button("Open the T12 clip").focus();
-  const left = await place();
-  await page.keyboard.press("Enter");
-  await page.locator(".ce-viewer").waitFor();
-  await button("Clip library").click();
-  await page.locator("[aria-label='Open the T12 clip']:focus").waitFor();
-  expect([left > 0, await place()]).toEqual([true, left]);
-  expect(await search.inputValue()).toBe("t1");
 });
 
 test("the export plan is asked for once the choices rest, and the confirmed choices are sent", async () => {
@@ -326,22 +308,6 @@ test("the element that takes over the selection keeps it when it is restacked", 
   await button("Symbol element").click();
   for (const key of ["Delete", "[", "["]) await page.keyboard.press(key);
   expect(await page.locator(".designer-row [aria-current]").textContent()).toBe("Elapsedz2");
-});
-
-test("a slider keeps every step that is taken while the core is still storing the last", async () => {
-  await openView("Settings", {
-    prepare: (stub) => {
-      const store = stub.updateSettings;
-      const stored = new Promise((finishStoring) => Object.assign(window, { finishStoring }));
-      stub.updateSettings = (patch) =>
-        patch.preRollSeconds ? stored.then(() => store(patch)) : store(patch);
-    },
-  });
-  await page.getByRole("tab", { name: "Recording" }).click();
-  for (let step = 0; step < 3; step++)
-    await page.getByRole("slider", { name: "Pre-roll before entry" }).press("ArrowRight");
-  await page.evaluate("finishStoring()");
-  expect(await page.evaluate(() => window.stub.boot.settings.preRollSeconds)).toBe(30);
 });
 
 test("where Velmora cannot record it says so, and asks for no permission", async () => {

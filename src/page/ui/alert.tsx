@@ -1,21 +1,30 @@
-import { CircleAlert, CircleCheck, Info, TriangleAlert } from "lucide-react";
+import { Check, Info, TriangleAlert } from "lucide-react";
 import type { ReactNode } from "react";
 import "./alert.css";
 
-const ICONS = { info: Info, success: CircleCheck, warning: TriangleAlert, error: CircleAlert };
+const ICONS = { info: Info, success: Check, warning: TriangleAlert, error: TriangleAlert };
 
 export interface AlertProps {
   tone?: keyof typeof ICONS;
+  icon?: typeof Info;
+  /** It is read out at once, as every error is. */
+  urgent?: boolean;
   title?: string;
   action?: ReactNode;
   children?: ReactNode;
 }
 
-/** A standing message in the page. Errors are read out at once, the others when there is time. */
-export function Alert({ tone = "info", title, action, children }: AlertProps) {
-  const Icon = ICONS[tone];
+/** A standing message in the page. */
+export function Alert({
+  tone = "info",
+  icon: Icon = ICONS[tone],
+  urgent = tone === "error",
+  title,
+  action,
+  children,
+}: AlertProps) {
   return (
-    <div className={`vl-alert vl-alert--${tone}`} role={tone === "error" ? "alert" : "status"}>
+    <div className={`vl-alert vl-alert--${tone}`} role={urgent ? "alert" : "status"}>
       <Icon aria-hidden />
       <div className="vl-alert-text">
         {title && <strong>{title}</strong>}

@@ -11,7 +11,7 @@ const warningsOf = (changes: Partial<typeof boot>) =>
 const factsOf = (changes: Partial<typeof boot>) =>
   Object.fromEntries(
     blocksOf(changes)
-      .flatMap(({ facts }) => facts)
+      .flatMap(({ facts = [], parts = [] }) => [...facts, ...parts.flatMap((part) => part.facts ?? [])])
       .map(({ label, value, tone }) => [label, [value, tone]]),
   );
 const capture = (changes: Partial<CaptureStatus>) => ({ capture: { ...boot.capture, ...changes } });

@@ -7,8 +7,9 @@ import { clockTime, relativeAge } from "../sources/livePreviewModel.ts";
 
 export interface Fact {
   label: string;
-  /** Absent or empty: not reported. */
   value: string | number | boolean | undefined;
+  /** What stands in the place of an absent or empty value. */
+  missing?: string;
   tone?: "good" | "warn" | "bad";
   /** A path or an id. */
   code?: true;
@@ -16,17 +17,21 @@ export interface Fact {
 
 export interface FactBlock {
   title: string;
-  facts: Fact[];
-  /** What stands in the place of facts that there are none of. */
-  none?: string;
+  note?: string;
+  facts?: Fact[];
   /** Shown when it has a body. */
   warning?: { title: string; body: string | undefined };
+  log?: string[];
+  /** Blocks of its own card, under smaller headings. */
+  parts?: FactBlock[];
 }
 
 export interface DiagnosticInput {
   boot: DesktopBootstrap;
   live: CaptureSource | undefined;
   listing: CaptureSourceList | undefined;
+  /** What the core was asked for once. */
+  report?: DesktopDiagnostics;
   now: number;
 }
 
@@ -38,30 +43,49 @@ export const diagnosticFacts = (input: DiagnosticInput): FactBlock[] => [
   },
   {
     title: "Capture helper identity",
+    note: identityOf(input) ? undefined : "The helper has not reported its process identity yet.",
     facts: identityFacts(input),
-    none: "The helper has not reported its process identity yet.",
     warning: { title: "Helper launch mode", body: launchWarning(input) },
   },
-  { title: "Native engine", facts: engineFacts(input) },
+  { title: "Native engine", facts: engineFacts(input), log: input.boot.nativeEngine.recentLog },
   {
     title: "Selected source",
+    note: selectedSource(input) ? undefined : "No capture source has been selected.",
     facts: sourceFacts(input),
     warning: { title: "Source discovery warning", body: input.listing?.warning },
   },
   { title: "Capture health", facts: captureFacts(input) },
   { title: "Rolling buffer", facts: bufferFacts(input) },
-  { title: "Chart watcher & inference", facts: watcherFacts(input) },
-  { title: "Inferred position", facts: positionFacts(input) },
-  { title: "Debounce counters", facts: debounceFacts(input) },
+  { title: "Clip library vs the Clips folder", note: libraryNote(input.report?.library) },
+  input.report?.cloudSync
+    ? { title: "Cloud sync", facts: cloudSyncFacts(input.report.cloudSync) }
+    : {
+        title: "Cloud sync",
+        note: "The account service did not start on this launch, so there is no upload queue to report.",
+      },
+  {
+    title: "Chart watcher & inference",
+    facts: watcherFacts(input),
+    parts: [
+      { title: "Inferred position", facts: positionFacts(input) },
+      { title: "Debounce counters", facts: debounceFacts(input) },
+    ],
+  },
 ];
 
+const NOT_IN_LISTING = "not in the current live listing — refresh the source list";
 const fixed = (value: number | undefined, decimals: number) => value?.toFixed(decimals);
 const withUnit = (value: number | undefined, unit: string) =>
   value === undefined ? undefined : `${value}${unit}`;
 const warnAbove0 = (value: number | undefined) => (value !== undefined && value > 0 ? "warn" : undefined);
 const age = (at: number | undefined, now: number) => (at === undefined ? undefined : relativeAge(at, now));
 
-export function cloudSyncFacts({
+const libraryNote = (library: DesktopDiagnostics["library"]): string =>
+  library
+    ? `Library folders: ${library.folders} · not library clips: ${library.orphanFolders} · removed on last check: ${library.removed}`
+    : "The library has not been checked against the Clips folder in this run.";
+
+function cloudSyncFacts({
   journalPath,
   summary,
   lastError,
@@ -159,16 +183,18 @@ function engineFacts({ boot: { nativeEngine: engine, capture } }: DiagnosticInpu
   ];
 }
 
-function sourceFacts({ boot, live, listing }: DiagnosticInput): Fact[] {
-  const selected = live ?? boot.settings.selectedSource;
+const selectedSource = ({ boot, live }: DiagnosticInput) => live ?? boot.settings.selectedSource;
+
+function sourceFacts(input: DiagnosticInput): Fact[] {
+  const { live, listing } = input;
+  const selected = selectedSource(input);
   const discovery: Fact = {
     label: "Listing discovery",
     value: listing?.discovery,
     tone: listing?.discovery === "coregraphics-fallback" ? "warn" : undefined,
   };
-  if (!selected) return [{ label: "Source", value: "No capture source has been selected." }, discovery];
-  const listed = <Value>(value: Value | undefined) =>
-    live ? value : "not in the current live listing — refresh the source list";
+  if (!selected) return [discovery];
+  const missing = live ? undefined : NOT_IN_LISTING;
   const bounds = live?.bounds;
   const whole = Math.round;
   return [
@@ -179,18 +205,19 @@ function sourceFacts({ boot, live, listing }: DiagnosticInput): Fact[] {
     { label: "Bundle id", value: selected.bundleId, code: true },
     {
       label: "Bounds",
-      value: listed(
+      value:
         bounds &&
-          `${whole(bounds.width)}×${whole(bounds.height)} at (${whole(bounds.x)}, ${whole(bounds.y)})`,
-      ),
+        `${whole(bounds.width)}×${whole(bounds.height)} at (${whole(bounds.x)}, ${whole(bounds.y)})`,
+      missing: NOT_IN_LISTING,
     },
-    { label: "Display id", value: listed(live?.displayId) },
+    { label: "Display id", value: live?.displayId, missing },
     {
       label: "Capturable",
-      value: listed(live?.isCapturable),
+      value: live?.isCapturable,
+      missing,
       tone: live?.isCapturable === false ? "bad" : undefined,
     },
-    { label: "Discovery", value: listed(live?.discovery) },
+    { label: "Discovery", value: live?.discovery, missing },
     discovery,
   ];
 }

@@ -1,12 +1,12 @@
 import { Camera, ClipboardCopy, RefreshCw, Stethoscope } from "lucide-react";
-import { useEffect, useState } from "react";
+import { Fragment, useEffect, useState } from "react";
 import type { CaptureSource, ChartObservation } from "#contract/capture.ts";
 import type { DesktopBootstrap, DesktopDiagnostics } from "#contract/desktopApi.ts";
 import { desktop } from "../../store/desktop.ts";
 import { copyToClipboard, useStoreFields, useVelmoraStore } from "../../store/index.ts";
 import { Alert, Button, Card, classes, useNow } from "../../ui/index.ts";
 import { LivePreview } from "../sources/livePreview.tsx";
-import { cloudSyncFacts, diagnosticFacts, type Fact } from "./diagnosticFacts.ts";
+import { diagnosticFacts, type Fact, type FactBlock } from "./diagnosticFacts.ts";
 import "./diagnostics.css";
 
 export interface DiagnosticsPanelProps {
@@ -19,10 +19,8 @@ export function DiagnosticsPanel({ boot, live }: DiagnosticsPanelProps) {
   const now = useNow();
   const listing = useVelmoraStore((state) => state.sourceListing);
   const hasFrame = useVelmoraStore((state) => state.previewFrame !== undefined);
-  const { library, cloudSync } = useCoreReport() ?? {};
-  const { capture, nativeEngine } = boot;
-  const observation = capture.chartWatcher?.lastObservation;
-  const blocks = diagnosticFacts({ boot, live, listing, now });
+  const report = useCoreReport();
+  const observation = boot.capture.chartWatcher?.lastObservation;
 
   return (
     <div className="diagnostics">
@@ -42,42 +40,40 @@ export function DiagnosticsPanel({ boot, live }: DiagnosticsPanelProps) {
         )}
       </Card>
       <div className="diagnostics-blocks">
-        {blocks.map(({ title, facts, none, warning }) => (
-          <Card key={title} title={title}>
-            {facts.length > 0 ? <Facts facts={facts} /> : <p className="vl-muted">{none}</p>}
-            {warning?.body && (
-              <Alert tone="warning" title={warning.title}>
-                {warning.body}
-              </Alert>
-            )}
+        {diagnosticFacts({ boot, live, listing, report, now }).map((block) => (
+          <Card key={block.title} title={block.title}>
+            <Block {...block} />
           </Card>
         ))}
-        <Card title="Clip library vs the Clips folder">
-          <p className="vl-num">
-            {library
-              ? `Library folders: ${library.folders} · not library clips: ${library.orphanFolders} · removed on last check: ${library.removed}`
-              : "The library has not been checked against the Clips folder in this run."}
-          </p>
-        </Card>
-        <Card title="Cloud sync">
-          {cloudSync ? (
-            <Facts facts={cloudSyncFacts(cloudSync)} />
-          ) : (
-            <p>The account service did not start on this launch, so there is no upload queue to report.</p>
-          )}
-        </Card>
-        <Card title="Recent helper log">
-          {nativeEngine.recentLog.length > 0 ? (
-            <pre className="diagnostics-log vl-selectable">{nativeEngine.recentLog.join("\n")}</pre>
-          ) : (
-            <p className="vl-muted">The helper has not returned any recent log lines.</p>
-          )}
-        </Card>
       </div>
       <Candidates observation={observation} />
     </div>
   );
 }
+
+const Block = ({ note, facts = [], warning, log, parts = [] }: FactBlock) => (
+  <>
+    {note && <p className="vl-muted vl-num">{note}</p>}
+    {facts.length > 0 && <Facts facts={facts} />}
+    {warning?.body && (
+      <Alert tone="warning" urgent title={warning.title}>
+        {warning.body}
+      </Alert>
+    )}
+    {log &&
+      (log.length > 0 ? (
+        <pre className="diagnostics-log diagnostics-note vl-selectable">{log.join("\n")}</pre>
+      ) : (
+        <p className="vl-muted diagnostics-note">The helper has not returned any recent log lines.</p>
+      ))}
+    {parts.map((part) => (
+      <Fragment key={part.title}>
+        <h3 className="diagnostics-heading">{part.title}</h3>
+        <Block {...part} />
+      </Fragment>
+    ))}
+  </>
+);
 
 /** Asked once; a slow or refused answer leaves its place as it is. */
 function useCoreReport(): DesktopDiagnostics | undefined {
@@ -181,12 +177,12 @@ function DiagnosticActions() {
 
 const Facts = ({ facts }: { facts: Fact[] }) => (
   <dl className="diagnostics-facts vl-num">
-    {facts.map(({ label, value, tone, code }) => (
+    {facts.map(({ label, value, missing = "not reported", tone, code }) => (
       <div key={label}>
         <dt>{label}</dt>
         <dd className={tone && `diagnostics--${tone}`}>
           {value === undefined || value === "" ? (
-            <em className="vl-muted">not reported</em>
+            <em className="vl-muted">{missing}</em>
           ) : (
             <span className={classes("vl-selectable", code && "diagnostics-code")}>
               {typeof value === "boolean" ? (value ? "yes" : "no") : value}

@@ -60,13 +60,11 @@ export function PrivacyCard({ boot, access }: PrivacyCardProps) {
           : "Screen Recording is the only required grant."
       }
       actions={
-        rows.length > 0 && (
-          <Badge>
-            <span className="vl-num">
-              {granted}/{rows.length}
-            </span>
-          </Badge>
-        )
+        <Badge>
+          <span className="vl-num">
+            {granted}/{rows.length}
+          </span>
+        </Badge>
       }
     >
       {permissionsError && (

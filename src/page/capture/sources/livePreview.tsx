@@ -1,4 +1,4 @@
-import { Monitor, TriangleAlert } from "lucide-react";
+import { Circle, Monitor, TriangleAlert } from "lucide-react";
 import type { ChartObservation } from "#contract/capture.ts";
 import { isCaptureActive, useVelmoraStore } from "../../store/index.ts";
 import { Badge, type BadgeTone, classes, useNow } from "../../ui/index.ts";
@@ -63,13 +63,11 @@ export function LivePreview({ showOcrOverlay, compact }: LivePreviewProps) {
             <span>{detail}</span>
           </div>
         )}
-        {frame && (
-          <span className="live-badge">
-            <Badge solid tone={BADGE_TONES[liveness]}>
-              {label}
-            </Badge>
-          </span>
-        )}
+        <span className="live-badge">
+          <Badge solid tone={BADGE_TONES[liveness]}>
+            <Circle size={8} fill="currentColor" aria-hidden /> {label}
+          </Badge>
+        </span>
       </div>
       <dl className="live-figures vl-num">
         <Figure
@@ -94,7 +92,7 @@ export function LivePreview({ showOcrOverlay, compact }: LivePreviewProps) {
           detail={status?.framesDropped === undefined ? "drops unknown" : `${status.framesDropped} dropped`}
         />
       </dl>
-      {liveness !== "updating" && frame && <p className="vl-muted">{detail}</p>}
+      {liveness !== "updating" && <p className="vl-muted">{detail}</p>}
       {captureActive && status?.captureBackendDetail && (
         <p className="vl-muted" role="status">
           {status.captureBackendDetail}
@@ -131,11 +129,7 @@ function OcrOverlay({ observation }: { observation: ChartObservation }) {
           <span
             // biome-ignore lint/suspicious/noArrayIndexKey: the boxes of a scan have no other identity
             key={index}
-            className={classes(
-              "live-box",
-              reason && "live-box--rejected",
-              candidate.x > 0.9 && "live-box--at-edge",
-            )}
+            className={classes("live-box", reason && "live-box--rejected")}
             title={reason ? `${text} — rejected: ${reason}` : `${text} — accepted`}
             style={visionBoxToCss(candidate)}
           >

@@ -1,3 +1,4 @@
+import { ShieldCheck } from "lucide-react";
 import type { ReactNode } from "react";
 import { capturePlatformLabel, useStoreFields, useVelmoraStore } from "../../store/index.ts";
 import { Alert, Button } from "../../ui/index.ts";
@@ -54,7 +55,7 @@ export function SourceAlerts({ access }: { access: ScreenAccess }) {
         </Alert>
       )}
       {sourceListing?.warning && (
-        <Alert tone="warning" title="Native source discovery warning">
+        <Alert tone="warning" urgent title="Native source discovery warning">
           <Verbatim>{sourceListing.warning}</Verbatim>
         </Alert>
       )}
@@ -77,7 +78,10 @@ export function SourceAlerts({ access }: { access: ScreenAccess }) {
         </Alert>
       )}
       {store.screenPermissionMessage && (
-        <Alert tone={access === "ready" ? "success" : "info"} title="Screen Recording status">
+        <Alert
+          {...(access === "ready" ? { tone: "success", icon: ShieldCheck } : {})}
+          title="Screen Recording status"
+        >
           {store.screenPermissionMessage}
         </Alert>
       )}

@@ -180,7 +180,7 @@ function SourceGrid({ kind, access, selected, onSelect }: SourceGridProps) {
     () => sortSources(sources).filter((source) => source.kind === kind),
     [sources, kind],
   );
-  if (loading && visible.length === 0) {
+  if (loading) {
     return (
       <div className="source-grid">
         {["a", "b", "c", "d"].map((key) => (
