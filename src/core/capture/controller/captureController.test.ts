@@ -469,7 +469,7 @@ describe("footage", () => {
     expect(storedClips(rig)).toMatchObject([{ hasGaps }]);
   });
 
-  test("that the helper refuses to finish leaves one failed clip with the reason", async () => {
+  test("that the helper refuses to finish leaves one failed clip with the reason, until it is handed over", async () => {
     const rig = await startedRig();
     await rig.at(0).position(1);
     rig.helper.answers.endTrade = () => Promise.reject(new Error("The disk is full."));
@@ -478,6 +478,14 @@ describe("footage", () => {
     expect(rig.notices).toMatchObject([
       { title: "Could not finalize the trade recording", message: "NQ1!: The disk is full." },
     ]);
+    rig.helper.answers.stopCapture = () => {
+      rig.helper.see("trade-completed", rig.helper.record(markedTrade(rig), rig.at(0).now, rig.at(25).now));
+      return {};
+    };
+    await rig.controller.stop();
+    expect(storedClips(rig)).toMatchObject([{ status: "raw", durationSeconds: 25 }]);
+    expect(storedClips(rig)[0]).not.toHaveProperty("failureReason");
+    expect(rig.notices.at(-1)?.title).toBe("Trade recorded");
   });
 
   test("that does not exist fails the clip and says so", async () => {
@@ -933,6 +941,17 @@ describe("an interrupted recording", () => {
     rig.helper.comeBack();
     await eventually(() => expect(rig.controller.getStatus().phase).toBe("buffering"));
     expect(rig.commands("startCapture")).toHaveLength(2);
+  });
+
+  test("by two helpers, of which the second left nothing, is told of once with what the first had", async () => {
+    const rig = await startedRig();
+    await rig.at(0).position(1);
+    dieAfterRecording(rig, 0, 10);
+    await comeBack(rig, 12);
+    rig.at(14).helper.die();
+    await rig.controller.stop();
+    expect(storedClips(rig)).toMatchObject([{ status: "raw", durationSeconds: 10, hasGaps: true }]);
+    expect(rig.notices.map(({ title }) => title)).toEqual(["Capture helper restarted", "Trade recorded"]);
   });
 
   test("by a user who restarts the helper goes on with the footage that it had finished", async () => {

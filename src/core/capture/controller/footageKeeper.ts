@@ -2,8 +2,7 @@ import { Lane } from "#core/common/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { tickerOf } from "#model/trades.ts";
 import type { Delivery } from "../trades/footage.ts";
-import { type FootageEvent, type FootageStage, follow } from "../trades/footageCourse.ts";
-import { Trade } from "../trades/trade.ts";
+import type { Trade, TradeStage } from "../trades/trade.ts";
 import type { Announcer } from "./announcer.ts";
 import type { CameraSession } from "./cameraSession.ts";
 import { type FoundFootage, findFootage, lastHelperToFinish, manifestNames } from "./footageOnDisk.ts";
@@ -24,17 +23,14 @@ const NO_FOOTAGE = {
 /** What became of the last trade, for as long as that is news. */
 export type Outcome = { type: "saved"; clip: ClipRecord } | { type: "no-footage" };
 
-/** A trade of this run, or what an earlier one has left of one. */
-type Kept = Trade | { id: string; stage: FootageStage };
-
 /**
  * Owns the footage and the camera of every trade until both are in its clip's folder. To bring them there can take
  * minutes, so it happens in a lane of its own, and the next trade does not wait for it.
  */
 export class FootageKeeper {
   outcome?: Outcome;
-  /** Those whose footage has not landed. */
-  private readonly trades = new Map<string, Kept>();
+  /** Those of this run whose footage has not landed. */
+  private readonly trades = new Map<string, Trade>();
   private readonly lane = new Lane();
   private outcomeTimer?: NodeJS.Timeout;
 
@@ -54,22 +50,21 @@ export class FootageKeeper {
   }
 
   closed(trade: Trade): void {
-    [trade.stage] = follow(trade.stage, "trade closed");
+    trade.stage = "closed";
   }
 
   /** The helper refuses to finish the trade. What it has of it may still turn up. */
   async refused(trade: Trade, reason: string): Promise<void> {
-    [trade.stage] = follow(trade.stage, "refused");
+    trade.stage = "missing";
     await this.clips.fail(trade.id, reason);
     await this.snapshots.clear(trade.id);
   }
 
   /** By a helper. One that is told to end hands over what it has of a trade that goes on. */
   delivered(delivery: Delivery): void {
-    const { sessionId } = delivery;
-    const event = this.trades.get(sessionId)?.stage === "open" ? "part delivered" : "delivered";
+    const isPart = this.trades.get(delivery.sessionId)?.stage === "open";
     this.lane
-      .run(() => this.take(delivery, event))
+      .run(() => this.take(delivery, isPart))
       .catch((error) => this.tellUnsaved(error))
       .then(() => this.releaseSettled())
       .catch((error) => this.announcer.recordError(error));
@@ -88,12 +83,11 @@ export class FootageKeeper {
       if (isFirst) await lastHelperToFinish(this.manifestFolder, manifests);
       const { wanted } = await this.look(manifests);
       const failures: unknown[] = [];
-      const take = (delivery: Delivery, event: FootageEvent) =>
-        this.take(delivery, event).catch((error) => failures.push(error));
-      for (const delivery of wanted)
-        await take(delivery, open.includes(delivery.sessionId) ? "part delivered" : "delivered");
+      const take = (delivery: Delivery, isPart = false) =>
+        this.take(delivery, isPart).catch((error) => failures.push(error));
+      for (const delivery of wanted) await take(delivery, open.includes(delivery.sessionId));
       for (const sessionId of this.abandoned(closed))
-        await take({ sessionId, segments: [], hasGaps: false, isOrphan: true }, "abandoned");
+        await take({ sessionId, segments: [], hasGaps: false, isOrphan: true });
       if (failures.length > 0) throw failures[0];
       const isWantedStill = await this.releaseSettled();
       if (!isWantedStill && this.clips.isLibraryKnown && !this.isBusy) await this.camera.deleteUnclaimed();
@@ -131,7 +125,7 @@ export class FootageKeeper {
     return this.clips.hasFootage(id);
   }
 
-  private idsAt(stage: FootageStage): string[] {
+  private idsAt(stage: TradeStage): string[] {
     return [...this.trades.values()].filter((trade) => trade.stage === stage).map(({ id }) => id);
   }
 
@@ -151,33 +145,26 @@ export class FootageKeeper {
       : waiting;
   }
 
-  private async take(delivery: Delivery, event: FootageEvent): Promise<void> {
+  /** A part is what a lost helper had of a trade that goes on. */
+  private async take(delivery: Delivery, isPart: boolean): Promise<void> {
     const { sessionId } = delivery;
-    const trade: Kept = this.trades.get(sessionId) ?? { id: sessionId, stage: "closed" };
-    const isNews = trade instanceof Trade || this.clips.wants(delivery);
-    const [stage, order] = follow(trade.stage, event);
-    trade.stage = stage;
-    if (order !== "bring to clip") return;
-    this.trades.set(sessionId, trade);
+    const trade = this.trades.get(sessionId);
+    const isNews = trade !== undefined || this.clips.wants(delivery);
     try {
-      const clip = await this.clips.land(delivery, trade instanceof Trade ? trade : undefined);
-      await this.arrived(trade, clip, isNews);
+      const clip = await this.clips.land(delivery, trade);
+      if (isPart) return;
+      const isMissing = clip?.segments.length === 0;
+      if (trade) trade.stage = isMissing ? "missing" : "landed";
+      if (isMissing) return await this.tellMissing(sessionId);
+      this.trades.delete(sessionId);
+      await this.snapshots.clear(sessionId);
+      if (clip && isNews) this.tellSaved(clip);
     } catch (error) {
-      [trade.stage] = follow(trade.stage, "not saved");
+      if (trade && !isPart) trade.stage = "missing";
       throw error;
     } finally {
       this.announcer.stateChanged();
     }
-  }
-
-  private async arrived(trade: Kept, clip: ClipRecord | undefined, isNews: boolean): Promise<void> {
-    const [stage, order] = follow(trade.stage, clip?.segments.length === 0 ? "found empty" : "landed");
-    trade.stage = stage;
-    if (order === "tell missing" && trade instanceof Trade) await this.tellMissing(trade);
-    if (order !== "tell saved") return;
-    this.trades.delete(trade.id);
-    await this.snapshots.clear(trade.id);
-    if (clip && isNews) this.tellSaved(clip);
   }
 
   /** The helper's copy of what a clip has in its own folder would take the next trade's room on a full disk. */
@@ -195,10 +182,10 @@ export class FootageKeeper {
     this.announcer.notice("error", "Could not save the completed recording", reason);
   }
 
-  private async tellMissing({ id }: Trade): Promise<void> {
+  private async tellMissing(sessionId: string): Promise<void> {
     const reason = NO_FOOTAGE[this.settings.current.recordMode];
-    await this.clips.fail(id, reason);
-    await this.snapshots.clear(id);
+    await this.clips.fail(sessionId, reason);
+    await this.snapshots.clear(sessionId);
     this.announcer.notice("error", "No footage retained for this trade", reason);
     this.show({ type: "no-footage" });
   }
@@ -209,7 +196,6 @@ export class FootageKeeper {
       const news = "was recorded, but the retained footage has a gap. Export it to see what was kept.";
       this.announcer.notice("warning", title, `${tickerOf(clip)} ${news}`);
     } else {
-      // An export that begins by itself has news of its own.
       const news = "is ready to export from your library.";
       this.announcer.notice("success", title, `${tickerOf(clip)} ${news}`);
     }
@@ -227,5 +213,4 @@ export class FootageKeeper {
   }
 }
 
-const isUnderWay = ({ stage }: Kept): boolean =>
-  stage === "open" || stage === "closed" || stage === "delivered";
+const isUnderWay = ({ stage }: Trade): boolean => stage === "open" || stage === "closed";

@@ -102,7 +102,7 @@ export class TradeClips {
     const camera = hasGrown ? await this.camera.claim(buildMediaTimeline(footage)) : undefined;
     if (!(await isWithinReach(delivery.segments)))
       throw new Error(
-        "Its footage cannot be reached. Velmora looks for it again when the next session begins.",
+        "Its footage cannot be reached. Velmora looks for it again when its window comes to the front.",
       );
     const adopted = await this.moveIntoOwnFolder({
       ...this.onFootage(record, delivery, trade, footage),

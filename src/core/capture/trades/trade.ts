@@ -7,7 +7,6 @@ import {
   toClipLevelsInstrument,
 } from "#model/instruments.ts";
 import type { LevelChange, TradeSession } from "#model/trade.ts";
-import type { FootageStage } from "./footageCourse.ts";
 import { LevelChangeReporter } from "./levelChanges.ts";
 import { type ChartLevels, LevelStabiliser } from "./levelStabiliser.ts";
 import { type ManualLevels, manualLevelAmounts } from "./manualLevels.ts";
@@ -16,11 +15,20 @@ import { TradeTimelines } from "./timelines.ts";
 import { mergeMetadata, type TradeMetadata } from "./tradeMetadata.ts";
 import { TradeResult } from "./tradeResult.ts";
 
+export type TradeStage =
+  /** A helper records it. */
+  | "open"
+  /** It has ended, and its footage is still to come. */
+  | "closed"
+  | "landed"
+  /** Its footage is not to be had now, but may turn up, as on a drive that was away. */
+  | "missing";
+
 export type ManualLevelsAnswer = { applied: false; reason: string } | ({ applied: true } & ChartLevels);
 
 /** All that is known of one trade, from its entry until its footage has landed. None of it passes to the next. */
 export class Trade {
-  stage: FootageStage = "open";
+  stage: TradeStage = "open";
   /** A restarted helper has taken it up. */
   wasResumed = false;
   metadata: TradeMetadata = {};
