@@ -25,6 +25,10 @@ export class DrawnDesktop implements Desktop {
     return this.run.scenario.screenPermission;
   }
 
+  async mayControl(): Promise<boolean> {
+    return false;
+  }
+
   askToRecord(): Promise<boolean> {
     return this.mayRecord();
   }

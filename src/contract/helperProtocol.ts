@@ -97,10 +97,7 @@ export interface EndTradePayload {
 }
 
 export interface ReleaseTradePayload {
-  sessionIds: string[];
-  /** The capture cache; a helper that is not recording does not know it. */
-  outputDirectory: string;
-  clipFiles: string[];
+  sessionId: string;
 }
 
 /** One recorded fragment in a manifest. Times are epoch seconds. */

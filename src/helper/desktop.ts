@@ -5,6 +5,8 @@ export interface Desktop {
   /** Whose coordinates the bounds are in: pixels on "win32", points elsewhere. */
   readonly platform: string;
   mayRecord(): Promise<boolean>;
+  /** Whether the system lets the helper control other applications; it never does. */
+  mayControl(): Promise<boolean>;
   /** Has the system ask the trader, where it asks at all. */
   askToRecord(): Promise<boolean>;
   list(): SourceEntry[];

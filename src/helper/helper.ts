@@ -9,7 +9,7 @@ import type {
 import type { Connection } from "./connection.ts";
 import type { Desktop } from "./desktop.ts";
 import { toJpeg } from "./jpeg.ts";
-import { Cache } from "./recording/cache.ts";
+import type { Recorder } from "./recording/recorder.ts";
 import { ffmpegPath } from "./runtime.ts";
 import { Session } from "./session.ts";
 
@@ -30,6 +30,8 @@ export interface Detector {
 /** The commands of the protocol. */
 export class CaptureHelper {
   private session: Session | undefined;
+  /** It knows the capture cache, also once its session is over. */
+  private lastRecorder: Recorder | undefined;
   private watcher: Watcher | undefined;
   private stopping: Promise<void> | undefined;
 
@@ -78,8 +80,7 @@ export class CaptureHelper {
         return frame ? toJpeg(frame.picture) : {};
       }
       case "permissions":
-        // The helper only looks, so it never asks for the right to control other applications.
-        return { screen: await this.desktop.mayRecord(), accessibility: false };
+        return { screen: await this.desktop.mayRecord(), accessibility: await this.desktop.mayControl() };
       default:
         throw new Error(`Unknown command ${command}.`);
     }
@@ -97,11 +98,9 @@ export class CaptureHelper {
     await this.stopping;
   }
 
-  private release({ sessionIds, outputDirectory, clipFiles }: ReleaseTradePayload): void {
-    // A recorder that is just finishing may still add to these trades. They are released another time.
-    if (this.stopping) return;
-    if (this.session) this.session.recorder.release(sessionIds, clipFiles);
-    else new Cache(outputDirectory).forget(sessionIds, (path) => clipFiles.includes(path));
+  private release({ sessionId }: ReleaseTradePayload): void {
+    // A recorder that is just finishing may still add to this trade. It is released another time.
+    if (!this.stopping) this.lastRecorder?.release(sessionId);
   }
 
   private running(): Session {
@@ -128,6 +127,7 @@ export class CaptureHelper {
     const source = this.desktop.open(settings.sourceId);
     const session = new Session(source, { ffmpegPath: ffmpegPath(), ...settings }, this.connection);
     this.session = session;
+    this.lastRecorder = session.recorder;
     try {
       await session.start();
     } catch (error) {

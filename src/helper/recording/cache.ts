@@ -82,12 +82,10 @@ export class Cache {
     flushSoon(this.manifestPath(sessionId));
   }
 
-  /** Deletes these trades and no others. Every recorder that has kept a part of one has left manifests of its own. */
-  forget(sessionIds: string[], isInUse: (path: string) => boolean): void {
-    const prefixes = sessionIds.map(manifestPrefix);
+  /** Deletes this trade and no other. Every recorder that has kept a part of it has left manifests of its own. */
+  forget(sessionId: string, isInUse: (path: string) => boolean): void {
     for (const name of readdirSync(this.manifests))
-      if (prefixes.some((prefix) => name.startsWith(prefix)))
-        rmSync(join(this.manifests, name), { force: true });
+      if (name.startsWith(manifestPrefix(sessionId))) rmSync(join(this.manifests, name), { force: true });
     this.deleteUnnamed(isInUse);
   }
 

@@ -96,12 +96,12 @@ export class KeptTrades {
     for (const trade of this.running.values()) this.complete(trade);
   }
 
-  /** Whoever wanted the footage has it. Answers which trades can go: one that is still running stays. */
-  release(sessionIds: string[]): string[] {
-    const released = this.finished.filter(({ sessionId }) => sessionIds.includes(sessionId));
+  /** Whoever wanted the footage has it. Answers whether the trade can go: one that is still running stays. */
+  release(sessionId: string): boolean {
+    const released = this.finished.filter((trade) => trade.sessionId === sessionId);
     this.finished = this.finished.filter((trade) => !released.includes(trade));
     for (const trade of released) this.unwritten.delete(trade);
-    return sessionIds.filter((id) => !this.running.has(id));
+    return !this.running.has(sessionId);
   }
 
   /** That no manifest on disk may tell of yet. */

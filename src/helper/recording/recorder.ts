@@ -34,11 +34,6 @@ export class Recorder {
   restarts = 0;
   /** Why nothing is being written, until footage arrives again. */
   failure: string | undefined;
-  /**
-   * Since when the chart has shown no position, in epoch milliseconds. Until it shows one, segments are short: entries and
-   * exits are told late, and a trade's footage begins and ends with a whole segment.
-   */
-  flatSince: number | undefined;
   private readonly cache: Cache;
   private readonly troubles: DiskTroubles;
   private readonly trades: KeptTrades;
@@ -165,10 +160,9 @@ export class Recorder {
     this.makeRoom(this.freeBytes());
   }
 
-  release(sessionIds: string[], clipFiles: string[]): void {
-    this.clipFiles = clipFiles;
-    const finished = this.trades.release(sessionIds);
-    this.troubles.attempt(() => this.cache.forget(finished, this.filesInUse()));
+  release(sessionId: string): void {
+    if (this.trades.release(sessionId))
+      this.troubles.attempt(() => this.cache.forget(sessionId, this.filesInUse()));
   }
 
   private beginTake(frame: Frame): Take {
@@ -186,9 +180,7 @@ export class Recorder {
       stem: this.cache.newStem(),
       after: this.flushed,
       isFull: ({ durationSeconds, endedAt }) =>
-        endedAt * 1000 > (this.flatSince ?? Infinity) ||
-        durationSeconds >= this.settings.segmentSeconds - ROUNDING_SECONDS ||
-        this.trades.anyEndsBy(endedAt),
+        durationSeconds >= this.settings.segmentSeconds - ROUNDING_SECONDS || this.trades.anyEndsBy(endedAt),
       beforeGrowth: (segment) => this.trades.secure(segment),
       onSegment: (segment) => this.keep(segment),
       onFailure: (reason) => {

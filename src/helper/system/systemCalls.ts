@@ -1,23 +1,30 @@
 import { execFile } from "node:child_process";
 import { promisify } from "node:util";
 
-/** Two things that the addon cannot do, asked through each system's own scripting. */
+/** Three things that the addon cannot do, asked through each system's own scripting. */
 
 const run = promisify(execFile);
 const CHECK_PATIENCE_MS = 5_000;
 const ANSWER_PATIENCE_MS = 240_000;
 
 /** macOS answers for the application that a process was started by, which is the helper. */
-export async function hasScreenGrant(how: "check" | "ask"): Promise<boolean> {
-  const call = how === "ask" ? "CGRequestScreenCaptureAccess" : "CGPreflightScreenCaptureAccess";
-  const script = `ObjC.import("CoreGraphics"); ObjC.bindFunction("${call}", ["bool", []]); $.${call}()`;
-  const timeout = how === "ask" ? ANSWER_PATIENCE_MS : CHECK_PATIENCE_MS;
-  return run("/usr/bin/osascript", ["-l", "JavaScript", "-e", script], { timeout }).then(
-    ({ stdout }) => stdout.trim() === "true",
-    // Where the system cannot be asked, recording itself tells.
-    () => true,
-  );
+async function askMac(framework: string, call: string, timeout: number): Promise<boolean> {
+  const script = `ObjC.import("${framework}"); ObjC.bindFunction("${call}", ["bool", []]); $.${call}()`;
+  const { stdout } = await run("/usr/bin/osascript", ["-l", "JavaScript", "-e", script], { timeout });
+  return stdout.trim() === "true";
 }
+
+export const hasScreenGrant = (how: "check" | "ask"): Promise<boolean> =>
+  (how === "ask"
+    ? askMac("CoreGraphics", "CGRequestScreenCaptureAccess", ANSWER_PATIENCE_MS)
+    : askMac("CoreGraphics", "CGPreflightScreenCaptureAccess", CHECK_PATIENCE_MS)
+  )
+    // Where the system cannot be asked, recording itself tells.
+    .catch(() => true);
+
+/** Whether the user has listed it under Accessibility. */
+export const isTrusted = (): Promise<boolean> =>
+  askMac("ApplicationServices", "AXIsProcessTrusted", CHECK_PATIENCE_MS).catch(() => false);
 
 const SHOW_RESTORED = 9;
 /**

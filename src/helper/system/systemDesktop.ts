@@ -2,7 +2,7 @@ import type { Image, Monitor, Window } from "node-screenshots";
 import type { Desktop, Source, SourceEntry } from "../desktop.ts";
 import type { Picture } from "../picture.ts";
 import { loadScreenshots } from "../runtime.ts";
-import { hasScreenGrant, raiseWindow } from "./systemCalls.ts";
+import { hasScreenGrant, isTrusted, raiseWindow } from "./systemCalls.ts";
 
 /** Menu bar items, tool tips and the like are windows too. */
 const MIN_WINDOW_SIDE = 80;
@@ -18,6 +18,10 @@ export class SystemDesktop implements Desktop {
   async mayRecord(): Promise<boolean> {
     this.isGranted ||= await hasScreenGrant("check");
     return this.isGranted;
+  }
+
+  async mayControl(): Promise<boolean> {
+    return this.platform === "darwin" && isTrusted();
   }
 
   askToRecord(): Promise<boolean> {

@@ -59,11 +59,6 @@ export class Confirmation {
     return this.pending !== undefined && this.pending.size !== 0;
   }
 
-  /** The chart shows no position, believed or not. */
-  get isFlat(): boolean {
-    return (this.pending ?? this.held ?? { size: 0 }).size === 0;
-  }
-
   /** The chart first showed at this moment what is not believed yet. */
   isNews(at: number): boolean {
     return this.pending?.since === at;

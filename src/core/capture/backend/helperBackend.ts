@@ -286,7 +286,7 @@ export abstract class HelperBackend extends EventEmitter implements CaptureBacke
     this.restartTimer = undefined;
   }
 
-  private scheduleRestart(): void {
+  protected scheduleRestart(): void {
     if (this.stopping || this.restartTimer) return;
     const delay = RESTART_BACKOFF_MS[Math.min(this.restartCount, RESTART_BACKOFF_MS.length - 1)];
     this.restartCount += 1;

@@ -114,36 +114,15 @@ test("only one connection is held, and an answer needs no more than a known id",
   await expect(backend.request("markTrade")).rejects.toThrow("Native command markTrade failed.");
 });
 
-test("a helper that was started without the screen's grant makes room for one that has it", async () => {
-  let isGranted = false;
+test("a helper that hangs up before its hello is started again", async () => {
   macBackend((launch) => {
     const socket = dial(launch);
-    socket.write(hello(launch, { screenPermission: isGranted }));
-    createInterface({ input: socket }).on("line", (text) => {
-      const { id, command } = JSON.parse(text);
-      if (command === "permissions") socket.write(line({ id, result: { screen: isGranted } }));
-    });
+    if (launches.length === 1) socket.end();
+    else socket.write(hello(launch));
   });
-  await backend.start();
-  await backend.request("permissions");
-  expect(launches).toHaveLength(1);
-  isGranted = true;
-  for (const _ of [1, 2]) expect(await backend.request("permissions")).toEqual({ screen: true });
-  expect(launches).toHaveLength(2);
-  expect(backend.getStatus()).toMatchObject({ health: "ready", identity: { screenPermission: true } });
-});
-
-test("a refusal to open the helper is told at once, in the system's words", async () => {
-  macBackend(() => {}, {
-    open: () =>
-      spawn(process.execPath, ["-e", "console.error('It is damaged.'); process.exit(1)"], {
-        stdio: ["ignore", "ignore", "pipe"],
-      }),
-  });
-  expect(await backend.start()).toMatchObject({
-    health: "error",
-    message: "macOS did not open the capture helper. Last native log: open: It is damaged.",
-  });
+  const restarted = new Promise((resolve) => backend.on("restarted", resolve));
+  expect(await backend.start()).toMatchObject({ health: "error" });
+  expect(await restarted).toMatchObject({ health: "ready", restartCount: 1 });
 });
 
 test("a lost helper is explained by its log and started again in a folder of its own", async () => {
@@ -162,7 +141,6 @@ test("a lost helper is explained by its log and started again in a folder of its
   });
   expect(await restarted).toMatchObject({ health: "ready" });
   expect(launches[1]!.token).not.toBe(launches[0]!.token);
-  expect(existsSync(dirname(launches[0]!.socketPath))).toBe(false);
   await backend.dispose();
   expect(existsSync(dirname(launches[1]!.socketPath))).toBe(false);
 });

@@ -6,7 +6,7 @@ import { mkdtemp, readFile, rm } from "node:fs/promises";
 import { createServer, type Server, type Socket } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { CAPTURE_PROTOCOL_VERSION, type HelperCommand, type JsonObject } from "#contract/helperProtocol.ts";
+import { CAPTURE_PROTOCOL_VERSION, type JsonObject } from "#contract/helperProtocol.ts";
 import { isNodeError, withTimeLimit } from "#core/common/index.ts";
 import { MAC_BACKEND_DESCRIPTOR, unsupportedBackendDescriptor } from "./descriptors.ts";
 import { HelperBackend } from "./helperBackend.ts";
@@ -61,13 +61,6 @@ export class MacCaptureBackend extends HelperBackend {
   private processWatch: NodeJS.Timeout | undefined;
   private early: string[] = [];
   private earlyCharacters = 0;
-  private isRefusedScreen = false;
-  /** Also when the application ends while the helper is starting. */
-  private readonly removeRuntimeFolder = () => {
-    process.off("exit", this.removeRuntimeFolder);
-    if (this.runtimeFolder) rmSync(this.runtimeFolder, { recursive: true, force: true });
-    this.runtimeFolder = undefined;
-  };
 
   constructor(options: MacBackendOptions) {
     const { platform = process.platform, packaged } = options;
@@ -91,7 +84,8 @@ export class MacCaptureBackend extends HelperBackend {
 
   override async dispose(): Promise<void> {
     await super.dispose();
-    this.removeRuntimeFolder();
+    if (this.runtimeFolder) rmSync(this.runtimeFolder, { recursive: true, force: true });
+    this.runtimeFolder = undefined;
   }
 
   override async requestScreenPermission(): Promise<{ screen: boolean; requiresRestart: boolean }> {
@@ -108,31 +102,12 @@ export class MacCaptureBackend extends HelperBackend {
     return answer;
   }
 
-  /** Whoever hears of a new grant finds a helper that has it: macOS gives it only to processes that start later. */
-  protected override async perform(
-    command: HelperCommand,
-    payload: object,
-    timeoutMs: number,
-  ): Promise<JsonObject> {
-    const answer = await super.perform(command, payload, timeoutMs);
-    if (command !== "permissions") return answer;
-    const wasRefused = this.isRefusedScreen;
-    this.isRefusedScreen = answer.screen !== true;
-    if (wasRefused && !this.isRefusedScreen) {
-      await this.stop();
-      await this.startAnew();
-    }
-    return answer;
-  }
-
   protected findHelper(): string | undefined {
     return this.options.helperCandidates.find((bundle) => this.options.isUsable(bundle));
   }
 
   protected async launch(helper: string, token: string): Promise<void> {
-    this.removeRuntimeFolder();
     this.runtimeFolder = mkdtempSync(join(tmpdir(), "velmora-helper-"));
-    process.once("exit", this.removeRuntimeFolder);
     this.early = [];
     this.earlyCharacters = 0;
     const socketPath = join(this.runtimeFolder, "control.sock");
@@ -150,10 +125,6 @@ export class MacCaptureBackend extends HelperBackend {
     launcher.stderr?.setEncoding("utf8").on("data", (chunk: string) => this.addLog(`open: ${chunk.trim()}`));
     launcher.on("error", (error) => {
       if (server === this.server) this.lose(`Could not launch the capture helper: ${error.message}`);
-    });
-    launcher.on("close", (code) => {
-      if (code && this.handshake?.token === token)
-        this.lose(this.lossMessage("macOS did not open the capture helper."));
     });
   }
 
@@ -232,12 +203,16 @@ export class MacCaptureBackend extends HelperBackend {
     }
     this.connection = socket;
     const isCurrent = () => this.connection === socket;
+    const lose = (reason: string) => {
+      if (!isCurrent()) return;
+      this.lose(reason);
+      // Also when it was lost before its hello.
+      this.scheduleRestart();
+    };
     socket.setEncoding("utf8");
     socket.on("data", (chunk: string) => isCurrent() && this.feed(chunk, isCurrent));
-    socket.on("error", (error) => isCurrent() && this.lose(`Native helper socket error: ${error.message}`));
-    socket.on("close", () => {
-      if (isCurrent()) this.lose("The native capture helper closed its control connection.");
-    });
+    socket.on("error", (error) => lose(`Native helper socket error: ${error.message}`));
+    socket.on("close", () => lose("The native capture helper closed its control connection."));
   }
 
   /** Nothing is believed before the hello has shown the launch token; what came earlier waits for it. */

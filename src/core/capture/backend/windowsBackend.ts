@@ -162,7 +162,8 @@ export class WindowsCaptureBackend extends HelperBackend {
     if (hello.token !== token) throw new Error("Unexpected helper handshake token.");
     const mismatch = versionMismatch(hello, "Windows helper");
     if (mismatch) throw new Error(mismatch);
-    if (!isProcessId(hello.processId) || hello.processId !== this.child?.pid || !textOrNone(hello.version))
+    const isChild = isProcessId(hello.processId) && hello.processId === this.child?.pid;
+    if (!isChild || typeof hello.version !== "string")
       throw new Error("The Windows helper returned an invalid process identity.");
     return message;
   }
@@ -211,10 +212,8 @@ export class WindowsCaptureBackend extends HelperBackend {
     if (command !== "startChartWatcher") return payload;
     const tesseractPath = join(this.options.ocrFolder, "tesseract.exe");
     const tessdataPath = join(this.options.ocrFolder, "tessdata");
-    if (isFile(tesseractPath) && isFile(join(tessdataPath, "eng.traineddata")))
-      return { ...payload, tesseractPath, tessdataPath };
-    this.addLog(`Bundled OCR fallback missing in ${this.options.ocrFolder}`);
-    return payload;
+    const isThere = isFile(tesseractPath) && isFile(join(tessdataPath, "eng.traineddata"));
+    return isThere ? { ...payload, tesseractPath, tessdataPath } : payload;
   }
 }
 

@@ -173,8 +173,7 @@ export class FootageKeeper {
       const trade = this.trades.get(id);
       return (trade && isUnderWay(trade)) || !this.clips.isSettled(id);
     };
-    const settled = sessionIds.filter((id) => !isNeeded(id));
-    if (settled.length > 0) await this.native.releaseTrades(settled);
+    for (const id of sessionIds) if (!isNeeded(id)) await this.native.releaseTrade(id);
   }
 
   private tellUnsaved(error: unknown): void {

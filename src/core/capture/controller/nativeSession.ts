@@ -106,13 +106,9 @@ export class NativeSession {
       .catch((error) => announcer.warn(failureTitle, error));
   }
 
-  /** Lets the helper delete what it keeps of these trades. One that cannot now is told again. */
-  async releaseTrades(sessionIds: string[]): Promise<void> {
-    const payload: ReleaseTradePayload = {
-      sessionIds,
-      outputDirectory: this.cacheFolder,
-      clipFiles: this.clipFiles(),
-    };
+  /** Lets the helper delete what it keeps of this trade. One that cannot now is told again. */
+  async releaseTrade(sessionId: string): Promise<void> {
+    const payload: ReleaseTradePayload = { sessionId };
     if (this.isReady) await this.backend.request("releaseTrade", payload, RELEASE_TIMEOUT_MS).catch(() => {});
   }
 

@@ -233,7 +233,8 @@ export class DisturbedDay {
         });
         this.fragmentStart ??= this.now;
       },
-      endTrade: ({ sessionId, occurredAt, postRollSeconds }: JsonObject) => {
+      endTrade: ({ sessionId, occurredAt, postRollSeconds, clipFiles }: JsonObject) => {
+        this.clipFiles = clipFiles as string[];
         const pin = pinOf(sessionId);
         if (!pin) throw new Error(`No trade ${sessionId} is being kept.`);
         pin.until = Number(occurredAt) / 1000 + Number(postRollSeconds);
@@ -244,12 +245,9 @@ export class DisturbedDay {
         this.tidy();
         return {};
       },
-      releaseTrade: ({ sessionIds, clipFiles }: JsonObject) => {
-        const ids = sessionIds as string[];
+      releaseTrade: ({ sessionId }: JsonObject) => {
         for (const name of this.manifests())
-          if (ids.some((id) => name.startsWith(`${id}-`) && !pinOf(id)))
-            rmSync(join(this.manifestFolder, name));
-        this.clipFiles = clipFiles as string[];
+          if (name.startsWith(`${sessionId}-`) && !pinOf(sessionId)) rmSync(join(this.manifestFolder, name));
         this.tidy();
         return {};
       },

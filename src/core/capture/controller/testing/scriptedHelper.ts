@@ -111,10 +111,10 @@ export class ScriptedHelper extends EventEmitter implements CaptureBackend {
   }
 
   private readonly defaults: Partial<Record<HelperCommand, Answer>> = {
-    releaseTrade: ({ sessionIds }) => {
+    releaseTrade: ({ sessionId }) => {
       const manifests = join(this.cacheFolder, "manifests");
       for (const name of readdirSync(manifests))
-        if ((sessionIds as string[]).some((id) => name.startsWith(`${id}-`))) rmSync(join(manifests, name));
+        if (name.startsWith(`${sessionId}-`)) rmSync(join(manifests, name));
       return {};
     },
     startChartWatcher: ({ sourceId }) => ({ phase: "watching", sourceId }),
