@@ -6,7 +6,6 @@ export { RemoteClipLibrary } from "./remote/remoteClipLibrary.ts";
 export { type CloudRenderHooks, CloudRenderService } from "./render/cloudRenderService.ts";
 export type { RenderOrder } from "./render/preparation.ts";
 export type { CloudRenderJobEntry } from "./render/savedRequests.ts";
-export { CloudRenderWithdrawn } from "./render/verdicts.ts";
 export { LibrarySources, type LibrarySourcesOptions } from "./sources/librarySources.ts";
 export { receiptAfterEdit, receiptAfterSave } from "./sources/receipt.ts";
 export { safeStorageSecretBox } from "./storage/secretBox.ts";

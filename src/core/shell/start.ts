@@ -234,7 +234,7 @@ function openApplication(
     { packaged, pageAddress, pageServer },
   );
   mainWindow.open();
-  // What it brings back is exported and told of as any other trade.
+  // What it brings back is told of as any other trade.
   void recoverRecordings(controller, store, renderer, vault, reconciler);
 
   shell.on("window-focus", (window) => {

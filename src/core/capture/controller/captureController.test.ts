@@ -91,7 +91,6 @@ describe("a trade", () => {
       pnl: 125,
       takeProfit: { value: 400, unit: "USD" },
       status: "raw",
-      awaitsExport: true,
       hasGaps: false,
       durationSeconds: 50,
     });

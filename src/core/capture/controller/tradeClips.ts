@@ -116,7 +116,6 @@ export class TradeClips {
     const current = library.getClip(id);
     if (!current) return undefined;
     const status = hasGrown ? "raw" : current.status;
-    const isExported = status === "raw" && trade?.stage !== "open" && library.getSettings().autoExportEnabled;
     const clip: ClipRecord = present({
       ...this.onFootage(current, delivery, trade, adopted.segments),
       ...camera,
@@ -127,7 +126,6 @@ export class TradeClips {
       // A recording joined from the footage before this one is too short now.
       rawPath: hasGrown ? undefined : current.rawPath,
       status,
-      awaitsExport: isExported || undefined,
       failureReason: undefined,
     });
     await this.save(clip, "clip-updated", trade);

@@ -8,7 +8,7 @@ import { ClipChanges, ClipStore, ClipVault } from "#core/library/index.ts";
 import type { RenderResult, RenderService } from "#core/render/index.ts";
 import type { ClipRecord, SegmentRef } from "#model/clip.ts";
 import { DEFAULT_EXPORT_SETTINGS, type ExportSettings } from "#model/exporting/exportSettings.ts";
-import { ClipExporter, isLeftBehind } from "./clipExporter.ts";
+import { ClipExporter } from "./clipExporter.ts";
 import { ClipMedia } from "./clipMedia.ts";
 import type { PageEvents } from "./pageEvents.ts";
 import { exportRequests } from "./requests/exportRequests.ts";
@@ -38,8 +38,8 @@ const trade = (segments: SegmentRef[]): ClipRecord => ({
   symbol: "ES",
   side: "long",
   quantity: 1,
-  openedAt: "2026-09-04T14:00:00.000Z",
-  closedAt: "2026-09-04T14:03:22.123Z",
+  openedAt: "2126-09-04T14:00:00.000Z",
+  closedAt: "2126-09-04T14:03:22.123Z",
   durationSeconds: segments.length,
   segments,
   hasGaps: false,
@@ -59,7 +59,7 @@ async function setUp() {
     settings: Partial<ExportSettings>;
     signal: AbortSignal;
     outputPath: string;
-    finish: () => Promise<void>;
+    finish: (flaws?: object) => Promise<void>;
     fail: (why?: string) => void;
   }[] = [];
   const renderClip = (...[clip, , outputPath, , settings, signal]: Parameters<RenderService["renderClip"]>) =>
@@ -68,7 +68,7 @@ async function setUp() {
         await mkdir(dirname(outputPath), { recursive: true });
         await writeFile(outputPath, "video");
       };
-      const finish = async () => {
+      const finish = async (flaws?: object) => {
         await write();
         resolve({
           outputPath,
@@ -86,6 +86,7 @@ async function setUp() {
           settings: { ...DEFAULT_EXPORT_SETTINGS },
           fileBytes: 5,
           pipeline: "legacy",
+          ...flaws,
         });
       };
       const fail = async (why = "ffmpeg gave up") => {
@@ -113,11 +114,9 @@ async function setUp() {
   } as unknown as PageEvents;
   const media = new ClipMedia(services, events);
   const exporter = new ClipExporter(services, media, events);
-  const follow = (payload: ClipRecord) => exporter.followCapture({ type: "clip-updated", payload });
-  const capture = async (recorded: ClipRecord) => {
-    const clip: ClipRecord = { ...recorded, awaitsExport: true };
+  const capture = async (clip: ClipRecord) => {
     await store.upsertClip(clip);
-    follow(clip);
+    exporter.followCapture({ type: "clip-updated", payload: clip });
   };
   const notices = () => told.flatMap((event) => (event.type === "notice" ? event.payload.title : []));
   return {
@@ -127,7 +126,6 @@ async function setUp() {
     media,
     exporter,
     renders,
-    follow,
     capture,
     notices,
     revealed,
@@ -135,69 +133,19 @@ async function setUp() {
 }
 const started = (renders: unknown[], count: number) => expect.poll(() => renders).toHaveLength(count);
 
-test("what waited for its turn when Velmora was quit is exported at the next start, and nothing else", async () => {
-  const { store, media, renders, capture } = await setUp();
-  const segments = await footage(1);
-  await store.upsertClip({ ...trade(segments), id: "left raw" });
-  for (const id of ["running", "waiting"]) await capture({ ...trade(segments), id });
-  await started(renders, 1);
-  await expect.poll(() => store.getClips(isLeftBehind)).toMatchObject([{ id: "waiting" }]);
-  media.work.stopAll();
-  await renders[0]!.fail();
-  await expect.poll(() => store.getClip("waiting")).toHaveProperty("vault");
-  await store.close();
-
-  const next = await setUp();
-  next.store.getClips(isLeftBehind).forEach(next.follow);
-  await started(next.renders, 1);
-  await next.renders[0]!.finish();
-  const statuses = () =>
-    next.store
-      .getClips()
-      .map(({ id, status }) => `${id}: ${status}`)
-      .sort();
-  await expect.poll(statuses).toEqual(["left raw: raw", "running: failed", "waiting: ready"]);
-  expect(next.store.getClips(isLeftBehind)).toEqual([]);
-});
-
-test("what waited is not exported once automatic exports are off", async () => {
+test("every trade of this run is exported as soon as it is recorded, and nothing that an earlier run left", async () => {
   const { store, renders, capture } = await setUp();
-  await store.updateSettings({ autoExportEnabled: false });
-  await capture(trade(await footage(1)));
-  await expect.poll(() => store.getClips(isLeftBehind)).toEqual([]);
-  expect(store.getClips()).toMatchObject([{ status: "raw" }]);
-  expect(renders).toEqual([]);
-});
-
-test("an automatic export that cannot begin is told once, and not tried again at the next start", async () => {
-  const { store, capture, notices } = await setUp();
-  const userEdit = {
-    selectedLayoutId: "deleted",
-    sourceDurationSeconds: 1,
-    estimatedDurationSeconds: 1,
-    segments: [],
-    overlays: [],
-    updatedAt: "2026-09-04T14:04:00.000Z",
-  };
-  await capture({ ...trade(await footage(1)), userEdit });
-  await expect.poll(notices).toEqual(["Automatic export failed"]);
-  await expect.poll(() => store.getClips(isLeftBehind)).toEqual([]);
-});
-
-test("automatic exports take turns, and leave out what the user exports meanwhile", async () => {
-  const { store, exporter, renders, capture } = await setUp();
   const segments = await footage(1);
-  for (const id of ["first", "second", "third"]) await capture({ ...trade(segments), id });
-  await started(renders, 1);
-  const byHand = exporter.export("second", {});
+  await capture({ ...trade(segments), id: "recovered", closedAt: "2026-01-04T14:03:22.123Z" });
+  for (const id of ["first", "second"]) await capture({ ...trade(segments), id });
   await started(renders, 2);
-  await renders[1]!.finish();
-  await byHand;
-  await renders[0]!.finish();
-  await started(renders, 3);
-  await renders[2]!.finish();
-  await expect.poll(() => store.getClips().every(({ status }) => status === "ready")).toBe(true);
-  expect(renders.map(({ clip }) => clip.id)).toEqual(["first", "second", "third"]);
+  await store.updateSettings({ autoExportEnabled: false });
+  await capture({ ...trade(segments), id: "switched off" });
+  for (const { finish } of renders) await finish();
+  const statuses = () => store.getClips().map(({ id, status }) => `${id}: ${status}`);
+  await expect
+    .poll(() => statuses().sort())
+    .toEqual(["first: ready", "recovered: raw", "second: ready", "switched off: raw"]);
 });
 
 test("footage that lands during an automatic export is exported too", async () => {
@@ -209,7 +157,7 @@ test("footage that lands during an automatic export is exported too", async () =
   await renders[0]!.finish();
   await started(renders, 2);
   expect(renders[1]!.clip.segments).toHaveLength(3);
-  expect(renders[1]!.outputPath).toMatch(/ES-2026-09-04T14-03-22-123Z-clean-2-1080p\.mp4$/);
+  expect(renders[1]!.outputPath).toMatch(/ES-2126-09-04T14-03-22-123Z-clean-2-1080p\.mp4$/);
   await renders[1]!.finish();
   await expect.poll(() => notices().filter((title) => title === "Clip saved")).toHaveLength(2);
   expect(store.getClips()).toMatchObject([{ status: "ready", exportPath: renders[1]!.outputPath }]);
@@ -245,20 +193,29 @@ test("quitting ends an export, and leaves it to the next start to tell of it", a
   expect(store.getClip(clip.id)).toMatchObject({ status: "rendering" });
 });
 
-test("the folder opens for an export that was asked for, and never by itself over the chart", async () => {
-  const { store, exporter, renders, capture, notices, revealed } = await setUp();
+test("the finished file is shown when that was chosen", async () => {
+  const { store, renders, capture, revealed } = await setUp();
   await store.updateSettings({ exportSettings: { revealWhenDone: true } });
-  const clip = trade(await footage(1));
-  await capture(clip);
+  await capture(trade(await footage(1)));
   await started(renders, 1);
   await renders[0]!.finish();
-  await expect.poll(notices).toContain("Clip saved");
-  expect(revealed).toEqual([]);
-  const exporting = exporter.export(clip.id, {});
-  await started(renders, 2);
-  await renders[1]!.finish();
-  await exporting;
-  expect(revealed).toEqual([renders[1]!.outputPath]);
+  await expect.poll(() => revealed).toEqual([renders[0]!.outputPath]);
+});
+
+test("what a video lacks is told after that it is saved", async () => {
+  const { renders, capture, notices } = await setUp();
+  await capture(trade(await footage(1)));
+  await started(renders, 1);
+  const resolution = { upscaled: true, note: "Only 640x480 was recorded." };
+  await renders[0]!.finish({ resolution, lostFootage: [{ start: 1, end: 2 }], warnings: ["No camera."] });
+  await expect
+    .poll(() => notices().slice(-4))
+    .toEqual([
+      "Clip saved",
+      "This export was scaled up",
+      "Some footage is missing",
+      "Some of the layout could not be drawn",
+    ]);
 });
 
 test.each(["finish", "fail"] as const)(
@@ -328,7 +285,7 @@ test("an export folder that cannot be opened is not called full", async () => {
   await expect(exporter.export(clip.id, {})).rejects.toThrow(`Velmora could not write to ${exports}: `);
 });
 
-test("a clip whose drive was taken away is told in plain words, and exported once that is back", async () => {
+test("a clip whose drive was taken away is exported once that is back", async () => {
   const { store, vault, exporter, renders } = await setUp();
   const clip = trade(await footage(1));
   await store.upsertClip(clip);
@@ -338,26 +295,14 @@ test("a clip whose drive was taken away is told in plain words, and exported onc
   await first;
   const away = join(folder, "away");
   await rename(vault.root(), away);
-  await expect(exporter.export(clip.id, {})).rejects.toThrow(/^This clip's folder cannot be found\. Connect/);
+  await expect(exporter.export(clip.id, {})).rejects.toThrow(
+    "The clip's folder may have been moved or deleted.",
+  );
   await rename(away, vault.root());
   const again = exporter.export(clip.id, {});
   await started(renders, 2);
   await renders[1]!.finish();
   expect(await again).toMatchObject({ status: "ready", failureReason: undefined });
-});
-
-test("a disk without room for the video is told in plain words", async () => {
-  const { store, exporter, renders } = await setUp();
-  const clip = trade(await footage(1));
-  await store.upsertClip(clip);
-  const exporting = exporter.export(clip.id, {});
-  exporting.catch(() => {});
-  await started(renders, 1);
-  await renders[0]!.fail(
-    "FFmpeg failed with exit code 0: Error writing trailer of x.mp4: No space left on device",
-  );
-  await expect(exporting).rejects.toThrow(/^This computer's disk is too full for the export\./);
-  expect(store.getClip(clip.id)!.failureReason).toContain("Free some space");
 });
 
 test("on a full disk an export tells of the disk, not of the choices that it was to remember", async () => {
@@ -371,7 +316,7 @@ test("on a full disk an export tells of the disk, not of the choices that it was
   const exporting = exportRequests(services, page, exporter).renderClip(clip.id, "clean", {
     quality: "fast",
   });
-  await expect(exporting).rejects.toThrow(/^This computer's disk is too full for the export\./);
+  await expect(exporting).rejects.toThrow("ENOSPC");
   expect(store.getSettings().exportSettings).toMatchObject({ quality: "fast" });
 });
 

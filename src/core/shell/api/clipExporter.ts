@@ -1,13 +1,8 @@
 import { randomUUID } from "node:crypto";
 import { mkdir } from "node:fs/promises";
 import type { DesktopEvent } from "#contract/desktopApi.ts";
-import {
-  CloudRenderFallback,
-  CloudRenderPending,
-  CloudRenderWithdrawn,
-  type RenderOrder,
-} from "#core/cloud/index.ts";
-import { describeError, isDiskFull, isFilledFile, isNodeError, Lane } from "#core/common/index.ts";
+import { CloudRenderFallback, CloudRenderPending, type RenderOrder } from "#core/cloud/index.ts";
+import { describeError, isFilledFile, isNodeError } from "#core/common/index.ts";
 import { removeUnfinished } from "#core/render/index.ts";
 import { type ClipRecord, remoteClipNeedsDownload } from "#model/clip.ts";
 import { cloudExportName } from "#model/exporting/exportName.ts";
@@ -23,22 +18,11 @@ import { asExported, exportedFields } from "./exportResult.ts";
 import type { PageEvents } from "./pageEvents.ts";
 import type { Services } from "./services.ts";
 
-const AUTOMATIC: ExportRequest = { trigger: "automatic" };
-const DISK_FULL = "This computer's disk is too full for the export. Free some space, then export again.";
-const FOLDER_AWAY =
-  "This clip's folder cannot be found. Connect its drive or put the folder back, then export again.";
-
-/** Whoever quits right after a trade ends before its export could begin. */
-export const isLeftBehind = ({ status, segments, awaitsExport }: ClipRecord): boolean =>
-  status === "raw" && segments.length > 0 && awaitsExport === true;
-
 /** Runs exports, one at a time for each clip, and the automatic export of every finished trade. */
 export class ClipExporter {
   private readonly running = new Set<string>();
-  /** Clips whose footage grew while an automatic export had to wait. */
+  /** Clips whose footage grew while they were exported. */
   private readonly grown = new Set<string>();
-  /** An export takes a large part of the computer, and a trader may close several trades within a minute. */
-  private readonly automatic = new Lane();
 
   constructor(
     private readonly services: Pick<
@@ -50,22 +34,14 @@ export class ClipExporter {
     private readonly cloud?: CloudExports,
   ) {}
 
-  /** Exports every clip that capture has finished, without a click. */
+  /** Exports every trade of this run as soon as capture has finished it, without a click. */
   readonly followCapture = (event: DesktopEvent): void => {
-    if (event.type !== "clip-updated") return;
-    const clip = event.payload;
-    if (!isLeftBehind(clip)) return;
-    const { store } = this.services;
-    // It waited when Velmora was quit, and the user wants no automatic exports any more.
-    if (!store.getSettings().autoExportEnabled) this.leaveRaw(clip.id);
-    else if (this.running.has(clip.id)) this.grown.add(clip.id);
-    else if (this.goesToCloud(clip, AUTOMATIC)) void this.exportByItself(clip);
-    else
-      void this.automatic.run(async () => {
-        // The user may have been quicker.
-        const latest = store.getClip(clip.id);
-        if (latest?.status === "raw" && !this.running.has(clip.id)) await this.exportByItself(latest);
-      });
+    if (event.type !== "clip-updated" || !this.services.store.getSettings().autoExportEnabled) return;
+    const { id, status, segments, closedAt } = event.payload;
+    const isOfThisRun = Date.parse(closedAt) >= performance.timeOrigin;
+    if (status !== "raw" || segments.length === 0 || !isOfThisRun) return;
+    if (this.running.has(id)) this.grown.add(id);
+    else void this.exportByItself(event.payload);
   };
 
   async export(id: string, request: ExportRequest): Promise<ClipRecord> {
@@ -119,10 +95,9 @@ export class ClipExporter {
     const { defaultLayoutId } = store.getSettings();
     const layout = defaultLayoutId ? layouts.getLayout(defaultLayoutId) : undefined;
     try {
-      await this.export(clip.id, { ...AUTOMATIC, template: clip.template, layout });
+      await this.export(clip.id, { trigger: "automatic", template: clip.template, layout });
     } catch (error) {
       if (this.media.work.signalOf(clip.id).aborted || !store.getClip(clip.id)) return;
-      this.leaveRaw(clip.id);
       this.events.notify({
         level: "error",
         title: "Automatic export failed",
@@ -131,36 +106,28 @@ export class ClipExporter {
     }
   }
 
-  private leaveRaw(id: string): void {
-    const change = ({ awaitsExport }: ClipRecord) => awaitsExport && { awaitsExport: undefined };
-    void this.services.clips.apply(id, change).catch(() => {});
-  }
-
   private async render(clip: ClipRecord, request: ExportRequest, inCloud: boolean): Promise<ClipRecord> {
     const renderRevision = randomUUID();
     const signal = this.media.work.signalOf(clip.id);
     try {
       return await this.renderAs(renderRevision, clip, request, inCloud);
-    } catch (thrown) {
+    } catch (error) {
       if (signal.aborted) {
         await this.services.clips.assertKept(clip.id);
         // The next start tells of an export that quitting cut off.
-        throw thrown;
+        throw error;
       }
-      const error = isDiskFull(thrown) ? new Error(DISK_FULL, { cause: thrown }) : thrown;
       // The clip stays "rendering": the saved request finishes it.
       if (error instanceof CloudRenderPending) {
         this.events.notify({ level: "info", title: "Reconnecting to cloud", message: error.message });
         return this.services.clips.current(clip.id);
       }
-      // With what the user's sentence leaves out.
-      console.error(`[render] ${clip.id} was not exported:`, thrown);
+      console.error(`[render] ${clip.id} was not exported:`, error);
       const failed = { status: "failed", failureReason: describeError(error) } as const;
       await this.services.clips
         .apply(clip.id, (latest) => (latest.renderRevision === renderRevision ? failed : undefined))
         // That the clip is gone is the better reason; that a full disk cannot note the failure is not.
         .catch(() => this.services.clips.current(clip.id));
-      if (error instanceof CloudRenderWithdrawn) return this.services.clips.current(clip.id);
       throw error;
     }
   }
@@ -176,14 +143,13 @@ export class ClipExporter {
     const owner = account?.state.ownerOfNewClips() ?? null;
     const readAt = new Date().toISOString();
     await this.media.adopt(clip);
-    // What has not begun when Velmora is quit was not cut off: it still waits.
+    // What has not begun when Velmora is quit was not cut off.
     this.media.work.signalOf(clip.id).throwIfAborted();
     const rendering = await clips.apply(clip.id, ({ layoutId }) => ({
       renderRevision,
       template,
       layoutId: layout && (trigger === "automatic" ? layout.id : layoutId),
       status: "rendering",
-      awaitsExport: undefined,
       failureReason: undefined,
     }));
 
@@ -193,7 +159,6 @@ export class ClipExporter {
     // The clip's own folder is there, or was renamed this moment and must not come back empty.
     await mkdir(directory, { recursive: !rendering.vault }).catch((error) => {
       if (isNodeError(error, "EEXIST")) return;
-      if (isNodeError(error, "ENOENT")) throw new Error(FOLDER_AWAY, { cause: error });
       throw new Error(
         `Velmora could not write to ${directory}: ${describeError(error)}. The clip's folder may have been moved or deleted.`,
       );
@@ -209,8 +174,7 @@ export class ClipExporter {
     if (!fromCloud) void uploadExport(account, this.events, asExported(completed, rendering), owner);
 
     for (const notice of exportedNotices(completed, result, fromCloud)) this.events.notify(notice);
-    // A folder that opens by itself would cover the chart, and take the keyboard from whoever trades there.
-    if (settings.revealWhenDone && trigger === "manual") shell.revealInFolder(result.outputPath);
+    if (settings.revealWhenDone) shell.revealInFolder(result.outputPath);
     return store.getClip(clip.id) ?? completed;
   }
 

@@ -1,5 +1,4 @@
 import { cpus, totalmem } from "node:os";
-import { basename } from "node:path";
 import type { DesktopNotice } from "#contract/desktopApi.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { describeLost } from "#model/editing/lostFootage.ts";
@@ -23,17 +22,30 @@ export function localRenderingNotice(platform: string, clip: ClipRecord): Deskto
       };
 }
 
-/**
- * That it is done comes last, since the corner of the screen shows only the latest notice. Whoever chose another size
- * than the recording allows was told so before.
- */
+/** First that it is done, then what the video lacks: the corner of the screen shows only the latest notice. */
 export function exportedNotices(
   completed: ClipRecord,
-  { lostFootage, warnings, outputPath }: ExportResult,
+  { resolution, lostFootage, warnings, outputPath }: ExportResult,
   fromCloud: { synced: boolean } | undefined,
 ): DesktopNotice[] {
-  const { id } = completed;
-  const notices: DesktopNotice[] = [];
+  const place = fromCloud
+    ? `locally${fromCloud.synced ? " and in your cloud library" : ""}`
+    : `to ${outputPath}`;
+  const notices: DesktopNotice[] = [
+    {
+      level: "success",
+      title: fromCloud ? "Cloud video saved" : "Clip saved",
+      message: `${tickerOf(completed)} saved ${place}${describeFile(completed)}.`,
+      clipId: completed.id,
+    },
+  ];
+  const { note: message, upscaled, width, height } = resolution;
+  if (message)
+    notices.push(
+      upscaled
+        ? { level: "warning", title: "This export was scaled up", message }
+        : { level: "info", title: `Exported at ${width}x${height}`, message },
+    );
   if (lostFootage?.length)
     notices.push({ level: "warning", title: "Some footage is missing", message: describeLost(lostFootage) });
   if (warnings?.length)
@@ -42,15 +54,6 @@ export function exportedNotices(
       title: "Some of the layout could not be drawn",
       message: warnings.join(" "),
     });
-  const place = fromCloud
-    ? `locally${fromCloud.synced ? " and in your cloud library" : ""}`
-    : `as ${basename(outputPath)}`;
-  notices.push({
-    level: "success",
-    title: fromCloud ? "Cloud video saved" : "Clip saved",
-    message: `${tickerOf(completed)} saved ${place}${describeFile(completed)}.`,
-    clipId: id,
-  });
   return notices;
 }
 

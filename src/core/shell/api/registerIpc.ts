@@ -6,7 +6,7 @@ import type { ClipRecord } from "#model/clip.ts";
 import { tickerOf } from "#model/trades.ts";
 import { answerRequests, type Handlers } from "./answering.ts";
 import { uploadRecording } from "./automaticUploads.ts";
-import { ClipExporter, isLeftBehind } from "./clipExporter.ts";
+import { ClipExporter } from "./clipExporter.ts";
 import { ClipMedia } from "./clipMedia.ts";
 import { CloudExports } from "./cloud/cloudExports.ts";
 import { cloudRequests } from "./cloud/cloudRequests.ts";
@@ -101,9 +101,6 @@ export function registerIpc(services: Services, rules: FrameRules): Unsubscribe 
     if (session === "arming" || session === "idle") void media.adoptLeftBehind();
   };
   controller.on("session", aroundSession);
-  // Not to be uploaded: an old clip may have been left out of the cloud on purpose.
-  for (const payload of store.getClips(isLeftBehind))
-    exporter.followCapture({ type: "clip-updated", payload });
   clips.on("changed", tellChanged);
   remote?.on("event", forward);
   account?.cloudQueues.on("project-saved", projects.changed).on("not-posted", tellNotPosted);

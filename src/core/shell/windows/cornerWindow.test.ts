@@ -66,6 +66,16 @@ test("two notices share one card, which closes eight seconds after the second", 
   expect(windows).toMatchObject([{ closed: true }]);
 });
 
+test("a warning does not give way to a success before it was seen", async () => {
+  const { corner, windows } = desktop();
+  corner.show({ ...notice("flawed"), level: "warning" });
+  corner.show({ ...notice("saved"), level: "success" });
+  await vi.advanceTimersByTimeAsync(9000);
+  corner.show({ ...notice("next saved"), level: "success" });
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(windows.map(({ shown }) => shown)).toEqual([["flawed"], ["next saved"]]);
+});
+
 test("a card that is replaced before it has loaded is never shown and closes nothing", async () => {
   const { corner, windows } = desktop();
   corner.show(notice("first"));

@@ -27,8 +27,9 @@ export class CornerWindow {
 
   constructor(private readonly shell: Shell) {}
 
-  /** Shows the notice in place of the one before. */
+  /** Shows the notice in place of the one before. What went wrong gives way only to what else did. */
   show(notice: CornerNotice): void {
+    if (this.window && isTrouble(this.current) && !isTrouble(notice)) return;
     this.current = notice;
     const shown = ++this.sequence;
     clearTimeout(this.timer);
@@ -101,6 +102,9 @@ export class CornerWindow {
     return window;
   }
 }
+
+const isTrouble = (notice: CornerNotice | undefined): boolean =>
+  notice?.level === "warning" || notice?.level === "error";
 
 function displayNear(displays: Display[], point: Point = { x: 0, y: 0 }): Display {
   const distance = ({ bounds }: Display) =>
