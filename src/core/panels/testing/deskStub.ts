@@ -38,9 +38,12 @@ export class WindowStub {
   async loadDocument(): Promise<void> {
     this.emit("load-finished");
   }
+  loadPage = () => this.loadDocument();
   async run(script: string): Promise<void> {
     this.updates.push(JSON.parse(/^\w+\((.*)\)$/s.exec(script)![1]!));
   }
+
+  onOpenRequest(): void {}
 
   /** A link of the page was pressed. */
   navigate: (address: string) => unknown = () => {};
@@ -72,9 +75,13 @@ export class WindowStub {
   showInactive(): void {
     this.visible = true;
   }
+  show = () => this.showInactive();
   hide(): void {
     this.visible = false;
   }
+  minimize = () => this.hide();
+  restore(): void {}
+  isMinimized = () => false;
   close = () => this.destroy();
   destroy(): void {
     this.destroyed = true;

@@ -37,7 +37,6 @@ function desktop() {
       },
       isDestroyed: () => state.closed,
       setContentProtection() {},
-      setVisibleOnAllWorkspaces() {},
       onNavigate: (decide: (address: string) => string) => {
         state.navigate = decide;
       },

@@ -80,8 +80,6 @@ export class CornerWindow {
       ...panelWindowChrome(this.shell.info),
     });
     window.setContentProtection(true);
-    // Also over a chart that fills the screen.
-    if (this.shell.info.platform === "darwin") window.setVisibleOnAllWorkspaces(true);
     window.setShape?.([
       {
         x: CARD_MARGIN,
