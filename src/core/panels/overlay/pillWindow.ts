@@ -50,7 +50,7 @@ export class PillWindow {
   private saveTimer?: NodeJS.Timeout;
   private pointerRects: Bounds[] = [];
   private drag?: PillDrag;
-  private collapsed: boolean;
+  isCollapsed: boolean;
 
   constructor(
     private readonly shell: Shell,
@@ -58,7 +58,7 @@ export class PillWindow {
     options: Omit<PanelOptions, "bounds" | "movable" | "title">,
   ) {
     const { at, collapsed } = readOverlayPosition(positionFile);
-    this.collapsed = collapsed;
+    this.isCollapsed = collapsed;
     const size = sizeOf("pill", collapsed);
     const areas = this.areas();
     const start = at && isOverlayReachable({ ...at, ...size }, areas) ? at : this.defaultPosition(size.width);
@@ -76,9 +76,6 @@ export class PillWindow {
 
   get window() {
     return this.panel.window;
-  }
-  get isCollapsed(): boolean {
-    return this.collapsed;
   }
   get isDragging(): boolean {
     return this.drag !== undefined;
@@ -100,14 +97,10 @@ export class PillWindow {
     this.window.hide();
   }
 
-  collapse(collapsed: boolean): void {
-    this.collapsed = collapsed;
-  }
-
   /** Gives the window the room that its content needs, and lifts it where that would hang below the screen. */
   fit(content: PillContent): void {
     const { x, y } = this.window.bounds();
-    const size = sizeOf(content, this.collapsed);
+    const size = sizeOf(content, this.isCollapsed);
     const top = content === "pill" ? y : liftIntoView({ x, y }, size.height, this.areas());
     this.window.setBounds({ x, y: top, ...size });
   }
@@ -151,7 +144,7 @@ export class PillWindow {
   save(): void {
     clearTimeout(this.saveTimer);
     if (this.window.isDestroyed()) return;
-    writeOverlayPosition(this.positionFile, this.window.bounds(), this.collapsed);
+    writeOverlayPosition(this.positionFile, this.window.bounds(), this.isCollapsed);
   }
 
   destroy(): void {

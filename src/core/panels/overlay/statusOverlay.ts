@@ -275,7 +275,7 @@ export class StatusOverlay extends EventEmitter<{ intent: [OverlayIntent] }> {
         break;
       case "collapse":
         if (intent.collapsed) this.openPopover(undefined);
-        this.pill.collapse(intent.collapsed);
+        this.pill.isCollapsed = intent.collapsed;
         this.resize();
         this.pill.save();
     }
