@@ -130,7 +130,11 @@ test("the password form says what is missing, what was refused and when to try a
 const UNREACHABLE = "Velmora could not reach its servers.";
 
 test.each<[string, Fault, string]>([
-  ["is a hotel's page", { status: 200, body: "<html>" }, UNREACHABLE],
+  [
+    "is no JSON",
+    { status: 200, body: "<html>" },
+    "Velmora's servers sent an answer this version of the app could not read.",
+  ],
   ["never ends", { endless: true }, UNREACHABLE],
   ["has another shape", { status: 200, body: [] }, "The sign-in answer was not a desktop token."],
   ["points elsewhere", { status: 307, headers: { location: "/v1/auth/login" } }, UNREACHABLE],
@@ -293,10 +297,6 @@ test("a post shows when its upload ends, a double click posts one clip, and a si
   const { release } = service.faults.hold(STORAGE);
   await upload(2, true);
   await page.waitForText("Nothing is public yet.");
-  await see("Waiting to post");
-  await page.click(button("Do not post"));
-  await page.waitFor("no post to come", '!document.body.innerText.includes("Waiting to post")');
-  await upload(2, true);
   release();
   await page.waitForText("1 clip · 0 views");
   await page.hover(button(/^More for/));
@@ -317,6 +317,7 @@ test("a post shows when its upload ends, a double click posts one clip, and a si
   await see("1 clip is still on your public page, waiting to be taken down.");
   expect(posts()).toBe(2);
   service.faults.heal();
-  await see("You are signed out");
+  // The next try is half a minute away.
+  await page.waitForText("You are signed out", 60_000);
   expect(posts()).toBe(1);
 });

@@ -1,9 +1,7 @@
 import { randomBytes } from "node:crypto";
-import { appendFileSync, writeFileSync } from "node:fs";
+import { appendFileSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { CloudClipView } from "#contract/account/section.ts";
-import { storedJournal } from "#core/cloud/sync/testing/storedJournal.ts";
-import { sha256Of } from "#core/common/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { segment } from "#page/editor/testing/plannedClip.ts";
 import { ask } from "./bridge.ts";
@@ -87,12 +85,12 @@ export const untilState = (
     90_000,
   );
 
-export const journalPathOf = ({ home, service }: OnlineComputer): string =>
-  join(home, "user-data/account/cloud-sync", sha256Of(service.trader.id), "cloud-sync-journal.json");
+const journalPathOf = ({ home }: OnlineComputer): string =>
+  join(home, "user-data/account/cloud-sync-journal.json");
 
 /** The trader's journal as it stands on disk, by clip id. */
 export const journalOf = (computer: OnlineComputer): Record<string, Record<string, unknown>> =>
-  storedJournal(journalPathOf(computer));
+  JSON.parse(readFileSync(journalPathOf(computer), "utf8")).clips;
 
 /** Chooses from the cloud menu of the library's clip. */
 export async function steerCloudCopy({ page }: OnlineComputer, { symbol }: ClipRecord, choice: string) {

@@ -88,14 +88,6 @@ test("Post publishes the cut on the stage, and exports again only after an edit"
   expect((await post()).exportPath).toBe(first.exportPath);
   await removePost();
 
-  service.faults.fail("POST /v1/clips/:clipId/post", { status: 503, times: 100 });
-  await click("Post");
-  await click("Waiting to post");
-  await click(/^Do not post/, "menuitem");
-  service.faults.heal();
-  await page.locate({ role: "button", name: "Post" });
-  expect(inCloud()?.post).toBeUndefined();
-
   await page.press("Delete");
   expect((await post()).verified!.durationSeconds).toBeCloseTo(2, 1);
 });

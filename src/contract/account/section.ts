@@ -147,12 +147,8 @@ export const cloudClipSyncViewSchema = z.object({
   synced_at: nullableTimestamp,
   /** The state and the error are those of a deletion. */
   deleting: z.boolean().optional(),
-  /** What failed is not tried again until the trader asks. */
-  given_up: z.boolean().optional(),
   /** The cloud's video is the recording as it was captured, not an export. */
   unedited: z.boolean().optional(),
-  /** The trader has asked to post it, and that waits for the upload or the connection. */
-  to_be_posted: z.boolean().optional(),
   /** The trader has asked to take its post down, and that waits for the connection. */
   to_be_taken_down: z.boolean().optional(),
   /** On the creator's public page; independent of `state`. */

@@ -2,7 +2,6 @@ export type { ExportTrigger } from "./activity/activityFacts.ts";
 export { ActivityService } from "./activity/activityService.ts";
 export { AccountApiClient } from "./api/accountApi.ts";
 export { type ApiClient, checkAnswer, usableOf } from "./api/apiClient.ts";
-export { parseRetryAfter } from "./api/apiError.ts";
 export type { CallOptions } from "./api/transport.ts";
 export * from "./environment.ts";
 export * from "./errors/desktopApiError.ts";

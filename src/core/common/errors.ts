@@ -5,6 +5,3 @@ export const describeError = (thrown: unknown): string =>
 /** Whether `thrown` is a system error with this code, such as "ENOENT". */
 export const isNodeError = (thrown: unknown, code: string): thrown is NodeJS.ErrnoException =>
   typeof thrown === "object" && thrown !== null && (thrown as { code?: unknown }).code === code;
-
-/** Whether there was no room for a file, in the system's words or in those of a program that wrote it. */
-export const isDiskFull = (thrown: unknown): boolean => /ENOSPC|No space left/.test(describeError(thrown));

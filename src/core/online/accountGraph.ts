@@ -101,7 +101,7 @@ export async function buildAccountGraph(input: AccountGraphInput) {
   const checkSessionAddress = sessionAddressCheck(
     runtimeEnvironmentFor(input) === "development" ? api.origin : undefined,
   );
-  const cloudQueues = new AccountQueues({
+  const queueOptions = {
     directory,
     secretBox,
     accountId,
@@ -117,12 +117,9 @@ export async function buildAccountGraph(input: AccountGraphInput) {
     appVersion,
     siteOrigin,
     logger,
-  });
-  await cloudQueues
-    .inheritSharedJournal(() => state.lastAccountId())
-    .catch((error) => logger.warn("cloud_sync_journal_unreadable", { error: describeError(error) }));
+  };
+  const cloudQueues = new AccountQueues(queueOptions, await state.lastAccountId());
   state.attachCloud(cloudQueues);
-  api.on("answered", () => cloudQueues.current.retryOverdue());
   const keychainKnown = Promise.resolve(input.keychainReady).then(() => {
     const { reason } = credentials.persistence();
     if (reason) problems.push(reason);
@@ -144,15 +141,9 @@ export async function buildAccountGraph(input: AccountGraphInput) {
     pages,
     state,
     cloudQueues,
-    /** The upload queue of whoever is signed in now. */
+    /** The upload queue of whoever is signed in now, or was last: their clips are in the cloud all the same. */
     get cloud() {
       return cloudQueues.current;
-    },
-    /** The same, but after a sign-out that of whoever has left: their clips are in the cloud all the same. */
-    async lastCloud() {
-      const queue = cloudQueues.of(accountId() ?? (await state.lastAccountId()));
-      await queue.journal.load();
-      return queue;
     },
     secretBox,
     checkSessionAddress,

@@ -1,7 +1,7 @@
 import { type AccountCommand, accountCommandSchema } from "#contract/account/commands.ts";
 import type { AccountErrorRecord } from "#contract/account/errors.ts";
 import type { AccountEvent, AccountResult } from "#contract/account/results.ts";
-import { toDesktopApiError } from "#core/account/index.ts";
+import { toAccountError } from "#core/account/index.ts";
 import { JournalWriteError } from "#core/cloud/index.ts";
 import { consoleLogger, type Logger } from "#core/common/index.ts";
 import { isDeveloperCommand } from "#core/console/index.ts";
@@ -30,8 +30,6 @@ const allCommands = (context: CommandContext): Omit<Commands, `developer.${strin
  */
 export class AccountChannel {
   private readonly commands: Partial<Commands>;
-  /** The page shows a failure that ends by itself: with the next answer of the service. */
-  private showsOutage = false;
 
   /** `graph` is absent when the account layer did not start. Events are sent until it is disposed. */
   constructor(
@@ -42,10 +40,6 @@ export class AccountChannel {
   ) {
     this.commands = graph ? allCommands({ graph, logger, existingClips }) : {};
     graph?.state.on("change", ({ section }) => send({ type: "account-state", payload: section }));
-    graph?.api.on("answered", () => {
-      if (this.showsOutage) send({ type: "account-state", payload: graph.state.section() });
-      this.showsOutage = false;
-    });
     graph?.cloudQueues.on("clip", (payload) => send({ type: "cloud-clip", payload }));
     graph?.staff.live.on("event", (payload) => send({ type: "developer-live", payload }));
     graph?.staff.live.on("state", (payload) => send({ type: "developer-live-state", payload }));
@@ -71,13 +65,10 @@ export class AccountChannel {
       await this.graph?.state.hydrate();
       return await run(command);
     } catch (thrown) {
-      const failure = toDesktopApiError(thrown);
       const error =
-        thrown instanceof JournalWriteError ? queueNotSaved(thrown.reason) : failure.toAccountError();
+        thrown instanceof JournalWriteError ? queueNotSaved(thrown.reason) : toAccountError(thrown);
       this.logger.warn("account_command_failed", { command: command.type, code: error.code });
-      const refusal = await this.refuse(error);
-      this.showsOutage ||= failure.verdict === "away";
-      return refusal;
+      return this.refuse(error);
     }
   }
 

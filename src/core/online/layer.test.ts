@@ -210,31 +210,6 @@ test.each<[AccountCommand, object, object]>([
   expect(await send(command)).toMatchObject(answer);
 });
 
-test("every answer of the service lets the uploads go on whose wait is over", async () => {
-  const { signIn, send, cloudQueues } = await (await accountRig()).launch();
-  await signIn();
-  const retryOverdue = vi.spyOn(cloudQueues.current, "retryOverdue");
-  await send({ type: "account.profile.get" });
-  expect(retryOverdue).toHaveBeenCalled();
-});
-
-test("a post that is refused shows that the account was locked", async () => {
-  const { rig, send, state } = await signedIn();
-  rig.trader.status = "locked";
-  expect(await send({ type: "account.profile.post", clip_id: "a" })).toMatchObject({ type: "error" });
-  await vi.waitFor(() => expect(state.section().account.reason).toContain("locked"));
-});
-
-test("that the service cannot be reached is news only until it answers again, whoever asked", async () => {
-  const { rig, send, api, events } = await signedIn();
-  rig.faults.fail("*", { drop: true, times: 9 });
-  expect(await send({ type: "account.profile.get" })).toMatchObject({ error: { code: "network_error" } });
-  rig.faults.heal();
-  events.length = 0;
-  for (const _ of ["back", "still there"]) await api.call((client) => client.getProfile());
-  expect(events).toMatchObject([{ type: "account-state", payload: { last_error: null } }]);
-});
-
 test("the one journal of an earlier build goes to the account that used it last, and to no other", async () => {
   const { rig, send, dispose } = await signedIn();
   await send({ type: "account.logout" });

@@ -37,7 +37,7 @@ export async function startAccountLayer(
     console.warn("[account] The account layer could not be constructed:", describeError(error)),
   );
   if (!graph) return undefined;
-  clips.on("changed", ({ id }) => graph.cloudQueues.noteChange(id));
+  clips.on("changed", ({ id }) => graph.cloud.noteChange(id));
   hydrateAccountGraph(graph).catch((error) =>
     console.warn("[account] Startup hydration failed; running on cached state:", describeError(error)),
   );

@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useState } from "react";
 import { createPortal } from "react-dom";
 import type { CloudClipView } from "#contract/account/section.ts";
+import { isGivenUp } from "../logic/cloudChip.ts";
 import { useAccountStore } from "../store/index.ts";
 import { Button, type ButtonProps, Dialog } from "../ui/index.ts";
 
@@ -60,7 +61,7 @@ export function SignOutButton(looks: Pick<ButtonProps, "size" | "variant" | "dis
 /** What was asked to be taken away from the service and is still there. */
 function unfinishedRemovals(clips: CloudClipView[]): string[] {
   const posts = clips.filter(({ to_be_taken_down }) => to_be_taken_down).length;
-  const copies = clips.filter(({ deleting, given_up }) => deleting && !given_up).length;
+  const copies = clips.filter((clip) => clip.deleting && !isGivenUp(clip)).length;
   return [
     posts > 0 &&
       `${posts === 1 ? "1 clip is" : `${posts} clips are`} still on your public page, waiting to be taken down.`,

@@ -56,6 +56,10 @@ export const blockedLabel = (reason: CloudBlockedReason): string =>
 
 const uploadingLabel = (percent: number): string => `Uploading · ${wholePercent(percent)}%`;
 
+/** What failed is not tried again until the trader asks. */
+export const isGivenUp = ({ error }: CloudClipView): boolean =>
+  error?.verdict === "trader" || error?.verdict === "never";
+
 export const wholePercent = (percent: number): number => clamp(Math.round(percent), 0, 100);
 
 export function cloudChip(
@@ -76,14 +80,16 @@ export function cloudChip(
   }
   if (state === "synced" && view.synced_at) {
     const when = dateAndTime(Date.parse(view.synced_at));
-    return { label, description: `${description} Last verified ${when}.`, state };
+    // A post that was wished with the upload may have been refused.
+    const refusal = view.error ? ` ${view.error.message}` : "";
+    return { label, description: `${description} Last verified ${when}.${refusal}`, state };
   }
   if (state === "blocked" && blocked_reason)
     return { label: blockedLabel(blocked_reason), description, state };
   if (state === "error" && view.error) {
     const { message, request_id } = view.error;
     const support = request_id ? ` Request ID ${request_id} if you contact support.` : "";
-    if (view.given_up) return { label: "Upload failed", description: `${message}${support}`, state };
+    if (isGivenUp(view)) return { label: "Upload failed", description: `${message}${support}`, state };
     return { label, description: `${message} ${description}${support}`, state };
   }
   return { label, description, state };

@@ -1,6 +1,5 @@
 import type { PostedClipView } from "#contract/account/profile.ts";
 import type { CloudClipView } from "#contract/account/section.ts";
-import { cloudChip } from "../logic/cloudChip.ts";
 
 /** How the profile and its posted clips write their figures: as the public page does. */
 
@@ -33,11 +32,8 @@ export const pnlClass = (amount: number | null | undefined): string | undefined 
   amount ? (amount > 0 ? "vl-profit" : "vl-loss") : undefined;
 
 /** What was asked for, and has not happened yet. */
-export function waitingLabel(view: CloudClipView | undefined): string | undefined {
-  if (view?.to_be_taken_down) return "Waiting to be taken down";
-  if (!view?.to_be_posted) return undefined;
-  return view.state === "synced" ? "Waiting to post" : `Waiting to post · ${cloudChip(view)?.label}`;
-}
+export const waitingLabel = (view: CloudClipView | undefined): string | undefined =>
+  view?.to_be_taken_down ? "Waiting to be taken down" : undefined;
 
 export const DIRECTION_LABELS = { long: "Long", short: "Short", unknown: undefined };
 

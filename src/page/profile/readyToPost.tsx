@@ -1,4 +1,4 @@
-import { Upload, X } from "lucide-react";
+import { Upload } from "lucide-react";
 import { memo, useState } from "react";
 import type { CloudClipView, CloudSyncState } from "#contract/account/section.ts";
 import type { ClipRecord } from "#model/clip.ts";
@@ -24,7 +24,7 @@ import { pnlClass, waitingLabel } from "./labels.ts";
 const NOT_IN_CLOUD: (CloudSyncState | undefined)[] = [undefined, "local_only", "error", "blocked"];
 const ON_ITS_WAY: (CloudSyncState | undefined)[] = ["queued", "uploading", "verifying"];
 
-/** The clips that are not public yet: those that wait to be, and the synced ones. */
+/** The synced clips that are not public yet. */
 export function ReadyToPost() {
   const clips = useVelmoraStore((state) => state.boot?.clips) ?? [];
   const layouts = useVelmoraStore((state) => state.boot?.layouts) ?? [];
@@ -34,18 +34,18 @@ export function ReadyToPost() {
   const [asking, setAsking] = useState<ClipRecord>();
   const newest = clips.find(({ id, cloudSource }) => !cloudSource && NOT_IN_CLOUD.includes(cloud[id]?.state));
   const coming = clips.find(({ id }) => ON_ITS_WAY.includes(cloud[id]?.state));
-  const waits = ({ id }: ClipRecord) => Number(cloud[id]?.to_be_posted ?? false);
   /** What was cut out since the export would be published with it. */
   const isOutdated = (clip: ClipRecord) =>
     !cloud[clip.id]?.unedited && isEdited(clip) && clipNeedsExport(clip, layouts);
   const ready = clips
     .filter(
       (clip) =>
-        (waits(clip) || (cloud[clip.id]?.state === "synced" && !isOutdated(clip))) &&
+        cloud[clip.id]?.state === "synced" &&
+        !isOutdated(clip) &&
         !cloud[clip.id]?.posted &&
         !posted.some((post) => post.id === clip.id),
     )
-    .sort((a, b) => waits(b) - waits(a) || b.closedAt.localeCompare(a.closedAt));
+    .sort((a, b) => b.closedAt.localeCompare(a.closedAt));
 
   return (
     <Card
@@ -133,7 +133,7 @@ interface ReadyRowProps {
 /** Not drawn again for every step of another clip's upload. */
 const ReadyRow = memo(({ clip, view, syncing, onAsk }: ReadyRowProps) => {
   const posting = useAccountStore((state) => state.postingClipId);
-  const { postClip, unpostClip } = useAccountStore.getState();
+  const { postClip } = useAccountStore.getState();
   const warning = waitingLabel(view) ?? (view?.unedited && "Raw footage, without your edits or crop");
   const post = useDeliberatePress(() => (view?.unedited ? onAsk(clip) : postClip(clip.id)));
   const button = { size: "small", busy: posting === clip.id } as const;
@@ -145,15 +145,9 @@ const ReadyRow = memo(({ clip, view, syncing, onAsk }: ReadyRowProps) => {
         {captureTime(clip)}
         {warning && <span className="profile-warning"> · {warning}</span>}
       </span>
-      {view?.to_be_posted ? (
-        <Button {...button} icon={<X />} disabled={posting !== null} onClick={() => unpostClip(clip.id)}>
-          Do not post
-        </Button>
-      ) : (
-        <Button {...button} icon={<Upload />} disabled={posting !== null || !syncing} {...post}>
-          Post
-        </Button>
-      )}
+      <Button {...button} icon={<Upload />} disabled={posting !== null || !syncing} {...post}>
+        Post
+      </Button>
     </>
   );
 });

@@ -144,9 +144,8 @@ export class ActivityService {
     try {
       await api.call((client) => client.recordActivity(event, AccountApiClient.idempotent(event.event_id)));
     } catch (error) {
-      const { code, status, fields } = toDesktopApiError(error);
-      // Somebody has signed in meanwhile: the event's owner again, or another, who may have events too.
-      if (code === "aborted" || accountId() !== event.expected_account_id) return true;
+      const { status, fields } = toDesktopApiError(error);
+      if (accountId() !== event.expected_account_id) return false;
       const wrongAccount = status === 409 && fields.some(({ field }) => field === "expected_account_id");
       if (wrongAccount || !FINAL_STATUSES.includes(status)) return false;
       await this.file.change(() => Object.assign(entry, { rejected: true }));

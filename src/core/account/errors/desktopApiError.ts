@@ -8,7 +8,7 @@ const MAX_REQUEST_ID_LENGTH = 200;
 
 /** Any failure of the account and cloud layers. Its message is for the customer: the code's own, unless one is given. */
 export class DesktopApiError extends RequestFailure<DesktopAccountErrorCode> {
-  override readonly name = "DesktopApiError";
+  override readonly name: string = "DesktopApiError";
 
   constructor(facts: FailureFacts & { code: DesktopAccountErrorCode; message?: string }) {
     super({ ...facts, message: facts.message ?? COPY[facts.code].message });

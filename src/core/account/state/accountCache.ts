@@ -45,7 +45,6 @@ export class AccountCache {
   private readonly path: string;
   private readonly lane = new Lane();
   private loaded?: Promise<void>;
-  private isLost = false;
 
   constructor(
     directory: string,
@@ -57,14 +56,6 @@ export class AccountCache {
   load(): Promise<void> {
     this.loaded ??= this.read();
     return this.loaded;
-  }
-
-  /** Whether the file, and with it every consent, could not be read, which is answered once. */
-  async takeLoss(): Promise<boolean> {
-    await this.load();
-    const { isLost } = this;
-    this.isLost = false;
-    return isLost;
   }
 
   consentOf(accountId: string): CloudConsent | null {
@@ -99,14 +90,12 @@ export class AccountCache {
 
   private async read(): Promise<void> {
     const bytes = await readFileOrNull(this.path).catch((error) => {
-      this.isLost = true;
       this.logger.warn("account_state_read_failed", { error: describeError(error) });
     });
     if (!bytes) return;
     try {
       this.facts = cacheSchema.parse(JSON.parse(bytes.toString()));
     } catch (error) {
-      this.isLost = true;
       const quarantined = (await quarantineFile(this.path, systemClock)) !== null;
       this.logger.warn("account_state_cache_invalid", { error: describeError(error), quarantined });
     }

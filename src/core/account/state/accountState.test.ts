@@ -179,25 +179,16 @@ test.each([
   ["the account is locked", { status: "locked" }],
 ] as const)("when %s, Velmora notices by itself how that ends", async (_, trouble) => {
   const { rig, state } = await consented();
-  const told: string[] = [];
-  const retryRefused = async () => told.push("retried");
-  state.attachCloud({
-    refreshGate: async () => {},
-    withdraw: async () => {},
-    retryRefused,
-    summary: () => NO_CLOUD_CLIPS,
-    on() {},
-  });
   const timers = vi.spyOn(globalThis, "setTimeout");
   const wellAccount = { ...rig.trader };
   Object.assign(rig.trader, trouble);
   await state.refresh();
-  expect([state.isRestricted(), told]).toEqual([true, []]);
+  expect(state.isRestricted()).toBe(true);
   Object.assign(rig.trader, wellAccount);
   const [askAgain] = timers.mock.calls.find(([, delay]) => delay === 30_000)!;
   timers.mockRestore();
   await askAgain();
-  expect([state.isRestricted(), told]).toEqual([false, ["retried"]]);
+  expect(state.isRestricted()).toBe(false);
 });
 
 test("a service that wants fewer questions is not asked again at each of its answers", async () => {
@@ -214,7 +205,6 @@ test("a damaged cache is moved aside, and the consent is asked for again", async
   writeFileSync(rig.file("account-state.json"), "{");
   const { state } = await rig.launch();
   expect(state.blockedReason()).toBe("consent_required");
-  expect([await state.takeLostConsents(), await state.takeLostConsents()]).toEqual([true, false]);
   expect(readdirSync(rig.file("")).filter((name) => name.includes(".corrupt-"))).toHaveLength(1);
 });
 
@@ -225,7 +215,6 @@ test("a sign-out tells the uploads that their gate is shut", async () => {
   state.attachCloud({
     refreshGate,
     withdraw: async () => {},
-    retryRefused: async () => {},
     summary: () => NO_CLOUD_CLIPS,
     on() {},
   });
@@ -240,7 +229,6 @@ test("a whole library that changes at once is told in one section", async () => 
   state.attachCloud({
     refreshGate: async () => {},
     withdraw: async () => {},
-    retryRefused: async () => {},
     summary: () => ({ ...NO_CLOUD_CLIPS, queued }),
     on(_, listener) {
       changeClip = listener;

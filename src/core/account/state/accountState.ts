@@ -26,9 +26,7 @@ interface UploadQueue {
   /** Blocks or releases its clips by `blockedReason`, and stops the running upload when the gate is shut. */
   refreshGate(): Promise<unknown>;
   /** Forgets what was asked for under the consent that this account has ended. */
-  withdraw(accountId: string | null): Promise<unknown>;
-  /** Tries again at once what the service refused because of the account. */
-  retryRefused(): Promise<unknown>;
+  withdraw(): Promise<unknown>;
   summary(): CloudSyncSummary;
   on(event: "clip", listener: () => void): unknown;
 }
@@ -94,11 +92,6 @@ export class AccountState extends EventEmitter<{ change: [{ section: AccountSect
   async lastAccountId(): Promise<string | null> {
     await this.cache.load();
     return this.cache.facts.account_id;
-  }
-
-  /** Whether the consents could not be read at this start, which is answered once. */
-  takeLostConsents(): Promise<boolean> {
-    return this.cache.takeLoss();
   }
 
   /** Why no upload may start; null when one may. */
@@ -211,7 +204,7 @@ export class AccountState extends EventEmitter<{ change: [{ section: AccountSect
   async disableCloudSync(): Promise<AccountSection> {
     const { facts } = this;
     const saved = facts.consent && this.cache.replace({ ...facts, consent: null });
-    await Promise.all([saved, this.steerQueue((queue) => queue.withdraw(facts.account_id))]);
+    await Promise.all([saved, this.steerQueue((queue) => queue.withdraw())]);
     await this.adopt(await this.switchSync(false), null);
     return this.rebuild();
   }
@@ -240,7 +233,6 @@ export class AccountState extends EventEmitter<{ change: [{ section: AccountSect
 
   private async adopt(me: Me, consent: CloudConsent | null): Promise<void> {
     this.lastError = null;
-    const wasRestricted = this.isRestricted();
     await Promise.all([
       this.cache.replace({
         version: 1,
@@ -254,7 +246,6 @@ export class AccountState extends EventEmitter<{ change: [{ section: AccountSect
       this.session.rememberAccountId(me.account.id),
     ]);
     await this.refreshGate();
-    if (wasRestricted && !this.isRestricted()) await this.cloud?.retryRefused();
   }
 
   private refreshGate(): Promise<void> {

@@ -1,7 +1,6 @@
 import type { CloudClipRecord, CreateClipRequest, PnlReading } from "#contract/service/clips.ts";
 import { parseTime } from "#core/common/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
-import { knownTicker } from "#model/trades.ts";
 import { withoutLocalDetails } from "./localPathGuard.ts";
 import { finiteOrNull, toPnl } from "./pnlReading.ts";
 
@@ -68,7 +67,7 @@ export const isSymbolOf = (fingerprint: string | null, { symbol }: ClipRecord): 
   (fingerprint ?? "").startsWith(`[${JSON.stringify(symbol)},`);
 
 const tradeFacts = (clip: ClipRecord) => ({
-  symbol: knownTicker(clip) || null,
+  symbol: clip.symbol || null,
   direction: clip.side,
   opened_at: clip.openedAt || null,
   closed_at: clip.closedAt || null,

@@ -2,7 +2,6 @@ import { homedir } from "node:os";
 import { expect, test } from "vitest";
 import { rawClip } from "#core/library/testing/clips.ts";
 import type { ClipRecord, PnlUnit } from "#model/clip.ts";
-import { NO_SYMBOL } from "#model/trade.ts";
 import { deriveClipEvents } from "./clipEvents.ts";
 import { toPutClipMetadataRequest } from "./clipMetadata.ts";
 import { cloudFactsMatch, toCreateClipRequest } from "./clipRequests.ts";
@@ -21,10 +20,6 @@ test.each([
   [{ pnl: undefined }, { amount: null, unit: "currency", currency: "USD", proven: false }],
 ] as const)("the P&L of %o", (fields, pnl) => {
   expect(toCreateClipRequest(clip(fields), "1.0.0").pnl).toEqual(pnl);
-});
-
-test("a ticker that was not read is none to the service", () => {
-  expect(toCreateClipRequest(clip({ symbol: NO_SYMBOL }), "1.0.0").symbol).toBeNull();
 });
 
 test.each([

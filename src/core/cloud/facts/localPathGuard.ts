@@ -11,16 +11,14 @@ const PATH_SIGNS = [
   /\.(m4s|mp4|mov|json|jpe?g|png|webm)$/i,
 ];
 
-export class LocalDetailError extends Error {}
-
 /** Answers the request once it is sure that none of its texts tells anything of this computer's folders. */
 export function withoutLocalDetails<Request>(request: Request, clip: ClipRecord): Request {
   const roots = localRootsFor(clip);
   for (const text of collectStrings(request)) {
     if (looksLikePath(text))
-      throw new LocalDetailError(`CloudClip DTO would carry a local path-like value: ${redact(text)}`);
+      throw new Error(`CloudClip DTO would carry a local path-like value: ${redact(text)}`);
     if (roots.some((root) => text.includes(root)))
-      throw new LocalDetailError(`CloudClip DTO would carry a local location: ${redact(text)}`);
+      throw new Error(`CloudClip DTO would carry a local location: ${redact(text)}`);
   }
   return request;
 }

@@ -55,11 +55,14 @@ test("the user's edit decides the length and keeps its own fields; a project may
   expect(value.clip.userEdit?.estimatedDurationSeconds).toBe(12);
 });
 
-test("a merged clip with the readings of many long trades fits", () => {
+test("a recipe takes up to 5000 readings, and all of them travel", () => {
   const reading = { pnl: 1, unit: "USD" } as const;
-  const pnlTimeline = Array.from({ length: 12_001 }, (_, atSeconds) => ({ atSeconds, ...reading }));
-  const value = recipe(portableClipMetadata(rawClip({ id: "c", pnlTimeline }), "clean"));
-  expect(parseCloudProjectRecipe(value).clip.pnlTimeline).toHaveLength(4001);
+  const withReadings = (length: number) => {
+    const pnlTimeline = Array.from({ length }, (_, atSeconds) => ({ atSeconds, ...reading }));
+    return recipe(portableClipMetadata(rawClip({ id: "c", pnlTimeline }), "clean"));
+  };
+  expect(parseCloudProjectRecipe(withReadings(5000)).clip.pnlTimeline).toHaveLength(5000);
+  expect(() => parseCloudProjectRecipe(withReadings(5001))).toThrow("too many entries");
 });
 
 function recording(fragments: number, fields: Partial<ClipRecord> = {}) {

@@ -81,9 +81,7 @@ export const recordedMediaOf = (clip: RecordedMedia): RecordedMedia => ({
 
 /** The clip without its media; the caller fills in input references. */
 export function portableClipMetadata(clip: ClipRecord, template: ClipTemplate): PortableClip {
-  const { durationSeconds, merge, pnlTimeline } = clip;
-  // A merged clip has the readings of all its trades.
-  const readingStep = Math.ceil((pnlTimeline?.length ?? 0) / CLOUD_MAX_LIST_ENTRIES);
+  const { durationSeconds, merge } = clip;
   const wholeRecording: PortableClip["autoEdit"] = {
     sourceDurationSeconds: durationSeconds,
     estimatedDurationSeconds: durationSeconds,
@@ -96,7 +94,6 @@ export function portableClipMetadata(clip: ClipRecord, template: ClipTemplate): 
     webcamPath: undefined,
     template,
     status: "raw",
-    pnlTimeline: pnlTimeline?.filter((_, index) => index % readingStep === 0),
     autoEdit: clip.autoEdit ?? (clip.userEdit ? undefined : wholeRecording),
   };
   // Other builds ignore it there, and the service hands it through. Its warnings may name folders.

@@ -8,6 +8,7 @@ import type { ClipRecord } from "#model/clip.ts";
 import type { CloudAccount } from "../cloudAccount.ts";
 import { isInObjectStore } from "../storage/sessionAddress.ts";
 import { downloadVerified, type ExpectedFile, holdsFile } from "../storage/verifiedDownload.ts";
+import type { CloudClipSync } from "../sync/cloudClipSync.ts";
 
 export const CLOUD_CLIP_ID = /^[0-9a-f-]{36}$/i;
 export const NOT_THE_OWNER = "Sign in to the account that owns this cloud clip.";
@@ -20,7 +21,8 @@ const DOWNLOAD_FAILURES = {
 };
 
 export interface RemoteLibraryOptions {
-  account: CloudAccount;
+  /** What the service lists is news for the upload queue, too. */
+  account: CloudAccount & { readonly cloud: Pick<CloudClipSync, "beforeListing"> };
   store: ClipStore;
   clips: ClipChanges;
   layouts: LayoutStore;
@@ -32,8 +34,6 @@ export type CloudClip = ClipRecord & Required<Pick<ClipRecord, "cloudSource">>;
 /** One account's reach into the library, for as long as it stays signed in. After that it writes and tells nothing. */
 export class AccountClips {
   readonly cacheRoot: string;
-  /** Clips whose project was asked for the trade that they show: some have none, or one that cannot be read. */
-  readonly askedForTrade = new Set<string>();
   private readonly signedIn = new AbortController();
 
   constructor(

@@ -1,37 +1,38 @@
 import type { CloudClipRecord } from "#contract/service/clips.ts";
-import { toDesktopApiError } from "#core/account/index.ts";
 import { type ClipRecord, clipSchema } from "#model/clip.ts";
 import { fromPnlReading } from "../facts/pnlReading.ts";
 import { editsPending } from "../sources/receipt.ts";
 import { type AccountClips, CLOUD_CLIP_ID } from "./accountClips.ts";
-import { readSavedEdit, type SavedEdit } from "./savedEdit.ts";
 
 const PAGE_SIZE = 100;
-const PAGE_DEADLINE_MS = 30_000;
-/** Reading more projects would keep the next listing waiting, and the clips that it brings. */
-const PROJECTS_PER_LISTING = 100;
+const LISTING_DEADLINE_MS = 30_000;
+/** A service that keeps naming further pages must not be asked for ever. */
+const MAX_PAGES = 500;
 
 /** Gives every editable clip of the account's cloud library a record here. It only adds and updates. */
-export async function listCloudClips(
+export const listCloudClips = (
   owned: AccountClips,
   onListed: (cloud: CloudClipRecord) => void,
-): Promise<void> {
-  const seen = new Set<string>();
-  let cursor: string | null | undefined;
-  do {
-    const query = { limit: PAGE_SIZE, cursor };
-    const page = await owned.within(PAGE_DEADLINE_MS, (signal) =>
-      owned.use.account.api.call((client) => client.listClips(query, { signal })),
-    );
-    owned.assertOwner();
-    // Together, so that the library is not written once for each.
-    await Promise.all(page.items.map(async (cloud) => (await adopt(owned, cloud)) && onListed(cloud)));
-    cursor = page.next_cursor;
-    if (cursor && seen.has(cursor)) throw new Error("The cloud library returned a repeated page.");
-    if (cursor) seen.add(cursor);
-  } while (cursor);
-  await learnTrades(owned);
-}
+): Promise<void> =>
+  owned.within(LISTING_DEADLINE_MS, async (signal) => {
+    const { api, cloud: queue } = owned.use.account;
+    const correctPost = queue.beforeListing();
+    const seen = new Set<string>();
+    let cursor: string | null | undefined;
+    do {
+      const query = { limit: PAGE_SIZE, cursor };
+      const page = await api.call((client) => client.listClips(query, { signal }));
+      owned.assertOwner();
+      const records = page.items.filter(Boolean);
+      records.forEach(correctPost);
+      // Together, so that the library is not written once for each.
+      await Promise.all(records.map(async (cloud) => (await adopt(owned, cloud)) && onListed(cloud)));
+      cursor = page.next_cursor;
+      if (cursor && (seen.has(cursor) || seen.size === MAX_PAGES))
+        throw new Error("The cloud library returned a repeated page.");
+      if (cursor) seen.add(cursor);
+    } while (cursor);
+  });
 
 async function adopt(owned: AccountClips, cloud: CloudClipRecord): Promise<boolean> {
   const { store } = owned.use;
@@ -52,32 +53,6 @@ async function adopt(owned: AccountClips, cloud: CloudClipRecord): Promise<boole
   const stored = owned.find(id);
   if (stored) owned.send({ type: "clip-created", payload: stored });
   return stored !== undefined;
-}
-
-/**
- * The journal counts each trade once, whether anybody opens its clips here or not. Which clips show the same one, and
- * its size, stands only in their projects.
- */
-async function learnTrades(owned: AccountClips): Promise<void> {
-  const isUntold = ({ id, quantity }: ClipRecord) =>
-    quantity === 0 && owned.find(id) !== undefined && !owned.askedForTrade.has(id);
-  const told: SavedEdit[] = [];
-  for (const { id } of owned.use.store.getClips(isUntold).slice(0, PROJECTS_PER_LISTING)) {
-    try {
-      const saved = await owned.within(PAGE_DEADLINE_MS, (signal) => readSavedEdit(owned, id, signal));
-      if (saved) told.push(saved);
-    } catch (error) {
-      // The next listing goes on with it.
-      if (!owned.isOwner || toDesktopApiError(error).isPassing) break;
-    }
-    owned.askedForTrade.add(id);
-  }
-  await Promise.allSettled(
-    told.map(({ clip: { id, merge, quantity } }) => {
-      const known = owned.find(id);
-      return known && owned.change(id, { merge: merge ?? known.merge, quantity });
-    }),
-  );
 }
 
 /** It was recorded here, or holds an edit that its own account's cloud library lacks. */

@@ -87,53 +87,40 @@ test("a listing brings the clip with its still, at most twice a minute, and neve
   expect([store.getClips(), existsSync(remote.directoryFor(clip))]).toEqual([[], false]);
 });
 
-test("the trades of a merged clip are known before it is opened, and still when it is", async () => {
+test("the trades of a merged clip are known once it has been opened", async () => {
   const { remote, saveInCloud, original, stored, id, faults } = await setUp();
   const [first] = mergePartsOf(original);
   const parts = [first!, { ...first!, clipId: "second", offsetSeconds: 30, symbol: "NQ1!", pnl: -20 }];
   const merge = { mergedAt: original.closedAt, join: "copy" as const, parts, warnings: ["/home/me is full"] };
   saveInCloud(portableClipMetadata({ ...original, merge }, "clean"));
   await remote.refresh();
+  expect([stored().merge, faults.requests("GET /v1/clips/:clipId/project")]).toEqual([undefined, []]);
+  await remote.ensure(id);
   expect(stored().merge).toEqual({ ...merge, warnings: undefined });
-  expect(faults.requests("GET /v1/clips/:clipId/project")).toHaveLength(1);
-  await remote.ensure(id);
-  expect(stored()).toMatchObject({ rawPath: expect.any(String), merge: { parts } });
 });
 
-test("a clip's size is known before it is opened, and still when it is", async () => {
-  const { remote, saveInCloud, original, stored, id, faults, pass } = await setUp();
-  const told = { quantity: 3 };
-  saveInCloud(portableClipMetadata({ ...original, ...told }, "clean"));
-  faults.fail("GET /v1/clips/:clipId/project", { status: 503 });
+test("an odd record costs no other clip, and a service that names ever new pages is not asked for ever", async () => {
+  const { remote, stored, faults, pass } = await setUp();
+  for (let page = 0; page < 600; page++)
+    faults.fail("GET /v1/clips", { status: 200, body: { items: [null, {}], next_cursor: `${page}` } });
+  await expect(remote.refresh()).rejects.toThrow("repeated page");
+  expect(faults.requests("GET /v1/clips").length).toBeLessThan(600);
+  faults.heal();
+  pass(31);
   await remote.refresh();
-  expect(stored()).toMatchObject({ quantity: 0 });
-  for (let listing = 0; listing < 2; listing++) {
-    pass(31);
-    await remote.refresh();
-    expect(stored()).toMatchObject(told);
-    expect(faults.requests("GET /v1/clips/:clipId/project")).toHaveLength(2);
-  }
-  await remote.ensure(id);
-  expect(stored()).toMatchObject({ rawPath: expect.any(String), ...told });
+  expect(stored()).toBeDefined();
 });
 
-test("a library of many pages is listed to its end, however long they take together", async () => {
-  const { remote, stored, state, trader, cloud, faults } = await setUp();
-  for (let newer = 0; newer < 100; newer++) state.clips.add(trader, { ...cloud.facts, id: randomUUID() });
-  const startTimer = globalThis.setTimeout;
-  const deadlines: (() => void)[] = [];
-  const timers = vi.spyOn(globalThis, "setTimeout").mockImplementation((run, delay) => {
-    if (delay === 30_000) deadlines.push(run);
-    return startTimer(run, delay);
-  });
-  onTestFinished(() => timers.mockRestore());
-  const lastPage = faults.hold("GET /v1/clips", "before", { skip: 1 });
-  const listed = remote.refresh();
-  await lastPage.reached;
-  deadlines[0]!();
-  lastPage.release();
-  await listed;
-  expect(stored()).toBeDefined();
+test("a still that is another file than the one that was listed is fetched once", async () => {
+  const { remote, upload, cloud, stored, faults, pass } = await setUp();
+  upload("thumbnail", "image/jpeg");
+  writeFileSync(cloud.objects.thumbnail!.path, randomBytes(2000));
+  await remote.refresh();
+  await vi.waitFor(() => expect(faults.requests(DOWNLOAD)).toHaveLength(1));
+  pass(61);
+  await remote.refresh();
+  await new Promise((resolve) => setTimeout(resolve, 200));
+  expect([faults.requests(DOWNLOAD).length, stored().thumbnailPath]).toEqual([1, undefined]);
 });
 
 test("a listing tells the page only what is new", async () => {

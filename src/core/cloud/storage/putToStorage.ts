@@ -1,6 +1,5 @@
 import { request as plainRequest } from "node:http";
 import { request as secureRequest } from "node:https";
-import { parseRetryAfter } from "#core/account/index.ts";
 
 interface StorageRequest {
   headers: Record<string, string>;
@@ -12,7 +11,6 @@ export interface StorageAnswer {
   status: number;
   /** The "Range" header: what storage holds. */
   range?: string | undefined;
-  retryAfterSeconds?: number | null;
 }
 
 /** One PUT that follows no redirect. The body's memory may be used again once it has settled. */
@@ -29,8 +27,7 @@ export const putToStorage: StoragePut = (address, { headers, body, signal }) =>
     request.on("error", reject);
     request.on("response", (answer) => {
       answer.on("error", reject).on("end", () => {
-        const { range, "retry-after": wait } = answer.headers;
-        resolve({ status: answer.statusCode ?? 0, range, retryAfterSeconds: parseRetryAfter(wait) });
+        resolve({ status: answer.statusCode ?? 0, range: answer.headers.range });
         if (!request.writableFinished) request.destroy();
       });
       answer.resume();

@@ -22,8 +22,7 @@ const MAX_ATTEMPTS = 5;
 const MAX_ATTEMPTS_UNRESOLVED = 2;
 const PATIENCE: RepeatPolicy = {
   tries(error) {
-    if (!(error instanceof UploadError) || error.kind !== "transient" || error.retryAfterSeconds !== null)
-      return 1;
+    if (!(error instanceof UploadError) || error.kind !== "transient") return 1;
     const unresolved = isNodeError(error.cause, "ENOTFOUND") || isNodeError(error.cause, "EAI_AGAIN");
     return unresolved ? MAX_ATTEMPTS_UNRESOLVED : MAX_ATTEMPTS;
   },
@@ -156,15 +155,12 @@ function nextOffsetFromRange(range: string | undefined): number {
 
 const isUnavailable = (status: number) => status >= 500 || status === 429 || status === 408;
 
-function classify({ status, retryAfterSeconds }: StorageAnswer, label: string): UploadError {
+function classify({ status }: StorageAnswer, label: string): UploadError {
   if (status === 404 || status === 410)
     return new UploadError("session_expired", `The upload session is no longer valid (${label}).`, {
       status,
     });
   if (isUnavailable(status))
-    return new UploadError("transient", `Storage answered ${status} (${label}).`, {
-      status,
-      retryAfterSeconds,
-    });
+    return new UploadError("transient", `Storage answered ${status} (${label}).`, { status });
   return new UploadError("rejected", `Storage refused the upload with ${status} (${label}).`, { status });
 }

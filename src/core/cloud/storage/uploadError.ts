@@ -1,39 +1,27 @@
-import { toDesktopApiError } from "#core/account/index.ts";
+import type { Verdict } from "#contract/account/errors.ts";
+import { DesktopApiError, toDesktopApiError } from "#core/account/index.ts";
 
-/** Every kind, and whether another attempt may succeed. */
-const IS_PASSING = {
-  local_io: false,
-  size_mismatch: false,
+const KINDS = {
+  local_io: ["upload_invalid", "trader"],
+  size_mismatch: ["upload_invalid", "trader"],
   /** Storage no longer knows the session; a new one is needed. */
-  session_expired: true,
-  transient: true,
-  rejected: false,
-  aborted: false,
-};
+  session_expired: ["upload_retryable", "again"],
+  transient: ["upload_retryable", "away"],
+  rejected: ["upload_invalid", "trader"],
+  aborted: ["aborted", "never"],
+} as const satisfies Record<string, readonly [string, Verdict]>;
 
 /** Why a file did not reach storage. The message never holds a session address. */
-export class UploadError extends Error {
+export class UploadError extends DesktopApiError {
   override readonly name = "UploadError";
-  readonly status: number | null;
-  /** Storage has said how long it will be away. */
-  readonly retryAfterSeconds: number | null;
 
   constructor(
-    readonly kind: keyof typeof IS_PASSING,
+    readonly kind: keyof typeof KINDS,
     message: string,
-    {
-      status,
-      retryAfterSeconds,
-      cause,
-    }: { status?: number; retryAfterSeconds?: number | null | undefined; cause?: unknown } = {},
+    facts: { status?: number; cause?: unknown } = {},
   ) {
-    super(message, { cause });
-    this.status = status ?? null;
-    this.retryAfterSeconds = retryAfterSeconds ?? null;
-  }
-
-  get isPassing(): boolean {
-    return IS_PASSING[this.kind];
+    const [code, verdict] = KINDS[kind];
+    super({ ...facts, code, verdict, message });
   }
 }
 
@@ -44,8 +32,7 @@ export const uploadPaused = (cause?: unknown) =>
   new UploadError("aborted", "The upload was paused.", { cause });
 
 /** Somebody wanted the work to end; it has not failed. */
-export const isStop = (thrown: unknown): boolean =>
-  thrown instanceof UploadError ? thrown.kind === "aborted" : toDesktopApiError(thrown).code === "aborted";
+export const isStop = (thrown: unknown): boolean => toDesktopApiError(thrown).code === "aborted";
 
 export function throwIfAborted(signal: AbortSignal): void {
   if (signal.aborted) throw uploadPaused();

@@ -2,14 +2,16 @@ import {
   mkdirSync,
   readdirSync,
   readFileSync,
+  rmdirSync,
   statSync,
   symlinkSync,
   truncateSync,
   writeFileSync,
 } from "node:fs";
 import { join } from "node:path";
-import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from "vitest";
 import type { CloudClipView } from "#contract/account/section.ts";
+import type { CloudClipRecord } from "#contract/service/clips.ts";
 import { sha256Of } from "#core/common/index.ts";
 import { seededRandom } from "#core/common/testing/seededRandom.ts";
 import { ffmpeg, greyAt, recordCamera, recordFootage, testFolder } from "#core/render/testing/testFootage.ts";
@@ -19,6 +21,7 @@ import { planBadNetwork } from "#simulators/service/library/badNetwork.ts";
 import { seekCandidates } from "../sources/poster.ts";
 import { receiptAfterEdit } from "../sources/receipt.ts";
 import { CAMERA_NOT_CONSENTED } from "../sources/uploadSource.ts";
+import { JournalWriteError } from "./journal.ts";
 import type { UploadWish } from "./queueRules.ts";
 import { INSTALLATION, SyncRig } from "./testing/syncRig.ts";
 
@@ -30,6 +33,7 @@ const POST = "POST /v1/clips/:clipId/post";
 const SAVE = "PUT /v1/clips/:clipId/project";
 const METADATA = "PUT /v1/clips/:clipId/metadata";
 const DELETE = "DELETE /v1/clips/:clipId";
+const TAKE_DOWN = "DELETE /v1/clips/:clipId/post";
 
 let service: Service;
 let folder: Awaited<ReturnType<typeof testFolder>>;
@@ -53,6 +57,10 @@ afterEach(async () => {
 
 const inCloud = ({ id }: ClipRecord) => service.state.clips.find(service.trader, id);
 const view = ({ id }: ClipRecord) => rig.cloud.view(id);
+const listed = (clip: ClipRecord) => {
+  const { cloud_id, post } = inCloud(clip)!;
+  return { id: clip.id, cloud_id, post: post ? { views: 0 } : null } as CloudClipRecord;
+};
 const count = (route: string) => service.faults.requests(route).length;
 const same = (stored: { path: string } | undefined, path: string | undefined) =>
   stored !== undefined && readFileSync(stored.path).equals(readFileSync(path!));
@@ -125,7 +133,7 @@ describe("an upload", () => {
       expect(view(clip).state).toBe("paused");
       await rig.cloud.resume(clip.id);
       await rig.cloud.idle();
-      expect([view(clip).attempts, same(inCloud(clip)?.objects.source, clip.rawPath)]).toEqual([1, true]);
+      expect([view(clip).attempts, same(inCloud(clip)?.objects.source, clip.rawPath)]).toEqual([0, true]);
       expect(service.state.storage.bytesReceived).toBe(6 * CHUNK + 100);
     },
   );
@@ -171,7 +179,7 @@ describe("an upload", () => {
   test("that keeps failing is run six times, ever later, and then only when asked", async () => {
     service.faults.fail(UPLOADS, { status: 409, times: 7 });
     const clip = await upload(rig.addClip());
-    expect(view(clip).given_up).toBeUndefined();
+    expect(view(clip).error?.verdict).toBe("again");
     for (const [run, seconds] of [30, 60, 120, 240, 480].entries()) {
       await rig.later(seconds * 1000 - 1);
       expect(view(clip).attempts).toBe(run + 1);
@@ -181,8 +189,7 @@ describe("an upload", () => {
     expect(view(clip)).toMatchObject({
       state: "error",
       attempts: 6,
-      given_up: true,
-      error: { code: "conflict" },
+      error: { code: "conflict", verdict: "trader" },
     });
     for (const state of ["error", "synced"]) {
       await rig.cloud.retry(clip.id);
@@ -191,59 +198,70 @@ describe("an upload", () => {
     }
   });
 
-  test("that the service has no time for waits as long as it says, and is charged to no clip", async () => {
-    const clips = Array.from({ length: 20 }, () => rig.addClip());
-    service.faults.restFor(3600, 429);
+  test("goes on by itself once the service is back, however long that took, and is charged to no clip", async () => {
+    const clips = [rig.addClip(), rig.addClip(), rig.addClip()];
+    service.faults.restFor(36_000, 503);
     await Promise.all(clips.map(({ id }) => rig.cloud.enqueue(id)));
     await rig.cloud.idle();
-    for (let minute = 0; minute < 59; minute++) {
-      await rig.later(60_000);
-      rig.cloud.retryOverdue();
+    const waits: number[] = [];
+    for (let since = 30_000, tries = count("POST /v1/clips"); waits.length < 7; since += 30_000) {
+      await rig.later(30_000);
+      if (count("POST /v1/clips") === tries) continue;
+      tries = count("POST /v1/clips");
+      waits.push(since / 30_000);
+      since = 0;
     }
-    expect(service.faults.requests().map(({ route }) => route)).toEqual(["POST /v1/clips"]);
-    service.faults.heal();
-    await rig.later(60_000);
-    expect(clips.map((clip) => [view(clip).state, view(clip).attempts])).toEqual(
-      clips.map(() => ["synced", 1]),
+    expect(waits).toEqual([1, 2, 4, 8, 10, 10, 10]);
+    expect(clips.map((clip) => view(clip))).toMatchObject(
+      clips.map(() => ({
+        state: "error",
+        attempts: 0,
+        error: { code: "service_unavailable", verdict: "away" },
+      })),
     );
+    // Whoever does not want to wait need not.
+    service.faults.heal();
+    await rig.cloud.retry(clips[2]!.id);
+    await rig.cloud.idle();
+    expect(clips.map((clip) => view(clip).state)).toEqual(["error", "error", "synced"]);
+    await rig.later(300_000);
+    expect(clips.map((clip) => view(clip).state)).toEqual(["synced", "synced", "synced"]);
   });
 
-  test("that breaks the connection each time holds up no other clip", async () => {
-    const [broken, ...others] = [rig.addClip(), rig.addClip(), rig.addClip()] as const;
-    service.faults.fail("POST /v1/clips", { drop: true, times: 3 });
-    await upload(broken);
-    for (const { id } of others) await rig.cloud.enqueue(id);
-    await rig.later();
-    expect(rig.journal.all().map(({ synced_at }) => synced_at !== null)).toEqual([true, true, true]);
-    expect([...service.state.clips.all].map(({ facts }) => facts.id).at(-1)).toBe(broken.id);
+  test("that failed goes on by itself when its wait is over", async () => {
+    vi.useFakeTimers({ toFake: ["setTimeout"] });
+    onTestFinished(() => void vi.useRealTimers());
+    service.faults.fail(UPLOADS, { status: 409 });
+    const clip = await upload(rig.addClip());
+    rig.now += 30_000;
+    await vi.advanceTimersByTimeAsync(30_000);
+    await rig.cloud.idle();
+    expect(view(clip).state).toBe("synced");
   });
 
-  test.each([
-    ["storage is down", STORAGE, { status: 503, times: 5 }, 2000, "queued"],
-    ["its token could not be renewed", UPLOADS, { status: 401 }, 30_000, "blocked"],
-  ])(
-    "that failed because %s goes on at the first answer after its wait",
-    async (_, route, fault, wait, state) => {
-      service.faults.fail(route, fault);
-      const clip = await upload(rig.addClip());
-      for (const [milliseconds, expected] of [
-        [wait - 1, state],
-        [1, "synced"],
-      ] as const) {
-        rig.now += milliseconds;
-        rig.cloud.retryOverdue();
-        await rig.cloud.idle();
-        expect(view(clip).state).toBe(expected);
-      }
+  test("that a full disk has stopped goes on when there is room again", async () => {
+    const clip = rig.addClip();
+    const path = rig.journal.filePath;
+    await rig.journal.load();
+    mkdirSync(path);
+    await expect(rig.cloud.enqueue(clip.id)).rejects.toThrow(JournalWriteError);
+    await rig.cloud.idle();
+    expect(view(clip)).toMatchObject({ state: "error", error: { code: "upload_retryable" } });
+    rmdirSync(path);
+    await rig.cloud.retry(clip.id);
+    await rig.cloud.idle();
+    expect(view(clip).state).toBe("synced");
+  });
+
+  test.each<Partial<ClipRecord>>([{ rawPath: "/gone/preview.mp4" }, { symbol: "/ES" }])(
+    "that fails here blames nobody: %o",
+    async (fields) => {
+      expect(view(await upload(rig.addClip(1, fields))).error).toMatchObject({
+        code: "upload_retryable",
+        message: "The upload did not finish.",
+      });
     },
   );
-
-  test.each<[string, Partial<ClipRecord>]>([
-    ["One of this clip's files is missing on this computer.", { rawPath: "/gone/preview.mp4" }],
-    ["This clip's ticker reads like a file path", { symbol: "/ES" }],
-  ])("that fails here does not blame the service: %s", async (sentence, fields) => {
-    expect(view(await upload(rig.addClip(1, fields))).error?.message).toContain(sentence);
-  });
 
   test("sends nothing to a session outside the object store, and does not try again", async () => {
     const body = {
@@ -262,34 +280,17 @@ describe("an upload", () => {
     expect(service.faults.requests().filter(({ route }) => route.startsWith("PUT"))).toEqual([]);
   });
 
-  test.each<[string, () => Promise<unknown>]>([
-    ["at once when the lock was seen", () => rig.cloud.retryRefused()],
-    ["after a while when it was not", () => rig.later(30_000)],
-    ["at the next start", () => rig.restart()],
-  ])("or a deletion that a locked account was refused goes on after the unlock: %s", async (_, goOn) => {
-    const [damaged, gone] = [await upload(rig.addClip(1, { symbol: "/ES" })), await upload(rig.addClip())];
-    const late = rig.addClip();
+  test("that a locked account was refused waits for the trader", async () => {
+    const clip = rig.addClip();
     service.trader.status = "locked";
-    await rig.cloud.deleteCloudCopy(gone.id);
-    await upload(late);
-    expect([damaged, gone, late].map((clip) => view(clip).state)).toEqual(["error", "error", "error"]);
+    await upload(clip);
     service.trader.status = "active";
-    await goOn();
+    await rig.restart();
+    await rig.later();
+    expect(view(clip)).toMatchObject({ state: "error", attempts: 1, error: { code: "forbidden" } });
+    await rig.cloud.retry(clip.id);
     await rig.cloud.idle();
-    expect([damaged, gone, late].map((clip) => view(clip).state)).toEqual(["error", "local_only", "synced"]);
-  });
-
-  test("that the account is refused rests while the account is known to be locked, and is not tried for ever", async () => {
-    service.trader.status = "locked";
-    const clip = await upload(rig.addClip());
-    for (const [restricted, attempts] of [
-      [true, 1],
-      [false, 6],
-    ] as const) {
-      rig.consent.restricted = restricted;
-      for (let hour = 0; hour < 7; hour++) await rig.later();
-      expect(view(clip).attempts).toBe(attempts);
-    }
+    expect(view(clip).state).toBe("synced");
   });
 
   test("that the service cannot verify starts afresh", async () => {
@@ -426,16 +427,6 @@ describe("consent", () => {
     ]);
   });
 
-  test("that was withdrawn on another computer is told once to who wanted to post", async () => {
-    const refused = vi.fn();
-    rig.cloud.on("not-posted", refused);
-    service.trader.cloud_sync_enabled = false;
-    const clip = await upload(rig.addClip(), { postWhenSynced: true });
-    rig.consent.blocked = "sync_off";
-    await rig.cloud.refreshGate();
-    expect([view(clip).state, refused.mock.calls.length]).toEqual(["blocked", 1]);
-  });
-
   test("to the camera that is withdrawn stops it in flight and in the queue", async () => {
     rig.consent.mediaTracks = true;
     const camera = () => ({ webcamPath: rig.file(500, ".webm"), exportPath: rig.file(3 * CHUNK, ".mp4") });
@@ -491,7 +482,7 @@ describe("a project", () => {
     truncateSync(clip.rawPath!, 2 ** 31 + 1);
     await upload(clip, { source: "export" });
     await rig.later();
-    expect(view(clip)).toMatchObject({ state: "synced", attempts: 1 });
+    expect(view(clip)).toMatchObject({ state: "synced", attempts: 0 });
     expect([inCloud(clip)?.project, rig.cloud.savedProjectBaseline(clip)]).toEqual([undefined, undefined]);
   });
 
@@ -649,7 +640,6 @@ describe("a post", () => {
     await upload(rig.change(clip.id, { exportPath: rig.file(500, ".mp4") }), { source: "export" });
     await rig.later();
     expect([view(clip).state, inCloud(clip)?.post]).toEqual(["synced", undefined]);
-    service.faults.fail(POST, { when: "after", drop: true });
     const posted = await rig.cloud.post(clip.id);
     expect(posted.view).toMatchObject({ posted: true, error: null });
     expect(await rig.cloud.unpost(posted.clip.id)).toMatchObject({
@@ -662,17 +652,13 @@ describe("a post", () => {
     expect(await rig.cloud.unpost(clip.id)).toMatchObject({ posted: false });
   });
 
-  test.each<[string, (clip: ClipRecord) => Promise<unknown>]>([
-    ["the recording is chosen instead", async () => {}],
-    ["the upload is cancelled", ({ id }) => rig.cloud.removeFromQueue(id)],
-  ])("of an export that may not go is said to be refused, and forgotten when %s", async (_, between) => {
-    const refused = vi.fn();
-    rig.cloud.on("not-posted", refused);
+  test("of an export whose camera may not go ends with that refusal", async () => {
     const clip = rig.addClip(1000, { webcamPath: rig.file(500, ".webm"), exportPath: rig.file(500, ".mp4") });
     await upload(clip, { source: "export", postWhenSynced: true });
-    expect(refused.mock.calls).toEqual([[clip.id, CAMERA_NOT_CONSENTED]]);
+    expect([view(clip).error?.message, inCloud(clip)?.objects]).toEqual([CAMERA_NOT_CONSENTED, {}]);
     rig.consent.mediaTracks = true;
-    await upload(clip, { source: (await between(clip)) ? "export" : "raw" });
+    await rig.cloud.retry(clip.id);
+    await rig.cloud.idle();
     expect([view(clip).state, count(POST)]).toEqual(["synced", 0]);
   });
 
@@ -681,19 +667,16 @@ describe("a post", () => {
     ["is broken for hours", 500, 8],
   ])("of a synced clip goes at once, and again later when the service %s", async (_, status, hours) => {
     const clip = await upload(rig.addClip());
-    // Each time it is asked twice.
-    service.faults.fail(POST, { status, times: 2 * hours });
-    expect(await rig.cloud.enqueue(clip.id, { postWhenSynced: true })).toMatchObject({ to_be_posted: true });
+    service.faults.fail(POST, { status, times: hours });
+    expect((await rig.cloud.enqueue(clip.id, { postWhenSynced: true })).error?.verdict).toBe("away");
     for (let hour = 0; hour < hours; hour++) await rig.later();
-    expect([view(clip).posted, count(POST)]).toEqual([true, 2 * hours + 1]);
+    expect([view(clip).posted, count(POST)]).toEqual([true, hours + 1]);
   });
 
   test("that waits ends with the copy that is deleted elsewhere, and does not come back with the next", async () => {
     const clip = await upload(rig.addClip());
-    service.faults.restFor(3600);
-    await rig.cloud.post(clip.id).catch(() => {});
-    expect(view(clip).to_be_posted).toBe(true);
-    service.faults.heal();
+    service.faults.fail(POST, { status: 503 });
+    await rig.cloud.enqueue(clip.id, { postWhenSynced: true });
     service.state.clips.remove(inCloud(clip)!);
     await rig.later();
     expect(view(clip).state).toBe("local_only");
@@ -701,17 +684,43 @@ describe("a post", () => {
     expect([view(clip).state, inCloud(clip)?.post]).toEqual(["synced", undefined]);
   });
 
-  test("whose answer was lost stays down once it is taken down, also when that has to wait", async () => {
+  test("that fails publishes nothing later", async () => {
     const clip = await upload(rig.addClip());
-    service.faults.fail(POST, { when: "after", drop: true, times: 2 });
-    await rig.cloud.enqueue(clip.id, { postWhenSynced: true });
-    expect(inCloud(clip)?.post).toBeDefined();
-    service.faults.restFor(60);
-    await expect(rig.cloud.unpost(clip.id)).rejects.toMatchObject({ code: "service_unavailable" });
-    service.faults.heal();
+    service.faults.fail(POST, { status: 503 });
+    await expect(rig.cloud.post(clip.id)).rejects.toMatchObject({ code: "internal" });
     await rig.restart();
-    await rig.later();
-    expect([inCloud(clip)?.post, view(clip).state, count(POST)]).toEqual([undefined, "synced", 2]);
+    for (let hour = 0; hour < 3; hour++) await rig.later();
+    expect([inCloud(clip)?.post, view(clip).error, count(POST)]).toEqual([undefined, null, 1]);
+  });
+
+  test("whose answer was lost is found with the next listing, and stays down once it is taken down", async () => {
+    const clip = await upload(rig.addClip());
+    const correct = rig.cloud.beforeListing();
+    service.faults.fail(POST, { when: "after", drop: true });
+    await expect(rig.cloud.post(clip.id)).rejects.toMatchObject({ code: "network_error" });
+    correct(listed(clip));
+    expect(view(clip)).toMatchObject({ posted: true, public_url: expect.stringContaining("/c/") });
+    service.faults.fail(TAKE_DOWN, { status: 500, times: 3 });
+    await expect(rig.cloud.unpost(clip.id)).rejects.toMatchObject({ code: "internal" });
+    // What was listed before does not bring it back, nor does a restart forget it.
+    correct(listed(clip));
+    expect(view(clip).to_be_taken_down).toBe(true);
+    await rig.restart();
+    for (let hour = 0; hour < 2; hour++) await rig.later();
+    expect([inCloud(clip)?.post, view(clip)]).toMatchObject([undefined, { state: "synced", posted: false }]);
+  });
+
+  test("that takes long is waited for, and does not outlast the take-down behind it", async () => {
+    const clip = await upload(rig.addClip());
+    const { reached, release } = service.faults.hold(POST);
+    const posted = rig.cloud.post(clip.id);
+    await reached;
+    const takenDown = rig.cloud.unpost(clip.id);
+    await new Promise((resolve) => setTimeout(resolve, 50));
+    expect(count(TAKE_DOWN)).toBe(0);
+    release();
+    await Promise.all([posted, takenDown]);
+    expect([inCloud(clip)?.post, view(clip).posted]).toEqual([undefined, false]);
   });
 
   test("goes once however often it is asked for meanwhile, and ends with a deletion", async () => {
@@ -744,15 +753,6 @@ describe("a post", () => {
     service.faults.heal();
     await rig.later();
     expect(same(inCloud(clip)?.post?.video, clip.exportPath)).toBe(true);
-  });
-
-  test("that is asked for again shows the export that was uploaded since", async () => {
-    const clip = rig.addClip(1000, { exportPath: rig.file(500, ".mp4") });
-    await upload(clip, { source: "export", postWhenSynced: true });
-    const { exportPath } = rig.change(clip.id, { exportPath: rig.file(600, ".mp4") });
-    await upload(clip, { source: "export" });
-    await upload(clip, { source: "export", postWhenSynced: true });
-    expect(same(inCloud(clip)?.post?.video, exportPath)).toBe(true);
   });
 
   test.each([true, false])(
@@ -816,7 +816,7 @@ describe("the cloud's own library", () => {
 
     service.faults.fail("POST /v1/clips", { status: 503 });
     await upload(clip);
-    expect(view(clip).state).toBe("queued");
+    expect(view(clip).state).toBe("error");
     await rig.later(-HOURS);
     expect(view(clip).state).toBe("synced");
   });
@@ -852,12 +852,11 @@ describe("the cloud's own library", () => {
     const [clip, kept] = [await upload(rig.addClip()), await upload(rig.addClip())];
     await halfway(rig.addClip(3 * CHUNK));
     expect((await rig.cloud.deleteCloudCopy(clip.id)).state).toBe("local_only");
-    service.faults.fail(DELETE, { status: 401 });
     rig.consent.blocked = "not_signed_in";
     await rig.cloud.deleteCloudCopy(kept.id);
     await rig.restart();
     await rig.later();
-    expect([view(kept).state, count(DELETE)]).toEqual(["deletion_pending", 2]);
+    expect([view(kept).state, count(DELETE)]).toEqual(["deletion_pending", 1]);
     rig.consent.blocked = "consent_required";
     await rig.cloud.refreshGate();
     await rig.cloud.idle();

@@ -1,27 +1,18 @@
 import { EventEmitter } from "node:events";
 import type { CloudClipView } from "#contract/account/section.ts";
-import type { CloudClipProject, PublicClip } from "#contract/service/clips.ts";
-import { DesktopApiError, toDesktopApiError } from "#core/account/index.ts";
+import type { CloudClipProject, CloudClipRecord, PublicClip } from "#contract/service/clips.ts";
 import { isoNow, silentLogger, systemClock, systemSleep } from "#core/common/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { CAMERA_NOT_CONSENTED } from "../sources/uploadSource.ts";
 import { checksumOfFile } from "../storage/checksums.ts";
 import type { Collaborators } from "./collaborators.ts";
-import { OUT_OF_QUEUE } from "./entry.ts";
+import { type EntryPatch, isRunning, type JournalEntry, OUT_OF_QUEUE } from "./entry.ts";
 import type { CloudSyncJournal } from "./journal.ts";
-import {
-  askedToDelete,
-  askedToPost,
-  askedToTakeDown,
-  isToBeTakenDown,
-  isUnheard,
-  noLongerAsked,
-} from "./postWish.ts";
 import {
   enqueued,
   gated,
   isInLine,
-  isOfAccount,
+  postedAs,
   renderedInCloud,
   type UploadWish,
   withdrawn,
@@ -39,8 +30,6 @@ export type QueueOptions = Omit<Collaborators, Defaulted | "tell"> & Partial<Pic
 export interface QueueEvents {
   /** Every change that the page can see. */
   clip: [CloudClipView];
-  /** A wish to post has met a refusal that no waiting will end. */
-  "not-posted": [clipId: string, reason: string];
   "project-saved": [clipId: string];
 }
 
@@ -54,10 +43,7 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
   constructor(options: QueueOptions) {
     super();
     this.journal = options.journal;
-    const tell: Collaborators["tell"] = {
-      notPosted: (...refused) => this.emit("not-posted", ...refused),
-      projectSaved: (clipId) => this.emit("project-saved", clipId),
-    };
+    const tell = { projectSaved: (clipId: string) => void this.emit("project-saved", clipId) };
     this.use = { clock: systemClock, sleep: systemSleep, logger: silentLogger, tell, ...options };
     this.worker = new Worker(this.use);
     this.reconciler = new Reconciler(this.use, this.worker);
@@ -97,10 +83,10 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
     const includeMediaTracks = isAway || (gate.mediaTracksConsented() && wish.includeMediaTracks !== false);
     const facts = { clip: clips.getClip(clipId), blockedReason: gate.blockedReason(), now: isoNow(clock) };
     const patch = enqueued(journal.of(clipId), { ...wish, includeMediaTracks }, facts);
-    const written = Object.keys(patch).length > 0 && journal.update(clipId, patch);
-    const postsNow = patch.post_wish?.public && journal.of(clipId).state === "synced";
-    // Beside the write, not after it: a queue that is at work would post the clip as well.
-    await Promise.all([written, postsNow ? this.worker.postNow(clipId) : this.worker.hurry(clipId)]);
+    this.worker.hurry(clipId);
+    const isToBePosted = patch.post_when_synced && journal.of(clipId).state === "synced";
+    const written = journal.update(clipId, patch);
+    await Promise.all([written, isToBePosted && this.worker.now(clipId)]);
     return this.view(clipId);
   }
 
@@ -125,7 +111,8 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
   /** The upload session stays, so the transfer can go on where it stopped. */
   async pause(clipId: string): Promise<CloudClipView> {
     await this.worker.stop(clipId, "pause");
-    if (isInLine(await this.entryOf(clipId)))
+    const entry = await this.entryOf(clipId);
+    if (isInLine(entry) || isRunning(entry))
       await this.journal.update(clipId, { state: "paused", error: null });
     return this.view(clipId);
   }
@@ -146,11 +133,10 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
   /** Nothing is deleted; a partial upload expires at the service. */
   async removeFromQueue(clipId: string): Promise<CloudClipView> {
     await this.worker.stop(clipId, "remove");
-    await this.worker.posts.answered(clipId);
-    const entry = await this.entryOf(clipId);
-    const leaving = entry.state !== "synced" && this.isWanted(clipId);
+    const { state } = await this.entryOf(clipId);
+    const leaving = state !== "synced" && this.isWanted(clipId);
     if (this.journal.get(clipId))
-      await this.journal.update(clipId, { ...(leaving && OUT_OF_QUEUE), ...noLongerAsked(entry) });
+      await this.journal.update(clipId, { ...(leaving && OUT_OF_QUEUE), post_when_synced: false });
     return this.view(clipId);
   }
 
@@ -173,16 +159,10 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
     const { journal, gate } = this.use;
     await journal.load();
     if (gate.blockedReason()) this.reconciler.reset();
-    await this.worker.obeyGate();
+    this.worker.obeyGate();
     await this.compareWithCloud();
-    const changes = journal.all().map((entry) => {
-      const patch = gated(entry, gate.blockedReason());
-      if (patch) this.worker.forgetBackoff(entry.clip_id);
-      if (patch?.state === "synced") this.noteChange(entry.clip_id);
-      return patch && journal.update(entry.clip_id, patch);
-    });
-    this.worker.kick();
-    await Promise.all(changes);
+    await this.changeAll((entry) => gated(entry, gate.blockedReason()));
+    this.worker.look();
   }
 
   /** The clip is compared with its cloud copy before the next upload; the thousands that have not changed are not. */
@@ -193,69 +173,52 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
 
   /** The trader has ended the consent: nothing that was asked for under it happens any more, also under the next one. */
   async withdraw(): Promise<void> {
-    const { journal } = this.use;
-    await journal.load();
-    await Promise.all([this.worker.obeyGate(), this.worker.posts.answered()]);
-    const changes = journal.all().map((entry) => {
-      const patch = withdrawn(entry);
-      return patch && journal.update(entry.clip_id, patch);
-    });
-    await Promise.all(changes);
-  }
-
-  /** To be called when the account is in good standing again. */
-  async retryRefused(): Promise<void> {
-    const refused = this.journal.all().filter((entry) => entry.state === "error" && isOfAccount(entry.error));
-    await Promise.all(refused.map(({ clip_id }) => this.retry(clip_id)));
+    await this.journal.load();
+    this.worker.obeyGate();
+    await this.changeAll(withdrawn);
   }
 
   /** Never fails, so the views can be answered without a connection too. */
   async reconcile(): Promise<void> {
     await this.journal.load();
     await this.compareWithCloud();
-    if (!this.use.gate.blockedReason()) this.worker.kick();
+    this.worker.look();
   }
 
-  /** To be called whenever the service has answered, which it does at least once a minute while it can be reached. */
-  retryOverdue(): void {
-    this.worker.retryOverdue();
+  /** To be called when the cloud's clips are asked for. What it answers corrects which of them are public. */
+  beforeListing(): (record: CloudClipRecord) => void {
+    const { journal, siteOrigin } = this.use;
+    const entries = new Map(journal.all().map((entry) => [entry.clip_id, entry]));
+    return (record) => {
+      const entry = entries.get(record.id);
+      // One that has changed meanwhile is newer than the answer.
+      const patch = entry && journal.get(record.id) === entry && postedAs(entry, record, siteOrigin);
+      if (patch) journal.update(record.id, patch).catch(() => {});
+    };
   }
 
-  /** Answers once the clip is public. After a failure that passes it becomes so later, unless it is taken down. */
   async post(clipId: string): Promise<{ clip: PublicClip; view: CloudClipView }> {
-    const { journal, gate, clock } = this.use;
-    const before = await this.entryOf(clipId);
-    await journal.update(clipId, askedToPost(null, isoNow(clock)));
-    try {
-      const clip = await this.worker.settlePost(clipId);
-      if (!clip) throw new DesktopApiError({ code: "aborted" });
-      return { clip, view: this.view(clipId) };
-    } catch (thrown) {
-      const waits = before.state === "synced" && !gate.blockedReason() && toDesktopApiError(thrown).isPassing;
-      if (!waits) await journal.update(clipId, noLongerAsked(journal.of(clipId)));
-      throw thrown;
-    }
+    await this.journal.load();
+    const clip = await this.worker.posts.post(clipId);
+    return { clip, view: this.view(clipId) };
   }
 
-  /** `id` is a clip's id or its post's. After a failure that passes the post is taken down later. */
+  /** `id` is a clip's id or its post's. What fails is tried again until it is done. */
   async unpost(id: string): Promise<CloudClipView> {
-    const { journal, clock } = this.use;
+    const { journal } = this.use;
     await journal.load();
     const entry = journal.get(id) ?? journal.all().find(({ public_id }) => public_id === id);
     const clipId = entry?.clip_id ?? id;
-    if (entry && isUnheard(entry)) {
-      await journal.update(clipId, noLongerAsked(entry));
-      return this.view(clipId);
-    }
-    if (entry) await journal.update(clipId, askedToTakeDown(isoNow(clock)));
-    await this.worker.settlePost(clipId);
+    const asked = { unpost_owed: true, post_when_synced: false, post_attempts: 0, republish_owed: false };
+    const written = entry && journal.update(clipId, asked);
+    await Promise.all([written, this.worker.posts.takeDown(clipId)]);
     return this.view(clipId);
   }
 
   /** Tries once more, without waiting for its turn, what was asked to be taken down. Never fails. */
   async takeDownPosts(): Promise<void> {
-    const waiting = this.journal.all().filter(isToBeTakenDown);
-    await Promise.allSettled(waiting.map(({ clip_id }) => this.worker.settlePost(clip_id)));
+    const waiting = this.journal.all().filter(({ unpost_owed }) => unpost_owed);
+    await Promise.allSettled(waiting.map(({ clip_id }) => this.worker.posts.takeDown(clip_id)));
   }
 
   /** Replaces the recipe of the clip's cloud project; a `ProjectConflict` names the revision that is in the way. */
@@ -302,21 +265,31 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
   }
 
   private async compareWithCloud(): Promise<void> {
-    if (!this.use.gate.blockedReason() && this.worker.outage.isOver) await this.reconciler.run();
+    if (!this.use.gate.blockedReason()) await this.reconciler.run();
+  }
+
+  private async changeAll(change: (entry: JournalEntry) => EntryPatch | null): Promise<void> {
+    const { journal } = this.use;
+    const changes = journal.all().map((entry) => {
+      const patch = change(entry);
+      if (patch) this.worker.hurry(entry.clip_id);
+      if (patch?.state === "synced") this.noteChange(entry.clip_id);
+      return patch && journal.update(entry.clip_id, patch);
+    });
+    await Promise.all(changes);
   }
 
   private async requestDeletion(clipId: string): Promise<CloudClipView> {
     const { journal, clock } = this.use;
-    const now = isoNow(clock);
     const written = journal.update(clipId, {
-      ...askedToDelete(journal.of(clipId), now),
       state: "deletion_pending",
       deletion_attempts: 0,
+      post_when_synced: false,
       blocked_reason: null,
       error: null,
-      queued_at: now,
+      queued_at: isoNow(clock),
     });
-    await Promise.all([written, this.worker.deleteNow(clipId)]);
+    await Promise.all([written, this.worker.now(clipId)]);
     return this.view(clipId);
   }
 }

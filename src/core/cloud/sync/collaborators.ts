@@ -16,8 +16,6 @@ export interface Collaborators {
     /** Null while uploads may run. */
     blockedReason(): BlockedReason | null;
     mediaTracksConsented(): boolean;
-    /** What was refused because of the account would be refused again. */
-    isRestricted(): boolean;
   };
   clips: {
     getClip(clipId: string): ClipRecord | undefined;
@@ -25,11 +23,7 @@ export interface Collaborators {
     readonly isIncomplete: boolean;
   };
   sources: UploadSourceProvider;
-  tell: {
-    /** A wish to post has met a refusal that no waiting will end. */
-    notPosted(clipId: string, reason: string): void;
-    projectSaved(clipId: string): void;
-  };
+  tell: { projectSaved(clipId: string): void };
   checkSessionAddress: SessionAddressCheck;
   appVersion: string;
   siteOrigin: string;

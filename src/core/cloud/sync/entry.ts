@@ -29,22 +29,12 @@ const uploadSchema = z.object({
 });
 export type StoredUpload = z.infer<typeof uploadSchema>;
 
-/** `postWish.ts` alone writes it. */
-const postWishSchema = z.object({
-  /** False when a post is to be taken down. */
-  public: z.boolean(),
-  export: text,
-  asked_at: z.string(),
-  /** The service may have heard of it. */
-  sent: z.boolean(),
-});
-
 export const entrySchema = z.object({
   clip_id: z.string().min(1),
   state: z.enum(CLOUD_SYNC_STATES),
   blocked_reason: z.enum(CLOUD_BLOCKED_REASONS).nullable(),
   error: desktopAccountErrorSchema.nullable(),
-  /** Every run that was ever started. */
+  /** The runs since the last that succeeded, but for those that the service was away for. */
   attempts: count,
   /** Of the video alone. */
   bytes_sent: count,
@@ -52,8 +42,11 @@ export const entrySchema = z.object({
   media_tracks_included: z.boolean(),
   /** What the trader chose to send. */
   source: fileChoice,
-  post_wish: postWishSchema.nullable().default(null),
+  /** The clip is to be posted at the end of its upload. */
+  post_when_synced: laterFlag,
   post_attempts: laterCount,
+  /** The trader has taken its post down, which the service has yet to confirm. */
+  unpost_owed: laterFlag,
   posted: laterFlag,
   public_id: laterText,
   public_url: laterText,
@@ -95,25 +88,39 @@ export type JournalEntry = z.infer<typeof entrySchema>;
 /** A member that is undefined stays as it is. */
 export type EntryPatch = Partial<Omit<JournalEntry, "clip_id" | "updated_at">>;
 
-/** Reads an entry of any version. Earlier ones kept the wish to post as a flag, also when it had long been refused. */
+export const MAX_AUTO_RETRIES = 6;
+
+/** Reads an entry of any version. */
 export const storedEntrySchema = z.preprocess((stored) => {
-  if (!isRecord(stored) || stored.post_when_synced !== true) return stored;
-  const error = desktopAccountErrorSchema.safeParse(stored.error).data;
-  if (error && !isPassing(error)) return stored;
-  const asked_at = String(stored.queued_at ?? stored.updated_at);
-  return { post_wish: { public: true, export: null, asked_at, sent: false }, ...stored };
+  if (!isRecord(stored)) return stored;
+  const { post_wish: wish, unpost_owed, attempts, deletion_attempts } = stored;
+  const known = desktopAccountErrorSchema.safeParse(stored.error).data;
+  const isGivenUp = Number(deletion_attempts ?? attempts) >= MAX_AUTO_RETRIES;
+  const error = known && { ...(isGivenUp && { verdict: "trader" }), ...known };
+  const asked = isRecord(wish) && unpost_owed === undefined ? wish.public : stored.post_when_synced;
+  return {
+    unpost_owed: isRecord(wish) && wish.public === false,
+    ...stored,
+    ...(error && { error }),
+    // The first versions kept the flag when the post had long been refused.
+    post_when_synced: asked === true && (!known || isPassing(known)),
+  };
 }, entrySchema);
 
-/** An earlier version goes on with the journal after a step back to it. */
-export const forEarlierVersions = (entry: JournalEntry): object => ({
+/** The last version, which may go on with the journal, knows a take-down by this. */
+export const forEarlierVersions = ({ unpost_owed, ...entry }: JournalEntry): object => ({
   ...entry,
-  post_when_synced: entry.post_wish?.public === true,
+  unpost_owed,
+  post_wish: unpost_owed
+    ? { public: false, export: null, asked_at: entry.updated_at, sent: true }
+    : undefined,
 });
 
 export const NOT_POSTED = {
   posted: false,
   public_id: null,
   public_url: null,
+  unpost_owed: false,
   republish_owed: false,
 } as const satisfies EntryPatch;
 
@@ -141,7 +148,6 @@ export const NO_CLOUD_COPY = {
   uploaded_export_revision: null,
   uploaded_kind: null,
   project_fingerprint: null,
-  project_revision: null,
   project_source_fingerprint: null,
   project_source_sha256: null,
   project_camera_sha256: null,
@@ -169,8 +175,9 @@ export const emptyEntry = (clip_id: string, updated_at: string): JournalEntry =>
   attempts: 0,
   media_tracks_included: false,
   source: null,
+  project_revision: null,
   project_snapshot: null,
-  post_wish: null,
+  post_when_synced: false,
   post_attempts: 0,
   clip_id,
   updated_at,

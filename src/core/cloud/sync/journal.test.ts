@@ -1,11 +1,12 @@
-import { mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
-import { rawClip, temporaryFolder } from "#core/library/testing/clips.ts";
+import { sha256Of } from "#core/common/index.ts";
+import { temporaryFolder } from "#core/library/testing/clips.ts";
 import { safeStorageSecretBox } from "../storage/secretBox.ts";
 import { CloudSyncJournal, JournalWriteError } from "./journal.ts";
-import { changesPathOf } from "./journalFile.ts";
-import { storedJournal } from "./testing/storedJournal.ts";
+
+const storedJournal = (path: string) => JSON.parse(readFileSync(path, "utf8")).clips;
 
 function journals(keychainAvailable = true) {
   const directory = join(temporaryFolder(onTestFinished), "account");
@@ -68,61 +69,63 @@ test("a journal of an earlier version is taken over, and a change that comes bef
   const journal = open();
   await Promise.all([journal.update("b", { state: "queued" }), journal.update("a", { attempts: 2 })]);
   expect(storedJournal(path)).toMatchObject({
-    a: { state: "synced", attempts: 2, posted: false, post_wish: null },
+    a: { state: "synced", attempts: 2, posted: false, post_when_synced: false },
     b: { state: "queued" },
-    wished: { post_wish: { public: true } },
-    refused: { post_wish: null },
-    given_up: { state: "error", attempts: 0, post_wish: { public: true } },
-    account_full: { state: "error", attempts: 0 },
-  });
-  // As that version would go on with it.
-  expect(storedJournal(path)).toMatchObject({
-    a: { post_when_synced: false },
     wished: { post_when_synced: true },
+    refused: { post_when_synced: false },
+    given_up: { state: "error", attempts: 6, error: { verdict: "trader" }, post_when_synced: true },
+    account_full: { state: "error", attempts: 6 },
   });
 });
 
-test("a power cut costs at most the change that was being written, wherever it strikes", async () => {
+test("what the last version kept beside its journal is taken over, and its wishes are understood", async () => {
   const { directory, open, path } = journals();
-  const first = open();
-  for (const attempts of [1, 2, 3]) await first.update("a", { attempts });
-  await first.update("b", {});
-  await first.remove("b");
-  const changes = join(directory, readdirSync(directory).find((name) => name.endsWith(".jsonl"))!);
-  const whole = readFileSync(changes);
-  const seen = new Set<string>();
-  for (let bytes = whole.length; bytes >= 0; bytes -= 7) {
-    writeFileSync(changes, whole.subarray(0, bytes));
-    const journal = open();
-    await journal.load();
-    seen.add(`${journal.of("a").attempts} ${journal.get("b") !== undefined}`);
-  }
-  expect([...seen]).toEqual(["3 false", "3 true", "2 false", "1 false"]);
+  const wish = (isPublic: boolean) => ({ public: isPublic, export: null, asked_at: "", sent: true });
+  const clips = {
+    wished: { ...entry, post_wish: wish(true) },
+    taken_down: { ...entry, posted: true, post_wish: wish(false), post_when_synced: false },
+    gone: entry,
+  };
+  writeFileSync(path, JSON.stringify({ version: 1, changes: "0123abcd", clips }));
+  const changes = [["wished", { attempts: 2 }], ["gone"], ["new", { ...entry, state: "paused" }]];
+  const lines = changes.map((change) => `${JSON.stringify(change)}\n`).join("");
+  writeFileSync(path.replace(".json", "-changes-0123abcd.jsonl"), `${lines}["wished",{"atte`);
   const journal = open();
-  await journal.update("c", {});
-  await journal.update("a", { attempts: 9 });
-  const last = open();
-  await last.load();
-  expect([last.of("a").attempts, last.get("c") !== undefined]).toEqual([9, true]);
-  // For an earlier version, which would read this file alone.
-  await last.close();
-  expect(JSON.parse(readFileSync(path, "utf8")).clips).toMatchObject({ a: { attempts: 9 }, c: {} });
+  await journal.update("later", {});
+  expect(storedJournal(path)).toMatchObject({
+    wished: { attempts: 2, post_when_synced: true, unpost_owed: false },
+    // As that version would go on with it.
+    taken_down: { post_when_synced: false, unpost_owed: true, post_wish: { public: false } },
+    new: { state: "paused" },
+  });
+  expect(journal.get("gone")).toBeUndefined();
+  expect(readdirSync(directory)).toEqual(["cloud-sync-journal.json"]);
 });
 
-test("a change costs its own size, and what has piled up is written together now and then", async () => {
-  const { directory, open } = journals();
-  const journal = open();
-  const bytes = () =>
-    readdirSync(directory).reduce((sum, name) => sum + statSync(join(directory, name)).size, 0);
-  const snapshot = rawClip({ id: "a", failureReason: "x".repeat(400_000) });
-  await journal.update("a", { project_snapshot: snapshot });
-  const before = bytes();
-  for (let attempts = 0; attempts < 20; attempts++) await journal.update("a", { attempts });
-  expect(bytes() - before).toBeLessThan(20 * 200);
-  for (let more = 0; more < 14; more++)
-    await journal.update("a", { project_snapshot: { ...snapshot, symbol: `${more}` } });
-  await open().load();
-  expect(bytes()).toBeLessThan(8 * 400_000);
+test("each account finds its own journal again, also the one that the last version had put into a folder", async () => {
+  const { directory, path } = journals();
+  const open = (accountId: string, before: string | null = accountId) =>
+    new CloudSyncJournal({ directory, accountId, before: { accountId: before, closed: Promise.resolve() } });
+  const folder = join(directory, "cloud-sync", sha256Of("ada"));
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(
+    join(folder, "cloud-sync-journal.json"),
+    JSON.stringify({ version: 1, changes: "0123abcd", clips: { a: entry } }),
+  );
+  writeFileSync(join(folder, "cloud-sync-journal-changes-0123abcd.jsonl"), '["a",{"attempts":2}]\n');
+  const clipsOf = async (journal: CloudSyncJournal) => {
+    await journal.load();
+    return journal.all().map(({ clip_id, attempts }) => `${clip_id} ${attempts}`);
+  };
+  expect(await clipsOf(open("ada"))).toEqual(["a 2"]);
+  // Nothing was written meanwhile that would name its owner.
+  const bob = open("bob", "ada");
+  expect(await clipsOf(bob)).toEqual([]);
+  await bob.update("b", {});
+  // Somebody signed in just before the application was killed.
+  expect(await clipsOf(open("ada", "ada"))).toEqual(["a 2"]);
+  expect(await clipsOf(open("bob"))).toEqual(["b 0"]);
+  expect(storedJournal(path)).toHaveProperty("b");
 });
 
 test.each<[string, (path: string) => void]>([
@@ -141,17 +144,15 @@ test.each<[string, (path: string) => void]>([
 
 test("an entry that cannot be read costs no other, and stays in the file that is kept aside", async () => {
   const { open, path, directory } = journals();
-  const clips = { a: entry, later: { ...entry, state: "teleporting" } };
-  const stored = JSON.stringify({ version: 1, changes: "0123abcd", clips });
+  const stored = JSON.stringify({
+    version: 1,
+    clips: { a: entry, later: { ...entry, state: "teleporting" } },
+  });
   writeFileSync(path, stored);
-  writeFileSync(changesPathOf(path, "0123abcd"), '["a",{"attempts":2}]\n');
-  const first = open();
-  expect([await first.takeLoss(), await first.takeLoss()]).toEqual([true, false]);
-  await first.close();
+  await open().load();
   expect(readFileSync(path, "utf8")).toBe(stored);
-  const second = open();
-  await second.update("b", {});
-  expect(storedJournal(path)).toMatchObject({ a: { state: "synced", attempts: 2 }, b: {} });
+  await open().update("b", {});
+  expect(storedJournal(path)).toMatchObject({ a: { state: "synced" }, b: {} });
   const aside = readdirSync(directory).find((name) => name.includes(".corrupt-"))!;
   expect(readFileSync(join(directory, aside), "utf8")).toBe(stored);
 });
@@ -167,17 +168,4 @@ test("a change that cannot be written stands, is reported, and goes with the nex
   rmSync(directory);
   await journal.update("b", {});
   expect([journal.lastError(), storedJournal(path).a?.state]).toEqual([null, "paused"]);
-});
-
-test("how much of a video was sent is told, and written with the next change", async () => {
-  const { open, path } = journals();
-  const journal = open();
-  const told: number[] = [];
-  journal.on("view", ({ percent }) => told.push(percent));
-  await journal.update("a", { state: "uploading" });
-  const before = storedJournal(path);
-  journal.noteProgress("a", 1, 4);
-  expect([told, storedJournal(path)]).toEqual([[0, 25], before]);
-  await journal.update("a", { state: "paused" });
-  expect(storedJournal(path).a).toMatchObject({ bytes_sent: 1, bytes_total: 4 });
 });

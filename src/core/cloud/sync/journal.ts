@@ -10,10 +10,14 @@ import {
   Lane,
   type Logger,
   quarantineFile,
+  removeFile,
+  sha256Of,
   silentLogger,
   systemClock,
+  writeFileAtomic,
 } from "#core/common/index.ts";
 import type { SecretBox } from "../storage/secretBox.ts";
+import { changesPathOf, moveJournal, readJournalFile } from "./earlierJournal.ts";
 import {
   type EntryPatch,
   emptyEntry,
@@ -24,12 +28,15 @@ import {
   type StoredUpload,
   storedEntrySchema,
 } from "./entry.ts";
-import { type Change, JournalFile } from "./journalFile.ts";
-import { mayPass, stopped } from "./queueRules.ts";
 import { viewOf } from "./view.ts";
 
-export const CLOUD_SYNC_JOURNAL_FILE = "cloud-sync-journal.json";
-const fileSchema = z.object({ version: z.literal(1), clips: z.record(z.string(), z.unknown()) });
+const fileSchema = z.object({
+  version: z.literal(1),
+  /** Whose it is; absent from what earlier versions wrote. */
+  account_id: z.string().nullish(),
+  changes: z.string().optional(),
+  clips: z.record(z.string(), z.unknown()),
+});
 
 export class JournalWriteError extends Error {
   override readonly name = "JournalWriteError";
@@ -39,34 +46,40 @@ export class JournalWriteError extends Error {
   }
 }
 
+interface Options {
+  directory: string;
+  /** Whose clips these are; null until somebody has signed in. */
+  accountId?: string | null;
+  /** Whose journal lies in the folder if it does not say so itself, and when they have let go of it. */
+  before?: { accountId: string | null; closed: Promise<unknown> };
+  secretBox?: SecretBox;
+  clock?: Clock;
+  logger?: Logger;
+}
+
 /**
  * The durable memory of the upload queue. A change replaces its entry with a new object at once, so that a reader can
- * tell by identity whether an entry is still the one it read; the promise of a change settles when it is on disk.
+ * tell by identity whether an entry is still the one it read; the promise of a change settles when it is on disk. The
+ * file is that of whoever used this computer last. Those of other accounts are put aside, and wait for their owners.
  */
-export class CloudSyncJournal extends EventEmitter<{ view: [CloudClipView] }> {
+export class CloudSyncJournal extends EventEmitter<{ change: []; view: [CloudClipView] }> {
   readonly filePath: string;
-  private readonly secretBox: SecretBox | undefined;
   private readonly clock: Clock;
   private readonly logger: Logger;
-  private readonly disk: JournalFile;
   private readonly entries = new Map<string, JournalEntry>();
-  /** The entries as the disk has them. */
-  private saved: ReadonlyMap<string, JournalEntry> = new Map();
-  private readonly unsaved = new Set<string>();
   /** By upload id, for as long as the application runs. */
   private readonly unsealed = new Map<string, string>();
   private readonly writes = new Lane();
   private nextWrite: Promise<void> | undefined;
   private loading: Promise<void> | undefined;
-  private file: "unread" | "unreadable" | "known" = "unread";
+  private file: "unread" | "unreadable" | "known" | "closed" = "unread";
   private writeFailure: JournalWriteError | null = null;
-  private isLost = false;
+  /** What the next write makes superfluous. */
+  private earlierChanges: string | undefined;
 
-  constructor(options: { directory: string; secretBox?: SecretBox; clock?: Clock; logger?: Logger }) {
+  constructor(private readonly options: Options) {
     super();
-    this.filePath = join(options.directory, CLOUD_SYNC_JOURNAL_FILE);
-    this.disk = new JournalFile(this.filePath);
-    this.secretBox = options.secretBox;
+    this.filePath = join(options.directory, "cloud-sync-journal.json");
     this.clock = options.clock ?? systemClock;
     this.logger = options.logger ?? silentLogger;
   }
@@ -103,18 +116,12 @@ export class CloudSyncJournal extends EventEmitter<{ view: [CloudClipView] }> {
     return this.writeFailure?.message ?? latest?.error?.message ?? null;
   }
 
-  /** Whether the file held entries that could not be read, which is answered once. */
-  async takeLoss(): Promise<boolean> {
-    await this.load();
-    const { isLost } = this;
-    this.isLost = false;
-    return isLost;
-  }
-
   async update(clipId: string, patch: EntryPatch): Promise<void> {
     if (this.file === "unread") await this.load();
     const before = this.of(clipId);
     const given = Object.entries(patch).filter(([, value]) => value !== undefined);
+    const isSame = ([name, value]: [string, unknown]) => before[name as keyof JournalEntry] === value;
+    if (this.entries.has(clipId) && given.every(isSame)) return;
     // What the next start could not read is refused now, while it costs one change and not the whole file.
     const entry = entrySchema.parse({
       ...before,
@@ -123,14 +130,6 @@ export class CloudSyncJournal extends EventEmitter<{ view: [CloudClipView] }> {
     });
     this.entries.set(clipId, entry);
     await this.changed(before, entry);
-  }
-
-  /** Storage knows how far a transfer came, so the file is not written again for that alone. */
-  noteProgress(clipId: string, bytes_sent: number, bytes_total: number): void {
-    const before = this.of(clipId);
-    const entry = { ...before, bytes_sent, bytes_total, updated_at: isoNow(this.clock) };
-    this.entries.set(clipId, entry);
-    this.tell(before, entry);
   }
 
   async remove(clipId: string): Promise<void> {
@@ -142,7 +141,7 @@ export class CloudSyncJournal extends EventEmitter<{ view: [CloudClipView] }> {
 
   /** The plain address never reaches the disk. */
   async rememberUpload(clipId: string, upload: Omit<StoredUpload, "sealed_session_uri">, sessionUri: string) {
-    const sealed_session_uri = (await this.secretBox?.seal(sessionUri)) ?? null;
+    const sealed_session_uri = (await this.options.secretBox?.seal(sessionUri)) ?? null;
     if (sealed_session_uri === null) this.unsealed.set(upload.upload_id, sessionUri);
     await this.update(clipId, { upload: { ...upload, sealed_session_uri } });
   }
@@ -150,50 +149,60 @@ export class CloudSyncJournal extends EventEmitter<{ view: [CloudClipView] }> {
   /** Null when the session cannot be resumed. */
   async sessionUri({ upload_id, sealed_session_uri }: StoredUpload): Promise<string | null> {
     if (sealed_session_uri === null) return this.unsealed.get(upload_id) ?? null;
-    return (await this.secretBox?.open(sealed_session_uri)) ?? null;
+    return (await this.options.secretBox?.open(sealed_session_uri)) ?? null;
   }
 
-  /** The application ends: resolves when every change so far has been written, or has failed to be. */
+  /** Resolves when every change so far has been written, or has failed to be. What follows stays in memory. */
   close(): Promise<void> {
-    return this.writes.run(() => this.disk.close(() => contentOf(this.entries)).catch(() => {}));
+    return this.writes.run(async () => {
+      this.file = "closed";
+    });
   }
 
   private changed(before: JournalEntry, entry: JournalEntry): Promise<void> {
     if (before.upload && before.upload.upload_id !== entry.upload?.upload_id)
       this.unsealed.delete(before.upload.upload_id);
-    this.unsaved.add(entry.clip_id);
     // Changes that arrive during a write share the next one.
     this.nextWrite ??= this.writes.run(() => this.write());
     const written = this.nextWrite;
-    this.tell(before, entry);
+    const view = viewOf(entry);
+    if (!isDeepStrictEqual(view, { ...viewOf(before), updated_at: view.updated_at })) this.emit("view", view);
+    this.emit("change");
     return written;
   }
 
-  private tell(before: JournalEntry, entry: JournalEntry): void {
-    const view = viewOf(entry);
-    if (!isDeepStrictEqual(view, { ...viewOf(before), updated_at: view.updated_at })) this.emit("view", view);
-  }
-
   private async read(): Promise<void> {
+    const { accountId, before } = this.options;
+    await before?.closed;
     try {
-      const { clips } = fileSchema.parse((await this.disk.read()) ?? { version: 1, clips: {} });
+      let stored = await this.stored();
+      const owner = stored && (stored.account_id ?? before?.accountId ?? accountId);
+      if (accountId && owner !== accountId) {
+        const { directory } = this.options;
+        if (owner) await moveJournal(directory, this.folderOf(owner));
+        await moveJournal(this.folderOf(accountId), directory);
+        stored = await this.stored();
+      }
+      if (stored?.changes) this.earlierChanges = changesPathOf(this.filePath, stored.changes);
       const unreadable: string[] = [];
-      for (const [clip_id, stored] of Object.entries(clips)) {
-        const entry = storedEntrySchema.safeParse(stored).data;
-        if (entry) this.entries.set(clip_id, { ...afterStart(entry), clip_id });
+      for (const [clip_id, entry] of Object.entries(stored?.clips ?? {})) {
+        const known = storedEntrySchema.safeParse(entry).data;
+        // Nothing is in flight now.
+        if (known)
+          this.entries.set(clip_id, { ...known, clip_id, ...(isRunning(known) && { state: "queued" }) });
         else unreadable.push(clip_id);
       }
-      this.saved = new Map(this.entries);
       if (unreadable.length > 0) {
-        this.isLost = true;
         this.logger.warn("cloud_sync_journal_unreadable", { clip_ids: unreadable });
         // The first write moves the file aside, which holds them still.
-        this.disk.startAnew();
         this.file = "unreadable";
         return;
       }
+      this.file = "known";
+      // From now on it says whose it is.
+      if (stored && accountId && !stored.account_id) await this.write().catch(() => {});
+      return;
     } catch (thrown) {
-      this.isLost = true;
       const error = describeError(thrown);
       if (!(thrown instanceof SyntaxError || thrown instanceof z.ZodError)) {
         this.logger.warn("cloud_sync_journal_unreadable", { error });
@@ -206,39 +215,32 @@ export class CloudSyncJournal extends EventEmitter<{ view: [CloudClipView] }> {
     this.file = "known";
   }
 
+  private async stored() {
+    return fileSchema.nullable().parse(await readJournalFile(this.filePath));
+  }
+
+  private folderOf(accountId: string): string {
+    return join(this.options.directory, "cloud-sync", sha256Of(accountId));
+  }
+
   private async write(): Promise<void> {
     this.nextWrite = undefined;
-    const entries = new Map(this.entries);
-    const changes = [...this.unsaved].map((clipId): Change => [clipId, this.changesOf(clipId)]);
-    this.unsaved.clear();
+    if (this.file === "closed") return;
+    const clips = Object.fromEntries(
+      [...this.entries].map(([clipId, entry]) => [clipId, forEarlierVersions(entry)]),
+    );
+    const account_id = this.options.accountId ?? undefined;
     try {
       if (this.file === "unreadable") await quarantineFile(this.filePath, this.clock);
       this.file = "known";
-      await this.disk.write(changes, () => contentOf(entries));
-      this.saved = entries;
+      await writeFileAtomic(this.filePath, `${JSON.stringify({ version: 1, account_id, clips }, null, 2)}\n`);
       this.writeFailure = null;
+      if (this.earlierChanges) await removeFile(this.earlierChanges).catch(() => {});
+      this.earlierChanges = undefined;
     } catch (error) {
       this.writeFailure = new JournalWriteError(describeError(error));
       this.logger.warn("cloud_sync_journal_write_failed", { error: this.writeFailure.reason });
       throw this.writeFailure;
     }
   }
-
-  private changesOf(clipId: string): object | undefined {
-    const entry = this.entries.get(clipId);
-    const saved: Partial<JournalEntry> = this.saved.get(clipId) ?? {};
-    const isChanged = ([name, value]: [string, unknown]) =>
-      !isDeepStrictEqual(value, saved[name as keyof JournalEntry]);
-    return entry && Object.fromEntries(Object.entries(entry).filter(isChanged));
-  }
 }
-
-const contentOf = (entries: ReadonlyMap<string, JournalEntry>) =>
-  Object.fromEntries([...entries].map(([clipId, entry]) => [clipId, forEarlierVersions(entry)]));
-
-/** Nothing is in flight now. What was given up although it can pass, such as a full account, has another chance. */
-const afterStart = (entry: JournalEntry): JournalEntry => ({
-  ...entry,
-  ...(isRunning(entry) && stopped(entry)),
-  ...(entry.error && mayPass(entry.error) && { attempts: 0 }),
-});

@@ -1,41 +1,33 @@
 import type { AccountErrorRecord, DesktopAccountErrorCode } from "#contract/account/errors.ts";
 import type { CloudClipRecord } from "#contract/service/clips.ts";
-import { accountError, isPassing, toDesktopApiError } from "#core/account/index.ts";
-import { doubling, isDiskFull, isNodeError } from "#core/common/index.ts";
+import { accountError, isPassing, publicClipPageUrl, toDesktopApiError } from "#core/account/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { cloudFingerprint, isSymbolOf } from "../facts/clipRequests.ts";
-import { LocalDetailError } from "../facts/localPathGuard.ts";
 import { editsPending } from "../sources/receipt.ts";
 import { UploadError } from "../storage/uploadError.ts";
-import { type EntryPatch, isRunning, type JournalEntry, OUT_OF_QUEUE, VIDEO_OWED } from "./entry.ts";
-import { askedToPost, noLongerAsked } from "./postWish.ts";
+import {
+  type EntryPatch,
+  isRunning,
+  type JournalEntry,
+  MAX_AUTO_RETRIES,
+  NOT_POSTED,
+  OUT_OF_QUEUE,
+  VIDEO_OWED,
+} from "./entry.ts";
 import { exportRevision, projectRevision } from "./revisions.ts";
 
 /** What the upload queue decides, as functions of a journal entry. */
 
-export const MAX_AUTO_RETRIES = 6;
-const LONGEST_BACKOFF_MS = 30 * 60_000;
-
 export type BlockedReason = NonNullable<JournalEntry["blocked_reason"]>;
-
-export const backoffMs = doubling(30_000, LONGEST_BACKOFF_MS);
-
-/** Also when the clock was set back since, so that the wait would outlast the longest there is. */
-export const isBackoffOver = (until: number, now: number): boolean =>
-  until <= now || until > now + LONGEST_BACKOFF_MS;
 
 export interface UploadWish {
   includeMediaTracks?: boolean | undefined;
   /** Absent: the earlier choice stays. */
   source?: "raw" | "export" | undefined;
-  /** Absent: an earlier wish stays, unless another video is sent now. */
+  /** Absent: an earlier wish stays, unless the recording itself is sent now. */
   postWhenSynced?: boolean | undefined;
   projectSnapshot?: ClipRecord | undefined;
 }
-
-/** What goes unasked after an export: the screen recording, where the export holds a camera that may not go. */
-export const fileAfterExport = ({ webcamPath, cloudSource }: ClipRecord, mediaTracks: boolean) =>
-  webcamPath && !mediaTracks && !cloudSource ? ("raw" as const) : ("export" as const);
 
 /** What a wish to upload makes of a clip's entry. */
 export function enqueued(
@@ -44,13 +36,9 @@ export function enqueued(
   { clip, blockedReason, now }: { clip?: ClipRecord; blockedReason: BlockedReason | null; now: string },
 ): EntryPatch {
   const { source, includeMediaTracks, projectSnapshot } = wish;
-  const exported = clip && (source ?? entry.source) === "export" ? exportRevision(clip) : null;
-  const sendsAnother =
-    source !== undefined &&
-    (entry.post_wish?.export
-      ? entry.post_wish.export !== exported
-      : source !== entry.source || !!projectSnapshot);
-  const post = wish.postWhenSynced ? askedToPost(exported, now) : sendsAnother ? noLongerAsked(entry) : {};
+  const post: EntryPatch = wish.postWhenSynced
+    ? { post_when_synced: true, post_attempts: 0 }
+    : { post_when_synced: source === "raw" ? false : undefined };
   const project_snapshot = structuredClone(projectSnapshot);
   // An export that has finished meanwhile is for the next run.
   if (isRunning(entry)) return { ...post, project_snapshot, ...(projectSnapshot && { source }) };
@@ -66,8 +54,7 @@ export function enqueued(
     clip !== undefined &&
     entry.synced_fingerprint === cloudFingerprint(clip) &&
     entry.project_fingerprint === projectRevision(clip, includeMediaTracks);
-  // Also of a posted clip: its public copy may be of an earlier export.
-  if (upToDate && !blockedReason) return post;
+  if (upToDate && !blockedReason) return entry.posted ? {} : post;
 
   const choices = {
     ...post,
@@ -81,7 +68,7 @@ export function enqueued(
     queued_at: entry.queued_at ?? now,
   };
   if (blockedReason) return { ...choices, state: "blocked" };
-  if (entry.state === "synced") return { ...choices, state: "update_pending", queued_at: now, attempts: 0 };
+  if (entry.state === "synced") return { ...choices, state: "update_pending", queued_at: now };
   return { ...choices, state: "queued" };
 }
 
@@ -107,18 +94,11 @@ export const renderedInCloud = (
 export const isInLine = ({ state }: JournalEntry): boolean =>
   state === "queued" || state === "update_pending" || state === "error";
 
-const orNothing = (patch: EntryPatch): EntryPatch | null => (Object.keys(patch).length > 0 ? patch : null);
-
 /** What the gate's answer makes of an entry. A deletion needs no consent, and is never blocked. */
 export function gated(entry: JournalEntry, reason: BlockedReason | null): EntryPatch | null {
   if (reason) {
     const waits = isInLine(entry) && entry.deletion_attempts === null;
-    if (!waits && entry.state !== "synced") return null;
-    return orNothing({
-      // Sync was switched off at another place.
-      ...(reason !== "not_signed_in" && noLongerAsked(entry)),
-      ...(waits && { state: "blocked", blocked_reason: reason, error: null }),
-    });
+    return waits ? { state: "blocked", blocked_reason: reason, error: null } : null;
   }
   if (entry.state !== "blocked") return null;
   const released = { blocked_reason: null, error: null } as const;
@@ -131,25 +111,23 @@ export function gated(entry: JournalEntry, reason: BlockedReason | null): EntryP
  * the queue.
  */
 export function withdrawn(entry: JournalEntry): EntryPatch | null {
-  const waits = (isInLine(entry) || entry.state === "blocked") && entry.deletion_attempts === null;
-  return orNothing({
-    ...noLongerAsked(entry),
-    ...(waits && { state: "blocked", blocked_reason: "consent_required", error: null, queued_at: null }),
-  });
+  const gone = { post_when_synced: false, queued_at: null } as const;
+  if (entry.deletion_attempts !== null) return null;
+  if (isInLine(entry) || entry.state === "blocked")
+    return { ...gone, state: "blocked", blocked_reason: "consent_required", error: null };
+  return isRunning(entry) || entry.post_when_synced ? gone : null;
 }
 
-/** The service's own, which is charged to nobody however long it lasts. */
-export const isServiceFault = (error: { code: DesktopAccountErrorCode }): boolean =>
-  error.code === "internal";
-
-/** The same upload or deletion could succeed later, also because the account has been put in order. */
-export const mayPass = (error: { code: DesktopAccountErrorCode }): boolean =>
-  isPassing(error) || isOfAccount(error);
-
-/** Whether an upload or a deletion that failed is repeated by itself. */
-export function isRetried({ state, error, deletion_attempts, attempts }: JournalEntry): boolean {
-  if (state !== "error" || error === null) return state === "error";
-  return mayPass(error) && (isServiceFault(error) || (deletion_attempts ?? attempts) < MAX_AUTO_RETRIES);
+/** What the service says of the clip's public page. */
+export function postedAs(
+  { posted, unpost_owed }: JournalEntry,
+  { post, cloud_id }: Pick<CloudClipRecord, "post" | "cloud_id">,
+  siteOrigin: string,
+): EntryPatch | null {
+  if (unpost_owed || posted === Boolean(post)) return null;
+  return post
+    ? { posted: true, public_id: cloud_id, public_url: publicClipPageUrl(siteOrigin, cloud_id) }
+    : NOT_POSTED;
 }
 
 /** Once a project is saved, pending edits wait for the trader to save them. */
@@ -180,7 +158,7 @@ export function started(entry: JournalEntry, clip: ClipRecord, mediaTracksConsen
     state: "uploading",
     error: null,
     blocked_reason: null,
-    attempts: (entry.state === "synced" ? 0 : entry.attempts) + 1,
+    attempts: entry.attempts + 1,
     media_tracks_included: entry.media_tracks_included && mediaTracksConsented,
   };
 }
@@ -188,18 +166,11 @@ export function started(entry: JournalEntry, clip: ClipRecord, mediaTracksConsen
 /** Why a run is being stopped. "restart" puts the clip back in line. */
 export type Intent = "pause" | "remove" | "block" | "restart";
 
-/** A run that did not end by itself is charged to nobody. */
-export function stopped(
-  { attempts }: JournalEntry,
-  intent: Intent = "restart",
-  blocked_reason: BlockedReason | null = null,
-): EntryPatch {
-  const uncharged = { attempts: Math.max(0, attempts - 1) };
-  if (intent === "pause") return { ...uncharged, state: "paused", error: null };
-  if (intent === "remove") return { ...uncharged, ...OUT_OF_QUEUE };
+export function stopped(intent: Intent = "restart", blocked_reason: BlockedReason | null = null): EntryPatch {
+  if (intent === "pause") return { state: "paused", error: null };
+  if (intent === "remove") return OUT_OF_QUEUE;
   // The gate may have opened again while the run was ending.
-  if (intent === "block" && blocked_reason) return { ...uncharged, state: "blocked", blocked_reason };
-  return { ...uncharged, state: "queued" };
+  return intent === "block" && blocked_reason ? { state: "blocked", blocked_reason } : { state: "queued" };
 }
 
 const ACCOUNT_REFUSALS: Partial<Record<DesktopAccountErrorCode, BlockedReason>> = {
@@ -211,54 +182,28 @@ const ACCOUNT_REFUSALS: Partial<Record<DesktopAccountErrorCode, BlockedReason>> 
   cloud_sync_consent_required: "consent_required",
 };
 
-/** The service refused the account as it stands now, not the clip. */
-export const isOfAccount = (error: { code: DesktopAccountErrorCode } | null): boolean =>
-  error?.code === "forbidden" || error?.code === "email_unverified" || error?.code === "profile_incomplete";
+/** Why the account has to come back first, if it has. */
+export const accountRefusal = ({ code }: AccountErrorRecord): BlockedReason | undefined =>
+  ACCOUNT_REFUSALS[code];
 
-export interface Failure {
-  error: AccountErrorRecord;
-  /** Another attempt may succeed. */
-  passing: boolean;
-  /** The account has to come back first. */
-  blocked_reason?: BlockedReason | undefined;
-}
-
-export function failureOf(thrown: unknown, lastRequestId: string | null): Failure {
-  const error = errorOf(thrown, lastRequestId);
-  const blocked_reason = ACCOUNT_REFUSALS[error.code];
-  return { error, passing: isPassing(error) || blocked_reason === "not_signed_in", blocked_reason };
-}
-
-function errorOf(thrown: unknown, request_id: string | null): AccountErrorRecord {
-  if (thrown instanceof LocalDetailError) {
-    const message =
-      "This clip's ticker reads like a file path, and those are never sent. Change it in the editor.";
-    return accountError("upload_invalid", { message });
-  }
-  if (thrown instanceof UploadError) {
-    return accountError(thrown.isPassing ? "upload_retryable" : "upload_invalid", {
-      message: thrown.message,
-      request_id,
-    });
-  }
+export function failureOf(thrown: unknown, lastRequestId: string | null): AccountErrorRecord {
   const error = toDesktopApiError(thrown);
-  if (error.code === "not_found") {
-    const message = "This clip was deleted from your cloud library.";
-    return accountError("not_found", {
-      message,
-      next_action: "Upload it again to bring it back.",
-      request_id,
-    });
-  }
-  return error.code === "internal" && error.status === 0
-    ? accountError("upload_retryable", { message: localReason(thrown) })
-    : error.toAccountError();
+  // The service had no part in it.
+  if (error.code === "internal" && error.status === 0)
+    return accountError("upload_retryable", { verdict: "again" });
+  const { code, detail, requestId, verdict } = error;
+  const request_id = error instanceof UploadError ? lastRequestId : requestId;
+  return accountError(code, { message: detail, request_id, verdict });
 }
 
-/** The service had no part in the failure. The error's own words may name a path, which the page is never told. */
-function localReason(thrown: unknown): string {
-  if (isDiskFull(thrown)) return "This computer's disk is too full to prepare the upload.";
-  return isNodeError(thrown, "ENOENT")
-    ? "One of this clip's files is missing on this computer."
-    : "The upload could not be prepared on this computer.";
-}
+/** How often something has been tried, once it has failed: what the service was away for is charged to nobody. */
+export const counted = (tries: number, { verdict }: AccountErrorRecord): number =>
+  verdict === "away" ? tries : verdict === "again" ? tries + 1 : MAX_AUTO_RETRIES;
+
+/** The failure as it is stored: the last try that is made by itself leaves the next to the trader. */
+export const settled = (error: AccountErrorRecord, tries: number): AccountErrorRecord =>
+  error.verdict === "again" && tries >= MAX_AUTO_RETRIES ? { ...error, verdict: "trader" } : error;
+
+/** Whether an upload or a deletion that failed is repeated by itself. */
+export const isRetried = ({ state, error }: JournalEntry): boolean =>
+  state === "error" && (error === null || isPassing(error));

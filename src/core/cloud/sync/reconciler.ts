@@ -6,15 +6,8 @@ import { isoNow } from "#core/common/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { cloudFactsMatch } from "../facts/clipRequests.ts";
 import type { Collaborators } from "./collaborators.ts";
-import {
-  type EntryPatch,
-  isRunning,
-  type JournalEntry,
-  NO_CLOUD_COPY,
-  NOT_POSTED,
-  OUT_OF_QUEUE,
-} from "./entry.ts";
-import { hasTheSay, isAnothersVideo } from "./queueRules.ts";
+import { type EntryPatch, isRunning, type JournalEntry, NO_CLOUD_COPY, OUT_OF_QUEUE } from "./entry.ts";
+import { hasTheSay, isAnothersVideo, postedAs } from "./queueRules.ts";
 import type { Worker } from "./worker.ts";
 
 const RECONCILE_PAGE_SIZE = 100;
@@ -36,8 +29,11 @@ export class Reconciler {
   private last: { startedAt: number; cancel: AbortController; running?: Promise<void> } | undefined;
 
   constructor(
-    private readonly use: Pick<Collaborators, "api" | "journal" | "clips" | "clock" | "logger">,
-    private readonly worker: Pick<Worker, "isWorkingOn" | "forgetBackoff" | "outage">,
+    private readonly use: Pick<
+      Collaborators,
+      "api" | "journal" | "clips" | "siteOrigin" | "clock" | "logger"
+    >,
+    private readonly worker: Pick<Worker, "isWorkingOn" | "hurry">,
   ) {}
 
   /** Joins the pass that is running, or starts one unless the last is recent. Never fails. */
@@ -65,7 +61,7 @@ export class Reconciler {
   }
 
   private async pass(cancelled: AbortSignal): Promise<void> {
-    const { journal, clips, clock, logger } = this.use;
+    const { journal, clips, siteOrigin, clock, logger } = this.use;
     const entries = journal.all();
     let compared = 0;
     try {
@@ -78,7 +74,7 @@ export class Reconciler {
         // An entry that changed meanwhile is newer than the service's answer.
         if (cancelled.aborted || journal.get(clip_id) !== entry || this.worker.isWorkingOn(clip_id)) continue;
         const clip = isKnown ? undefined : clips.getClip(clip_id);
-        const found = corrections(entry, record, clip, isoNow(clock));
+        const found = corrections(entry, record, clip, { now: isoNow(clock), siteOrigin });
         if (record && entry.state === "synced") this.compared.set(clip_id, record.updated_at);
         for (const [change, patch] of Object.entries(found)) {
           logger.info("cloud_clip_reconciled", {
@@ -87,14 +83,12 @@ export class Reconciler {
             was_state: entry.state,
             was_posted: entry.posted,
           });
-          this.worker.forgetBackoff(clip_id);
+          this.worker.hurry(clip_id);
           await journal.update(clip_id, patch);
         }
       }
     } catch (thrown) {
-      const { code, status, requestId, retryAfterSeconds } = toDesktopApiError(thrown);
-      // A library that takes long to read is no outage.
-      if (retryAfterSeconds !== null) this.worker.outage.begins(thrown);
+      const { code, status, requestId } = toDesktopApiError(thrown);
       logger.warn("cloud_reconcile_failed", { code, status, request_id: requestId ?? undefined });
     }
   }
@@ -123,12 +117,12 @@ function corrections(
   entry: JournalEntry,
   record: CloudClipRecord | undefined,
   clip: ClipRecord | undefined,
-  now: string,
+  { now, siteOrigin }: { now: string; siteOrigin: string },
 ): Record<string, EntryPatch> {
   if (isRunning(entry) || entry.state === "deletion_pending") return {};
   const synced = entry.state === "synced";
   if (!record) {
-    if (synced) return { cloud_copy_gone: { ...NO_CLOUD_COPY, ...OUT_OF_QUEUE, post_wish: null } };
+    if (synced) return { cloud_copy_gone: { ...NO_CLOUD_COPY, ...OUT_OF_QUEUE, post_when_synced: false } };
     const claimsProgress = entry.cloud_created || entry.source_uploaded || entry.posted;
     return claimsProgress ? { cloud_copy_gone: NO_CLOUD_COPY } : {};
   }
@@ -142,13 +136,14 @@ function corrections(
     error: null,
     queued_at: entry.queued_at ?? now,
   };
+  const post_changed = postedAs(entry, record, siteOrigin);
   return {
     // An export that waits to be posted is sent again before.
     ...(synced &&
-      !entry.post_wish?.export &&
+      !entry.post_when_synced &&
       isAnothersVideo(entry, record) && { video_replaced: videoOf(record) }),
     ...(factsStale && { facts_stale }),
-    ...(entry.posted && record.post === null && { post_gone: NOT_POSTED }),
+    ...(post_changed && { post_changed }),
   };
 }
 

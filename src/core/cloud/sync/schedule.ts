@@ -1,43 +1,54 @@
-import type { JournalEntry } from "./entry.ts";
-import { type BlockedReason, isRetried, MAX_AUTO_RETRIES } from "./queueRules.ts";
-import { FOLLOW_UPS, isDue, STEPS } from "./steps/table.ts";
+import { isRunning, type JournalEntry, MAX_AUTO_RETRIES } from "./entry.ts";
+import { type BlockedReason, isRetried } from "./queueRules.ts";
+import { FOLLOW_UPS, isDue } from "./steps/table.ts";
 
 export type Job = "delete" | "upload" | "follow-up";
 
-/** The work that comes next: what was asked for before what is repeated, each in the order of the queue. */
-export function nextJob(
+interface Facts {
+  blockedReason: BlockedReason | null;
+  owesProject(clipId: string): boolean;
+}
+
+export interface Turn {
+  clipId: string;
+  job: Job;
+  /** When, in epoch milliseconds. */
+  at: number;
+}
+
+/**
+ * The next turn of all that the journal still owes, whether now or later: what was asked for goes before what is
+ * repeated, each in the order of the queue. `from` tells when a clip may have its turn.
+ */
+export function nextTurn(
   entries: readonly JournalEntry[],
-  blockedReason: BlockedReason | null,
-  owesProject: (clipId: string) => boolean,
-): { clipId: string; job: Job } | null {
-  const repeated = (entry: JournalEntry) =>
-    retriedJob(entry) ?? (blockedReason ? null : upkeep(entry, owesProject));
-  for (const jobOf of [askedJob, repeated]) {
-    let next = null as { clipId: string; job: Job; since: string } | null;
-    for (const entry of entries) {
-      const since = entry.queued_at ?? "";
-      const job: Job | null = next && next.since <= since ? null : jobOf(entry);
-      // Neither a deletion nor a take-down needs a consent, but both need their account.
-      if (job && !(job !== "upload" && blockedReason === "not_signed_in"))
-        next = { clipId: entry.clip_id, job, since };
-    }
-    if (next) return next;
+  facts: Facts,
+  from: (clipId: string) => number,
+): Turn | null {
+  let next = null as (Turn & { rank: string }) | null;
+  for (const entry of entries) {
+    const { clip_id: clipId } = entry;
+    const asked = askedJob(entry);
+    const job = asked ?? repeatedJob(entry, facts);
+    // Neither a deletion nor a take-down needs a consent, but both need their account.
+    if (!job || (job !== "upload" && facts.blockedReason === "not_signed_in")) continue;
+    const at = from(clipId);
+    const rank = `${asked ? 0 : 1}${entry.queued_at ?? ""}`;
+    if (!next || at < next.at || (at === next.at && rank < next.rank)) next = { clipId, job, at, rank };
   }
-  return null;
+  return next;
 }
 
 function askedJob(entry: JournalEntry): Job | null {
-  if (STEPS.delete.isOwed(entry)) return "delete";
+  if (entry.state === "deletion_pending") return "delete";
   if (isDue("take-down", entry)) return "follow-up";
-  return STEPS.upload.isOwed(entry) ? "upload" : null;
+  // One that says that it is running has its turn: those that are, have not.
+  return entry.state === "queued" || entry.state === "update_pending" || isRunning(entry) ? "upload" : null;
 }
 
-function retriedJob(entry: JournalEntry): Job | null {
-  if (!isRetried(entry)) return null;
-  return entry.deletion_attempts === null ? "upload" : "delete";
-}
-
-function upkeep(entry: JournalEntry, owesProject: (clipId: string) => boolean): Job | null {
+function repeatedJob(entry: JournalEntry, { blockedReason, owesProject }: Facts): Job | null {
+  if (isRetried(entry)) return entry.deletion_attempts === null ? "upload" : "delete";
+  if (blockedReason) return null;
   // Refused for a token that could not be renewed just then; its sign-in has lasted.
   if (entry.state === "blocked" && entry.blocked_reason === "not_signed_in")
     return entry.attempts < MAX_AUTO_RETRIES ? "upload" : null;

@@ -1,7 +1,5 @@
 import type { CloudClipView } from "#contract/account/section.ts";
 import type { JournalEntry } from "./entry.ts";
-import { isToBePosted, isToBeTakenDown } from "./postWish.ts";
-import { isRetried } from "./queueRules.ts";
 
 /** What the page may know: no session address, no path. */
 export function viewOf(entry: JournalEntry): CloudClipView {
@@ -18,10 +16,8 @@ export function viewOf(entry: JournalEntry): CloudClipView {
     error: entry.error,
     synced_at: entry.synced_at,
     ...(entry.deletion_attempts !== null && { deleting: true }),
-    ...(entry.state === "error" && !isRetried(entry) && { given_up: true }),
     ...(entry.uploaded_kind === "raw" && { unedited: true }),
-    ...(isToBePosted(entry) && { to_be_posted: true }),
-    ...(isToBeTakenDown(entry) && { to_be_taken_down: true }),
+    ...(entry.unpost_owed && { to_be_taken_down: true }),
     posted: entry.posted,
     public_url: entry.public_url,
     updated_at: entry.updated_at,

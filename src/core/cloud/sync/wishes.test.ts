@@ -1,6 +1,8 @@
-import { readFileSync } from "node:fs";
+import { mkdirSync, readFileSync } from "node:fs";
+import { join } from "node:path";
 import { setTimeout } from "node:timers/promises";
 import { expect, test } from "vitest";
+import { isPassing } from "#core/account/index.ts";
 import { sha256Of } from "#core/common/index.ts";
 import { seededRandom } from "#core/common/testing/seededRandom.ts";
 import { testFolder } from "#core/render/testing/testFootage.ts";
@@ -15,15 +17,14 @@ const DAY = 24 * 60 * MINUTE;
 const SEEDS = Array.from({ length: Number(process.env.SEEDS ?? 4) }, (_, seed) => seed);
 const DEEDS = 80;
 
-/** What the trader asked for last. */
+/** What the trader asked for last; undefined when nobody can say, for the service did not answer or had to refuse. */
 interface Wish {
-  /** Undefined when nobody can say: the consent ended while the clip was on its way. */
   video: "raw" | "export" | "none" | undefined;
-  isPublic: boolean;
+  isPublic: boolean | undefined;
 }
 
 test.each(SEEDS)(
-  "whatever happens meanwhile, each clip ends in the cloud and in public as it was wished last (seed %i)",
+  "whatever happens meanwhile, each clip ends in the cloud and in public as it was wished last, and both computers say so (seed %i)",
   async (seed) => {
     const random = seededRandom(seed);
     const below = (limit: number) => Math.floor(random() * limit);
@@ -37,65 +38,83 @@ test.each(SEEDS)(
       accessToken: state.sessions.open(trader, INSTALLATION).access_token,
     });
     const rig = new SyncRig(folder.path, signIn());
+    mkdirSync(join(folder.path, "laptop"));
+    /** Knows the clips from the profile alone. */
+    const laptop = new SyncRig(join(folder.path, "laptop"), signIn());
     const clips = Array.from({ length: 6 }, () => rig.addClip(1 + below(2 * CHUNK)));
     const wishes = new Map<string, Wish>(clips.map(({ id }) => [id, { video: "none", isPublic: false }]));
     const viewOf = ({ id }: ClipRecord) => rig.cloud.view(id);
+    const recordOf = ({ id }: ClipRecord) => state.clips.find(trader, id);
     // While a clip is on its way, the page offers no other upload of it.
     const isBusy = (clip: ClipRecord) => ["queued", "uploading", "verifying"].includes(viewOf(clip).state);
+    /** What one computer has still to do, the other cannot know. */
+    const isPending = ({ id }: ClipRecord, ...rigs: SyncRig[]) =>
+      rigs.some(({ journal }) => journal.of(id).post_when_synced || journal.of(id).unpost_owed);
     const pass = async (milliseconds: number) => {
       // An answer from before must not be heard days later.
-      await rig.cloud.idle();
+      await Promise.all([rig.cloud.idle(), laptop.cloud.idle()]);
       state.clock.advance(milliseconds);
-      rig.signIn = signIn();
-      await rig.later(milliseconds);
+      for (const computer of [rig, laptop]) {
+        computer.signIn = signIn();
+        await computer.later(milliseconds);
+      }
     };
     const changeGate = (blocked: typeof rig.consent.blocked) => {
       rig.consent.blocked = rig.consent.blocked ? null : blocked;
       return rig.cloud.refreshGate();
     };
+    const post = async (computer: SyncRig, { id }: ClipRecord, wish: Wish) => {
+      wish.isPublic = undefined;
+      await computer.cloud.post(id);
+      wish.isPublic = true;
+    };
 
     const deeds: Record<string, (clip: ClipRecord, wish: Wish) => Promise<unknown> | undefined> = {
       upload(clip, wish) {
-        if (isBusy(clip) || viewOf(clip).to_be_posted) return;
+        if (isBusy(clip)) return;
+        // Nobody wanted the recording itself to be posted.
+        if (rig.journal.of(clip.id).post_when_synced) wish.isPublic = undefined;
         wish.video = "raw";
         return rig.cloud.enqueue(clip.id, { source: "raw" });
       },
       export(clip, wish) {
-        if (viewOf(clip).to_be_posted) return;
         const projectSnapshot = rig.change(clip.id, { exportPath: rig.file(1 + below(2 * CHUNK), ".mp4") });
         if (!rig.cloud.takesUnasked(clip.id, true) || rig.consent.blocked) return;
         wish.video = "export";
         return rig.cloud.enqueue(clip.id, { source: "export", projectSnapshot });
       },
       exportAndPost(clip, wish) {
-        if (isBusy(clip) || rig.consent.blocked) return;
+        if (isBusy(clip) || rig.consent.blocked || isPending(clip, laptop)) return;
         rig.change(clip.id, { exportPath: rig.file(1 + below(2 * CHUNK), ".mp4") });
         Object.assign(wish, { video: "export", isPublic: true });
         return rig.cloud.enqueue(clip.id, { source: "export", postWhenSynced: true });
       },
       post(clip, wish) {
-        if (viewOf(clip).state !== "synced" || rig.consent.blocked) return;
-        wish.isPublic = true;
-        return rig.cloud.post(clip.id);
+        if (viewOf(clip).state !== "synced" || rig.consent.blocked || isPending(clip, laptop)) return;
+        return post(rig, clip, wish);
       },
       takeDown(clip, wish) {
         wish.isPublic = false;
         return rig.cloud.unpost(clip.id);
+      },
+      postElsewhere(clip, wish) {
+        if (viewOf(clip).state !== "synced" || isPending(clip, rig)) return;
+        return post(laptop, clip, wish);
+      },
+      async takeDownElsewhere(clip, wish) {
+        if (!recordOf(clip)?.post || isPending(clip, rig)) return;
+        wish.isPublic = laptop.journal.get(clip.id) && false;
+        await laptop.cloud.unpost(clip.id);
+        wish.isPublic = false;
       },
       async delete({ id }, wish) {
         Object.assign(wish, { video: "none", isPublic: false });
         await rig.cloud.removeFromQueue(id);
         await rig.cloud.deleteCloudCopy(id);
       },
-      /** At the web site, or at another computer. */
-      async changeElsewhere({ id }, wish) {
-        const { state: own, to_be_posted } = rig.cloud.view(id);
-        const record = state.clips.find(trader, id);
-        if (!record || own !== "synced") return;
-        if (below(2) && !to_be_posted) {
-          wish.isPublic = false;
-          return state.clips.unpost(record);
-        }
+      async deleteElsewhere(clip, wish) {
+        const record = recordOf(clip);
+        if (!record || viewOf(clip).state !== "synced") return;
         Object.assign(wish, { video: "none", isPublic: false });
         state.clips.remove(record);
         await pass(MINUTE);
@@ -105,18 +124,19 @@ test.each(SEEDS)(
       async withdrawConsent() {
         if (rig.consent.blocked) return;
         rig.consent.blocked = "consent_required";
-        await rig.cloud.withdraw();
         for (const clip of clips) {
           const wish = wishes.get(clip.id)!;
           if (viewOf(clip).state !== "deletion_pending") wish.video = undefined;
-          wish.isPublic &&= viewOf(clip).posted;
+          if (rig.journal.of(clip.id).post_when_synced) wish.isPublic = undefined;
         }
+        await rig.cloud.withdraw();
       },
       giveConsent: () => (rig.consent.blocked === "consent_required" ? changeGate(null) : undefined),
       changeAccount: () =>
         rig.consent.blocked === "consent_required" ? undefined : changeGate("not_signed_in"),
       restart: () => rig.restart(),
       kill: () => rig.restart("kill"),
+      killLaptop: () => laptop.restart("kill"),
       async outage() {
         faults.restFor(
           (MINUTE + random() * random() * 3 * DAY) / 1000,
@@ -135,6 +155,11 @@ test.each(SEEDS)(
       // What cannot be reached now is done later, or has been refused.
       await deeds[name]!(clip, wishes.get(clip.id)!)?.catch(() => {});
       await setTimeout(random() * 20);
+      // A post that was wished for the end of an upload ends with a refusal.
+      for (const { id } of clips) {
+        const { error } = rig.journal.of(id);
+        if (error && !isPassing(error)) wishes.get(id)!.isPublic &&= undefined;
+      }
     }
 
     // The longest outage is over.
@@ -142,22 +167,32 @@ test.each(SEEDS)(
     faults.heal();
     rig.consent.blocked = null;
     await rig.cloud.refreshGate();
-    // Whoever held a clip lets it go; nobody presses "Try again".
-    for (const { id } of clips) await rig.cloud.resume(id);
+    // Whoever held a clip lets it go, and what has failed six times is tried once more.
+    for (const { id } of clips) await rig.cloud.retry(id);
     for (let hour = 0; hour < 4; hour++) await pass(60 * MINUTE);
 
     const contentOf = (path: string | undefined) => path && sha256Of(readFileSync(path));
     const found = clips.map((clip) => {
-      const { objects = {}, post } = state.clips.find(trader, clip.id) ?? {};
-      const { video } = wishes.get(clip.id)!;
+      const { objects = {}, post } = recordOf(clip) ?? {};
+      const { video, isPublic } = wishes.get(clip.id)!;
       const { rawPath, exportPath } = rig.clips.get(clip.id)!;
       const wished = { raw: rawPath, export: exportPath, none: undefined };
       const isRight =
         !video || contentOf((objects.export ?? objects.source)?.path) === contentOf(wished[video]);
-      return { video: isRight ? video : "another", isPublic: post !== undefined, failed: viewOf(clip).error };
+      const isPosted = post !== undefined;
+      return {
+        video: isRight ? video : "another",
+        isPublic: isPublic === undefined ? undefined : isPosted,
+        says: [rig, laptop].map(
+          ({ cloud, journal }) => !journal.get(clip.id) || cloud.view(clip.id).posted === isPosted,
+        ),
+        failed: viewOf(clip).error,
+      };
     });
-    expect(found, done.join(", ")).toEqual(clips.map(({ id }) => ({ ...wishes.get(id), failed: null })));
-    await rig.stop();
+    expect(found, done.join(", ")).toEqual(
+      clips.map(({ id }) => ({ ...wishes.get(id), says: [true, true], failed: null })),
+    );
+    await Promise.all([rig.stop(), laptop.stop()]);
     await Promise.all([service.stop(), folder.remove()]);
   },
   60_000,

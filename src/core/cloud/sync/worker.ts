@@ -1,31 +1,36 @@
-import { describeError, isoNow } from "#core/common/index.ts";
+import { describeError, doubling, isoNow } from "#core/common/index.ts";
 import { isStop, throwIfAborted } from "../storage/uploadError.ts";
 import { ChangedClips } from "./changedClips.ts";
 import type { Collaborators } from "./collaborators.ts";
-import { Outage } from "./outage.ts";
+import type { JournalEntry } from "./entry.ts";
 import { type Parcel, packed } from "./parcel.ts";
-import { isToBePosted, noLongerAsked } from "./postWish.ts";
-import {
-  backoffMs,
-  enqueued,
-  failureOf,
-  fileAfterExport,
-  type Intent,
-  isBackoffOver,
-  isOfAccount,
-  started,
-  stopped,
-} from "./queueRules.ts";
+import { enqueued, failureOf, type Intent, started, stopped } from "./queueRules.ts";
 import { exportRevision } from "./revisions.ts";
-import { type Job, nextJob } from "./schedule.ts";
+import { type Job, nextTurn } from "./schedule.ts";
 import { Posts } from "./steps/posts.ts";
 import { FOLLOW_UPS, isDue, STEPS, type StepName } from "./steps/table.ts";
 
-interface InFlight {
-  clipId: string;
+const LONGEST_REST_MS = 30 * 60_000;
+const restMs = doubling(30_000, LONGEST_REST_MS);
+const awayMs = doubling(30_000, 5 * 60_000);
+/** A computer that slept, or a clock that was set, is noticed after a minute. */
+const LONGEST_SLEEP_MS = 60_000;
+
+/** A clip waits out a failure. */
+interface Rest {
+  until: number;
+  /** How often in a row the service was away. */
+  away: number;
+}
+
+/** A clip is being worked on. */
+interface Run {
   abort: AbortController;
   intent?: Intent;
-  ended?: Promise<void>;
+  /** What follows, should it have failed. */
+  rest?: Rest;
+  away: number;
+  ended: Promise<void>;
 }
 
 /**
@@ -34,73 +39,43 @@ interface InFlight {
  */
 export class Worker {
   readonly posts: Posts;
-  readonly outage: Outage;
   readonly changes: ChangedClips;
-  private inFlight: InFlight | undefined;
+  /** The clips that cannot have their turn now. */
+  private readonly held = new Map<string, Run | Rest>();
   private draining: Promise<void> | undefined;
-  private readonly retryAfter = new Map<string, number>();
-  /** Deletions that run beside the drain. */
-  private readonly deleting = new Set<string>();
-  private readonly end = new AbortController();
+  private timer: NodeJS.Timeout | undefined;
+  private isDisposed = false;
 
   constructor(private readonly use: Collaborators) {
     this.posts = new Posts(use);
-    this.outage = new Outage(use.clock);
     this.changes = new ChangedClips(use);
+    use.journal.on("change", () => this.look());
   }
 
-  kick(): void {
-    this.draining ??= Promise.resolve().then(() => this.drain());
-  }
-
-  /** The service can be reached. */
-  retryOverdue(): void {
-    const now = this.use.clock.now();
-    const wasAway = this.outage.metBy.size > 0;
-    this.outage.reached();
-    if (wasAway || [...this.retryAfter.values()].some((until) => isBackoffOver(until, now))) this.kick();
-  }
-
-  forgetBackoff(clipId: string): void {
-    this.retryAfter.delete(clipId);
+  /** Does all that is due, and sets the time of the next look. */
+  look(): void {
+    if (this.isDisposed) return;
+    this.draining ??= this.drain().finally(() => {
+      this.draining = undefined;
+      const next = this.next();
+      if (!next || this.isDisposed) return;
+      const waitMs = Math.min(next.at - this.use.clock.now(), LONGEST_SLEEP_MS);
+      clearTimeout(this.timer);
+      this.timer = setTimeout(() => this.look(), waitMs).unref();
+    });
   }
 
   /** What the trader asks for never waits out an earlier failure. */
   hurry(clipId: string): void {
-    this.forgetBackoff(clipId);
-    this.outage.hurry();
-    this.kick();
+    if (!this.runOf(clipId)) this.held.delete(clipId);
   }
 
-  /** A post does not wait for the uploads of other clips. */
-  async postNow(clipId: string): Promise<void> {
-    this.backOff(clipId, 0);
-    if ((await this.attempt("post", clipId, new AbortController().signal)) === "done")
-      this.forgetBackoff(clipId);
-    this.kick();
-  }
-
-  /** Fails when the clip's public page is not yet as it was wished; what passes by itself is tried again later. */
-  async settlePost(clipId: string) {
-    try {
-      return await this.posts.settle(clipId);
-    } catch (thrown) {
-      if (this.outage.begins(thrown, clipId)) void this.goOnAfter(this.outage.leftMs);
-      throw thrown;
-    }
-  }
-
-  /** Nor does a deletion. */
-  async deleteNow(clipId: string): Promise<void> {
-    if (this.deleting.has(clipId) || this.isWorkingOn(clipId)) return;
-    this.deleting.add(clipId);
-    this.forgetBackoff(clipId);
-    try {
-      await this.delete(clipId, new AbortController().signal);
-    } finally {
-      this.deleting.delete(clipId);
-      this.kick();
-    }
+  /** Does what the clip owes beside the queue, for a post or a deletion does not wait for the uploads of other clips. */
+  async now(clipId: string): Promise<void> {
+    this.hurry(clipId);
+    while (this.runOf(clipId)) await this.runOf(clipId)?.ended;
+    const next = this.next(clipId);
+    if (next && next.job !== "upload") await this.begin(clipId, next.job);
   }
 
   async idle(): Promise<void> {
@@ -108,160 +83,147 @@ export class Worker {
   }
 
   isWorkingOn(clipId: string): boolean {
-    return this.inFlight?.clipId === clipId;
+    return this.runOf(clipId) !== undefined;
   }
 
-  /** Ends the work on the clip, if any, and keeps the worker away from it while the caller decides what follows. */
+  /** Ends the work on the clip, if any. */
   async stop(clipId: string, intent: Intent): Promise<void> {
-    const { inFlight } = this;
-    if (inFlight?.clipId !== clipId) return;
-    if (intent === "pause" || intent === "remove") {
-      inFlight.intent = intent;
-      this.backOff(clipId, 0);
-    }
-    inFlight.intent ??= intent;
-    inFlight.abort.abort();
-    await inFlight.ended?.catch(() => {});
+    const run = this.runOf(clipId);
+    if (!run) return;
+    run.intent = intent;
+    run.abort.abort();
+    await run.ended;
   }
 
   /** Stops what the consent no longer covers. */
-  async obeyGate(): Promise<void> {
+  obeyGate(): void {
     const { gate, journal } = this.use;
-    const clipId = this.inFlight?.clipId;
-    if (clipId === undefined) return;
-    if (gate.blockedReason()) await this.stop(clipId, "block");
-    else if (journal.of(clipId).media_tracks_included && !gate.mediaTracksConsented())
-      await this.stop(clipId, "restart");
-  }
-
-  dispose(): void {
-    this.end.abort();
-    if (this.inFlight) void this.stop(this.inFlight.clipId, "restart");
-  }
-
-  private async drain(): Promise<void> {
-    try {
-      for (let next = await this.next(); next; next = await this.next()) {
-        this.inFlight = { clipId: next.clipId, abort: new AbortController() };
-        this.inFlight.ended = this.work(next.job, this.inFlight);
-        await this.inFlight.ended;
-        this.inFlight = undefined;
-      }
-    } catch (error) {
-      this.use.logger.error("cloud_sync_drain_failed", { error: describeError(error) });
-    } finally {
-      this.inFlight = undefined;
-      this.draining = undefined;
+    for (const clipId of this.held.keys()) {
+      if (gate.blockedReason()) void this.stop(clipId, "block");
+      else if (journal.of(clipId).media_tracks_included && !gate.mediaTracksConsented())
+        void this.stop(clipId, "restart");
     }
   }
 
-  private async next() {
-    if (this.outage.isOver && !this.use.gate.blockedReason()) await this.changes.compare();
-    return this.pick();
+  dispose(): void {
+    this.isDisposed = true;
+    clearTimeout(this.timer);
+    for (const clipId of this.held.keys()) void this.stop(clipId, "restart");
   }
 
-  private pick() {
-    if (this.end.signal.aborted || !this.outage.isOver) return null;
+  private runOf(clipId: string): Run | undefined {
+    const held = this.held.get(clipId);
+    return held && "ended" in held ? held : undefined;
+  }
+
+  private async drain(): Promise<void> {
+    for (;;) {
+      await this.changes.compare();
+      const next = this.next();
+      if (!next || next.at > this.use.clock.now() || this.isDisposed) return;
+      await this.begin(next.clipId, next.job);
+    }
+  }
+
+  /** The next turn, also if it is only later: of the clip, or of all. */
+  private next(clipId?: string) {
     const { journal, gate, clips, clock } = this.use;
-    for (const [clipId, until] of this.retryAfter)
-      if (isBackoffOver(until, clock.now())) this.retryAfter.delete(clipId);
-    const isAway = (clipId: string) => clips.isIncomplete && !clips.getClip(clipId);
-    const isFree = (clipId: string) =>
-      !this.retryAfter.has(clipId) && !this.deleting.has(clipId) && !isAway(clipId);
-    const mustRest = gate.isRestricted() ? isOfAccount : () => false;
-    const free = journal.all().filter(({ clip_id, error }) => isFree(clip_id) && !mustRest(error));
-    const others = free.filter(({ clip_id }) => !this.outage.metBy.has(clip_id));
-    const next = (entries: typeof free) => nextJob(entries, gate.blockedReason(), this.changes.owesProject);
-    return next(others) ?? next(free);
+    const now = clock.now();
+    const entries = clipId === undefined ? journal.all() : [journal.of(clipId)];
+    const isFree = (id: string) => !this.runOf(id) && !(clips.isIncomplete && !clips.getClip(id));
+    const facts = { blockedReason: gate.blockedReason(), owesProject: this.changes.owesProject };
+    return nextTurn(
+      entries.filter(({ clip_id }) => isFree(clip_id)),
+      facts,
+      (id) => {
+        const { until } = (this.held.get(id) as Rest | undefined) ?? { until: now };
+        // A clock that was set back is no reason to wait for hours.
+        return until > now + LONGEST_REST_MS ? now : Math.max(until, now);
+      },
+    );
   }
 
-  private async work(job: Job, { clipId, abort: { signal } }: InFlight): Promise<void> {
+  private begin(clipId: string, job: Job): Promise<void> {
+    const { away } = this.held.get(clipId) ?? { away: 0 };
+    const run: Run = { abort: new AbortController(), away, ended: Promise.resolve() };
+    this.held.set(clipId, run);
+    run.ended = this.work(job, clipId, run)
+      .catch((error) => {
+        this.use.logger.error("cloud_sync_drain_failed", { error: describeError(error) });
+        run.rest ??= this.restAfter(1);
+      })
+      .finally(() => {
+        if (run.rest) this.held.set(clipId, run.rest);
+        else this.held.delete(clipId);
+        this.look();
+      });
+    return run.ended;
+  }
+
+  private async work(job: Job, clipId: string, run: Run): Promise<void> {
     const { journal, gate, clips } = this.use;
-    if (job === "delete") return this.delete(clipId, signal);
+    if (job === "delete") return void (await this.attempt("delete", clipId, run));
     const clip = clips.getClip(clipId);
     if (job === "upload") {
       const blocked_reason = gate.blockedReason();
       if (blocked_reason) return journal.update(clipId, { state: "blocked", blocked_reason });
       if (!clip) return journal.remove(clipId);
       this.changes.settled(clipId);
-      const noted = journal.update(clipId, started(journal.of(clipId), clip, gate.mediaTracksConsented()));
+      // Should it fail to be written, the first step does too.
+      journal.update(clipId, started(journal.of(clipId), clip, gate.mediaTracksConsented())).catch(() => {});
       // What is wished from now on is for the next run.
       const parcel = packed(this.use, clip, journal.of(clipId));
-      await noted;
-      if ((await this.attempt("upload", clipId, signal, parcel)) !== "done") return;
+      if (!(await this.attempt("upload", clipId, run, parcel))) return;
       // First, so that a post waits for the video it was meant for.
       await this.queueNewerExport(parcel);
-      await this.followUp(clipId, signal, parcel);
+      await this.followUp(clipId, run, parcel);
     } else {
       const entry = journal.of(clipId);
       const mediaTracks = entry.media_tracks_included && gate.mediaTracksConsented();
-      await this.followUp(clipId, signal, clip && packed(this.use, clip, entry, mediaTracks));
+      await this.followUp(clipId, run, clip && packed(this.use, clip, entry, mediaTracks));
     }
   }
 
   /** Tries each thing that the clip still owes, once. */
-  private async followUp(clipId: string, signal: AbortSignal, parcel: Parcel | undefined): Promise<void> {
+  private async followUp(clipId: string, run: Run, parcel: Parcel | undefined): Promise<void> {
     const { journal, gate } = this.use;
-    for (const step of FOLLOW_UPS) {
-      if (!isDue(step, journal.of(clipId)) || (gate.blockedReason() && step !== "take-down")) continue;
-      if ((await this.attempt(step, clipId, signal, parcel)) === "stopped") return;
-    }
+    for (const step of FOLLOW_UPS)
+      if (isDue(step, journal.of(clipId)) && (!gate.blockedReason() || step === "take-down"))
+        await this.attempt(step, clipId, run, parcel);
   }
 
-  private async delete(clipId: string, signal: AbortSignal): Promise<void> {
-    // Its answer would make the deleted clip a posted one.
-    await this.posts.answered(clipId);
-    await this.attempt("delete", clipId, signal);
-  }
-
-  /** The one place that decides what a failure means, and when the clip has its next turn. */
-  private async attempt(
-    name: StepName,
-    clipId: string,
-    signal: AbortSignal,
-    parcel?: Parcel,
-  ): Promise<"done" | "failed" | "stopped"> {
+  /** The one place that decides what follows a failure. */
+  private async attempt(name: StepName, clipId: string, run: Run, parcel?: Parcel): Promise<boolean> {
     const { api, journal, gate, logger } = this.use;
+    const { signal } = run.abort;
     const step = STEPS[name];
     try {
       throwIfAborted(signal);
       await step.run({ ...this.use, posts: this.posts, parcel }, clipId, signal);
-      this.outage.ends(clipId);
-      return "done";
+      return true;
     } catch (thrown) {
-      const entry = journal.of(clipId);
-      const isUpload = name === "upload";
       if (signal.aborted || isStop(thrown)) {
-        if (!signal.aborted) this.backOff(clipId, 0);
-        if (isUpload)
-          await journal.update(clipId, stopped(entry, this.inFlight?.intent, gate.blockedReason()));
-        return "stopped";
+        if (name === "upload") await journal.update(clipId, stopped(run.intent, gate.blockedReason()));
+        if (name !== "upload" || !signal.aborted) run.rest = this.restAfter(1);
+        return false;
       }
-      if (this.outage.begins(thrown, clipId)) {
-        void this.goOnAfter(this.outage.leftMs);
-        logger.info("cloud_sync_waits", { step: name, reason: describeError(thrown) });
-        if (isUpload) await journal.update(clipId, stopped(entry));
-        return "stopped";
-      }
-      const failure = failureOf(thrown, api.lastRequestId);
-      const { code, request_id } = failure.error;
-      const facts = { clip_id: clipId, code, request_id, terminal: !failure.passing };
+      const entry = journal.of(clipId);
+      const error = failureOf(thrown, api.lastRequestId);
+      const { code, request_id, verdict } = error;
+      const patch = step.failed(entry, error);
+      run.rest =
+        verdict === "away"
+          ? { until: this.use.clock.now() + awayMs(run.away + 1), away: run.away + 1 }
+          : this.restAfter(step.tries({ ...entry, ...patch } as JournalEntry));
+      const facts = { clip_id: clipId, code, request_id, verdict };
       logger.warn(step.failureEvent, { ...facts, reason: describeError(thrown) });
-      const failed = step.failed(entry, failure);
-      const isRefusal =
-        name === "post" ? !isDue(name, { ...entry, ...failed }) : isUpload && !failure.passing;
-      const refusesPost = isRefusal && isToBePosted(entry);
-      const patch = { ...failed, ...(refusesPost && noLongerAsked(entry)) };
-      this.backOff(clipId, step.attempts({ ...entry, ...patch }));
       await journal.update(clipId, patch);
-      if (refusesPost) this.use.tell.notPosted(clipId, failure.error.message);
-      return "failed";
+      return false;
     }
   }
 
-  private async goOnAfter(milliseconds: number): Promise<void> {
-    await this.use.sleep(milliseconds, this.end.signal).catch(() => {});
-    this.kick();
+  private restAfter(tries: number): Rest {
+    return { until: this.use.clock.now() + restMs(tries), away: 0 };
   }
 
   /** An export that finished during the run could not queue itself. */
@@ -271,14 +233,8 @@ export class Worker {
     const entry = journal.of(clipId);
     if (!clip?.exportPath || entry.state !== "synced") return;
     if ([entry.uploaded_export_revision, sent].includes(exportRevision(clip))) return;
-    const includeMediaTracks = entry.media_tracks_included;
-    const wish = { source: fileAfterExport(clip, includeMediaTracks), includeMediaTracks };
-    this.forgetBackoff(clip.id);
+    const wish = { source: "export", includeMediaTracks: entry.media_tracks_included } as const;
     const facts = { clip, blockedReason: gate.blockedReason(), now: isoNow(clock) };
     await journal.update(clip.id, enqueued(entry, wish, facts));
-  }
-
-  private backOff(clipId: string, attempts: number): void {
-    this.retryAfter.set(clipId, this.use.clock.now() + backoffMs(attempts));
   }
 }

@@ -38,7 +38,7 @@ test.each([
   } as unknown as Services;
   await uploadRecording(services, { type: "clip-updated", payload: recorded });
   await uploadExport(account, {} as PageEvents, exported, account.state.ownerOfNewClips());
-  const { journal } = account.cloudQueues.of(rig.trader.id);
+  const { journal } = account.cloud;
   await account.dispose();
   expect([recorded, exported].map(({ id }) => journal.of(id))).toMatchObject([
     { state, media_tracks_included: state === "blocked" },

@@ -1,5 +1,4 @@
 import type { DesktopEvent } from "#contract/desktopApi.ts";
-import { fileAfterExport } from "#core/cloud/index.ts";
 import { describeError } from "#core/common/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import type { PageEvents } from "./pageEvents.ts";
@@ -17,9 +16,9 @@ export async function uploadRecording(
   if (!clip || clip.cloudSource || clip.status === "rendering" || !vault.isAdopted(clip)) return;
   if (store.getSettings().autoExportEnabled || !account?.state.autoUploadEnabled()) return;
   const includeMediaTracks = account.state.mediaTracksAllowed();
-  const queue = account.cloudQueues.of(account.state.ownerOfNewClips());
-  await queue.journal.load();
-  if (queue.takesUnasked(clip.id, true)) await queue.enqueue(clip.id, { includeMediaTracks }).catch(() => {});
+  const { cloud } = account;
+  await cloud.journal.load();
+  if (cloud.takesUnasked(clip.id, true)) await cloud.enqueue(clip.id, { includeMediaTracks }).catch(() => {});
 }
 
 /** Queues a finished export, with the edit that `exported` holds as its project, for the account that it was made under. */
@@ -30,15 +29,14 @@ export async function uploadExport(
   owner: string | null,
 ): Promise<void> {
   if (!account || owner === null || account.state.ownerOfNewClips() !== owner) return;
-  const { state, cloudQueues } = account;
+  const { state, cloud } = account;
   const blockedReason = state.blockedReason();
   if (blockedReason && blockedReason !== "not_signed_in") return;
-  const queue = cloudQueues.of(owner);
-  await queue.journal.load();
-  if (!queue.takesUnasked(exported.id, state.autoUploadEnabled())) return;
+  await cloud.journal.load();
+  if (!cloud.takesUnasked(exported.id, state.autoUploadEnabled())) return;
   const includeMediaTracks = state.mediaTracksAllowed();
-  const source = fileAfterExport(exported, includeMediaTracks);
-  await queue.enqueue(exported.id, { source, includeMediaTracks, projectSnapshot: exported }).catch((error) =>
+  const wish = { source: "export", includeMediaTracks, projectSnapshot: exported } as const;
+  await cloud.enqueue(exported.id, wish).catch((error) =>
     events.notify({
       level: "warning",
       title: "Video saved locally",

@@ -3,7 +3,6 @@ import { CLIPS_REMOVED_NOTICE_TITLE, clipsRemovedNoticeMessage } from "#contract
 import { AccountChannel } from "#core/online/index.ts";
 import type { Unsubscribe } from "#desktop/shell.ts";
 import type { ClipRecord } from "#model/clip.ts";
-import { tickerOf } from "#model/trades.ts";
 import { answerRequests, type Handlers } from "./answering.ts";
 import { uploadRecording } from "./automaticUploads.ts";
 import { ClipExporter } from "./clipExporter.ts";
@@ -39,11 +38,7 @@ export function registerIpc(services: Services, rules: FrameRules): Unsubscribe 
   const exportHere: ClipExporter["export"] = (id, request) => exporter.export(id, request);
   const cloud = account && new CloudExports(services, account, events, { media, projects, exportHere });
   const exporter: ClipExporter = new ClipExporter(services, media, events, cloud);
-  const upkeep =
-    account &&
-    remote &&
-    cloud &&
-    startCloudUpkeep(account, remote, cloud.renders, (notice) => events.notify(notice));
+  const upkeep = account && remote && cloud && startCloudUpkeep(account, remote, cloud.renders);
 
   const handlers: Handlers = {
     ...applicationRequests(services, events, cloud?.renders, upkeep?.pageArrived),
@@ -85,11 +80,6 @@ export function registerIpc(services: Services, rules: FrameRules): Unsubscribe 
       message: clipsRemovedNoticeMessage(ids.length, vault.shownRoot()),
     });
   };
-  const tellNotPosted = (clipId: string, message: string) => {
-    const clip = store.getClip(clipId);
-    const title = clip ? `${tickerOf(clip)} was not posted` : "Not posted";
-    events.notify({ level: "warning", title, message, clipId });
-  };
   // For each event of the controller in this order.
   const listeners = [
     exporter.followCapture,
@@ -103,7 +93,7 @@ export function registerIpc(services: Services, rules: FrameRules): Unsubscribe 
   controller.on("session", aroundSession);
   clips.on("changed", tellChanged);
   remote?.on("event", forward);
-  account?.cloudQueues.on("project-saved", projects.changed).on("not-posted", tellNotPosted);
+  account?.cloudQueues.on("project-saved", projects.changed);
   backend.on("status", tellStatus);
   reconciler.on("removed", tellRemoved);
 
@@ -111,7 +101,7 @@ export function registerIpc(services: Services, rules: FrameRules): Unsubscribe 
     events.dispose();
     media.work.stopAll();
     upkeep?.stop();
-    account?.cloudQueues.off("project-saved", projects.changed).off("not-posted", tellNotPosted);
+    account?.cloudQueues.off("project-saved", projects.changed);
     for (const listener of listeners) controller.off("event", listener);
     controller.off("session", aroundSession);
     clips.off("changed", tellChanged);

@@ -47,15 +47,14 @@ export const profileActions: AccountActions<
   }
 
   async function changePost(type: `account.profile.${"post" | "unpost"}`, clipId: string): Promise<Outcome> {
-    const { postingClipId, epoch, cloudClips } = get();
+    const { postingClipId, epoch } = get();
     if (postingClipId) return outcomeOf("Velmora is already changing a clip.");
-    const { to_be_posted: waits, posted } = cloudClips[clipId] ?? {};
     set({ postingClipId: clipId, profileError: null });
     const result = await get().send({ type, clip_id: clipId });
     const refusal = refusalOf(result, UNREACHABLE);
     if (epoch === get().epoch) set({ postingClipId: null, profileError: refusal ?? null });
     if (result?.type === "posted-clip") filePost(result.clip.id, result.cloud, 1, result.clip);
-    if (result?.type === "unposted-clip") filePost(result.clip_id, result.cloud, waits && !posted ? 0 : -1);
+    if (result?.type === "unposted-clip") filePost(result.clip_id, result.cloud, -1);
     return outcomeOf(refusal);
   }
 

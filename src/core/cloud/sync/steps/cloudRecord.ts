@@ -6,7 +6,6 @@ import { refuseDeleted } from "../../sources/uploadSource.ts";
 import type { Collaborators } from "../collaborators.ts";
 import { METADATA_OWED, NO_CLOUD_COPY, NOT_POSTED, OUT_OF_QUEUE } from "../entry.ts";
 import type { Parcel } from "../parcel.ts";
-import { isToBeTakenDown } from "../postWish.ts";
 import { isKeySpent, keyFor } from "./keys.ts";
 
 /** A clip's record in the cloud library: its facts, its metadata, and its end. */
@@ -74,23 +73,26 @@ export async function sendMetadata({ api, journal, logger }: RecordTools, parcel
 
 /** A copy that the service no longer has counts as deleted. */
 export async function deleteCloudClip({ api, journal, logger }: RecordTools, clip_id: string): Promise<void> {
-  const mayBePublic = journal.of(clip_id).posted || isToBeTakenDown(journal.of(clip_id));
-  await journal.update(clip_id, { state: "deletion_pending" });
-  if (mayBePublic)
+  const { state, posted, unpost_owed } = journal.of(clip_id);
+  if (state !== "deletion_pending") await journal.update(clip_id, { state: "deletion_pending" });
+  if (posted || unpost_owed)
     await api
       .call((client) => client.unpostClip(clip_id))
       .then(() => journal.update(clip_id, NOT_POSTED))
       .catch((error) =>
         logger.warn("cloud_clip_unpost_before_delete_failed", { clip_id, error: describeError(error) }),
       );
-  await api
-    .call((client) => client.deleteClip(clip_id))
-    .catch((thrown) => (toDesktopApiError(thrown).code === "not_found" ? undefined : Promise.reject(thrown)));
+  await api.call((client) => client.deleteClip(clip_id)).catch(unlessGone);
   logger.info("cloud_clip_deleted", { clip_id });
   // The trader may have asked for something else meanwhile.
   const stillAsked = journal.of(clip_id).state === "deletion_pending";
   await journal.update(clip_id, {
     ...NO_CLOUD_COPY,
-    ...(stillAsked && { ...OUT_OF_QUEUE, post_wish: null }),
+    ...(stillAsked && { ...OUT_OF_QUEUE, post_when_synced: false }),
   });
+}
+
+/** What is to go, and is gone already, needs no second try. */
+export function unlessGone(thrown: unknown): void {
+  if (toDesktopApiError(thrown).verdict !== "never") throw thrown;
 }

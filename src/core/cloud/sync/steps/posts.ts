@@ -1,140 +1,103 @@
-import { z } from "zod";
 import type { PublicClip } from "#contract/service/clips.ts";
-import {
-  checkAnswer,
-  type DesktopApiError,
-  publicClipPageUrl,
-  toDesktopApiError,
-} from "#core/account/index.ts";
-import { isoNow, type RepeatPolicy, repeat } from "#core/common/index.ts";
-import { uploadPaused } from "../../storage/uploadError.ts";
+import { publicClipPageUrl } from "#core/account/index.ts";
+import { isoNow, Lane } from "#core/common/index.ts";
 import type { Collaborators } from "../collaborators.ts";
-import { type JournalEntry, NOT_POSTED, VIDEO_OWED } from "../entry.ts";
-import { isForSentVideo, isToBePosted, isToBeTakenDown, noLongerAsked } from "../postWish.ts";
-import { isAnothersVideo } from "../queueRules.ts";
+import { NOT_POSTED, VIDEO_OWED } from "../entry.ts";
+import { isAnothersVideo, postedAs } from "../queueRules.ts";
+import { deleteCloudClip, unlessGone } from "./cloudRecord.ts";
 
-type PostTools = Pick<Collaborators, "api" | "journal" | "siteOrigin" | "clock" | "sleep" | "logger">;
+/** The service copies the whole video before it answers. */
+const POST_DEADLINE_MS = 120_000;
 
-/** The clip may be public all the same. Posting it again changes nothing, and tells. */
-const ONCE_MORE: RepeatPolicy = {
-  tries: (error) => (mayHaveArrived(toDesktopApiError(error)) ? 2 : 1),
-  pauseMs: () => 500,
-};
-const mayHaveArrived = ({ verdict, retryAfterSeconds }: DesktopApiError) =>
-  retryAfterSeconds === null && verdict === "away";
-
-interface Request {
-  publishes: boolean;
-  answer: Promise<PublicClip | undefined>;
-}
+type PostTools = Pick<Collaborators, "api" | "journal" | "siteOrigin" | "clock" | "logger">;
 
 /**
- * What puts clips on the creator's public profile and takes them off it. A clip has one request at a time, and none is
- * cut off: the service could still publish a clip that was taken down meanwhile.
+ * What puts clips on the creator's public profile, and takes them off it. A clip has one such request at a time: a post
+ * that is answered late must not outlast the take-down behind it.
  */
 export class Posts {
-  private readonly running = new Map<string, Request>();
+  private readonly lanes = new Map<string, Lane>();
 
   constructor(private readonly use: PostTools) {}
 
-  /** Makes the clip's public page what the trader wished last. Whoever wants the same meanwhile shares the answer. */
-  async settle(clipId: string): Promise<PublicClip | undefined> {
-    const running = this.running.get(clipId);
-    const publishes = isToBePosted(this.use.journal.of(clipId));
-    if (running?.publishes === publishes) return running.answer;
-    if (!running)
-      return this.start(clipId, publishes, publishes ? this.grant(clipId) : this.takeDown(clipId));
-    await this.answered(clipId);
-    return this.settle(clipId);
+  /** One request and its answer: what fails publishes nothing later. */
+  post(clipId: string): Promise<PublicClip> {
+    return this.inTurn(clipId, async () => {
+      const { journal } = this.use;
+      if (journal.of(clipId).unpost_owed) await journal.update(clipId, { unpost_owed: false });
+      return this.publish(clipId);
+    });
+  }
+
+  /** The post that was wished for the end of the upload. */
+  postAsWished(clipId: string): Promise<void> {
+    return this.inTurn(clipId, async () => {
+      const { api, journal, clock } = this.use;
+      const entry = journal.of(clipId);
+      if (!entry.post_when_synced) return;
+      // Another computer may have put its own export in the place of the one that was meant.
+      const isReplaced =
+        entry.source === "export" &&
+        isAnothersVideo(entry, await api.call((client) => client.getClip(clipId)));
+      if (isReplaced)
+        await journal.update(clipId, { ...VIDEO_OWED, state: "update_pending", queued_at: isoNow(clock) });
+      else if (journal.of(clipId).post_when_synced) await this.publish(clipId);
+    });
+  }
+
+  /** A clip that the service no longer has is not public either. */
+  takeDown(clip_id: string): Promise<void> {
+    return this.inTurn(clip_id, async () => {
+      const { api, journal, logger } = this.use;
+      // Done already, or no longer wanted.
+      if (journal.get(clip_id)?.unpost_owed === false) return;
+      await api.call((client) => client.unpostClip(clip_id)).catch(unlessGone);
+      if (journal.get(clip_id)) await journal.update(clip_id, NOT_POSTED);
+      logger.info("cloud_clip_unposted", { clip_id });
+    });
+  }
+
+  deleteCopy(clipId: string): Promise<void> {
+    return this.inTurn(clipId, () => deleteCloudClip(this.use, clipId));
   }
 
   /** Gives the public copy a poster that came after the post, but never brings back a post that was taken down. */
   async renew(clip_id: string): Promise<void> {
-    const { api, journal, logger } = this.use;
-    const asked = journal.get(clip_id);
+    const { api, journal, siteOrigin, logger } = this.use;
+    const asked = journal.of(clip_id);
     const record = await api.call((client) => client.getClip(clip_id));
     if (journal.get(clip_id) !== asked) {
       logger.info("cloud_clip_republish_dropped", { clip_id, reason: "entry_changed" });
     } else if (!record.post) {
       logger.info("cloud_clip_reconciled", { clip_id, change: "post_gone" });
-      return journal.update(clip_id, NOT_POSTED);
+      return journal.update(clip_id, postedAs(asked, record, siteOrigin) ?? {});
     } else {
-      const isStillPosted = (entry: JournalEntry) => entry.posted && !isToBeTakenDown(entry);
-      await this.start(clip_id, true, this.publish(clip_id, isStillPosted));
+      await this.inTurn(clip_id, async () => {
+        const { posted, unpost_owed } = journal.of(clip_id);
+        if (posted && !unpost_owed) await this.publish(clip_id);
+      });
     }
     await journal.update(clip_id, { republish_owed: false, republish_attempts: 0 });
   }
 
-  /** When the journal knows what has become of the clip's last request, or of everybody's. */
-  async answered(clipId?: string): Promise<void> {
-    const requests = clipId === undefined ? [...this.running.values()] : [this.running.get(clipId)];
-    await Promise.allSettled(requests.map((request) => request?.answer));
+  private inTurn<T>(clipId: string, ask: () => Promise<T>): Promise<T> {
+    const lane = this.lanes.get(clipId) ?? new Lane();
+    this.lanes.set(clipId, lane);
+    return lane.run(ask);
   }
 
-  private start(clipId: string, publishes: boolean, request: Request["answer"]): Request["answer"] {
-    const answer = request.finally(() => this.running.delete(clipId));
-    this.running.set(clipId, { publishes, answer });
-    return answer;
-  }
-
-  private async grant(clipId: string): Promise<PublicClip | undefined> {
-    const { journal, clock } = this.use;
-    const entry = journal.of(clipId);
-    // Another video has taken the place of the one that was meant.
-    if (!entry.post_wish || !isForSentVideo(entry)) {
-      await journal.update(clipId, noLongerAsked(entry));
-      return undefined;
-    }
-    if (await this.isReplaced(entry)) {
-      await journal.update(clipId, { ...VIDEO_OWED, state: "update_pending", queued_at: isoNow(clock) });
-      return undefined;
-    }
-    await journal.update(clipId, { post_wish: { ...entry.post_wish, sent: true } });
-    return this.publish(clipId, (entry) => isToBePosted(entry) && isForSentVideo(entry));
-  }
-
-  /** Whether an export of this computer is to be posted, and the cloud has had another computer's since its upload. */
-  private async isReplaced(entry: JournalEntry): Promise<boolean> {
-    const { post_wish, synced_at, clip_id } = entry;
-    if (!post_wish?.export || !synced_at || synced_at > post_wish.asked_at) return false;
-    return isAnothersVideo(entry, await this.use.api.call((client) => client.getClip(clip_id)));
-  }
-
-  private async publish(clip_id: string, isWanted: (entry: JournalEntry) => boolean) {
-    const { api, journal, siteOrigin, sleep, logger } = this.use;
-    const ask = async () => {
-      if (!isWanted(journal.of(clip_id))) throw uploadPaused();
-      return api.call((client) => client.postClip(clip_id));
-    };
-    const posted = await repeat(ask, ONCE_MORE, { sleep });
-    const { id } = checkAnswer(z.object({ id: z.string().min(1) }), posted);
-    const entry = journal.of(clip_id);
+  private async publish(clip_id: string): Promise<PublicClip> {
+    const { api, journal, siteOrigin, logger } = this.use;
+    const posted = await api.call((client) => client.postClip(clip_id, { timeoutMs: POST_DEADLINE_MS }));
+    const { state } = journal.of(clip_id);
     await journal.update(clip_id, {
+      ...(posted?.id && { public_id: posted.id, public_url: publicClipPageUrl(siteOrigin, posted.id) }),
       posted: true,
-      public_id: id,
-      public_url: publicClipPageUrl(siteOrigin, id),
-      post_wish: isToBePosted(entry) && isForSentVideo(entry) ? null : undefined,
+      post_when_synced: false,
       // A failed upload keeps its reason.
-      error: entry.state === "error" ? undefined : null,
+      error: state === "error" ? undefined : null,
     });
     logger.info("cloud_clip_posted", { clip_id });
     return posted;
-  }
-
-  /** A clip that the service no longer has is not public either. */
-  private async takeDown(clip_id: string): Promise<undefined> {
-    const { api, journal, logger } = this.use;
-    await api
-      .call((client) => client.unpostClip(clip_id))
-      .catch((thrown) =>
-        toDesktopApiError(thrown).code === "not_found" ? undefined : Promise.reject(thrown),
-      );
-    const entry = journal.get(clip_id);
-    if (entry)
-      await journal.update(clip_id, {
-        ...NOT_POSTED,
-        post_wish: isToBeTakenDown(entry) ? null : undefined,
-      });
-    logger.info("cloud_clip_unposted", { clip_id });
   }
 }

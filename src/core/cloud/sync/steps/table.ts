@@ -1,9 +1,10 @@
+import type { AccountErrorRecord } from "#contract/account/errors.ts";
+import { isPassing } from "#core/account/index.ts";
 import type { Collaborators } from "../collaborators.ts";
-import type { EntryPatch, JournalEntry } from "../entry.ts";
+import { type EntryPatch, type JournalEntry, MAX_AUTO_RETRIES } from "../entry.ts";
 import type { Parcel } from "../parcel.ts";
-import { isToBePosted, isToBeTakenDown } from "../postWish.ts";
-import { type Failure, isServiceFault, MAX_AUTO_RETRIES } from "../queueRules.ts";
-import { deleteCloudClip, sendMetadata } from "./cloudRecord.ts";
+import { accountRefusal, counted, settled } from "../queueRules.ts";
+import { sendMetadata } from "./cloudRecord.ts";
 import type { Posts } from "./posts.ts";
 import { sendLatePoster, upload } from "./uploadClip.ts";
 
@@ -16,12 +17,12 @@ export interface StepTools extends Collaborators {
 interface Step {
   isOwed(entry: JournalEntry): boolean;
   /** How often it has failed for a reason of the clip's own. */
-  attempts(entry: JournalEntry): number;
-  /** Does it or throws. Whom a failure is charged to, and when another try follows, is not for the step to say. */
+  tries(entry: JournalEntry): number;
+  /** Does it or throws. What the failure means, and when another try follows, is not for the step to say. */
   run(use: StepTools, clipId: string, signal: AbortSignal): Promise<unknown>;
   failureEvent: string;
-  /** What the journal keeps of a failure that is the clip's own. */
-  failed(entry: JournalEntry, failure: Failure): EntryPatch;
+  /** What the journal keeps of a failure. */
+  failed(entry: JournalEntry, error: AccountErrorRecord): EntryPatch;
 }
 
 /** A clip that was deleted here owes nothing more. */
@@ -37,71 +38,78 @@ const withParcel =
     await use.journal.update(clip_id, settled);
   };
 
-/** What no waiting will mend has used up its attempts; what the service has to mend leaves one. */
-function counted(attempts: number, { passing, error }: Failure): number {
-  if (!passing) return MAX_AUTO_RETRIES;
-  return isServiceFault(error) ? Math.min(attempts + 1, MAX_AUTO_RETRIES - 1) : attempts + 1;
-}
 const isSynced = ({ state }: JournalEntry) => state === "synced";
 
 /** All that the queue does for a clip. The follow-ups come in this order, and never change the clip's state. */
 export const STEPS = {
   delete: {
     isOwed: ({ state }) => state === "deletion_pending",
-    attempts: ({ deletion_attempts }) => deletion_attempts ?? 0,
-    run: deleteCloudClip,
+    tries: ({ deletion_attempts }) => deletion_attempts ?? 0,
+    run: ({ posts }, clipId) => posts.deleteCopy(clipId),
     failureEvent: "cloud_clip_delete_failed",
-    failed: ({ state, deletion_attempts }, { error, blocked_reason }) => ({
-      // After a sign-out it stays pending until its account is back; and the trader may have asked for another thing.
-      ...(state === "deletion_pending" && !blocked_reason && { state: "error", error }),
-      deletion_attempts: deletion_attempts === null ? null : deletion_attempts + 1,
-    }),
+    failed({ state, deletion_attempts }, error) {
+      // The trader may have asked for another thing meanwhile; after a sign-out it waits until its account is back.
+      if (state !== "deletion_pending" || deletion_attempts === null || accountRefusal(error)) return {};
+      const tries = counted(deletion_attempts, error);
+      return { state: "error", error: settled(error, tries), deletion_attempts: tries };
+    },
   },
   upload: {
     isOwed: ({ state }) => state === "queued" || state === "update_pending",
-    attempts: ({ attempts }) => attempts,
+    tries: ({ attempts }) => attempts,
     run: (use, _, signal) => upload(use, use.parcel!, signal),
     failureEvent: "upload_failed",
-    failed: (_, { error, blocked_reason }) =>
-      blocked_reason ? { state: "blocked", blocked_reason } : { state: "error", error },
+    failed({ attempts }, error) {
+      const blocked_reason = accountRefusal(error);
+      if (blocked_reason) return { state: "blocked", blocked_reason };
+      return {
+        state: "error",
+        error: settled(error, attempts),
+        attempts: error.verdict === "away" ? attempts - 1 : attempts,
+        // What will not be uploaded by itself is not posted by itself either.
+        post_when_synced: isPassing(settled(error, attempts)) ? undefined : false,
+      };
+    },
   },
   "take-down": {
-    isOwed: (entry) => isToBeTakenDown(entry) && entry.deletion_attempts === null,
-    attempts: ({ post_attempts }) => post_attempts,
-    run: ({ posts }, clipId) => posts.settle(clipId),
+    isOwed: (entry) => entry.unpost_owed && entry.deletion_attempts === null,
+    tries: ({ post_attempts }) => post_attempts,
+    run: ({ posts }, clipId) => posts.takeDown(clipId),
     failureEvent: "cloud_clip_unpost_failed",
-    failed: ({ post_attempts }) => ({ post_attempts: post_attempts + 1 }),
+    failed: ({ post_attempts }, error) => ({ post_attempts: counted(post_attempts, error) }),
   },
   poster: {
     isOwed: (entry) => isSynced(entry) && !entry.thumbnail_uploaded,
-    attempts: ({ thumbnail_attempts }) => thumbnail_attempts,
+    tries: ({ thumbnail_attempts }) => thumbnail_attempts,
     run: withParcel(sendLatePoster, { thumbnail_uploaded: true }, "cloud_clip_thumbnail_skipped"),
     failureEvent: "cloud_clip_thumbnail_failed",
-    failed: (entry, failure) => ({ thumbnail_attempts: counted(entry.thumbnail_attempts, failure) }),
+    failed: ({ thumbnail_attempts }, error) => ({ thumbnail_attempts: counted(thumbnail_attempts, error) }),
   },
   repost: {
     isOwed: (entry) => isSynced(entry) && entry.republish_owed && entry.posted,
-    attempts: ({ republish_attempts }) => republish_attempts,
+    tries: ({ republish_attempts }) => republish_attempts,
     run: ({ posts }, clipId) => posts.renew(clipId),
     failureEvent: "cloud_clip_republish_failed",
-    failed: (entry, failure) => ({ republish_attempts: counted(entry.republish_attempts, failure) }),
+    failed: ({ republish_attempts }, error) => ({ republish_attempts: counted(republish_attempts, error) }),
   },
   metadata: {
     isOwed: (entry) => isSynced(entry) && !entry.metadata_uploaded,
-    attempts: ({ metadata_attempts }) => metadata_attempts,
+    tries: ({ metadata_attempts }) => metadata_attempts,
     run: withParcel(sendMetadata, { metadata_uploaded: true }, "cloud_clip_metadata_skipped"),
     failureEvent: "cloud_clip_metadata_failed",
-    failed: (entry, failure) => ({ metadata_attempts: counted(entry.metadata_attempts, failure) }),
+    failed: ({ metadata_attempts }, error) => ({ metadata_attempts: counted(metadata_attempts, error) }),
   },
   post: {
-    isOwed: (entry) => isSynced(entry) && isToBePosted(entry),
-    attempts: ({ post_attempts }) => post_attempts,
-    run: ({ posts }, clipId) => posts.settle(clipId),
+    // Behind a take-down that waits: the last word is the post's.
+    isOwed: (entry) => isSynced(entry) && entry.post_when_synced && !entry.unpost_owed,
+    tries: ({ post_attempts }) => post_attempts,
+    run: ({ posts }, clipId) => posts.postAsWished(clipId),
     failureEvent: "cloud_clip_post_failed",
-    failed: (entry, failure) => ({
-      error: failure.error,
-      post_attempts: counted(entry.post_attempts, failure),
-    }),
+    failed({ post_attempts }, error) {
+      const tries = counted(post_attempts, error);
+      const lasting = settled(error, tries);
+      return { error: lasting, post_attempts: tries, post_when_synced: isPassing(lasting) };
+    },
   },
 } as const satisfies Record<string, Step>;
 export type StepName = keyof typeof STEPS;
@@ -112,4 +120,4 @@ export const FOLLOW_UPS = (Object.keys(STEPS) as StepName[]).filter(
 
 /** Whether a follow-up is owed and still tried. Nobody gives up taking a post down. */
 export const isDue = (name: (typeof FOLLOW_UPS)[number], entry: JournalEntry): boolean =>
-  STEPS[name].isOwed(entry) && (name === "take-down" || STEPS[name].attempts(entry) < MAX_AUTO_RETRIES);
+  STEPS[name].isOwed(entry) && (name === "take-down" || STEPS[name].tries(entry) < MAX_AUTO_RETRIES);

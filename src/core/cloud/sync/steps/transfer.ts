@@ -1,18 +1,20 @@
 import { z } from "zod";
 import type { ObjectKind } from "#contract/service/clips.ts";
-import { type CallOptions, checkAnswer, DesktopApiError } from "#core/account/index.ts";
+import { type CallOptions, checkAnswer, DesktopApiError, toDesktopApiError } from "#core/account/index.ts";
 import { parseTime } from "#core/common/index.ts";
 import type { UploadSource } from "../../sources/uploadSource.ts";
 import { checksumOfFile } from "../../storage/checksums.ts";
 import { ResumableUpload, type UploadProgress } from "../../storage/resumableUpload.ts";
 import { refusal, throwIfAborted, UploadError } from "../../storage/uploadError.ts";
 import type { Collaborators } from "../collaborators.ts";
-import { isRunning, type StoredUpload, UPLOAD_SPOILT } from "../entry.ts";
+import { type StoredUpload, UPLOAD_SPOILT } from "../entry.ts";
 import { keyFor } from "./keys.ts";
 
 /** A session that ends sooner is not worth resuming. */
 const SESSION_MARGIN_MS = 60_000;
 const DAY_MS = 24 * 3_600_000;
+/** The service reads the whole file once more. */
+const CHECK_DEADLINE_MS = 120_000;
 
 const sessionSchema = z.object({
   upload_id: z.string().min(1),
@@ -41,19 +43,21 @@ export async function transfer(
   const file = { filePath: path, size, contentType: content_type, chunkSize: chunk_size };
   const isVideo = object_kind === "source" || object_kind === "export";
   const report = ({ bytesSent, bytesTotal }: UploadProgress) =>
-    journal.noteProgress(clipId, bytesSent, bytesTotal);
-  // A poster that follows later leaves its clip "synced".
-  const stage = (state: "verifying" | "uploading") => (isRunning(journal.of(clipId)) ? state : undefined);
+    void journal.update(clipId, { bytes_sent: bytesSent, bytes_total: bytesTotal }).catch(() => {});
   try {
     const upload = new ResumableUpload({ sessionUri, ...file, sleep, clock, logger });
     const sent = await upload.run(signal, isVideo ? report : undefined);
     if (sent.checksumSha256 !== stored.checksum_sha256)
       throw refusal("The clip changed during upload. Retry with the finished export.");
-    await journal.update(clipId, { state: stage("verifying") });
+    await journal.update(clipId, { state: "verifying" });
     throwIfAborted(signal);
-    const answer = await api.call((client) => client.finalizeClipUpload(clipId, upload_id, stored));
+    const answer = await api
+      .call((client) =>
+        client.finalizeClipUpload(clipId, upload_id, stored, { timeoutMs: CHECK_DEADLINE_MS }),
+      )
+      .catch(chargeTimeout);
     const cloud_updated_at = answer?.updated_at ?? null;
-    await journal.update(clipId, { upload: null, cloud_updated_at, state: stage("uploading") });
+    await journal.update(clipId, { upload: null, cloud_updated_at, state: "uploading" });
     return stored.checksum_sha256;
   } catch (error) {
     if (spoilsSession(error)) await journal.update(clipId, UPLOAD_SPOILT);
@@ -61,11 +65,17 @@ export async function transfer(
   }
 }
 
+/** A file that the service cannot check in time would be sent for ever. */
+function chargeTimeout(thrown: unknown): never {
+  const error = toDesktopApiError(thrown);
+  const isLate = error.code === "timeout" || error.status === 504 || error.status === 408;
+  throw isLate ? new DesktopApiError({ ...error, message: error.message, verdict: "again" }) : thrown;
+}
+
 /** Resuming such a session would only meet the same refusal again. */
 function spoilsSession(error: unknown): boolean {
   if (error instanceof UploadError) return error.kind === "session_expired" || error.kind === "rejected";
-  if (!(error instanceof DesktopApiError)) return false;
-  return error.status >= 400 && error.status < 500 && ![401, 408, 429].includes(error.status);
+  return error instanceof DesktopApiError && error.status > 401 && !error.isPassing;
 }
 
 async function sessionFor(use: TransferTools, clipId: string, object: ObjectFacts) {

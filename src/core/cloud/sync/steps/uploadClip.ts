@@ -36,7 +36,7 @@ export async function upload(use: Collaborators, parcel: Parcel, signal: AbortSi
     await parcel.discard();
   }
   const synced = { synced_at: isoNow(clock), synced_fingerprint: facts.revision };
-  await journal.update(clipId, { state: "synced", ...synced });
+  await journal.update(clipId, { state: "synced", attempts: 0, ...synced });
   logger.info("cloud_clip_synced", { clip_id: clipId });
 }
 
@@ -51,6 +51,7 @@ export async function sendLatePoster(use: Collaborators, parcel: Parcel, signal:
     await journal.update(clip_id, { thumbnail_uploaded: true, republish_owed });
   } finally {
     await parcel.discard();
+    await journal.update(clip_id, { state: "synced" });
   }
 }
 

@@ -24,7 +24,7 @@ interface SignIn {
 export class SyncRig {
   readonly clips = new Map<string, ClipRecord>();
   readonly library = { getClip: (id: string) => this.clips.get(id), isIncomplete: false };
-  readonly consent = { blocked: null as BlockedReason | null, mediaTracks: false, restricted: false };
+  readonly consent = { blocked: null as BlockedReason | null, mediaTracks: false };
   now = Date.now();
   journal!: CloudSyncJournal;
   cloud!: CloudClipSync;
@@ -112,7 +112,6 @@ export class SyncRig {
       gate: {
         blockedReason: () => this.consent.blocked,
         mediaTracksConsented: () => this.consent.mediaTracks,
-        isRestricted: () => this.consent.restricted,
       },
       clips: this.library,
       sources: new LibrarySources({

@@ -1,5 +1,3 @@
-import { dirname } from "node:path";
-import type { DesktopNotice } from "#contract/desktopApi.ts";
 import type { CloudRenderService, RemoteClipLibrary } from "#core/cloud/index.ts";
 import type { AccountGraph } from "#core/online/index.ts";
 
@@ -11,7 +9,6 @@ export function startCloudUpkeep(
   account: AccountGraph,
   remote: RemoteClipLibrary,
   renders: CloudRenderService,
-  notify: (notice: DesktopNotice) => void,
 ) {
   const { session, state } = account;
   let pageListens = false;
@@ -20,31 +17,12 @@ export function startCloudUpkeep(
     renders.snapshot().catch(() => {});
     void renders.resume();
   };
-  const tellLosses = async () => {
-    const { journal } = account.cloud;
-    if (await journal.takeLoss())
-      notify({
-        level: "warning",
-        title: "Your upload queue could not be read",
-        message:
-          "Clips that were waiting to be uploaded or posted are not sent until you ask for it again. " +
-          `The damaged file stays in ${dirname(journal.filePath)}.`,
-      });
-    if (session.accountId && (await state.takeLostConsents()))
-      notify({
-        level: "warning",
-        title: "Cloud sync is off",
-        message:
-          "Velmora could not read what you had chosen. Nothing is uploaded until you turn cloud sync on again in Settings.",
-      });
-  };
   const followAccount = () => {
     list();
     renders.accountChanged();
     if (!pageListens) return;
-    // What these say is not to go unheard.
+    // What it says is not to go unheard.
     resume();
-    void tellLosses();
   };
   const timers = [setInterval(list, LISTING_INTERVAL_MS), setInterval(resume, RESUME_INTERVAL_MS)];
   for (const timer of timers) timer.unref();

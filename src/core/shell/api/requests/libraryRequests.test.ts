@@ -34,8 +34,7 @@ test("whoever deletes a clip hears where it stays, also once signed out, and kee
   const { journal } = before.cloudQueues.current;
   await journal.update("synced", { source_uploaded: true });
   await journal.update("posted", { source_uploaded: true, posted: true });
-  const post_wish = { public: false, export: null, asked_at: "2026-01-05T10:00:00.000Z", sent: false };
-  await journal.update("being taken down", { source_uploaded: true, posted: true, post_wish });
+  await journal.update("being taken down", { source_uploaded: true, posted: true, unpost_owed: true });
   await journal.update("half sent", { state: "paused", cloud_created: true });
   await before.send({ type: "account.logout" });
   await before.dispose();
@@ -62,6 +61,6 @@ test("whoever deletes a clip hears where it stays, also once signed out, and kee
   }
   expect(told).toEqual(["Deleted here, but still posted"]);
   expect(readdirSync(join(folder, "edited"))).toEqual(["preview.mp4"]);
-  const { deleting } = (await account.lastCloud()).view("half sent");
+  const { deleting } = account.cloud.view("half sent");
   expect(deleting).toBe(true);
 });

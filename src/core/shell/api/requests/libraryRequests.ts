@@ -35,7 +35,8 @@ export function libraryRequests(
       // On a full disk the library may be writable only once the folder has made room.
       const written = await store.removeClip(id).catch(() => false);
       work.stop(id);
-      const cloud = await account?.lastCloud();
+      await account?.cloud.journal.load();
+      const cloud = account?.cloud;
       // A file that is open would go on being sent, and be posted.
       cloud?.forget(clip).catch(() => {});
       void controller.releaseDeletedClips();

@@ -1,4 +1,4 @@
-import { Check, ChevronDown, ExternalLink, Eye, Send, Trash2, X } from "lucide-react";
+import { Check, ChevronDown, ExternalLink, Eye, Send, Trash2 } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 import type { ClipPostStatusView } from "#contract/account/profile.ts";
 import { effectiveEdit } from "#model/effectiveEdit.ts";
@@ -65,35 +65,6 @@ export function PostControls() {
     checkAgain();
   };
 
-  if (!posted && cloudClips[clipId]?.to_be_posted && phase === "idle") {
-    return (
-      <Menu
-        label="Waiting to post"
-        align="end"
-        trigger={(props) => (
-          <Button
-            {...props}
-            variant="ghost"
-            density="compact"
-            icon={<Send />}
-            busy={busy}
-            hint="This clip is posted as soon as its upload has arrived"
-          >
-            Waiting to post
-            <ChevronDown />
-          </Button>
-        )}
-        items={[
-          {
-            label: "Do not post",
-            description: "The upload goes on",
-            icon: <X />,
-            onSelect: removePost,
-          },
-        ]}
-      />
-    );
-  }
   if (!posted || activeAccountId(section) === null) {
     return (
       <Button
