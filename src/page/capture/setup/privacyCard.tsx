@@ -77,7 +77,7 @@ export function PrivacyCard({ boot, access }: PrivacyCardProps) {
           {screenPermissionError}
         </Alert>
       )}
-      {screenPermissionMessage && (
+      {screenPermissionMessage && access !== "restart-pending" && (
         <Alert tone={access === "ready" ? "success" : "info"} title="Screen Recording status">
           {screenPermissionMessage}
         </Alert>

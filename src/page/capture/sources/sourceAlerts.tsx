@@ -77,7 +77,7 @@ export function SourceAlerts({ access }: { access: ScreenAccess }) {
           {store.screenPermissionError}
         </Alert>
       )}
-      {store.screenPermissionMessage && (
+      {store.screenPermissionMessage && access !== "restart-pending" && (
         <Alert
           {...(access === "ready" ? { tone: "success", icon: ShieldCheck } : {})}
           title="Screen Recording status"
