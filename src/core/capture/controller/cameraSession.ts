@@ -12,6 +12,8 @@ const NO_CAMERA = "Recording without your camera";
 
 /** Runs the camera beside a capture session, which never depends on it. */
 export class CameraSession {
+  /** A clip of this session has a part of its recording. */
+  isClaimed = false;
   private isOpen = false;
 
   constructor(
@@ -36,6 +38,7 @@ export class CameraSession {
     // The helper was restarted, the camera was not: its recording goes on for the trade that goes on.
     if (!camera || (this.isOpen && camera.getState().status !== "disabled")) return;
     this.isOpen = true;
+    this.isClaimed = false;
     try {
       const state = await camera.start({
         wanted: () => this.settings.current,
@@ -53,8 +56,14 @@ export class CameraSession {
     this.camera?.follow();
   }
 
+  async claim(footage: MediaTimeline): Promise<CameraFacts | undefined> {
+    const facts = await this.find(footage);
+    this.isClaimed ||= facts !== undefined;
+    return facts;
+  }
+
   /** The recording of these moments, this session's or an interrupted run's, once its file holds them all. */
-  async claim({
+  private async find({
     firstStartedAt,
     lastEndedAt,
     wallClockSeconds,
@@ -79,7 +88,7 @@ export class CameraSession {
     }
   }
 
-  /** Every trade has its camera: what is left shows none. */
+  /** What no clip points at. */
   async deleteUnclaimed(): Promise<void> {
     const clips = this.library.getClips(
       ({ webcamPath }) => webcamPath?.startsWith(this.folder + sep) === true,

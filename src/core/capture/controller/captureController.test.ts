@@ -25,6 +25,7 @@ import { CaptureController } from "./captureController.ts";
 import { cameraFolder, manifestFolder } from "./captureFolders.ts";
 import type { CaptureControllerOptions } from "./collaborators.ts";
 import { CaptureRig, SOURCE } from "./testing/captureRig.ts";
+import { ScriptedCamera } from "./testing/scriptedCamera.ts";
 
 const rigs: CaptureRig[] = [];
 function createRig(options?: Partial<CaptureControllerOptions>, camera?: WebcamCapture): CaptureRig {
@@ -618,6 +619,25 @@ describe("a session", () => {
     expect(readFileSync(storedClips(rig)[0]!.webcamPath!, "utf8")).toBe("from -9");
   });
 
+  test("deletes its camera recording at its end, or at the next start when a clip has a part of it", async () => {
+    const rig = createRig({}, new ScriptedCamera());
+    const recordings = () => readdirSync(cameraFolder(rig.videosFolder));
+    rig.controller.setSettings(await rig.store.updateSettings({ cameraEnabled: true }));
+    await rig.at(0).controller.start(SOURCE);
+    await rig.at(10).controller.stop();
+    expect(recordings()).toEqual([]);
+
+    await rig.at(20).controller.start(SOURCE);
+    await rig.at(30).position(1);
+    await close(rig, 40);
+    await rig.controller.stop();
+    const [claimed] = recordings();
+    expect(claimed).toBeDefined();
+    await rig.at(60).controller.start(SOURCE);
+    await eventually(() => expect(recordings()).not.toContain(claimed));
+    expect(recordings()).toHaveLength(1);
+  });
+
   test("gives a trade no camera that had stopped before", async () => {
     const state: CameraState = { status: "failed", audio: "recording", bytesWritten: 1 };
     const facts = { webcamPath: "/camera.webm", webcamOffsetSeconds: -60, webcamHasAudio: true };
@@ -910,7 +930,8 @@ describe("an interrupted recording", () => {
     const [clip, ...others] = storedClips(rig);
     expect(others).toEqual([]);
     expect(clip).toMatchObject({ status: "raw", durationSeconds: 15, vault: { cameraCopied: true } });
-    expect(existsSync(recording), "nobody needs it any more").toBe(false);
+    await rig.controller.start(SOURCE);
+    await eventually(() => expect(existsSync(recording), "nobody needs it any more").toBe(false));
   });
 
   test("keeps the dead helper's part although it could only be read after the rest had landed", async () => {

@@ -147,6 +147,7 @@ export class CaptureSession {
       await this.trades.resume();
     });
     goOn();
+    void this.footage.sweepCamera().catch((error) => this.announcer.recordError(error));
     // From here on trades are seen, while the camera still opens.
     this.watcher = settings.current.autoModeEnabled
       ? await native.startWatcher(sourceId)
@@ -189,6 +190,8 @@ export class CaptureSession {
     await this.camera.stop();
     // Every trade is in its clip before the session is over, also what a lost helper has left on disk.
     await this.recover("the session ended");
+    if (!this.camera.isClaimed)
+      await this.footage.sweepCamera().catch((error) => announcer.recordError(error));
     this.settings.region = undefined;
     this.watcher = WATCHER_STOPPED;
     this.report = {};

@@ -89,9 +89,16 @@ export class FootageKeeper {
       for (const sessionId of this.abandoned(closed))
         await take({ sessionId, segments: [], hasGaps: false, isOrphan: true });
       if (failures.length > 0) throw failures[0];
-      const isWantedStill = await this.releaseSettled();
-      if (!isWantedStill && this.clips.isLibraryKnown && !this.isBusy) await this.camera.deleteUnclaimed();
+      await this.releaseSettled();
       return wanted.length;
+    });
+  }
+
+  /** Deletes what the camera has recorded, unless a clip points at it or a trade may still want it. */
+  sweepCamera(): Promise<void> {
+    return this.lane.run(async () => {
+      if (this.isBusy || !this.clips.isLibraryKnown || (await this.releaseSettled())) return;
+      await this.camera.deleteUnclaimed();
     });
   }
 
