@@ -109,7 +109,6 @@ function PermissionState({ boot: { permissions }, access, kind, title }: Permiss
   const requesting = useVelmoraStore((state) => state.screenPermissionRequesting) && kind === "screen";
   const { requestScreenPermission, openPermissionSettings } = useVelmoraStore.getState();
   const state = permissions[kind];
-  if (kind === "screen" && access === "unsupported") return <Badge>Not available</Badge>;
   if (state === "granted") {
     if (kind === "screen" && access === "restart-pending")
       return <Badge tone="warning">Restart required</Badge>;

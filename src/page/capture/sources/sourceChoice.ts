@@ -22,10 +22,8 @@ export function sizeLabel(source: Partial<Pick<CaptureSource, "bounds">>): strin
 /**
  * "restart-pending": granted while Velmora was running, which macOS applies only at the next start.
  * "refused": asked for and not given; the system has not said why.
- * "unsupported": Velmora cannot record on this system, whatever is granted.
  */
-export type ScreenAccess =
-  "ready" | "restart-pending" | "blocked" | "requestable" | "refused" | "unsupported";
+export type ScreenAccess = "ready" | "restart-pending" | "blocked" | "requestable" | "refused";
 
 export function screenAccess(
   permissions: PermissionSnapshot,
@@ -50,7 +48,6 @@ export function noSourcesText({ kind, listed, permissions, access, error }: NoSo
   title: string;
   message: string;
 } {
-  if (access === "unsupported") return { title: "Recording is not available here", message: error ?? "" };
   if (access === "restart-pending") {
     return {
       title: "Quit and reopen Velmora",

@@ -117,7 +117,7 @@ function Picker({ boot }: { boot: DesktopBootstrap }) {
           Refresh
         </Button>
       </div>
-      {access !== "unsupported" && <SourceAlerts access={access} />}
+      <SourceAlerts access={access} />
       <div {...tabPanelProps("sources", kind, kind)} aria-busy={sourcesLoading} className="source-panel">
         <SourceGrid kind={kind} access={access} selected={selected} onSelect={setSelected} />
       </div>
@@ -159,7 +159,6 @@ const countOf = (sources: readonly CaptureSource[], kind: Kind) =>
   sources.filter((source) => source.kind === kind).length;
 
 function startObstacle(access: ScreenAccess, selected: CaptureSource | undefined): string | undefined {
-  if (access === "unsupported") return;
   if (access === "restart-pending") return "Quit and reopen Velmora before starting capture";
   if (access !== "ready") return "Grant Screen Recording before starting capture";
   if (selected && !selected.isCapturable) return "The capture helper reported this source as not capturable";
@@ -227,7 +226,7 @@ function NoSources({ kind, access }: { kind: Kind; access: ScreenAccess }) {
     listed: sources.length,
     permissions: boot!.permissions,
     access,
-    error: access === "unsupported" ? boot!.nativeEngine.message : sourcesError,
+    error: sourcesError,
   });
   const settingsHelp =
     access === "blocked" ||
