@@ -68,6 +68,11 @@ const DESIGN: ClipLayout = {
   updatedAt: TIME,
   elements: [
     element("chart", [0.05, 0.3, 0.4, 0.6], { z: 0, crop: { x: 0.2, y: 0.1, width: 0.7, height: 0.9 } }),
+    element("chart", [0.55, 0, 0.4, 0.25], {
+      id: "strip",
+      fit: "contain",
+      crop: { x: 0.4, y: 0, width: 0.2, height: 1 },
+    }),
     element("finalPnl", [0.05, 0.05, 0.1, 0.2], { fontSize: 0.14, bold: true, align: "left" }),
     element("side", [0.5, 0.3, 0.45, 0.2], { fontSize: 0.1, label: "Side", color: "tomato", align: "right" }),
     element("elapsed", [0.5, 0.52, 0.45, 0.1], { fontSize: 0.1, color: "#ffd000" }),
@@ -194,7 +199,7 @@ test("remove, nudge three times, undo four times, and the layout is what it was"
   await page.click(button("Side element"));
   for (const key of ["Backspace", "ArrowLeft", "ArrowLeft", "Shift+ArrowUp"]) await page.press(key);
   const edited = await saveAndRead();
-  expect(edited.map(({ kind }) => kind)).toEqual(["chart", "finalPnl", "elapsed", "text"]);
+  expect(edited.map(({ kind }) => kind)).toEqual(["chart", "chart", "finalPnl", "elapsed", "text"]);
   expect(edited.at(-1)!.rect).toMatchObject({ x: 0.492, y: 0.68 });
 
   for (let step = 0; step < 4; step++) await page.click(button("Undo"));

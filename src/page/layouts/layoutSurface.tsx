@@ -133,5 +133,18 @@ function framing({ crop = FULL_SOURCE, fit = "cover" }: LayoutElement, region: R
   const left = region.x + crop.x * region.width;
   const top = region.y + crop.y * region.height;
   const shown = [left, top, crop.width * region.width, crop.height * region.height];
-  return { objectFit: fit, objectViewBox: `xywh(${shown.map(percent).join(" ")})` };
+  const objectViewBox = `xywh(${shown.map(percent).join(" ")})`;
+  return fit === "contain" ? { objectViewBox, ...CONTAINED } : { objectViewBox, objectFit: fit };
 }
+
+/** Beside a crop, `object-fit: contain` shows what was cropped away. So the picture itself grows until it fills the box. */
+const CONTAINED: CSSProperties = {
+  position: "absolute",
+  inset: 0,
+  width: "auto",
+  height: "auto",
+  maxWidth: "100%",
+  maxHeight: "100%",
+  margin: "auto",
+  zoom: 50,
+};
