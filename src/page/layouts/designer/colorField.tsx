@@ -1,7 +1,6 @@
 import { X } from "lucide-react";
 import { useState } from "react";
-import { Button, Input } from "../../ui/index.ts";
-import { Labelled } from "./labelled.tsx";
+import { Button, FieldGroup, Input } from "../../ui/index.ts";
 
 export interface ColorFieldProps {
   label: string;
@@ -16,30 +15,32 @@ export function ColorField({ label, value, fallback, clearable = false, onChange
   /** The owner may answer an emptied field with its default, which must not appear under the typing. */
   const [typed, setTyped] = useState<string>();
   return (
-    <Labelled label={label}>
-      <input
-        type="color"
-        aria-label={label}
-        value={toHex(value) ?? fallback}
-        onChange={(event) => onChange(event.target.value)}
-      />
-      <Input
-        aria-label={`${label} text`}
-        value={typed ?? value ?? ""}
-        placeholder={clearable ? "None" : fallback}
-        onChange={({ target }) => {
-          const text = target.value.trim();
-          setTyped(text);
-          onChange(text || undefined);
-        }}
-        onBlur={() => setTyped(undefined)}
-      />
-      {clearable && value && (
-        <Button size="small" icon={<X />} hint="Remove this colour" onClick={() => onChange(undefined)}>
-          Clear
-        </Button>
-      )}
-    </Labelled>
+    <FieldGroup label={label}>
+      <div className="designer-color">
+        <input
+          type="color"
+          aria-label={label}
+          value={toHex(value) ?? fallback}
+          onChange={(event) => onChange(event.target.value)}
+        />
+        <Input
+          aria-label={`${label} text`}
+          value={typed ?? value ?? ""}
+          placeholder={clearable ? "None" : fallback}
+          onChange={({ target }) => {
+            const text = target.value.trim();
+            setTyped(text);
+            onChange(text || undefined);
+          }}
+          onBlur={() => setTyped(undefined)}
+        />
+        {clearable && value && (
+          <Button size="small" icon={<X />} hint="Remove this colour" onClick={() => onChange(undefined)}>
+            Clear
+          </Button>
+        )}
+      </div>
+    </FieldGroup>
   );
 }
 

@@ -16,6 +16,7 @@ import {
 import {
   Button,
   Field,
+  FieldGroup,
   IconButton,
   Input,
   RectFields,
@@ -25,7 +26,6 @@ import {
   TextArea,
 } from "../../ui/index.ts";
 import { ColorField } from "./colorField.tsx";
-import { Labelled } from "./labelled.tsx";
 import type { Designer, ElementPatch, Restack } from "./useDesigner.ts";
 
 export function CanvasInspector({ layout, designer }: { layout: ClipLayout; designer: Designer }) {
@@ -33,11 +33,11 @@ export function CanvasInspector({ layout, designer }: { layout: ClipLayout; desi
   return (
     <>
       <h2 className="vl-sticky-head">Canvas</h2>
-      <Labelled label="Aspect">
+      <FieldGroup label="Aspect">
         <span className="vl-num">
           {LAYOUT_ASPECT_LABELS[layout.aspect]} · {width}×{height}
         </span>
-      </Labelled>
+      </FieldGroup>
       <ColorField
         label="Background"
         value={layout.background}
@@ -235,14 +235,14 @@ function TypeFields({ element, layout, change }: FieldsProps & { layout: ClipLay
         format={(value) => `${Math.round(value * height)}px of ${height}`}
         onChange={(value) => change({ fontSize: value }, false)}
       />
-      <Labelled label="Alignment">
+      <FieldGroup label="Alignment">
         <Segmented
           label="Alignment"
           value={align}
           options={ALIGNMENTS}
           onChange={(side) => change({ align: side })}
         />
-      </Labelled>
+      </FieldGroup>
       <Checkbox label="Bold" checked={bold} onChange={(checked) => change({ bold: checked || undefined })} />
       <ColorField
         label="Colour"

@@ -21,6 +21,12 @@ import type { Designer } from "./useDesigner.ts";
 
 const HANDLES: readonly ResizeHandle[] = ["nw", "n", "ne", "e", "se", "s", "sw", "w"];
 
+const handleStyle = (handle: ResizeHandle) => ({
+  left: handle.includes("w") ? 0 : handle.includes("e") ? "100%" : "50%",
+  top: handle.includes("n") ? 0 : handle.includes("s") ? "100%" : "50%",
+  cursor: `${handle}-resize`,
+});
+
 interface StageProps {
   layout: ClipLayout;
   clip: ClipRecord | undefined;
@@ -62,7 +68,8 @@ export function Stage({ layout, clip, atSeconds, designer }: StageProps) {
                 HANDLES.map((handle) => (
                   <span
                     key={handle}
-                    className={`designer-handle designer-handle--${handle}`}
+                    className="designer-handle"
+                    style={handleStyle(handle)}
                     onPointerDown={(event) => grab(event, element, handle)}
                   />
                 ))}
