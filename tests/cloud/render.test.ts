@@ -109,7 +109,7 @@ testOn.concurrent(
 
     await computer.open();
     await computer.page.click(button(/^Cloud rendering/));
-    await computer.page.waitForText("Queued in cloud · priority queue", SLOW_MS);
+    await computer.page.waitForText("Queued In Cloud · Priority Queue", SLOW_MS);
     expect(await accessibilityFaults(computer.page)).toEqual([]);
     release();
     const { exportPath, cloudProject } = await untilExported(computer, clip);
@@ -161,10 +161,10 @@ testOn.concurrent(
 
     const release = state.renders.hold();
     const cancelled = exportIn("cloud", computer, clip).catch(() => {});
-    await page.waitForText("Queued in cloud · priority queue", SLOW_MS);
+    await page.waitForText("Queued In Cloud · Priority Queue", SLOW_MS);
     await page.click(button("Cancel"));
     await cancelled;
-    await page.waitForText("Cancelled · priority queue");
+    await page.waitForText("Cancelled · Priority Queue");
     const failed = async () => (await storedClip(page, clip)).failureReason;
     await waitUntil("the cancelled clip", async () => (await failed()) === "Cloud export cancelled.");
     expect((await notices(computer)).map(({ title }) => title)).not.toContain("Reconnecting to cloud");
