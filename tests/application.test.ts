@@ -273,7 +273,7 @@ describe.concurrent("beside a chart", () => {
 
     const [layout] = await ask(page, "listLayouts");
     const exported = await ask(page, "renderClipWithLayout", id, layout!.id);
-    expect(exported).toMatchObject({ status: "ready", layoutId: layout!.id, symbol: "MES" });
+    expect(exported).toMatchObject({ status: "ready", lastExport: { layoutId: layout!.id }, symbol: "MES" });
     expect((await stat(exported.exportPath!)).size).toBeGreaterThan(0);
     // What the schema does not know is lost at the next start.
     expect(clipSchema.parse(exported)).toEqual(exported);
@@ -303,9 +303,9 @@ describe.concurrent("beside a chart", () => {
     expect(await application.quit()).toBe(0);
 
     const { page: next } = await openAgain();
-    const exported = async () =>
-      (await ask(next, "bootstrap")).clips.find(({ status }) => status === "ready");
-    const clip = await waitUntil("the trade's video", exported, 120_000);
+    const recorded = async () =>
+      (await ask(next, "bootstrap")).clips.find(({ segments }) => segments.length > 0);
+    const clip = await waitUntil("the trade's footage", recorded, 60_000);
     expect(clip).toMatchObject({ symbol: "NQ1!", quantity: 1 });
     expect(clip.durationSeconds).toBeGreaterThan(1.5);
   });
