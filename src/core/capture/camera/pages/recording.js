@@ -21,9 +21,10 @@ const typeWithoutSound = () => {
 async function findCamera({ id, label }) {
   const inputs = await videoInputs();
   if (inputs.some(({ deviceId }) => deviceId === id)) return id;
-  const probe = await openAnyCamera(inputs);
+  // A look through another camera lights its lamp, and a missing one is looked for again and again.
+  const probe = inputs.some((input) => input.label) ? undefined : await openAnyCamera(inputs);
   const named = (await videoInputs()).filter((input) => input.label === label);
-  closeTracks(probe);
+  if (probe) closeTracks(probe);
   if (named.length === 1) return named[0].deviceId;
   throw new Error("Selected camera is unavailable. Choose a camera again in Capture setup.");
 }
@@ -114,10 +115,9 @@ async function record() {
     sendChunks(recorder, stream);
     recorder.onerror = ({ error }) => velmoraWebcam.failed(error?.message || "The camera recorder failed.");
     camera.onended = () => velmoraWebcam.failed("The camera disconnected or access was revoked.");
-    if (microphone)
+    if (microphone) {
       microphone.onended = () =>
         velmoraWebcam.audioFailed("The microphone disconnected or access was revoked.");
-    if (microphone) {
       // The track stays: a recorder that runs takes no other.
       microphone.enabled = false;
       velmoraWebcam.onMicrophone((isOn) => {
