@@ -322,7 +322,7 @@ testOn.concurrent(
     await computer.send({ type: "account.cloud.upload", clip_id: clip.id, post_when_synced: true });
     await again.reached;
     await ask(page, "deleteClip", clip.id);
-    await waitUntil("the cloud to have nothing again", () => !inCloud(computer, clip.id));
     await untilState(computer, clip.id, "local_only");
+    expect(inCloud(computer, clip.id)?.objects).toEqual({});
   },
 );

@@ -43,8 +43,7 @@ export function profileCommands({ graph: { api, pages, siteOrigin } }: CommandCo
         const clip = checkAnswer(postStatusSchema, await api.call((client) => client.getClip(clip_id)));
         return { type: "profile-clip-status", status: toClipPostStatusView(clip, siteOrigin) };
       } catch (error) {
-        const { code, status } = toDesktopApiError(error);
-        if (code !== "not_found" || status !== 404) throw error;
+        if (toDesktopApiError(error).verdict !== "never") throw error;
         return { type: "profile-clip-status", status: notPosted(clip_id) };
       }
     },

@@ -146,7 +146,7 @@ test.each([
   [0, "network_error", "away"],
   [0, "timeout", "away"],
   [0, "internal", "again"],
-  [0, "aborted", "never"],
+  [0, "aborted", "trader"],
   [0, "not_signed_in", "trader"],
   [200, "invalid_response", "trader"],
   [400, "internal", "trader"],

@@ -14,7 +14,6 @@ const VERDICT_OF_CODE: Partial<Record<DesktopAccountErrorCode, Verdict>> = {
   idempotency_conflict: "again",
   upload_retryable: "again",
   not_found: "never",
-  aborted: "never",
 };
 
 /** The one place that says what becomes of a failed request. `status` is 0 when no answer came. */

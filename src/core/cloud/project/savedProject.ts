@@ -23,7 +23,6 @@ export function checkedProject(answer: CloudClipProject): CloudClipProject {
   return answer;
 }
 
-/** Fails with the status 404 when the clip has none. */
 export const readCloudProject = (
   api: Pick<AccountApiClient, "call">,
   clipId: string,
@@ -38,5 +37,5 @@ export const findCloudProject = (
   ...asked: Parameters<typeof readCloudProject>
 ): Promise<CloudClipProject | null> =>
   readCloudProject(...asked).catch((thrown) =>
-    toDesktopApiError(thrown).status === 404 ? null : Promise.reject(thrown),
+    toDesktopApiError(thrown).verdict === "never" ? null : Promise.reject(thrown),
   );

@@ -58,4 +58,4 @@ export function runFailure(error: unknown): unknown {
   return toDesktopApiError(error).verdict === "away" ? interrupted() : error;
 }
 
-export const isJobGone = (error: unknown): boolean => [404, 410].includes(apiFailure(error).status ?? 0);
+export const isJobGone = (error: unknown): boolean => toDesktopApiError(error).verdict === "never";

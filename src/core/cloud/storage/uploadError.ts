@@ -8,7 +8,7 @@ const KINDS = {
   session_expired: ["upload_retryable", "again"],
   transient: ["upload_retryable", "away"],
   rejected: ["upload_invalid", "trader"],
-  aborted: ["aborted", "never"],
+  aborted: ["aborted", "trader"],
 } as const satisfies Record<string, readonly [string, Verdict]>;
 
 /** Why a file did not reach storage. The message never holds a session address. */

@@ -355,17 +355,6 @@ describe("an upload", () => {
     expect(same(inCloud(clip)?.objects.export, projectSnapshot.exportPath)).toBe(true);
   });
 
-  test("of a clip that is deleted leaves no record behind, unless its video has arrived", async () => {
-    const synced = await upload(rig.addClip());
-    const clip = rig.addClip(3 * CHUNK);
-    await halfway(clip);
-    for (const deleted of [synced, clip]) {
-      rig.clips.delete(deleted.id);
-      await rig.cloud.forget(deleted);
-    }
-    expect([inCloud(synced) !== undefined, inCloud(clip)]).toEqual([true, undefined]);
-  });
-
   test("of a clip that was deleted meanwhile is forgotten", async () => {
     await rig.cloud.enqueue("gone");
     await rig.cloud.idle();

@@ -140,13 +140,6 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
     return this.view(clipId);
   }
 
-  /** The clip was deleted here. A copy in the cloud stays; a record that never got its video goes too. */
-  async forget({ id, cloudSource }: ClipRecord): Promise<void> {
-    await this.removeFromQueue(id);
-    const hasVideo = this.isInCloud(id) || this.journal.of(id).uploaded_kind !== null;
-    if (!cloudSource && !hasVideo) await this.deleteCloudCopy(id);
-  }
-
   /** Answers once the deletion has been tried. The local clip stays. */
   async deleteCloudCopy(clipId: string): Promise<CloudClipView> {
     if (!(await this.entryOf(clipId)).cloud_created) return this.view(clipId);

@@ -1,6 +1,6 @@
-import { mkdir, readdir, rename } from "node:fs/promises";
+import { mkdir, readdir } from "node:fs/promises";
 import { join } from "node:path";
-import { parseJson, readFileOrNull } from "#core/common/index.ts";
+import { moveFile, parseJson, readFileOrNull } from "#core/common/index.ts";
 import { isRecord } from "#model/isRecord.ts";
 
 /** The last version kept the changes since its journal was written in a file beside it, one to a line. */
@@ -31,5 +31,5 @@ export async function moveJournal(from: string, to: string): Promise<void> {
   const names = await readdir(from).catch(() => []);
   const files = names.filter((name) => name.startsWith("cloud-sync-journal")).sort();
   if (files.length > 0) await mkdir(to, { recursive: true });
-  for (const name of files) await rename(join(from, name), join(to, name));
+  for (const name of files) await moveFile(join(from, name), join(to, name));
 }

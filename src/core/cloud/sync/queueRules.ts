@@ -24,7 +24,7 @@ export interface UploadWish {
   includeMediaTracks?: boolean | undefined;
   /** Absent: the earlier choice stays. */
   source?: "raw" | "export" | undefined;
-  /** Absent: an earlier wish stays, unless the recording itself is sent now. */
+  /** Absent: an earlier wish stays, unless the recording is chosen now in place of an export. */
   postWhenSynced?: boolean | undefined;
   projectSnapshot?: ClipRecord | undefined;
 }
@@ -38,7 +38,7 @@ export function enqueued(
   const { source, includeMediaTracks, projectSnapshot } = wish;
   const post: EntryPatch = wish.postWhenSynced
     ? { post_when_synced: true, post_attempts: 0 }
-    : { post_when_synced: source === "raw" ? false : undefined };
+    : { post_when_synced: source === "raw" && entry.source !== "raw" ? false : undefined };
   const project_snapshot = structuredClone(projectSnapshot);
   // An export that has finished meanwhile is for the next run.
   if (isRunning(entry)) return { ...post, project_snapshot, ...(projectSnapshot && { source }) };

@@ -1,6 +1,6 @@
 import { isRunning, type JournalEntry, MAX_AUTO_RETRIES } from "./entry.ts";
 import { type BlockedReason, isRetried } from "./queueRules.ts";
-import { FOLLOW_UPS, isDue } from "./steps/table.ts";
+import { FOLLOW_UPS, isDue, STEPS } from "./steps/table.ts";
 
 export type Job = "delete" | "upload" | "follow-up";
 
@@ -40,10 +40,10 @@ export function nextTurn(
 }
 
 function askedJob(entry: JournalEntry): Job | null {
-  if (entry.state === "deletion_pending") return "delete";
+  if (STEPS.delete.isOwed(entry)) return "delete";
   if (isDue("take-down", entry)) return "follow-up";
   // One that says that it is running has its turn: those that are, have not.
-  return entry.state === "queued" || entry.state === "update_pending" || isRunning(entry) ? "upload" : null;
+  return STEPS.upload.isOwed(entry) || isRunning(entry) ? "upload" : null;
 }
 
 function repeatedJob(entry: JournalEntry, { blockedReason, owesProject }: Facts): Job | null {

@@ -90,7 +90,9 @@ export class Worker {
   async stop(clipId: string, intent: Intent): Promise<void> {
     const run = this.runOf(clipId);
     if (!run) return;
-    run.intent = intent;
+    // What the trader wants goes before what the consent or the end of the application asks.
+    if (intent === "pause" || intent === "remove") run.intent = intent;
+    run.intent ??= intent;
     run.abort.abort();
     await run.ended;
   }

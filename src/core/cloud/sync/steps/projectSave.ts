@@ -1,7 +1,7 @@
 import { cloudEditFingerprint } from "#contract/editFingerprint.ts";
 import type { CloudClipProject, PutProjectRequest } from "#contract/service/clips.ts";
 import { toDesktopApiError } from "#core/account/index.ts";
-import { repeat, sha256Of } from "#core/common/index.ts";
+import { repeat } from "#core/common/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { CloudRenderFallback } from "../../project/failures.ts";
 import {
@@ -81,7 +81,7 @@ export async function saveProjectEdits(
   const parcel = packed(use, clip, latest, mediaTracks);
   const saved = await sendProject(use, parcel, new AbortController().signal, save).catch((error) => {
     if (!(error instanceof CloudRenderFallback)) throw error;
-    throw new Error(`This clip does not have an editable cloud project yet. ${error.reason}`);
+    throw new Error("This clip does not have an editable cloud project yet.");
   });
   // An older edit that waits for its upload must not follow this one.
   await journal.update(clipId, { project_snapshot: null });
@@ -116,7 +116,7 @@ async function sendRecordings(
   signal: AbortSignal,
 ): Promise<{ source: { sha256: string }; camera?: { sha256: string } }> {
   const { journal } = use;
-  const project_source_fingerprint = sha256Of(sourceFingerprint(prepared));
+  const project_source_fingerprint = sourceFingerprint(prepared);
   if (journal.of(clipId).project_source_fingerprint !== project_source_fingerprint)
     await journal.update(clipId, {
       project_source_fingerprint,

@@ -62,12 +62,13 @@ export const STEPS = {
     failed({ attempts }, error) {
       const blocked_reason = accountRefusal(error);
       if (blocked_reason) return { state: "blocked", blocked_reason };
+      const lasting = settled(error, attempts);
       return {
         state: "error",
-        error: settled(error, attempts),
+        error: lasting,
         attempts: error.verdict === "away" ? attempts - 1 : attempts,
-        // What will not be uploaded by itself is not posted by itself either.
-        post_when_synced: isPassing(settled(error, attempts)) ? undefined : false,
+        // What is not uploaded by itself is not posted by itself either.
+        post_when_synced: isPassing(lasting) ? undefined : false,
       };
     },
   },

@@ -61,6 +61,5 @@ test("whoever deletes a clip hears where it stays, also once signed out, and kee
   }
   expect(told).toEqual(["Deleted here, but still posted"]);
   expect(readdirSync(join(folder, "edited"))).toEqual(["preview.mp4"]);
-  const { deleting } = account.cloud.view("half sent");
-  expect(deleting).toBe(true);
+  expect(account.cloud.view("half sent").state).toBe("local_only");
 });

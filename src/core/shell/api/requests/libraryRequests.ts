@@ -38,7 +38,7 @@ export function libraryRequests(
       await account?.cloud.journal.load();
       const cloud = account?.cloud;
       // A file that is open would go on being sent, and be posted.
-      cloud?.forget(clip).catch(() => {});
+      cloud?.removeFromQueue(id).catch(() => {});
       void controller.releaseDeletedClips();
       await renders?.abandon(id).catch(() => {});
       // All work on the clip was stopped, but its folder may leave before that has cleared up.
