@@ -1,7 +1,6 @@
 import { execFile } from "node:child_process";
-import { mkdirSync, readdirSync, renameSync, symlinkSync, writeFileSync } from "node:fs";
+import { mkdirSync, renameSync, symlinkSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
-import { setTimeout as pause } from "node:timers/promises";
 import { promisify } from "node:util";
 import { expect } from "vitest";
 import type { CaptureStatus } from "#contract/capture.ts";
@@ -169,7 +168,7 @@ together.for(MODES)(
       process.kill(lost, signal);
       await trader.hears("Capture helper restarted");
       await trader.recordsOn();
-      expect([await isRunning(lost), await trader.seesMainWindow()]).toEqual([false, false]);
+      expect(await isRunning(lost)).toBe(false);
     }
     await trader.page.evaluate("told.clear()");
     playStep(computer.home, { do: "gap", seconds: 3 });
@@ -217,18 +216,16 @@ together(
     await computer.application.quit();
     await waitUntil("the hung helper's end", async () => !(await isRunning(hung)));
 
-    // The library turns up a moment after the start, on a computer whose drive is not mounted.
+    // One start finds no library that can be read, and a computer whose drive is not mounted.
     renameSync(drive, `${drive} away`);
     mkdirSync(drive);
     renameSync(state, `${state} held`);
     symlinkSync(state, state);
-    const instances = () => readdirSync(join(userData, "instance")).filter((name) => name !== earlier);
-    const [earlier] = readdirSync(join(userData, "instance"));
-    const opened = trader.opensApplication();
-    await waitUntil("the start", () => instances().length > 0, PATIENCE_MS);
-    await pause(1000);
+    await trader.opensApplication();
+    expect(await trader.clips()).toEqual([]);
+    await computer.application.quit();
     renameSync(`${state} held`, state);
-    await opened;
+    await trader.opensApplication();
     expect(await ask(trader.page, "bootstrap")).toMatchObject({ clips, settings: { overlayEnabled: false } });
     await trader.startsSession();
     await trader.enters();

@@ -84,7 +84,8 @@ export class TradeKeeper {
   /** A session begins, with a look at what the last one has left on the chart. */
   begin(): void {
     this.latest = undefined;
-    this.desk = this.createDesk(this.snapshots.takePosition());
+    // A session that failed to begin has not looked.
+    this.desk = this.createDesk(this.desk.leftOpen ?? this.snapshots.takePosition());
   }
 
   finish(): void {

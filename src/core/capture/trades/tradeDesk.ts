@@ -27,7 +27,8 @@ export class TradeDesk {
   constructor(
     private readonly holdSeconds: number,
     onMisread: (message: string) => void,
-    private leftOpen?: OpenPosition,
+    /** By an earlier session, until this one has seen the chart. */
+    public leftOpen?: OpenPosition,
   ) {
     this.guard = new TradeCloseGuard(holdSeconds, onMisread);
   }
