@@ -40,7 +40,7 @@ export class TradeDesk {
 
   /** The open trade's position, while the chart shows it. */
   get position(): Sighting | undefined {
-    return this.goneSince === undefined ? this.engine.sighting : undefined;
+    return this.goneSince === undefined ? this.engine.getSighting() : undefined;
   }
 
   /** The price the open trade stands at now. */

@@ -12,11 +12,7 @@ export interface PositionUpdate extends Sighting {
 
 export interface TradeEngineResult {
   symbol: string;
-  positionBefore: number;
-  positionAfter: number;
   events: TradeEvent[];
-  openedSessions: TradeSession[];
-  updatedSessions: TradeSession[];
   closedSessions: TradeSession[];
   activeSession?: TradeSession;
 }
@@ -30,9 +26,8 @@ interface Reading extends Required<Sighting> {
 /** Turns signed position readings into trades, at most one open at a time. It trusts what it is given. */
 export class TradeEngine {
   private active: TradeSession | null = null;
-  private position = 0;
-  /** The latest measured entry price; adds move it away from where the trade began. */
-  private baseline: Pick<Reading, "price" | "entryPriceTolerance"> | null = null;
+  /** Its position, at the entry price that was measured last: adds move that away from where the trade began. */
+  private seen: Required<Sighting> | null = null;
   private readonly usedIds = new Set<string>();
 
   constructor(
@@ -42,15 +37,10 @@ export class TradeEngine {
 
   ingestPosition(update: PositionUpdate): TradeEngineResult {
     const reading = this.normalise(update);
-    const before = this.position;
     const session = this.active;
     const result: TradeEngineResult = {
       symbol: session?.symbol ?? reading.symbol,
-      positionBefore: before,
-      positionAfter: reading.position,
       events: [],
-      openedSessions: [],
-      updatedSessions: [],
       closedSessions: [],
     };
 
@@ -58,7 +48,7 @@ export class TradeEngine {
       if (reading.position !== 0) this.open(reading, result);
     } else if (reading.position === 0) {
       this.close(session, reading, "position-flat", result);
-    } else if (isSameTrade(this.sighting!, reading, update.afterAbsence === true ? "gone" : "in sight")) {
+    } else if (isSameTrade(this.seen!, reading, update.afterAbsence === true ? "gone" : "in sight")) {
       this.follow(session, reading, result);
     } else {
       this.close(session, reading, "replaced", result);
@@ -76,14 +66,12 @@ export class TradeEngine {
 
   /** The price the open trade stands at now, where its `entryPrice` is the one it began at. */
   getObservedEntryPrice(): number | undefined {
-    return this.baseline?.price ?? this.active?.entryPrice ?? undefined;
+    return this.seen?.price ?? this.active?.entryPrice ?? undefined;
   }
 
   /** The open trade's position as it was last seen. */
-  get sighting(): Sighting | undefined {
-    return this.active
-      ? { symbol: this.active.symbol, position: this.position, ...this.baseline }
-      : undefined;
+  getSighting(): Sighting | undefined {
+    return this.seen ? { ...this.seen } : undefined;
   }
 
   private open(reading: Reading, result: TradeEngineResult): void {
@@ -108,11 +96,8 @@ export class TradeEngine {
       events: [],
     };
     this.active = session;
-    this.position = 0;
     this.record(session, reading, { type: "entry", direction: side, quantity }, result);
-    this.position = position;
-    this.baseline = { price, entryPriceTolerance };
-    result.openedSessions.push(copySession(session));
+    this.seen = { symbol, position, price, entryPriceTolerance };
   }
 
   private close(
@@ -128,7 +113,7 @@ export class TradeEngine {
       {
         type: "close",
         direction: session.currentDirection,
-        quantity: Math.abs(this.position),
+        quantity: Math.abs(this.seen!.position),
         closeReason: reason,
       },
       result,
@@ -138,22 +123,21 @@ export class TradeEngine {
     session.exitPrice = price;
     session.currentQuantity = 0;
     session.closeReason = reason;
-    this.active = null;
-    this.position = 0;
-    this.baseline = null;
+    this.active = this.seen = null;
     result.closedSessions.push(copySession(session));
   }
 
   /** The same trade, at the same or another size, or on the other side. */
   private follow(session: TradeSession, reading: Reading, result: TradeEngineResult): void {
-    const { price, entryPriceTolerance } = reading;
-    if (price !== null && entryPriceTolerance !== null) this.baseline = { price, entryPriceTolerance };
-    if (reading.position === this.position) return;
+    const seen = this.seen!;
+    const { position, price, entryPriceTolerance } = reading;
+    if (price !== null && entryPriceTolerance !== null) Object.assign(seen, { price, entryPriceTolerance });
+    if (position === seen.position) return;
 
-    const side = sideOf(reading.position);
-    const size = Math.abs(reading.position);
-    const change = size - Math.abs(this.position);
-    const reversed = side !== sideOf(this.position);
+    const side = sideOf(position);
+    const size = Math.abs(position);
+    const change = size - Math.abs(seen.position);
+    const reversed = side !== sideOf(seen.position);
     this.record(
       session,
       reading,
@@ -167,8 +151,7 @@ export class TradeEngine {
     session.currentDirection = side;
     session.currentQuantity = size;
     session.maxQuantity = Math.max(session.maxQuantity, size);
-    this.position = reading.position;
-    result.updatedSessions.push(copySession(session));
+    seen.position = position;
   }
 
   private record(
@@ -183,7 +166,7 @@ export class TradeEngine {
       symbol: session.symbol,
       timestamp: reading.timestamp,
       price: reading.price,
-      positionBefore: this.position,
+      positionBefore: this.seen?.position ?? 0,
       positionAfter: reading.position,
       closeReason: null,
       ...change,
