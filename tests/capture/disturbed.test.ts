@@ -230,7 +230,7 @@ together(
     await trader.startsSession();
     await trader.enters();
     await trader.losesApplication();
-    const [cutOff, ...others] = await trader.hasClips(2, isExportedWhole);
+    const [cutOff, ...others] = await trader.hasClips(2);
     expect(others).toEqual(clips);
     expect(cutOff).toMatchObject({ symbol: "NQ1!", side: "short", quantity: 3 });
     await computer.application.quit();

@@ -22,11 +22,15 @@ interface LevelState {
 
 const unseen = (): LevelState => ({ pendingCount: 0, missingCount: 0 });
 
-/** A new level shows at once; a move or a removal is believed only when `needed` scans in a row agree. */
-function settle(state: LevelState, seen: ProtectiveLevel | undefined, needed: number): LevelState {
+/** A new level shows at once; a move or a removal is believed only when three scans in a row agree. */
+function settle(state: LevelState, seen: ProtectiveLevel | undefined): LevelState {
   if (!seen) {
     const missingCount = state.missingCount + 1;
-    return { confirmed: missingCount >= needed ? undefined : state.confirmed, pendingCount: 0, missingCount };
+    return {
+      confirmed: missingCount >= AGREEING_SCANS ? undefined : state.confirmed,
+      pendingCount: 0,
+      missingCount,
+    };
   }
   if (!state.confirmed || sameProtectiveLevel(state.confirmed, seen)) {
     return { ...unseen(), confirmed: seen };
@@ -34,7 +38,7 @@ function settle(state: LevelState, seen: ProtectiveLevel | undefined, needed: nu
   const agrees = state.pending && sameProtectiveLevel(state.pending, seen);
   const pending = agrees ? state.pending : seen;
   const pendingCount = agrees ? state.pendingCount + 1 : 1;
-  if (pendingCount >= needed) return { ...unseen(), confirmed: pending };
+  if (pendingCount >= AGREEING_SCANS) return { ...unseen(), confirmed: pending };
   return { confirmed: state.confirmed, pending, pendingCount, missingCount: 0 };
 }
 
@@ -43,11 +47,9 @@ export class LevelStabiliser {
   private takeProfit = unseen();
   private stopLoss = unseen();
 
-  constructor(private readonly confirmations = AGREEING_SCANS) {}
-
   observe(levels: ChartLevels): ChartLevels {
-    this.takeProfit = settle(this.takeProfit, levels.takeProfit, this.confirmations);
-    this.stopLoss = settle(this.stopLoss, levels.stopLoss, this.confirmations);
+    this.takeProfit = settle(this.takeProfit, levels.takeProfit);
+    this.stopLoss = settle(this.stopLoss, levels.stopLoss);
     return this.current();
   }
 
