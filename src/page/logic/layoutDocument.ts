@@ -90,17 +90,11 @@ export function duplicateLayout(layout: ClipLayout, name: string): ClipLayout {
     ...layout,
     id: createId("layout"),
     name,
-    elements: layout.elements.map((element) => ({ ...copyElement(element), id: createId("element") })),
+    elements: layout.elements.map((element) => ({ ...element, id: createId("element") })),
     createdAt: now,
     updatedAt: now,
   };
 }
-
-export const copyElement = (element: LayoutElement): LayoutElement => ({
-  ...element,
-  rect: { ...element.rect },
-  ...(element.crop && { crop: { ...element.crop } }),
-});
 
 export const touchLayout = (layout: ClipLayout): ClipLayout => ({
   ...layout,

@@ -1,5 +1,5 @@
 import type { ClipLayout } from "#model/layouts/layout.ts";
-import { copyElement, createLayout, duplicateLayout, touchLayout } from "../../logic/layoutDocument.ts";
+import { createLayout, duplicateLayout, touchLayout } from "../../logic/layoutDocument.ts";
 import { LAYOUT_ASPECT_LABELS } from "../../logic/layoutTables.ts";
 import { desktop } from "../desktop.ts";
 import type { ActionGroup } from "../state.ts";
@@ -41,7 +41,7 @@ export const layoutActions: ActionGroup<
     },
 
     editLayout(layout) {
-      openDraft({ ...layout, elements: layout.elements.map(copyElement) }, false);
+      openDraft(layout, false);
     },
 
     duplicateLayoutDraft(layout) {
