@@ -177,7 +177,6 @@ export const clipUserEditSchema = z.object({
         z.object({
           kind: z.literal("region"),
           ...elementBase,
-          part: regionBox.optional(),
           source: regionBox,
           frame: regionBox,
           style: z.object({

@@ -145,9 +145,9 @@ const storedElementSchema = z.discriminatedUnion("kind", [
   z.object({
     kind: z.literal("region"),
     ...elementBase,
-    /** What it shows of the framed recording, in every shape. Absent where it shows a part of the finished picture. */
+    /** Only in what some earlier builds stored; `withoutStoredParts` converts it. */
     part: regionRectSchema.optional(),
-    /** What was pinned of the finished picture, in the shape that this had. */
+    /** What it shows of the finished picture. */
     source: regionRectSchema,
     frame: regionRectSchema,
     style: z.object({

@@ -42,14 +42,44 @@ export function containedIn(box: Rect, ratio: number, canvasRatio: number): Rect
   return rectWithin(box, { x: (1 - width) / 2, y: (1 - height) / 2, width, height });
 }
 
+/** What two rectangles have in common. */
+export function commonRect(a: Rect, b: Rect): Rect | undefined {
+  const [x, y] = [Math.max(a.x, b.x), Math.max(a.y, b.y)];
+  const width = Math.min(a.x + a.width, b.x + b.width) - x;
+  const height = Math.min(a.y + a.height, b.y + b.height) - y;
+  return width > 0 && height > 0 ? { x, y, width, height } : undefined;
+}
+
+/** A part of a picture, and the part of a box that it is drawn into. */
+export interface Sample {
+  source: Rect;
+  destination: Rect;
+}
+
+/** Width over height of a part of a picture. */
+export const ratioOf = (picture: Size, crop: Rect): number =>
+  (picture.width * crop.width) / (picture.height * crop.height);
+
+/** Brings the cropped picture into a box without distorting it. "fill-right" keeps the right edge where it cuts. */
+export function fitPicture(
+  picture: Size,
+  crop: Rect,
+  boxRatio: number,
+  fit: "contain" | "cover" | "fill-right",
+): Sample {
+  const ratio = ratioOf(picture, crop);
+  if (fit === "contain") return { source: crop, destination: containedIn(FULL_SOURCE, ratio, boxRatio) };
+  const middle = containedIn(FULL_SOURCE, boxRatio, ratio);
+  const part = fit === "cover" ? middle : { ...middle, x: 1 - middle.width };
+  return { source: rectWithin(crop, part), destination: FULL_SOURCE };
+}
+
 /** Where the camera's picture sits; bounds are applied when it is drawn, not when it is read. */
 export const webcamPlacementSchema = z.object({
   frame: regionRectSchema,
   source: regionRectSchema.optional(),
   cornerRadius: z.number().optional(),
   fit: z.enum(["cover", "contain"]).optional(),
-  /** Width over height of the canvas that the frame was placed on. Older edits lack it, and stretch with the canvas. */
-  canvasRatio: z.number().positive().optional(),
 });
 export type WebcamPlacement = z.infer<typeof webcamPlacementSchema>;
 

@@ -15,24 +15,6 @@ function defaultWebcamFrame(canvasRatio: number): Rect {
   return { x, y, width: height / canvasRatio, height };
 }
 
-/**
- * A frame on a canvas of another shape than it was placed on: it keeps its proportions, its share of the picture and
- * its distance to the edges. One that spans the canvas goes on spanning it.
- */
-function frameOnCanvas(frame: Rect, placedRatio: number, canvasRatio: number): Rect {
-  if (placedRatio === canvasRatio || frame.width >= 1 || frame.height >= 1) return frame;
-  const stretch = Math.sqrt(placedRatio / canvasRatio);
-  const scale = Math.min(1, 1 / (frame.width * stretch), stretch / frame.height);
-  const width = frame.width * stretch * scale;
-  const height = (frame.height / stretch) * scale;
-  return {
-    x: (frame.x * (1 - width)) / (1 - frame.width),
-    y: (frame.y * (1 - height)) / (1 - frame.height),
-    width,
-    height,
-  };
-}
-
 export function clampWebcamRect(rect: Rect, minimum = MINIMUM_FRAME): Rect {
   const side = (value: number) => (Number.isFinite(value) ? clamp(value, minimum, 1) : minimum);
   const width = side(rect.width);
@@ -49,15 +31,12 @@ export function resolveWebcamPlacement(
 ): Required<WebcamPlacement> {
   const canvasRatio =
     Number.isFinite(canvasAspectRatio) && canvasAspectRatio > 0 ? canvasAspectRatio : 16 / 9;
-  const { frame, source = FULL_SOURCE, fit = "cover", canvasRatio: placedRatio = canvasRatio } = placement;
+  const { frame = defaultWebcamFrame(canvasRatio), source = FULL_SOURCE, fit = "cover" } = placement;
   const { cornerRadius = DEFAULT_WEBCAM_INSET.cornerRadius } = placement;
   return {
-    frame: clampWebcamRect(
-      frame ? frameOnCanvas(frame, placedRatio, canvasRatio) : defaultWebcamFrame(canvasRatio),
-    ),
+    frame: clampWebcamRect(frame),
     source: clampWebcamRect(source, MINIMUM_SOURCE),
     cornerRadius: Number.isFinite(cornerRadius) ? clamp(cornerRadius, 0, 0.5) : 0,
     fit,
-    canvasRatio,
   };
 }

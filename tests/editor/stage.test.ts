@@ -75,7 +75,6 @@ function richEdit(edited: ClipRecord, aspect: ExportAspect) {
       ),
   ];
   const frame = { x: 0.05, y: 0.1, width: 0.35, height: 0.25 };
-  const pinned = { x: 0.5, y: 0.3, width: 0.4, height: 0.3 };
   // The recording's own frame is so small that the rounding of a long text, or of one at its edge, exceeds 1 %.
   const isSmall = aspect === "original";
   const operations: EditOperation[] = [
@@ -88,7 +87,7 @@ function richEdit(edited: ClipRecord, aspect: ExportAspect) {
         width: 0.6,
         height: 0.2,
       }),
-    (state) => addRegionElement(state, { x: 0.62, y: 0.12, width: 0.3, height: 0.3 }, pinned),
+    (state) => addRegionElement(state, { x: 0.62, y: 0.12, width: 0.3, height: 0.3 }),
     ...caption(isSmall ? "{symbol} {pnl}" : "{symbol}: stopped out at breakeven, no trade", 0.95, 0.88),
     ...caption("🟩🟦 {side}\n{elapsed} 🟦", 0.75, 0.5),
     ...caption("{upnl}", 0.7, isSmall ? 0.08 : 0),

@@ -1,4 +1,4 @@
-import { execFileSync } from "node:child_process";
+import { execFileSync, spawnSync } from "node:child_process";
 import {
   copyFileSync,
   existsSync,
@@ -239,12 +239,11 @@ test("a merge takes from each camera only what the clip's edit shows, in picture
     { start: 0, end: 2 },
     { start: 2.5, end: 3.5 },
   ]);
-  const loudness = (from: number) =>
-    execFileSync("sh", [
-      "-c",
-      `ffmpeg -hide_banner -ss ${from} -t 0.3 -i "${merged.webcamPath}" -vn -af volumedetect -f null - 2>&1`,
-    ]).toString();
-  expect([0.5, 2.1, 2.8, 5, 7].map((from) => /mean_volume: -[1-3]\d?\.\d/.test(loudness(from)))).toEqual([
+  const measured = (from: number) => {
+    const read = ["-nostdin", "-ss", `${from}`, "-t", "0.3", "-i", merged.webcamPath!];
+    return `${spawnSync("ffmpeg", [...read, "-vn", "-af", "volumedetect", "-f", "null", "-"]).stderr}`;
+  };
+  expect([0.5, 2.1, 2.8, 5, 7].map((from) => /mean_volume: -[1-3]\d?\.\d/.test(measured(from)))).toEqual([
     true,
     false,
     true,

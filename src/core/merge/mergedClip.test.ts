@@ -161,28 +161,6 @@ test("a common crop stays only where the picture was copied", () => {
   expect(merge(sources, 60, "normalized").region).toBeUndefined();
 });
 
-test("a pinned part of the recording is found where the joined picture shows it", () => {
-  const range = { id: "region", trackId: "row", startSeconds: 0, endSeconds: 5 };
-  const style = { cornerRadius: 0, shadow: false, borderColor: "transparent", borderWidth: 0 };
-  const part = { x: 0.5, y: 0.2, width: 0.5, height: 0.1 };
-  const region = { kind: "region" as const, ...range, part, source: part, frame: part, style };
-  const whole = { start: 0, end: 30, speed: 1, kind: "context" as const };
-  const plan = { sourceDurationSeconds: 30, estimatedDurationSeconds: 30, segments: [whole] };
-  const userEdit = { ...plan, overlays: [], elements: [region], updatedAt: "" };
-  const narrow = clip("ES", { recordedSize: { width: 80, height: 90 }, userEdit });
-  const partIn = (join: "copy" | "normalized") =>
-    merge(
-      [
-        [narrow, 30],
-        [clip("NQ"), 30],
-      ],
-      60,
-      join,
-    ).userEdit!.elements![0];
-  expect(partIn("copy")).toMatchObject({ part });
-  expect(partIn("normalized")).toMatchObject({ part: { x: 0.5, y: 0.2, width: 0.25, height: 0.1 } });
-});
-
 test("two recordings of one position have the result of the later one", () => {
   const first = clip("ES", { pnl: 50, pnlUnit: "USD" });
   const second = clip("ES again", {

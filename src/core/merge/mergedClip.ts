@@ -19,8 +19,7 @@ import {
 import { mergePartsOf, partCountOf } from "#model/editing/mergeRules.ts";
 import { planOutputSeconds, roundSeconds } from "#model/editing/outputTime.ts";
 import { effectiveEdit } from "#model/effectiveEdit.ts";
-import { framedSourceGeometry } from "#model/exporting/exportCanvas.ts";
-import { containedIn, FULL_SOURCE, type Rect, rectsMatch, rectWithin } from "#model/geometry.ts";
+import { type Rect, rectsMatch } from "#model/geometry.ts";
 import { resultOf, tickerOf, tradesOf } from "#model/trades.ts";
 import { MergeFailure } from "./mergeFailure.ts";
 
@@ -108,7 +107,7 @@ export function planMergedClip(input: MergePlanInput): ClipRecord {
     userEdit: {
       ...concatenatePlans(units, (clip) => effectiveEdit(clip).plan, joinedDuration, "user"),
       ...(selectedLayoutId && { selectedLayoutId }),
-      ...carryEdits(units, joined),
+      ...carryEdits(units),
       ...(aspect && { aspect }),
       updatedAt: now,
     },
@@ -225,10 +224,7 @@ function concatenatePlans(
 }
 
 /** Texts and regions that the user placed on the source clips; cameras are joined into a track of their own. */
-function carryEdits(
-  units: readonly Unit[],
-  joined: MergePlanInput["joined"],
-): Pick<ClipUserEdit, "tracks" | "elements" | "overlays"> {
+function carryEdits(units: readonly Unit[]): Pick<ClipUserEdit, "tracks" | "elements" | "overlays"> {
   const tracks: NonNullable<ClipUserEdit["tracks"]> = [];
   const elements: StoredElement[] = [];
   for (const [index, unit] of units.entries()) {
@@ -247,8 +243,6 @@ function carryEdits(
         ...(element.kind === "text" && {
           content: carriedText(element.content, unit.clip, element.startSeconds),
         }),
-        ...(element.kind === "region" &&
-          element.part && { part: rectWithin(placeOfPicture(unit.clip, joined), element.part) }),
       });
     }
   }
@@ -257,16 +251,6 @@ function carryEdits(
   );
   overlays.sort((a, b) => a.startSeconds - b.startSeconds || a.endSeconds - b.endSeconds);
   return { overlays, tracks, elements };
-}
-
-/** Where the joined picture shows what the clip was framed with; recordings of several shapes are fitted into one. */
-function placeOfPicture(
-  { recordedSize, region }: ClipRecord,
-  { join, probe }: MergePlanInput["joined"],
-): Rect {
-  if (join === "copy" || !recordedSize) return FULL_SOURCE;
-  const { width, height } = framedSourceGeometry(recordedSize, region);
-  return containedIn(FULL_SOURCE, width / height, probe.width / probe.height);
 }
 
 /** Over several trades a changing caption follows them, and the merged clip knows them all. */

@@ -1,6 +1,7 @@
 import { cloudEditFingerprint } from "#contract/editFingerprint.ts";
 import type { CloudClipProject } from "#contract/service/clips.ts";
 import { type ClipRecord, clipSchema } from "#model/clip.ts";
+import { withoutStoredParts } from "#model/editing/pinnedRegion.ts";
 import { parseCloudProjectRecipe } from "../project/recipe.ts";
 import { CLOUD_CLIP_FIELDS, type CloudRenderRecipe } from "../project/recipeSchema.ts";
 import { findCloudProject } from "../project/savedProject.ts";
@@ -37,7 +38,7 @@ export async function readSavedEdit(
   const clip = clipSchema.safeParse({ ...recipe.clip, merge: recipe.clip.autoEdit?.merge }).data;
   if (project.clip_id !== id || project.recipe_version !== 1 || clip?.id !== id)
     throw new Error("The cloud returned invalid editable project details.");
-  return { project, recipe, clip };
+  return { project, recipe, clip: withoutStoredParts(clip) };
 }
 
 /** Saves the edit's layout, if it has one, among the user's; answers its id there. */

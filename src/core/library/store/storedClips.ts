@@ -1,4 +1,5 @@
 import { type ClipRecord, clipSchema, templateSchema } from "#model/clip.ts";
+import { withoutStoredParts } from "#model/editing/pinnedRegion.ts";
 import { isRecord } from "#model/isRecord.ts";
 
 /** Fields that can be rebuilt, or lost, without losing the clip. */
@@ -32,7 +33,7 @@ export function normaliseClips(stored: unknown): StoredClips {
     const clip = readClip(entry);
     if (!clip) read.rejected.push(entry);
     else {
-      read.clips.push(clip);
+      read.clips.push(withoutStoredParts(clip));
       read.losesEdits ||= entry.userEdit && !clip.userEdit;
     }
   }

@@ -1,16 +1,13 @@
 import type { RegionElement, StoredElement } from "#model/clip.ts";
 import { parseCssColor } from "#model/colors.ts";
-import { regionFrame } from "#model/editing/regionFrame.ts";
 import type { Rect, Size } from "#model/geometry.ts";
-import type { Video } from "../playing/media.ts";
 import { framesShowing, type Piece } from "../playing/pieces.ts";
-import { shapeFrames } from "../playing/playback.ts";
 import type { FilterGraph } from "../programs/filterGraph.ts";
 import { duringFrames } from "../programs/filterText.ts";
 import { drawBorder, roundCorners } from "./corners.ts";
-import { layOver, type PixelBox, rectToPixels } from "./fitPicture.ts";
+import { layOver } from "./fitPicture.ts";
 
-/** Region elements magnify a part of the recording, and those of earlier edits a part of the finished picture. */
+/** Region elements magnify a part of the finished picture. */
 
 /** While a region is not shown, one frame in so many is still magnified: the picture below waits for the next one. */
 const IDLE_FRAMES = 6;
@@ -26,38 +23,26 @@ export const regionsShown = (elements: readonly StoredElement[] = [], piece: Pie
     return element.kind === "region" && frames ? [{ ...element, during: duringFrames(frames) }] : [];
   });
 
-export interface RegionSources {
-  /** The finished picture. */
-  picture: string;
-  /** The framed part of the recording, which is named when a region shows a part of it. */
-  frames: string | undefined;
-  recording: Video;
-  /** Of the framed part. */
-  recorded: Size;
-}
-
 export function drawRegions(
   graph: FilterGraph,
-  { picture, frames, recording, recorded }: RegionSources,
+  picture: string,
   regions: readonly ShownRegion[],
   canvas: Size,
 ): string {
-  const parts = regions.filter(({ part }) => part).length;
-  const recordedCopies = frames ? graph.copies(frames, parts) : [];
-  const [base, ...pictureCopies] = graph.copies(picture, 1 + regions.length - parts);
-  return regions.reduce((below, region) => {
-    const { part, source, during } = region;
-    const frame = regionFrame(region, recorded.width / recorded.height, canvas.width / canvas.height);
+  const [base, ...copies] = graph.copies(picture, 1 + regions.length);
+  return regions.reduce((below, region, index) => {
+    const { frame, source, during } = region;
     const { x, y, ...box } = toPixels(frame, canvas);
-    const cut = (from: PixelBox) => [
-      `select='${during}+not(mod(n,${IDLE_FRAMES}))'`,
-      `crop=w=${from.width}:h=${from.height}:x=${from.x}:y=${from.y}`,
-    ];
-    const small = part
-      ? shapeFrames(graph, recordedCopies.shift()!, recording, cut(rectToPixels(part, recorded)))
-      : graph.chain([pictureCopies.shift()!], cut(toPixels(source, canvas)));
-    const scale = `scale=w=${box.width}:h=${box.height}:flags=lanczos+accurate_rnd`;
-    const magnified = graph.chain([small], [scale, "setsar=1"]);
+    const from = toPixels(source, canvas);
+    const magnified = graph.chain(
+      [copies[index]!],
+      [
+        `select='${during}+not(mod(n,${IDLE_FRAMES}))'`,
+        `crop=w=${from.width}:h=${from.height}:x=${from.x}:y=${from.y}`,
+        `scale=w=${box.width}:h=${box.height}:flags=lanczos+accurate_rnd`,
+        "setsar=1",
+      ],
+    );
     // Moved out of the picture while it is not shown: "enable" would go by the time of the frame waited for.
     return layOver(graph, below, finishRegion(graph, magnified, region, box, canvas), {
       x: `'if(${during},${x},W)'`,

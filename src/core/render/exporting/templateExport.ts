@@ -14,7 +14,7 @@ import { chartShapeFilters } from "../drawing/chartShape.ts";
 import { rectToPixels } from "../drawing/fitPicture.ts";
 import { drawRegions, regionsShown } from "../drawing/regionElements.ts";
 import { playsAnyOf } from "../playing/pieces.ts";
-import { playFrames, shapeFrames } from "../playing/playback.ts";
+import { playVideo } from "../playing/playback.ts";
 import type { RenderRuntime } from "../programs/runtime.ts";
 import { type ExportComposition, type ExportRequest, exportClip, type RenderResult } from "./exportClip.ts";
 import type { ExportScene } from "./exportScene.ts";
@@ -62,13 +62,9 @@ async function composeTemplate(
   return {
     sound: cameraSound(scene),
     picture: (graph, piece) => {
-      const regions = regionsShown(userEdit?.elements, piece);
-      const isPinned = regions.some(({ part }) => part);
-      const playing = playFrames(graph, recording, piece, { region, keepRight });
-      const [chart, frames] = graph.copies(playing, isPinned ? 2 : 1);
-      let picture = shapeFrames(graph, chart!, recording, shape);
+      let picture = playVideo(graph, recording, piece, { region, keepRight, shape });
       if (camera) picture = drawCameraPicture(graph, picture, camera, inset, cameraFit(placement), piece);
-      picture = drawRegions(graph, { picture, frames, recording, recorded }, regions, canvas);
+      picture = drawRegions(graph, picture, regionsShown(userEdit?.elements, piece), canvas);
       return drawCaptions(graph, picture, captions, piece);
     },
   };

@@ -29,21 +29,13 @@ export const playVideo = (
   video: Video,
   piece: Piece,
   { shape = [], ...playback }: Playback & { shape?: readonly string[] | undefined } = {},
-): string => shapeFrames(graph, playFrames(graph, video, piece, playback), video, shape);
+): string =>
+  // To the export's colours last, which is cheap where the picture is small. Its sides must then be even, or ffmpeg
+  // writes beyond them.
+  graph.chain([playFrames(graph, video, piece, playback)], [...shape, ...settleColors(video.picture)]);
 
-/**
- * Filters frames of the video, and brings them to the export's colours last, which is cheap where they are small. Their
- * sides must then be even, or ffmpeg writes beyond them.
- */
-export const shapeFrames = (
-  graph: FilterGraph,
-  frames: string,
-  { picture }: Video,
-  shape: readonly string[],
-): string => graph.chain([frames], [...shape, ...settleColors(picture)]);
-
-/** The video's framed part as it was recorded, for all that show something of it. */
-export function playFrames(graph: FilterGraph, video: Video, piece: Piece, playback: Playback): string {
+/** The video's framed part as it was recorded. */
+function playFrames(graph: FilterGraph, video: Video, piece: Piece, playback: Playback): string {
   const { startSeconds = 0, inputOptions = [] } = playback;
   const shots = shotsOf(piece);
   const toStamp = video.origin - startSeconds + STAMP_SLACK;

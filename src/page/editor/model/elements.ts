@@ -123,14 +123,10 @@ export function setElementPosition(state: EditorState, id: string, x: number, y:
   return withElement(state, { ...caption, position });
 }
 
-/**
- * `recorded` is the picked part of the recording. The region starts where it was picked, lasts the whole recording and
- * is selected, so that its handles show.
- */
-export function addRegionElement(state: EditorState, picked: Rect, recorded?: Rect): EditResult {
-  const [source, part] = [sanitizeRect(picked), recorded && sanitizeRect(recorded)];
-  if (!source || (recorded && !part))
-    return unchanged(state, "Drag a bigger area of the video to use as a region.");
+/** The region starts where it was picked, lasts the whole recording and is selected, so that its handles show. */
+export function addRegionElement(state: EditorState, picked: Rect): EditResult {
+  const source = sanitizeRect(picked);
+  if (!source) return unchanged(state, "Drag a bigger area of the video to use as a region.");
   const range = { startSeconds: 0, endSeconds: state.sourceDurationSeconds };
   const problem = rangeProblem(state, range);
   if (problem) return unchanged(state, problem);
@@ -139,7 +135,6 @@ export function addRegionElement(state: EditorState, picked: Rect, recorded?: Re
     id: nextElementId(),
     trackId: "",
     ...range,
-    part,
     source,
     frame: source,
     style: DEFAULT_REGION_STYLE,

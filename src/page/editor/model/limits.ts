@@ -63,13 +63,12 @@ export function sanitizeRect(rect: Rect): Rect | undefined {
 
 export function sanitizePlacement(placement: WebcamPlacement | undefined): WebcamPlacement | undefined {
   if (!placement || !isFiniteRect(placement.frame)) return undefined;
-  const { frame, source, cornerRadius, fit, canvasRatio } = placement;
+  const { frame, source, cornerRadius, fit } = placement;
   return {
     frame: clampWebcamRect(frame),
     ...(source && isFiniteRect(source) && { source: clampWebcamRect(source, MIN_WEBCAM_CROP_FRACTION) }),
     ...(Number.isFinite(cornerRadius) && { cornerRadius: clamp(cornerRadius!, 0, 0.5) }),
     ...(fit && { fit }),
-    ...(canvasRatio && { canvasRatio }),
   };
 }
 

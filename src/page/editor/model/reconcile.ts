@@ -90,10 +90,7 @@ function repairElement(
     return { ...element, ...range, trackId, ...look };
   }
   const source = sanitizeRect(element.source);
-  const part = element.part && sanitizeRect(element.part);
-  return (
-    source && { ...element, ...range, trackId, part, source, frame: sanitizeRect(element.frame) ?? source }
-  );
+  return source && { ...element, ...range, trackId, source, frame: sanitizeRect(element.frame) ?? source };
 }
 
 const byElementStart = (a: EditorElement, b: EditorElement): number =>

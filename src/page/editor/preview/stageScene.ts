@@ -7,11 +7,11 @@ import {
   resolveExportCanvas,
 } from "#model/exporting/exportCanvas.ts";
 import {
-  containedIn,
   FULL_SOURCE,
+  fitPicture,
   type Rect,
-  rectRelativeTo,
-  rectWithin,
+  ratioOf,
+  type Sample,
   type Size,
   type WebcamPlacement,
 } from "#model/geometry.ts";
@@ -21,28 +21,6 @@ import { resolveWebcamPlacement } from "#model/webcamPlacement.ts";
 import type { EditorState, WebcamElement } from "../model/document.ts";
 
 /** Where the stage draws what, by the rules that the export follows. */
-
-/** A part of a picture, and the part of a box that it is drawn into. */
-export interface Sample {
-  source: Rect;
-  destination: Rect;
-}
-
-const ratioOf = (picture: Size, crop: Rect) => (picture.width * crop.width) / (picture.height * crop.height);
-
-/** Brings the cropped picture into a box without distorting it. "fill-right" keeps the right edge where it cuts. */
-export function fitPicture(
-  picture: Size,
-  crop: Rect,
-  boxRatio: number,
-  fit: "contain" | "cover" | "fill-right",
-): Sample {
-  const ratio = ratioOf(picture, crop);
-  if (fit === "contain") return { source: crop, destination: containedIn(FULL_SOURCE, ratio, boxRatio) };
-  const middle = containedIn(FULL_SOURCE, boxRatio, ratio);
-  const part = fit === "cover" ? middle : { ...middle, x: 1 - middle.width };
-  return { source: rectWithin(crop, part), destination: FULL_SOURCE };
-}
 
 /**
  * A region of the first picture, found in one of another size, as after the recorded window was resized. The export fits
@@ -113,18 +91,4 @@ export function stageScene(input: SceneInput): StageScene {
     layout: composed,
     camera: camera && resolveWebcamPlacement(inLayout ?? camera.placement, ratio),
   };
-}
-
-/** What a box on the stage pins: where that shows of the chart, and the part of the framed recording. */
-export function pinnedPart({ chart, region }: StageScene, box: Rect): { source: Rect; part: Rect } {
-  const { destination } = chart;
-  const [left, top] = [Math.max(box.x, destination.x), Math.max(box.y, destination.y)];
-  const source = {
-    x: left,
-    y: top,
-    width: Math.min(box.x + box.width, destination.x + destination.width) - left,
-    height: Math.min(box.y + box.height, destination.y + destination.height) - top,
-  };
-  const shown = rectWithin(chart.source, rectRelativeTo(destination, source));
-  return { source, part: rectRelativeTo(region, shown) };
 }

@@ -77,7 +77,7 @@ export function randomOperation(
     (state) => addTextElement(state, caption(from)),
     (state) => updateTextElement(state, element, caption(at)),
     (state) => setElementPosition(state, element, rect.x, rect.y),
-    (state) => addRegionElement(state, rect, pick([rect, undefined])),
+    (state) => addRegionElement(state, rect),
     (state) => setRegionFrame(state, element, rect),
     (state) => dragElementEdge(state, element, pick(["start", "end"]), at),
     (state) => nudgeElement(state, element, between(-length, length)),

@@ -34,21 +34,17 @@ export function ChartCanvas({ playback, region, crop = FULL_SOURCE, fit }: Fitte
 
 interface RegionCanvasProps {
   playback: Playback;
-  region: Pick<RegionElement, "part" | "source">;
+  region: Pick<RegionElement, "source">;
   scene: StageScene;
   /** While the camera shows. */
   camera: Required<WebcamPlacement> | undefined;
 }
 
-/** Without a part of the recording, it magnifies the composed picture, so the camera too where it lies there. */
-export function RegionCanvas({ playback, region: { part, source }, scene, camera }: RegionCanvasProps) {
-  const { region: recorded, chart, ratio } = scene;
+/** Magnifies the composed picture, so the camera too where it lies there. */
+export function RegionCanvas({ playback, region: { source }, scene, camera }: RegionCanvasProps) {
+  const { chart, ratio } = scene;
   const draw = useCallback<Draw>(
     (context, box) => {
-      if (part) {
-        const shown = { source: rectWithin(recorded, part), destination: FULL_SOURCE };
-        return drawSample(context, playback.player.video, shown, box);
-      }
       const stage = { x: 0, y: 0, width: ratio, height: 1 };
       const window = rectWithin(stage, source);
       context.fillRect(0, 0, box.width, box.height);
@@ -63,8 +59,8 @@ export function RegionCanvas({ playback, region: { part, source }, scene, camera
       context.clip();
       drawFitted(context, playback.camera.picture, inset, camera.source, camera.fit);
     },
-    [playback, part, source, recorded, chart, camera, ratio],
+    [playback, source, chart, camera, ratio],
   );
-  const videos = () => [playback.player.video, part ? undefined : camera && playback.camera.picture];
+  const videos = () => [playback.player.video, camera && playback.camera.picture];
   return <VideoCanvas playback={playback} videos={videos} draw={draw} />;
 }

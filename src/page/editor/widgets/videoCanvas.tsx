@@ -1,8 +1,7 @@
 import { useEffect, useEffectEvent, useRef } from "react";
 import { clamp } from "#model/clamp.ts";
-import { FULL_SOURCE, type Rect, rectWithin, type Size } from "#model/geometry.ts";
+import { FULL_SOURCE, fitPicture, type Rect, rectWithin, type Sample, type Size } from "#model/geometry.ts";
 import type { Playback } from "../preview/playback.ts";
-import { fitPicture, type Sample } from "../preview/stageScene.ts";
 import { sizeOf } from "../preview/videoElement.ts";
 import { rectBetween } from "./stageBox.tsx";
 

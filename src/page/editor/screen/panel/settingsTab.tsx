@@ -1,6 +1,7 @@
 import { LayoutTemplate } from "lucide-react";
 import { EXPORT_ASPECTS, type ExportAspect } from "#model/clip.ts";
 import { MAX_CUSTOM_SPEED } from "#model/editing/outputTime.ts";
+import { carriedRegion } from "#model/editing/pinnedRegion.ts";
 import { CLIP_EXPORT_ASPECT_LABELS, CLIP_EXPORT_CANVAS } from "#model/exporting/exportCanvas.ts";
 import { EM_DASH } from "#model/tradeFigures.ts";
 import { templateDetails } from "../../../logic/templates.ts";
@@ -13,7 +14,14 @@ import {
   SEGMENT_KIND_LABELS,
   selectedSegmentView,
 } from "../../model/view.ts";
-import { useEdit, useEditor, useOutputSeconds, useScreen, useSelectedLayout } from "../context.ts";
+import {
+  useEdit,
+  useEditor,
+  useOutputSeconds,
+  useScreen,
+  useSelectedLayout,
+  useStageScene,
+} from "../context.ts";
 import { Choice, Facts, Section } from "./parts.tsx";
 
 const ASPECT_NOTES: Record<ExportAspect, string> = {
@@ -50,6 +58,12 @@ function Shapes() {
   const current =
     useEdit(({ aspect }) => aspect) ?? templateDetails.find(({ id }) => id === strategy)!.format;
   const layout = useSelectedLayout();
+  const { recordedRatio } = useStageScene();
+  const choose = (aspect: ExportAspect) =>
+    document.run((state) => {
+      const [from, to] = [state.aspect, aspect].map((each) => ({ template: strategy, aspect: each }));
+      return setAspect(state, aspect, (region) => carriedRegion(region, recordedRatio, from!, to!));
+    });
   return (
     <Section title="Aspect ratio">
       {layout && (
@@ -65,7 +79,7 @@ function Shapes() {
           detail={ASPECT_NOTES[aspect]}
           on={aspect === current}
           disabled={layout !== undefined}
-          onClick={() => document.run((state) => setAspect(state, aspect))}
+          onClick={() => choose(aspect)}
         />
       ))}
     </Section>

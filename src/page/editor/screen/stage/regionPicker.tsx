@@ -1,35 +1,19 @@
 import { type KeyboardEvent, type PointerEvent, useEffect, useRef, useState } from "react";
 import { flushSync } from "react-dom";
-import { anchorOf } from "#model/exporting/exportCanvas.ts";
 import type { Rect } from "#model/geometry.ts";
 import { boxStyle } from "../../../logic/boxStyle.ts";
 import { startDrag } from "../../../ui/index.ts";
-import { cameraElement, type EditorState, type EditResult } from "../../model/document.ts";
 import { addRegionElement } from "../../model/elements.ts";
 import { MIN_REGION_FRACTION } from "../../model/limits.ts";
-import { showsAtPlayhead } from "../../model/playhead.ts";
-import { pinnedPart, type StageScene } from "../../preview/stageScene.ts";
 import { keyDrag, steppedRect } from "../../widgets/keyDrag.ts";
 import { fractionOf, rectBetween, stageOf } from "../../widgets/stageBox.tsx";
 import { useEditor } from "../context.ts";
-
-/** Pins a part of the recording, or the camera's picture where that is what the box was drawn around. */
-function pinRegion(state: EditorState, scene: StageScene, box: Rect): EditResult {
-  const lane = cameraElement(state);
-  const camera = lane && showsAtPlayhead(state, lane) ? scene.camera?.frame : undefined;
-  const { x, y } = anchorOf(box);
-  const isOnCamera =
-    camera && x > camera.x && x < camera.x + camera.width && y > camera.y && y < camera.y + camera.height;
-  if (isOnCamera) return addRegionElement(state, box);
-  const { source, part } = pinnedPart(scene, box);
-  return addRegionElement(state, source, part);
-}
 
 /** The box that the keyboard starts from. */
 const MIDDLE: Rect = { x: 0.4, y: 0.4, width: 0.2, height: 0.2 };
 
 /** Lies over the stage while a region is being pinned, and takes the drag or the keys that draw it. */
-export function RegionPicker({ scene }: { scene: StageScene }) {
+export function RegionPicker() {
   const { document, screen } = useEditor();
   const [marquee, setMarquee] = useState<Rect>();
   const picker = useRef<HTMLButtonElement>(null);
@@ -43,7 +27,7 @@ export function RegionPicker({ scene }: { scene: StageScene }) {
     screen.setState({ picking: false });
     if (Math.min(rect.width, rect.height) < MIN_REGION_FRACTION)
       document.notify("Drag a box over the part of the video you want to pin.");
-    else document.run((state) => pinRegion(state, scene, rect));
+    else document.run((state) => addRegionElement(state, rect));
   };
   const draw = (press: PointerEvent) => {
     const stage = stageOf(press);

@@ -1,12 +1,11 @@
 import { Camera, Crop, TriangleAlert } from "lucide-react";
 import { type CSSProperties, type PointerEvent, useCallback } from "react";
-import type { Rect } from "#model/geometry.ts";
+import type { Rect, Sample } from "#model/geometry.ts";
 import type { ClipLayout, LayoutElement } from "#model/layouts/layout.ts";
 import { LayoutSurface } from "../../../layouts/layoutSurface.tsx";
 import { boxStyle } from "../../../logic/boxStyle.ts";
 import { EmptyState, keyWords, Spinner } from "../../../ui/index.ts";
 import { clearSelection, playheadCue } from "../../model/playhead.ts";
-import type { Sample } from "../../preview/stageScene.ts";
 import { ChartCanvas, WebcamPicture } from "../../widgets/pictures.tsx";
 import {
   useClip,
@@ -43,7 +42,7 @@ export function Stage() {
         {playable && <Player chart={scene.chart} />}
         {drawsOver && scene.layout && <EditorLayoutPreview layout={scene.layout} region={scene.region} />}
         {drawsOver && <StageElements scene={scene} />}
-        {picking && <RegionPicker scene={scene} />}
+        {picking && <RegionPicker />}
       </div>
       {!playable && (
         <div className="ce-nothing">

@@ -1,6 +1,5 @@
 import { type KeyboardEvent, memo, type PointerEvent, useMemo } from "react";
 import { useShallow } from "zustand/shallow";
-import { regionFrame } from "#model/editing/regionFrame.ts";
 import type { WebcamPlacement } from "#model/geometry.ts";
 import { startDrag } from "../../../ui/index.ts";
 import { placeWebcam } from "../../model/camera.ts";
@@ -82,7 +81,7 @@ const RegionBox = memo(function RegionBox({ region, scene, camera }: RegionBoxPr
       {...useHandling(region.id)}
       label="Region"
       className="ce-region"
-      frame={regionFrame(region, scene.recordedRatio, scene.ratio)}
+      frame={region.frame}
       cornerRadius={cornerRadius}
       keepsProportions
       onFrame={(frame) => document.live((state) => setRegionFrame(state, region.id, frame))}
