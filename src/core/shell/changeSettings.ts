@@ -12,11 +12,12 @@ export async function changeSettings(
   patch: Parameters<ClipStore["updateSettings"]>[0],
   page?: { send(event: DesktopEvent): void },
 ): Promise<AppSettings> {
+  const saved = store.updateSettings(patch);
+  // A microphone that is switched off does not wait for the disk.
+  controller.setSettings(store.getSettings());
   try {
-    return await store.updateSettings(patch);
+    return await saved;
   } finally {
-    const settings = store.getSettings();
-    controller.setSettings(settings);
-    page?.send({ type: "settings-changed", payload: settings });
+    page?.send({ type: "settings-changed", payload: store.getSettings() });
   }
 }

@@ -1,6 +1,7 @@
 import { readFileSync } from "node:fs";
 import { expect, onTestFinished, test } from "vitest";
 import { seededRandom } from "#core/common/testing/seededRandom.ts";
+import { changeSettings } from "#core/shell/changeSettings.ts";
 import { WebcamRecorder } from "../../camera/index.ts";
 import { CaptureRig, SOURCE } from "../testing/captureRig.ts";
 import { simulatedCameraShell } from "../testing/simulatedCameraPage.ts";
@@ -18,8 +19,7 @@ test.each(["rolling", "on-trade"] as const)(
     const random = seededRandom(recordMode.length);
     const isHeard: boolean[] = [];
     let microphoneEnabled = true;
-    const change = async (settings: object) =>
-      rig.controller.setSettings(await rig.store.updateSettings(settings));
+    const change = (settings: object) => changeSettings(rig, settings);
     await change({ recordMode, cameraEnabled: true, microphoneEnabled });
     await rig.at(0).controller.start(SOURCE);
 
@@ -27,7 +27,8 @@ test.each(["rolling", "on-trade"] as const)(
       rig.at(second);
       if (random() < 0.02) {
         microphoneEnabled = !microphoneEnabled;
-        await change({ microphoneEnabled });
+        // From this moment on, however long the disk takes.
+        void change({ microphoneEnabled });
       }
       const page = pages.at(-1)!;
       if (second % 400 === 0) {
