@@ -11,10 +11,7 @@ export interface Reconciliation {
 
 export interface ClipReconcilerOptions {
   listFolder?: (directory: string) => Promise<string[]>;
-  /** Deleted for certain; a path that cannot be reached is not. */
-  isGone?: (path: string) => Promise<boolean>;
   clock?: Clock;
-  minIntervalMs?: number;
 }
 
 const FOCUS_INTERVAL_MS = 1500;
@@ -25,14 +22,11 @@ const FOCUS_INTERVAL_MS = 1500;
  */
 export class ClipReconciler extends EventEmitter<{ removed: [ids: string[]] }> {
   private readonly listFolder: (directory: string) => Promise<string[]>;
-  private readonly isGone: (path: string) => Promise<boolean>;
   private readonly clock: Clock;
-  private readonly minIntervalMs: number;
   private running: Promise<Reconciliation> | undefined;
   private lastStart = Number.NEGATIVE_INFINITY;
   private judgedSignature: string | undefined;
   private rootFound = false;
-  private onceHere: ReadonlySet<string> = new Set();
   private searchedClipIds: ReadonlySet<string> = new Set();
   private report: ReconcileReport | undefined;
 
@@ -43,9 +37,7 @@ export class ClipReconciler extends EventEmitter<{ removed: [ids: string[]] }> {
   ) {
     super();
     this.listFolder = options.listFolder ?? ((directory) => readdir(directory));
-    this.isGone = options.isGone ?? ((path) => isDeletedFromDisk(path, clipsRoot, this.onceHere));
     this.clock = options.clock ?? systemClock;
-    this.minIntervalMs = options.minIntervalMs ?? FOCUS_INTERVAL_MS;
   }
 
   /** One pass; a caller that comes during a pass gets that pass's result. */
@@ -59,7 +51,7 @@ export class ClipReconciler extends EventEmitter<{ removed: [ids: string[]] }> {
   /** The main window came forward. Answers nothing when the last pass started a moment ago. */
   async onFocus(): Promise<Reconciliation | undefined> {
     if (this.running) return this.running;
-    return this.clock.now() - this.lastStart < this.minIntervalMs ? undefined : this.run();
+    return this.clock.now() - this.lastStart < FOCUS_INTERVAL_MS ? undefined : this.run();
   }
 
   /**
@@ -82,25 +74,27 @@ export class ClipReconciler extends EventEmitter<{ removed: [ids: string[]] }> {
   private async reconcile(): Promise<Reconciliation> {
     this.lastStart = this.clock.now();
     const names = await this.listRoot();
-    this.onceHere = await foldersOnceHere(this.clipsRoot);
+    const onceHere = await foldersOnceHere(this.clipsRoot);
+    /** Deleted for certain; a path that cannot be reached is not. */
+    const confirmGone = (path: string) => isDeletedFromDisk(path, this.clipsRoot, onceHere);
     const paths = this.store.pathsToVerify(this.clipsRoot);
-    const gone = await Promise.all(paths.map((path) => this.isGone(path)));
+    const gone = await Promise.all(paths.map(confirmGone));
     const present = paths.filter((_, index) => !gone[index]);
     // A folder that came and went since the last pass shows only in the list of those that have been here.
-    const signature = JSON.stringify([names.toSorted(), present.toSorted(), this.onceHere.size]);
+    const signature = JSON.stringify([names.toSorted(), present.toSorted(), onceHere.size]);
     if (signature === this.judgedSignature) return { removedIds: [] };
 
     const { removedIds } = await this.store.reconcileWithDisk({
       clipsRoot: this.clipsRoot,
       clipFolders: new Set(names),
       presentPaths: new Set(present),
-      confirmGone: this.isGone,
+      confirmGone,
       searchedClipIds: this.searchedClipIds,
     });
     this.judgedSignature = signature;
 
     const claimed = this.store.vaultFolderNames(this.clipsRoot);
-    const unnoted = names.filter((name) => claimed.has(name) && !this.onceHere.has(name));
+    const unnoted = names.filter((name) => claimed.has(name) && !onceHere.has(name));
     await noteFolders(this.clipsRoot, unnoted);
     this.report = {
       at: isoNow(this.clock),

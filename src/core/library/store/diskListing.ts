@@ -8,9 +8,9 @@ export interface DiskListing {
   /** Names directly in the root. */
   clipFolders: ReadonlySet<string>;
   presentPaths: ReadonlySet<string>;
-  confirmGone?: (path: string) => Promise<boolean>;
-  /** Clips whose footage was looked for among interrupted recordings; given, no other is dropped for naming none. */
-  searchedClipIds?: ReadonlySet<string>;
+  confirmGone: (path: string) => Promise<boolean>;
+  /** Clips whose footage was looked for among interrupted recordings; no other is dropped for naming none. */
+  searchedClipIds: ReadonlySet<string>;
 }
 
 /** The name of a folder that sits directly in the root; nothing for any other. */
@@ -49,13 +49,12 @@ export function looksGone(clip: ClipRecord, listing: DiskListing): boolean {
   }
   if (!isFinished(clip)) return false;
   const paths = unvaultedMediaPaths(clip);
-  if (paths.length === 0) return listing.searchedClipIds?.has(clip.id) ?? true;
+  if (paths.length === 0) return listing.searchedClipIds.has(clip.id);
   return !paths.some((path) => listing.presentPaths.has(path));
 }
 
 /** A fresh look at the disk for one clip. */
 export async function confirmClipIsGone(clip: ClipRecord, { confirmGone }: DiskListing): Promise<boolean> {
-  if (!confirmGone) return true;
   const paths = clip.vault ? [clip.vault.directory] : unvaultedMediaPaths(clip);
   for (const path of paths) if (!(await confirmGone(path))) return false;
   return true;
