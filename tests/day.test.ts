@@ -30,7 +30,15 @@ async function signIn(page: DrivenWindow, { email, password }: Account): Promise
 /** For each second of the video, whether white writing stands where a new caption does. The chart has none there. */
 function captioned(video: string): boolean[] {
   const strip = 100 * 20;
-  const pixels = ffmpeg("-i", video, "-vf", "fps=1,crop=100:20:110:148,format=gray", "-f", "rawvideo", "-");
+  const pixels = ffmpeg(
+    "-i",
+    video,
+    "-vf",
+    "fps=1,scale=320:180,crop=100:20:110:148,format=gray",
+    "-f",
+    "rawvideo",
+    "-",
+  );
   return Array.from(
     { length: pixels.length / strip },
     (_, second) =>
@@ -98,7 +106,7 @@ test("one day of a trader, from the first start to a post that staff see", async
   await press(page, "Export");
   await press(page, "Export clip");
   await press(page, "Information", "tab");
-  await page.waitForText("320×180 h264", PATIENCE_MS);
+  await page.waitForText("1920×1080 h264", PATIENCE_MS);
   await press(page, "Sync");
   await press(page, "Turn on cloud sync");
   await press(page, "Upload");

@@ -208,7 +208,7 @@ together(
     process.kill(await trader.helperProcess(), "SIGKILL");
     await trader.hears("Capture helper restarted");
     await trader.recordsOn();
-    expect(await trader.seesMainWindow(), "without pill and tray the window stays").toBe(true);
+    expect(await trader.seesMainWindow(), "the window is back when the helper is lost").toBe(true);
     await ask(trader.page, "stopCapture");
     const clips = await trader.hasClips(1, isExportedWhole);
     const hung = await trader.helperProcess();
