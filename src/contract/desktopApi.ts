@@ -168,7 +168,10 @@ export type ExportSettingsPatch = Partial<Omit<ExportSettings, "destinationDirec
 };
 
 export type SettingsPatch = Partial<
-  Omit<AppSettings, "autoModeEnabled" | "selectedSource" | "cameraDevice" | "exportSettings" | "guides">
+  Omit<
+    AppSettings,
+    "autoModeEnabled" | "selectedSource" | "cameraDevice" | "exportSettings" | "postingAccountId" | "guides"
+  >
 > & {
   /** Null: the system's default camera. */
   cameraDevice?: CameraDevice | null;
@@ -260,7 +263,6 @@ export interface DesktopApi {
   listCameraDevices(): Promise<CameraDevice[]>;
   revealClip(id: string): Promise<boolean>;
   deleteClip(id: string): Promise<boolean>;
-  /** `template` is the edit's strategy, which the clip keeps beside it. */
   saveClipEdit(id: string, edit: ClipUserEdit): Promise<ClipRecord>;
   setClipSymbol(
     id: string,

@@ -64,8 +64,13 @@ const choicesOf = <Fields extends Record<string, z.ZodCatch>>(fields: Fields) =>
 const settingsPatchSchema = z
   .strictObject({
     ...choicesOf(
-      settingsSchema.omit({ autoModeEnabled: true, selectedSource: true, exportSettings: true, guides: true })
-        .shape,
+      settingsSchema.omit({
+        autoModeEnabled: true,
+        selectedSource: true,
+        exportSettings: true,
+        postingAccountId: true,
+        guides: true,
+      }).shape,
     ),
     cameraDevice: cameraDeviceSchema.strict().nullable(),
     captureRegion: regionSchema,

@@ -65,6 +65,8 @@ export const settingsSchema = z.object({
   defaultTemplate: templateSchema.catch("clean"),
   libraryViewMode: z.enum(["grid", "rows"]).catch("grid"),
   exportSettings: z.unknown().optional().transform(normalizeExportSettings),
+  /** Whose exports are to be posted, when those settings say so: the next account's are not. */
+  postingAccountId: z.string().optional().catch(undefined),
   guides: z.unknown().optional().transform(normaliseGuideSettings),
   defaultLayoutId: z.string().trim().min(1).optional().catch(undefined),
   captureRegion: storedRegionSchema.optional().catch(undefined),

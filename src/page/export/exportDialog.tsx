@@ -7,11 +7,17 @@ import { useCloudRenderStatus } from "../cloudRendering/useCloudRenderStatus.ts"
 import { clipLine } from "../logic/clipLine.ts";
 import { defaultExportSettings } from "../logic/exportSettings.ts";
 import { postingAvailability } from "../logic/posting.ts";
-import { type ExportTarget, isRemoteClip, useAccountStore, useVelmoraStore } from "../store/index.ts";
+import {
+  activeAccountId,
+  type ExportTarget,
+  isRemoteClip,
+  useAccountStore,
+  useVelmoraStore,
+} from "../store/index.ts";
 import { Badge, Button, classes, Dialog, Segmented, Select, ToggleSetting } from "../ui/index.ts";
 import { FRAME_RATE_OPTIONS, QUALITY_OPTIONS, RESOLUTION_OPTIONS } from "./exportChoices.ts";
-import { formatPixelSize, summarizeExport } from "./exportSummary.ts";
-import { ExportSummaryPanel } from "./exportSummaryPanel.tsx";
+import { describeResolution, formatPixelSize, summarizeExport } from "./exportSummary.ts";
+import { ExportSummaryPanel, OWN_FOLDER } from "./exportSummaryPanel.tsx";
 import { useExportPreview } from "./useExportPreview.ts";
 import "./exportDialog.css";
 
@@ -28,18 +34,23 @@ function ExportForm({ clip, target }: { clip: ClipRecord; target: ExportTarget }
   const boot = useVelmoraStore((state) => state.boot)!;
   const { closeExportDialog, confirmExport, setExportLayout } = useVelmoraStore.getState();
   const section = useAccountStore((state) => state.section);
-  const [settings, setSettings] = useState(() => defaultExportSettings(clip, boot.settings.exportSettings));
+  const [settings, setSettings] = useState(() => {
+    const { exportSettings, postingAccountId } = boot.settings;
+    const remembered = defaultExportSettings(clip, exportSettings);
+    const isOwnWish = postingAccountId === activeAccountId(section);
+    return { ...remembered, postToProfile: isOwnWish && remembered.postToProfile };
+  });
   const choose = (choice: Partial<ExportSettings>) => setSettings((now) => ({ ...now, ...choice }));
 
-  const { preview, failure, loading } = useExportPreview(clip.id, target, settings);
+  const { preview, footage, failure, loading } = useExportPreview(clip.id, target, settings);
   const summary = summarizeExport(clip, target, settings, preview);
-  const { footage, directory } = summary;
+  const { directory } = summary;
   const cloudOnly = isRemoteClip(clip);
   const mode = cloudOnly
     ? "cloud"
     : (settings.exportMode ?? (boot.settings.cloudRenderingEnabled ? "cloud" : "local"));
-  const signedOut = section?.account.status !== "active";
-  const posting = postingAvailability(section, clip);
+  const { requirements } = useCloudRenderStatus().snapshot ?? {};
+  const posting = postingAvailability(section);
   const originalSize = summary.shape.aspect === "original";
   const invitation = originalSize
     ? "Choose the export mode, quality and frame rate. The original dimensions stay the same."
@@ -98,8 +109,16 @@ function ExportForm({ clip, target }: { clip: ClipRecord; target: ExportTarget }
 
           <Group
             title="Export Mode"
-            hint={modeHint(cloudOnly, mode, signedOut)}
-            warning={mode === "local" && <SlowComputer />}
+            hint={modeHint(cloudOnly, mode)}
+            warning={
+              mode === "local" &&
+              requirements?.status === "slow" && (
+                <p className="export-hint">
+                  <Badge tone="warning">SLOW</Badge> {requirements.reasons.join(". ")}. Cloud rendering can
+                  reduce processing time on this PC; upload and queue time vary.
+                </p>
+              )
+            }
           >
             <Segmented<"cloud" | "local">
               label="Export mode"
@@ -132,8 +151,14 @@ function ExportForm({ clip, target }: { clip: ClipRecord; target: ExportTarget }
               <Radios
                 value={settings.resolution}
                 options={RESOLUTION_OPTIONS.map((option) => {
-                  const size = summary.sizeAt(option.value);
-                  return { ...option, figure: formatPixelSize(size), warning: size?.note };
+                  const size = describeResolution(
+                    summary.shape,
+                    option.value,
+                    footage,
+                    settings.allowUpscale,
+                  );
+                  // What is being measured needs no warning, and the choices no jump.
+                  return { ...option, ...size, ...(loading && !footage && { warning: undefined }) };
                 })}
                 onChange={(resolution) => choose({ resolution })}
               />
@@ -150,37 +175,6 @@ function ExportForm({ clip, target }: { clip: ClipRecord; target: ExportTarget }
               options={QUALITY_OPTIONS}
               onChange={(quality) => choose({ quality })}
             />
-          </Group>
-
-          <Group
-            title="Frame rate"
-            hint={FRAME_RATE_OPTIONS.find(({ value }) => value === settings.frameRate)?.consequence ?? "—"}
-          >
-            <Segmented
-              label="Frame rate"
-              value={settings.frameRate}
-              options={FRAME_RATE_OPTIONS}
-              onChange={(frameRate) => choose({ frameRate })}
-            />
-          </Group>
-
-          <Group
-            title="Destination folder"
-            hint="Every export from this clip lands beside its own footage, so there is one place to look for it - and deleting the clip takes its exports with it."
-          >
-            <p className="export-folder" title={directory}>
-              <Folder aria-hidden />
-              {directory ? (
-                <>
-                  Saved inside this clip's folder:{" "}
-                  <code className="vl-truncate vl-selectable">
-                    <bdi>{directory}</bdi>
-                  </code>
-                </>
-              ) : (
-                "This clip's own folder"
-              )}
-            </p>
           </Group>
 
           <Group title="Also" wide>
@@ -229,11 +223,43 @@ function ExportForm({ clip, target }: { clip: ClipRecord; target: ExportTarget }
               />
             </div>
           </Group>
+
+          <Group
+            title="Frame rate"
+            hint={FRAME_RATE_OPTIONS.find(({ value }) => value === settings.frameRate)?.consequence ?? "—"}
+          >
+            <Segmented
+              label="Frame rate"
+              value={settings.frameRate}
+              options={FRAME_RATE_OPTIONS}
+              onChange={(frameRate) => choose({ frameRate })}
+            />
+          </Group>
+
+          <Group
+            title="Destination folder"
+            hint="Every export from this clip lands beside its own footage, so there is one place to look for it - and deleting the clip takes its exports with it."
+          >
+            <p className="export-folder" title={directory}>
+              <Folder aria-hidden />
+              {directory ? (
+                <>
+                  Saved inside this clip's folder:{" "}
+                  <code className="vl-truncate vl-selectable">
+                    <bdi>{directory}</bdi>
+                  </code>
+                </>
+              ) : (
+                OWN_FOLDER
+              )}
+            </p>
+          </Group>
         </div>
         <ExportSummaryPanel
           clip={clip}
           settings={settings}
-          mode={signedOut && !cloudOnly ? "local" : mode}
+          mode={mode}
+          throughLayout={target.kind === "layout"}
           summary={summary}
           loading={loading}
           failure={failure}
@@ -243,27 +269,13 @@ function ExportForm({ clip, target }: { clip: ClipRecord; target: ExportTarget }
   );
 }
 
-function modeHint(cloudOnly: boolean, mode: "cloud" | "local", signedOut: boolean): string {
+function modeHint(cloudOnly: boolean, mode: "cloud" | "local"): string {
   if (cloudOnly) {
     return "This clip was recorded on another device. Exports run in the cloud and save to this computer.";
-  }
-  if (mode === "cloud" && signedOut) {
-    return "Sign in to use cloud rendering. Until then your PC processes this export.";
   }
   return mode === "cloud"
     ? "Priority queue. Original footage is processed in the cloud and the finished video downloads here."
     : "Your PC processes this export and saves it in the clip’s folder.";
-}
-
-function SlowComputer() {
-  const requirements = useCloudRenderStatus().snapshot?.requirements;
-  if (requirements?.status !== "slow") return null;
-  return (
-    <p className="export-hint">
-      <Badge tone="warning">SLOW</Badge> {requirements.reasons.join(". ")}. Cloud rendering can reduce
-      processing time on this PC; upload and queue time vary.
-    </p>
-  );
 }
 
 function revealLabel(platform: string): string {
@@ -303,12 +315,15 @@ function Radios<Id extends string | number>({ value, options, onChange }: Radios
         <label key={id}>
           <input type="radio" name={name} checked={id === value} onChange={() => onChange(id)} />
           <strong>{label}</strong>
-          <span className="vl-num vl-muted" title={warning}>
-            {figure}
-            {warning && <TriangleAlert role="img" aria-label={warning} />}
-          </span>
+          <span className="vl-num vl-muted">{figure}</span>
           {id === value && <Check aria-hidden />}
           <small>{detail}</small>
+          {warning && (
+            <small className="export-warning">
+              <TriangleAlert aria-hidden />
+              {warning}
+            </small>
+          )}
         </label>
       ))}
     </div>

@@ -1,47 +1,79 @@
 import { expect, test } from "vitest";
 import type { ExportPreview } from "#contract/desktopApi.ts";
-import { DEFAULT_EXPORT_SETTINGS } from "#model/exporting/exportSettings.ts";
+import type { ClipRecord } from "#model/clip.ts";
+import { DEFAULT_EXPORT_SETTINGS, EXPORT_RESOLUTIONS } from "#model/exporting/exportSettings.ts";
 import { createLayout } from "../logic/layoutDocument.ts";
 import { devClip } from "../testing/clips.ts";
-import { formatEstimatedMegabytes, formatEstimatedSeconds, summarizeExport } from "./exportSummary.ts";
+import {
+  describeResolution,
+  formatEstimatedMegabytes,
+  formatEstimatedSeconds,
+  summarizeExport,
+} from "./exportSummary.ts";
 
 const settings = { ...DEFAULT_EXPORT_SETTINGS, resolution: 1440 } as const;
 const vertical = { kind: "template", template: "vertical" } as const;
-const clip = devClip(0, {
-  symbol: "ES1!",
-  closedAt: "2025-01-02T03:04:05.678Z",
-  recordedSize: { width: 1920, height: 1080 },
+const resolution = { sourceWidth: 1920, sourceHeight: 1080 } as NonNullable<
+  ClipRecord["lastExport"]
+>["resolution"];
+const clip = devClip(0, { userEdit: undefined, lastExport: { resolution } as ClipRecord["lastExport"] });
+
+test("before the core has answered, the size is the largest that the footage fills", () => {
+  const warned = (allowUpscale: boolean, measured = clip) => {
+    const { sizeLabel, warnings } = summarizeExport(measured, vertical, { ...settings, allowUpscale });
+    return [sizeLabel, warnings[0]?.split(" ").slice(0, 4).join(" ")];
+  };
+  expect(warned(false)).toEqual(["608 × 1080", "1440p is more than"]);
+  expect(warned(true)).toEqual(["1440 × 2560", "Upscaling is on, so"]);
+  expect(warned(false, { ...clip, lastExport: undefined })).toEqual(["—", "Velmora has not measured"]);
 });
 
-test("before the core has answered, size and name follow its rules, with one word on scaling", () => {
-  expect(summarizeExport(clip, vertical, settings)).toMatchObject({
-    sizeLabel: "1080 × 1920",
-    fileName: "ES1-2025-01-02T03-04-05-678Z-vertical-1080p.mp4",
-    warnings: [expect.stringContaining("scales it up")],
-  });
+test.each([
+  [{ width: 1920, height: 1080 }, "16:9", ["1920 × 1080", "1920 × 1080!", "1920 × 1080!"]],
+  [{ width: 2560, height: 1440 }, "1:1", ["1080 × 1080", "1440 × 1440", "1440 × 1440!"]],
+  [undefined, "1:1", ["—!", "—!", "—!"]],
+] as const)("what the resolutions give of %o at %s", (footage, aspect, figures) => {
+  const { shape } = summarizeExport(
+    devClip(0, { userEdit: { segments: [], aspect } as never }),
+    vertical,
+    settings,
+  );
+  const options = EXPORT_RESOLUTIONS.map((each) => describeResolution(shape, each, footage, false));
+  expect(options.map(({ figure, warning }) => figure + (warning ? "!" : ""))).toEqual(figures);
 });
 
-test("the core's plan holds, for a layout too", () => {
+test("the core's plan holds, but for what a layout costs", () => {
   const preview = {
     fileName: "second.mp4",
     destinationDirectory: " /clips ",
     estimatedEncodeSeconds: 100,
     warnings: ["From the core."],
-    resolution: { width: 1440, height: 2560, note: "From the core." },
+    resolution: { ...resolution, width: 1440, height: 2560, note: "From the core." },
   } as ExportPreview;
   const layout = createLayout("mobile", "Mine");
-  expect(summarizeExport(clip, { kind: "layout", layout }, settings, preview)).toMatchObject({
+  const told = {
     sizeLabel: "1440 × 2560",
     fileName: "second.mp4",
     directory: "/clips",
-    estimatedSecondsLabel: "about 1.5 minutes",
     warnings: ["From the core."],
+  };
+  expect(summarizeExport(clip, vertical, settings, preview)).toMatchObject({
+    ...told,
+    estimatedSecondsLabel: "about 1.5 minutes",
+  });
+  expect(summarizeExport(clip, { kind: "layout", layout }, settings, preview)).toMatchObject({
+    ...told,
+    estimatedSecondsLabel: "—",
   });
 });
 
 test("a clip without media cannot be exported, one with a gap will jump", () => {
   expect(
-    summarizeExport(devClip(0, { rawPath: undefined, hasGaps: true }), vertical, settings),
+    summarizeExport(
+      devClip(0, { rawPath: undefined, hasGaps: true, lastExport: undefined }),
+      vertical,
+      settings,
+    ),
   ).toMatchObject({
     blocker: expect.stringContaining("No media"),
     sizeLabel: "—",

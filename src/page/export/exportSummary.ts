@@ -3,28 +3,24 @@ import { type ClipRecord, type ExportAspect, hasMedia } from "#model/clip.ts";
 import { effectiveEdit } from "#model/effectiveEdit.ts";
 import {
   CLIP_EXPORT_ASPECT_LABELS,
-  exportResolutionOf,
-  framedSourceGeometry,
+  CLIP_EXPORT_CANVAS,
+  layoutCanvas,
 } from "#model/exporting/exportCanvas.ts";
-import { buildExportFileName } from "#model/exporting/exportName.ts";
-import type {
-  ExportResolution,
-  ExportResolutionOutcome,
-  ExportSettings,
+import {
+  EXPORT_RESOLUTION_LABELS,
+  type ExportResolution,
+  type ExportSettings,
 } from "#model/exporting/exportSettings.ts";
 import type { Size } from "#model/geometry.ts";
 import type { LayoutAspect } from "#model/layouts/layout.ts";
 import { templateDetails } from "../logic/templates.ts";
 import type { ExportTarget } from "../store/state.ts";
 
-/** What the export dialog tells before the export starts: the core's plan, and until it comes the same rules' answer. */
+/** What the export dialog tells before the export starts: the core's plan, and until it comes the page's own guess. */
 export interface ExportSummary {
   shape: ExportShape;
-  /** The part of the recording that shows; none until it is measured. */
-  footage?: Size;
-  /** What another resolution would give. */
-  sizeAt(resolution: ExportResolution): ExportResolutionOutcome | undefined;
   sizeLabel: string;
+  /** Unknown until the core has named the file. */
   fileName: string;
   /** Named by the core. */
   directory?: string;
@@ -41,31 +37,24 @@ export function summarizeExport(
   settings: ExportSettings,
   preview?: ExportPreview,
 ): ExportSummary {
-  const template = target.kind === "template" ? target.template : clip.template;
-  const layout = target.kind === "layout" ? target.layout : undefined;
-  const footage = footageOf(clip, preview);
-  const sizeAt = (resolution: ExportResolution) =>
-    footage && exportResolutionOf(clip, { template, layout }, { ...settings, resolution }, footage);
-  const resolution = preview?.resolution ?? sizeAt(settings.resolution);
+  const shape = resolveExportShape(clip, target);
+  // Nobody has measured what an export through a layout costs.
+  const estimate = target.kind === "template" ? preview : undefined;
+  const footage = sourceOf(preview) ?? sourceOf(clip.lastExport);
+  const guess = guessSize(shape, settings.resolution, footage, settings.allowUpscale);
   const warnings = [
-    resolution
-      ? resolution.note
-      : "Velmora has not measured this footage yet, so it cannot yet tell you the exact frame this produces.",
+    preview ? preview.resolution.note : sizeWarning(guess, settings.resolution, footage),
     clip.hasGaps &&
       "The retained footage has a gap, so the exported clip will jump where segments are missing.",
     ...(preview?.warnings ?? []),
   ];
   return {
-    shape: resolveExportShape(clip, target),
-    footage,
-    sizeAt,
-    sizeLabel: formatPixelSize(resolution),
-    fileName:
-      preview?.fileName ??
-      (resolution ? buildExportFileName({ ...clip, variant: layout?.name ?? template, resolution }) : "—"),
+    shape,
+    sizeLabel: formatPixelSize(preview?.resolution ?? guess.size),
+    fileName: preview?.fileName ?? "—",
     directory: preview?.destinationDirectory.trim() || undefined,
-    estimatedSecondsLabel: formatEstimatedSeconds(preview?.estimatedEncodeSeconds),
-    estimatedSizeLabel: formatEstimatedMegabytes(preview?.estimatedMegabytes),
+    estimatedSecondsLabel: formatEstimatedSeconds(estimate?.estimatedEncodeSeconds),
+    estimatedSizeLabel: formatEstimatedMegabytes(estimate?.estimatedMegabytes),
     blocker: hasMedia(clip)
       ? undefined
       : "No media was retained for this clip, so there is nothing to export.",
@@ -73,15 +62,17 @@ export function summarizeExport(
   };
 }
 
-function footageOf(clip: ClipRecord, preview: ExportPreview | undefined): Size | undefined {
-  if (clip.recordedSize) return framedSourceGeometry(clip.recordedSize, clip.region);
-  const { sourceWidth: width = 0, sourceHeight: height = 0 } = (preview ?? clip.lastExport)?.resolution ?? {};
+/** The part of the recording that shows, as the core has measured it. */
+export function sourceOf(measured: Pick<ExportPreview, "resolution"> | undefined): Size | undefined {
+  const { sourceWidth: width = 0, sourceHeight: height = 0 } = measured?.resolution ?? {};
   return width > 0 && height > 0 ? { width, height } : undefined;
 }
 
 interface ExportShape {
   aspect: ExportAspect;
   label: string;
+  /** Absent for an export at the recording's own size. */
+  baseCanvas?: Size;
   /** Who set the shape, in a few words and as a sentence. */
   origin: string;
   originNote: string;
@@ -97,20 +88,89 @@ function resolveExportShape(clip: ClipRecord, target: ExportTarget): ExportShape
   const shape = (aspect: ExportAspect, origin: string, who: string) => ({
     aspect,
     label: CLIP_EXPORT_ASPECT_LABELS[aspect],
+    baseCanvas: aspect === "original" ? undefined : CLIP_EXPORT_CANVAS[aspect],
     origin,
     originNote: `${who} sets the shape.`,
   });
   if (target.kind === "layout") {
-    return shape(
-      LAYOUT_EXPORT_ASPECT[target.layout.aspect],
-      "the layout",
-      `The “${target.layout.name}” layout`,
-    );
+    const { name, aspect } = target.layout;
+    const ofLayout = shape(LAYOUT_EXPORT_ASPECT[aspect], "the layout", `The “${name}” layout`);
+    return { ...ofLayout, baseCanvas: layoutCanvas(aspect) };
   }
   const { aspect } = effectiveEdit(clip);
   if (aspect) return shape(aspect, "this clip's edit", "This clip's own edit");
   const { format } = templateDetails.find(({ id }) => id === target.template)!;
   return shape(format, "the template", `The ${target.template} template`);
+}
+
+/** What a resolution probably gives. */
+interface SizeGuess {
+  size?: Size;
+  /** Reduced to what the footage fills. */
+  capped: boolean;
+  enlarged: boolean;
+}
+
+const toEven = (pixels: number) => Math.max(2, Math.round(pixels / 2) * 2);
+const scaled = ({ width, height }: Size, factor: number): Size => ({
+  width: toEven(width * factor),
+  height: toEven(height * factor),
+});
+
+function guessSize(
+  { baseCanvas }: ExportShape,
+  resolution: ExportResolution,
+  footage: Size | undefined,
+  allowUpscale: boolean,
+): SizeGuess {
+  if (!footage || !baseCanvas) return { size: footage, capped: false, enlarged: false };
+  const isLarger = ({ width, height }: Size) => width > footage.width || height > footage.height;
+  const requested = scaled(baseCanvas, resolution / Math.min(baseCanvas.width, baseCanvas.height));
+  if (allowUpscale || !isLarger(requested))
+    return { size: requested, capped: false, enlarged: isLarger(requested) };
+  const filling = Math.min(footage.width / baseCanvas.width, footage.height / baseCanvas.height);
+  return { size: scaled(baseCanvas, filling), capped: true, enlarged: false };
+}
+
+function sizeWarning(
+  { size, capped, enlarged }: SizeGuess,
+  resolution: ExportResolution,
+  footage: Size | undefined,
+): string | undefined {
+  const [exported, recorded] = [formatPixelSize(size), formatPixelSize(footage)];
+  if (!size)
+    return "Velmora has not measured this footage yet, so it cannot yet tell you the exact frame this produces.";
+  if (capped)
+    return `${EXPORT_RESOLUTION_LABELS[resolution]} is more than this footage has. Velmora will export at ${exported}, the largest size ${recorded} of footage really fills.`;
+  return enlarged
+    ? `Upscaling is on, so ${recorded} of footage is being enlarged to ${exported}. The file carries the label, not the detail.`
+    : undefined;
+}
+
+/** What the choice of a resolution says of its size. */
+export function describeResolution(
+  shape: ExportShape,
+  resolution: ExportResolution,
+  footage: Size | undefined,
+  allowUpscale: boolean,
+): { figure: string; warning?: string } {
+  const { size, capped, enlarged } = guessSize(shape, resolution, footage, allowUpscale);
+  const [figure, recorded] = [formatPixelSize(size), formatPixelSize(footage)];
+  if (!size)
+    return {
+      figure,
+      warning: "Velmora has not measured this footage yet, so it cannot promise this is real detail.",
+    };
+  if (capped)
+    return {
+      figure,
+      warning: `The footage is ${recorded}, so this exports at ${figure} instead — the largest size the recording really fills.`,
+    };
+  if (!enlarged) return { figure };
+  return {
+    figure,
+    warning: `The footage is only ${recorded}. This enlarges it: the file gets the label, not the detail.`,
+  };
 }
 
 export const formatPixelSize = (size: Size | undefined): string =>

@@ -1,15 +1,18 @@
 import { TriangleAlert } from "lucide-react";
 import type { ClipRecord } from "#model/clip.ts";
-import { cloudExportName } from "#model/exporting/exportName.ts";
 import { type ExportSettings, qualityProfile } from "#model/exporting/exportSettings.ts";
 import { Spinner } from "../ui/index.ts";
 import { FRAME_RATE_OPTIONS } from "./exportChoices.ts";
 import type { ExportSummary } from "./exportSummary.ts";
 
+/** Until the core has named it. */
+export const OWN_FOLDER = "This clip's own folder";
+
 export interface ExportSummaryPanelProps {
   clip: ClipRecord;
   settings: ExportSettings;
   mode: "cloud" | "local";
+  throughLayout: boolean;
   summary: ExportSummary;
   loading: boolean;
   failure: string | undefined;
@@ -17,8 +20,9 @@ export interface ExportSummaryPanelProps {
 
 /** What the user will get, kept true while the choices change. */
 export function ExportSummaryPanel(props: ExportSummaryPanelProps) {
-  const { clip, settings, mode, summary, loading, failure } = props;
+  const { clip, settings, mode, throughLayout, summary, loading, failure } = props;
   const sound = settings.includeCameraAudio ? "Included" : "Muted";
+  const folder = summary.directory ?? OWN_FOLDER;
   const estimated = summary.estimatedSecondsLabel !== "—" || summary.estimatedSizeLabel !== "—";
   const rows = [
     ["Shape set by", summary.shape.origin],
@@ -52,10 +56,17 @@ export function ExportSummaryPanel(props: ExportSummaryPanelProps) {
             : "Encode time and file size are estimates from the desktop process, not measurements."}
         </p>
       )}
+      {throughLayout && (
+        <p className="export-hint">
+          Velmora cannot yet estimate a layout export, so those two read as em dashes rather than as a number
+          borrowed from a different canvas.
+        </p>
+      )}
       <div className="export-file">
         <span className="vl-muted">File</span>
-        <code className="vl-selectable">
-          {mode === "cloud" ? cloudExportName(summary.fileName, "…") : summary.fileName}
+        <code className="vl-selectable">{summary.fileName}</code>
+        <code className="vl-truncate vl-muted" title={folder}>
+          {folder}
         </code>
       </div>
       {[...summary.warnings, ...(failure ? [failure] : [])].map((warning) => (

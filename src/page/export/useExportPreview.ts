@@ -1,14 +1,18 @@
 import { useEffect, useState } from "react";
 import type { ExportPreview } from "#contract/desktopApi.ts";
 import type { ExportSettings } from "#model/exporting/exportSettings.ts";
+import type { Size } from "#model/geometry.ts";
 import { desktop } from "../store/desktop.ts";
 import type { ExportTarget } from "../store/state.ts";
 import { errorMessage } from "../store/stateHelpers.ts";
+import { sourceOf } from "./exportSummary.ts";
 
 const SETTLE_MS = 140;
 
 export interface PlannedExport {
   preview?: ExportPreview;
+  /** The last one that was measured: it holds for every choice. */
+  footage?: Size;
   failure?: string;
   loading: boolean;
 }
@@ -25,10 +29,11 @@ export function useExportPreview(
   useEffect(() => {
     let wanted = true;
     const answer = (plan: Omit<PlannedExport, "loading">) =>
-      wanted && setPlanned({ ...plan, loading: false });
+      wanted &&
+      setPlanned(({ footage }) => ({ footage: sourceOf(plan.preview) ?? footage, ...plan, loading: false }));
     const choices = { resolution, quality, frameRate, allowUpscale, includeCameraAudio };
     const through = target.kind === "layout" ? { layoutId: target.layout.id } : { template: target.template };
-    setPlanned({ loading: true });
+    setPlanned(({ footage }) => ({ footage, loading: true }));
     const timer = setTimeout(() => {
       desktop()
         .previewExportPlan(clipId, choices, through)

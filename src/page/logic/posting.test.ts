@@ -1,7 +1,6 @@
 import { expect, test } from "vitest";
 import type { ClipPostStatusView, PostedClipView } from "#contract/account/profile.ts";
 import type { AccountSection, CloudClipView, CloudView } from "#contract/account/section.ts";
-import type { ClipRecord } from "#model/clip.ts";
 import { editorPostState, postButtonModel, postingAvailability, uploadButtonModel } from "./posting.ts";
 
 const on = { sync_enabled: true, blocked_reason: null };
@@ -44,11 +43,10 @@ test("a post is found by its page's address, unless the service or a take-down s
 });
 
 test.each([
-  [undefined, false, true],
-  ["/camera.webm", false, false],
-  ["/camera.webm", true, true],
-])("camera %s, consent to it %s: can be posted %s", (webcamPath, media_tracks_enabled, available) => {
-  const cloud = { ...on, consent: { media_tracks_enabled } };
-  const section = { cloud, account: { safe_profile: { username: "ada" } } } as AccountSection;
-  expect(postingAvailability(section, { webcamPath } as ClipRecord).available).toBe(available);
+  [on, "ada", true],
+  [on, null, false],
+  [{ ...on, sync_enabled: false }, "ada", false],
+])("posting needs cloud sync and an address", (cloud, username, available) => {
+  const section = { cloud, account: { safe_profile: { username } } } as AccountSection;
+  expect(postingAvailability(section).available).toBe(available);
 });

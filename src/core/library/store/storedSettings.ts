@@ -6,7 +6,7 @@ import { type AppSettings, DEFAULT_SETTINGS, settingsSchema } from "#model/setti
 
 /** What the core itself may change besides what the page may. */
 export type StoreSettingsPatch = SettingsPatch &
-  Partial<Pick<AppSettings, "autoModeEnabled" | "selectedSource">>;
+  Partial<Pick<AppSettings, "autoModeEnabled" | "selectedSource" | "postingAccountId">>;
 
 export const freshSettings = (): AppSettings => settingsSchema.parse({});
 

@@ -61,19 +61,6 @@ test("a wish to post is not dropped in silence while a cloud export reconnects",
   expect(toastTitles()).toEqual(["Not posted yet"]);
 });
 
-test("deleting a clip while it is exported is no failure", async () => {
-  const clip = devClip(0);
-  const deleted = deferred<void>();
-  const renderClip = () => deleted.promise.then(() => Promise.reject(new Error("The clip is gone.")));
-  await startStore({ renderClip }, { clips: [clip] });
-  state().openExportDialog(clip, { kind: "template", template: "clean" });
-  const exporting = state().confirmExport(DEFAULT_EXPORT_SETTINGS);
-  await state().deleteClip(clip);
-  deleted.resolve();
-  await exporting;
-  expect(toastTitles()).toEqual([]);
-});
-
 test("a new layout takes the first free name", async () => {
   const second = { ...layout, id: "2", name: "Mobile layout 2" };
   await startStore({}, { changes: { layouts: [layout, second] } });

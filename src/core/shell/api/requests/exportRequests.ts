@@ -29,8 +29,9 @@ export function exportRequests(
     if (!patch) return undefined;
     const choices = intoClipFolder(patch);
     const exportSettings = lastingChoices(store.getClip(id), choices);
+    const postingAccountId = services.account?.session.accountId ?? undefined;
     // They hold until the application ends also where they cannot be stored, which must not stop the export.
-    await changeSettings(services, { exportSettings }, events).catch((error) =>
+    await changeSettings(services, { exportSettings, postingAccountId }, events).catch((error) =>
       console.warn(describeError(error)),
     );
     return choices;

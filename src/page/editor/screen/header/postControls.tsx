@@ -31,7 +31,7 @@ export function PostControls() {
   const { status, setStatus, checking, checkAgain } = usePostStatus(clipId);
   const menuButton = useRef<HTMLButtonElement>(null);
 
-  const post = postButtonModel(useUploadButton(), postingAvailability(section, clip), phase, ratio);
+  const post = postButtonModel(useUploadButton(), postingAvailability(section), phase, ratio);
   const posts = postedClips.filter(({ handle }) => handle === section?.account.safe_profile?.username);
   const { posted, publicId, views } = editorPostState({
     clipId,
