@@ -388,8 +388,10 @@ describe("four toasts cover no button", () => {
         .map((control) => control.outerHTML);
     }, part);
 
-  test("of a dialog", async () => {
+  test("of the designer beside its canvas, and none of a dialog", async () => {
     await openDesigner();
+    await longNews();
+    expect(await coveredIn(".designer > :not(.designer-middle)")).toEqual([]);
     await button("Export this clip").click();
     await page.getByRole("dialog", { name: "Export clip" }).waitFor();
     await longNews();
