@@ -312,6 +312,7 @@ testOn.concurrent(
     await page.waitForText("Uploads are paused");
     const resumed = faults.hold(STORAGE, "before", { skip: 1 });
     await page.click(button("Resume uploads"));
+    await steerCloudCopy(computer, clip, "Resume upload");
     await resumed.reached;
     expectStoppedAt8Mib(computer, 5);
     await steerCloudCopy(computer, clip, "Cancel upload");
