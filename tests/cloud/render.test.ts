@@ -88,9 +88,9 @@ testOn(
     const { exportPath, webcamPath } = await untilExported(computer, clip);
     expect([exportPath, webcamPath]).toEqual([expect.stringContaining("-cloud-"), expect.any(String)]);
     expect(service.state.renders.all).toMatchObject([{ acknowledged: ["final"] }]);
-    await untilState(computer, clip.id, "synced");
-    const { objects } = service.state.clips.find(service.trader, clip.id)!;
-    expect(Object.keys(objects)).toEqual(["source", "thumbnail", "editable_source"]);
+    const { error } = await untilState(computer, clip.id, "error");
+    expect(error?.message).toContain("This export includes your camera track");
+    expect(service.state.clips.find(service.trader, clip.id)?.objects).toEqual({});
   },
 );
 

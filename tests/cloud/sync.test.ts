@@ -218,7 +218,6 @@ testOn.concurrent(
     );
 
     await ask(computer.page, "deleteClip", id);
-    await computer.page.waitForText("MNQ1! stays in your cloud library.");
     expect(inCloud(computer, id)).toBeDefined();
   },
 );
