@@ -14,8 +14,13 @@ import { INSTALLATION, SyncRig } from "./testing/syncRig.ts";
 const CHUNK = 262_144;
 const MINUTE = 60_000;
 const DAY = 24 * 60 * MINUTE;
-const SEEDS = Array.from({ length: Number(process.env.SEEDS ?? 4) }, (_, seed) => seed);
+const SEEDS = Array.from({ length: Number(process.env.SEEDS ?? 8) }, (_, seed) => seed);
 const DEEDS = 80;
+/** Of every second run, whose clips are in the cloud from the start. */
+const PUBLIC_DEEDS = [
+  ...["post", "takeDown", "postElsewhere", "takeDownElsewhere"],
+  ...["post", "takeDown", "restart", "kill", "killLaptop", "outage", "wait", "disturb"],
+];
 
 /** What the trader asked for last; undefined when nobody can say, for the service did not answer or had to refuse. */
 interface Wish {
@@ -146,7 +151,9 @@ test.each(SEEDS)(
       wait: () => pass(random() * random() * DAY),
       disturb: async () => planBadNetwork(service, random, { count: 10, requests: 60 }),
     };
-    const names = Object.keys(deeds);
+    const names = seed % 2 ? PUBLIC_DEEDS : Object.keys(deeds);
+    if (seed % 2) for (const clip of clips) await deeds.upload!(clip, wishes.get(clip.id)!);
+    await rig.cloud.idle();
     const done: string[] = [];
     for (let deed = 0; deed < DEEDS; deed++) {
       const clip = clips[below(clips.length)]!;
