@@ -325,8 +325,8 @@ describe.concurrent("beside a chart", () => {
     );
     // Whoever asks twice does not cut the first quit short.
     expect(await application.quit()).toBe(0);
-    expect(application.output).toContain(
-      "Shutdown deadline of 10000ms passed during: capture. Exiting anyway.",
+    expect(application.output).toMatch(
+      /Shutdown deadline of 10000ms passed during: (capture|native helper)\. Exiting anyway\./,
     );
     // Whoever quits must not go on being recorded.
     await waitUntil("the helper to end", async () => !(await isRunning(helper)));

@@ -63,7 +63,6 @@ const dialog = lenient({
   async showMessageBox({ message, detail }) {
     console.log(message, detail);
     await new Promise((resolve) => setTimeout(resolve, READING_MS));
-    if (message.includes("could not be installed")) app.quit();
     return { response: 0 };
   },
 });
@@ -76,7 +75,9 @@ const image = lenient({ resize: () => image });
 const nativeImage = lenient({ createFromPath: () => image, createEmpty: () => image });
 const safeStorage = lenient({ isAsyncEncryptionAvailable: async () => false });
 const net = { request: ({ session: _, redirect: __, ...options }) => request(options) };
-const Menu = lenient({});
+const Menu = lenient({
+  buildFromTemplate: (items) => console.log(items.map(({ label }) => label).join(", ")),
+});
 const Tray = function Tray() {
   return lenient({});
 };

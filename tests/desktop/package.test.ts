@@ -155,7 +155,7 @@ describe("a release for Windows", () => {
   });
 });
 
-test("an installed build starts, installs an update and ends, and tells when it was refused", async () => {
+test("an installed build starts, installs an update and ends, and asks for none again that was refused", async () => {
   await staged.win32;
   const [app, resources] = [join(home, "win32/app"), join(home, "win32/resources")];
   const installer = "the new version";
@@ -187,9 +187,20 @@ test("an installed build starts, installs an update and ends, and tells when it 
       env: { PATH: process.env.PATH, LOCALAPPDATA: home, STAND_IN_HOME: home, STAND_IN_RESOURCES: resources },
       timeout: 60_000,
     });
-  expect((await start()).stdout).toContain("Velmora 0.1.0 answers its page");
+  const { stdout } = await start();
+  expect(stdout).toContain("Velmora 0.1.0 answers its page");
+  expect(stdout).toContain("Velmora needs to update");
   await expect.poll(() => read(home, "installed")).toBe("the new version --updated /S --force-run\n");
-  expect((await start()).stdout).toContain("Velmora 9.9.9 could not be installed.");
+
+  const again = start();
+  again.catch(() => {});
+  let told = "";
+  again.child.stdout?.on("data", (text) => {
+    told += text;
+  });
+  await waitUntil("the tray's offer", () => told.includes("Restart and install Velmora 9.9.9"), 60_000);
+  again.child.kill();
+  expect(told).not.toContain("Velmora needs to update");
 });
 
 test("the helper for macOS is an application of its own that reads a chart and records it", async () => {

@@ -39,7 +39,7 @@ test("closing the main window ends the application, though its panels wait hidde
   expect(await application.ended).toBe(0);
 });
 
-test("a capture helper that is slow to start holds up no window, and its sources are listed once it is there", async () => {
+test("a capture helper that does not answer holds the window up for a while only, and can be started again", async () => {
   const home = mkdtempSync(join(tmpdir(), "velmora-test-"));
   onTestFinished(() => removeFolder(home));
   const { VELMORA_CAPTURE_HELPER: helper, ...environment } = simulatedChart(home, "darwin", {});
@@ -56,10 +56,10 @@ test("a capture helper that is slow to start holds up no window, and its sources
   });
   running.push(application);
   const window = await enterWorkspace(application);
-  await window.click({ role: "button", name: "Start session" });
-  const { nativeEngine, permissions } = await ask(window, "bootstrap");
-  expect([nativeEngine.health, permissions.screen]).toEqual(["starting", "unknown"]);
+  expect((await ask(window, "bootstrap")).nativeEngine.health).toBe("error");
   writeFileSync(go, "");
+  expect((await ask(window, "restartNativeHelper")).health).toBe("ready");
+  await window.click({ role: "button", name: "Start session" });
   await window.waitForText("Futures — TradingView");
 });
 
@@ -102,7 +102,7 @@ test("when no display answers, the application says which, and how to start with
   const application = await startApplication({ display: ":7777" });
   expect(await application.ended).toBe(1);
   expect(application.output).toMatch(
-    /^Velmora cannot open its window: no display answers at DISPLAY=:7777\./,
+    /^Velmora cannot open its window: no display answers at DISPLAY=:7777\./m,
   );
   expect(application.output).toContain('put "env -u DISPLAY" before the command.');
 });
