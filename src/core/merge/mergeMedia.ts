@@ -48,6 +48,8 @@ const CAMERA_FRAME_RATE = 30;
 const COPY_ATTEMPT_PROGRESS_SHARE = 0.2;
 const BOUNDARY_FAILURE = /error|invalid|corrupt|missing reference/i;
 const BOUNDARY_CHECK_SECONDS = 2;
+/** Of the first recording's: recorders never keep theirs exactly. */
+const LIKE_FRAME_RATE = 0.01;
 
 export class ClipMergeMedia {
   constructor(
@@ -57,7 +59,7 @@ export class ClipMergeMedia {
 
   async probe(path: string): Promise<Video> {
     const name = basename(path);
-    const media = await this.renderer.measure(path);
+    const media = await attempt(this.renderer.measure(path), "prepare", `Could not measure ${name}`);
     if (!hasPicture(media)) throw new MergeFailure(`${name} has no video to merge.`, "prepare");
     if (!(media.durationSeconds > 0))
       throw new MergeFailure(`${name} reports no duration, so it cannot be merged.`, "prepare");
@@ -68,21 +70,15 @@ export class ClipMergeMedia {
     parts: readonly MergeJoinPart[],
     outputPath: string,
     onProgress: Report,
-    signal?: AbortSignal,
   ): Promise<MergeJoinResult> {
     if (parts.length === 0) throw new MergeFailure("A merge needs at least one clip to join.", "join");
     const joining = placeWhenComplete<MergeJoinResult>(outputPath, async (staging) => {
       const tryCopy = sourcesAreAlike(parts);
       const copyShare = tryCopy ? COPY_ATTEMPT_PROGRESS_SHARE : 0;
       const copied =
-        tryCopy && (await this.copyJoin(parts, staging, progressWithin(onProgress, 0, copyShare), signal));
+        tryCopy && (await this.copyJoin(parts, staging, progressWithin(onProgress, 0, copyShare)));
       if (copied) return { probe: copied, join: "copy" };
-      const probe = await this.normalizeJoin(
-        parts,
-        staging,
-        progressWithin(onProgress, copyShare, 1),
-        signal,
-      );
+      const probe = await this.normalizeJoin(parts, staging, progressWithin(onProgress, copyShare, 1));
       return { probe, join: "normalized" };
     });
     return attempt(joining, "join", "The clips could not be joined");
@@ -93,7 +89,6 @@ export class ClipMergeMedia {
     parts: readonly MergeCameraPart[],
     outputPath: string,
     onProgress: Report,
-    signal?: AbortSignal,
   ): Promise<{ hasAudio: boolean; filmed: NonNullable<MergeInfo["filmed"]> }> {
     const cameras = parts.flatMap(({ camera }) => camera?.video ?? []);
     const hasAudio = cameras.some((video) => video.hasAudio);
@@ -105,7 +100,7 @@ export class ClipMergeMedia {
       audioBitrate: hasAudio ? "128k" : undefined,
     };
     const merging = placeWhenComplete(outputPath, (staging) =>
-      this.renderer.renderSequence(sequence, staging, progressWithin(onProgress, 0, 1), signal),
+      this.renderer.renderSequence(sequence, staging, progressWithin(onProgress, 0, 1)),
     );
     await attempt(merging, "camera", "The camera tracks could not be merged");
     return { hasAudio, filmed: filmedRanges(sequence.parts) };
@@ -116,10 +111,9 @@ export class ClipMergeMedia {
     parts: readonly MergeJoinPart[],
     staging: string,
     onProgress: ProgressListener,
-    signal?: AbortSignal,
   ): Promise<MediaProbe | undefined> {
     const videos = parts.map(({ video }) => video);
-    await this.renderer.joinByCopy(videos, staging, onProgress, signal);
+    await this.renderer.joinByCopy(videos, staging, onProgress);
     const giveUp = (reason: string, detail = "") =>
       void console.warn(`[merge] ${reason}; re-encoding`, detail);
 
@@ -148,7 +142,6 @@ export class ClipMergeMedia {
     parts: readonly MergeJoinPart[],
     staging: string,
     onProgress: ProgressListener,
-    signal?: AbortSignal,
   ): Promise<MediaProbe> {
     const { renderer } = this;
     const sequence = {
@@ -160,11 +153,11 @@ export class ClipMergeMedia {
     const decodeOnVideoToolbox =
       this.platform === "darwin" && canUseHardwarePipeline(await renderer.ffmpegEncoders());
     try {
-      await renderer.renderSequence({ ...sequence, decodeOnVideoToolbox }, staging, onProgress, signal);
+      await renderer.renderSequence({ ...sequence, decodeOnVideoToolbox }, staging, onProgress);
     } catch (error) {
-      if (!decodeOnVideoToolbox || signal?.aborted) throw error;
+      if (!decodeOnVideoToolbox) throw error;
       console.warn("[merge] the hardware-decoded join failed; retrying in software", error);
-      await renderer.renderSequence(sequence, staging, onProgress, signal);
+      await renderer.renderSequence(sequence, staging, onProgress);
     }
     const joined = await renderer.probe(staging, "The merged source");
     const expected = secondsOf(parts);
@@ -205,7 +198,7 @@ function sourcesAreAlike(parts: readonly MergeJoinPart[]): boolean {
   return parts.every(
     ({ video: { picture }, region }) =>
       picture.encoding === encoding &&
-      picture.frameRate === frameRate &&
+      Math.abs(picture.frameRate / frameRate - 1) <= LIKE_FRAME_RATE &&
       regionsMatch(effectiveRegion(region), effectiveRegion(first.region)),
   );
 }

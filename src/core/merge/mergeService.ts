@@ -24,8 +24,6 @@ export interface ClipMergeServiceOptions {
   /** Answers the clip with a playable single-file recording at `rawPath`. */
   ensurePreview: (clip: ClipRecord) => Promise<ClipRecord>;
   thumbnail: (clip: ClipRecord) => Promise<string | undefined>;
-  /** Ends the work on this clip. */
-  signalOf: (clipId: string) => AbortSignal;
   sendEvent: (event: DesktopEvent) => void;
   /** Fails with a sentence when the signed-in user may not use the clip. */
   assertOwner?: (clip: ClipRecord) => void;
@@ -42,8 +40,6 @@ interface Merge {
   directory: string;
   clips: readonly ClipRecord[];
   report: (ratio: number) => void;
-  /** Asked for once: a clip that has been deleted and put back has another one. */
-  signal: AbortSignal;
 }
 
 /** Share of the merge bar reached after each stage. */
@@ -78,7 +74,7 @@ export class ClipMergeService {
       );
     this.busy = true;
     try {
-      const { clipVault, sendEvent } = this.options;
+      const { store, clipVault, sendEvent } = this.options;
       const clips = this.partsFor(clipIds);
       const id = randomUUID();
       const directory = clipVault.directoryFor(id);
@@ -88,11 +84,15 @@ export class ClipMergeService {
         "Velmora could not make a folder for the merged clip",
       );
       const card = placeholderMergedClip({ id, directory, parts: clips, now: this.now() });
-      await this.storeCard(card);
+      // A library that cannot be written, as on a full disk, keeps no card of a merge that never began.
+      await store.upsertClip(card).catch(async (error) => {
+        await store.removeClip(id).catch(() => {});
+        throw error;
+      });
       sendEvent({ type: "clip-created", payload: card });
       const report = this.reporter(id);
       report(0);
-      const merge = { id, directory, clips, report, signal: this.options.signalOf(id) };
+      const merge = { id, directory, clips, report };
       this.background = this.run(merge)
         .catch((error: unknown) => this.failed(merge, error))
         .catch((error: unknown) => console.error(`[merge] ${id} could not be marked as failed:`, error))
@@ -112,18 +112,6 @@ export class ClipMergeService {
     for (const { id, merge, status, rawPath, cloudSource } of store.getClips())
       if (merge && status === "failed" && !rawPath && !cloudSource)
         await removeMergedMedia(clipVault.directoryFor(id));
-  }
-
-  /** A library that cannot be written, as on a full disk, keeps no card of a merge that never began. */
-  private async storeCard(card: ClipRecord): Promise<void> {
-    const { store, clipVault } = this.options;
-    try {
-      await store.upsertClip(card);
-    } catch (error) {
-      await store.removeClip(card.id).catch(() => {});
-      await clipVault.remove(card.id);
-      throw error;
-    }
   }
 
   private now(): string {
@@ -149,14 +137,13 @@ export class ClipMergeService {
     });
   }
 
-  private async run({ id, directory, clips, report, signal }: Merge): Promise<void> {
+  private async run({ id, directory, clips, report }: Merge): Promise<void> {
     const { media, store, clipVault, sendEvent } = this.options;
     const within = (from: number, to: number) => (ratio: number) => report(from + (to - from) * ratio);
     const warnings: string[] = [];
     const sources: MergeSource[] = [];
     const cameraParts: MergeCameraPart[] = [];
     for (const clip of clips) {
-      signal.throwIfAborted();
       const source = await this.prepare(clip);
       sources.push(source);
       cameraParts.push(...(await this.cameraPartsOf(source, warnings)));
@@ -169,7 +156,7 @@ export class ClipMergeService {
 
     const joinedPath = join(directory, PREVIEW_FILE);
     const joinParts = sources.map(({ clip, probe }) => ({ video: probe, region: clip.region }));
-    const joined = await media.join(joinParts, joinedPath, within(PREPARED, JOINED), signal);
+    const joined = await media.join(joinParts, joinedPath, within(PREPARED, JOINED));
     report(JOINED);
     const camera = cameraParts.some((part) => part.camera)
       ? await this.mergeCameras(
@@ -177,7 +164,6 @@ export class ClipMergeService {
           cameraParts,
           join(directory, CAMERA_FILE),
           within(JOINED, CAMERA_MERGED),
-          signal,
           warnings,
         )
       : undefined;
@@ -260,13 +246,11 @@ export class ClipMergeService {
     parts: readonly MergeCameraPart[],
     path: string,
     onProgress: (ratio: number) => void,
-    signal: AbortSignal,
     warnings: string[],
   ): Promise<MergePlanInput["camera"]> {
     try {
-      return { path, ...(await this.options.media.mergeCameras(parts, path, onProgress, signal)) };
+      return { path, ...(await this.options.media.mergeCameras(parts, path, onProgress)) };
     } catch (error) {
-      signal.throwIfAborted();
       const message = describeError(error);
       warnings.push(message);
       const title = "Merged without the camera track";
@@ -283,21 +267,12 @@ export class ClipMergeService {
     }
   }
 
-  private async failed({ id, directory, clips, signal }: Merge, error: unknown): Promise<void> {
+  private async failed({ id, directory }: Merge, error: unknown): Promise<void> {
     const { store, clipVault, sendEvent } = this.options;
     await removeMergedMedia(directory);
-    if (signal.aborted) {
-      // The user deleted the card, or quit and will find it failed.
-      if (!store.getClip(id)) await clipVault.remove(id);
-      return;
-    }
-    const deleted = clips.find((clip) => !store.getClip(clip.id));
-    const reason =
+    const message =
       error instanceof MergeFailure ? error.message : `The merge failed: ${describeError(error)}`;
-    const message = deleted
-      ? `${tickerOf(deleted)} was deleted before it had been merged. Put it back from the trash, or merge the others.`
-      : reason;
-    console.error(`[merge] ${id} failed: ${reason}`, error);
+    console.error(`[merge] ${id} failed: ${message}`, error);
     const card = store.getClip(id);
     if (card) {
       const { rawPath, webcamPath, webcamOffsetSeconds, webcamHasAudio, ...facts } = card;

@@ -22,7 +22,6 @@ export function mergeRequests(
     ensurePreview: (clip) => media.ensurePreview(clip),
     thumbnail: (clip) =>
       withTimeLimit(renderer.createClipThumbnail(clip), STILL_PATIENCE_MS, "No still in time."),
-    signalOf: (id) => media.work.signalOf(id),
     sendEvent: (event) => events.send(event),
     assertOwner: (clip) => assertMayUse(account, clip, "merge"),
   });
