@@ -16,17 +16,16 @@ export interface CameraPicture extends Pick<CameraRecording, "startSeconds" | "h
   shown: readonly SourceRange[];
 }
 
-/** None, with a warning, when the recording holds no picture. */
-export function cameraPicture(
-  { path, media, startSeconds, holes, stretches }: CameraRecording,
-  warnings: string[],
-): CameraPicture | undefined {
-  if (!media || !hasPicture(media)) {
-    warnings.push(
-      `The camera recording at ${path} carries no picture ffprobe could measure, so this export draws none.`,
-    );
-    return undefined;
-  }
+/** A sentence in its place when the recording holds no picture. */
+export function cameraPicture({
+  path,
+  media,
+  startSeconds,
+  holes,
+  stretches,
+}: CameraRecording): CameraPicture | string {
+  if (!media || !hasPicture(media))
+    return `The camera recording at ${path} carries no picture ffprobe could measure, so this export draws none.`;
   const endSeconds = startSeconds + media.durationSeconds;
   const ran = { start: withoutHoles(holes, startSeconds), end: withoutHoles(holes, endSeconds) };
   return { video: media, startSeconds, holes, shown: commonStretches(stretches, ran) };

@@ -66,6 +66,8 @@ export interface ExportDesign {
 export interface ExportComposition {
   picture: ExportPicture;
   sound?: CameraSound;
+  /** What is not drawn or not heard, in whole sentences. */
+  warnings: string[];
 }
 
 export async function exportClip(
@@ -75,15 +77,14 @@ export async function exportClip(
 ): Promise<RenderResult> {
   const settings = normalizeExportSettings(wished);
   const { plan, resolvedOutputPath } = prepareExport(clip, outputPath);
-  const warnings: string[] = [];
 
   return inWorkingFolder(runtime, "render", async (folder) => {
-    const openingCamera = openCameraRecording(runtime.tools, clip, folder, warnings);
+    const openingCamera = openCameraRecording(runtime.tools, clip, folder);
     // Nothing may still write into the folder when a failure removes it.
     const opened = await openRecording(runtime, clip, plan.sourceDurationSeconds, folder).finally(
       () => openingCamera,
     );
-    const camera = await openingCamera;
+    const { camera, warning: withoutCamera } = await openingCamera;
     const recording = opened.video;
     const { picture } = recording;
     const { baseCanvas, framing, requirement } = design;
@@ -95,9 +96,9 @@ export async function exportClip(
     const draw = async (edit: Piece, files: WorkFiles, pipeline: ExportPipeline, staging: string) => {
       const { includeCameraAudio, quality } = settings;
       const painter = new TextPainter(runtime);
-      const scene = { clip, recording, edit, canvas, camera, includeCameraAudio, files, painter, warnings };
+      const scene = { clip, recording, edit, canvas, camera, includeCameraAudio, files, painter };
       try {
-        const { sound, ...composed } = await design.compose(scene);
+        const { sound, warnings, ...composed } = await design.compose(scene);
         const run = {
           ...composed,
           sound:
@@ -105,7 +106,7 @@ export async function exportClip(
             ((tell?: ProgressListener) => renderSound(runtime.tools, sound, { edit, quality, files }, tell)),
           ...{ edit, canvas, colors: picture.colors, quality, files, outputPath: staging, onProgress },
         };
-        return await runExport(runtime, run, pipeline);
+        return { ...(await runExport(runtime, run, pipeline)), warnings };
       } catch (failure) {
         throw painter.failure ?? failure;
       } finally {
@@ -117,24 +118,19 @@ export async function exportClip(
       const segments = segmentsWithFootage(plan, { ...opened, lost });
       const edit = placeOnOutput(segments, frameRate);
       const files = new WorkFiles(folder);
-      const warningsBefore = warnings.length;
-      const { still, broken } = await draw(edit, files, pipeline, staging).catch((failure: unknown) =>
-        explainFailure(opened, failure),
+      const { still, broken, warnings } = await draw(edit, files, pipeline, staging).catch(
+        (failure: unknown) => explainFailure(opened, failure),
       );
       await assertNotCutOff(opened);
       const found = await findBrokenPictures(runtime.tools, files, recording, broken);
-      if (lostTo(segments, found).length > 0) {
-        warnings.length = warningsBefore;
+      if (lostTo(segments, found).length > 0)
         return drawIntact(pipeline, staging, joinLost([...lost, ...found]));
-      }
       const expected = { ...canvas, requirement };
       const verified = await verifyExport(runtime, staging, expected, pieceSeconds(edit));
-      return { still, verified, segments, lost };
+      return { still, verified, segments, lost, warnings };
     };
-    const { pipeline, value } = await runWithFallback(
-      runtime,
-      (mode) => placeWhenComplete(resolvedOutputPath, (staging) => drawIntact(mode, staging)),
-      warnings,
+    const { pipeline, value, warning } = await runWithFallback(runtime, (mode) =>
+      placeWhenComplete(resolvedOutputPath, (staging) => drawIntact(mode, staging)),
     );
 
     const { still, verified, segments, lost } = value;
@@ -150,7 +146,7 @@ export async function exportClip(
       thumbnailPath,
       pipeline,
       lostFootage: lostTo(plan.segments, lost),
-      warnings,
+      warnings: [withoutCamera, warning, ...value.warnings].filter((each) => each !== undefined),
     };
   });
 }

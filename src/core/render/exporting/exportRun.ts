@@ -53,18 +53,15 @@ const FALLBACK_WARNING = "The fast export path failed; this export used the stan
 export async function runWithFallback<T>(
   runtime: RenderRuntime,
   compose: (pipeline: ExportPipeline) => Promise<T>,
-  warnings: string[],
-): Promise<{ pipeline: ExportPipeline; value: T }> {
+): Promise<{ pipeline: ExportPipeline; value: T; warning?: string }> {
   const pipeline = await exportPipeline(runtime);
-  const warningsBefore = warnings.length;
   try {
     return { pipeline, value: await compose(pipeline) };
   } catch (error) {
     const { isStopped, options } = runtime.tools;
     if (pipeline === "legacy" || options.platform === "linux" || isStopped) throw error;
     console.warn("[render] the chunked export pipeline failed; falling back to the legacy path", error);
-    warnings.splice(warningsBefore, Infinity, FALLBACK_WARNING);
-    return { pipeline: "legacy", value: await compose("legacy") };
+    return { pipeline: "legacy", value: await compose("legacy"), warning: FALLBACK_WARNING };
   }
 }
 

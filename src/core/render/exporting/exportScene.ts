@@ -18,5 +18,4 @@ export interface ExportScene {
   /** What the graph reads beside the footage. */
   files: WorkFiles;
   painter: TextPainter;
-  warnings: string[];
 }

@@ -24,18 +24,16 @@ export interface CameraSound extends Pick<CameraRecording, "startSeconds" | "hol
   media: Media;
 }
 
-/** None when it is not wanted, was never recorded, or the edit lets nothing of it be heard. */
-export function cameraSound(scene: ExportScene): CameraSound | undefined {
-  const { clip, camera, edit, warnings } = scene;
+/** None when it is not wanted or was never recorded; a sentence when the edit or the file lets nothing be heard. */
+export function cameraSound(scene: ExportScene): CameraSound | string | undefined {
+  const { clip, camera, edit } = scene;
   if (!scene.includeCameraAudio || !camera || !hasCameraSound(clip)) return undefined;
   const { path, media, startSeconds, holes, stretches } = camera;
   if (!playsAnyOf(edit, stretches))
-    warnings.push(
-      "The camera lane falls in footage this edit removed, so the export carries no sound from it.",
-    );
-  else if (media?.hasAudio) return { media, startSeconds, holes, stretches };
-  else warnings.push(`The camera recording at ${path} carries no sound, so this export is silent.`);
-  return undefined;
+    return "The camera lane falls in footage this edit removed, so the export carries no sound from it.";
+  return media?.hasAudio
+    ? { media, startSeconds, holes, stretches }
+    : `The camera recording at ${path} carries no sound, so this export is silent.`;
 }
 
 export const SOUND_BYTES = 100 * 1024 * 1024;

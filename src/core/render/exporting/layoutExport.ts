@@ -52,8 +52,9 @@ async function composeLayout(
   layout: ClipLayout,
   scene: ExportScene,
 ): Promise<ExportComposition> {
-  const { clip, recording, canvas, warnings } = scene;
+  const { clip, recording, canvas } = scene;
   const { userEdit, region } = clip;
+  const warnings: string[] = [];
   if (userEdit?.elements?.some(({ kind }) => kind === "region"))
     warnings.push("Region elements are not drawn in a layout export yet, so they were left out.");
   const background = parseCssColor(layout.background);
@@ -62,16 +63,20 @@ async function composeLayout(
       `Layout background "${layout.background}" is not a colour Velmora can read; the canvas is black.`,
     );
 
-  const elements = drawableElements(layout, warnings);
+  const [elements, unusable] = drawableElements(layout);
+  warnings.push(...unusable.map(({ id }) => `Element ${id} has no usable rectangle and was skipped.`));
   const hasCameraElement = elements.some(({ kind }) => kind === "webcam");
   const camera = hasCameraElement ? cameraOfLayout(scene) : undefined;
-  const portrait = camera && cameraPicture(camera, warnings);
-  const layers = await stackLayers(runtime, elements, portrait !== undefined, scene);
+  const portrait = typeof camera === "object" ? cameraPicture(camera) : camera;
+  const sound = typeof camera === "object" ? cameraSound(scene) : undefined;
+  warnings.push(...[portrait, sound].filter((each) => typeof each === "string"));
+  const layers = await stackLayers(runtime, elements, typeof portrait === "object", { ...scene, warnings });
   const charts = layers.filter(({ type }) => type === "chart").length;
-  const captions = await buildCaptions(runtime, scene);
+  const captions = await buildCaptions(runtime, { ...scene, warnings });
 
   return {
-    sound: camera && cameraSound(scene),
+    warnings,
+    sound: typeof sound === "object" ? sound : undefined,
     picture: (graph, piece) => {
       const chartCopies =
         charts > 0 ? graph.copies(playVideo(graph, recording, piece, { region }), charts) : [];
@@ -84,8 +89,8 @@ async function composeLayout(
         }
         const box = rectToPixels(layer.element.rect, canvas);
         const look = lookOf(layer.element);
-        if (layer.type === "camera") {
-          picture = drawCameraPicture(graph, below(), portrait!, box, look, piece);
+        if (layer.type === "camera" && typeof portrait === "object") {
+          picture = drawCameraPicture(graph, below(), portrait, box, look, piece);
         } else {
           const scaled = graph.chain([chartCopies.pop()!], scaleToFit(box, look));
           const chart = finishFit(graph, scaled, box, look);
@@ -120,42 +125,31 @@ function lookOf({ crop, fit = "cover", cornerRadius = 0 }: LayoutElement): Pictu
   };
 }
 
-/** The visible elements, lowest first. */
-function drawableElements(layout: ClipLayout, warnings: string[]): LayoutElement[] {
-  return (layout.elements ?? [])
-    .filter((element) => {
-      if (element.hidden) return false;
-      if (isUsableRect(element.rect)) return true;
-      warnings.push(`Element ${element.id} has no usable rectangle and was skipped.`);
-      return false;
-    })
-    .toSorted((a, b) => (a.z ?? 0) - (b.z ?? 0));
+/** The visible elements, lowest first, and those that lie nowhere. */
+function drawableElements({ elements = [] }: ClipLayout): [LayoutElement[], LayoutElement[]] {
+  const visible = elements.filter(({ hidden }) => !hidden).toSorted((a, b) => (a.z ?? 0) - (b.z ?? 0));
+  return [
+    visible.filter(({ rect }) => isUsableRect(rect)),
+    visible.filter(({ rect }) => !isUsableRect(rect)),
+  ];
 }
 
-/** The camera for the layout's camera elements; none, with a warning, when the edit has nothing to show. */
-function cameraOfLayout({ clip, camera, edit, warnings }: ExportScene): CameraRecording | undefined {
-  if (!camera) {
-    warnings.push(
-      "This layout has a webcam element but the clip has no camera recording, so nothing is drawn for it.",
-    );
-    return undefined;
-  }
-  if (effectiveEdit(clip).camera?.hidden) {
-    warnings.push("The camera lane is hidden in this edit, so the webcam element draws nothing.");
-    return undefined;
-  }
-  if (!playsAnyOf(edit, camera.stretches)) {
-    warnings.push("The camera lane falls in footage this edit removed, so the webcam element draws nothing.");
-    return undefined;
-  }
-  return camera;
+/** The camera for the layout's camera elements; a sentence when the edit has nothing to show. */
+function cameraOfLayout({ clip, camera, edit }: ExportScene): CameraRecording | string {
+  if (!camera)
+    return "This layout has a webcam element but the clip has no camera recording, so nothing is drawn for it.";
+  if (effectiveEdit(clip).camera?.hidden)
+    return "The camera lane is hidden in this edit, so the webcam element draws nothing.";
+  return playsAnyOf(edit, camera.stretches)
+    ? camera
+    : "The camera lane falls in footage this edit removed, so the webcam element draws nothing.";
 }
 
 async function stackLayers(
   runtime: RenderRuntime,
   elements: readonly LayoutElement[],
   hasCamera: boolean,
-  scene: ExportScene,
+  scene: ExportScene & { warnings: string[] },
 ): Promise<Layer[]> {
   const segments = scene.edit.stretches;
   const context = { ...scene, segments, outputSeconds: planOutputSeconds(segments) };

@@ -54,16 +54,20 @@ async function composeTemplate(
   const recorded = framedPixels(recording.picture, region);
   const shape = chartShapeFilters(template, aspect, recorded, canvas);
   const keepRight = exportFramingFor(template) === "fill-right" && aspect !== "original";
-  const captions = await buildCaptions(runtime, scene);
   const camera = cameraOfLane(scene);
+  const sound = cameraSound(scene);
+  const warnings = [camera, sound].filter((each) => typeof each === "string");
+  const captions = await buildCaptions(runtime, { ...scene, warnings });
   const placement = resolveWebcamPlacement(lane?.placement, canvas.width / canvas.height);
   const inset = rectToPixels(placement.frame, canvas);
 
   return {
-    sound: cameraSound(scene),
+    warnings,
+    sound: typeof sound === "object" ? sound : undefined,
     picture: (graph, piece) => {
       let picture = playVideo(graph, recording, piece, { region, keepRight, shape });
-      if (camera) picture = drawCameraPicture(graph, picture, camera, inset, cameraFit(placement), piece);
+      if (typeof camera === "object")
+        picture = drawCameraPicture(graph, picture, camera, inset, cameraFit(placement), piece);
       picture = drawRegions(graph, picture, regionsShown(userEdit?.elements, piece), canvas);
       return drawCaptions(graph, picture, captions, piece);
     },
@@ -71,10 +75,10 @@ async function composeTemplate(
 }
 
 /** The camera as the editor's lane shows it; an edit without the lane shows none. */
-function cameraOfLane({ clip, camera, edit, warnings }: ExportScene): CameraPicture | undefined {
+function cameraOfLane({ clip, camera, edit }: ExportScene): CameraPicture | string | undefined {
   const { camera: lane } = effectiveEdit(clip);
   if (!camera || !lane || lane.hidden) return undefined;
-  if (playsAnyOf(edit, camera.stretches)) return cameraPicture(camera, warnings);
-  warnings.push("The camera lane falls in footage this edit removed, so the export draws no camera.");
-  return undefined;
+  return playsAnyOf(edit, camera.stretches)
+    ? cameraPicture(camera)
+    : "The camera lane falls in footage this edit removed, so the export draws no camera.";
 }

@@ -22,37 +22,30 @@ export interface CameraRecording {
   stretches: readonly SourceRange[];
 }
 
-/** A camera that cannot be used is told in the warnings; it never fails an export. */
+/** A camera that cannot be used is told in a warning; it never fails an export. */
 export async function openCameraRecording(
   tools: MediaTools,
   clip: ClipRecord,
   workingDirectory: string,
-  warnings: string[],
-): Promise<CameraRecording | undefined> {
+): Promise<{ camera?: CameraRecording; warning?: string }> {
   const { webcamPath: path, webcamOffsetSeconds = 0 } = clip;
-  if (typeof path !== "string" || !path.trim()) return undefined;
+  if (typeof path !== "string" || !path.trim()) return {};
   try {
     assertSafeAbsoluteMediaPath(path, "Camera recording path", CAMERA_EXTENSIONS);
     const file = await stat(path);
     if (!file.isFile() || file.size === 0) throw new Error("it is not a readable media file");
   } catch (error) {
-    warnings.push(
-      `The camera recording at ${path} could not be used (${describeError(error)}), so this export carries neither its picture nor its sound.`,
-    );
-    return undefined;
+    return {
+      warning: `The camera recording at ${path} could not be used (${describeError(error)}), so this export carries neither its picture nor its sound.`,
+    };
   }
   const stretches = cameraStretches(clip, effectiveEdit(clip).camera);
   const media =
     stretches.length > 0
       ? await measureMedia(tools, await seekable(tools, path, workingDirectory)).catch(() => undefined)
       : undefined;
-  return {
-    path,
-    media,
-    startSeconds: Number.isFinite(webcamOffsetSeconds) ? webcamOffsetSeconds : 0,
-    holes: holesIn(clip),
-    stretches,
-  };
+  const startSeconds = Number.isFinite(webcamOffsetSeconds) ? webcamOffsetSeconds : 0;
+  return { camera: { path, media, startSeconds, holes: holesIn(clip), stretches } };
 }
 
 /** A recording that was written live has no length and no index: every cut would read it from its start. A copy has. */
