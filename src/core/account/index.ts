@@ -5,7 +5,7 @@ export { type ApiClient, checkAnswer, usableOf } from "./api/apiClient.ts";
 export type { CallOptions } from "./api/transport.ts";
 export * from "./environment.ts";
 export * from "./errors/desktopApiError.ts";
-export { isPassing } from "./errors/verdict.ts";
+export { isPassing, verdictOf } from "./errors/verdict.ts";
 export { CredentialStore } from "./session/credentialStore.ts";
 export { loadInstallation } from "./session/installation.ts";
 export { SessionManager } from "./session/sessionManager.ts";

@@ -10,7 +10,7 @@ export const CAMERA_NOT_CONSENTED =
 
 /** For a clip that came from the cloud, when the service no longer has it. */
 export function refuseDeleted(thrown: unknown): never {
-  if (toDesktopApiError(thrown).status !== 404) throw thrown;
+  if (toDesktopApiError(thrown).verdict !== "never") throw thrown;
   throw refusal("This clip was deleted from your cloud library, so its edits can no longer be synced.");
 }
 

@@ -1,3 +1,4 @@
+import { verdictOf } from "#core/account/index.ts";
 import {
   type Clock,
   describeError,
@@ -153,14 +154,17 @@ function nextOffsetFromRange(range: string | undefined): number {
   return last === undefined ? 0 : Number(last) + 1;
 }
 
-const isUnavailable = (status: number) => status >= 500 || status === 429 || status === 408;
+const isUnavailable = (status: number) => verdictOf("internal", status) === "away";
 
 function classify({ status }: StorageAnswer, label: string): UploadError {
-  if (status === 404 || status === 410)
-    return new UploadError("session_expired", `The upload session is no longer valid (${label}).`, {
-      status,
-    });
-  if (isUnavailable(status))
-    return new UploadError("transient", `Storage answered ${status} (${label}).`, { status });
-  return new UploadError("rejected", `Storage refused the upload with ${status} (${label}).`, { status });
+  switch (verdictOf("internal", status)) {
+    case "never":
+      return new UploadError("session_expired", `The upload session is no longer valid (${label}).`, {
+        status,
+      });
+    case "away":
+      return new UploadError("transient", `Storage answered ${status} (${label}).`, { status });
+    default:
+      return new UploadError("rejected", `Storage refused the upload with ${status} (${label}).`, { status });
+  }
 }

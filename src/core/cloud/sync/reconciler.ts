@@ -136,14 +136,14 @@ function corrections(
     error: null,
     queued_at: entry.queued_at ?? now,
   };
-  const post_changed = postedAs(entry, record, siteOrigin);
+  const post = postedAs(entry, record, siteOrigin);
   return {
     // An export that waits to be posted is sent again before.
     ...(synced &&
       !entry.post_when_synced &&
       isAnothersVideo(entry, record) && { video_replaced: videoOf(record) }),
     ...(factsStale && { facts_stale }),
-    ...(post_changed && { post_changed }),
+    ...(post && { [record.post ? "post_found" : "post_gone"]: post }),
   };
 }
 
