@@ -335,12 +335,6 @@ test.each<Step>([
   ],
   ["a shape", () => click("Settings", "tab").then(() => click(/^Portrait/)), ({ aspect }) => aspect, "4:5"],
   [
-    "a strategy with its shape",
-    () => click(/^Trade story/),
-    ({ template, aspect }) => [template, aspect],
-    ["story", "9:16"],
-  ],
-  [
     "a layout",
     () => chooseLast(/^Layouts/),
     ({ selectedLayoutId }) => selectedLayoutId,
@@ -348,21 +342,27 @@ test.each<Step>([
   ],
 ])("%s is one step, undone and redone", isOneStep(edited));
 
-test("all of it can still be undone and redone after the clip was left", async () => {
+test("a clip opens as it was left, with nothing to undo and its own strategy", async () => {
+  const chosen = (name: string) =>
+    page.waitFor(
+      `${name} to be chosen`,
+      (wanted: string) =>
+        [...document.querySelectorAll(".ce-panel [aria-pressed=true]")].some((choice) =>
+          choice.textContent?.startsWith(wanted),
+        ),
+      name,
+    );
   const before = await editOf(edited);
+  await chosen("Clean chart");
+  await click(/^Trade story/);
+  await chosen("Trade story");
   await openInEditor(page, played);
   await openInEditor(page, edited);
-  const all = (stroke: string) => keys(...Array.from({ length: 40 }, () => stroke));
-  await all("Control+z");
-  const { template, aspect, overlays, segments } = await editOf(edited);
-  expect({ template, aspect, overlays, segments }).toEqual({
-    template: edited.template,
-    aspect: "original",
-    overlays: [],
-    segments: PLAN,
-  });
-  await all("Control+Shift+z");
+  expect(await page.evaluate(`document.querySelector("[aria-label=Undo]").disabled`)).toBe(true);
+  await keys("Control+z");
   expect(await editOf(edited)).toEqual(before);
+  await click("Settings", "tab");
+  await chosen("Clean chart");
 });
 
 test("a press on the empty stage deselects, and one on a tab leaves the keys to the playhead", async () => {
@@ -418,8 +418,7 @@ describe("by the keyboard alone", () => {
         await keysAt(".vl-dialog .vl-button--primary", "Enter");
       },
       captionRange,
-      // Three seconds at 1.5x.
-      [0, 5],
+      [0, 3],
     ],
     [
       "its place",
@@ -427,8 +426,8 @@ describe("by the keyboard alone", () => {
       ({ overlays: [first] }) => rounded(first!.x!, first!.y!),
       [0.5, 0.7],
     ],
-    ["its end", () => holdAt(".ce-bar[data-kind=text]", "Alt+Shift+ArrowRight", 12), captionRange, [0, 7]],
-    ["its time", () => holdAt(".ce-bar[data-kind=text]", "Alt+ArrowRight", 12), captionRange, [2, 9]],
+    ["its end", () => holdAt(".ce-bar[data-kind=text]", "Alt+Shift+ArrowRight", 12), captionRange, [0, 5]],
+    ["its time", () => holdAt(".ce-bar[data-kind=text]", "Alt+ArrowRight", 12), captionRange, [2, 7]],
     [
       "a pinned region",
       async () => {
@@ -447,7 +446,7 @@ describe("by the keyboard alone", () => {
       "a row",
       () => keysAt(".ce-rows--foot button", "Enter"),
       rowsOf,
-      "Camera:webcam Video: Row 1:text Row 2:region Row 3:",
+      "Camera:webcam Video: Row 1:region,text Row 2:",
     ],
     [
       "a bar to it",
@@ -456,13 +455,13 @@ describe("by the keyboard alone", () => {
         expect(await page.evaluate("document.activeElement.dataset.kind")).toBe("region");
       },
       rowsOf,
-      "Camera:webcam Video: Row 1:text Row 2: Row 3:region",
+      "Camera:webcam Video: Row 1:text Row 2:region",
     ],
     [
       "a row removed",
       () => keysAt(labelled("Remove this row"), "Enter"),
       rowsOf,
-      "Camera:webcam Video: Row 2: Row 3:region",
+      "Camera:webcam Video: Row 2:region",
     ],
     [
       "the camera's place",
@@ -492,12 +491,8 @@ describe("by the keyboard alone", () => {
   ])("%s is one step, undone and redone", isOneStep(keyed));
 });
 
-test("Auto Edit is offered for reverting until the next edit; nothing plays behind its dialog", async () => {
+test("Auto Edit is offered for reverting until the next edit", async () => {
   await openInEditor(page, played);
-  await click("Play");
-  await click("Auto Edit");
-  await page.waitFor("the pause", () => document.querySelector("[aria-label=Play]") !== null);
-  await click("Cancel");
   const runAutoEdit = async () => {
     await click("Auto Edit");
     await click(/^Custom/);

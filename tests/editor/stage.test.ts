@@ -161,7 +161,9 @@ const exportWith = (template: ClipTemplate): Promise<ClipRecord> =>
 
 /** Compares the exported file's frames with the stage at these output seconds. */
 async function expectSamePicture({ exportPath, verified }: ClipRecord, moments: number[]) {
-  await page.evaluate(`document.querySelector(".toasts")?.style.setProperty("display", "none")`);
+  await page.evaluate(
+    `document.querySelectorAll(".toasts, .ce-transport").forEach((over) => { over.style.visibility = "hidden" })`,
+  );
 
   for (const seconds of moments) {
     await page.press("Home");
@@ -242,7 +244,7 @@ async function pressToTheEnd(button: "Undo" | "Redo", key: string) {
 const SEEDS = Number(process.env.SEEDS ?? 3);
 
 test.each(Array.from({ length: SEEDS }, (_, seed) => seed))(
-  "and so after random edits, also when all was undone and redone in an editor opened again: %d",
+  "and so after random edits, also when all was undone and redone, in an editor opened again: %d",
   async (seed) => {
     const random = seededRandom(seed);
     const template = seed % 2 ? "clean" : "story";
@@ -250,13 +252,13 @@ test.each(Array.from({ length: SEEDS }, (_, seed) => seed))(
     await openInEditor(page, clip);
     await cutByKeys(random);
     const edit = await savedEdit(page, clip);
-    const exported = await exportWith(template);
-
-    await openInEditor(page, clip);
     await pressToTheEnd("Undo", "Control+z");
     expect((await savedEdit(page, clip)).segments).not.toEqual(edit.segments);
     await pressToTheEnd("Redo", "Control+Shift+z");
     expect(await savedEdit(page, clip)).toEqual({ ...edit, updatedAt: expect.any(String) });
+    const exported = await exportWith(template);
+
+    await openInEditor(page, clip);
     const tenths = Math.min(20, Math.floor(exported.verified!.durationSeconds * 10));
     await expectSamePicture(
       exported,

@@ -49,7 +49,7 @@ test.each([
 
 test("seconds and speeds are rounded as they are stored", () => {
   expect([-1e-7, 1.23456789, Number.NaN].map(roundSeconds)).toEqual([0, 1.234568, 0]);
-  expect([2.00049, 0.1, 200, Number.NaN].map(clampSpeed)).toEqual([2, 0.25, 100, 1]);
+  expect([1.23456, 1.2345, 0.1, 200, Number.NaN].map(clampSpeed)).toEqual([1.235, 1.234, 0.25, 100, 1]);
 });
 
 describe("the default plan", () => {

@@ -18,13 +18,13 @@ export interface OutputOccurrence {
 
 /** Seconds as they are stored: to the microsecond, never a negative zero. */
 export function roundSeconds(value: number): number {
-  return isFiniteSeconds(value) ? Math.round(value * 1e6) / 1e6 + 0 : 0;
+  return isFiniteSeconds(value) ? Number(value.toFixed(6)) + 0 : 0;
 }
 
 /** The nearest speed that the editor can give a segment. */
 export function clampSpeed(value: number): number {
   if (!isFiniteSeconds(value)) return 1;
-  return Math.round(clamp(value, MIN_CUSTOM_SPEED, MAX_CUSTOM_SPEED) * 1000) / 1000;
+  return Number(clamp(value, MIN_CUSTOM_SPEED, MAX_CUSTOM_SPEED).toFixed(3));
 }
 
 const rateOf = ({ speed }: PlayedSegment) => (isFiniteSeconds(speed) && speed > 0 ? speed : 1);

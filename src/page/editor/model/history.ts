@@ -6,16 +6,19 @@ import { reconcileState } from "./reconcile.ts";
 
 export type EditorHistory = History<EditorState>;
 
-/** Only a change of the document is a step; undo and redo leave the playhead and the selection where they are. */
+/** Another document, with the playhead and the selection where they are. */
+export const keepView = (document: EditorState, present: EditorState): EditorState =>
+  reconcileState({
+    ...document,
+    playheadOutputSeconds: present.playheadOutputSeconds,
+    selection: selectionIn(document.segments, present),
+  });
+
+/** Only a change of the document is a step. */
 export const editorHistory = historyReducer<EditorState>({
   maxSteps: 100,
   same: documentsEqual,
-  restore: (restored, present) =>
-    reconcileState({
-      ...restored,
-      playheadOutputSeconds: present.playheadOutputSeconds,
-      selection: selectionIn(restored.segments, present),
-    }),
+  restore: keepView,
 });
 
 /** Changes every document that undo and redo can bring back, and the present one. */

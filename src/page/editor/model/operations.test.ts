@@ -20,7 +20,7 @@ import { documentsEqual } from "./equality.ts";
 import { type EditorHistory, editorHistory } from "./history.ts";
 import { DEFAULT_TEXT_STYLE } from "./limits.ts";
 import { playheadCue, selectSegment, setPlayheadOutput } from "./playhead.ts";
-import { moveElementToTrack, moveTrack, removeTrack } from "./rows.ts";
+import { addTrack, moveElementToTrack, moveTrack, removeTrack } from "./rows.ts";
 import { createEditorState, toUserEdit } from "./savedEdit.ts";
 import { deleteSegment, mergeWithNext, setAspect, setSegmentSpeed, splitSegmentAt } from "./segments.ts";
 
@@ -42,20 +42,14 @@ const captioned = after((state) => addTextElement(state, caption(5, 8)));
 const text = (state: EditorState) => state.elements.find((element) => element.kind === "text")!;
 const { id } = text(captioned);
 
-test("new captions land neither on each other nor on a taken row", () => {
-  const three = after(
-    (state) => addTextElement(state, caption(0, 5)),
-    (state) => addTextElement(state, caption(4, 8, "Two\nlines")),
-    (state) => addTextElement(state, caption(4.5, 5)),
-    (state) => addTextElement(state, caption(8, 10)),
+test("a new caption stands at the foot of the picture, on the first row", () => {
+  const again = after(
+    (state) => addTrack(addTextElement(state, caption(0, 5)).state),
+    (state) => addTextElement(state, caption(4, 8)),
   );
-  const texts = three.elements.filter((element) => element.kind === "text");
-  const rows = three.tracks.map(({ id }) => id);
-  expect(texts.map(({ trackId }) => rows.indexOf(trackId) - 2)).toEqual([0, 1, 2, 0]);
-  const [first, second, third, fourth] = texts.map(({ position }) => position.y);
-  expect(first! - second!).toBeGreaterThan(1.5 * DEFAULT_TEXT_STYLE.fontSize);
-  expect(second! - third!).toBeGreaterThan(1.5 * DEFAULT_TEXT_STYLE.fontSize);
-  expect(fourth).toBe(first);
+  const texts = again.elements.filter((element) => element.kind === "text");
+  const place = { position: { x: 0.5, y: 0.88 }, trackId: again.tracks[2]!.id };
+  expect(texts).toMatchObject([place, place]);
 });
 
 test.each<[string, EditOperation]>([
@@ -132,7 +126,7 @@ test.each<[string, EditOperation, number | undefined]>([
   ["a split before it", (state) => splitSegmentAt(state, 0, 5), 2],
   ["a split of it", (state) => splitSegmentAt(state, 1, 25), 1],
   ["a cut before it", (state) => deleteSegment(state, 0), 0],
-  ["its own deletion", (state) => deleteSegment(state, 1), undefined],
+  ["the deletion of the last one, which it was", (state) => deleteSegment(state, 1), undefined],
 ])("the selection stays on its footage after %s, and when that is undone", (_, operation, index) => {
   const selected = selectSegment(start, 1);
   const document = operation(selected).state;
@@ -140,6 +134,14 @@ test.each<[string, EditOperation, number | undefined]>([
   const history = editorHistory(createHistory("", selected), { id: "", type: "commit", document });
   const undone = editorHistory(history, { id: "", type: "undo" }).present;
   expect(selectedSegmentIndex(undone)).toBe(index === undefined ? undefined : 1);
+});
+
+test("after a segment was deleted the one that took its place is selected", () => {
+  const state = after(
+    (state) => splitSegmentAt(state, 0, 5),
+    (state) => deleteSegment(selectSegment(state, 1), 1),
+  );
+  expect([selectedSegmentIndex(state), state.segments[1]!.start]).toEqual([1, 20]);
 });
 
 test("undo leaves the playhead and the selection where they are, as far as they still exist", () => {

@@ -49,12 +49,12 @@ export function setPlayheadOutput(state: EditorState, outputSeconds: number): Ed
 export const selectSegment = (state: EditorState, index: number): EditorState =>
   state.segments[index] ? { ...state, selection: { kind: "segment", index } } : state;
 
-/** A selected segment stays selected by its footage: in another plan its index can name a different one. */
+/** In another plan the index can name a different segment, so the selection follows its footage, unless that was deleted. */
 export function selectionIn(segments: EditSegment[], before: EditorState): EditorSelection {
   const selected = before.segments[selectedSegmentIndex(before) ?? -1];
   if (!selected) return before.selection;
   const index = segments.findIndex(({ start, end }) => start <= selected.start && selected.start < end);
-  return index < 0 ? NO_SELECTION : { kind: "segment", index };
+  return index < 0 ? before.selection : { kind: "segment", index };
 }
 
 export const selectElement = (state: EditorState, id: string): EditorState =>

@@ -1,8 +1,12 @@
 import { expect, test } from "vitest";
 import type { ClipRecord, ClipUserEdit } from "#model/clip.ts";
 import { BUILT_IN_LAYOUTS } from "#model/layouts/builtInLayouts.ts";
+import { createHistory } from "../../logic/history.ts";
 import { plannedClip, segment } from "../testing/plannedClip.ts";
-import { createEditorState, followRecording, toUserEdit } from "./savedEdit.ts";
+import { followRecord } from "./followRecord.ts";
+import { editorHistory } from "./history.ts";
+import { createEditorState, toUserEdit } from "./savedEdit.ts";
+import { setAspect } from "./segments.ts";
 
 const oldEdit = (fields: Partial<ClipUserEdit> = {}): ClipUserEdit => ({
   sourceDurationSeconds: 40,
@@ -67,7 +71,10 @@ test("damaged footage is cut out, also of an edit that is open when it is found"
   const damaged = { ...clip, lostFootage: [{ start: 10, end: 12 }] };
   const kept = [segment(0, 10), segment(12, 40)];
   expect(createEditorState(damaged).segments).toEqual(kept);
-  expect(followRecording(createEditorState(clip), clip, damaged).segments).toEqual(kept);
+  const opened = createHistory(clip.id, createEditorState(clip));
+  const document = setAspect(opened.present, "9:16").state;
+  const edited = editorHistory(opened, { type: "commit", id: clip.id, document });
+  expect(followRecord(edited, clip, damaged).present).toMatchObject({ aspect: "9:16", segments: kept });
 });
 
 test("an automatic plan is put in order; the user's stays as it is, and cannot be saved while it overlaps", () => {

@@ -15,7 +15,6 @@ import {
   NO_SELECTION,
   type TextElement,
 } from "./document.ts";
-import { sameData } from "./equality.ts";
 import { sanitizeStyle } from "./limits.ts";
 import { normalizeSegments, normalizeUserSegments, outputDurationSeconds, validatePlan } from "./plan.ts";
 import { reconcileState } from "./reconcile.ts";
@@ -24,7 +23,7 @@ import { reconcileState } from "./reconcile.ts";
 
 const FIRST_ROW: EditorTrack = { id: "track-elements", kind: "element", name: defaultTrackName(0) };
 
-type Layouts = readonly Pick<ClipLayout, "id">[];
+export type Layouts = readonly Pick<ClipLayout, "id">[];
 
 /** What the clip looks like. The camera's lane stands beside a clip that was never edited, ready to be placed. */
 export function createEditorState(clip: ClipRecord, layouts: Layouts = []): EditorState {
@@ -54,11 +53,12 @@ export function createEditorState(clip: ClipRecord, layouts: Layouts = []): Edit
 }
 
 /** An export leaves lost footage out, so the editor shows it cut. */
-const playable = (segments: EditSegment[], { lostFootage }: ClipRecord): EditSegment[] =>
+export const playable = (segments: EditSegment[], { lostFootage }: ClipRecord): EditSegment[] =>
   orElse(withoutLost(segments, lostFootage), segments);
 
-export const automaticState = (clip: ClipRecord): EditorState =>
-  createEditorState({ ...clip, userEdit: undefined });
+/** What the clip looked like before anybody edited it. */
+export const automaticState = (clip: ClipRecord, layouts?: Layouts): EditorState =>
+  createEditorState({ ...clip, userEdit: undefined }, layouts);
 
 /** Edits saved before there were elements hold only the flat form that the export reads. */
 function savedElements({ elements, overlays, webcam }: ClipUserEdit): EditorElement[] {
@@ -106,27 +106,4 @@ export function toUserEdit(
   };
 }
 
-/**
- * Carries a document over to a newer record of its clip. A clip opened right after its trade has a provisional
- * length and plan and no camera yet; what the user did to it meanwhile stays.
- */
-export function followRecording(state: EditorState, before: ClipRecord, after: ClipRecord): EditorState {
-  const [old, next] = [automaticState(before), automaticState(after)];
-  const { hasWebcamRecording, webcamOffsetSeconds, sourceDurationSeconds } = next;
-  const newCamera = before.webcamPath ? undefined : cameraElement(next);
-  return reconcileState({
-    ...state,
-    segments: playable(state.segments, after),
-    hasWebcamRecording,
-    webcamOffsetSeconds,
-    ...(newCamera && { elements: [...state.elements, newCamera] }),
-    ...(sourceDurationSeconds !== old.sourceDurationSeconds && {
-      sourceDurationSeconds,
-      segments: sameData(state.segments, old.segments)
-        ? next.segments
-        : orElse(normalizeUserSegments(state.segments, sourceDurationSeconds), next.segments),
-    }),
-  });
-}
-
-const orElse = <Item>(list: Item[], fallback: Item[]) => (list.length > 0 ? list : fallback);
+export const orElse = <Item>(list: Item[], fallback: Item[]) => (list.length > 0 ? list : fallback);

@@ -1,4 +1,4 @@
-import type { ClipRecord, ExportAspect } from "#model/clip.ts";
+import type { ExportAspect } from "#model/clip.ts";
 import type { EditPlan, EditSegment } from "#model/editing/editSegments.ts";
 import { clampSpeed, EDIT_EPSILON, roundSeconds } from "#model/editing/outputTime.ts";
 import { CLIP_EXPORT_ASPECT_LABELS } from "#model/exporting/exportCanvas.ts";
@@ -7,7 +7,6 @@ import { MIN_SEGMENT_SECONDS } from "./limits.ts";
 import { normalizeUserSegments, validatePlan } from "./plan.ts";
 import { selectionIn } from "./playhead.ts";
 import { changedTo, unchanged } from "./reconcile.ts";
-import { automaticState } from "./savedEdit.ts";
 
 /** The operations on the cut and on the shape of the export. Messages number segments from 1. */
 
@@ -88,12 +87,6 @@ export function applyAutoEditPlan(state: EditorState, plan: EditPlan): EditResul
     playheadOutputSeconds: 0,
     selection: NO_SELECTION,
   });
-}
-
-/** Takes back the user's cut; captions, regions, the camera and the shape stay. */
-export function restoreAutomaticCut(state: EditorState, clip: ClipRecord): EditResult {
-  const { sourceDurationSeconds, segments } = automaticState(clip);
-  return withSegments({ ...state, sourceDurationSeconds }, segments);
 }
 
 /** `carry` finds in the new shape what a pinned region shows. */

@@ -19,7 +19,7 @@ test.each([
   [-3, "0:00.0"],
   [7.25, "0:07.3"],
   [59.97, "1:00.0"],
-  [3599.97, "1:00:00"],
+  [3599.97, "60:00.0"],
   [3725.9, "1:02:05"],
   [Number.NaN, "—"],
 ])("%d seconds read %s", (seconds, text) => {
@@ -43,13 +43,10 @@ test("a range over a cut is one window, inside a cut none, and in a replay two",
 });
 
 test.each([
-  ["at normal speed", PLAN, 2, [2, 5]],
-  ["over a cut", PLAN, 9, [9, 24]],
-  ["up to a cut", PLAN, 7, [7, 10]],
-  ["of sped-up footage", [segment(0, 100, 20)], 1, [20, 80]],
-  ["at the end", [segment(0, 10)], 9.5, [7, 10]],
-  ["of a shorter video", [segment(0, 1)], 0.5, [0, 1]],
-])("a new caption shows for three seconds of the video: %s", (_, segments, at, range) => {
+  ["at a cut", PLAN, 9, [9, 12]],
+  ["near the end", [segment(0, 10)], 9.5, [6.5, 9.5]],
+  ["of a short one", [segment(0, 1)], 0.5, [0.5, 1]],
+])("a new caption shows for three seconds of the recording: %s", (_, segments, at, range) => {
   expect(Object.values(newElementRange(segments, at)!)).toEqual(range);
 });
 
@@ -63,6 +60,8 @@ test("markers take the first lane with room, and know whether they are cut", () 
   const placed = placeMarkers(markers, 100, PLAN);
   expect(placed.map(({ lane }) => lane)).toEqual([0, 1, 0, 1]);
   expect(placed.map(({ outputPercent }) => outputPercent?.toFixed())).toEqual(["0", "33", "67", undefined]);
+  expect(placed.map(({ kept }) => kept)).toEqual([true, true, true, false]);
+  expect(placeMarkers(markers, 100, []).every(({ kept }) => kept)).toBe(true);
 });
 
 test.each([

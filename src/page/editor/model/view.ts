@@ -1,5 +1,5 @@
 import { clamp } from "#model/clamp.ts";
-import type { ClipMarker, ClipRecord, PnlSample } from "#model/clip.ts";
+import type { ClipMarker, PnlSample } from "#model/clip.ts";
 import type { ClipEditSegmentKind, EditSegment } from "#model/editing/editSegments.ts";
 import {
   EDIT_EPSILON,
@@ -9,7 +9,6 @@ import {
 } from "#model/editing/outputTime.ts";
 import { remember } from "#model/remember.ts";
 import { EM_DASH, formatElapsed, formatShortTimecode } from "#model/tradeFigures.ts";
-import { tickerOf, tradeAt, tradesOf } from "#model/trades.ts";
 import type { EditorState, ElementRange } from "./document.ts";
 import {
   coveredSourceSeconds,
@@ -33,9 +32,9 @@ export const percentOf = (seconds: number, totalSeconds: number): number =>
 /** "1:05.4"; from an hour on "1:02:05". */
 export function formatTimecode(seconds: number | undefined): string {
   if (seconds === undefined || !Number.isFinite(seconds)) return EM_DASH;
+  if (seconds >= 3600) return formatElapsed(seconds);
   const tenths = Math.round(Math.max(0, seconds) * 10);
-  if (tenths >= 36_000) return formatElapsed(Math.max(3600, seconds));
-  return `${formatElapsed(tenths / 10)}.${tenths % 10}`;
+  return `${Math.floor(tenths / 600)}:${((tenths % 600) / 10).toFixed(1).padStart(4, "0")}`;
 }
 
 export const formatRange = ({ startSeconds, endSeconds }: ElementRange, dash = "–"): string =>
@@ -138,25 +137,14 @@ export function buildTicks(totalSeconds: number): { percent: number; label: stri
   }));
 }
 
-/** A reversal's label begins with the ticker, as it was then. */
-const LEADING_TICKER = /^.+? · (?=.+ · )/;
-
-/** Among several trades a moment begins with its trade's number: a ticker would leave no room for what happened. */
-export function momentOf(clip: ClipRecord, { label, offsetSeconds }: ClipMarker) {
-  const trade = tradeAt(clip, offsetSeconds);
-  const number = tradesOf(clip).findIndex(({ id }) => id === trade.id) + 1;
-  const name = label.replace(LEADING_TICKER, "");
-  return clip.merge
-    ? { name: `#${number} ${name}`, fullName: `Trade ${number}, ${tickerOf(trade)}: ${name}` }
-    : { name, fullName: label };
-}
-
 const LANE_SEPARATION_PERCENT = 7;
 
 export interface PlacedMarker extends ClipMarker {
   /** Along the recording. */
   percent: number;
   lane: number;
+  /** Whether it is in the finished video. Without a plan all of the recording is. */
+  kept: boolean;
   /** Along the output; none when the moment is cut. */
   outputPercent?: number;
 }
@@ -177,7 +165,14 @@ export function placeMarkers(
       const lane = free < 0 ? laneEnds.length : free;
       laneEnds[lane] = percent;
       const [plays] = mapSourceToOutput(segments, marker.offsetSeconds);
-      return { ...marker, percent, lane, outputPercent: plays && percentOf(plays.outputSeconds, total) };
+      const kept = plays !== undefined || segments.length === 0;
+      return {
+        ...marker,
+        percent,
+        lane,
+        kept,
+        outputPercent: plays && percentOf(plays.outputSeconds, total),
+      };
     });
 }
 

@@ -145,49 +145,50 @@ test("another edit in the record does not replace one that is being worked on", 
   expect(core.clip.userEdit!.aspect).toBeUndefined();
 });
 
-test("what was done can be undone after the clip was left; an edit from elsewhere is one step more", async () => {
+test("an edit from another computer is taken over until something is done here", async () => {
   const { document, core, update, split } = await open();
-  const lengthAfter = (...steps: ("undo" | "redo")[]) => {
-    const reopened = ClipDocument.of(core.clip);
-    expect(isDirty(reopened.store.getState())).toBe(false);
-    for (const step of steps) reopened[step]();
-    return reopened.state.segments.length;
-  };
+  const edit = { ...autoEdit!, segments: [segment(0, 40)], overlays: [], updatedAt: "2026-01-02" };
+  document.seek(7);
+  update({ userEdit: edit });
+  update({ userEdit: { ...edit, segments: [segment(3, 40)] } });
+  expect(document.state).toMatchObject({ segments: [segment(3, 40)], playheadOutputSeconds: 7 });
   split(5);
-  split(2);
-  document.undo();
-  void document.close();
-  await pass(SAVE_MS);
-  expect([lengthAfter(), lengthAfter("undo"), lengthAfter("redo")]).toEqual([3, 2, 4]);
-
-  update({ userEdit: { ...core.saves[0]!, segments: [segment(0, 40)] } });
-  expect([lengthAfter(), lengthAfter("undo"), lengthAfter("undo", "undo")]).toEqual([1, 3, 2]);
+  update({ userEdit: edit });
+  await pass(1000);
+  expect([core.saves.length, core.clip.userEdit!.segments]).toEqual([1, [segment(3, 5), segment(5, 40)]]);
 });
 
 test.each([1, 2, 3, 4, 5])(
-  "after random edits (seed %d) and leaving, all is undone and redone",
+  "after random edits (seed %d) the clip opens as it was left, with nothing to undo",
   async (seed) => {
     const random = seededRandom(seed);
     const { document, core } = await open({ webcamPath: "/camera.webm" });
-    const { state: before } = document;
     for (let step = 0; step < 60; step++)
       document.run(randomOperation(random, document.state, core.clip, ["layout"]));
-    const leave = async (document: ClipDocument) => {
-      void document.close();
-      await pass(3 * SAVE_MS);
-      return { ...core.clip, userEdit: { ...core.clip.userEdit, updatedAt: "" } };
-    };
-    const saved = await leave(document);
+    void document.close();
+    await pass(3 * SAVE_MS);
 
     const reopened = ClipDocument.of(core.clip);
-    reopened.open();
-    const history = () => reopened.store.getState().history;
-    while (canUndo(history())) reopened.undo();
-    expect(documentsEqual(reopened.state, before)).toBe(true);
-    while (canRedo(history())) reopened.redo();
-    expect(await leave(reopened)).toEqual(saved);
+    expect(documentsEqual(reopened.state, document.state)).toBe(true);
+    const { history } = reopened.store.getState();
+    expect([canUndo(history), canRedo(history)]).toEqual([false, false]);
   },
 );
+
+test("going back to the automatic plan takes back all edits in one step", async () => {
+  const { document, split } = await open();
+  const { state: automatic } = document;
+  split(5);
+  document.run((edited) => setAspect(edited, "9:16"));
+  document.run((edited) =>
+    addTextElement(edited, { content: "Hi", startSeconds: 2, endSeconds: 5, style: DEFAULT_TEXT_STYLE }),
+  );
+  const { state: edited } = document;
+  document.backToAutomatic();
+  expect(documentsEqual(document.state, automatic)).toBe(true);
+  document.undo();
+  expect(documentsEqual(document.state, edited)).toBe(true);
+});
 
 test("an edit that cannot be saved outlives the screen, and is saved when it can be", async () => {
   const { document, core, split } = await open();
@@ -209,13 +210,14 @@ test("an edit that cannot be saved outlives the screen, and is saved when it can
   expect(state().boot!.clips[0]!.userEdit!.segments).toHaveLength(3);
 });
 
-test("a failed save that is undone is saved over, for the core may hold it", async () => {
+test("a failed save that is undone is saved over, for the core may hold it; nothing is exported before", async () => {
   const { document, core, split } = await open();
   core.refusal = "The disk is full.";
   split(5);
   await pass(700 + SAVE_MS);
   core.refusal = "";
   document.undo();
+  expect(await document.flushSave()).toBe(false);
   await pass(10_000);
   expect(core.saves.map(({ segments }) => segments.length)).toEqual([3, 2]);
   expect(document.store.getState().saveError).toBeUndefined();

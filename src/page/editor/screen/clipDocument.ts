@@ -1,14 +1,16 @@
 import { createStore } from "zustand";
 import { type ClipRecord, type ClipUserEdit, hasMedia } from "#model/clip.ts";
 import { tickerOf } from "#model/trades.ts";
-import { canRedo, canUndo, createHistory, type HistoryAction } from "../../logic/history.ts";
+import { createHistory, type HistoryAction } from "../../logic/history.ts";
 import { useVelmoraStore } from "../../store/index.ts";
 import { toast } from "../../store/toasts.ts";
 import { cameraElement, type EditOperation, type EditorState } from "../model/document.ts";
 import { documentsEqual } from "../model/equality.ts";
-import { type EditorHistory, editorHistory, rewriteHistory } from "../model/history.ts";
+import { followRecord } from "../model/followRecord.ts";
+import { type EditorHistory, editorHistory } from "../model/history.ts";
 import { setPlayheadOutput } from "../model/playhead.ts";
-import { createEditorState, followRecording, toUserEdit } from "../model/savedEdit.ts";
+import { changedTo } from "../model/reconcile.ts";
+import { automaticState, createEditorState, toUserEdit } from "../model/savedEdit.ts";
 
 const AUTOSAVE_MS = 700;
 /** How often a save is tried again once the editor has been left. */
@@ -32,16 +34,10 @@ export const isDirty = ({ history, stored }: DocumentState): boolean =>
 /** The documents on screen, and those that were left before their edit could be saved for good. */
 const held = new Map<string, ClipDocument>();
 
-/** What was done to the clips that were left last can be undone when they are opened again. */
-const left = new Map<string, Pick<DocumentState, "clip" | "history">>();
-const MAX_LEFT = 50;
-
 /** One clip's edit with its history. Every change goes through here, and is saved soon after. */
 export class ClipDocument {
   readonly store;
   private onScreen = false;
-  /** Whether the user has changed the document since it was opened. */
-  private edited = false;
   private timer: ReturnType<typeof setTimeout> | undefined;
   private lastSave: Promise<unknown> = Promise.resolve();
   private stopFollowing: (() => void) | undefined;
@@ -56,11 +52,8 @@ export class ClipDocument {
   }
 
   private constructor(clip: ClipRecord) {
-    const stored = stateOf(clip);
-    const before = left.get(clip.id);
-    const history = before
-      ? caughtUp(before.history, before.clip, clip, stored)
-      : createHistory(clip.id, stored);
+    const stored = createEditorState(clip, savedLayouts());
+    const history = createHistory(clip.id, stored);
     this.store = createStore<DocumentState>(() => ({ clip, stored, history, saving: false }));
   }
 
@@ -138,6 +131,11 @@ export class ClipDocument {
     this.dispatch({ type: "redo" });
   }
 
+  /** One step that takes back all edits. */
+  backToAutomatic(): void {
+    this.run(() => changedTo(automaticState(this.clip, savedLayouts())));
+  }
+
   notify(notice: string | undefined): void {
     if (notice !== this.store.getState().notice) this.store.setState({ notice });
   }
@@ -151,10 +149,11 @@ export class ClipDocument {
   /** Whether the stored edit is the document, after saving it if need be. */
   async flushSave(): Promise<boolean> {
     await this.lastSave;
-    if (!this.dirty && toUserEdit(this.state)) return true;
-    await this.save();
-    if (!toUserEdit(this.state)) return false;
-    if (this.dirty) this.notify("Save the current edit before exporting or posting it.");
+    if (isDirty(this.store.getState())) {
+      await this.save();
+      if (this.dirty && toUserEdit(this.state))
+        this.notify("Save the current edit before exporting or posting it.");
+    }
     return !this.dirty;
   }
 
@@ -168,9 +167,7 @@ export class ClipDocument {
     const history = editorHistory(before, { ...action, id: clip.id });
     if (history === before) return;
     this.store.setState({ history });
-    if (documentsEqual(before.present, history.present)) return;
-    this.edited = true;
-    this.scheduleSave();
+    if (!documentsEqual(before.present, history.present)) this.scheduleSave();
   }
 
   private async saveChanges(): Promise<void> {
@@ -196,7 +193,7 @@ export class ClipDocument {
   /** Undo may bring back a layout that was deleted meanwhile. The core would refuse the whole edit. */
   private dropMissingLayout(): void {
     const { selectedLayoutId: id } = this.state;
-    const { layouts } = useVelmoraStore.getState().boot ?? {};
+    const layouts = savedLayouts();
     if (!id || id === this.store.getState().stored.selectedLayoutId) return;
     if (!layouts || layouts.some((layout) => layout.id === id)) return;
     this.look((state) => ({ ...state, selectedLayoutId: undefined }));
@@ -218,26 +215,17 @@ export class ClipDocument {
   }
 
   private followRecord(): void {
-    const { clip: before, history, stored: storedBefore } = this.store.getState();
+    const { clip: before, history: old, stored: storedBefore } = this.store.getState();
     const clip = latestStoredClip(before.id);
     if (clip === before) return;
     if (!clip) {
       this.letGo();
       return;
     }
-    const stored = stateOf(clip);
-    const untouched = !this.edited && !this.dirty;
-    const anotherEdit = !documentsEqual(stored, storedBefore);
-    const shown = setPlayheadOutput(stored, history.present.playheadOutputSeconds);
-    let followed = history;
-    // What was done without a plan, as to a merge being joined, could not be saved, and must not replace its parts' edits.
-    const planless = history.present.segments.length === 0;
-    if (anotherEdit && planless) followed = createHistory(clip.id, shown);
-    else if (anotherEdit && untouched) followed = caughtUp(history, before, clip, shown);
-    else if (recordingFacts(clip) !== recordingFacts(before))
-      followed = rewriteHistory(history, (state) => followRecording(state, before, clip));
-    this.store.setState({ clip, stored, history: followed });
-    if (followed !== history || anotherEdit) this.scheduleSave();
+    const stored = createEditorState(clip, savedLayouts());
+    const history = followRecord(old, before, clip, savedLayouts());
+    this.store.setState({ clip, stored, history });
+    if (history !== old || !documentsEqual(stored, storedBefore)) this.scheduleSave();
   }
 
   private letGo(): void {
@@ -245,41 +233,10 @@ export class ClipDocument {
     this.stopFollowing?.();
     this.stopFollowing = undefined;
     held.delete(this.clip.id);
-    left.delete(this.clip.id);
-    left.set(this.clip.id, this.store.getState());
-    for (const oldest of [...left.keys()].slice(0, -MAX_LEFT)) left.delete(oldest);
   }
 }
 
-/**
- * The history of a clip whose record moved on while nobody edited it here. Another edit that it brought is one step,
- * unless that only took the place of the automatic plan.
- */
-function caughtUp(
-  history: EditorHistory,
-  before: ClipRecord,
-  clip: ClipRecord,
-  document: EditorState,
-): EditorHistory {
-  if (!canUndo(history) && !canRedo(history) && !before.userEdit) return createHistory(clip.id, document);
-  const followed =
-    recordingFacts(clip) === recordingFacts(before)
-      ? history
-      : rewriteHistory(history, (state) => followRecording(state, before, clip));
-  return editorHistory(followed, { type: "commit", id: clip.id, document });
-}
-
-const stateOf = (clip: ClipRecord): EditorState =>
-  createEditorState(clip, useVelmoraStore.getState().boot?.layouts);
-
-const recordingFacts = (clip: ClipRecord): string =>
-  [
-    clip.durationSeconds,
-    clip.autoEdit?.sourceDurationSeconds,
-    !clip.webcamPath,
-    clip.webcamOffsetSeconds,
-    clip.lostFootage?.length,
-  ].join();
+const savedLayouts = () => useVelmoraStore.getState().boot?.layouts;
 
 function latestStoredClip(id: string): ClipRecord | undefined {
   const { editorClip, boot } = useVelmoraStore.getState();

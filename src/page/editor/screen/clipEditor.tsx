@@ -1,6 +1,6 @@
 import { memo, useEffect, useLayoutEffect, useState } from "react";
 import { useAccountStore, useVelmoraStore } from "../../store/index.ts";
-import { useAnyDialogOpen, useKeys } from "../../ui/index.ts";
+import { useKeys } from "../../ui/index.ts";
 import { EditorContext, useDocument, useEditor, useScreen } from "./context.ts";
 import { AutoEditDialog } from "./dialogs/autoEditDialog.tsx";
 import { AutoEditOverlay } from "./dialogs/autoEditOverlay.tsx";
@@ -55,12 +55,7 @@ function Dialogs() {
 
 /** What the screen does without drawing anything. */
 function Errands({ clipId }: { clipId: string }) {
-  const { document, playback } = useEditor();
-
-  const behindDialog = useAnyDialogOpen();
-  useEffect(() => {
-    if (behindDialog) playback.pause();
-  }, [behindDialog, playback]);
+  const { document } = useEditor();
 
   // Asked once for each state of the footage: a clip opened right after its trade has none yet.
   const unjoinedParts = useDocument(({ clip }) => (clip.rawPath ? 0 : clip.segments.length));

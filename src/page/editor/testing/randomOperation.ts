@@ -13,12 +13,13 @@ import {
   updateTextElement,
 } from "../model/elements.ts";
 import { DEFAULT_TEXT_STYLE } from "../model/limits.ts";
+import { changedTo } from "../model/reconcile.ts";
 import { addTrack, moveElementToTrack, moveTrack, removeTrack } from "../model/rows.ts";
+import { automaticState } from "../model/savedEdit.ts";
 import {
   applyAutoEditPlan,
   deleteSegment,
   mergeWithNext,
-  restoreAutomaticCut,
   setAspect,
   setLayout,
   setSegmentSpeed,
@@ -69,7 +70,7 @@ export function randomOperation(
         estimatedDurationSeconds: 1,
         segments: plan.filter(({ start }) => start >= 0),
       }),
-    (state) => restoreAutomaticCut(state, clip),
+    () => changedTo(automaticState(clip)),
     addTrack,
     (state) => removeTrack(state, row),
     (state) => moveTrack(state, row, Math.floor(between(-1, 3))),

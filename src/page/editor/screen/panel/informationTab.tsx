@@ -1,5 +1,5 @@
 import { Alert } from "../../../ui/index.ts";
-import { formatTimecode, momentOf } from "../../model/view.ts";
+import { formatTimecode } from "../../model/view.ts";
 import { useClip } from "../context.ts";
 import { Facts, Section } from "./parts.tsx";
 import { tradeFacts } from "./tradeFacts.ts";
@@ -17,7 +17,7 @@ export function InformationTab() {
             {clip.markers.map((marker) => (
               <li key={marker.id}>
                 <i className="ce-marker" data-type={marker.type} />
-                <span className="vl-truncate">{momentOf(clip, marker).fullName}</span>
+                <span className="vl-truncate">{marker.label}</span>
                 <span className="ce-time">{formatTimecode(marker.offsetSeconds)}</span>
               </li>
             ))}

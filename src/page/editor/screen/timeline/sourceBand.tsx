@@ -1,7 +1,7 @@
 import { useMemo } from "react";
 import { formatShortTimecode } from "#model/tradeFigures.ts";
 import { formatPnl } from "../../../logic/formats.ts";
-import { buildPnlCurve, fitChip, formatTimecode, momentOf, placeMarkers } from "../../model/view.ts";
+import { buildPnlCurve, fitChip, formatTimecode, placeMarkers } from "../../model/view.ts";
 import { useClip, useEdit } from "../context.ts";
 
 const LANE_PX = 21;
@@ -15,8 +15,7 @@ function usePlacedMarkers() {
 
 /** What the recording itself held, on its own axis: the trade's moments and its P&L. */
 export function SourceBand() {
-  const clip = useClip();
-  const { pnlTimeline, pnlUnit } = clip;
+  const { pnlTimeline, pnlUnit } = useClip();
   const duration = useEdit((state) => state.sourceDurationSeconds);
   const markers = usePlacedMarkers();
   const curve = useMemo(() => buildPnlCurve(pnlTimeline, duration), [pnlTimeline, duration]);
@@ -27,16 +26,14 @@ export function SourceBand() {
       <div>
         <div className="ce-band" style={{ height: lanes * LANE_PX + CURVE_ROOM_PX }}>
           {markers.map((marker) => {
-            const { id, type, offsetSeconds, percent, lane, outputPercent } = marker;
-            const { name, fullName } = momentOf(clip, marker);
-            const cut = outputPercent === undefined;
+            const { id, type, label, offsetSeconds, percent, lane, kept } = marker;
             const { flipped, roomPercent } = fitChip(marker, markers);
             return (
               <span
                 key={id}
                 className="ce-chip"
-                title={`${fullName} at ${formatTimecode(offsetSeconds)}${cut ? " — this moment is cut out of the export" : ""}`}
-                data-cut={cut || undefined}
+                title={`${label} at ${formatTimecode(offsetSeconds)}${kept ? "" : " — this moment is cut out of the export"}`}
+                data-cut={!kept || undefined}
                 data-flipped={flipped || undefined}
                 style={{
                   left: `${percent}%`,
@@ -45,7 +42,7 @@ export function SourceBand() {
                 }}
               >
                 <i className="ce-marker" data-type={type} />
-                <span className="vl-truncate">{name}</span>
+                <span className="vl-truncate">{label}</span>
               </span>
             );
           })}
@@ -72,14 +69,13 @@ export function SourceBand() {
 
 /** The moments that the cut keeps, where they play. */
 export function RulerMarkers() {
-  const clip = useClip();
   return usePlacedMarkers().map(
     (marker) =>
       marker.outputPercent !== undefined && (
         <i
           key={marker.id}
           className="ce-marker"
-          title={momentOf(clip, marker).fullName}
+          title={marker.label}
           data-type={marker.type}
           style={{ left: `${marker.outputPercent}%` }}
         />

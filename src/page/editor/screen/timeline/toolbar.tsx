@@ -12,13 +12,7 @@ import {
 import { EM_DASH } from "#model/tradeFigures.ts";
 import { canRedo, canUndo } from "../../../logic/history.ts";
 import { Button, IconButton, keyWords, Menu, Segmented } from "../../../ui/index.ts";
-import {
-  canMergeWithNext,
-  deleteSegment,
-  mergeWithNext,
-  restoreAutomaticCut,
-  setSegmentSpeed,
-} from "../../model/segments.ts";
+import { canMergeWithNext, deleteSegment, mergeWithNext, setSegmentSpeed } from "../../model/segments.ts";
 import { SEGMENT_KIND_LABELS, type SegmentView, selectedSegmentView } from "../../model/view.ts";
 import { useDocument, useEdit, useEditor, useScreen } from "../context.ts";
 import { LayoutsMenu } from "./layoutsMenu.tsx";
@@ -95,10 +89,7 @@ export function Toolbar() {
       >
         <Redo2 />
       </IconButton>
-      <IconButton
-        label="Go back to the automatic plan"
-        onClick={() => document.run((state) => restoreAutomaticCut(state, document.clip))}
-      >
+      <IconButton label="Go back to the automatic plan" onClick={() => document.backToAutomatic()}>
         <RotateCcw />
       </IconButton>
     </div>
