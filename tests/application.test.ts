@@ -1,4 +1,12 @@
-import { mkdirSync, mkdtempSync, readdirSync, renameSync, symlinkSync, writeFileSync } from "node:fs";
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import { stat } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { basename, join } from "node:path";
@@ -291,6 +299,9 @@ describe.concurrent("beside a chart", () => {
     const trash = join(application.home, "data/Trash/files");
     renameSync(join(trash, readdirSync(trash)[0]!), exported.vault!.directory);
     await application.quit();
+    const state = JSON.parse(readFileSync(join(application.home, "user-data/velmora-state.json"), "utf8"));
+    expect(state).toMatchObject({ clips: [], deletedClipIds: [id] });
+    expect(state).not.toHaveProperty("openTrade");
     const again = await openAgain();
     expect((await ask(again.page, "bootstrap")).clips).toEqual([]);
   });
