@@ -34,12 +34,9 @@ function ExportForm({ clip, target }: { clip: ClipRecord; target: ExportTarget }
   const boot = useVelmoraStore((state) => state.boot)!;
   const { closeExportDialog, confirmExport, setExportLayout } = useVelmoraStore.getState();
   const section = useAccountStore((state) => state.section);
-  const [settings, setSettings] = useState(() => {
-    const { exportSettings, postingAccountId } = boot.settings;
-    const remembered = defaultExportSettings(clip, exportSettings);
-    const isOwnWish = postingAccountId === activeAccountId(section);
-    return { ...remembered, postToProfile: isOwnWish && remembered.postToProfile };
-  });
+  const [settings, setSettings] = useState(() =>
+    defaultExportSettings(clip, boot.settings, activeAccountId(section)),
+  );
   const choose = (choice: Partial<ExportSettings>) => setSettings((now) => ({ ...now, ...choice }));
 
   const { preview, footage, failure, loading } = useExportPreview(clip.id, target, settings);

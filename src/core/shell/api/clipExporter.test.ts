@@ -165,13 +165,15 @@ test("footage that lands during an automatic export is exported too", async () =
 
 test("an export leaves its choices for the next one, and for automatic ones, but for those that its clip left none about", async () => {
   const { store, exporter, renders, capture } = await setUp();
-  const services = { store, controller: { setSettings() {} } } as unknown as Services;
+  const account = { session: { accountId: "ada" } };
+  const services = { store, account, controller: { setSettings() {} } } as unknown as Services;
   const silent = trade(await footage(1));
   await store.upsertClip(silent);
   const choices = { resolution: 2160, allowUpscale: true, includeCameraAudio: false } as const;
   const page = { send() {} } as unknown as PageEvents;
   const exporting = exportRequests(services, page, exporter).renderClip(silent.id, "clean", choices);
   await started(renders, 1);
+  expect(store.getSettings().postingAccountId).toBe("ada");
   await renders[0]!.finish();
   await exporting;
   await capture({ ...trade(await footage(1)), id: "next", webcamHasAudio: true });

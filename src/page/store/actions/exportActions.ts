@@ -108,7 +108,7 @@ export const exportActions: ActionGroup<
       const clip = clipOf(clipId);
       if (!clip) return { ok: false, message: "Velmora could not find that clip to export." };
       const settings: ExportSettings | undefined = isRemoteClip(clip)
-        ? { ...defaultExportSettings(clip, get().boot?.settings.exportSettings), exportMode: "cloud" }
+        ? { ...defaultExportSettings(clip, get().boot!.settings, null), exportMode: "cloud" }
         : undefined;
       try {
         const target = ownTarget(clip) ?? { kind: "template", template: clip.template };
