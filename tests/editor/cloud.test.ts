@@ -73,10 +73,10 @@ async function removePost(): Promise<void> {
   await page.locate({ role: "button", name: "Post" });
 }
 
-test("a post whose upload is refused says so in the editor", async () => {
+test("a post whose upload is refused leaves the upload to be tried again", async () => {
   service.faults.fail("POST /v1/clips/:clipId/uploads", { status: 400, times: 100 });
   await click("Post");
-  await page.waitForText("Upload failed", 90_000);
+  await page.locate({ role: "button", name: "Retry upload" }, 90_000);
   service.faults.heal();
 });
 
@@ -98,8 +98,9 @@ test("an edit after the upload is shown as not synced until it is saved to the c
   await savedEdit(page, clip);
   await click(/^Synced Edited changes not saved/);
   await page.waitForText("Edited changes not synced");
-  await click("Turn on cloud sync");
-  await click("Not now");
+  const save = () => page.evaluate(`document.querySelector(".ce-cloud .vl-button--primary").disabled`);
+  expect(await save()).toBe(true);
+  await page.press("Escape");
   await giveConsent(computer);
   await click(/^Synced Edited changes not saved/);
   expect(await accessibilityFaults(page)).toEqual([]);

@@ -118,6 +118,7 @@ export class Editor {
   /** Applies the core's plan as one undo step. An answer that comes after the editor was left is dropped. */
   async runAutoEdit(options: AutoEditOptions): Promise<void> {
     const { document, screen } = this;
+    document.notify(undefined);
     screen.setState({ dialog: undefined, autoEditOffer: undefined, autoEditRun: {} });
     try {
       const { plan, summary, notes, dataSource } = await desktop().autoEdit(document.clip.id, options);

@@ -1,5 +1,5 @@
 import { Check, CloudUpload, TriangleAlert, X } from "lucide-react";
-import { useEffect, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { desktop } from "../../../store/desktop.ts";
 import { activeAccountId, errorMessage, useAccountStore } from "../../../store/index.ts";
 import { Button, FieldError, IconButton, Popover } from "../../../ui/index.ts";
@@ -16,6 +16,13 @@ export function EditorCloudSync() {
   const upload = useUploadButton();
   const [status, setStatus] = useProjectStatus(upload.label);
   const [saving, setSaving] = useState(false);
+  const isShown = useRef(true);
+  useEffect(
+    () => () => {
+      isShown.current = false;
+    },
+    [],
+  );
   const view = editorCloudSyncPresentation(status, useDocument(isDirty), saving);
   const label = view.label ?? (upload.label === "Upload to cloud" ? "Sync" : upload.label);
 
@@ -27,7 +34,7 @@ export function EditorCloudSync() {
   const saveToCloud = async (close: () => void) => {
     setSaving(true);
     try {
-      if (!(await document.flushSave())) return;
+      if (!(await document.flushSave()) || !isShown.current) return;
       const outcome = await desktop().saveClipCloudEdits(clip.id, { replaceLatest: view.conflict });
       setStatus(outcome);
       if (outcome.state === "synced") close();
@@ -85,27 +92,16 @@ export function EditorCloudSync() {
           <p className="vl-muted">{view.message}</p>
           {status?.state === "error" && <FieldError>{status.error}</FieldError>}
           {upload.notice && <p className="ce-note">{upload.notice}</p>}
-          {view.warning &&
-            (upload.action === "consent" ? (
-              <Button
-                variant="primary"
-                onClick={() => {
-                  close();
-                  useAccountStore.getState().openCloudConsent();
-                }}
-              >
-                Turn on cloud sync
-              </Button>
-            ) : (
-              <Button
-                variant="primary"
-                busy={view.busy}
-                disabled={upload.action !== "upload" || upload.disabled}
-                onClick={() => saveToCloud(close)}
-              >
-                {view.busy ? "Saving edited changes…" : saveLabel}
-              </Button>
-            ))}
+          {view.warning && (
+            <Button
+              variant="primary"
+              busy={view.busy}
+              disabled={upload.action !== "upload" || upload.disabled}
+              onClick={() => saveToCloud(close)}
+            >
+              {view.busy ? "Saving edited changes…" : saveLabel}
+            </Button>
+          )}
         </>
       )}
     </Popover>

@@ -13,8 +13,6 @@ import { hasMedia } from "#model/clip.ts";
 import { EM_DASH } from "#model/tradeFigures.ts";
 import { tickerOf } from "#model/trades.ts";
 import { useRunningExport } from "../../../clips/useRunningExport.ts";
-import { mergeLabel } from "../../../logic/clipFacts.ts";
-import { cloudChip } from "../../../logic/cloudChip.ts";
 import { formatPnl } from "../../../logic/formats.ts";
 import { renderProgressPresentation } from "../../../logic/renderProgress.ts";
 import { desktop } from "../../../store/desktop.ts";
@@ -43,17 +41,17 @@ export function Header() {
         <span className="ce-rule" />
         <h1 className="vl-visually-hidden">Edit {tickerOf(clip)}</h1>
         <ClipTickerPicker clip={clip} />
-        {!clip.merge && (
-          <Badge tone={clip.side === "long" ? "success" : "destructive"}>
-            {clip.side === "long" ? "LONG" : "SHORT"}
-          </Badge>
+        <Badge tone={clip.side === "long" ? "success" : "destructive"}>
+          {clip.side === "long" ? "LONG" : "SHORT"}
+        </Badge>
+        <span className="ce-fact vl-muted">{clip.quantity}</span>
+        {clip.pnl === undefined ? (
+          <strong className="ce-fact">{EM_DASH}</strong>
+        ) : (
+          <strong className={classes("ce-fact", clip.pnl < 0 ? "vl-loss" : "vl-profit")}>
+            {formatPnl(clip.pnl, clip.pnlUnit)}
+          </strong>
         )}
-        <span className="ce-fact vl-muted">{clip.merge ? mergeLabel(clip.merge) : clip.quantity}</span>
-        <strong
-          className={classes("ce-fact", clip.pnl ? (clip.pnl < 0 ? "vl-loss" : "vl-profit") : undefined)}
-        >
-          {clip.pnl === undefined ? EM_DASH : formatPnl(clip.pnl, clip.pnlUnit)}
-        </strong>
         <span className="ce-space" />
         <PostControls key={`post-${accountEpoch}`} />
         <span className="ce-rule" />
@@ -81,16 +79,12 @@ export function Header() {
   );
 }
 
-/** An upload or a post fails long after its button was pressed, and this is the only place to say why. */
 function UploadNotice() {
-  const { id } = useClip();
   const { notice } = useUploadButton();
-  const cloud = cloudChip(useAccountStore((state) => state.cloudClips[id]));
-  const failure = !notice && cloud?.state === "error" && `${cloud.label}. ${cloud.description}`;
-  if (!notice && !failure) return null;
+  if (!notice) return null;
   return (
-    <p role="status" className={classes("ce-status ce-upload-notice", failure && "ce-status--warning")}>
-      {failure ? <TriangleAlert /> : <Info />} {failure || notice}
+    <p role="status" className="ce-status ce-upload-notice">
+      <Info /> {notice}
     </p>
   );
 }

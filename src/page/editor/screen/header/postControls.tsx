@@ -28,7 +28,7 @@ export function PostControls() {
   const { exporting, ratio } = useRunningExport(clip);
   const [phase, setPhase] = useState<PostPhase>("idle");
   const [removed, setRemoved] = useState(false);
-  const { status, setStatus, checking, checkAgain } = usePostStatus(clipId);
+  const { status, checking, check } = usePostStatus(clipId);
   const menuButton = useRef<HTMLButtonElement>(null);
 
   const post = postButtonModel(useUploadButton(), postingAvailability(section), phase, ratio);
@@ -46,12 +46,11 @@ export function PostControls() {
     const { epoch } = useAccountStore.getState();
     editor.document.notify(undefined);
     setPhase("posting");
-    const known = await askPostStatus(clipId);
+    const known = await check();
     if (epoch !== useAccountStore.getState().epoch) return;
-    setStatus(known);
     setRemoved(false);
     if (known?.posted) requestAnimationFrame(() => menuButton.current?.click());
-    else if (await exportAndUpload(editor, setPhase)) checkAgain();
+    else if (await exportAndUpload(editor, setPhase)) void check();
     setPhase("idle");
   };
   const removePost = async () => {
@@ -62,7 +61,7 @@ export function PostControls() {
       return editor.document.reportFailure("Post not removed", outcome.message + (waits ? later : ""));
     }
     setRemoved(true);
-    checkAgain();
+    void check();
   };
 
   if (!posted || activeAccountId(section) === null) {
@@ -149,37 +148,32 @@ async function exportAndUpload(editor: Editor, setPhase: (phase: PostPhase) => v
   return epoch === useAccountStore.getState().epoch && succeeded(await uploadClip(clip.id, "export", true));
 }
 
-async function askPostStatus(clipId: string): Promise<ClipPostStatusView | undefined> {
-  const answer = await useAccountStore
-    .getState()
-    .send({ type: "account.profile.clip-status", clip_id: clipId });
-  return answer?.type === "profile-clip-status" && answer.status.clip_id === clipId
-    ? answer.status
-    : undefined;
-}
-
-/** The service's word on the post, asked again whenever there is reason to doubt it. */
+/** The service's word on the post, asked again whenever there is reason to doubt it. Only the latest answer counts. */
 function usePostStatus(clipId: string) {
   const canAsk = useAccountStore(({ section, online }) => online && activeAccountId(section) !== null);
   const posted = useAccountStore(({ cloudClips }) => cloudClips[clipId]?.posted);
   const address = useAccountStore(({ cloudClips }) => cloudClips[clipId]?.public_url);
-  const [revision, setRevision] = useState(0);
   const [status, setStatus] = useState<ClipPostStatusView>();
   const [checking, setChecking] = useState(canAsk);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each of these is a reason to ask again
-  useEffect(() => {
+  const latest = useRef(0);
+
+  const check = async (): Promise<ClipPostStatusView | undefined> => {
+    const turn = ++latest.current;
     setStatus(undefined);
     setChecking(canAsk);
-    if (!canAsk) return;
-    let current = true;
-    void askPostStatus(clipId).then((answer) => {
-      if (!current) return;
-      setStatus(answer);
+    if (!canAsk) return undefined;
+    const answer = await useAccountStore
+      .getState()
+      .send({ type: "account.profile.clip-status", clip_id: clipId });
+    const known =
+      answer?.type === "profile-clip-status" && answer.status.clip_id === clipId ? answer.status : undefined;
+    if (turn === latest.current) {
+      setStatus(known);
       setChecking(false);
-    });
-    return () => {
-      current = false;
-    };
-  }, [clipId, canAsk, posted, address, revision]);
-  return { status, setStatus, checking, checkAgain: () => setRevision((last) => last + 1) };
+    }
+    return known;
+  };
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each of these is a reason to ask again
+  useEffect(() => void check(), [clipId, canAsk, posted, address]);
+  return { status, checking, check };
 }

@@ -14,11 +14,8 @@ export function useUploadButton(): UploadButtonModel {
 }
 
 /** Leads to what has to come before a clip can leave this computer. */
-export async function askForAccess({ document }: Editor, action: string): Promise<void> {
-  document.notify(undefined);
-  // Consent leads straight on to an upload, which has to be of what the stage shows.
-  if (action === "consent" && (await document.flushSave()))
-    useAccountStore.getState().openCloudConsent({ clipId: document.clip.id });
+export function askForAccess({ document }: Editor, action: string): void {
+  if (action === "consent") useAccountStore.getState().openCloudConsent({ clipId: document.clip.id });
   if (action !== "sign-in") return;
   openSettingsTab("account");
   useVelmoraStore.getState().setView("settings");
